@@ -274,6 +274,38 @@ TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
   EXPECT_EQ(shownIn(gone), "NimbusSans-Bold");
 }
 
+TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {
+  const Path folder = nimbusSans.parent_path();
+  StartWith({folder / "NimbusRoman-Regular.otf", nimbusSans, folder / "Z003-MediumItalic.otf",
+             folder / "NimbusSansNarrow-Bold.otf", DejaVu("Sans"), DejaVu("SansMono")});
+  for (const auto& [missing, found] : {std::pair{"SampleSans-Regular", "NimbusSans-Regular"},
+                                       {"Sample Gothic", "NimbusSans-Regular"},
+                                       {"Avenir-Book", "NimbusSans-Regular"},
+                                       {"SampleSansMono", "DejaVuSansMono"},
+                                       {"SampleScriptMT", "Z003-MediumItalic"},
+                                       {"Impact", "NimbusSansNarrow-Bold"},
+                                       {"Monotony", "NimbusRoman-Regular"},
+                                       {"DejaVuSans-Book", "DejaVuSans"},
+                                       {"SampleHebrew-Regular", "DejaVuSans"},
+                                       {"AngsanaNew", "NimbusRoman-Regular"}}) {
+    KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr);
+    KJFontDict* shadow = KJGetShadowFont(font);
+    EXPECT_EQ(NameOf(shadow ? shadow : font), found) << missing;
+  }
+}
+
+TEST_F(Substitutes, APlainStandInBecomesBoldWhenABoldFaceComes) {
+  const Path folder = nimbusSans.parent_path();
+  StartWith({nimbusSans});
+  KJFontDict* bold = KJFindOrFauxFont(context, "Helvetica-Bold", nullptr, nullptr, nullptr);
+  KJFontDict* plain = KJFindOrFauxFont(context, "Helvetica", nullptr, nullptr, nullptr);
+  ASSERT_EQ(NameOf(KJGetShadowFont(bold)), "NimbusSans-Regular");
+  Install(folder / "NimbusSans-Bold.otf");
+  Rescan();
+  EXPECT_EQ(ShapeOf(bold, 'a').advance, ShapeOf(Find("NimbusSans-Bold"), 'a').advance);
+  EXPECT_EQ(NameOf(KJGetShadowFont(plain)), "NimbusSans-Regular");
+}
+
 TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
   StartWith({DejaVu("Sans"), DejaVu("Sans-Bold")});
   Install("cid.otf", "../more/cid.otf");
@@ -281,7 +313,7 @@ TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
   for (const auto& [name, found] : {std::pair{"ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
                                     {"BAAAAA+ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
                                     {"ABCDEF+TestCID", "TestCID"},
-                                    {"Common+DejaVuSans-Bold", "DejaVuSans-Bold"}}) {
+                                    {"Common+DejaVuSans-Bold", "Common+DejaVuSans-Bold"}}) {
     EXPECT_EQ(NameOf(KJFindOrFauxFont(context, name, nullptr, nullptr, &result)), found);
     EXPECT_EQ(result.step == kjFindAliasedName, name[1] != 'o') << name;
   }

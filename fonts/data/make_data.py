@@ -66,8 +66,11 @@ DOUBLE_NAMES = {
 # font leaves open are those of the nearest family that tells them.
 SANS = ("2 11 6 4 2 2 2 2 2 4", "2 11 7 4 2 2 2 2 2 4",
         "2 11 6 4 2 2 2 9 2 4", "2 11 7 4 2 2 2 9 2 4")
+# Of about that design, but not metric-compatible.
+OTHER_SANS = tuple(face[:-1] + "3" for face in SANS)
 NARROW_SANS = ("2 11 6 6 2 2 2 3 2 4", "2 11 7 6 2 2 2 3 2 4",
                "2 11 6 6 2 2 2 10 2 4", "2 11 7 6 2 2 2 10 2 4")
+HEAVY_SANS = (*2 * (NARROW_SANS[1],), *2 * (NARROW_SANS[3],))
 GEOMETRIC_SANS = ("2 11 5 3 2 2 2 2 2 4", "2 11 7 3 2 2 2 2 2 4",
                   "2 11 5 3 2 2 2 9 2 4", "2 11 7 3 2 2 2 9 2 4")
 SCREEN_SANS = ("2 11 6 3 3 8 4 2 2 4", "2 11 8 3 3 6 4 2 2 4",
@@ -86,6 +89,8 @@ MONOSPACED = ("2 7 4 9 2 2 5 2 4 4", "2 7 7 9 2 2 5 2 4 4",
               "2 7 4 9 2 2 5 9 4 4", "2 7 7 9 2 2 5 9 4 4")
 SCREEN_MONOSPACED = ("2 11 6 9 3 8 4 2 2 4", "2 11 7 9 3 6 4 2 2 4",
                      "2 11 6 9 3 3 4 11 2 4", "2 11 7 9 3 3 4 11 2 4")
+HANDWRITTEN = "3 2 6 2 4 3 4 2 2 2"
+DINGBATS = "5 2 1 2 1 8 4 8 7 8"
 
 # The PostScript names of the four faces. The second list of a row is of Debian's fonts-urw-base35,
 # which have no numbers of their own; the last fonts, which are like no other, got them here.
@@ -108,21 +113,31 @@ STANDARD_FONTS = [
      "URWBookman-Light URWBookman-Demi URWBookman-LightItalic URWBookman-DemiItalic"),
     (MONOSPACED, "Courier Courier-Bold Courier-Oblique Courier-BoldOblique",
      "NimbusMonoPS-Regular NimbusMonoPS-Bold NimbusMonoPS-Italic NimbusMonoPS-BoldItalic"),
-    (["2 2 6 2 5 4 5 10 3 4"], "ZapfChancery-MediumItalic", "Z003-MediumItalic"),
+    ([HANDWRITTEN], "ZapfChancery-MediumItalic", "Z003-MediumItalic"),
     (["5 5 1 2 1 7 6 2 5 7"], "Symbol", "StandardSymbolsPS"),
-    (["5 2 1 2 1 8 4 8 7 8"], "ZapfDingbats", "D050000L"),
+    ([DINGBATS], "ZapfDingbats", "D050000L"),
 ]
 # Documents name the faces of these "Family", "Family-Bold" or "Family,Bold" and so on; some end in
 # "MT".
 FAMILIES = [
     (SANS, "Arial MicrosoftSansSerif Myriad MyriadPro Frutiger Univers Optima GillSans"),
-    (NARROW_SANS, "ArialNarrow Impact"), (GEOMETRIC_SANS, "CenturyGothic Futura"),
-    (SCREEN_SANS, "Verdana Tahoma TrebuchetMS Trebuchet SegoeUI LucidaSansUnicode LucidaGrande"),
+    (OTHER_SANS, "Avenir Aptos Roboto Lato Montserrat ProximaNova DIN DINPro DINNext Interstate "
+     "Swiss721BT Humanist521BT Humanist777BT SFUIText SFUIDisplay SFPro .SFNSText .SFNSDisplay "
+     "Inter Poppins Raleway Ubuntu Eurostile Geneva Akkurat"),
+    (NARROW_SANS, "ArialNarrow"), (HEAVY_SANS, "Impact Haettenschweiler"),
+    (GEOMETRIC_SANS, "CenturyGothic Futura Gotham"),
+    (SCREEN_SANS, "Verdana Tahoma TrebuchetMS Trebuchet Segoe SegoeUI LucidaSansUnicode "
+     "LucidaGrande"),
     (ROUNDED_SANS, "Calibri Candara Corbel ComicSansMS"),
-    (SERIF, "TimesNewRoman TimesNewRomanPS"), (BOOK_SERIF, "PalatinoLinotype BookAntiqua Garamond"),
+    (SERIF, "TimesNewRoman TimesNewRomanPS"),
+    (BOOK_SERIF, "PalatinoLinotype BookAntiqua Garamond AGaramond EBGaramond"),
     (SCREEN_SERIF, "Georgia Cambria Constantia CenturySchoolbook"),
     (LIGHT_SERIF, "BookmanOldStyle"), (MONOSPACED, "CourierNew CourierNewPS"),
-    (SCREEN_MONOSPACED, "Consolas LucidaConsole LetterGothic Menlo Monaco AndaleMono"),
+    (SCREEN_MONOSPACED, "Consolas LucidaConsole LetterGothic Menlo Monaco AndaleMono "
+     "LucidaSansTypewriter OCRA OCRB OCRAStd OCRBStd OCRAExtended"),
+    (4 * (HANDWRITTEN,), "BrushScript MonotypeCorsiva Zapfino LucidaHandwriting LucidaCalligraphy "
+     "Mistral Vivaldi SnellRoundhand"),
+    (4 * (DINGBATS,), "Wingdings Wingdings2 Wingdings3"),
 ]
 
 # Prints "code round-trips unit..." for each one-byte code, and each two-byte code whose first byte

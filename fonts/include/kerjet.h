@@ -374,7 +374,7 @@ enum {
   kjFindStyleLinked = 3,    /* the face of the system's family of that name that has `style` */
   kjFindAnyTechnology = 4,  /* as kjFindPSName, in `altTechnology` */
   kjFauxRoman = 5,          /* (c) a faux font made by `fauxInfo` */
-  kjFindPanose = 6,         /* (c) a substitute: the nearest font by style and PANOSE number */
+  kjFindPanose = 6,         /* (c) a substitute: of its family, else the nearest by style, PANOSE */
   kjFindScriptDefault = 9,  /* the script's default font itself, in the style of the name */
   kjFindAnyFont = 10,       /* any font itself, preferably of the script and that style */
   kjSyntheticBold = 11,     /* (c) `baseName` made bold */

@@ -11,6 +11,9 @@ namespace {
 
 constexpr int32_t kSemiBoldWeight = 600, kLargestWidth = 9, kNormalWidth = 5;
 
+// -1 for a condensed face, 1 for an expanded one.
+int32_t WidthSide(int32_t width) { return (width > kNormalWidth) - (width < kNormalWidth); }
+
 // Makers of CJK fonts number their weights: W3 is that of books. 0 when the name has no such
 // number.
 int32_t NumberedWeight(std::string_view name) {
@@ -65,13 +68,17 @@ FaceStyle StyleOfPSName(std::string_view name) {
 
 int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face) {
   constexpr int32_t kOtherBoldness = 3000, kOtherSlant = 2000, kOtherWidth = 250, kWidthStep = 50;
-  const auto side = [](int32_t width) { return (width > kNormalWidth) - (width < kNormalWidth); };
   int32_t distance = 2 * std::abs(face.weight - wanted.weight) - (face.weight > wanted.weight);
   distance += kWidthStep * std::abs(face.width - wanted.width);
   if (face.IsBold() != wanted.IsBold()) distance += kOtherBoldness;
   if (face.italic != wanted.italic) distance += kOtherSlant;
-  if (side(face.width) != side(wanted.width)) distance += kOtherWidth;
+  if (WidthSide(face.width) != WidthSide(wanted.width)) distance += kOtherWidth;
   return distance;
+}
+
+bool IsSameStyleClass(const FaceStyle& a, const FaceStyle& b) {
+  return a.IsBold() == b.IsBold() && a.italic == b.italic &&
+         WidthSide(a.width) == WidthSide(b.width);
 }
 
 }  // namespace kerjet

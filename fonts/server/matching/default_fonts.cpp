@@ -7,6 +7,7 @@
 #include "face_style.h"
 #include "genuine_fonts.h"
 #include "installed_fonts_handler.h"
+#include "name_words.h"
 #include "script_letters.h"
 
 namespace kerjet {
@@ -57,47 +58,6 @@ constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMye
 constexpr std::string_view kSimplifiedChineseSerif[] = {"NotoSerifCJKsc-Regular", "UMingCN"};
 constexpr std::string_view kTraditionalChineseSerif[] = {"NotoSerifCJKtc-Regular", "UMingTW",
     "TW-Sung-98_1"};
-
-// Parts of the names of East Asian fonts, without blanks and hyphens and in small letters. The first
-// that is found tells the script.
-constexpr std::pair<std::string_view, int32_t> kEastAsianWords[] = {
-    {"cjkjp", KJScriptJapanese}, {"cjkkr", KJScriptKorean}, {"cjksc", KJScriptSimplifiedChinese},
-    {"cjktc", KJScriptTraditionalChinese}, {"cjkhk", KJScriptTraditionalChinese},
-    {"mincho", KJScriptJapanese}, {"msgothic", KJScriptJapanese}, {"mspgothic", KJScriptJapanese},
-    {"msuigothic", KJScriptJapanese}, {"meiryo", KJScriptJapanese}, {"yugothic", KJScriptJapanese},
-    {"heiseimin", KJScriptJapanese}, {"heiseikaku", KJScriptJapanese},
-    {"heiseimaru", KJScriptJapanese}, {"hiramin", KJScriptJapanese}, {"hirakaku", KJScriptJapanese},
-    {"hiramaru", KJScriptJapanese}, {"hiraginosansgb", KJScriptSimplifiedChinese},
-    {"hiragino", KJScriptJapanese}, {"kozmin", KJScriptJapanese}, {"kozgo", KJScriptJapanese},
-    {"ryumin", KJScriptJapanese}, {"gothicbbb", KJScriptJapanese}, {"futomin", KJScriptJapanese},
-    {"futogo", KJScriptJapanese}, {"jun101", KJScriptJapanese}, {"shingo", KJScriptJapanese},
-    {"udgothic", KJScriptJapanese}, {"udpgothic", KJScriptJapanese},
-    {"kyokasho", KJScriptJapanese}, {"ipagothic", KJScriptJapanese}, {"takao", KJScriptJapanese},
-    {"batang", KJScriptKorean}, {"gungsuh", KJScriptKorean}, {"gulim", KJScriptKorean},
-    {"dotum", KJScriptKorean}, {"malgun", KJScriptKorean}, {"myeongjo", KJScriptKorean},
-    {"myungjo", KJScriptKorean}, {"hygothic", KJScriptKorean}, {"applegothic", KJScriptKorean},
-    {"sdgothic", KJScriptKorean}, {"nanum", KJScriptKorean},
-    {"dfkai", KJScriptTraditionalChinese}, {"mingliu", KJScriptTraditionalChinese},
-    {"mingstd", KJScriptTraditionalChinese}, {"fanheiti", KJScriptTraditionalChinese},
-    {"jhenghei", KJScriptTraditionalChinese}, {"msunglight", KJScriptTraditionalChinese},
-    {"msungstd", KJScriptTraditionalChinese}, {"mheimedium", KJScriptTraditionalChinese},
-    {"mheistd", KJScriptTraditionalChinese}, {"pingfangtc", KJScriptTraditionalChinese},
-    {"pingfanghk", KJScriptTraditionalChinese}, {"lisong", KJScriptTraditionalChinese},
-    {"lihei", KJScriptTraditionalChinese}, {"heititc", KJScriptTraditionalChinese},
-    {"songtitc", KJScriptTraditionalChinese}, {"kaititc", KJScriptTraditionalChinese},
-    {"simsun", KJScriptSimplifiedChinese}, {"simhei", KJScriptSimplifiedChinese},
-    {"simkai", KJScriptSimplifiedChinese}, {"simfang", KJScriptSimplifiedChinese},
-    {"kaiti", KJScriptSimplifiedChinese}, {"fangsong", KJScriptSimplifiedChinese},
-    {"yahei", KJScriptSimplifiedChinese}, {"dengxian", KJScriptSimplifiedChinese},
-    {"stsong", KJScriptSimplifiedChinese}, {"stzhongsong", KJScriptSimplifiedChinese},
-    {"songstd", KJScriptSimplifiedChinese}, {"songti", KJScriptSimplifiedChinese},
-    {"heiti", KJScriptSimplifiedChinese}, {"stxihei", KJScriptSimplifiedChinese},
-    {"pingfang", KJScriptSimplifiedChinese}, {"wenquanyi", KJScriptSimplifiedChinese}};
-// Of these, the ones of fonts whose strokes have serifs.
-constexpr std::string_view kEastAsianSerifWords[] = {
-    "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",
-    "kyokasho", "batang", "gungsuh", "myeongjo", "myungjo", "song", "sung", "ming", "simsun", "kai",
-    "simfang"};
 // clang-format on
 
 FontNames CandidatesOf(int32_t script) {
@@ -132,14 +92,6 @@ FontNames SerifCandidatesOf(int32_t script) {
   }
 }
 
-String PlainLetters(std::string_view name) {
-  String letters;
-  for (char c : name) {
-    if (c != ' ' && c != '-') letters += c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
-  }
-  return letters;
-}
-
 // The best of the owner's fonts that have letters of the script: one that is made for it, and the
 // plainest.
 KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
@@ -162,17 +114,7 @@ int32_t ScriptOfWellKnownFont(std::string_view name) {
   for (int32_t script = 0; script < KJScriptCount; ++script) {
     if (std::ranges::count(CandidatesOf(script), name)) return script;
   }
-  const String letters = PlainLetters(name);
-  const auto word = std::ranges::find_if(
-      kEastAsianWords, [&](const auto& row) { return letters.find(row.first) != letters.npos; });
-  return word == std::end(kEastAsianWords) ? KJScriptRoman : word->second;
-}
-
-bool IsEastAsianSerifName(std::string_view name) {
-  const String letters = PlainLetters(name);
-  return std::ranges::any_of(kEastAsianSerifWords, [&](std::string_view word) {
-    return letters.find(word) != letters.npos;
-  });
+  return ScriptOfNameWords(name);
 }
 
 void DefaultFonts::Forget(const KJFontDict& font) noexcept {
@@ -207,23 +149,17 @@ KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t sc
   return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(system, script) : nullptr;
 }
 
-KJFontDict* DefaultFonts::FindMachineFont(int32_t script) {
+KJFontDict* DefaultFonts::FindMachineFont(int32_t script, const FaceStyle* style) {
   if (!IsScript(script)) return nullptr;
-  std::optional<Atom>& known = machineFonts_[script];
-  const auto find = [](Atom name) {
-    return name ? FindFontByName(nullptr, name, {.genuineOnly = true}) : nullptr;
-  };
-  if (known) return find(*known);
+  std::optional<Vector<Atom>>& names = machineFonts_[script];
   const auto [letter, language] = LetterOfScript(script);
-  Atom found;
-  for (Atom name : InstalledFontsWithLetter(language, letter)) {
-    KJFontDict* font = find(name);
-    if (!font || !HasLetterOf(*font, script)) continue;
-    found = name;
-    break;
+  if (!names) names = InstalledFontsWithLetter(language, letter);
+  for (Atom name : *names) {
+    KJFontDict* font = FindFontByName(nullptr, name, {.genuineOnly = true});
+    if (font && (!style || IsSameStyleClass(*style, StyleOf(*font))) && HasLetterOf(*font, script))
+      return font;
   }
-  known = found;  // only now: want of memory may have ended the search
-  return find(found);
+  return nullptr;
 }
 
 }  // namespace kerjet

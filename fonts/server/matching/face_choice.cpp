@@ -1,10 +1,13 @@
 #include "face_choice.h"
 
+#include <algorithm>
 #include <tuple>
 
 #include "font_groups.h"
 #include "genuine_fonts.h"
+#include "name_words.h"
 #include "shadow_font_table.h"
+#include "style_names.h"
 
 namespace kerjet {
 namespace {
@@ -12,10 +15,18 @@ namespace {
 constexpr int32_t kResemblance = 90;  // the largest distance of faces that look about alike
 constexpr Panose kBookFace = {2, 2, 6, 3, 5, 4, 5, 2, 3, 4};
 
-// Whole steps of the weight: what differs by less is the same style under another number.
-int32_t StyleSteps(const FaceStyle& wanted, const FaceStyle& face) {
-  constexpr int32_t kStep = 200;
-  return (StyleDistance(wanted, face) + kStep / 2) / kStep;
+// What a face of another boldness or slant than wanted costs before anything else is compared.
+int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face) {
+  return 2 * (wanted.IsBold() != face.IsBold()) + (wanted.italic != face.italic);
+}
+
+// What the exact weight and width cost besides. In the sum with the distance of the designs, a
+// weight 100 off counts as much as a distance of 20.
+constexpr int32_t kDesignUnit = 10;
+int32_t StyleRemainder(const FaceStyle& wanted, FaceStyle face) {
+  face.italic = wanted.italic;
+  if (wanted.IsBold() != face.IsBold()) face.weight = wanted.weight;
+  return StyleDistance(wanted, face);
 }
 
 struct FaceRequest {
@@ -35,19 +46,22 @@ class NearestFace {
 
   void Offer(KJFontDict& font) {
     const bool isText = !request_.design || (*request_.design)[0] != kPictorialFamily;
-    const int32_t steps = isText ? StyleSteps(request_.style, StyleOf(font)) : 0;
+    const FaceStyle style = StyleOf(font);
+    const int32_t mismatch = isText ? ClassMismatch(request_.style, style) : 0;
+    const int32_t remainder = isText ? StyleRemainder(request_.style, style) : 0;
+    // A resemblance that nobody asked for needn't be exact, so that more characters count.
+    const int32_t precision = request_.isOfThisDesign ? 1 : kDesignUnit * kResemblance / 3;
     // The rest of the rank may have to be read from the font's file.
-    if (best_ && Rank(0, steps, 0, 0, 0) > rank_) return;
+    if (best_ && Rank(0, mismatch, 0, 0, remainder / precision) > rank_) return;
     const std::optional<Panose> panose = table_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
     if (!distance || *distance > request_.limit) return;
 
     const int32_t otherKind =
         request_.design && panose && !IsSameKindOfFace(*request_.design, *panose);
-    // A resemblance that nobody asked for needn't be exact, so that more characters count.
-    const int32_t precision = request_.isOfThisDesign ? 1 : kResemblance / 3;
-    const Rank rank(request_.isOfThisDesign * otherKind, steps, otherKind, font.context != context_,
-                    DistanceBesidesStyle(panose).value_or(*distance) / precision);
+    const int32_t cost = kDesignUnit * DistanceBesidesStyle(panose).value_or(*distance) + remainder;
+    const Rank rank(request_.isOfThisDesign * otherKind, mismatch, otherKind,
+                    font.context != context_, cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
     if (isText && !table_.HasLetter(font, script_)) return;
@@ -56,8 +70,9 @@ class NearestFace {
   }
 
  private:
-  // Whether it is another kind of face where the kind is known; steps to the style; whether it is
-  // another kind at all; whether it belongs to the system context; the distance of the designs.
+  // Whether it is another kind of face where the kind is known; another boldness or slant; whether
+  // it is another kind at all; whether it belongs to the system context; the rest of the design and
+  // the style.
   using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t>;
 
   // Few fonts for other scripts have PANOSE numbers.
@@ -117,27 +132,46 @@ KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const Face
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit) {
   KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
-  if (!font || design[0] == kPictorialFamily || StyleSteps(style, StyleOf(*font)) == 0) return font;
+  if (!font || design[0] == kPictorialFamily || ClassMismatch(style, StyleOf(*font)) == 0)
+    return font;
   return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
 }
 
-KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
-                            const FaceStyle& style) {
-  if (!base || base->axisCount > 0) return base;  // masters are blended for the style
-  const auto steps = [&](const KJFontDict& font) { return StyleSteps(style, StyleOf(font)); };
-  if (steps(*base) == 0) return base;
+KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
+                                  const FaceStyle& style, const FontFilter& filter) {
+  String derived, styleName;
+  DeriveFamilyAndStyle({name, "", ""}, derived, styleName, false);
+  const String letters[] = {PlainLetters(name.substr(0, name.find_first_of("-,"))),
+                            PlainLetters(derived)};
+  KJFontDict* best = nullptr;
+  for (const KJFontGroup* family : ListFontGroups(GroupSet::Family, context)) {
+    const std::string_view familyName = family->name.view();
+    if (!IsSpeltWith(familyName, letters[0]) && !IsSpeltWith(familyName, letters[1])) continue;
+    for (KJFontDict* font : family->members) {
+      if (IsUsableBaseFont(*font) && filter.Accepts(*font) &&
+          (!best || StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))))
+        best = font;
+    }
+  }
+  return best;
+}
 
+KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
+                            const FaceStyle& style, int32_t script) {
+  if (!base || base->axisCount > 0) return base;  // masters are blended for the style
   KJFontDict* const best = &NearestOfFamily(context, *base, style);
   const FaceStyle found = StyleOf(*best);
-  // Few fonts for other scripts tell their look, so that a mere shade of the weight could bring a
-  // handwriting.
-  const bool isNear = base->script != KJScriptRoman && found.IsBold() == style.IsBold() &&
-                      found.italic == style.italic;
-  if (steps(*best) == 0 || isNear) return best;
+  // For a mere shade of the weight another family would be worse.
+  if (IsSameStyleClass(style, found)) return best;
+  if (script != KJScriptAny && script != base->script) {
+    KJFontDict* other = table.defaults.FindMachineFont(script, &style);
+    return other ? other : best;
+  }
   FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
-  return other && steps(*other) < steps(*best) ? other : best;
+  return other && StyleDistance(style, StyleOf(*other)) < StyleDistance(style, found) ? other
+                                                                                      : best;
 }
 
 }  // namespace kerjet

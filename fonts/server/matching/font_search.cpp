@@ -10,6 +10,7 @@
 #include "face_choice.h"
 #include "genuine_fonts.h"
 #include "logical_font.h"
+#include "name_words.h"
 #include "population.h"
 #include "postscript_names.h"
 #include "roman_faux_handler.h"
@@ -318,11 +319,18 @@ class FontSearch {
     FaceStyle style = Style();
     if (request.panose) {
       design = CopyPanose(request.panose);
-      if (style == FaceStyle()) style = StyleOfPanose(*design);
-    } else if (!(design = table_.Database().LookupPanoseByName(name_))) {
-      design = table_.Database().LookupPanoseOfFamily(name_, style);
+    } else {
+      KJFontDict* const relative = FindFaceOfNamedFamily(context_, name_, style, Filter());
+      if (relative && IsSameStyleClass(style, StyleOf(*relative))) return SubstituteOf(relative);
+      const PanoseDatabase& database = table_.Database();
+      design = database.LookupPanoseByName(name_);
+      if (!design) design = database.LookupPanoseOfFamily(name_, style);
+      if (!design && relative) design = table_.PanoseOf(*relative);
+      if (!design && param_.script == KJScriptRoman)
+        design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
     }
     if (!design) return {};
+    if (style == FaceStyle()) style = StyleOfPanose(*design);
 
     const auto find = [&](const Panose& wanted, int32_t limit) {
       return FindFaceByDesign(table_, context_, wanted, style, Filter(), limit);
@@ -330,7 +338,10 @@ class FontSearch {
     const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
     KJFontDict* font = find(*design, table_.matcher.Limit(request.threshold));
     if (!font && fallback) font = find(*fallback, std::numeric_limits<int32_t>::max());
-    if (!font) return {};
+    return font ? SubstituteOf(font) : Finding();
+  }
+
+  static Finding SubstituteOf(KJFontDict* font) {
     Finding found = StandInPlan{font, nullptr};
     found.reportedBase = font;
     return found;
@@ -339,7 +350,7 @@ class FontSearch {
   FaceStyle Style() const { return knownStyle_ ? *knownStyle_ : StyleOfSearch(name_, param_); }
 
   KJFontDict* InStyle(KJFontDict* font) const {
-    return font ? FindFaceInStyle(table_, context_, font, Style()) : nullptr;
+    return font ? FindFaceInStyle(table_, context_, font, Style(), param_.script) : nullptr;
   }
 
   Finding Replacement(KJFontDict* font) const {
@@ -372,6 +383,7 @@ class FontSearch {
       font = table_.defaults.FindFontWithLetters(context_, param_.script);
       if (!font) font = FirstGenuineFont(context_, param_.script);
     }
+    if (!font) font = table_.defaults.FindScriptDefault(context_, KJScriptRoman);
     if (!font) font = firstWithLetters(KJScriptAny);
     if (!font) font = FirstGenuineFont(context_, param_.script);
     return Replacement(font ? font : FirstGenuineFont(context_, KJScriptAny));
@@ -461,7 +473,8 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   KJFontDict* base = found.match.font;
   if (base && !base->IsGenuine()) base = table.FindShadow(*base);
   if (!base || !IsUsableBaseFont(*base)) {
-    base = FindFaceInStyle(table, font.context, FirstGenuineFont(font.context, font.script), style);
+    base = FindFaceInStyle(table, font.context, FirstGenuineFont(font.context, font.script), style,
+                           font.script);
   }
   return {base, nullptr};
 }

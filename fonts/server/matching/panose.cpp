@@ -11,7 +11,7 @@ namespace kerjet {
 namespace {
 
 constexpr uint8_t kAny = 0, kNoFit = 1;
-constexpr uint8_t kLatinText = 2, kLastFamily = 127, kLargestDigit = 31;
+constexpr uint8_t kLatinText = 2, kHandwriting = 3, kLastFamily = 127, kLargestDigit = 31;
 // Digits of text faces: where they stand, and some of their values.
 constexpr size_t kSerifStyle = 1, kWeight = 2, kProportion = 3, kLetterform = 7;
 constexpr uint8_t kFirstSans = 11;
@@ -90,6 +90,7 @@ FaceStyle StyleOfPanose(const Panose& panose) {
   // By digit. The maker of a regular face may call it thin or medium.
   constexpr int16_t kWeights[] = {400, 400, 200, 300, 400, 400, 400, 700, 700, 800, 900, 900};
   FaceStyle style;
+  style.italic = panose[0] == kHandwriting;  // most of it leans
   if (panose[0] != kLatinText) return style;
   if (panose[kWeight] < std::size(kWeights)) style.weight = kWeights[panose[kWeight]];
   if (panose[kProportion] == kExtended) style.width = 7;
@@ -111,7 +112,8 @@ Panose WithStyle(Panose panose, const FaceStyle& style) {
 
 Panose WithStyleOf(Panose panose, const Panose& other) {
   if (panose[0] != kLatinText || other[0] != kLatinText) return panose;
-  for (size_t digit : {kWeight, kLetterform}) panose[digit] = other[digit];
+  for (size_t digit : {kWeight, kLetterform})
+    if (panose[digit] != kAny) panose[digit] = other[digit];
   return panose;
 }
 

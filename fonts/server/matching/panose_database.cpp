@@ -77,7 +77,7 @@ std::optional<Panose> PanoseDatabase::LookupPanoseByName(std::string_view name) 
 
 std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name,
                                                            const FaceStyle& style) const {
-  constexpr size_t kShortestFamily = 4;
+  constexpr size_t kShortestFamily = 3;
   const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
   const auto isCapital = [](char c) { return c >= 'A' && c <= 'Z'; };
   String family(name);
@@ -89,7 +89,7 @@ std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name
     if (!isWhole) continue;
     auto panose = style.IsBold() ? LookupPanoseByName(family + "-Bold") : std::nullopt;
     if (!panose) panose = LookupPanoseByName(family);
-    if (panose) return WithStyle(*panose, style);
+    if (panose) return style == FaceStyle() ? panose : WithStyle(*panose, style);
   }
   return std::nullopt;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "face_style.h"
 #include "font_list.h"
 #include "population.h"
 
@@ -48,6 +49,12 @@ bool HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow) {
            return font != shadow && font->IsGenuine() &&
                   IsVisibleIn(font->context, standIn.context) && WouldAccept(standIn, *font);
          });
+}
+
+// Whether this is a substitute in another style than its name asks for: a font that came may have it.
+bool LacksItsStyle(const KJFontDict& standIn, const KJFontDict* shadow) {
+  return standIn.findOrFauxStatus == FontStatus::Substitute && shadow &&
+         !IsSameStyleClass(StyleOfPSName(standIn.FontName().view()), StyleOf(*shadow));
 }
 
 }  // namespace
@@ -177,7 +184,9 @@ void ShadowFontTable::FontSetChanged() {
   defaults.FillDefaultFonts();
   for (KJFontDict& font : AllFonts()) {
     if (font.IsGenuine()) continue;
-    if (font.Has(kFontUnusable) || HasOtherWholeFont(font, FindShadow(font))) RefreshLater(font);
+    const KJFontDict* shadow = FindShadow(font);
+    if (font.Has(kFontUnusable) || HasOtherWholeFont(font, shadow) || LacksItsStyle(font, shadow))
+      RefreshLater(font);
   }
 }
 

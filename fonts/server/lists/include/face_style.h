@@ -28,4 +28,7 @@ FaceStyle StyleOfPSName(std::string_view name);
 // one is nearer.
 int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face);
 
+// Whether both are bold or neither, and the same for slanted, condensed and expanded.
+bool IsSameStyleClass(const FaceStyle& a, const FaceStyle& b);
+
 }  // namespace kerjet

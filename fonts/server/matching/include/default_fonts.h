@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "face_style.h"
 #include "font_dict.h"
 
 namespace kerjet {
@@ -12,8 +13,6 @@ namespace kerjet {
 // The script of a font that is known from other systems, as "MS-Gothic" or "HeiseiMin-W3"; Roman for
 // any other name.
 int32_t ScriptOfWellKnownFont(std::string_view name);
-// Whether the name of an East Asian font, as "MS-Mincho", tells that its strokes have serifs.
-bool IsEastAsianSerifName(std::string_view name);
 
 class DefaultFonts {
  public:
@@ -36,15 +35,16 @@ class DefaultFonts {
   // Of the context, else of the system context.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
- private:
-  // The one that fontconfig prefers for the script.
-  KJFontDict* FindMachineFont(int32_t script);
+  // The installed font that fontconfig prefers for the script, or for it and that class of styles.
+  KJFontDict* FindMachineFont(int32_t script, const FaceStyle* style = nullptr);
 
+ private:
   static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
 
   std::array<KJFontDict*, KJScriptCount> fonts_{};
-  // The PostScript names of the machine's fonts, once asked for; no atom where there is none.
-  std::array<std::optional<Atom>, KJScriptCount> machineFonts_;
+  // The PostScript names of the installed fonts for each script, the preferred one first, once asked
+  // for.
+  std::array<std::optional<Vector<Atom>>, KJScriptCount> machineFonts_;
 };
 
 }  // namespace kerjet

@@ -1,11 +1,12 @@
 // Chooses the face that stands in for a missing one, by one order for every request. First comes
-// the design, as far as it is known: within the limit of PANOSE distance, serifs stand for serifs
-// and fixed widths for fixed widths. Then comes the style (face_style.h), then the distance of the
-// designs, and among equals the face with more characters.
+// the kind of design, as far as it is known: within the limit of PANOSE distance, serifs stand for
+// serifs and fixed widths for fixed widths. Then come boldness and slant (face_style.h), then the
+// design and the exact weight and width together, and among equals the face with more characters.
 #pragma once
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 #include "face_style.h"
 #include "font_list.h"
@@ -20,10 +21,15 @@ class ShadowFontTable;
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
-// For a request of which nothing but the style is known: `base`, the font that would serve it, or
-// the face that takes its place in this style. That is one of its family, else one that resembles
-// it. Null for a null base.
+// The face nearest to that style in the installed family that a PostScript name begins with, as
+// "OpenSans" for "OpenSans-Regular". Null when no such family is installed.
+KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
+                                  const FaceStyle& style, const FontFilter& filter);
+
+// For text of a script in a font of which nothing but the style is known: `base`, the font that
+// would serve it, or the face that takes its place in this style. That is one of its family; another
+// family comes in only for boldness, slant or narrowness. Null for a null base.
 KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
-                            const FaceStyle& style);
+                            const FaceStyle& style, int32_t script);
 
 }  // namespace kerjet

@@ -21,11 +21,12 @@ bool IsValidPanose(const Panose& panose);
 // Many fonts name at most their family, which says nothing about their look.
 bool HasClassDigits(const Panose& panose);
 
-// What the digits of a text face tell of its style; of any other font, a plain one.
+// What the digits of a text face tell of its style. Handwriting leans; any other font is a plain one.
 FaceStyle StyleOfPanose(const Panose& panose);
 // The number of the face of that style in the family of a text face.
 Panose WithStyle(Panose panose, const FaceStyle& style);
-// The number with the weight and slant of the other, if both are text faces.
+// The number with the weight and slant of the other, if both are text faces. What it doesn't tell
+// stays untold.
 Panose WithStyleOf(Panose panose, const Panose& other);
 // False when one has serifs, or one width for all letters, and the other hasn't.
 bool IsSameKindOfFace(const Panose& a, const Panose& b);

@@ -1,0 +1,26 @@
+// What the words in the name of a missing font tell about it.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "engine_memory.h"
+
+namespace kerjet {
+
+// In lower case, without blanks and hyphens.
+String PlainLetters(std::string_view name);
+// Whether these are the name's plain letters.
+bool IsSpeltWith(std::string_view name, std::string_view letters);
+
+// The script that a font such as "MS-Gothic", "AdobeHebrew-Bold" or "Mangal" is made for; Roman for a
+// name that tells none.
+int32_t ScriptOfNameWords(std::string_view name);
+// Whether the name of an East Asian font, as "MS-Mincho", tells that its strokes have serifs.
+bool IsEastAsianSerifName(std::string_view name);
+
+// A well-known font of the design that the words tell, as that without serifs for "SampleSans-Bold";
+// empty when they tell none.
+std::string_view FontOfDesignWords(std::string_view name);
+
+}  // namespace kerjet
