@@ -2,6 +2,7 @@
 // it in any order, but for what they waited for: here the writes are recorded, and some of them get
 // lost. Of a killed program, none does that it had made.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -36,6 +37,10 @@ extern "C" ssize_t pwrite(int file, const void* bytes, size_t size, off_t place)
     writes.push_back(
         {false, static_cast<size_t>(place), std::string(static_cast<const char*>(bytes), size)});
   return syscall(SYS_pwrite64, file, bytes, size, place);
+}
+extern "C" int fallocate(int file, int mode, off_t place, off_t size) {
+  if (isRecording) writes.push_back({false, static_cast<size_t>(place + size), {}});
+  return static_cast<int>(syscall(SYS_fallocate, file, mode, place, size));
 }
 extern "C" int fdatasync(int) {
   if (isRecording) writes.push_back({true, 0, {}});
