@@ -378,16 +378,19 @@ class RandomDrawing : public GraphicsManager {
     return page;
   }
 
-  // Compares the rows of `part` with those of the page, but for the byte that fills up a pixel.
+  // Compares the rows of `part` with those of the page, but for what fills up a pixel.
   void ExpectSame(ZEVContainer* page, ZEVContainer* part, const Format& format) {
     const bool isFilledUp = format.bits == 32 && format.family == OLMFamilyRGB && !format.hasAlpha;
     const int filler = format.encoding & OLMEncodingReversed ? 3 : 0;
+    const bool hasSpareBit = format.bits == 16 && format.family == OLMFamilyRGB && !format.encoding;
     const OLMIntRect& bounds = *OLMImageInterface.GetBounds(part);
     int count = 0, worst = 0, firstByte = 0, firstRow = 0;
     for (int y = bounds.y0; y < bounds.y1; ++y) {
       for (int x = 0; x < kWidth * format.bits / 8; ++x) {
         if (isFilledUp && x % 4 == filler) continue;
-        const int difference = std::abs(At(page, x, y) - At(part, x, y - bounds.y0));
+        const int used = hasSpareBit && x % 2 == 0 ? 127 : 255;
+        const int difference =
+            std::abs((At(page, x, y) & used) - (At(part, x, y - bounds.y0) & used));
         if (difference > 0 && count++ == 0) firstByte = x, firstRow = y;
         worst = std::max(worst, difference);
       }
@@ -434,6 +437,34 @@ TEST_F(RandomDrawing, TheBoundaryOfABandLeavesNoMark) {
     return page;
   };
   for (seed = 0; seed < 2; ++seed) ExpectSame(drawn(kPage), drawn({0, 13, kWidth, 27}), gray);
+}
+
+// Its box, which the band cuts, is slanted.
+TEST_F(RandomDrawing, ABandShowsTheEdgesOfAShadingInAMask) {
+  const Format gray = {OLMFamilyGray, 0, 8};
+  const AxialShadingCoords axis = {0, 0, 40, 20, 0, 1, 1, 1};
+  const OLMMatrix slanted = {1, 0, 0.25f, 1, 8, -2}, flat = {1, 1, 0.5f, 0.5f, 0, 0};
+  const OLMRect box = {4, 1, 35, 37}, all = {0, 0, kWidth, kHeight};
+  const auto shading = [&](const OLMMatrix& matrix) {
+    return Keep(paints.NewAxialShadingServer(Space(OLMFamilyGray, false), &axis,
+                                             NewFunctionList({NewBlend({1}, {0.5f})}), &matrix,
+                                             nullptr, &box, 0));
+  };
+  const auto drawn = [&](const OLMIntRect& bounds) {
+    ZEVContainer *page = NewPage(gray, bounds), *port = NewPort(page), *mask = NewList(false);
+    p.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    errors.Release(p.ShadingFill(port, shading(flat)));  // nothing
+    EXPECT_EQ(At(page, 9, 9), 0xC0);
+    errors.Release(p.ShadingFill(mask, shading(slanted)));
+    const float black = 0;
+    p.SetAlphaServer(port,
+                     Keep(paints.NewSoftMaskServer(mask, nullptr, &all, 0,
+                                                   Space(OLMFamilyGray, false), &black, nullptr)),
+                     nullptr, 0);
+    errors.Release(p.FillClip(port));
+    return page;
+  };
+  ExpectSame(drawn(kPage), drawn({0, 13, kWidth, 27}), gray);
 }
 
 TEST_F(RandomDrawing, ABandBesideAnImageShowsItsExtendedEdge) {

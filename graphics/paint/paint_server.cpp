@@ -13,13 +13,9 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
 
 RectF PaintServer::GetReach(const RectF& rect) const {
   if (!IsShading()) return GetBoundingBox(rect);
-  RectF own = rect;
-  if (rect != kUnbounded) {  // that is everything in any space, also under a matrix without inverse
-    FloatMatrix toShading = matrix_;
-    if (!toShading.Invert()) return {};  // a flat shading shows nothing
-    own = toShading.TransformRectBounds(rect);
-  }
-  return matrix_.TransformRectBounds(GetBoundingBox(own));
+  RectF common;
+  IntersectRect(matrix_.TransformRectBounds(bounds_), rect, common);
+  return common;
 }
 
 void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
