@@ -105,6 +105,12 @@ void GlyphMaps::Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps) {
   }
 }
 
+Rect16 GlyphMaps::Reach() const {
+  if (!isReduced_) return bounds_;
+  const Rect32 touched = RoundOutward(remainder_.TransformRectBounds(RectCast<float>(bounds_)));
+  return ToRect16({touched.left - 1, touched.top - 1, touched.right + 1, touched.bottom + 1});
+}
+
 bool GlyphMaps::AreAll(GlyphKind kind) const {
   return std::ranges::all_of(glyphs_, [&](const PlacedGlyph& glyph) { return glyph.kind == kind; });
 }

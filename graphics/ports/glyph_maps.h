@@ -35,6 +35,7 @@ class GlyphMaps {
   bool AreWithin(const Rect16& rect) const;
   // Of reduced glyphs: the matrix that takes them, and their bounds, to the device. Else null.
   const FloatMatrix* Remainder() const { return isReduced_ ? &remainder_ : nullptr; }
+  Rect16 Reach() const;  // holds all that they touch on the device
 
   // What lies in `area`, which must not be empty.
   RunRef ToBitmapRun(const Rect16& area) const;        // of Bits only

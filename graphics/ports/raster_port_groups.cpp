@@ -39,6 +39,14 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
   for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
 }
 
+// Holds the devices of the innermost group; empty when it has none.
+Rect16 RasterPort::GroupReach() {
+  Rect16 reach{};
+  for (int i = 0; const RasDev* group = NthDevice(i, groupDepth_); ++i)
+    reach = i == 0 ? group->Bounds() : UnionRect(reach, group->Bounds());
+  return reach;
+}
+
 // The group is painted with the alpha, blend mode, masks and clip of the state outside it. What is in
 // it has been through transfer functions already.
 void RasterPort::EndGroup(bool alphaIsShape) {
@@ -51,7 +59,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
 
   const RasterDrawScope scope(*this, groupDepth_ - 1);
   Rect16 visible;
-  if (!VisibleArea(visible)) return;
+  if (!VisibleArea(visible, GroupReach())) return;
   PaintState paint = State().GetPaintState();
   if (!FetchVirtualSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;

@@ -52,14 +52,11 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
   BasePort::Image(std::move(image), matrix, flags);
 }
 
-// The device, if it can take the image's pixels as they are, under a rectangular clip. Null where
-// anything else has a say.
+// The device, if it can take the image's pixels as they are. Null where anything else has a say.
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
-  const Run* clip = VisibleClip();
-  if (!clip || !clip->IsRect() || state.HasSoftMask() || state.HasMaskPaints() || state.transfer ||
-      state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
-      deviceDCProc_)
+  if (state.HasSoftMask() || state.HasMaskPaints() || state.transfer || state.overprint ||
+      state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing || deviceDCProc_)
     return nullptr;
   RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return nullptr;
@@ -71,18 +68,32 @@ RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   return isPlain ? device : nullptr;
 }
 
+// What the clip lets through of an area, perhaps nothing. False when that is no rectangle.
+bool RasterPort::FindClipRect(const Rect16& area, Rect16& visible) {
+  const Run* clip = VisibleClip(area);
+  visible = clip ? clip->bounds : Rect16();
+  if (!clip || clip->IsRect() || !IntersectRect(area, DeviceReach(), visible)) return true;
+  RunRowIndex* index = State().GetClipPaint().Server()->GetRunIndex();
+  return index && index->Covers(visible);
+}
+
 // False, and nothing painted, when the image needs a paint.
 bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags) {
   RasDev* device = FindPlainDevice(image);
   if (!device) return false;
   const RasterGState& state = State();
-  const Run& clip = *state.GetClipRun();
+  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
+  const Rect32 reach = RoundOutward(m.TransformRectBounds(RectCast<float>(image.Bounds())));
+  Rect16 visible;  // what ends on the boundary of two pixels may touch the next
+  if (!FindClipRect(ToRect16({reach.left - 1, reach.top - 1, reach.right + 1, reach.bottom + 1}),
+                    visible))
+    return false;
+  const Run clip = RectRun(visible);
   const PixelRows& to = device->Pipeline().Rows();
   const uint8_t alpha = UnitToByte(state.alpha);
   const bool isOpaque = alpha == 255 && !image.GetColorSpace()->HasAlpha();
   const bool mixesPlainly = !device->Group().knockout && !device->HasBackdropAlpha() &&
                             (isOpaque || !linearization.IsValid());
-  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
   if (const std::optional<Move> move = FindMove(m)) {
     const PixelRows from = image.Rows();
     Rect16 part;
@@ -96,18 +107,18 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
                             !device->Group().isolated);
   }
   return mixesPlainly && RowCompositor::Knows(to.format) &&
-         PaintInOutline(image, matrix, m, flags, alpha, *device);
+         PaintInOutline(image, matrix, m, flags, alpha, *device, visible);
 }
 
 // `toDevice`: the matrix, then the port's.
 bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix,
                                 const FloatMatrix& toDevice, uint32_t flags, uint8_t alpha,
-                                RasDev& device) {
+                                RasDev& device, const Rect16& visible) {
   RasterGState& state = State();
   const uint32_t options = GetPortOptions();
   const RectF bounds = RectCast<float>(image.Bounds());
   Rect16 band;
-  if (!IntersectRect(state.GetClipRun()->bounds, device.Bounds(), band)) return true;
+  if (!IntersectRect(visible, device.Bounds(), band)) return true;
   const auto targetOf = [&](const Run& run) -> DirectTarget {
     device.MakeReady(band);
     return {device.Pipeline().Rows(), band, run, alpha, !device.Group().isolated, nullptr};

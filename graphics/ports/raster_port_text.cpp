@@ -103,7 +103,7 @@ void RasterPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uin
 
 HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags) {
   Text text{runs, {}, flags & (OLMShowFill | OLMShowStroke), {}, {}};
-  if (!FindStart(text) || !State().HasClip()) return HitResult::Outside;
+  if (!FindStart(text) || !VisibleClip()) return HitResult::Outside;  // what it hides can't be hit
   const auto hitOutlines = [&](uint32_t mode) {
     const SavedState saved(*this);
     DrawOutlines(text, mode, false);
@@ -171,7 +171,7 @@ void RasterPort::ClipToText(Text& text) {
     if (!CollectGlyphs(text, GlyphOptionsOf(GetPortOptions()), glyphs))
       return DrawOutlines(text, OLMShowClip, true);
     Rect16 visible;
-    VisibleArea(visible);
+    VisibleArea(visible, glyphs.Reach());
     const GlyphShape shape = ShapeOf(glyphs, visible, text.mode & OLMShowClipAsRun);
     NewPath();
     RunClip(shape.run.get());
@@ -180,6 +180,16 @@ void RasterPort::ClipToText(Text& text) {
     State().InvalidateClip();  // rather nothing than everything
     throw;
   }
+}
+
+// Glyphs beyond it may be left out. For their sake no clip is made.
+Rect16 RasterPort::ClipBounds() {
+  Rect16 area = DeviceReach();
+  if (State().HasClipIn(area))
+    VisibleArea(area);
+  else
+    IntersectRect(area, bounds_, area);
+  return area;
 }
 
 // ---- Bitmaps ----
@@ -194,7 +204,7 @@ bool RasterPort::CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs) 
                        .gridSize = options & OLMGlyphsAntiAlias ? 1 : std::max(textGridSize, 1),
                        .deviceLeft = first ? first->Bounds().left : 0,
                        .deviceTop = first ? first->Bounds().top : 0};
-  VisibleArea(request.clip);
+  request.clip = ClipBounds();
   FloatPoint pen = text.start.value_or(FloatPoint());
   if (!glyphs.Collect(text.runs, request, pen)) return false;
   text.end = pen;
@@ -203,7 +213,7 @@ bool RasterPort::CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs) 
 
 void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
   Rect16 area;
-  if (!VisibleArea(area) || glyphs.Bounds().IsEmpty()) return;
+  if (glyphs.Bounds().IsEmpty() || !VisibleArea(area, glyphs.Reach())) return;
   RasterGState& state = State();
   if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder()) {  // they bring their colour
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;
@@ -235,15 +245,13 @@ void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
   const bool isFlat = !fromDevice.Invert();  // as of a font of size 0
   const FloatPoint start = text.start.value_or(FloatPoint());
   OLMFixedPoint origin = isFlat ? OLMFixedPoint{} : ToFixed(fromDevice.TransformPoint(start));
-  Rect16 visible;
-  VisibleArea(visible);
   DrawTextOutlines(text.runs,
                    {.textMatrix = text.textMatrix,
                     .mode = mode | (text.mode & OLMShowAdvance),
                     .options = GlyphOptionsOf(options),
                     .paints = paints,
                     .triesDeviceSpace = !(options & OLMOptionOutlinesInTextSpace),
-                    .cull = visible},
+                    .cull = ClipBounds()},
                    origin);
   if (text.end) return;
   text.end = toDevice.TransformPoint(ToFloat(origin));

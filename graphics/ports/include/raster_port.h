@@ -169,13 +169,15 @@ class RasterPort : public GStatePort {
 
   // ---- raster_port_images.cpp ----
   RasDev* FindPlainDevice(const ImageObj& image);
+  bool FindClipRect(const Rect16& area, Rect16& visible);
   bool PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags);
   bool PaintInOutline(const ImageObj& image, const FloatMatrix& matrix, const FloatMatrix& toDevice,
-                      uint32_t flags, uint8_t alpha, RasDev& device);
+                      uint32_t flags, uint8_t alpha, RasDev& device, const Rect16& visible);
 
   // ---- raster_port_text.cpp ----
   struct Text;
   bool FindStart(Text& text) const;
+  Rect16 ClipBounds();
   void PaintText(Text& text);
   void ClipToText(Text& text);
   bool CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs);  // false: use outlines
@@ -194,6 +196,7 @@ class RasterPort : public GStatePort {
   class GroupGuard;
   void StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags);
   void EndGroup(bool alphaIsShape);
+  Rect16 GroupReach();
   void LeaveGroupLevel() noexcept;  // drops its devices
   int OpenGroups() const override { return groupDepth_; }
   void DropGroupsAbove(int depth) noexcept override;
