@@ -13,7 +13,8 @@ namespace olm {
 
 class TileGrid {
  public:
-  using Area = Rect<double>;  // its bounds count as inside
+  using Area = Rect<double>;                   // its bounds count as inside
+  static constexpr double kFarthest = 0x1p50;  // indices stay where adding 1 still counts
 
   // `steps` are in pattern space. A pattern whose tiles would lie closer than pixels is enlarged
   // until they don't: that keeps its tone, and bounds the work for a pixel.
@@ -80,8 +81,6 @@ class TileGrid {
   struct Range {
     double first, last;  // whole numbers
   };
-  static constexpr double kFarthest = 0x1p50;  // indices stay where adding 1 still counts
-
   // The n for which n step lies in [from, to].
   static Range Multiples(double step, double from, double to) {
     if (step == 0) return from <= 0 && to >= 0 ? Range{-kFarthest, kFarthest} : Range{0, -1};
@@ -127,6 +126,7 @@ class PixelTiles {
     template <typename Visit>
     void ForEachIn(int from, int to, Visit visit) const {
       double i = std::floor((from - origin) / step) - 1;
+      if (!(std::abs(i) < TileGrid::kFarthest)) return;  // there is no telling tiles apart
       for (int start = Place(i), end; start < to; start = end) {
         end = Place(++i);
         if (start < end && end > from) visit(start, end);
