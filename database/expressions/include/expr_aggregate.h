@@ -51,6 +51,12 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   bool IsFixed() const override { return false; }
   bool AppliesTo(TKRVRowSource&) const override { return true; }
 
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return std::make_unique<TKRVExprNodeAggregated>(
+        Operator, children.empty() ? nullptr : std::move(children[0]), distinct_);
+  }
+
  private:
   struct TGroup {
     int64_t count = 0;

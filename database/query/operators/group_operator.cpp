@@ -138,6 +138,7 @@ void TKRVAOGroupBy::First() {
   }
   order_.clear();
   for (const std::byte* const& record : records_) order_.push_back({&record});
+  if (allowsAnyOrder_) return;
   std::vector<TSortColumn> columns;
   for (size_t i = 0; i < keys_.size(); ++i) {
     if (layout_.Column(i).Type == BaseType::Blob) continue;  // has no order

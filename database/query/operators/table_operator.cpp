@@ -1,6 +1,7 @@
 #include "table_operator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "match_keys.h"
 
@@ -44,8 +45,16 @@ void TKRVAOTable::Lock() {
   if (!tables_.MayChange) tables_.LockForReading(table_->Cursor);
 }
 
+// Of a run that begins, and of testing records in the one before.
+void TKRVAOTable::CountWork() {
+  constexpr int64_t kCostOfStart = 8;
+  const int64_t tests = scanCondition_.TestedCount();
+  tables_.Work += kCostOfStart + tests - std::exchange(countedTests_, tests);
+}
+
 void TKRVAOTable::First() {
   Lock();
+  CountWork();
   isInKept_ = StartRunInKept();
   if (isInKept_) return;
   if (needed_ && !order_.Needed && order_.Index.empty()) {
@@ -73,6 +82,7 @@ TKRVLocalCursor& TKRVAOTable::PrepareCursor(TKRVBaseExpression* filter) {
 }
 
 int64_t TKRVAOTable::CountRows() {
+  CountWork();
   if (!IsFiltered()) return PrepareCursor(nullptr).GetRecordCount();
   return PrepareCursor(&scanCondition_).CountInIndex().value_or(-1);
 }
@@ -242,6 +252,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return false;
   Lock();
+  CountWork();
   if (StartRunInKept()) return false;
   const TReadingOrder order{fit.Index->Name, fit.IsBackwards, {}, 1};
   scanCondition_.RequiredField = column;

@@ -168,7 +168,7 @@ TEST_P(RandomQueries, GiveTheRowsThatSqliteGives) {
 }
 
 TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedSubqueries) {
-  const int sizes[kTables] = {Below(6), 30, 60, 150};
+  const int sizes[kTables] = {Below(6), 30, 130, 150};
   for (int i = 0; i < kTables; ++i) MakeTable("t" + std::to_string(i), sizes[i]);
   const auto table = [&] {
     const std::string name = "t" + Number(kTables);

@@ -413,6 +413,35 @@ TEST_F(Sql, AnswersSubqueries) {
   });
 }
 
+// After some runs, one is made for all rows. It meets rows that the others never reach.
+TEST_F(Sql, AnswersCorrelatedSubqueriesOfManyRows) {
+  std::string setup =
+      "CREATE TABLE n (id INTEGER PRIMARY KEY, k INTEGER); INSERT INTO n (id) VALUES (1);";
+  for (int count = 1; count < 512; count *= 2) {
+    const std::string id = "id + " + std::to_string(count);
+    setup += "INSERT INTO n SELECT " + id + ", (" + id + ") / 2 FROM n;";
+  }
+  RunSQL(setup);
+  static constexpr SqlCase kConditions[] = {
+      {"EXISTS (SELECT * FROM n b WHERE b.k = a.id)", "256"},
+      {"NOT EXISTS (SELECT * FROM n b WHERE b.k = a.k)", "1"},
+      {"EXISTS (SELECT * FROM n b WHERE b.k = a.k AND b.id > a.id)", "255"},
+      {"EXISTS (SELECT * FROM n b JOIN n c ON c.id = b.k WHERE b.id = a.id)", "511"},
+      {"EXISTS (SELECT * FROM n b WHERE b.id = a.id + 1 AND 9 / (b.id - 1) >= 0)", "511"},
+      {"a.k = (SELECT b.k FROM n b WHERE b.id = a.id)", "511"},
+      {"a.id > (SELECT b.id FROM n b WHERE b.id = a.id + 1)", "error 20249"},
+      {"a.id > 1 AND 0 < (SELECT b.id FROM n b WHERE b.id + 1 / b.id * 511 = a.id)", "error 20247"},
+  };
+  for (const auto& [condition, result] : kConditions) {
+    const std::string query = std::string("SELECT COUNT(*) FROM n a WHERE ") + condition;
+    EXPECT_EQ(RunSQL(query), result) << query << "\n" << Message();
+  }
+  Check(
+      {{"SELECT COUNT(m), SUM(c) FROM (SELECT (SELECT MAX(id) FROM n b WHERE b.k = a.id) AS m, "
+        "(SELECT COUNT(*) FROM n b WHERE b.k = a.id) AS c FROM n a) d",
+        "256|511"}});
+}
+
 TEST_F(Sql, ChangesRows) {
   Check({
       {"UPDATE customers SET city = 'Bergen' WHERE city = 'Oslo'", "2 rows"},

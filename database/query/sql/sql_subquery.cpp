@@ -2,46 +2,17 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <cstring>
 #include <utility>
 
 #include "krv_exception.h"
 #include "match_keys.h"
 #include "scan_operator.h"
 #include "tree_builder.h"
+#include "value_keys.h"
 
 namespace krv {
 
 namespace {
-
-// Values of one kind are equal when their keys are. Between kinds, only comparison tells.
-enum class TKind : char { Number, Text, Other };
-
-TKind KindOf(BaseType type) {
-  if (IsBaseNumericType(type) && type != BaseType::Extended) return TKind::Number;
-  if (IsBaseStringType(type) && !IsBaseWideStringType(type)) return TKind::Text;
-  return TKind::Other;
-}
-
-// Of a value that isn't null. Text is its own key; numbers are written to `room`.
-TKeyTable::TKey KeyOf(const TKRVVariant& value, std::array<std::byte, 9>& room) {
-  const BaseType type = value.DataType();
-  if (KindOf(type) == TKind::Text) return std::as_bytes(std::span(value.Text()));
-  const auto write = [&room](bool isWhole, auto number) {
-    static_assert(sizeof number == 8);
-    room[0] = std::byte{isWhole};
-    std::memcpy(&room[1], &number, sizeof number);
-    return TKeyTable::TKey(room);
-  };
-  if (type == BaseType::Single || type == BaseType::Float || type == BaseType::Currency) {
-    constexpr double kLargest = 9e18;
-    const double number = value.GetAsDouble();
-    if (number != std::trunc(number) || std::abs(number) > kLargest) return write(false, number);
-    return write(true, static_cast<int64_t>(number));
-  }
-  return write(true, value.GetAsLargeInt());
-}
 
 // EXISTS (SELECT * …) reads no column.
 void DropAllFields(TKRVQueryExpression& query) {
@@ -60,8 +31,12 @@ void DropAllFields(TKRVQueryExpression& query) {
 
 void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
   TWatchedScope around(scope);
-  if (!rows_) {
+  if (rows_) {
+    if (unnested_ && !unnested_->IsNew()) unnested_.reset();  // its plan reads the rows of before
+  } else {
     if (!singleField_) DropAllFields(*query_);
+    if (!singleField_ || singleRow_)
+      unnested_ = TUnnestedSubquery::Make(*query_, tables_, singleRow_);
     rows_ = TKRVTreeBuilder(tables_, around.Scope).Build(*query_);
     if (!singleRow_) rows_->AllowAnyOrder(true);
     if (!singleField_) rows_->TakeOrder({}, 1);  // EXISTS reads one row
@@ -81,7 +56,7 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
   if (tables_.MayChange) columns.clear();
   known_.SetColumns(std::move(columns));
   hasRows_.reset();
-  hasValue_ = hasValues_ = false;
+  hasValue_ = hasValues_ = isUnnested_ = false;
 }
 
 size_t TKRVSQLSubquery::GetOuterDepth() const {
@@ -109,45 +84,43 @@ void TKRVSQLSubquery::Start() {
   rows_->First();
 }
 
-TKRVVariant TKRVSQLSubquery::ValueOfRow() const {
-  const TKRVColumn& column = rows_->Fields[0].Column;
-  const std::byte* const record = *column.Record;
-  TKRVVariant value(column.Type);
-  if (IsBitSet(column.FieldNo, record)) return value;
-  const std::byte* const field = record + column.Offset;
-  if (IsBaseBlobType(column.Type)) {
-    column.Rows->ReadLargeObject(column, field, value);
-  } else {
-    value.SetData({field, column.Size}, column.Type);
-  }
-  return value;
+const TKRVVariant* TKRVSQLSubquery::FindKnown() {
+  if (isUnnested_) return unnested_->FindResult();
+  if (const TKRVVariant* const known = known_.Find()) return known;
+  isUnnested_ = unnested_ && IsCorrelated() && unnested_->HasResults(around_.Scope);
+  return isUnnested_ ? unnested_->FindResult() : nullptr;
+}
+
+void TKRVSQLSubquery::AddKnown(const TKRVVariant& result) {
+  if (unnested_) unnested_->AddResult(result);
+  if (!isUnnested_) known_.Add(result);
 }
 
 const TKRVVariant& TKRVSQLSubquery::GetValue() {
   if (hasValue_ && !IsCorrelated()) return value_;
-  if (const TKRVVariant* known = known_.Find()) return *known;
+  if (const TKRVVariant* known = FindKnown()) return *known;
   Start();
   if (!rows_->Next()) {
     throw EKRVException(errors::SubqueryWithoutRow,
                         "Subquery must have one row, but it contains 0 rows");
   }
-  value_ = ValueOfRow();
+  value_ = CopyColumn(rows_->Fields[0].Column);
   if (singleRow_ && rows_->Next()) {
     throw EKRVException(errors::SubqueryTooManyRows, "Subquery must have only one row");
   }
   hasValue_ = true;
-  known_.Add(value_);
+  AddKnown(value_);
   return value_;
 }
 
 bool TKRVSQLSubquery::HasRows() {
   if (hasRows_ && !IsCorrelated()) return *hasRows_;
-  if (const TKRVVariant* known = known_.Find()) return !known->IsNull();
+  if (const TKRVVariant* known = FindKnown()) return !known->IsNull();
   Start();
   hasRows_ = rows_->Next();
   TKRVVariant result;  // null: there are none
   if (*hasRows_) result.SetAsBoolean(true);
-  known_.Add(result);
+  AddKnown(result);
   return *hasRows_;
 }
 
@@ -159,10 +132,10 @@ void TKRVSQLSubquery::ReadValues() {
   byHash_.clear();
   hasNull_ = false;
   lowest_ = highest_ = nullptr;
-  const bool hasKeys = KindOf(rows_->Fields[0].Column.Type) != TKind::Other;
-  std::array<std::byte, 9> room;
+  const bool hasKeys = KeyKindOf(rows_->Fields[0].Column.Type) != TKeyKind::None;
+  TKeyRoom room;
   while (rows_->Next()) {
-    TKRVVariant value = ValueOfRow();
+    TKRVVariant value = CopyColumn(rows_->Fields[0].Column);
     if (value.IsNull()) {
       if (std::exchange(hasNull_, true)) continue;
     } else if (hasKeys && !keys_.Insert(KeyOf(value, room)).isNew) {
@@ -205,7 +178,7 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
     restriction.AddValue(probe);
   }
   for (rows_->First(); rows_->Next();) {
-    if (probe.Compare(ValueOfRow()) == 0) return true;
+    if (probe.Compare(CopyColumn(rows_->Fields[0].Column)) == 0) return true;
     lookUps_ += 1 / kCostOfLookUp;  // the value is no key of the index, and all rows come
   }
   return false;
@@ -228,9 +201,9 @@ bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
   if (const std::optional<bool> found = LookUp(probe)) return *found;
   ReadValues();
   if (probe.IsNull()) return hasNull_;
-  const TKind kind = KindOf(rows_->Fields[0].Column.Type);
-  if (kind != TKind::Other && kind == KindOf(probe.DataType())) {
-    std::array<std::byte, 9> room;
+  const TKeyKind kind = KeyKindOf(rows_->Fields[0].Column.Type);
+  if (kind != TKeyKind::None && kind == KeyKindOf(probe.DataType())) {
+    TKeyRoom room;
     return keys_.Contains(KeyOf(probe, room));
   }
   const TValueKind hashed = KindOfValues(rows_->Fields[0].Column.Type);
@@ -269,7 +242,7 @@ bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
   };
   // Values of one kind are ordered as the probe sees them: the two at the ends tell everything.
   FindEnds();
-  if (lowest_ && KindOf(probe.DataType()) == KindOf(lowest_->DataType())) {
+  if (lowest_ && KeyKindOf(probe.DataType()) == KeyKindOf(lowest_->DataType())) {
     return isAny ? holds(*lowest_) || holds(*highest_) : holds(*lowest_) && holds(*highest_);
   }
   return isAny ? std::ranges::any_of(values_, holds) : std::ranges::all_of(values_, holds);

@@ -13,6 +13,7 @@
 #include "query_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
+#include "unnested_subquery.h"
 #include "watched_rows.h"
 
 namespace krv {
@@ -52,7 +53,9 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
  private:
   bool IsCorrelated() const { return around_.IsRead(); }
   void Start();  // a run
-  TKRVVariant ValueOfRow() const;
+  // A result that is known without a run, or null; and what the run found that was made instead.
+  const TKRVVariant* FindKnown();
+  void AddKnown(const TKRVVariant& result);
   std::optional<bool> LookUp(const TKRVVariant& probe);
   bool ContainsByHash(const TKRVVariant& probe);
   void ReadValues();
@@ -65,6 +68,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   TKRVAO::Ptr rows_;
 
   TKnownResults known_;
+  std::unique_ptr<TUnnestedSubquery> unnested_;
+  bool isUnnested_ = false;  // it has the results
   double lookUps_ = 0;
 
   // What the last run found.

@@ -1,17 +1,31 @@
 // The query planner: turns a query's syntax tree into a tree of operators.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "group_operator.h"
 #include "join_operator.h"
+#include "limited_operator.h"
 #include "projection_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
 
 namespace krv {
+
+// A correlated SELECT without the equalities that tie it to the rows around it (unnested_subquery.h).
+struct TUnnestedQuery {
+  TKRVAO::Ptr Rows;                         // their last columns are the keys
+  TKRVAOLimited* Source = nullptr;          // the rows of FROM and WHERE
+  std::vector<TKRVExpression> OuterValues;  // that the keys must equal
+  bool IsGrouped = false;                   // there is a row for each combination of keys
+
+  std::span<const TKRVFieldLink> Keys() const {
+    return std::span(Rows->Fields).last(OuterValues.size());
+  }
+};
 
 // The rows of a finished tree are single records. Its expressions come out of the query, which is
 // left without them.
@@ -22,6 +36,8 @@ class TKRVTreeBuilder {
       : tables_(tables), outer_(std::move(outer)), useFiles_(!tables.Context().DisableTempFiles) {}
 
   TKRVAO::Ptr Build(TKRVQueryExpression& query);
+  // Nothing when there is no such equality. The select list may be empty.
+  std::optional<TUnnestedQuery> BuildUnnested(TKRVSelect& select);
 
  private:
   using Ptr = TKRVAO::Ptr;

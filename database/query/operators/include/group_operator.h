@@ -34,6 +34,7 @@ class TKRVAOGroupBy final : public TKRVAO {
   void Bind(const TKRVScope& outer) override;
   void First() override;
   bool KeepsRecords() const override { return true; }
+  void AllowAnyOrder(bool /*skipRepeats*/) override { allowsAnyOrder_ = true; }
 
  protected:
   bool MakeRow() override;
@@ -47,6 +48,7 @@ class TKRVAOGroupBy final : public TKRVAO {
   std::vector<TKRVGroupKey> keys_;
   std::vector<TKRVExprNodeAggregated*> aggregates_;
   bool argumentsCountRows_ = false;
+  bool allowsAnyOrder_ = false;
   TRecordLayout layout_;
 
   // Groups by the key of their record. The aggregates count them by the same numbers.

@@ -33,6 +33,9 @@ class TKRVSQLTables {
   // tables may change.
   bool MayChange = false;
 
+  // What scans have done so far, as a number of tested records.
+  int64_t Work = 0;
+
   // A table for one statement. It goes back to where it came from and stays open, so that thousands
   // of statements in a row open it once.
   struct TReturn {

@@ -56,6 +56,7 @@ class TKRVAOTable final : public TKRVAOScan {
   bool IsFixedByCondition(size_t field) const;
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
+  void CountWork();
   void KeepIfWorthwhile();
   bool StartRunInKept();
 
@@ -69,6 +70,7 @@ class TKRVAOTable final : public TKRVAOScan {
   TTableReader reader_;
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
+  int64_t countedTests_ = 0;
   int64_t nextReview_ = 1;    // the work after which keeping the records is considered again
   size_t recordsPerRun_ = 0;  // that the table had to read when they were kept
 };
