@@ -37,6 +37,8 @@ int CBsrApp::ReportException() {
     reporter.Report(error);
   } catch (const std::bad_alloc&) {
     reporter.Report(CBsrException(kOutOfMemory));
+  } catch (const std::exception& error) {
+    reporter.Report(CBsrException(kGenericFatalError, error.what()));
   }
   return reporter.answer;
 }

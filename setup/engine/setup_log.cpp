@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "exceptions.h"
+#include "install_exception.h"
 #include "install_record.h"
 #include "paths.h"
 #include "setup_options.h"
@@ -32,9 +32,16 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
   const std::string path = PathIn(installFolder);
   const bool isOwn = IsOwn(path);
   if (isOwn) SetReadOnly(path, false);
-  const bool mayWrite = !FileExists(path) || isOwn || Succeeds([&] { SetAsideForeign(path); });
+  bool hasName = isOwn || !FileExists(path);
+  if (!hasName) {
+    try {
+      SetAsideForeign(path);
+      hasName = true;
+    } catch (const CInstallException&) {  // then this run has no log
+    }
+  }
   opened_ = true;
-  return mayWrite &&
+  return hasName &&
          !Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&
          WriteLog(std::exchange(kept_, {}), false);
 }

@@ -138,6 +138,16 @@ TEST_F(Removal, TakesTheSupportFilesOfVersionsThatDidNotRecordThem) {
   }
 }
 
+TEST_F(Removal, AFolderWhereNothingCanBeSetAsideFailsTheInstallation) {
+  const fs::path folder = kInstalled / "Setup";
+  machine.Write(folder / "SETUP.LOG", "mine");
+  fs::permissions(machine.Root() / folder, fs::perms{0555});
+  EXPECT_NE(Install(), 0);
+  fs::permissions(machine.Root() / folder, fs::perms{0755});
+  EXPECT_EQ(machine.Read(folder / "SETUP.LOG"), "mine");
+  EXPECT_EQ(Install(), 0);
+}
+
 TEST_F(Removal, LosesNeitherOfTwoFilesWhoseNamesDifferInCaseOnly) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
   machine.Write(package / "my.key", "key");
