@@ -56,6 +56,25 @@ class Patterns : public GraphicsManager {
   ZEVContainer* port = nullptr;  // of the latest page
 };
 
+// Whatever the sign of the steps, and with anti-aliasing as without.
+TEST_F(Patterns, LaterTilesCoverEarlierOnes) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, {0, 0, 1, 3});
+  Fill(cell, 0.5f, {1, 0, 3, 3});
+  Fill(cell, 0.75f, {1, 2, 3, 3});
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}}) {
+    for (const float sign : {1.f, -1.f}) {
+      const auto picture = [&](const OLMMatrix& matrix) {
+        return Picture(
+            Page(NewPattern(cell, {0, 0, 3, 3}, {2 * sign, 2 * sign}, matrix), 6, 4, options));
+      };
+      EXPECT_EQ(picture({1, 0, 0, 1, 0, 0}), "#8#8#8/#8#8#8/#8#8#8/#8#8#8") << options;
+      EXPECT_EQ(picture({-1, 0, 0, 1, 6, 0}), "8#8#8#/8#8#8#/8#8#8#/8#8#8#") << options;
+      EXPECT_EQ(picture({1, 0, 0, -1, 0, 4}), "#8#8#8/#8#8#8/#8#8#8/#8#8#8") << options;
+    }
+  }
+}
+
 TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0, {0, 0, 9, 1});  // wider than the cell

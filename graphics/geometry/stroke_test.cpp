@@ -83,6 +83,13 @@ TEST(Stroke, Outlines) {
   stroke.SetMiterLimit(10);
   EXPECT_EQ(Outline(stroke, triangle), "m1,1 l28,1 l1,37 l1,1 m-1,-1 l-1,43 l32,-1 l-1,-1 ");
 
+  // Of an adjusted line the limit goes by the width that is drawn.
+  stroke.SetStrokeAdjust(true);
+  stroke.SetLineWidth(2.4f);
+  stroke.SetMiterLimit(1.42f);
+  EXPECT_THAT(Outline(stroke, corner), testing::Not(testing::HasSubstr("l11,0 ")));
+  stroke.SetStrokeAdjust(false);
+
   // A pen stretches with the matrix, however small that is.
   stroke.SetLineWidth(1);
   EXPECT_EQ(Outline(stroke, Lines({{5, 0}, {5, 9}}, {2, 0, 0, 1, 0, 0})), "m9,0 l9,9 l11,9 l11,0 ");

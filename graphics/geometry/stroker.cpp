@@ -44,7 +44,7 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
   halfWidth_ = std::min(width / 2, kWidestStroke / scale);
   alignedHalfWidth_ = style.adjust && uniform ? std::abs(halfWidth_) * Point(m.a, m.b).Reach() : -1;
   forward_ = static_cast<double>(m.c) * m.b > static_cast<double>(m.d) * m.a ? -1 : 1;
-  const double threshold = style.width / (2 * static_cast<double>(style.miterLimit));
+  const double threshold = halfWidth_ / style.miterLimit;
   miterThreshold_ = threshold * threshold;
   left_.points.clear();
   right_.points.clear();

@@ -128,8 +128,8 @@ void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const FloatMatrix
 void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, GStatePort& port,
                                         const Rect32& area) {
   const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
-  rows.ForEachIn(area.top - rows.after, area.bottom + rows.before, [&](int top, int bottom) {
-    columns.ForEachIn(
+  rows.ForEachAsDrawn(area.top - rows.after, area.bottom + rows.before, [&](int top, int bottom) {
+    columns.ForEachAsDrawn(
         area.left - columns.after, area.right + columns.before, [&](int left, int right) {
           const FloatMatrix toDevice = tiles.MatrixOf(left, right, top, bottom);
           DrawTile(toDevice, {},

@@ -21,11 +21,14 @@ TileGrid::TileGrid(const FloatMatrix& toDevice, FloatPoint steps) : toDevice_(to
   SetSteps(steps);
 }
 
+// Negative steps lead to the same tiles. Where these overlap, the later one in pattern space covers
+// the earlier.
 void TileGrid::SetSteps(FloatPoint steps) {
-  acrossX_ = steps.x * toDevice_.a;
-  acrossY_ = steps.x * toDevice_.b;
-  downX_ = steps.y * toDevice_.c;
-  downY_ = steps.y * toDevice_.d;
+  const float across = std::abs(steps.x), down = std::abs(steps.y);
+  acrossX_ = across * toDevice_.a;
+  acrossY_ = across * toDevice_.b;
+  downX_ = down * toDevice_.c;
+  downY_ = down * toDevice_.d;
   if (acrossX_ == 0 && downY_ == 0) {  // a quarter turn
     std::swap(acrossX_, downX_);
     std::swap(acrossY_, downY_);
@@ -127,8 +130,8 @@ RectF PixelTiles::WithoutSlivers(const RectF& cell) {
   return rest.IsEmpty() ? cell : rest;
 }
 
-PixelTiles::Axis::Axis(Stretch first, Stretch cell)
-    : origin(first.start), step(first.end - first.start) {
+PixelTiles::Axis::Axis(Stretch first, Stretch cell, bool isReversed)
+    : origin(first.start), step(first.end - first.start), isReversed(isReversed) {
   // What is so near to a whole number of pixels doesn't get away from it on any device.
   constexpr double kRoundingError = 0x1p-17;
   if (const double whole = std::round(step); std::abs(step - whole) <= step * kRoundingError)
@@ -147,9 +150,11 @@ PixelTiles::Axis::Axis(Stretch first, Stretch cell)
 PixelTiles::PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps)
     : toDevice_(grid.ToDevice()),
       columns_(Mapped(toDevice_.a, toDevice_.c, toDevice_.tx, StepIn(cell, steps)),
-               Mapped(toDevice_.a, toDevice_.c, toDevice_.tx, RectCast<double>(cell))),
+               Mapped(toDevice_.a, toDevice_.c, toDevice_.tx, RectCast<double>(cell)),
+               toDevice_.a + toDevice_.c < 0),
       rows_(Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, StepIn(cell, steps)),
-            Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, RectCast<double>(cell))) {}
+            Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, RectCast<double>(cell)),
+            toDevice_.b + toDevice_.d < 0) {}
 
 FloatMatrix PixelTiles::MatrixOf(int left, int right, int top, int bottom) const {
   const FloatMatrix& m = toDevice_;

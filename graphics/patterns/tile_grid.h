@@ -118,8 +118,10 @@ class PixelTiles {
     int least;            // the size of the smaller tiles, in pixels
     bool hasTwoSizes;     // the others have one pixel more
     int before, after;    // pixels that the cell reaches beyond its step
+    bool isReversed;      // tiles count up to the left, or upwards
 
-    Axis(Stretch first, Stretch cell);  // the step of tile 0, and the cell around it
+    // The step of tile 0, and the cell around it.
+    Axis(Stretch first, Stretch cell, bool isReversed);
     int SizeOfBoth() const { return hasTwoSizes ? 2 * least + 1 : least; }
 
     // Calls visit(start, end) for each tile whose step meets [from, to).
@@ -130,6 +132,18 @@ class PixelTiles {
       for (int start = Place(i), end; start < to; start = end) {
         end = Place(++i);
         if (start < end && end > from) visit(start, end);
+      }
+    }
+
+    // The same, each tile after those that it covers where they overlap.
+    template <typename Visit>
+    void ForEachAsDrawn(int from, int to, Visit visit) const {
+      if (!isReversed) return ForEachIn(from, to, visit);
+      double i = std::ceil((to - origin) / step) + 1;
+      if (!(std::abs(i) < TileGrid::kFarthest)) return;
+      for (int end = Place(i), start; end > from; end = start) {
+        start = Place(--i);
+        if (start < end && start < to) visit(start, end);
       }
     }
 
