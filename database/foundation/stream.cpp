@@ -175,7 +175,7 @@ size_t TKRVTemporaryStream::Write(std::span<const std::byte> data) {
 }
 
 void TKRVTemporaryStream::LeaveMemoryFor(int64_t size) {
-  if (!inMemory_ || disableTempFiles_ || size <= InMemoryLimit) return;
+  if (!inMemory_ || disableTempFiles_ || size <= memoryLimit_) return;
   auto file = TKRVFileStream::CreateTemporary();
   file->LoadFromStream(*data_);
   file->SetPosition(data_->GetPosition());

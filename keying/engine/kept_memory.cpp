@@ -16,6 +16,13 @@
 namespace kvx {
 namespace {
 
+constexpr size_t kPage = 4 << 10, kSmallestKept = 64 << 10;
+// The system may take larger blocks back between the frames when it runs short. To lend it those of
+// usual frames would cost too much of their time.
+constexpr size_t kSmallestLent = 64 << 20;
+
+size_t UnitOf(size_t bytes) { return bytes < kLargePage ? kPage : kLargePage; }
+
 struct Block {
   void* memory;
   size_t bytes;
@@ -45,9 +52,9 @@ class KeptBlocks {
       blocks_.erase(block);
     }
     blocks_.reserve(blocks_.size() + 1);
-    void* const memory = std::aligned_alloc(kLargePage, bytes);
+    void* const memory = std::aligned_alloc(UnitOf(bytes), bytes);
     if (!memory) return nullptr;
-    madvise(memory, bytes, MADV_HUGEPAGE);
+    if (bytes >= kLargePage) madvise(memory, bytes, MADV_HUGEPAGE);
     blocks_.push_back({memory, bytes, true, true});
     return memory;
   }
@@ -69,7 +76,10 @@ class KeptBlocks {
     const bool isAsBefore = std::exchange(largestOfFrame_, largest) == largest;
     std::erase_if(blocks_, [isAsBefore](Block& block) {
       const bool goes = !block.used && !(isAsBefore && block.servedFrame);
-      if (goes) std::free(block.memory);
+      if (goes)
+        std::free(block.memory);
+      else if (!block.used && block.bytes >= kSmallestLent)
+        madvise(block.memory, block.bytes, MADV_FREE);
       block.servedFrame = block.used;
       return goes;
     });
@@ -87,8 +97,9 @@ KeptBlocks keptBlocks;
 
 void* AllocateKeptBytes(int count) {
   const size_t bytes = static_cast<size_t>(count);
-  if (bytes < kLargePage) return std::malloc(bytes);
-  return keptBlocks.Take((bytes + kLargePage - 1) / kLargePage * kLargePage);
+  if (bytes < kSmallestKept) return std::malloc(bytes);
+  const size_t unit = UnitOf(bytes);
+  return keptBlocks.Take((bytes + unit - 1) / unit * unit);
 }
 
 void FreeKeptBytes(void* memory) {

@@ -28,22 +28,23 @@ TEST(KeptMemory, OutlastsFramesOfOneSizeOnly) {
 }
 
 TEST(KeptMemory, LargeBlocksServeTheNextFrame) {
-  constexpr int kLarge = 5 << 20;
-  void* const first = AllocateKeptBytes(kLarge);
-  void* const second = AllocateKeptBytes(kLarge);
-  ASSERT_TRUE(first && second);
-  EXPECT_NE(first, second);
-  FreeKeptBytes(first);
-  EXPECT_EQ(AllocateKeptBytes(kLarge), first);
-  FreeKeptBytes(second);
-  FreeKeptBytes(first);
+  for (const int large : {200 << 10, 5 << 20}) {
+    void* const first = AllocateKeptBytes(large);
+    void* const second = AllocateKeptBytes(large);
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first, second);
+    FreeKeptBytes(first);
+    EXPECT_EQ(AllocateKeptBytes(large), first);
+    FreeKeptBytes(second);
+    FreeKeptBytes(first);
 
-  void* const small = AllocateKeptBytes(100);
-  void* const larger = AllocateKeptBytes(2 * kLarge);  // of another frame size
-  ASSERT_TRUE(small && larger);
-  FreeKeptBytes(small);
-  FreeKeptBytes(larger);
-  FreeKeptBytes(nullptr);
+    void* const small = AllocateKeptBytes(100);
+    void* const larger = AllocateKeptBytes(2 * large);  // of another frame size
+    ASSERT_TRUE(small && larger);
+    FreeKeptBytes(small);
+    FreeKeptBytes(larger);
+    FreeKeptBytes(nullptr);
+  }
 }
 
 }  // namespace kvx

@@ -96,7 +96,7 @@ class TKRVFileStream : public TKRVStream {
   int64_t position_ = 0;
 };
 
-// Lives in memory until it would pass InMemoryLimit, then in a temporary file.
+// Lives in memory until it would pass a limit, then in a temporary file.
 class TKRVTemporaryStream : public TKRVStream {
  public:
   static constexpr int64_t InMemoryLimit = 1048576;
@@ -112,11 +112,13 @@ class TKRVTemporaryStream : public TKRVStream {
   void SetPosition(int64_t position) override { data_->SetPosition(position); }
 
   bool InMemory() const { return inMemory_; }
+  void SetMemoryLimit(int64_t size) { memoryLimit_ = size; }  // instead of InMemoryLimit
 
  private:
   void LeaveMemoryFor(int64_t size);
 
   std::unique_ptr<TKRVStream> data_;
+  int64_t memoryLimit_ = InMemoryLimit;
   bool disableTempFiles_;
   bool inMemory_ = true;
 };

@@ -72,57 +72,92 @@ void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* ta
 class TStatementUndo {
  public:
   // `fields` are those that an UPDATE changes.
-  TStatementUndo(TOpenTable& table, std::vector<size_t> fields)
+  TStatementUndo(TOpenTable& table, const std::vector<size_t>& fields)
       : table_(table),
         isNeeded_(table.Cursor.Session->InTransaction ||
                   EqualIgnoringCase(table.Cursor.Session->DatabaseName, "MEMORY")),
-        fields_(std::move(fields)),
+        isUpdate_(!fields.empty()),
         rows_(table.Cursor, {}) {
     rows_.Record = table.Record.Bytes();
     if (!isNeeded_) return;
-    for (const size_t field : fields_)
-      columns_.emplace_back(std::string_view(), table.Cursor.FieldDefs[field].Name).Bind({&rows_});
+    for (const size_t field : fields) {
+      const TKRVFieldDef& def = table.Cursor.FieldDefs[field];
+      if (IsBaseBlobType(def.Type)) {
+        objects_.emplace_back(field, std::string_view(), def.Name).Column.Bind({&rows_});
+      } else {
+        fields_.push_back(&def);
+        fieldsSize_ += 1 + static_cast<size_t>(def.MemorySize);
+      }
+    }
   }
 
   void BeforeUpdate() {
     if (!isNeeded_) return;
-    before_.clear();
-    for (TKRVExprNodeField& column : columns_) before_.push_back(column.GetValue());
+    // What a refused record has left is behind those of the changes.
+    bytes_.resize((changes_.size() + 1) * fieldsSize_);
+    std::byte* to = bytes_.data() + changes_.size() * fieldsSize_;
+    const std::byte* const record = table_.Record.Bytes();
+    for (const TKRVFieldDef* field : fields_) {
+      *to++ = std::byte{IsBitSet(field->TableFieldNo, record)};
+      to = std::copy_n(record + field->MemoryOffset, field->MemorySize, to);
+    }
+    values_.resize(changes_.size() * objects_.size());
+    for (TObject& object : objects_) values_.push_back(object.Column.GetValue());
   }
-  void Updated() { Add(std::move(before_)); }
-  void Inserted() { Add({}); }
+  void Changed() {
+    if (isNeeded_) changes_.push_back(table_.Cursor.GetBookmark().RecordID);
+  }
 
   void Undo() {
     TKRVLocalCursor& cursor = table_.Cursor;
     for (; !changes_.empty(); changes_.pop_back()) {
-      const auto& [id, values] = changes_.back();
-      cursor.SetBookmark({.RecordID = id});
+      cursor.SetBookmark({.RecordID = changes_.back()});
       if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
-      if (values.empty()) {
+      if (!isUpdate_) {
         cursor.Remove();
         continue;
       }
       if (cursor.OldRecordBuffer)
         std::memcpy(cursor.OldRecordBuffer, table_.Record.Bytes(), cursor.BufferSize);
-      for (size_t i = 0; i < fields_.size(); ++i)
-        AssignValueToField(cursor, fields_[i], values[i], false);
+      PutBack(changes_.size() - 1);
       cursor.Replace();
       if (cursor.StatusCode != csOk) cursor.CloseAllBlobs();
     }
   }
 
  private:
-  void Add(std::vector<TKRVVariant> before) {
-    if (isNeeded_) changes_.emplace_back(table_.Cursor.GetBookmark().RecordID, std::move(before));
+  struct TObject {
+    TObject(size_t field, std::string_view table, std::string_view name)
+        : Field(field), Column(table, name) {}
+    size_t Field;
+    TKRVExprNodeField Column;
+  };
+
+  void PutBack(size_t change) {
+    std::byte* const record = table_.Record.Bytes();
+    const std::byte* from = bytes_.data() + change * fieldsSize_;
+    for (const TKRVFieldDef* field : fields_) {
+      SetBitValue(*from++ != std::byte{0}, field->TableFieldNo, record);
+      std::copy_n(from, field->MemorySize, record + field->MemoryOffset);
+      from += field->MemorySize;
+    }
+    for (size_t i = 0; i < objects_.size(); ++i)
+      AssignValueToField(table_.Cursor, objects_[i].Field, values_[change * objects_.size() + i],
+                         false);
   }
 
   TOpenTable& table_;
-  const bool isNeeded_;
-  const std::vector<size_t> fields_;
+  const bool isNeeded_, isUpdate_;
+  std::vector<TKRVRecordID> changes_;
+
+  // The old values of each change: a byte for NULL and those of the field, one field after the
+  // other, and the large objects.
+  std::vector<const TKRVFieldDef*> fields_;
+  size_t fieldsSize_ = 0;
+  std::vector<std::byte> bytes_;
   TKRVTableRows rows_;
-  std::deque<TKRVExprNodeField> columns_;
-  std::vector<TKRVVariant> before_;
-  std::vector<std::pair<TKRVRecordID, std::vector<TKRVVariant>>> changes_;
+  std::deque<TObject> objects_;
+  std::vector<TKRVVariant> values_;
 };
 
 void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
@@ -218,7 +253,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
     }
     target.Cursor.Add();
     CheckCursor(target.Cursor);
-    undo.Inserted();
+    undo.Changed();
     ++RowsAffected;
   };
   ChangeOrUndo(undo, [&] {
@@ -263,7 +298,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     }
     cursor.Replace();
     CheckCursor(cursor);
-    undo.Updated();
+    undo.Changed();
   };
   AsOneChange(tables, cursor, [&] {
     computed.clear();

@@ -70,8 +70,7 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   if (records_.size() > kMany) noEditing.emplace(cursor, TKRVTableLockType::Transaction);
   int64_t count = 0;
   for (size_t i = 0; i < records_.size(); ++i) {
-    cursor.SetBookmark({.RecordID = records_[i]});
-    if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
+    if (!cursor.GoTo(records_[i])) continue;
     change(i);
     ++count;
   }

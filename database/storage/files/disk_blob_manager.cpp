@@ -99,10 +99,19 @@ class SmallBlobPage {
     return found;
   }
 
+  // Among twice as many IDs as there are values, one is free.
   int16_t NewID() const {
-    auto id = static_cast<int16_t>(Count());
-    while (id == kLargeID || Find(id)) ++id;
-    return id;
+    const size_t count = Count();
+    std::vector<bool> taken;
+    ForEach([&](const ValueHeader& header, size_t) {
+      const auto id = static_cast<uint16_t>(header.id);
+      if (id >= count && id <= 2 * count) {
+        taken.resize(count + 1);
+        taken[id - count] = true;
+      }
+      return true;
+    });
+    return static_cast<int16_t>(count + (std::ranges::find(taken, false) - taken.begin()));
   }
   void SetCount(size_t count) const {
     page_.SetModified(0, 2);

@@ -4,6 +4,7 @@
 // long as a change takes. The stored record is compared with what the user saw, so that another
 // user's change in between is reported and not overwritten.
 
+#include <cstring>
 #include <utility>
 
 #include "cursor.h"
@@ -14,9 +15,16 @@ namespace krv {
 // The current record as it is stored now: valid until the next call. Null when it is gone.
 const std::byte* TKRVLocalCursor::ReadStored() {
   if (!stored_) stored_ = AllocRecordBuffer();
-  return tableData_->Records->ReadRecord(Session->SessionID, CurrentRecordID, stored_.get())
-             ? stored_.get()
-             : nullptr;
+  // Nobody else changes the table between BeginChanges and EndChanges.
+  const int64_t version = tableData_->Version();
+  if (IsInChanges() && storedVersion_ == version && storedID_ == CurrentRecordID)
+    return stored_.get();
+  storedVersion_.reset();
+  if (!tableData_->Records->ReadRecord(Session->SessionID, CurrentRecordID, stored_.get()))
+    return nullptr;
+  storedVersion_ = version;
+  storedID_ = CurrentRecordID;
+  return stored_.get();
 }
 
 // A post that found the record changed has ended the edit before the user cancels it; and a
@@ -168,6 +176,17 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   if (Session->MultiUser && !table.WaitForEditor(Session->SessionID, CurrentRecordID))
     StatusCode = csRecordLocked;
   return StatusCode == csOk;
+}
+
+bool TKRVLocalCursor::GoTo(TKRVRecordID id) {
+  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
+  SetBookmark({.RecordID = id});
+  const std::byte* const stored = ReadStored();
+  if (!stored) return false;
+  std::memcpy(RecordBuffer, stored, DataSize);
+  id.Write(RecordBuffer + DataSize);
+  StandOn(RecordBuffer);
+  return true;
 }
 
 void TKRVLocalCursor::Add() {

@@ -338,6 +338,11 @@ bool TKRVLocalCursor::FindKey(TKRVKeyRelation relation, const std::byte* key, in
 
 // Transactions of one operation
 
+void TKRVLocalCursor::BeginChanges() {
+  isInChanges_ = true;
+  storedVersion_.reset();
+}
+
 void TKRVLocalCursor::EndChanges() {
   isInChanges_ = false;
   const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());

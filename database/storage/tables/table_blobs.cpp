@@ -85,6 +85,12 @@ void TKRVTableData::DeleteRecordBlobs(int32_t session, const std::byte* record) 
   }
 }
 
+bool TKRVTableData::HasPendingBlobs(const std::byte* record) {
+  return std::ranges::any_of(Fields.BlobFields(), [&](size_t i) {
+    return pendingBlobs_.Find(record + Fields.Defs[i].MemoryOffset) != nullptr;
+  });
+}
+
 void TKRVTableData::DropPendingBlobs(std::byte* record) {
   const std::lock_guard lock(Database.Lock());
   for (const size_t i : Fields.BlobFields())

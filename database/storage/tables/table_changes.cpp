@@ -59,6 +59,9 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
 }
 
 void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
+  if (!HasPendingBlobs(cursor.RecordBuffer) &&
+      Fields.RecordBuffersEqual(cursor.RecordBuffer, stored))
+    return Database.RequireWritable();  // nothing to write
   const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
   std::byte* const record = cursor.RecordBuffer;

@@ -105,6 +105,11 @@ std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_
 
 TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
   const int64_t position = stream_.GetSize();
+  if (!knowsMemory_ && position >= TKRVTemporaryStream::InMemoryLimit / 2) {
+    stream_.SetMemoryLimit(
+        std::max(MemoryManager.GetFreeMemorySize() / 10, TKRVTemporaryStream::InMemoryLimit));
+    knowsMemory_ = true;
+  }
   stream_.SetPosition(position);
   image.Stream->SaveToStream(stream_);
   values_.push_back({position, image.Stream->GetSize(), image.UncompressedSize, image.BlockCount});

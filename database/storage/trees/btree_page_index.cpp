@@ -21,17 +21,21 @@ size_t TKRVBTreePageIndex::UsageAt(const TKRVBTreePage& leaf, size_t i) {
   return Load<uint16_t>({leaf.ValueAt(i), 2}, 0);
 }
 
-std::optional<int32_t> TKRVBTreePageIndex::FindPageWithRoom(int32_t session, size_t amount) const {
+std::optional<int32_t> TKRVBTreePageIndex::FindPageWithRoom(int32_t session, size_t amount) {
+  const size_t limit = RoomLimit(amount);
   TKRVKeyPath path;
+  if (foundPage_ != -1 && tree_.Find(session, ProbeOf(foundPage_), path) &&
+      UsageAt(tree_.LeafAt(session, path), path.Leaf().Position) < limit)
+    return foundPage_;
   if (!tree_.Last(session, path)) return {};
   const TKRVBTreePage last = tree_.LeafAt(session, path);
   for (size_t i = last.Count(); i-- > 0;)
-    if (HasRoom(UsageAt(last, i), amount)) return PageNoAt(last, i);
+    if (UsageAt(last, i) < limit) return foundPage_ = PageNoAt(last, i);
   if (last.PrevPageNo() == -1) return {};
   tree_.First(session, path);
   const TKRVBTreePage first = tree_.LeafAt(session, path);
   for (size_t i = 0; i < first.Count(); ++i)
-    if (HasRoom(UsageAt(first, i), amount)) return PageNoAt(first, i);
+    if (UsageAt(first, i) < limit) return foundPage_ = PageNoAt(first, i);
   return {};
 }
 
@@ -40,7 +44,7 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoomInLastPage(int32_t session, s
   if (!tree_.Last(session, path)) return {};
   TKRVBTreePage leaf = tree_.LeafAt(session, path);
   const size_t last = leaf.Count() - 1, used = UsageAt(leaf, last);
-  if (!HasRoom(used, amount)) return {};
+  if (used >= RoomLimit(amount)) return {};
   const auto sum = static_cast<uint16_t>(used + amount);
   leaf.SetValueAt(last, reinterpret_cast<const std::byte*>(&sum));
   return PageNoAt(leaf, last);
@@ -55,7 +59,7 @@ void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo
   }
   TKRVBTreePage leaf = tree_.LeafAt(session, path);
   const size_t used = UsageAt(leaf, path.Leaf().Position);
-  if (!HasRoom(used, amount))
+  if (used >= RoomLimit(amount))
     throw EKRVException(errors::PageListFull, "Cannot add data item to page. Page is full");
   const auto sum = static_cast<uint16_t>(used + amount);
   leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&sum));

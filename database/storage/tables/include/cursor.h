@@ -280,7 +280,9 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // For many changes in a row, while LockTable keeps all others from writing: Post of a new record,
   // Edit and Post at once, and Delete, without locks for each record. Other users' edits are
-  // respected. Remove leaves the cursor where the record was.
+  // respected. Remove leaves the cursor where the record was. GoTo reads a record that is to change,
+  // between BeginChanges and EndChanges; false when it is gone.
+  bool GoTo(TKRVRecordID id);
   void Add();
   void Replace();
   void Remove();
@@ -310,7 +312,7 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Around many changes, inside a transaction of either kind, while LockTable keeps others from
   // writing.
-  void BeginChanges() { isInChanges_ = true; }
+  void BeginChanges();
   void EndChanges();
 
   // Outside a session's transaction: everything until the commit is one change.
@@ -346,7 +348,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void CloseBlobs(auto matches);
 
   TKRVTableData* tableData_ = nullptr;
-  OwnedRecord stored_;  // for ReadStored
+  // What ReadStored has read, and where and when: one change reads a record only once.
+  OwnedRecord stored_;
+  TKRVRecordID storedID_;
+  std::optional<int64_t> storedVersion_;
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };
 

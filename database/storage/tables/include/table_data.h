@@ -173,6 +173,7 @@ class TKRVTableData {
   virtual void StructureChanged(int32_t /*session*/) {}
 
   void DeleteRecordBlobs(int32_t session, const std::byte* record);
+  bool HasPendingBlobs(const std::byte* record);
 
   std::vector<TKRVCursor*> cursors_;
 

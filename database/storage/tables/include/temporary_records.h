@@ -73,6 +73,7 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
   };
 
   TKRVTemporaryStream stream_;
+  bool knowsMemory_ = false;   // whether the stream may take a tenth of what is free
   std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
 };
 

@@ -3,6 +3,7 @@
 // It is a B-tree of page numbers; a page is in it for as long as something is in the page.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -25,8 +26,9 @@ class TKRVBTreePageIndex {
   void DropTree(int32_t session) { tree_.Drop(session); }
   void EmptyTree(int32_t session) { tree_.Empty(session); }
 
-  // Looks only among the last pages and the first ones, so that it costs the same in any table.
-  std::optional<int32_t> FindPageWithRoom(int32_t session, size_t amount) const;
+  // Looks only at the page that was found last, among the last pages and the first ones, so that it
+  // costs the same in any table.
+  std::optional<int32_t> FindPageWithRoom(int32_t session, size_t amount);
   // FindPageWithRoom and AddUsage in one descent, for the commonest case.
   std::optional<int32_t> TakeRoomInLastPage(int32_t session, size_t amount);
 
@@ -42,7 +44,8 @@ class TKRVBTreePageIndex {
   std::optional<int32_t> GetPriorPage(int32_t session, int32_t pageNo) const;
 
  protected:
-  virtual bool HasRoom(size_t used, size_t amount) const = 0;
+  // A page with less than this in use has room for `amount`.
+  virtual size_t RoomLimit(size_t amount) const = 0;
 
   static int32_t PageNoAt(const TKRVBTreePage& leaf, size_t i);
   static size_t UsageAt(const TKRVBTreePage& leaf, size_t i);
@@ -51,6 +54,7 @@ class TKRVBTreePageIndex {
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;
   TKRVBTree tree_;
+  int32_t foundPage_ = -1;  // by FindPageWithRoom; it may be full or gone since
 };
 
 // Of record pages: usage is the number of records.
@@ -69,7 +73,7 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
   int64_t GetRecordsBefore(int32_t session, int32_t pageNo) const;
 
  protected:
-  bool HasRoom(size_t used, size_t) const override { return used < RecordsPerPage; }
+  size_t RoomLimit(size_t) const override { return RecordsPerPage; }
 };
 
 // Of pages that several BLOB values share: usage is the bytes they take.
@@ -78,8 +82,9 @@ class TKRVBTreeBlobPageIndex : public TKRVBTreePageIndex {
   using TKRVBTreePageIndex::TKRVBTreePageIndex;
 
  protected:
-  bool HasRoom(size_t used, size_t amount) const override {
-    return used + amount < pages_.PageDataSize() - 2;
+  size_t RoomLimit(size_t amount) const override {
+    const size_t all = pages_.PageDataSize() - 2;
+    return all - std::min(all, amount);
   }
 };
 
