@@ -1,5 +1,6 @@
 #include "coverage_band.h"
 
+#include "box_path.h"
 #include "path_shape.h"
 #include "scan_converter.h"
 
@@ -22,6 +23,7 @@ bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, Sca
     if (IntersectRect(rect, clip, rect)) sink.PutBand({rect, nullptr, 0, true});
     return true;
   }
+  if (PutBoxes(path.Points(), rule, clip, sink)) return true;
   const auto quarters = path.GetSupersampledPoints(clip);
   if (!quarters) return Misses(path, clip);
   ScanConvert(SquarePath(*quarters), rule, scratch, {}, sink);

@@ -1,0 +1,95 @@
+#include "box_path.h"
+
+#include <algorithm>
+
+#include "path_shape.h"
+
+namespace olm {
+namespace {
+
+constexpr int kWide = 64;  // on average; what is narrower is scanned as fast as any shape
+
+// The subpath at the start of the points: all up to the next move.
+std::span<const PathPoint> FirstSubpath(std::span<const PathPoint> points) {
+  size_t count = 1;
+  while (count < points.size() && points[count].code != PathCode::Move) ++count;
+  return points.first(count);
+}
+
+bool TurnsRight(std::span<const PathPoint> box) {
+  const PathPoint &a = box[0], &b = box[1], &c = box[2];
+  return (b.x - a.x) * (c.y - b.y) > (b.y - a.y) * (c.x - b.x);
+}
+
+// Those that can be seen. False when the path isn't made of such boxes, or when some turn the other
+// way than others, and may cut holes into them.
+bool FindBoxes(std::span<const PathPoint> points, const Rect16& clip, Vector<Rect16>& boxes) {
+  const bool turnsRight = TurnsRight(points);
+  int64_t width = 0, count = 0;
+  while (!points.empty()) {
+    const std::span<const PathPoint> subpath = FirstSubpath(points);
+    points = points.subspan(subpath.size());
+    if (subpath.size() == 1) continue;  // a move to nowhere
+    Rect16 box;
+    if (!IsWholeRectangle(subpath, box) || TurnsRight(subpath) != turnsRight) return false;
+    width += box.right - box.left;
+    if (width < ++count * kWide / 2) return false;  // don't look at thousands in vain
+    if (IntersectRect(box, clip, box)) boxes.push_back(box);
+  }
+  return width >= count * kWide;
+}
+
+// Rows in which the same columns are covered.
+struct Rows {
+  int16_t top = 0, bottom = 0;
+  Vector<RunSpan> spans;
+
+  void Put(CoverageSink& sink) const {
+    for (const RunSpan& span : spans)
+      sink.PutBand({{span.start, top, span.end, bottom}, nullptr, 0});
+  }
+};
+
+}  // namespace
+
+bool PutBoxes(std::span<const PathPoint> points, FillRule rule, const Rect16& clip,
+              CoverageSink& sink) {
+  if (rule != FillRule::NonZero || points.size() < 8) return false;
+  Vector<Rect16> boxes;
+  if (!FindBoxes(points, clip, boxes)) return false;
+  std::ranges::sort(boxes, {}, [](const Rect16& box) { return box.top * 0x10000 + box.left; });
+
+  Vector<Rect16> open, merged;  // the boxes in the present row, from left to right
+  Rows rows, next;
+  for (auto box = boxes.begin(); box != boxes.end() || !open.empty();) {
+    next.top = open.empty() ? box->top : rows.bottom;
+    const auto first = box;
+    while (box != boxes.end() && box->top == next.top) ++box;
+    if (box != first) {
+      merged.resize(open.size() + static_cast<size_t>(box - first));
+      std::ranges::merge(open, std::span(first, box), merged.begin(), {}, &Rect16::left,
+                         &Rect16::left);
+      open.swap(merged);
+    }
+    next.bottom = box != boxes.end() ? box->top : clip.bottom;
+    next.spans.clear();
+    for (const Rect16& side : open) {
+      next.bottom = std::min(next.bottom, side.bottom);
+      if (next.spans.empty() || next.spans.back().end < side.left)
+        next.spans.push_back({side.left, side.right});
+      else
+        next.spans.back().end = std::max(next.spans.back().end, side.right);
+    }
+    std::erase_if(open, [&](const Rect16& side) { return side.bottom == next.bottom; });
+    if (next.top == rows.bottom && next.spans == rows.spans) {
+      rows.bottom = next.bottom;
+    } else {
+      rows.Put(sink);
+      std::swap(rows, next);
+    }
+  }
+  rows.Put(sink);
+  return true;
+}
+
+}  // namespace olm
