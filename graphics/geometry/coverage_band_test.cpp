@@ -84,6 +84,38 @@ TEST(CoverageBands, AreTheRunsPixels) {
   }
 }
 
+// Wide ones on whole pixels aren't scanned, unless one of them differs.
+TEST(CoverageBands, OfManyBoxesAreTheRunsPixels) {
+  std::mt19937 random(9);
+  const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+  ScanScratch scratch;
+  for (int i = 0; i < 1000; ++i) {
+    const bool areAlike = below(4) > 0;
+    DevicePath path{TransformMatrix()};
+    for (int k = 2 + below(12); k > 0; --k) {
+      const int left = below(60) - 20, right = left + 50 + below(60);
+      const auto top = static_cast<float>(below(80) - 10);
+      const float bottom = top + static_cast<float>(1 + below(20)) + (areAlike ? 0 : 0.25f);
+      const bool isTurned = !areAlike && below(2);
+      const auto from = static_cast<float>(isTurned ? right : left),
+                 to = static_cast<float>(isTurned ? left : right);
+      path.MoveTo(from, top);
+      path.LineTo(to, top);
+      path.LineTo(to, bottom);
+      path.LineTo(from, bottom);
+      path.ClosePath();
+    }
+    const FillRule rule = below(4) ? FillRule::NonZero : FillRule::EvenOdd;
+    Picture picture;
+    picture.clip = below(2) ? kArea : Rect16{10, 5, 60, 50};
+    ASSERT_TRUE(ScanCoverage(path, rule, picture.clip, scratch, picture));
+    RunBuffer run;
+    run.SetFromPath(path, rule, picture.clip, scratch, true);
+    ASSERT_EQ(picture.pixels, PixelsOf(*RunIntersect(*run.get(), *NewRectRun(picture.clip)), kArea))
+        << i;
+  }
+}
+
 // A clip only cuts: what it shows is the same as without it.
 TEST(CoverageBands, AreTheSameUnderAnyClip) {
   std::mt19937 random(5);

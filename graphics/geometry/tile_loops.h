@@ -256,7 +256,12 @@ class TileScanner {
   }
 
   void Mark(int first, int last) {
-    for (int tile = first; tile <= last; ++tile) marked_[tile / 64] |= uint64_t{1} << tile % 64;
+    constexpr int kBits = 64;
+    for (int word = first / kBits; word <= last / kBits; ++word) {
+      const int from = std::max(first - word * kBits, 0),
+                to = std::min(last - word * kBits, kBits - 1);
+      marked_[word] |= ~uint64_t{0} << from & ~uint64_t{0} >> (kBits - 1 - to);
+    }
   }
 
   template <int kPlanes>
