@@ -7,6 +7,12 @@
 
 namespace krv {
 
+namespace {
+
+constexpr int64_t kCostOfStart = 8;  // of a run that looks into an index, in tested records
+
+}  // namespace
+
 TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
     : tables_(tables),
       table_(tables.Open(name)),
@@ -47,7 +53,6 @@ void TKRVAOTable::Lock() {
 
 // Of a run that begins, and of testing records in the one before.
 void TKRVAOTable::CountWork() {
-  constexpr int64_t kCostOfStart = 8;
   const int64_t tests = scanCondition_.TestedCount();
   tables_.Work += kCostOfStart + tests - std::exchange(countedTests_, tests);
 }
@@ -251,6 +256,14 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
 bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return false;
+  // Few records with a value in another column are read quicker than put in order.
+  constexpr int64_t kFewRecords = 32;
+  const bool asksForValue =
+      fit.Used == 1 && std::ranges::any_of(scanCondition_.Own.GetConditions(), [](auto* node) {
+        return node->Operator == TKRVExprOperator::Equal;
+      });
+  if (asksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
+    return false;
   Lock();
   CountWork();
   if (StartRunInKept()) return false;
@@ -265,7 +278,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
 // Keeps the records once the runs before have together read as much as keeping them costs.
 void TKRVAOTable::KeepIfWorthwhile() {
   constexpr int64_t kCostOfKeeping = 2;  // in scans of the table
-  const int64_t work = runs_ + scanCondition_.TestedCount();
+  const int64_t work = kCostOfStart * runs_ + scanCondition_.TestedCount();
   if (work < nextReview_ || !order_.Index.empty() || tables_.MayChange) return;
   TKRVLocalCursor& cursor = PrepareCursor(nullptr);
   const int64_t enough = kCostOfKeeping * cursor.GetRecordCount();
@@ -273,7 +286,7 @@ void TKRVAOTable::KeepIfWorthwhile() {
   if (work < enough) return;
   if (!scanCondition_.FindFewestValues() && !IsFiltered()) return;
 
-  recordsPerRun_ = static_cast<size_t>(work / runs_);
+  recordsPerRun_ = static_cast<size_t>(1 + scanCondition_.TestedCount() / runs_);
   auto kept =
       std::make_unique<TKeptRecords>(*this, scanCondition_, !tables_.Context().DisableTempFiles);
   const TReadingOrder storageOrder;
@@ -283,12 +296,23 @@ void TKRVAOTable::KeepIfWorthwhile() {
   kept_ = std::move(kept);
 }
 
-// False where the table itself has to be read, or does better by an index.
+// False where the table itself has to be read, or does better by an index. When that is always so,
+// the records aren't kept any longer.
 bool TKRVAOTable::StartRunInKept() {
   constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
+  constexpr size_t kMostInVain = 256;
   if (!kept_) KeepIfWorthwhile();
   ++runs_;
-  return kept_ && StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_);
+  if (!kept_) return false;
+  if (StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_)) {
+    searchesInVain_ = 0;
+    return true;
+  }
+  if (++searchesInVain_ == kMostInVain) {
+    kept_.reset();
+    nextReview_ = INT64_MAX;
+  }
+  return false;
 }
 
 bool TKRVAOTable::MakeRow() {

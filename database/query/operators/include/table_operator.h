@@ -71,8 +71,9 @@ class TKRVAOTable final : public TKRVAOScan {
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
   int64_t countedTests_ = 0;
-  int64_t nextReview_ = 1;    // the work after which keeping the records is considered again
-  size_t recordsPerRun_ = 0;  // that the table had to read when they were kept
+  int64_t nextReview_ = 1;     // the work after which keeping the records is considered again
+  size_t searchesInVain_ = 0;  // among them, since the last one that was of use
+  size_t recordsPerRun_ = 0;   // that the table had to read when they were kept
 };
 
 }  // namespace krv
