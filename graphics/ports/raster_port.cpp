@@ -82,15 +82,19 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
   return true;
 }
 
+std::span<const RasterPort::DeviceEntry> RasterPort::DevicesOf(int level) const {
+  const auto [first, end] = std::ranges::equal_range(devices_, level, {}, &DeviceEntry::level);
+  return {first, end};
+}
+
 RasDev* RasterPort::NthDevice(int index, int level) {
   RasDev* found = nullptr;
   if (const RasDevManager* manager =
           level == 0 && usesDeviceManager_ ? RasDevManager::Get() : nullptr)
     for (int i = 0; (found = manager->NthDevice(i)) && index > 0; ++i) --index;
-  if (index < 0) return nullptr;
-  for (size_t i = 0; !found && i < devices_.size(); ++i)
-    if (devices_[i].level == level && index-- == 0) found = devices_[i].device.get();
-  return found;
+  if (found || index < 0) return found;
+  const std::span<const DeviceEntry> devices = DevicesOf(level);
+  return static_cast<size_t>(index) < devices.size() ? devices[index].device.get() : nullptr;
 }
 
 void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {
@@ -275,10 +279,13 @@ Rect16 RasterPort::DeviceReach() {
     if (pageIsAcquired_ || groupDepth_ > 0) CutToReach(reach);
     return reach;
   }
-  for (size_t i = 0; i < devices_.size(); ++i) {
-    const Rect16& bounds = devices_[i].device->Bounds();
-    reach = i == 0 ? bounds : UnionRect(reach, bounds);
-  }
+  // The groups in between lie within the page.
+  bool isFirst = true;
+  for (const int level : {0, groupDepth_})
+    for (const DeviceEntry& entry : DevicesOf(level)) {
+      const Rect16& bounds = entry.device->Bounds();
+      reach = std::exchange(isFirst, false) ? bounds : UnionRect(reach, bounds);
+    }
   return reach;
 }
 

@@ -137,12 +137,14 @@ class RasterPort : public GStatePort {
   void AddPageDevice(Ref<RasDev> device);
   // The devices of a level in the order in which they are painted; null past the last.
   RasDev* NthDevice(int index, int level);
+  std::span<const DeviceEntry> DevicesOf(int level) const;  // that aren't the device manager's
   RasterGState& State() const;
   // The clip where the devices show it, at least within an area; null when there is none.
   const Run* VisibleClip(const Rect16& within = kWholeRange);
   // Its bounds on the devices, in that area; false: nothing is visible.
   bool VisibleArea(Rect16& area, const Rect16& within = kWholeRange);
-  Rect16 DeviceReach();  // holds all devices; empty when none shows anything
+  // Holds the devices of the page and of the open group; empty when none shows anything.
+  Rect16 DeviceReach();
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
   bool CutToReach(Rect16& area);
 
@@ -202,7 +204,7 @@ class RasterPort : public GStatePort {
   void DropGroupsAbove(int depth) noexcept override;
 
   ScanScratch scratch_;
-  Vector<DeviceEntry> devices_;
+  Vector<DeviceEntry> devices_;  // by levels
   int groupDepth_ = 0;
   GroupPixels groupPixels_;
   bool hasLentGroups_ = false;  // a client may hold the pixels of an open group
