@@ -212,18 +212,20 @@ InstallCode InstallEngine::WorkOnFile(size_t index,
   try {
     if (const InstallCode failure = (this->*work)(index, *file); failure != None) {
       file->Rollback();
+      GiveBack(file->TargetPath());
       return failure;
     }
     Attempt([&] { file->Finish(); });  // a backup that stays is no reason to undo the file
     return None;
   } catch (const std::exception&) {
     file->Rollback();
+    GiveBack(file->TargetPath());
     throw;
   }
 }
 
 InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
-  const bool present = file.CheckTarget();
+  file.CheckTarget();
   const InstallCode verdict = CompareWithInstalled(index, file);
   InstallCode failure = None;
   if (verdict == SameFile) {
@@ -237,7 +239,7 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
       foundFiles_.Remove(files[index].name);
       CommitRegistry();
     }
-    if (present) {
+    if (file.CheckTarget()) {
       GainAccess(file);
       if (!DriverMustStay(file)) ReportOnly([&] { file.Uninstall(); });
     }
@@ -262,6 +264,10 @@ InstallCode InstallEngine::CompareWithInstalled(size_t index, CInstallFile& file
       // A run that was killed may have copied the file and not yet registered it.
       return file.WasInterrupted() ? None : verdict;
     } catch (const CInstallException& error) {
+      // A program without a version that was there before the setup is the user's own.
+      if (error.code == Corrupt && error.first == file.TargetPath() &&
+          foundFiles_.Contains(files[index].name))
+        return Attempt([&] { log_.SetAsideForeign(file.TargetPath()); });
       const Answer answer = ReportInstallError(error);
       if (answer == Answer::Abort) throw;
       if (answer == Answer::Yes) return SameFile;

@@ -143,6 +143,8 @@ std::string SetAside(const std::string& path) {
   return kept;
 }
 
+bool IsSetAside(const std::string& path) { return FileExists(path + kSetAside); }
+
 std::vector<std::string> FilesSetAside(const std::string& installFolder) {
   // The user may have files with such an ending too.
   std::vector<std::string> names = {GetProgramText(message::kLogName)};

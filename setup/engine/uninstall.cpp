@@ -136,12 +136,17 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   if (kept || isForeign || failure != None) return failure;
 
   file.DeleteLeftovers();
-  if (!present) return None;
-  failure = Attempt([&] {
-    if (file.restartNeeded) return file.DeleteAtRestart();
-    if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
-  });
+  if (present)
+    failure = Attempt([&] {
+      if (file.restartNeeded) return file.DeleteAtRestart();
+      if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
+    });
   restartRequired_ |= file.restartNeeded && failure == None;
+  if (failure == None && IsSetAside(file.TargetPath())) {
+    foundFiles_.Add(files[index].name);  // for a removal that repeats this one after a kill
+    failure = Attempt(CInstallFile::CommitOwners);
+    if (failure == None) GiveBack(file.TargetPath());
+  }
   return failure;
 }
 

@@ -56,11 +56,12 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
   machine.Write(package / "my.key", "key");
   machine.Write(package / "ViRudUs.chm", "help");
+  Add("NQU.EXE", Versioned(10));
   machine.Write("C/WINDOWS/TEMP/DORWIN32.EXE", "mine");
   machine.Write(kGroup / "DUVO-KEY Help (English).lnk", "mine");
   InstallInto("C:\\Projects");
   const std::string names[] = {"Server/MY.KEY", "Setup/SETUP.LOG", "Setup/DORWIN32.EXE",
-                               "Help/VIRUDUS.CHM"};
+                               "Help/VIRUDUS.CHM", "Bin/NQU.EXE"};
   for (const fs::perms mode : {fs::perms{0644}, fs::perms{0444}}) {
     for (const std::string& name : names) {
       machine.Write("C/Projects/" + name, "mine");

@@ -46,7 +46,8 @@ void ForgetSupportFiles();
 // Gives a file that isn't the setup's a second name, so that the setup can take the first. Returns
 // the new path, or throws CInstallException.
 std::string SetAside(const std::string& path);
-// The first names of all such files in the installation's folders.
+bool IsSetAside(const std::string& path);
+// The first names of all such files in the installation's folders but for those of the table.
 std::vector<std::string> FilesSetAside(const std::string& installFolder);
 // Gives a file its first name again, unless that is taken still.
 void GiveBack(const std::string& path);
