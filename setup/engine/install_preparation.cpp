@@ -114,11 +114,10 @@ void InstallEngine::TakeName(const std::string& target, const std::string& sourc
     if (!isPackage) return;
     ForgetSupportFile(target);
   } else {
-    if (IsOwnSupportFile(target))
+    if (ClaimSupportFile(target, source))
       SetReadOnly(target, false);
     else if (FileExists(target))
       log_.SetAsideForeign(target);
-    RecordSupportFile(target, source);
   }
   CInstallFile::CommitOwners();
 }

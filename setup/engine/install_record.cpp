@@ -105,12 +105,14 @@ void AdoptOlderSupportFiles(const std::string& installFolder) {
 
 // What waits for its deletion is the rest of an earlier installation.
 bool IsOwnSupportFile(const std::string& path) {
-  return !RecordedDigest(path).empty() || RestartTargetOf(path);
+  return RestartTargetOf(path) || !RecordedDigest(path).empty();
 }
 
-void RecordSupportFile(const std::string& path, const std::string& source) {
+bool ClaimSupportFile(const std::string& path, const std::string& source) {
+  const std::string before = RecordedDigest(path);
   MachineRegistry().SetText(kSupportFilesKey, FullPath(path),
-                            RecordedDigest(path) + ' ' + CopyDigest(source, CopyMode::Expanded));
+                            before + ' ' + CopyDigest(source, CopyMode::Expanded));
+  return RestartTargetOf(path) || !before.empty();
 }
 
 void ForgetSupportFile(const std::string& path) {

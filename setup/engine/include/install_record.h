@@ -38,8 +38,9 @@ inline constexpr char kServerFilesValue[] = "ServerFiles";
 void AdoptOlderSupportFiles(const std::string& installFolder);
 // Whether the setup has put this file there, as it is.
 bool IsOwnSupportFile(const std::string& path);
-// To be stored before the file is replaced by a copy of the source: until then both are the setup's.
-void RecordSupportFile(const std::string& path, const std::string& source);
+// The same, and records that a copy of the source will be there. To be stored before that replaces the
+// file: until then both are the setup's.
+bool ClaimSupportFile(const std::string& path, const std::string& source);
 void ForgetSupportFile(const std::string& path);
 void ForgetSupportFiles();
 
