@@ -1,18 +1,31 @@
-# Precompiled headers, which shorten the builds with sanitizers. The plain build has none, so that it
-# still finds a missing #include.
+# Precompiled headers of the standard library and GoogleTest, which spare a build a quarter of its time.
 
-# use_precompiled(TARGET KIND): KIND is "room" for a static library, "tests" for a test program.
-# The target must have no compiler options that the precompiled header lacks.
+# A plain build with a compiler cache has none: it is fast anyway, and finds a missing #include. Neither
+# has one with another type than those of CMakePresets.json: there some rooms are optimised more than
+# the rest (optimisation.cmake), while a precompiled header serves one set of options.
+set(PRECOMPILE FALSE)
+if(SANITIZERS OR (NOT CCACHE AND CMAKE_BUILD_TYPE MATCHES "^(Release|Debug)$"))
+  set(PRECOMPILE TRUE)
+endif()
+
+set(standard_headers algorithm array bit cmath cstring functional map memory mutex optional span
+  stdexcept string string_view unordered_map variant vector)
+list(TRANSFORM standard_headers REPLACE ".+" "<\\0>")
+
+# use_precompiled(TARGET KIND): KIND is "room" for a static library, "tests" for a test program, and
+# "own" for a static library with compiler options that the precompiled header of the others lacks.
 function(use_precompiled target kind)
-  if(SANITIZERS)
+  if(NOT PRECOMPILE)
+    return()
+  endif()
+  if(kind STREQUAL own)
+    target_precompile_headers(${target} PRIVATE ${standard_headers})
+  else()
     target_precompile_headers(${target} REUSE_FROM precompiled_${kind})
   endif()
 endfunction()
 
-if(SANITIZERS)
-  set(standard_headers algorithm array bit cmath cstring functional map memory mutex optional span
-    stdexcept string string_view unordered_map variant vector)
-  list(TRANSFORM standard_headers REPLACE ".+" "<\\0>")
+if(PRECOMPILE)
   set(empty ${PROJECT_BINARY_DIR}/precompiled.cpp)
   file(CONFIGURE OUTPUT ${empty} CONTENT "")
 
@@ -23,5 +36,6 @@ if(SANITIZERS)
   target_link_libraries(precompiled_tests PRIVATE GTest::gmock GTest::gtest_main)
   target_compile_options(precompiled_tests PRIVATE ${TEST_OPTIMISATION})
   target_precompile_headers(precompiled_tests PRIVATE ${standard_headers} <filesystem> <gmock/gmock.h>)
-  set_target_properties(precompiled_tests PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR})
+  set_target_properties(precompiled_tests PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}
+    EXCLUDE_FROM_ALL TRUE)
 endif()

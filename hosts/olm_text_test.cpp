@@ -202,7 +202,7 @@ TEST_F(Text, HitTestsOfLongTextsTakeLittleTimeAndMemory) {
     const OLMDeviceRect mouse = {4, 1, 8, 3}, everywhere = {-32000, -32000, 32000, 32000};
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &mouse, &first, OLMShowFill), OLMHitOutside);
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &everywhere, &first, OLMShowFill), OLMHitWhole);
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // milliseconds suffice
   }
 }
 

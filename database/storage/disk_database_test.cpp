@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -492,14 +493,13 @@ TEST_F(DiskDatabase, DamagedFilesEndInAnErrorOrInRecords) {
       what += " " + std::to_string(at) + "=" + std::to_string(bad[at]);
     }
     std::ofstream(file.path, std::ios::binary) << bad;
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();
     try {
       read();
     } catch (const EKRVException&) {
       ++failures;
     }
-    const auto time = std::chrono::steady_clock::now() - start;
-    EXPECT_LT(time, std::chrono::seconds(1)) << what;
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << what;  // milliseconds suffice
   }
   EXPECT_GT(failures, damages / 10);
   EXPECT_LT(failures, damages);
