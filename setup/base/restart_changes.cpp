@@ -39,6 +39,13 @@ void ScheduleDeleteAtRestart(const std::string& path) {
     throw CBsrException(kCannotWrite, path);
 }
 
+void ScheduleMoveAtRestart(const std::string& from, const std::string& to) {
+  if (!GetOsInfo().isNT)
+    ScheduleRenamesAtRestart(to + " = " + from + "\r\n");
+  else if (Failed(MoveFileAtRestart(from, to)))
+    throw CBsrException(kCannotWrite, to);
+}
+
 bool CancelDeleteAtRestart(const std::string& path) {
   return (GetOsInfo().isNT || !FileExists(WaitingName(path))) && CancelRestartOperations(path);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "exceptions.h"
 #include "file_copy.h"
 #include "file_system.h"
 #include "file_table.h"
@@ -12,6 +13,7 @@
 #include "machine.h"
 #include "paths.h"
 #include "product.h"
+#include "restart_changes.h"
 #include "restart_list.h"
 #include "setup_options.h"
 #include "setup_registry.h"
@@ -169,7 +171,10 @@ std::vector<std::string> FilesSetAside(const std::string& installFolder) {
 
 void GiveBack(const std::string& path) {
   const std::string kept = path + kSetAside;
-  if (!FileExists(path) || IsSameFile(path, kept)) MoveFile(kept, path, IfExists::Replace);
+  if (!FileExists(path) || IsSameFile(path, kept))
+    MoveFile(kept, path, IfExists::Replace);
+  else if (FileExists(kept) && RestartTargetOf(path) == "" && !RestartTargetOf(kept))
+    Succeeds([&] { ScheduleMoveAtRestart(kept, path); });
 }
 
 std::vector<std::string> SupportFiles(const std::string& installFolder) {

@@ -140,6 +140,13 @@ bool CarryOut(const Operation& operation) {
   return !Failed(error) || error == SystemError::FolderNotEmpty;
 }
 
+SystemError AddOperation(const std::string& source, const std::string& target) {
+  if (!IsOnSystemDrive(source)) return SystemError::WriteProtected;
+  std::vector<Operation> operations = ReadRegistryList();
+  operations.push_back({source, target});
+  return WriteRegistryList(operations);
+}
+
 void VisitBothLists(const Visitor& visit) {
   std::vector<Operation> operations = ReadRegistryList();
   visit(operations);
@@ -149,12 +156,10 @@ void VisitBothLists(const Visitor& visit) {
 
 }  // namespace
 
-SystemError DeleteFileAtRestart(std::string_view path) {
-  const std::string full = FullPath(path);
-  if (!IsOnSystemDrive(full)) return SystemError::WriteProtected;
-  std::vector<Operation> operations = ReadRegistryList();
-  operations.push_back({full, ""});
-  return WriteRegistryList(operations);
+SystemError DeleteFileAtRestart(std::string_view path) { return AddOperation(FullPath(path), ""); }
+
+SystemError MoveFileAtRestart(std::string_view from, std::string_view to) {
+  return AddOperation(FullPath(from), FullPath(to));
 }
 
 SystemError AddWininitLines(std::string_view lines) {

@@ -269,6 +269,26 @@ TEST_F(Removal, OfAHelpFileInUseIsForgottenWithTheNextInstallation) {
   EXPECT_FALSE(machine.Has(kInstalled));
 }
 
+TEST_F(Removal, GivesNamesThatAreInUseBackWithTheRestart) {
+  machine.Write(package / "ViRudUs.chm", "help");
+  Add("NQU.EXE", Versioned(10));
+  const fs::path names[] = {kInstalled / "Help/VIRUDUS.CHM", kInstalled / "Bin/NQU.EXE"};
+  for (const char* windowsVersion : {"5.0", "4.10"}) {
+    SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "VersionNumber",
+            windowsVersion);
+    for (const fs::path& name : names) machine.Write(name, "mine");
+    ASSERT_EQ(Install(), 0);
+    {
+      const auto reader = Use(names[0]), user = Use(names[1]);
+      EXPECT_EQ(Remove(), 0);
+      for (const fs::path& name : names) EXPECT_NE(machine.Read(name), "mine");
+    }
+    Run({"no such configuration"});
+    for (const fs::path& name : names) EXPECT_EQ(machine.Read(name), "mine");
+    EXPECT_EQ(Names(kInstalled / "Help") + Names(kInstalled / "Bin"), "VIRUDUS.CHM NQU.EXE ");
+  }
+}
+
 TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
   Add("Duvokey.sys", "driver");
   ASSERT_EQ(Install(), 0);

@@ -11,6 +11,9 @@ void ScheduleRenamesAtRestart(const std::string& lines);
 
 void ScheduleDeleteAtRestart(const std::string& path);
 
+// For a name that is free only then.
+void ScheduleMoveAtRestart(const std::string& from, const std::string& to);
+
 // For a file that is to stay after all. A replacement that waits for the start is left alone.
 // True when the file was to be deleted.
 bool CancelDeleteAtRestart(const std::string& path);

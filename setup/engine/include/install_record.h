@@ -50,7 +50,8 @@ std::string SetAside(const std::string& path);
 bool IsSetAside(const std::string& path);
 // The first names of all such files in the installation's folders but for those of the table.
 std::vector<std::string> FilesSetAside(const std::string& installFolder);
-// Gives a file its first name again, unless that is taken still.
+// Gives a file its first name again, unless that is taken still. One whose holder goes at the next start
+// gets it then.
 void GiveBack(const std::string& path);
 
 // The paths that the setup's files beside those of the table may have, also those of older

@@ -14,6 +14,8 @@ inline constexpr char kWininitFile[] = "C:\\WINDOWS\\WININIT.INI";
 
 // Adds a file or an empty folder to NT's list.
 SystemError DeleteFileAtRestart(std::string_view path);
+// Adds a file that is to take another name, in place of whatever has it then.
+SystemError MoveFileAtRestart(std::string_view from, std::string_view to);
 
 // Adds lines of the forms "NUL = path" and "target = source" to the end of the [rename] section.
 // The file and the section are created where they are missing.
