@@ -301,6 +301,8 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     undo.Changed();
   };
   AsOneChange(tables, cursor, [&] {
+    // A second try reads tables that others may have changed: subqueries forget what they have read.
+    for (TKRVExpression& value : Values) value.Bind({&rows});
     computed.clear();
     TKRVRecordSelection records(*table, Condition, Pseudonym,
                                 readsOtherRecords ? compute : std::function<void()>());

@@ -110,7 +110,7 @@ std::optional<TKeyTable::TKey> TUnnestedSubquery::MakeKey(auto valueOf) {
     if (value.IsNull()) return {};
     const TKeyTable::TKey key = KeyOf(value, room_);
     if (count == 1) return key;
-    const size_t size = key.size();
+    const auto size = static_cast<uint32_t>(key.size());
     std::ranges::copy(std::as_bytes(std::span(&size, 1)), std::back_inserter(key_));
     std::ranges::copy(key, std::back_inserter(key_));
   }
