@@ -61,7 +61,7 @@ TEST(TypedValue, ConvertsWhatItIsGivenToItsOwnType) {
   logical.SetAsString("true");
   EXPECT_EQ(Show(logical), "LOGICAL True");
   EXPECT_EQ(logical.As<int16_t>(), -1);
-  logical.SetAsString("yes");
+  logical.SetAsString("0");
   EXPECT_EQ(Show(logical), "LOGICAL False");
 
   TKRVVariant stamp(DateTime);
@@ -95,6 +95,9 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Make(DateTime, noon), Date, "DATE 2004-01-31"},
       {Make(DateTime, noon), Time, "TIME 12:00:00"},
       {Make(Date, 731611), Integer, "INTEGER 731611"},
+      {Int(731611), Date, "DATE 2004-01-31"},
+      {Make(Date, 731611), Time, "TIME 00:00:00"},
+      {Text("false"), Logical, "LOGICAL False"},
       {Make(Date, kEmptyDate), String, "STRING "},
       {Make(Time, 0), String, "STRING 00:00:00"},
       {Make(Time, 1000), DateTime, "DATETIME 00:00:01"},
@@ -124,6 +127,7 @@ TEST(TypedValue, RefusesWhatCannotBeConverted) {
                {Double(1e300), Single, 30610},
                {Text("31.1.2004"), Date, 30051},
                {Double(1e30), LargeInt, 30610},
+               {Text("yes"), Logical, 30051},
                {Int(1), Bytes, 30052},
                {Int(1), Blob, 30052},
                {Make(Logical, int16_t{-1}), Date, 30052},

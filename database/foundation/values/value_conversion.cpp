@@ -246,6 +246,7 @@ int32_t TimeOf(const TKRVVariant& value) {
     if (!time) throw NoConversion();
     return *time;
   }
+  if (kind == Kind::Date) return 0;  // when the day begins
   if (kind == Kind::Integer) return IntegerAs<int32_t>(value);
   return static_cast<int32_t>(IntegerOf(value) % kMillisecondsPerDay);
 }
@@ -270,7 +271,9 @@ bool TruthOf(const TKRVVariant& value) {
   const Kind kind = KindOf(value.DataType());
   if (IsText(kind)) {
     const std::string text = UpperCase(TextOf(value));
-    return text == "1" || text == "TRUE";
+    const bool isTrue = text == "1" || text == "TRUE";
+    if (!isTrue && text != "0" && text != "FALSE") throw NoConversion();
+    return isTrue;
   }
   if (kind == Kind::Float) return ReadFloat(value) != 0;
   if (kind == Kind::Date) return value.As<int32_t>() != kEmptyDate;
