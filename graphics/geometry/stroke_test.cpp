@@ -98,6 +98,30 @@ TEST(Stroke, Outlines) {
             "m10,11 l20,11 l20,9 l10,9 ");
 }
 
+// Their segments begin or end outside of the band, in corners that move their sides by a rounding error.
+TEST(Stroke, ABandShowsThePixelsOfTheWhole) {
+  const Rect16 whole{0, 0, 53, 41}, band{0, 13, 53, 27};
+  const struct {
+    float width;
+    DevicePath path;
+  } kCases[] = {
+      {2, Lines({{-6.625f, -8.25f}, {25.875f, -9.875f}, {10, 25.75f}, {-9.875f, -6.625f}})},
+      {0.875f, Lines({{10, 41.25f}, {29.625f, 2.75f}, {23.125f, -8.5f}, {2.75f, 10}})},
+      {0.375f, Lines({{20.5f, 30.75f}, {45.625f, 5.375f}, {48, -7.25f}, {5.375f, 20.5f}})},
+  };
+  for (const auto& c : kCases) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(c.width);
+    const auto pixelsOf = [&](const Rect16& clip) {
+      ScanScratch scratch;
+      RunBuffer run;
+      stroke.StrokeToRun(run, c.path, clip, scratch, {.antiAlias = true});
+      return PixelsOf(*run.get(), band);
+    };
+    EXPECT_EQ(pixelsOf(whole), pixelsOf(band)) << c.width;
+  }
+}
+
 // With stroke adjustment a line covers as many pixels as it is wide, wherever it lies.
 TEST(Stroke, AdjustedWidths) {
   for (const float scale : {1.0f, 2.0f}) {

@@ -146,21 +146,23 @@ void FloatStroker::AddCurve(const Point& to) {
 }
 
 void FloatStroker::AddSegment(const Segment& segment) {
+  // A hidden segment beside one that shows is followed too: its corner is where the other's sides end,
+  // and so they are the same to the last bit whatever else is hidden.
   const auto& [p0, p1, p2, p3] = segment.curve.p;
-  if (!IsVisible({p0, p1, p2, p3})) {
+  const bool isHidden = !IsVisible({p0, p1, p2, p3});
+  if (left_.points.empty()) {
+    if (!isHidden && segmentCount_ > 0) StartShape(last_);
+  } else if (followed_ >= style_.longest) {  // go on in a new shape, so that the two are joined
     PutShape(false);
-  } else {
-    if (followed_ >= style_.longest) {  // go on in a new shape, so that the two are joined
-      PutShape(false);
-      StartShape(last_);
-    }
-    if (left_.points.empty())
-      StartShape(segment);
-    else {
-      Join(last_, segment);
-      FollowSegment(segment);
-    }
+    StartShape(last_);
   }
+  if (!left_.points.empty()) {
+    Join(last_, segment);
+    FollowSegment(segment);
+  } else if (!isHidden) {
+    StartShape(segment);
+  }
+  if (isHidden) PutShape(false);
   if (segmentCount_++ == 0) first_ = segment;
   last_ = segment;
   current_ = p3;

@@ -136,15 +136,16 @@ PixelTiles::Axis::Axis(Stretch first, Stretch cell, bool isReversed)
   constexpr double kRoundingError = 0x1p-17;
   if (const double whole = std::round(step); std::abs(step - whole) <= step * kRoundingError)
     step = whole;
-  const auto pixelsOf = [](double reach) {
-    return static_cast<int>(std::clamp(std::ceil(reach - kSliver), 0.0, kFarthest));
+  // None also for what is no number, as of a cell without end.
+  const auto pixelsOf = [](double size) {
+    return size > 0 ? static_cast<int>(std::min(size, kFarthest)) : 0;
   };
-  least = static_cast<int>(std::min(step, kFarthest));
+  least = pixelsOf(step);
   hasTwoSizes = step != least;
   // What reaches beyond the step is stretched with the tile.
   const double most = hasTwoSizes ? (least + 1.0) / step : 1;
-  before = pixelsOf((first.start - cell.start) * most);
-  after = pixelsOf((cell.end - first.end) * most);
+  before = pixelsOf(std::ceil((first.start - cell.start) * most - kSliver));
+  after = pixelsOf(std::ceil((cell.end - first.end) * most - kSliver));
 }
 
 PixelTiles::PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps)
