@@ -6,11 +6,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "composite_glyph.h"
 #include "font_limits.h"
 #include "scaler_library.h"
 #include FT_MULTIPLE_MASTERS_H
 #include FT_OUTLINE_H
 #include FT_SIZES_H
+#include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 namespace kerjet {
 namespace {
@@ -111,8 +114,12 @@ bool GlyphScaler::OpenFace() {
   unreadable_ = FT_New_Memory_Face(ScalerLibrary(), program_.Bytes().data(),
                                    static_cast<FT_Long>(program_.Size()), indexInCollection_,
                                    &face_) != FT_Err_Ok;
-  if (!unreadable_) faceEra_ = ScalerEra();
-  return !unreadable_;
+  if (unreadable_) return false;
+  faceEra_ = ScalerEra();
+  FT_ULong programSize = 0;
+  decidesOnDropouts_ =
+      FT_Load_Sfnt_Table(face_, TTAG_prep, 0, nullptr, &programSize) == FT_Err_Ok && programSize;
+  return true;
 }
 
 bool GlyphScaler::CanScale() {
@@ -155,7 +162,7 @@ void GlyphScaler::SetScalerWeightVector(std::span<const Fixed> weights) {
 }
 
 std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
-  if (!CanScale()) return std::nullopt;
+  if (!CanScale() || !HasFewParts(face_, job.glyph)) return std::nullopt;
   SetScalerWeightVector(job.weights);
 
   const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);
@@ -261,6 +268,8 @@ std::optional<FixedPoint> GlyphScaler::RenderGlyphJob(const GlyphJob& job, Glyph
     outline.flags &= ~FT_OUTLINE_HIGH_PRECISION;
     if (emHeight * job.gridFactor >= kSizeWithoutDropouts) outline.flags |= FT_OUTLINE_SINGLE_PASS;
   }
+  // FreeType takes silence for a no, and thin strokes would vanish.
+  if (!decidesOnDropouts_) outline.flags &= ~FT_OUTLINE_IGNORE_DROPOUTS;
   FT_Bitmap target{};
   target.rows = bitmap.rows;
   target.width = static_cast<unsigned>(right - left);

@@ -67,6 +67,8 @@ class GlyphScaler {
   platform::ByteView program_;
   uint32_t indexInCollection_;
   FT_FaceRec_* face_ = nullptr;
+  // Whether the font has a program that may turn the control of dropouts on or off.
+  bool decidesOnDropouts_ = false;
   uint64_t faceEra_ = 0;  // the face is gone once the library's era is another
   bool unreadable_ = false;
   Vector<ScalerContext> contexts_;  // the latest used comes first

@@ -1,0 +1,71 @@
+#include "glyph_scaler.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+#include "composite_glyph.h"
+#include "scaler_library.h"
+
+namespace kerjet {
+namespace {
+
+constexpr uint32_t kA = 2;  // a box from (100, 0) to (500, 700)
+
+// A TrueType font without programs, to be changed in place.
+struct FontFile {
+  size_t Number(size_t at, size_t size) const {
+    size_t number = 0;
+    for (size_t i = 0; i < size; ++i) number = number << 8 | uint8_t(bytes[at + i]);
+    return number;
+  }
+  size_t Table(const char* tag) const { return Number(bytes.find(tag) + 8, 4); }
+
+  std::string bytes = [] {
+    std::ifstream file(TEST_FONTS_FOLDER "/truetype.ttf", std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  }();
+};
+
+TEST(GlyphScalers, StrokesThinnerThanAPixelDontVanish) {
+  FontFile font;
+  font.bytes.replace(font.Table("head") + 18, 2, "\x1F\x40");  // 8000 units an em
+  GlyphScaler scaler(platform::ByteView(font.bytes), 0);
+  GlyphJob job;
+  job.glyph = kA;
+  job.matrix.a = 5 * kFixedOne;
+  job.matrix.d = 100 * kFixedOne;
+  for (Hinting hinting : {Hinting::BiLevel, Hinting::Grey}) {
+    job.hinting = hinting;
+    GlyphBitmap bitmap;
+    ASSERT_TRUE(scaler.RenderGlyphJob(job, bitmap));
+    EXPECT_TRUE(std::ranges::any_of(bitmap.bits, [](uint8_t bits) { return bits != 0; }));
+  }
+}
+
+TEST(GlyphScalers, ComposedGlyphsInACircleAreFound) {
+  FontFile font;
+  const size_t head = font.Table("head"), loca = font.Table("loca");
+  const size_t offset =
+      font.Number(head + 50, 2) ? font.Number(loca + 4 * kA, 4) : 2 * font.Number(loca + 2 * kA, 2);
+  const auto hasFewParts = [&] {
+    FT_Face face;
+    EXPECT_EQ(
+        FT_New_Memory_Face(ScalerLibrary(), reinterpret_cast<const FT_Byte*>(font.bytes.data()),
+                           FT_Long(font.bytes.size()), 0, &face),
+        0);
+    const bool few = HasFewParts(face, kA);
+    FT_Done_Face(face);
+    return few;
+  };
+  EXPECT_TRUE(hasFewParts());
+  const size_t glyph = font.Table("glyf") + offset;
+  font.bytes.replace(glyph, 2, "\xFF\xFF");
+  font.bytes.replace(glyph + 10, 6, std::string("\0\0\0\2\0\0", 6));
+  EXPECT_FALSE(hasFewParts());
+}
+
+}  // namespace
+}  // namespace kerjet
