@@ -106,6 +106,20 @@ TEST_F(Glyphs, EveryFormatMeasuresAndDrawsAlike) {
   }
 }
 
+TEST_F(Glyphs, CombiningMarksOfCJKFontsTakeNoRoom) {
+  constexpr const char* kFile = "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc";
+  if (!std::filesystem::exists(kFile)) GTEST_SKIP() << "needs fonts-noto-cjk";
+  Install(kFile, "noto/regular.ttc");
+  ASSERT_TRUE(AddFolder(Fonts() / "noto"));
+  KJFontDict* font = Find("NotoSansCJKjp-Regular");
+  for (const char* mark : {"\u3099", "\u302A"}) {
+    KJGlyphEntry glyph = Glyph(font, mark);
+    KJFixedPoint end = {};
+    KJGetGlyphLocations(font, &glyph, 1, nullptr, nullptr, &end, false);
+    EXPECT_EQ(end.x, 0);
+  }
+}
+
 TEST_F(Glyphs, EveryFormatTellsItsKind) {
   ASSERT_TRUE(AddFolder(kDejaVuFolder));
   const struct {
