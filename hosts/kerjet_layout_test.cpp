@@ -122,6 +122,16 @@ TEST_F(Layout, Substitutes) {
     EXPECT_EQ(Apply(request, c.input), KJStatusOk) << c.tags;
     EXPECT_EQ(Ids(), c.output) << c.tags;
     EXPECT_EQ(flags, c.flags) << c.tags;
+
+    // A long run is looked through in another way.
+    constexpr size_t kMore = 100;
+    constexpr uint32_t kUnknown = 999;
+    Glyphs input = c.input, output = c.output;
+    input.insert(input.end(), kMore, kUnknown);
+    output.insert(output.end(), kMore, kUnknown);
+    request.resultFlags = nullptr;
+    EXPECT_EQ(Apply(request, input, 1000, 200), KJStatusOk) << c.tags;
+    EXPECT_EQ(Ids(), output) << c.tags;
   }
 }
 

@@ -78,6 +78,40 @@ void GlyphBuffer::Erase(size_t at, size_t count) {
   gapSize_ += count;
 }
 
+// In a damaged table any glyph may do, so that the lookup itself meets the damage.
+void FirstGlyphs::Collect(const Lookup& lookup, WorkBudget& budget) {
+  constexpr size_t kGlyphs = 0x10000, kGlyphsPerStep = 16;
+  bits_.assign(kGlyphs / 64, 0);
+  for (size_t i = 0; i < lookup.SubtableCount(); ++i) {
+    size_t added = 0;
+    try {
+      added = Add(lookup.FirstCoverage(lookup.GetSubtable(i)));
+    } catch (const platform::DamagedData&) {
+      bits_.clear();
+      return;
+    }
+    budget.Spend(1 + added / kGlyphsPerStep);
+  }
+}
+
+size_t FirstGlyphs::Add(ByteView coverage) {
+  if (coverage.Empty()) return 0;
+  const uint16_t format = coverage.U16(0);
+  const uint32_t count = coverage.U16(2);
+  const auto add = [&](uint32_t glyph) { bits_[glyph / 64] |= uint64_t{1} << glyph % 64; };
+  if (format == 1) {
+    for (uint32_t i = 0; i < count; ++i) add(coverage.U16(4 + 2 * i));
+    return count;
+  }
+  size_t added = 0;
+  for (uint32_t i = 0, next = 0; i < count && format == 2; ++i) {
+    const uint32_t first = coverage.U16(4 + 6 * i), last = coverage.U16(4 + 6 * i + 2);
+    if (first < next) throw platform::DamagedData();  // ranges ascend
+    for (next = first; next <= last; ++next, ++added) add(next);
+  }
+  return added;
+}
+
 struct LayoutRun::Rule {
   // `listed` is 1 where the rule has its first input too, else 0.
   Rule(ByteView rule, size_t start, bool chaining, size_t listed) {
@@ -150,8 +184,12 @@ bool LayoutRun::Joins(const Site& site, size_t at) const {
 }
 
 void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
+  constexpr size_t kLongRun = 100;
   for (const PlannedLookup& planned : plan) {
     const Lookup lookup = table_.GetLookup(planned.index, classes_);
+    FirstGlyphs first;
+    if (glyphs_.Size() >= kLongRun) first.Collect(lookup, budget_);
+    BeginLookup(lookup);
     value_ = planned.value;
     size_t at = 0;
     while (at < glyphs_.Size() && !finished_) {
@@ -161,7 +199,10 @@ void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
       // Counted from the run's end, the range's end isn't moved by substitutions.
       const size_t beyond = glyphs_.Size() - end;
       while (at + beyond < glyphs_.Size() && !finished_) {
-        at = ApplyLookup({lookup, at, glyphs_.Size() - beyond}).value_or(at + 1);
+        Applied next;
+        if (first.MayContain(glyphs_[at].glyph))
+          next = ApplyLookup({lookup, at, glyphs_.Size() - beyond});
+        at = next.value_or(at + 1);
       }
     }
   }

@@ -62,6 +62,22 @@ struct Site {
   int depth = 0;
 };
 
+// The glyphs at which a lookup can apply. A long run asks here first, and so needn't try each subtable
+// at each of its glyphs.
+class FirstGlyphs {
+ public:
+  // Until this is called, any glyph may do.
+  void Collect(const Lookup& lookup, WorkBudget& budget);
+  bool MayContain(uint32_t glyph) const {
+    return bits_.empty() || (glyph < 64 * bits_.size() && bits_[glyph / 64] >> glyph % 64 & 1);
+  }
+
+ private:
+  size_t Add(ByteView coverage);  // how many glyphs
+
+  Vector<uint64_t> bits_;
+};
+
 // Where the lookup goes on, when a subtable applied.
 using Applied = std::optional<size_t>;
 
@@ -76,6 +92,7 @@ class LayoutRun {
   LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run);
   ~LayoutRun() = default;
 
+  virtual void BeginLookup(const Lookup&) {}
   virtual Applied ApplySubtable(const Subtable& subtable, const Site& site) = 0;
 
   Applied ApplyContext(const Subtable& subtable, bool chaining, const Site& site);

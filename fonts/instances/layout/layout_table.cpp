@@ -210,6 +210,16 @@ Subtable Lookup::GetSubtable(size_t index) const {
   return subtable;
 }
 
+// In both tables the types of contexts and chaining contexts come right before that of extensions.
+ByteView Lookup::FirstCoverage(const Subtable& subtable) const {
+  constexpr uint16_t kByCoverage = 3;
+  const int typesToExtension = extensionType_ - subtable.type;
+  const bool isContext = typesToExtension == 1 || typesToExtension == 2;
+  if (!isContext || subtable.Format() != kByCoverage) return subtable.Coverage();
+  if (typesToExtension == 2) return Follow(subtable.data, 6);
+  return Follow(subtable.data, WordArray(subtable.data, 2).End() + 2);
+}
+
 WordArray LayoutTable::Lookups() const {
   const ByteView list = table_.Empty() ? ByteView() : Follow(table_, kLookupListField);
   return list.Empty() ? WordArray() : WordArray(list, 0);

@@ -111,6 +111,8 @@ class Lookup {
   bool HangsFromLast() const { return flags_ & 1; }
   uint32_t SubtableCount() const { return subtables_.Size(); }
   Subtable GetSubtable(size_t index) const;  // an extension gives the subtable it points to
+  // The coverage table of the glyphs at which a subtable can apply; empty when there are none.
+  ByteView FirstCoverage(const Subtable& subtable) const;
 
  private:
   static constexpr uint16_t kHasMarkSet = 0x10, kSelectsMarks = 0xFF10;

@@ -191,12 +191,19 @@ class PositioningRun final : public LayoutRun {
     return {share * a, share * b};
   }
 
+  void BeginLookup(const Lookup& lookup) override {
+    if (lookup.SubtableCount() > 0) NoteMarks(lookup.GetSubtable(0));
+  }
+  void NoteMarks(const Subtable& subtable) {
+    if (subtable.type >= kMarkToBase && subtable.type <= kMarkToMark) placesMarks_ = true;
+  }
+
   Applied ApplySubtable(const Subtable& subtable, const Site& site) override {
     if (subtable.type == kContextPositioning || subtable.type == kChainingPositioning) {
       return ApplyContext(subtable, subtable.type == kChainingPositioning, site);
     }
     if (subtable.type < kSingleAdjustment || subtable.type > kMarkToMark) return {};
-    if (subtable.type >= kMarkToBase) placesMarks_ = true;
+    NoteMarks(subtable);
     const uint16_t formats = subtable.type <= kPairAdjustment ? 2 : 1;
     if (subtable.Format() < 1 || subtable.Format() > formats) return {};
     const auto covered = CoverageIndex(subtable.Coverage(), glyphs_[site.at].glyph);
