@@ -15,6 +15,24 @@ const _t_OLMNewPaintInterface paints = ProcsOf(FetchOLMNewPaintInterface);
 
 constexpr int kWindow = 800;
 
+// The same gray square for both libraries.
+struct Picture {
+  static constexpr int kSide = 16;
+  Picture() {
+    const OLMIntRect bounds = {0, 0, kSide, kSide};
+    image = Keep(
+        ProcsOf(FetchOLMNewImageInterface)
+            .NewAlloc(ProcsOf(FetchOLMNewColorSpaceInterface).NewBaseColorSpace(OLMFamilyRGB, 0, 0),
+                      &bounds, 32, 0, OLMEncodingReversed, nullptr, nullptr, nullptr, nullptr));
+    constexpr int kGray = 0x80;
+    ProcsOf(FetchOLMImageInterface).InitBuffer(image, kGray);
+    std::fill_n(cairo_image_surface_get_data(surface), kSide * kSide * 4, kGray);
+    cairo_surface_mark_dirty(surface);
+  }
+  ZEVContainer* image;
+  cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, kSide, kSide);
+};
+
 // One path on both pages.
 class Path {
  public:
@@ -49,6 +67,19 @@ class Path {
     if (!isOurs_) return cairo_clip(pages_.context);
     draw.Clip(pages_.port);
     draw.NewPath(pages_.port);
+  }
+  // At its own size, with the corner on a whole pixel.
+  void Image(double x, double y) const {
+    static const Picture picture;
+    if (isOurs_) {
+      const OLMMatrix place = {1, 0, 0, 1, float(std::floor(x)), float(std::floor(y))};
+      draw.Image(pages_.port, picture.image, &place, 0);
+    } else {
+      cairo_save(pages_.context);
+      cairo_set_source_surface(pages_.context, picture.surface, std::floor(x), std::floor(y));
+      cairo_paint(pages_.context);
+      cairo_restore(pages_.context);
+    }
   }
   void Save() const { isOurs_ ? draw.GSave(pages_.port) : cairo_save(pages_.context); }
   void Restore() const { isOurs_ ? draw.GRestore(pages_.port) : cairo_restore(pages_.context); }
@@ -98,6 +129,16 @@ const Scene kScenes[] = {
          path.Restore();
        });
      }},
+    {"400 images in round clips",
+     [](const Path& path, double zoom) {
+       ForGrid(zoom, [&](double x, double y) {
+         path.Save();
+         path.Round(x, y, 10 * zoom);
+         path.Clip();
+         path.Image(x - 8, y - 8);
+         path.Restore();
+       });
+     }},
     {"8 nested clips",
      [](const Path& path, double zoom) {
        path.Save();
@@ -119,6 +160,12 @@ const Scene kScenes[] = {
     {"a path of 400 rounds",
      [](const Path& path, double zoom) {
        ForGrid(zoom, [&](double x, double y) { path.Round(x, y, 15 * zoom); });
+       path.Fill();
+     }},
+    {"a path of 100 wide boxes",
+     [](const Path& path, double zoom) {
+       for (int i = 0; i < 100; ++i)
+         path.Box(0, (8 * i - 400) * zoom + 400, kWindow, (8 * i - 396) * zoom + 400);
        path.Fill();
      }},
     {"a star",
