@@ -7,12 +7,12 @@
 namespace olm {
 namespace {
 
-constexpr int kWide = 64;  // on average; what is narrower is scanned as fast as any shape
-
-// The subpath at the start of the points: all up to the next move.
+// The subpath at the start of the points: all up to the next move, or more than a box has.
 std::span<const PathPoint> FirstSubpath(std::span<const PathPoint> points) {
+  constexpr size_t kTooMany = 7;
+  const size_t most = std::min(points.size(), kTooMany);
   size_t count = 1;
-  while (count < points.size() && points[count].code != PathCode::Move) ++count;
+  while (count < most && points[count].code != PathCode::Move) ++count;
   return points.first(count);
 }
 
@@ -25,18 +25,20 @@ bool TurnsRight(std::span<const PathPoint> box) {
 // way than others, and may cut holes into them.
 bool FindBoxes(std::span<const PathPoint> points, const Rect16& clip, Vector<Rect16>& boxes) {
   const bool turnsRight = TurnsRight(points);
-  int64_t width = 0, count = 0;
   while (!points.empty()) {
     const std::span<const PathPoint> subpath = FirstSubpath(points);
     points = points.subspan(subpath.size());
     if (subpath.size() == 1) continue;  // a move to nowhere
     Rect16 box;
     if (!IsWholeRectangle(subpath, box) || TurnsRight(subpath) != turnsRight) return false;
-    width += box.right - box.left;
-    if (width < ++count * kWide / 2) return false;  // don't look at thousands in vain
     if (IntersectRect(box, clip, box)) boxes.push_back(box);
   }
-  return width >= count * kWide;
+  return true;
+}
+
+// Whether nothing is to be seen, from the present row on, of a box that begins no farther left.
+bool Hides(const Rect16& before, const Rect16& box) {
+  return before.right >= box.right && before.bottom >= box.bottom;
 }
 
 // Rows in which the same columns are covered.
@@ -73,14 +75,18 @@ bool PutBoxes(std::span<const PathPoint> points, FillRule rule, const Rect16& cl
     }
     next.bottom = box != boxes.end() ? box->top : clip.bottom;
     next.spans.clear();
-    for (const Rect16& side : open) {
-      next.bottom = std::min(next.bottom, side.bottom);
-      if (next.spans.empty() || next.spans.back().end < side.left)
-        next.spans.push_back({side.left, side.right});
+    size_t count = 0;
+    for (const Rect16& one : open) {
+      if (count > 0 && Hides(open[count - 1], one)) continue;
+      open[count++] = one;
+      next.bottom = std::min(next.bottom, one.bottom);
+      if (next.spans.empty() || next.spans.back().end < one.left)
+        next.spans.push_back({one.left, one.right});
       else
-        next.spans.back().end = std::max(next.spans.back().end, side.right);
+        next.spans.back().end = std::max(next.spans.back().end, one.right);
     }
-    std::erase_if(open, [&](const Rect16& side) { return side.bottom == next.bottom; });
+    open.resize(count);
+    std::erase_if(open, [&](const Rect16& one) { return one.bottom == next.bottom; });
     if (next.top == rows.bottom && next.spans == rows.spans) {
       rows.bottom = next.bottom;
     } else {

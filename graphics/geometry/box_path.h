@@ -1,4 +1,4 @@
-// Paths of many wide boxes along the boundaries of pixels: tables, bars and the like. What they cover
+// Paths of many boxes along the boundaries of pixels: tables, bars and the like. What they cover
 // together is found from their sides alone.
 #pragma once
 

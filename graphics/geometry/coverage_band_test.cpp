@@ -84,7 +84,7 @@ TEST(CoverageBands, AreTheRunsPixels) {
   }
 }
 
-// Wide ones on whole pixels aren't scanned, unless one of them differs.
+// On whole pixels they aren't scanned, unless one of them differs.
 TEST(CoverageBands, OfManyBoxesAreTheRunsPixels) {
   std::mt19937 random(9);
   const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
@@ -93,7 +93,7 @@ TEST(CoverageBands, OfManyBoxesAreTheRunsPixels) {
     const bool areAlike = below(4) > 0;
     DevicePath path{TransformMatrix()};
     for (int k = 2 + below(12); k > 0; --k) {
-      const int left = below(60) - 20, right = left + 50 + below(60);
+      const int left = below(60) - 20, right = left + 1 + below(k % 2 ? 10 : 100);
       const auto top = static_cast<float>(below(80) - 10);
       const float bottom = top + static_cast<float>(1 + below(20)) + (areAlike ? 0 : 0.25f);
       const bool isTurned = !areAlike && below(2);
