@@ -21,6 +21,7 @@
 #include "disk_blob_manager.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
 #include <optional>
 
@@ -87,9 +88,6 @@ class SmallBlobPage {
     }
     return offset;
   }
-  size_t End() const {
-    return ForEach([](auto&, size_t) { return true; });
-  }
   std::optional<size_t> Find(int16_t id) const {
     std::optional<size_t> found;
     ForEach([&](const ValueHeader& header, size_t offset) {
@@ -99,19 +97,22 @@ class SmallBlobPage {
     return found;
   }
 
-  // Among twice as many IDs as there are values, one is free.
-  int16_t NewID() const {
+  // Where the next value goes, and its ID: among twice as many as there are values, one is free.
+  struct Place {
+    size_t offset;
+    int16_t id;
+  };
+  Place FindPlace() const {
     const size_t count = Count();
-    std::vector<bool> taken;
-    ForEach([&](const ValueHeader& header, size_t) {
-      const auto id = static_cast<uint16_t>(header.id);
-      if (id >= count && id <= 2 * count) {
-        taken.resize(count + 1);
-        taken[id - count] = true;
-      }
+    std::bitset<UINT16_MAX / kValueHeader + 1> taken;
+    const size_t end = ForEach([&](const ValueHeader& header, size_t) {
+      const size_t id = static_cast<uint16_t>(header.id);
+      if (id >= count && id - count < taken.size()) taken[id - count] = true;
       return true;
     });
-    return static_cast<int16_t>(count + (std::ranges::find(taken, false) - taken.begin()));
+    size_t id = 0;
+    while (taken[id]) ++id;
+    return {end, static_cast<int16_t>(count + id)};
   }
   void SetCount(size_t count) const {
     page_.SetModified(0, 2);
@@ -184,20 +185,19 @@ void TKRVDiskBlobManager::DeleteAllSmall(int32_t session) {
 TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlobImage& image,
                                                   size_t size) {
   const size_t needed = kValueHeader + size;
-  const auto known = index_.FindPageWithRoom(session, needed);
+  const auto known = index_.TakeRoom(session, needed);
   const SmallBlobPage page(known ? pages_.GetPage(session, *known, PageType::Blobs)
                                  : pages_.AddPage(session, PageType::Blobs),
                            pages_.PageDataSize());
-  const size_t offset = page.End();
+  if (!known) index_.AddUsage(session, needed, page.PageNo());
+  const auto [offset, id] = page.FindPlace();
   if (offset + needed > pages_.PageDataSize())
     throw EKRVException(errors::BlobPageFull, "Cannot add blob. Page is full");
-  const int16_t id = page.NewID();
   page.Touch(offset, needed);
   ValueHeader{id, image.BlockCount, static_cast<int64_t>(size), image.UncompressedSize}.Write(
       page.At(offset));
   LoadDataFromStream({page.At(offset + kValueHeader), size}, *image.Stream, errors::BlobUnreadable);
   page.SetCount(page.Count() + 1);
-  index_.AddUsage(session, needed, page.PageNo());
   return {page.PageNo(), id};
 }
 
@@ -216,11 +216,14 @@ void TKRVDiskBlobManager::ReadSmall(int32_t session, TKRVBlobReference reference
 void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
-  const auto offset = page.Find(reference.BlobID);
+  std::optional<size_t> offset;
+  const size_t end = page.ForEach([&](const ValueHeader& header, size_t at) {
+    if (header.id == reference.BlobID && !offset) offset = at;
+    return true;
+  });
   if (!offset) throw EKRVException(errors::BlobNotFound, "Cannot find blob field");
   const size_t freed =
       kValueHeader + static_cast<size_t>(ValueHeader::Read(page.At(*offset)).imageSize);
-  const size_t end = page.End();
   page.Touch(*offset, end - *offset);
   std::memmove(page.At(*offset), page.At(*offset + freed), end - *offset - freed);
   page.SetCount(page.Count() - 1);

@@ -530,6 +530,7 @@ void TKRVDiskPageManager::SetComplete(bool complete) {
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
+  ForgetChanges(session);
   if (unfinished_ && unfinished_->session == session) {
     unfinished_->isBeingTakenBack = true;
     TakeBackUnfinishedCommit();

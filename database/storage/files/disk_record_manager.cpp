@@ -118,12 +118,12 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
 
 TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
   HeldPage held;
-  const std::optional<int32_t> last = index_.TakeRoomInLastPage(session, 1);
-  if (const auto page = last ? last : index_.FindPageWithRoom(session, 1)) {
+  if (const auto page = index_.TakeRoom(session, 1)) {
     held = pages_.GetPage(session, *page, PageType::Records);
   } else {
     held = pages_.AddPage(session, PageType::Records);
     PageHeader::WriteOwnerTable(held.Header(), tableID_);
+    index_.AddUsage(session, 1, held.PageNo());
   }
   const RecordPage page(std::move(held), recordSize_, recordsPerPage_);
   const size_t slot = page.Find(0, false);
@@ -131,7 +131,6 @@ TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byt
     throw EKRVException(errors::RecordPageFull, "Cannot add record to page. Page is full");
   page.SetUsed(slot, true);
   fields_.BufferToRecord(record, page.Change(slot));
-  if (!last) index_.AddUsage(session, 1, page.PageNo());
   ++RecordCount;
   ++ChangeCounter;
   return {page.PageNo(), static_cast<uint16_t>(slot)};

@@ -50,6 +50,7 @@ class TKRVDiskTableData : public TKRVTableData {
   TKRVPageManager& Pages() override { return database_.Pages(); }
   TKRVBlobStore* Blobs() override { return Fields.HasBlobFields() ? &*blobs_ : nullptr; }
   void AfterChange(TKRVCursor& cursor) override;
+  bool CanRollBack() const override { return true; }
   bool HasDeferredCounters() const override { return deferredBy_ != kNoSession; }
   void AwaitTable(int32_t session, TKRVTableLockType type) override;
   void EndWait(int32_t session) override;

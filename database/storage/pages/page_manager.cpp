@@ -285,8 +285,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   }
 }
 
-void TKRVPageManager::CancelChanges(int32_t session) {
-  if (!HasChanges(session)) return;
+void TKRVPageManager::ForgetChanges(int32_t session) {
   SessionPages& changes = PagesOf(session);
   for (const TKRVPage* page : changes.dirty)
     if (page->UseCount > 0) throw EKRVException(errors::RemovePageInUse, "Cannot remove used page");
@@ -295,6 +294,12 @@ void TKRVPageManager::CancelChanges(int32_t session) {
   for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());
   changes.removed.clear();
   changes.reusable.clear();
+}
+
+void TKRVPageManager::CancelChanges(int32_t session) {
+  if (!HasChanges(session)) return;
+  ForgetChanges(session);
+  SessionPages& changes = PagesOf(session);
   for (; !changes.added.empty(); changes.added.pop_back()) InternalRemovePage(changes.added.back());
 }
 

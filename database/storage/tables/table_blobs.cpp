@@ -118,10 +118,28 @@ void TKRVTableData::ReadField(TKRVCursor& cursor, const std::byte* record, size_
 
 void TKRVTableData::ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t fieldNo,
                                     TKRVVariant& value) {
+  const TKRVFieldDef& field = Fields.Defs[fieldNo];
+  const auto reference = TKRVBlobReference::Read(slot);
+  if (field.BlobCompressionAlgorithm == TKRVCompressionAlgorithm::None && reference.IsValue() &&
+      PendingBlobs::NumberIn(slot) == 0) {
+    TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
+    {
+      const std::lock_guard lock(Database.Lock());
+      Blobs()->ReadBlob(cursor.Session->SessionID, reference, image);
+    }
+    // It is the value, unless that is damaged.
+    const int64_t size = image.UncompressedSize;
+    if (size >= 0 && size <= image.Stream->GetSize()) {
+      std::vector<std::byte> bytes(static_cast<size_t>(size));
+      image.Stream->SetPosition(0);
+      LoadDataFromStream(bytes, *image.Stream, errors::BlobUnreadable);
+      return value.SetData(bytes, field.Type);
+    }
+  }
   const auto stream = OpenBlob(cursor, fieldNo, TKRVBlobOpenMode::Read, slot);
   std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
   bytes.resize(stream->Read(bytes));
-  value.SetData(bytes, Fields.Defs[fieldNo].Type);
+  value.SetData(bytes, field.Type);
 }
 
 std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,

@@ -7,6 +7,7 @@
 // way back.
 
 #include <cstring>
+#include <optional>
 
 #include "table_data.h"
 #include "table_scan.h"
@@ -21,7 +22,11 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   TakeOver(session);
   const int64_t recordCount = Records->RecordCount;
   const int32_t changeCounter = Records->ChangeCounter;
-  PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
+  // Where a failure ends in a rollback of all, old bytes needn't be kept for it.
+  const bool isPartOfAll = CanRollBack() && cursor.IsInChanges() && cursor.InImplicitTransaction();
+  std::optional<PageSavepoint> pages;
+  if (!isPartOfAll) pages.emplace(Pages(), session);
+  PageSavepoint temporaryPages(Indexes->TemporaryPages(), session);
   try {
     change(session);
   } catch (...) {
@@ -29,7 +34,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
     Records->ChangeCounter = changeCounter;
     throw;
   }
-  pages.Keep();
+  if (pages) pages->Keep();
   temporaryPages.Keep();
   Indexes->MarkCurrent(session);
   if (!cursor.InImplicitTransaction()) CommitChanges(session, cursor.Session->InTransaction);

@@ -21,33 +21,30 @@ size_t TKRVBTreePageIndex::UsageAt(const TKRVBTreePage& leaf, size_t i) {
   return Load<uint16_t>({leaf.ValueAt(i), 2}, 0);
 }
 
-std::optional<int32_t> TKRVBTreePageIndex::FindPageWithRoom(int32_t session, size_t amount) {
+std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(int32_t session, size_t amount) {
   const size_t limit = RoomLimit(amount);
+  const auto take = [&](TKRVBTreePage& leaf, size_t i) {
+    const auto sum = static_cast<uint16_t>(UsageAt(leaf, i) + amount);
+    leaf.SetValueAt(i, reinterpret_cast<const std::byte*>(&sum));
+    return takenPage_ = PageNoAt(leaf, i);
+  };
   TKRVKeyPath path;
-  if (foundPage_ != -1 && tree_.Find(session, ProbeOf(foundPage_), path) &&
-      UsageAt(tree_.LeafAt(session, path), path.Leaf().Position) < limit)
-    return foundPage_;
   if (!tree_.Last(session, path)) return {};
-  const TKRVBTreePage last = tree_.LeafAt(session, path);
+  TKRVBTreePage last = tree_.LeafAt(session, path);
+  if (UsageAt(last, last.Count() - 1) < limit) return take(last, last.Count() - 1);
+
+  if (takenPage_ != -1 && tree_.Find(session, ProbeOf(takenPage_), path)) {
+    TKRVBTreePage leaf = tree_.LeafAt(session, path);
+    if (UsageAt(leaf, path.Leaf().Position) < limit) return take(leaf, path.Leaf().Position);
+  }
   for (size_t i = last.Count(); i-- > 0;)
-    if (UsageAt(last, i) < limit) return foundPage_ = PageNoAt(last, i);
+    if (UsageAt(last, i) < limit) return take(last, i);
   if (last.PrevPageNo() == -1) return {};
   tree_.First(session, path);
-  const TKRVBTreePage first = tree_.LeafAt(session, path);
+  TKRVBTreePage first = tree_.LeafAt(session, path);
   for (size_t i = 0; i < first.Count(); ++i)
-    if (UsageAt(first, i) < limit) return foundPage_ = PageNoAt(first, i);
+    if (UsageAt(first, i) < limit) return take(first, i);
   return {};
-}
-
-std::optional<int32_t> TKRVBTreePageIndex::TakeRoomInLastPage(int32_t session, size_t amount) {
-  TKRVKeyPath path;
-  if (!tree_.Last(session, path)) return {};
-  TKRVBTreePage leaf = tree_.LeafAt(session, path);
-  const size_t last = leaf.Count() - 1, used = UsageAt(leaf, last);
-  if (used >= RoomLimit(amount)) return {};
-  const auto sum = static_cast<uint16_t>(used + amount);
-  leaf.SetValueAt(last, reinterpret_cast<const std::byte*>(&sum));
-  return PageNoAt(leaf, last);
 }
 
 void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo) {

@@ -337,7 +337,7 @@ TEST(PageIndex, KnowsWherePagesHaveRoom) {
   TKRVBTreeRecordPageIndex index(pages);
   index.RecordsPerPage = 3;
   index.CreateTree(kSession);
-  EXPECT_FALSE(index.FindPageWithRoom(kSession, 1));
+  EXPECT_FALSE(index.TakeRoom(kSession, 1));
   EXPECT_FALSE(index.GetFirstPage(kSession));
 
   std::map<int32_t, int64_t> used;
@@ -367,7 +367,7 @@ TEST(PageIndex, KnowsWherePagesHaveRoom) {
   EXPECT_FALSE(at);
   EXPECT_EQ(index.GetLastPage(kSession), used.rbegin()->first);
   EXPECT_THROW(index.FindPageByRecordNo(kSession, before), EKRVException);
-  const auto room = index.FindPageWithRoom(kSession, 1);
+  const auto room = index.TakeRoom(kSession, 1);
   ASSERT_TRUE(room);
   EXPECT_LT(used[*room], 3);
 

@@ -176,6 +176,10 @@ class TKRVPageManager {
 
   void ForgetCommittedPages();  // the storage has others now
 
+  // The part of a rollback that needs no storage: what the session has changed can't be committed
+  // any more.
+  void ForgetChanges(int32_t session);
+
   // Makes sure that the page has a buffer of its own. A new one has undefined content.
   void AllocBuffer(TKRVPage& page) const;
 

@@ -162,6 +162,9 @@ class TKRVTableData {
   // To the next record. The caller has whatever lock that takes.
   TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
+  // Whether a rollback takes back what a session has changed.
+  virtual bool CanRollBack() const { return false; }
+
   // Whether StoreDeferredCounters has something to do.
   virtual bool HasDeferredCounters() const { return false; }
 

@@ -26,11 +26,9 @@ class TKRVBTreePageIndex {
   void DropTree(int32_t session) { tree_.Drop(session); }
   void EmptyTree(int32_t session) { tree_.Empty(session); }
 
-  // Looks only at the page that was found last, among the last pages and the first ones, so that it
-  // costs the same in any table.
-  std::optional<int32_t> FindPageWithRoom(int32_t session, size_t amount);
-  // FindPageWithRoom and AddUsage in one descent, for the commonest case.
-  std::optional<int32_t> TakeRoomInLastPage(int32_t session, size_t amount);
+  // The page in which `amount` now counts as used, if one has room. Looks only at the page that was
+  // taken last, among the last pages and the first ones, so that it costs the same in any table.
+  std::optional<int32_t> TakeRoom(int32_t session, size_t amount);
 
   void AddUsage(int32_t session, size_t amount,
                 int32_t pageNo);  // PageListFull when it doesn't fit
@@ -54,7 +52,7 @@ class TKRVBTreePageIndex {
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;
   TKRVBTree tree_;
-  int32_t foundPage_ = -1;  // by FindPageWithRoom; it may be full or gone since
+  int32_t takenPage_ = -1;  // by TakeRoom; it may be full or gone since
 };
 
 // Of record pages: usage is the number of records.
