@@ -148,7 +148,7 @@ class TStatementUndo {
 
   TOpenTable& table_;
   const bool isNeeded_, isUpdate_;
-  std::vector<TKRVRecordID> changes_;
+  std::deque<TKRVRecordID> changes_;
 
   // The old values of each change: a byte for NULL and those of the field, one field after the
   // other, and the large objects.

@@ -1,6 +1,7 @@
 #include "record_selection.h"
 
 #include <optional>
+#include <vector>
 
 #include "table_rows.h"
 

@@ -1,9 +1,9 @@
 // Selects the records that an UPDATE or a DELETE changes.
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <string_view>
-#include <vector>
 
 #include "expression.h"
 #include "sql_tables.h"
@@ -24,7 +24,7 @@ class TKRVRecordSelection {
 
  private:
   TOpenTable& table_;
-  std::vector<TKRVRecordID> records_;
+  std::deque<TKRVRecordID> records_;  // of any number: it grows without a copy
 };
 
 // All records of the table, at once. Returns how many there were.

@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "retry.h"
 #include "test_sql.h"
@@ -68,16 +70,30 @@ TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
 TEST_F(SqlFiles, KeepNothingOfAStatementThatFailsInATransaction) {
   TUser me(path_);
   const std::string rows = me.Run(
-      "CREATE TABLE a (id INTEGER PRIMARY KEY, m MEMO); INSERT INTO a VALUES (1, 'x');"
-      "INSERT INTO a VALUES (2, 'y'); START TRANSACTION; INSERT INTO a VALUES (3, 'z');"
-      "SELECT * FROM a");
-  EXPECT_EQ(rows, "1|x; 2|y; 3|z");
-  for (const char* change : {"UPDATE a SET m = m || 'new', id = id + 9 / (3 - id)",
-                             "INSERT INTO a SELECT 8 / id, m FROM a"}) {
+      "CREATE TABLE a (id INTEGER PRIMARY KEY, v VARCHAR(5), m MEMO);"
+      "INSERT INTO a VALUES (1, NULL, 'x'); INSERT INTO a VALUES (2, 'b', 'y');"
+      "START TRANSACTION; INSERT INTO a VALUES (3, 'c', 'z'); SELECT * FROM a");
+  EXPECT_EQ(rows, "1|.|x; 2|b|y; 3|c|z");
+  for (const char* change : {"UPDATE a SET m = m || 'new', v = 'new', id = id + 9 / (3 - id)",
+                             "INSERT INTO a SELECT 8 / id, v, m FROM a"}) {
     EXPECT_TRUE(me.Run(change).starts_with("error")) << change;
     EXPECT_EQ(me.Run("SELECT * FROM a"), rows) << change;
   }
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a WHERE id > 0"), rows);
+}
+
+TEST_F(SqlFiles, StayAsTheyAreWhenNoRowChanges) {
+  TUser me(path_);
+  me.Run(
+      "CREATE TABLE a (id INTEGER PRIMARY KEY, v VARCHAR(5), m MEMO);"
+      "INSERT INTO a VALUES (1, NULL, 'x'); INSERT INTO a VALUES (2, 'b', 'y')");
+  const auto read = [&] {
+    std::ifstream file(path_, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+  };
+  const std::string before = read();
+  EXPECT_EQ(me.Run("UPDATE a SET v = v, id = id"), "2 rows");
+  EXPECT_TRUE(read() == before);
 }
 
 // As long as the program keeps the query.

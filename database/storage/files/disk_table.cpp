@@ -393,6 +393,9 @@ bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
   return database_.Pages().IsMultiUser() &&
          database_.Locks().IsRecordLocked(session, *locksFile_, record);
 }
+bool TKRVDiskTableData::IsOnlyEditor(int32_t session) {
+  return !database_.Pages().IsMultiUser() || database_.Locks().IsOnlyEditor(session, *locksFile_);
+}
 void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
   if (database_.Pages().IsMultiUser()) database_.Locks().UnlockRecord(session, *locksFile_);
 }

@@ -43,6 +43,7 @@ class TKRVDiskTableData : public TKRVTableData {
   TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) override;
   void UnlockRecord(int32_t session, TKRVRecordID record) override;
   bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
+  bool IsOnlyEditor(int32_t session) override;
   void ReadMostUpdated(int32_t session) override;
   void StoreDeferredCounters() override;
 

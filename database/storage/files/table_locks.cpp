@@ -532,6 +532,12 @@ bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTab
   return !IsOnlyEditor(table, session, held) && IsRecordLockedByOthers(table, session, record);
 }
 
+bool TKRVDatabaseTableLockManager::IsOnlyEditor(int32_t session, const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  return IsOnlyEditor(table, session, table.sessions[session]);
+}
+
 void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);

@@ -69,6 +69,9 @@ class TKRVDatabaseTableLockManager {
   void UnlockRecord(int32_t session, const TKRVTableLocksFile& table);  // if there is one
   bool IsRecordLocked(int32_t session, const TKRVTableLocksFile& table,
                       TKRVRecordID record);  // by another session
+  // Whether no other session has records locked, or can lock any while this one has the lock of a
+  // transaction.
+  bool IsOnlyEditor(int32_t session, const TKRVTableLocksFile& table);
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
   // changed, and waits for those who do; false, and nothing is locked, after 90 seconds. The second

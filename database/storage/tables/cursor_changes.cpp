@@ -173,8 +173,9 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   TKRVTableData& table = Table(errors::CursorClosed);
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
-  if (Session->MultiUser && !table.WaitForEditor(Session->SessionID, CurrentRecordID))
-    StatusCode = csRecordLocked;
+  if (!Session->MultiUser || isOnlyEditor_) return true;
+  if (!table.WaitForEditor(Session->SessionID, CurrentRecordID)) StatusCode = csRecordLocked;
+  isOnlyEditor_ = IsInChanges() && table.IsOnlyEditor(Session->SessionID);
   return StatusCode == csOk;
 }
 

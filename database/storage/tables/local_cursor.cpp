@@ -340,11 +340,12 @@ bool TKRVLocalCursor::FindKey(TKRVKeyRelation relation, const std::byte* key, in
 
 void TKRVLocalCursor::BeginChanges() {
   isInChanges_ = true;
+  isOnlyEditor_ = false;
   storedVersion_.reset();
 }
 
 void TKRVLocalCursor::EndChanges() {
-  isInChanges_ = false;
+  isInChanges_ = isOnlyEditor_ = false;
   const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   tableData_->StoreDeferredCounters();
 }

@@ -6,6 +6,7 @@
 // not, so each step that could fail comes before those that they can't take back, or has its own
 // way back.
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -24,9 +25,10 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   const int32_t changeCounter = Records->ChangeCounter;
   // Where a failure ends in a rollback of all, old bytes needn't be kept for it.
   const bool isPartOfAll = CanRollBack() && cursor.IsInChanges() && cursor.InImplicitTransaction();
-  std::optional<PageSavepoint> pages;
+  std::optional<PageSavepoint> pages, temporaryPages;
   if (!isPartOfAll) pages.emplace(Pages(), session);
-  PageSavepoint temporaryPages(Indexes->TemporaryPages(), session);
+  if (std::ranges::any_of(Indexes->Defs, &TKRVIndexDef::Temporary))
+    temporaryPages.emplace(Indexes->TemporaryPages(), session);
   try {
     change(session);
   } catch (...) {
@@ -35,7 +37,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
     throw;
   }
   if (pages) pages->Keep();
-  temporaryPages.Keep();
+  if (temporaryPages) temporaryPages->Keep();
   Indexes->MarkCurrent(session);
   if (!cursor.InImplicitTransaction()) CommitChanges(session, cursor.Session->InTransaction);
 }

@@ -489,6 +489,7 @@ void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
 TKRVLockAnswer TKRVTableData::LockRecord(int32_t, TKRVRecordID) { return TKRVLockAnswer::Locked; }
 void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}
 bool TKRVTableData::IsRecordLocked(int32_t, TKRVRecordID) { return false; }
+bool TKRVTableData::IsOnlyEditor(int32_t) { return true; }
 void TKRVTableData::ReadMostUpdated(int32_t) {}
 
 }  // namespace krv

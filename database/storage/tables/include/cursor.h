@@ -352,6 +352,7 @@ class TKRVLocalCursor : public TKRVCursor {
   OwnedRecord stored_;
   TKRVRecordID storedID_;
   std::optional<int64_t> storedVersion_;
+  bool isOnlyEditor_ = false;  // until EndChanges
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };
 

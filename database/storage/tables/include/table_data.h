@@ -132,7 +132,9 @@ class TKRVTableData {
   TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);
   virtual bool IsRecordLocked(int32_t session, TKRVRecordID);  // by somebody else
-  bool WaitForEditor(int32_t session, TKRVRecordID record);    // false when it stays locked
+  // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
+  virtual bool IsOnlyEditor(int32_t session);
+  bool WaitForEditor(int32_t session, TKRVRecordID record);  // false when it stays locked
 
   // Takes over what other processes changed: record count and autoincrement counters.
   virtual void ReadMostUpdated(int32_t session);
