@@ -84,7 +84,12 @@ bool TUnnestedSubquery::GoOn(const TKRVScope& outer) {
   } catch (const EKRVException&) {
   } catch (const TKRVAOLimited::TTooManyRows&) {
   }
-  if (state_ == TState::Useless) query_.reset();
+  if (state_ == TState::Useless) {
+    query_.reset();
+    keys_.Clear();
+    rows_.clear();
+    arena_.Clear();
+  }
   return state_ == TState::Ready;
 }
 
