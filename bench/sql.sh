@@ -6,7 +6,7 @@
 set -euo pipefail
 rows=${1:-200000}
 shift $(($# > 0))
-((${#})) || set -- insert points group join order range update delete exists copy clear many union except
+((${#})) || set -- insert points group join order range update delete exists copy memo clear many union except
 top=$(cd "$(dirname "$0")/.." && pwd)
 pallix=$top/build/bin/Pallix
 work=$(mktemp -d)
@@ -38,6 +38,8 @@ echo "SELECT id FROM items a WHERE EXISTS" \
   "(SELECT * FROM items b WHERE b.id = a.price AND b.kind > a.kind);" >exists.sql
 echo "CREATE TABLE other (id INTEGER, kind INTEGER, price INTEGER, name VARCHAR(20));" \
   "INSERT INTO other SELECT * FROM items;" >copy.sql
+echo "CREATE TABLE notes (id INTEGER, note MEMO); INSERT INTO notes SELECT id, name FROM items;" \
+  "INSERT INTO notes SELECT id, note FROM notes; UPDATE notes SET note = 'new';" >memo.sql
 echo "DELETE FROM items;" >clear.sql
 echo "SELECT name, COUNT(*), SUM(price) FROM items GROUP BY name;" >many.sql
 echo "SELECT id, price FROM items UNION SELECT price, id FROM items;" >union.sql
