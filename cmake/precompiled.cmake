@@ -1,8 +1,9 @@
 # Precompiled headers of the standard library and GoogleTest, which spare a build a quarter of its time.
+# They hide a missing #include, which check_standard_headers.py finds.
 
-# A plain build with a compiler cache has none: it is fast anyway, and finds a missing #include. Neither
-# has one with another type than those of CMakePresets.json: there some rooms are optimised more than
-# the rest (optimisation.cmake), while a precompiled header serves one set of options.
+# A plain build has them where no compiler cache makes it fast anyway, and only with the types of
+# CMakePresets.json: with others some rooms are optimised more than the rest (optimisation.cmake), while
+# a precompiled header serves one set of options.
 set(PRECOMPILE FALSE)
 if(SANITIZERS OR (NOT CCACHE AND CMAKE_BUILD_TYPE MATCHES "^(Release|Debug)$"))
   set(PRECOMPILE TRUE)

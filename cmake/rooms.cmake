@@ -234,6 +234,9 @@ function(finish_rooms)
   add_test(NAME Rooms.IncludeOnlyWhatTheyUse COMMAND ${CMAKE_COMMAND}
     -DWALLS=${PROJECT_BINARY_DIR}/walls.cmake -P ${PROJECT_SOURCE_DIR}/cmake/check_walls.cmake)
 
+  add_test(NAME Code.IncludesTheStandardHeadersItUses
+    COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_standard_headers.py)
+
   add_test(NAME Programs.LoadNoLibraryFromTheCurrentFolder COMMAND ${CMAKE_COMMAND}
     -DBUILD=${PROJECT_BINARY_DIR} -P ${PROJECT_SOURCE_DIR}/cmake/check_library_paths.cmake)
 

@@ -1,5 +1,6 @@
 // kjhost draw FONT SIZE TEXT -o OUT.png: one run of text, anti-aliased, black on white. The
 // baseline starts at (SIZE, 2 SIZE); the picture is 3 SIZE high and 2 SIZE wider than the text.
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <numeric>

@@ -2,6 +2,7 @@
 // desktop of 256 colours, and for a printer of black and white. From the top: a picture enlarged,
 // reduced and rotated; each kind of shading; patterns, a soft mask and transparency groups.
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>

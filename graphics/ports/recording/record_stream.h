@@ -6,6 +6,7 @@
 // themselves, which would move the stream under them.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <span>
 
