@@ -28,10 +28,14 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
       break;
     case TKRVExprOperator::Length: {
       const TKRVVariant& argument = Children[0]->GetValue();
-      int64_t length = 0;
+      const BaseType type = argument.DataType();
+      const bool isBinary =
+          type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
+      size_t length = 0;
       if (!argument.IsNull()) {
-        length = argument.IsString() ? argument.GetStringLength()
-                                     : static_cast<int64_t>(argument.GetAsString().size());
+        length = isBinary              ? argument.Data().size()
+                 : argument.IsString() ? static_cast<size_t>(argument.GetStringLength())
+                                       : argument.GetAsString().size();
       }
       value_.Put(BaseType::Integer, static_cast<int32_t>(length));
       break;

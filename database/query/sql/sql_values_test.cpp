@@ -120,6 +120,14 @@ TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
   });
 }
 
+TEST_F(SqlValues, LengthCountsTheBytesOfWhatIsNoText) {
+  Check(
+      {{"CREATE TABLE p (g BLOB, b BYTES(5), m MEMO, w WIDEMEMO);"
+        "INSERT INTO p VALUES (MIMETOBIN('iVBORw0KGgoAAAAN'), MIMETOBIN('QUFD'), 'abc', 'ab');"
+        "SELECT LENGTH(g), LENGTH(b), LENGTH(m), LENGTH(w) FROM p",
+        "12|5|3|2"}});
+}
+
 TEST_F(SqlValues, WordsAreNamesWhereTheyCanBeNothingElse) {
   Check({
       {"CREATE TABLE w ([Level] INTEGER, Log INTEGER, Count INTEGER, Year INTEGER);"
