@@ -185,6 +185,13 @@ class CompositeLoop {
 
   void PaintByAlpha(const CompositeSpan& span) const {
     const Weights places = PlacesOf(alphaPlaces_);
+    // Most pictures with an alpha are opaque or clear for long stretches. Where one isn't, it is looked
+    // at again after a while. A step leads from the alphas 255 and 0 to 0 and 1.
+    constexpr int kStretch = 8 * kPixels;
+    bool isExtreme = false;
+    const int alphaShift = 8 * static_cast<int>(alphaPlaces_[0] & 3);
+    const Words step = Held(Words{} + (1u << alphaShift)),
+                extremes = Held(Words{} + (0xFEu << alphaShift));
     ForVectors(span, [&](const Place& at, auto... part) {
       const Words source = Source(at.from, part...), old = Signed(at.old);
       if constexpr (kRule == MixRule::OverAlpha) {
@@ -192,6 +199,13 @@ class CompositeLoop {
         if (Isa::IsZero(k)) return;
         StoreDevice(at.to, OverAlpha(Color(source, old), old, k, nullptr), part...);
       } else {
+        if (kFrom == 4 && (isExtreme || at.column % kStretch == 0))
+          isExtreme = Isa::IsZero((source + step) & extremes);
+        if (kFrom == 4 && isExtreme) {
+          const Words isOpaque = Words((source & extremes) != 0);
+          const Words pixels = (Signed(Color(source, old)) & isOpaque) | (at.old & ~isOpaque);
+          return StoreDevice(at.to, pixels, part...);
+        }
         StoreDevice(at.to, Weigh(Color(source, old), old, WeightsAt(places, source)), part...);
       }
     });
