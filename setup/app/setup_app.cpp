@@ -57,7 +57,9 @@ bool CSetupApp::InitInstance() {
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
 
-  engine.emplace(options);
+  // The copy is started only for an application that is installed, and another run may have removed
+  // that since.
+  engine.emplace(options, line.isTemporaryCopy || IsInstalled(options.appId));
   engine->languages.front().selected = true;
   restartDone_ = line.isTemporaryCopy;
   if (!restartDone_) StartOnMachine();

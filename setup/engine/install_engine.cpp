@@ -53,10 +53,11 @@ void RetireKeyProfile() {
 
 }  // namespace
 
-InstallEngine::InstallEngine(const SetupOptions& options)
+InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
     : files(BuildFileTable(options.removeMode)),
       languages(BuildLanguageTable()),
-      options_(options) {}
+      options_(options),
+      wasInstalled_(wasInstalled) {}
 
 InstallEngine::~InstallEngine() { RemoveTempFiles(); }
 
@@ -209,17 +210,25 @@ InstallCode InstallEngine::WorkOnFile(size_t index,
                                       InstallCode (InstallEngine::*work)(size_t, CInstallFile&)) {
   const std::unique_ptr<CInstallFile> file = MakeOperation(files[index], tempFolder_.Path());
   file->SetOwner(options_.appId);
+  const std::string& name = files[index].name;
+  const bool wasFound = foundFiles_.Contains(name);
+  // The user's file is given back only once it is recorded as such: what the setup owns is deleted.
+  const auto undo = [&] {
+    file->Rollback();
+    if (!wasFound) return;
+    const bool isRecorded = foundFiles_.Contains(name);
+    foundFiles_.Add(name);
+    if (isRecorded || !Failed(CommitRegistry())) GiveBack(file->TargetPath());
+  };
   try {
     if (const InstallCode failure = (this->*work)(index, *file); failure != None) {
-      file->Rollback();
-      GiveBack(file->TargetPath());
+      undo();
       return failure;
     }
     Attempt([&] { file->Finish(); });  // a backup that stays is no reason to undo the file
     return None;
   } catch (const std::exception&) {
-    file->Rollback();
-    GiveBack(file->TargetPath());
+    undo();
     throw;
   }
 }
@@ -237,7 +246,11 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   } else {
     if (foundFiles_.Contains(files[index].name)) {  // from here on it is the setup's file
       foundFiles_.Remove(files[index].name);
-      CommitRegistry();
+      failure = Attempt(CInstallFile::CommitOwners);
+      if (failure != None) {
+        foundFiles_.Add(files[index].name);
+        return failure;
+      }
     }
     if (file.CheckTarget()) {
       GainAccess(file);

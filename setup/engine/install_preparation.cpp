@@ -98,11 +98,19 @@ void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
 }
 
 void InstallEngine::CopySupportFile(const std::string& source, const std::string& target) {
-  Record(Attempt([&] {
+  const bool copied = Record(Attempt([&] {
     TakeName(target, source);
     CInstallFile::CopyExpanded(source, target);
   }));
-  CancelDeleteAtRestart(target);  // it was meant for the old file
+  if (copied) {
+    CancelDeleteAtRestart(target);   // it was meant for the old file
+  } else if (!FileExists(target)) {  // a file of the user has lost its name already
+    GiveBack(target);
+    if (!IsOwnSupportFile(target)) return;
+    // It has the very content that was to be copied, and a removal would take it for the copy.
+    ForgetSupportFile(target);
+    CommitRegistry();
+  }
 }
 
 // Sets a file of the user aside. One that lies in its place already, because the package was unpacked

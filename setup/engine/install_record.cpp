@@ -56,6 +56,11 @@ constexpr char kSupportFilesKey[] =
 // What follows a file's name while it is set aside.
 constexpr char kSetAside[] = ".before-setup";
 
+// The name of the first such file, and of those that the user has put there later.
+std::string KeptName(const std::string& path, int number = 1) {
+  return path + kSetAside + (number == 1 ? "" : std::to_string(number));
+}
+
 // The digest of a support file; empty unless it is recorded.
 std::string RecordedDigest(const std::string& path) {
   const auto recorded = MachineRegistry().GetText(kSupportFilesKey, FullPath(path));
@@ -132,10 +137,17 @@ void ForgetSupportFiles() {
 std::string SetAside(const std::string& path) {
   // In the spelling that the file has, which is that in which it will get its name back.
   const std::string host = HostPath(path);
-  std::string kept =
-      AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1)) + kSetAside;
-  // An earlier file of the user may be kept already, and this one by a run that was killed.
-  while (FileExists(kept) && !IsSameFile(path, kept)) kept += kSetAside;
+  const std::string spelled =
+      AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1));
+  // An earlier file of the user may be kept already. So may this one, by a run that was killed, or
+  // another with the same content.
+  const std::string digest = CopyDigest(path);
+  const auto holdsFile = [&](const std::string& name) {
+    return IsSameFile(path, name) || (!digest.empty() && CopyDigest(name) == digest);
+  };
+  std::string kept = KeptName(spelled);
+  for (int number = 2; FileExists(kept) && !holdsFile(kept); ++number)
+    kept = KeptName(spelled, number);
   const bool isKept = FileExists(kept);
   FileInfo info;
   SystemError error = SystemError::None;
@@ -147,7 +159,7 @@ std::string SetAside(const std::string& path) {
   return kept;
 }
 
-bool IsSetAside(const std::string& path) { return FileExists(path + kSetAside); }
+bool IsSetAside(const std::string& path) { return FileExists(KeptName(path)); }
 
 std::vector<std::string> FilesSetAside(const std::string& installFolder) {
   // The user may have files with such an ending too.
@@ -170,7 +182,11 @@ std::vector<std::string> FilesSetAside(const std::string& installFolder) {
 }
 
 void GiveBack(const std::string& path) {
-  const std::string kept = path + kSetAside;
+  // A run that ended early may have left a second name to a file that still has its first.
+  for (int number = 2; FileExists(KeptName(path, number)); ++number)
+    if (IsSameFile(path, KeptName(path, number)))
+      MoveFile(KeptName(path, number), path, IfExists::Replace);
+  const std::string kept = KeptName(path);
   if (!FileExists(path) || IsSameFile(path, kept))
     MoveFile(kept, path, IfExists::Replace);
   else if (FileExists(kept) && RestartTargetOf(path) == "" && !RestartTargetOf(kept))

@@ -41,9 +41,12 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
     }
   }
   opened_ = true;
-  return hasName &&
-         !Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&
-         WriteLog(std::exchange(kept_, {}), false);
+  if (!hasName) return false;
+  if (Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_))) {
+    GiveBack(path);
+    return false;
+  }
+  return WriteLog(std::exchange(kept_, {}), false);
 }
 
 void SetupLog::SetAsideForeign(const std::string& path) {

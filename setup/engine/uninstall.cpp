@@ -26,6 +26,10 @@ using enum InstallCode;
 
 constexpr int kNoText = 0;
 
+bool HasOwnerList(const FileTableEntry& entry) {
+  return MachineRegistry().Find(kSharedFilesKey, entry.name) != nullptr;
+}
+
 // A copy of the setup that this very process runs is moved out of the way of its folder, unless
 // somebody else's file is there.
 bool RemoveOwnProgram(const std::string& path) {
@@ -39,8 +43,10 @@ bool RemoveOwnProgram(const std::string& path) {
 
 int InstallEngine::RunUninstall() {
   return RunAbortable([this] {
-    // Another run may have removed it, even while this one waited.
-    if (IsRegistryWritable() && !IsInstalled(options_.appId)) return Say(kNotInstalled);
+    if (IsRegistryWritable() && !IsInstalled(options_.appId)) {
+      if (!wasInstalled_) throw CBsrException(kNotInstalled);
+      return Say(kNotInstalled);  // another run was faster
+    }
     const bool known =
         IsOnSystemDrive(options_.installFolder) && FolderExists(options_.installFolder);
     if (!known) Say(kUninstallCorrupt);
@@ -70,7 +76,8 @@ int InstallEngine::RunUninstall() {
                   [&] { RemoveApplicationKeys(options_.appId, false); });
       return;
     }
-    RemoveSupportFiles();
+    if (!GuardedStep(kNoText, kNoText, status::kRegistryError, [&] { RemoveSupportFiles(); }))
+      return;
     const std::vector<std::string> foldersAbove = RecordedFolders();
     GuardedStep(kUninstallingRegistry, kNoText, status::kRegistryError,
                 [&] { RemoveApplicationKeys(options_.appId, true); });
@@ -83,17 +90,21 @@ int InstallEngine::RunUninstall() {
 
 // Only the files that have a list of owners, whatever the system is now.
 void InstallEngine::SelectRecordedFiles() {
-  for (FileTableEntry& entry : files)
-    entry.selected = MachineRegistry().Find(kSharedFilesKey, entry.name) != nullptr;
+  for (FileTableEntry& entry : files) entry.selected = HasOwnerList(entry);
 }
 
 // False when this application still owns a file.
 bool InstallEngine::UninstallFiles() {
   bool allGone = true;
   for (size_t index = files.size(); index--;) {
-    if (!files[index].selected) continue;
-    allGone &= Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
-    Pump();
+    const FileTableEntry& entry = files[index];
+    const bool done =
+        !entry.selected || Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
+    allGone &= done;
+    // The user's file, also one that a run which was killed has set aside.
+    if (done && foundFiles_.Contains(entry.name) && !HasOwnerList(entry))
+      GiveBack(entry.TargetPath());
+    if (entry.selected) Pump();
   }
   return Record(Attempt(CInstallFile::CommitOwners)) && allGone;
 }
@@ -143,9 +154,9 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
     });
   restartRequired_ |= file.restartNeeded && failure == None;
   if (failure == None && IsSetAside(file.TargetPath())) {
-    foundFiles_.Add(files[index].name);  // for a removal that repeats this one after a kill
+    // Stored before the file gets its name back, lest a removal that repeats this one delete it.
+    foundFiles_.Add(files[index].name);
     failure = Attempt(CInstallFile::CommitOwners);
-    if (failure == None) GiveBack(file.TargetPath());
   }
   return failure;
 }
@@ -166,7 +177,7 @@ void InstallEngine::RemoveSupportFiles() {
   }
   // From here on a file of these names is the user's, even one with the same content.
   ForgetSupportFiles();
-  if (Failed(CommitRegistry())) return;
+  if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);
   for (const std::string& path : FilesSetAside(options_.installFolder)) GiveBack(path);
 }
 

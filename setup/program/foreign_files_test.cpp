@@ -118,7 +118,10 @@ TEST_F(ForeignFiles, OutlastEveryInstallationAndNothingElseDoes) {
       RunWithAccidents(Below(3) ? std::vector<std::string>{package / "SETUP.INI"}
                                 : std::vector<std::string>{"/RS:" + (Below(2) ? kIdA : kIdB)});
     }
-    for (const std::string& id : {kIdA, kIdB, kIdA}) EXPECT_EQ(Remove(id), 0);
+    for (const std::string& id : {kIdA, kIdB, kIdA}) {
+      const bool installed = HasKey(kProductKey + "\\Setup\\Applications\\" + id);
+      EXPECT_EQ(Remove(id), installed ? 0 : 255);
+    }
     const Files after = Snapshot();
     for (const auto& [path, content] : before) EXPECT_EQ(after.count(path), 1u) << path;
     for (const auto& [path, content] : after) {

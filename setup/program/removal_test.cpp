@@ -110,15 +110,16 @@ TEST_F(Removal, KeepsWhatTheUserPutsUnderTheSetupsNamesLater) {
         EXPECT_EQ(machine.Read((kInstalled / target) += ".before-setup"), "mine");
       }
     }
-    machine.Write(kInstalled / "Server/MY.KEY", "also mine");
-    ASSERT_EQ(Install(), 0);
-    EXPECT_EQ(machine.Read(kInstalled / "Server/MY.KEY.before-setup.before-setup"), "also mine");
+    for (int run = 0; run < 2; ++run) {  // the same again needs no further name
+      machine.Write(kInstalled / "Server/MY.KEY", "also mine");
+      ASSERT_EQ(Install(), 0);
+    }
+    EXPECT_EQ(machine.Read(kInstalled / "Server/MY.KEY.before-setup2"), "also mine");
     machine.Write(kInstalled / "Setup/READMEDE.HLP", "mine");
     EXPECT_EQ(Remove(), 0);
-    EXPECT_EQ(
-        Names(kInstalled) + Names(kInstalled / "Server") + Names(kInstalled / "Help") +
-            Names(kInstalled / "Setup"),
-        "Help Server Setup MY.KEY MY.KEY.before-setup.before-setup VIRUDUS.CHM READMEDE.HLP ");
+    EXPECT_EQ(Names(kInstalled) + Names(kInstalled / "Server") + Names(kInstalled / "Help") +
+                  Names(kInstalled / "Setup"),
+              "Help Server Setup MY.KEY MY.KEY.before-setup2 VIRUDUS.CHM READMEDE.HLP ");
     fs::remove_all(machine.Root() / kInstalled);
   }
 }
@@ -220,10 +221,14 @@ TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
-TEST_F(Removal, OfAnApplicationThatIsNotInstalledSaysSo) {
+TEST_F(Removal, OfAnApplicationThatIsNotInstalledFailsAndSaysSo) {
   ASSERT_EQ(Install("", kIdA), 0);
-  EXPECT_EQ(Run({"/R:" + kIdB}, "press 1005\npress 1005\n"), 0);
-  EXPECT_THAT(output, HasSubstr("| This software is not installed on this computer."));
+  EXPECT_EQ(Remove(kIdB), 255);
+  for (const char* input : {"", "press 1005\nanswer 1\n"}) {
+    EXPECT_EQ(Run({input[0] ? "/R:" + kIdB : "/nogui /R:" + kIdB}, input[0] ? input : nullptr),
+              255);
+    EXPECT_THAT(output, HasSubstr("This software is not installed on this computer."));
+  }
   EXPECT_EQ(Status(), "0");
   SetText(kProductKey + "\\Setup", "SetupStatus", "208");
   Run({"/?"});
@@ -239,7 +244,7 @@ TEST_F(Removal, KeepsWhatAnotherApplicationNeeds) {
   EXPECT_EQ(Remove(kIdA), 0);
   EXPECT_FALSE(machine.Has(kRuntime));
   EXPECT_TRUE(machine.Has(kInstalled / "Setup/DORWIN32.EXE"));
-  for (int run = 0; run < 2; ++run) EXPECT_EQ(Remove(kIdB), 0);
+  EXPECT_EQ(Remove(kIdB), 0);
   EXPECT_FALSE(machine.Has(kInstalled) || HasKey(kProductKey));
 }
 
@@ -302,6 +307,22 @@ TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
   setrlimit(RLIMIT_FSIZE, &usual);
   std::signal(SIGXFSZ, handler);
   EXPECT_FALSE(machine.Has(kInstalled) || machine.Has(kRuntime) || HasKey(kProductKey));
+}
+
+// The first removal can't store that the file is the user's again, so that it must not put it where
+// the second one deletes.
+TEST_F(Removal, OnAFullDiskLeavesTheUsersFilesToTheNextOne) {
+  Add("NQU.EXE", Versioned(10));
+  machine.Write(kInstalled / "Bin/NQU.EXE", "mine");
+  machine.Write(kInstalled / "Setup/DORWIN32.EXE", "mine");
+  ASSERT_EQ(Install(), 0);
+  environment = {"LD_PRELOAD=" FULL_DISK_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
+                 "PROBE_WRITE_KB=0"};
+  EXPECT_EQ(Remove(), 255);
+  environment.clear();
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read(kInstalled / "Bin/NQU.EXE"), "mine");
+  EXPECT_EQ(machine.Read(kInstalled / "Setup/DORWIN32.EXE"), "mine");
 }
 
 TEST_F(Removal, TheNextRunDeletesWhatKilledOnesLeft) {

@@ -94,6 +94,8 @@ TEST_F(TwoRuns, RemovingWhatIsGoneByNowSucceeds) {
   atWork = {};
   EXPECT_EQ(Finish(wizard), 0);
   EXPECT_THAT(output, HasSubstr("There is nothing to remove."));
+  // It may also have gone while the program made way for its copy.
+  EXPECT_EQ(Run({"/X", "/RS:" + kIdA}), 0);
 }
 
 TEST_F(TwoRuns, TheWizardFollowsAnInstallationThatIsElsewhereByNow) {

@@ -29,8 +29,9 @@ struct ServerFileNames;
 
 class InstallEngine {
  public:
-  // The options must outlive the engine; it sees their changes.
-  explicit InstallEngine(const SetupOptions& options);
+  // The options must outlive the engine; it sees their changes. `wasInstalled` tells whether the
+  // application was there when the run started.
+  InstallEngine(const SetupOptions& options, bool wasInstalled);
   InstallEngine(const InstallEngine&) = delete;
   InstallEngine& operator=(const InstallEngine&) = delete;
   ~InstallEngine();
@@ -50,7 +51,8 @@ class InstallEngine {
   // These two return the status of a run that came to its end: the install code of the last file
   // that failed, else the code of the first step that failed, else (after installing) that a
   // restart is required, else success. An aborted run throws CBsrException: with status::kAborted
-  // if the user did it. Removing what isn't installed is a success.
+  // if the user did it. So does removing what isn't installed, with message::kNotInstalled, unless
+  // another run has removed it since this one started: that is a success.
   int RunInstall();
   int RunUninstall();
 
@@ -120,6 +122,7 @@ class InstallEngine {
   bool RemoveFolders(const std::vector<std::string>& foldersAbove);
 
   const SetupOptions& options_;
+  const bool wasInstalled_;
   SetupLog log_;
   unsigned tools_ = 0;
   std::string installTime_;
