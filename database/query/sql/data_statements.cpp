@@ -94,24 +94,24 @@ class TStatementUndo {
   void BeforeUpdate() {
     if (!isNeeded_) return;
     // What a refused record has left is behind those of the changes.
-    bytes_.resize((changes_.size() + 1) * fieldsSize_);
-    std::byte* to = bytes_.data() + changes_.size() * fieldsSize_;
+    bytes_.resize((changes_.Size() + 1) * fieldsSize_);
+    std::byte* to = bytes_.data() + changes_.Size() * fieldsSize_;
     const std::byte* const record = table_.Record.Bytes();
     for (const TKRVFieldDef* field : fields_) {
       *to++ = std::byte{IsBitSet(field->TableFieldNo, record)};
       to = std::copy_n(record + field->MemoryOffset, field->MemorySize, to);
     }
-    values_.resize(changes_.size() * objects_.size());
+    values_.resize(changes_.Size() * objects_.size());
     for (TObject& object : objects_) values_.push_back(object.Column.GetValue());
   }
   void Changed() {
-    if (isNeeded_) changes_.push_back(table_.Cursor.GetBookmark().RecordID);
+    if (isNeeded_) changes_.Add(table_.Cursor.GetBookmark().RecordID);
   }
 
   void Undo() {
     TKRVLocalCursor& cursor = table_.Cursor;
-    for (; !changes_.empty(); changes_.pop_back()) {
-      cursor.SetBookmark({.RecordID = changes_.back()});
+    while (changes_.Size() > 0) {
+      cursor.SetBookmark({.RecordID = changes_.TakeLast()});
       if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
       if (!isUpdate_) {
         cursor.Remove();
@@ -119,7 +119,7 @@ class TStatementUndo {
       }
       if (cursor.OldRecordBuffer)
         std::memcpy(cursor.OldRecordBuffer, table_.Record.Bytes(), cursor.BufferSize);
-      PutBack(changes_.size() - 1);
+      PutBack(changes_.Size());
       cursor.Replace();
       if (cursor.StatusCode != csOk) cursor.CloseAllBlobs();
     }
@@ -148,7 +148,7 @@ class TStatementUndo {
 
   TOpenTable& table_;
   const bool isNeeded_, isUpdate_;
-  std::deque<TKRVRecordID> changes_;
+  TRecordList changes_;
 
   // The old values of each change: a byte for NULL and those of the field, one field after the
   // other, and the large objects.

@@ -56,7 +56,7 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
   for (size_t count = together; count == together;) {
     count = cursor.GetNextRecords(first, together);
     for (size_t i = 0; i < count; ++i) {
-      records_.push_back(TKRVRecordID::Read(first + i * cursor.RecordSize() + cursor.DataSize));
+      records_.Add(TKRVRecordID::Read(first + i * cursor.RecordSize() + cursor.DataSize));
       if (onFound) onFound();
     }
   }
@@ -68,13 +68,15 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   // Others may be editing a record. When nobody can begin to, that has to be asked only once.
   constexpr size_t kMany = 8;
   std::optional<TTableLock> noEditing;
-  if (records_.size() > kMany) noEditing.emplace(cursor, TKRVTableLockType::Transaction);
+  if (records_.Size() > kMany) noEditing.emplace(cursor, TKRVTableLockType::Transaction);
   int64_t count = 0;
-  for (size_t i = 0; i < records_.size(); ++i) {
-    if (!cursor.GoTo(records_[i])) continue;
-    change(i);
+  size_t number = 0;
+  records_.ForEach([&](TKRVRecordID id) {
+    const size_t current = number++;
+    if (!cursor.GoTo(id)) return;
+    change(current);
     ++count;
-  }
+  });
   return count;
 }
 

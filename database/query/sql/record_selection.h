@@ -1,11 +1,11 @@
 // Selects the records that an UPDATE or a DELETE changes.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <string_view>
 
 #include "expression.h"
+#include "record_list.h"
 #include "sql_tables.h"
 
 namespace krv {
@@ -24,7 +24,7 @@ class TKRVRecordSelection {
 
  private:
   TOpenTable& table_;
-  std::deque<TKRVRecordID> records_;  // of any number: it grows without a copy
+  TRecordList records_;
 };
 
 // All records of the table, at once. Returns how many there were.
