@@ -137,6 +137,7 @@ void CSetupApp::RunSilent() {
     ReadInstallFolders(options);
     if (options.removeMode) {
       status = engine->RunUninstall();
+      if (status == message::kNotInstalled) ReportSetupError(CBsrException(status));
       return;
     }
     for (LanguageEntry& language : engine->languages) language.selected |= language.preselected;

@@ -156,6 +156,9 @@ std::string SetAside(const std::string& path) {
   else if (!isKept)
     error = BackUpFile(path, kept);
   if (Failed(error)) throw CInstallException(InstallCode::CannotRename, path);
+  // Once the name is given up, it leads to another file if there is one that differs in case only.
+  const bool isGivenUp = info.readOnly || (!isKept && !IsSameFile(path, kept));
+  if (isGivenUp && FileExists(path)) SetAside(path);
   return kept;
 }
 

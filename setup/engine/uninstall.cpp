@@ -44,8 +44,8 @@ bool RemoveOwnProgram(const std::string& path) {
 int InstallEngine::RunUninstall() {
   return RunAbortable([this] {
     if (IsRegistryWritable() && !IsInstalled(options_.appId)) {
-      if (!wasInstalled_) throw CBsrException(kNotInstalled);
-      return Say(kNotInstalled);  // another run was faster
+      if (!wasInstalled_) stepFailure_ = kNotInstalled;  // else another run was faster
+      return Say(kNotInstalled);
     }
     const bool known =
         IsOnSystemDrive(options_.installFolder) && FolderExists(options_.installFolder);

@@ -153,12 +153,19 @@ TEST_F(Removal, AFolderWhereNothingCanBeSetAsideFailsTheInstallation) {
 TEST_F(Removal, LosesNeitherOfTwoFilesWhoseNamesDifferInCaseOnly) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
   machine.Write(package / "my.key", "key");
-  machine.Write(kInstalled / "Server/my.key", "one");
-  machine.Write(kInstalled / "Server/MY.KEY", "two");
-  for (int run = 0; run < 2; ++run) EXPECT_EQ(Install(), 0);
-  EXPECT_EQ(Remove(), 0);
-  EXPECT_EQ(machine.Read(kInstalled / "Server/my.key"), "one");
-  EXPECT_EQ(machine.Read(kInstalled / "Server/MY.KEY.before-setup"), "two");
+  const fs::path server = machine.Root() / kInstalled / "Server";
+  for (const bool isReadOnly : {false, true}) {
+    machine.Write(kInstalled / "Server/my.key", "one");
+    machine.Write(kInstalled / "Server/MY.KEY", "two");
+    if (isReadOnly) fs::permissions(server / "MY.KEY", fs::perms{0444});
+    for (int run = 0; run < 2; ++run) EXPECT_EQ(Install(), 0);
+    EXPECT_EQ(Remove(), 0);
+    std::set<std::string> contents;
+    for (const auto& file : fs::directory_iterator(server))
+      contents.insert(machine.Read(file.path()));
+    EXPECT_THAT(contents, testing::ElementsAre("one", "two"));
+    fs::remove_all(server);
+  }
 }
 
 TEST_F(Removal, LeavesAPackageThatWasUnpackedIntoTheInstallFolder) {
@@ -224,10 +231,12 @@ TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
 TEST_F(Removal, OfAnApplicationThatIsNotInstalledFailsAndSaysSo) {
   ASSERT_EQ(Install("", kIdA), 0);
   EXPECT_EQ(Remove(kIdB), 255);
-  for (const char* input : {"", "press 1005\nanswer 1\n"}) {
-    EXPECT_EQ(Run({input[0] ? "/R:" + kIdB : "/nogui /R:" + kIdB}, input[0] ? input : nullptr),
-              255);
+  constexpr const char* kNextAndFinish = "press 1005\npress 1005\n";
+  for (const bool hasWindow : {false, true}) {
+    const std::vector<std::string> words = {hasWindow ? "/lus" : "/nogui", "/R:" + kIdB};
+    EXPECT_EQ(Run(words, hasWindow ? kNextAndFinish : nullptr), 255);
     EXPECT_THAT(output, HasSubstr("This software is not installed on this computer."));
+    EXPECT_THAT(output, Not(HasSubstr("not complete")));
   }
   EXPECT_EQ(Status(), "0");
   SetText(kProductKey + "\\Setup", "SetupStatus", "208");

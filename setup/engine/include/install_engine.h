@@ -51,8 +51,8 @@ class InstallEngine {
   // These two return the status of a run that came to its end: the install code of the last file
   // that failed, else the code of the first step that failed, else (after installing) that a
   // restart is required, else success. An aborted run throws CBsrException: with status::kAborted
-  // if the user did it. So does removing what isn't installed, with message::kNotInstalled, unless
-  // another run has removed it since this one started: that is a success.
+  // if the user did it. Removing what isn't installed returns message::kNotInstalled, unless another
+  // run has removed it since this one started: that is a success.
   int RunInstall();
   int RunUninstall();
 
