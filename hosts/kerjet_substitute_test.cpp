@@ -138,8 +138,8 @@ TEST_F(Substitutes, TheNameTellsTheScript) {
   EXPECT_STREQ(result.cmapName, "90ms-RKSJ-V");
   EXPECT_EQ(result.cmapValue, 1);
   EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, nullptr)), "DejaVuSerif");
-  for (const char* name :
-       {"MS-Mincho", "MS-Gothic,Bold", "HeiseiMin-W3", "ABCDEF+KozGoPr6N-Medium"})
+  for (const char* name : {"MS-Mincho", "MS-Gothic,Bold", "HeiseiMin-W3", "ABCDEF+KozGoPr6N-Medium",
+                           "ＭＳ 明朝", "メイリオ"})
     EXPECT_EQ(NameOf(KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr)), "TestCID")
         << name;
 
@@ -283,7 +283,9 @@ TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {
                                        {"Avenir-Book", "NimbusSans-Regular"},
                                        {"SampleSansMono", "DejaVuSansMono"},
                                        {"SampleScriptMT", "Z003-MediumItalic"},
+                                       {"RobotoMono-Regular", "DejaVuSansMono"},
                                        {"Impact", "NimbusSansNarrow-Bold"},
+                                       {"Georgiana", "NimbusRoman-Regular"},
                                        {"Monotony", "NimbusRoman-Regular"},
                                        {"DejaVuSans-Book", "DejaVuSans"},
                                        {"SampleHebrew-Regular", "DejaVuSans"},

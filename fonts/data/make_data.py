@@ -134,10 +134,10 @@ FAMILIES = [
     (SCREEN_SERIF, "Georgia Cambria Constantia CenturySchoolbook"),
     (LIGHT_SERIF, "BookmanOldStyle"), (MONOSPACED, "CourierNew CourierNewPS"),
     (SCREEN_MONOSPACED, "Consolas LucidaConsole LetterGothic Menlo Monaco AndaleMono "
-     "LucidaSansTypewriter OCRA OCRB OCRAStd OCRBStd OCRAExtended"),
+     "LucidaSansTypewriter LucidaSans-Typewriter OCRA OCRB OCRAStd OCRBStd OCRAExtended"),
     (4 * (HANDWRITTEN,), "BrushScript MonotypeCorsiva Zapfino LucidaHandwriting LucidaCalligraphy "
      "Mistral Vivaldi SnellRoundhand"),
-    (4 * (DINGBATS,), "Wingdings Wingdings2 Wingdings3"),
+    (4 * (DINGBATS,), "Wingdings Wingdings2 Wingdings3 Webdings MonotypeSorts"),
 ]
 
 # Prints "code round-trips unit..." for each one-byte code, and each two-byte code whose first byte

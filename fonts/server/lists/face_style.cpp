@@ -51,6 +51,10 @@ FaceStyle StyleOfRequest(const KJStyleRequest& request) {
 FaceStyle StyleOfPSName(std::string_view name) {
   String spelt(name), family, styleName;
   std::ranges::replace(spelt, ',', '-');
+  // The regular face of DFKai bears what means semibold elsewhere.
+  constexpr std::string_view kSeries = "-SB";
+  if (const size_t at = spelt.find(kSeries); at != spelt.npos && spelt.find("DFKai") < at)
+    spelt.erase(at, kSeries.size());
   DeriveFamilyAndStyle({spelt, "", ""}, family, styleName, false);
 
   // The first word names the design: "Blackletter" isn't black.

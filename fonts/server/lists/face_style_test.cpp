@@ -22,6 +22,8 @@ TEST(FaceStyles, AreToldByTheWordsOfAPostScriptName) {
       {"SampleLight-Italic", {300, 5, true}},
       {"Sample-Black", {900, 5, false}},
       {"Blackletter-Regular", {}},
+      {"DFKaiShu-SB-Estd-BF", {}},
+      {"DFKaiShu-SB-Estd-BF,Bold", {700, 5, false}},
       {"SampleGothic-W7", {700, 5, false}},
       {"SampleMincho-W3-90ms-RKSJ-H", {}},
       {"", {}},

@@ -1,6 +1,7 @@
 #include "name_words.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "kerjet.h"
@@ -32,83 +33,114 @@ enum : int32_t {
 };
 
 // clang-format off
-// Parts of names as PlainLetters gives them. The first that is found tells the script.
-constexpr std::pair<std::string_view, int32_t> kScriptWords[] = {
-    {"cjkjp", KJScriptJapanese}, {"cjkkr", KJScriptKorean}, {"cjksc", KJScriptSimplifiedChinese},
-    {"cjktc", KJScriptTraditionalChinese}, {"cjkhk", KJScriptTraditionalChinese},
-    {"mincho", KJScriptJapanese}, {"msgothic", KJScriptJapanese}, {"mspgothic", KJScriptJapanese},
-    {"msuigothic", KJScriptJapanese}, {"meiryo", KJScriptJapanese}, {"yugothic", KJScriptJapanese},
-    {"heiseimin", KJScriptJapanese}, {"heiseikaku", KJScriptJapanese},
-    {"heiseimaru", KJScriptJapanese}, {"hiramin", KJScriptJapanese}, {"hirakaku", KJScriptJapanese},
-    {"hiramaru", KJScriptJapanese}, {"hiraginosansgb", KJScriptSimplifiedChinese},
-    {"hiragino", KJScriptJapanese}, {"kozmin", KJScriptJapanese}, {"kozgo", KJScriptJapanese},
-    {"ryumin", KJScriptJapanese}, {"gothicbbb", KJScriptJapanese}, {"futomin", KJScriptJapanese},
-    {"futogo", KJScriptJapanese}, {"jun101", KJScriptJapanese}, {"shingo", KJScriptJapanese},
-    {"udgothic", KJScriptJapanese}, {"udpgothic", KJScriptJapanese},
-    {"kyokasho", KJScriptJapanese}, {"ipagothic", KJScriptJapanese}, {"takao", KJScriptJapanese},
-    {"batang", KJScriptKorean}, {"gungsuh", KJScriptKorean}, {"gulim", KJScriptKorean},
-    {"dotum", KJScriptKorean}, {"malgun", KJScriptKorean}, {"myeongjo", KJScriptKorean},
-    {"myungjo", KJScriptKorean}, {"hygothic", KJScriptKorean}, {"applegothic", KJScriptKorean},
-    {"sdgothic", KJScriptKorean}, {"nanum", KJScriptKorean},
-    {"dfkai", KJScriptTraditionalChinese}, {"mingliu", KJScriptTraditionalChinese},
-    {"mingstd", KJScriptTraditionalChinese}, {"fanheiti", KJScriptTraditionalChinese},
-    {"jhenghei", KJScriptTraditionalChinese}, {"msunglight", KJScriptTraditionalChinese},
-    {"msungstd", KJScriptTraditionalChinese}, {"mheimedium", KJScriptTraditionalChinese},
-    {"mheistd", KJScriptTraditionalChinese}, {"pingfangtc", KJScriptTraditionalChinese},
-    {"pingfanghk", KJScriptTraditionalChinese}, {"lisong", KJScriptTraditionalChinese},
-    {"lihei", KJScriptTraditionalChinese}, {"heititc", KJScriptTraditionalChinese},
-    {"songtitc", KJScriptTraditionalChinese}, {"kaititc", KJScriptTraditionalChinese},
-    {"simsun", KJScriptSimplifiedChinese}, {"simhei", KJScriptSimplifiedChinese},
-    {"simkai", KJScriptSimplifiedChinese}, {"simfang", KJScriptSimplifiedChinese},
-    {"kaiti", KJScriptSimplifiedChinese}, {"fangsong", KJScriptSimplifiedChinese},
-    {"yahei", KJScriptSimplifiedChinese}, {"dengxian", KJScriptSimplifiedChinese},
-    {"stsong", KJScriptSimplifiedChinese}, {"stzhongsong", KJScriptSimplifiedChinese},
-    {"songstd", KJScriptSimplifiedChinese}, {"songti", KJScriptSimplifiedChinese},
-    {"heiti", KJScriptSimplifiedChinese}, {"stxihei", KJScriptSimplifiedChinese},
-    {"pingfang", KJScriptSimplifiedChinese}, {"wenquanyi", KJScriptSimplifiedChinese},
-    {"arabic", KJScriptArabic}, {"sakkalmajalla", KJScriptArabic}, {"andalus", KJScriptArabic},
-    {"naskh", KJScriptArabic}, {"nastaliq", KJScriptArabic}, {"geezapro", KJScriptArabic},
-    {"albayan", KJScriptArabic}, {"aldhabi", KJScriptArabic}, {"kufi", KJScriptArabic},
-    {"hebrew", KJScriptHebrew}, {"frankruehl", KJScriptHebrew}, {"frankruhl", KJScriptHebrew},
-    {"narkisim", KJScriptHebrew}, {"miriam", KJScriptHebrew}, {"davidmt", KJScriptHebrew},
-    {"aharoni", KJScriptHebrew}, {"levenim", KJScriptHebrew}, {"peninim", KJScriptHebrew},
-    {"gisha", KJScriptHebrew},
-    {"devanagari", kDevanagari}, {"mangal", kDevanagari}, {"kokila", kDevanagari},
-    {"aparajita", kDevanagari}, {"utsaah", kDevanagari}, {"nirmalaui", kDevanagari},
-    {"gurmukhi", kGurmukhi}, {"raavi", kGurmukhi}, {"gujarati", kGujarati}, {"shruti", kGujarati},
-    {"oriya", kOriya}, {"kalinga", kOriya}, {"bengali", kBengali}, {"bangla", kBengali},
-    {"vrinda", kBengali}, {"tamil", kTamil}, {"latha", kTamil}, {"inaimathi", kTamil},
-    {"telugu", kTelugu}, {"gautami", kTelugu}, {"kannada", kKannada}, {"tunga", kKannada},
-    {"malayalam", kMalayalam}, {"kartika", kMalayalam}, {"sinhala", kSinhalese},
-    {"iskoolapota", kSinhalese}, {"myanmar", kBurmese}, {"khmer", kKhmer}, {"daunpenh", kKhmer},
-    {"moolboran", kKhmer}, {"thai", kThai}, {"angsana", kThai}, {"browallia", kThai},
-    {"cordianew", kThai}, {"cordiaupc", kThai}, {"thsarabun", kThai}, {"thonburi", kThai},
-    {"leelawadee", kThai}, {"laoui", kLaotian}, {"notosanslao", kLaotian}, {"dokchampa", kLaotian},
-    {"georgian", kGeorgian}, {"armenian", kArmenian}, {"tibetan", kTibetan},
-    {"microsofthimalaya", kTibetan}, {"mongolian", kMongolian}, {"ethiopic", kGeez},
-    {"nyala", kGeez}};
-// Of the East Asian ones, those of fonts whose strokes have serifs.
-constexpr std::string_view kEastAsianSerifWords[] = {
+struct ScriptWords {
+  int32_t script;
+  std::string_view words;  // parted by blanks
+};
+// Whole words of names, as PlainLetters gives them. The first row that has one tells the script.
+constexpr ScriptWords kScriptWords[] = {
+    {KJScriptTraditionalChinese,
+     "sanstc seriftc sanshk serifhk cjktc cjkhk dfkai mingliu mingstd fanheiti jhenghei "
+     "msunglight msungstd mheimedium mheistd pingfangtc pingfanghk lisong lihei heititc "
+     "songtitc kaititc 體"},
+    {KJScriptKorean,
+     "sanskr serifkr hansansk hanserifk cjkkr batang gungsuh gulim dotum malgun myeongjo "
+     "myungjo hygothic applegothic sdgothic nanum gungseo adobegothic"},
+    {KJScriptSimplifiedChinese,
+     "notosanssc notoserifsc hansanssc hanserifsc hansanscn hanserifcn cjksc hiraginosansgb "
+     "simsun simhei simkai simfang kaiti fangsong yahei dengxian stsong stzhongsong songstd "
+     "songti heiti stxihei pingfang wenquanyi xingkai lisu youyuan fz"},
+    {KJScriptJapanese,
+     "sansjp serifjp hansans hanserif cjkjp mincho msgothic mspgothic msuigothic meiryo "
+     "yugothic heiseimin heiseikaku heiseimaru hiramin hirakaku hiramaru hiragino kozmin "
+     "kozgo ryumin gothicbbb futomin futogo jun101 shingo udgothic udpgothic kyokasho "
+     "ipagothic takao yumin yugo hg 明朝 書体"},
+    {KJScriptArabic,
+     "arabic sakkalmajalla andalus naskh nastaliq geezapro albayan aldhabi kufi"},
+    {KJScriptHebrew,
+     "hebrew frankruehl frankruhl narkisim miriam davidmt aharoni levenim peninim gisha"},
+    {kDevanagari, "devanagari mangal kokila aparajita utsaah nirmalaui"},
+    {kGurmukhi, "gurmukhi raavi"},
+    {kGujarati, "gujarati shruti"},
+    {kOriya, "oriya kalinga"},
+    {kBengali, "bengali bangla vrinda"},
+    {kTamil, "tamil latha inaimathi"},
+    {kTelugu, "telugu gautami"},
+    {kKannada, "kannada tunga"},
+    {kMalayalam, "malayalam kartika"},
+    {kSinhalese, "sinhala iskoolapota"},
+    {kBurmese, "myanmar"},
+    {kKhmer, "khmer daunpenh moolboran"},
+    {kThai, "thai angsana browallia cordianew cordiaupc thsarabun thonburi leelawadee"},
+    {kLaotian, "laoui notosanslao dokchampa"},
+    {kGeorgian, "georgian"},
+    {kArmenian, "armenian"},
+    {kTibetan, "tibetan microsofthimalaya"},
+    {kMongolian, "mongolian"},
+    {kGeez, "ethiopic nyala"}};
+// Parts of the names of East Asian fonts whose strokes have serifs.
+constexpr std::string_view kEastAsianSerifParts[] = {
     "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",
-    "kyokasho", "batang", "gungsuh", "myeongjo", "myungjo", "song", "sung", "ming", "simsun", "kai",
-    "simfang"};
+    "kyokasho", "yumin", "batang", "gungsuh", "gungseo", "myeongjo", "myungjo", "song",
+    "sung", "ming", "simsun", "kai", "simfang", "明", "宋", "楷", "바탕", "명조", "궁서"};
 // clang-format on
 
 char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
+bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
+bool IsBlank(char c) { return c == ' ' || c == '-'; }
+
+// A word of a name begins with a capital, or behind something that is no letter, and ends before
+// anything but a small letter: "Georgiana" isn't Georgian.
+bool BeginsWord(std::string_view name, size_t at) {
+  return at == 0 || !IsSmall(name[at]) || !IsSmall(ToLower(name[at - 1]));
+}
+bool EndsWord(std::string_view name, size_t end) {
+  return end == name.size() || !IsSmall(name[end]);
+}
+
+// Whether whole words of the name are spelt with these plain letters.
+bool HasWords(std::string_view name, std::string_view letters) {
+  for (size_t start = 0; start < name.size(); ++start) {
+    if (ToLower(name[start]) != letters.front() || !BeginsWord(name, start)) continue;
+    size_t at = start, matched = 0;
+    for (; at < name.size() && matched < letters.size(); ++at) {
+      if (IsBlank(name[at])) continue;
+      if (ToLower(name[at]) != letters[matched]) break;
+      ++matched;
+    }
+    if (matched == letters.size() && EndsWord(name, at)) return true;
+  }
+  return false;
+}
+
+// Of a name in its own script, in UTF-8.
+int32_t ScriptOfLetters(std::string_view name) {
+  constexpr std::string_view kFirstKana = "\u3041", kLastKana = "\u30FF";
+  constexpr std::string_view kFirstHangul = "\uAC00", kLastHangul = "\uD7A3";
+  constexpr std::string_view kFirstHan = "\u4E00", kLastHan = "\u9FFF";
+  int32_t script = KJScriptRoman;
+  for (size_t at = 0; at < name.size(); ++at) {
+    const std::string_view letter = name.substr(at, kFirstHan.size());
+    if (letter >= kFirstKana && letter <= kLastKana) return KJScriptJapanese;
+    if (letter >= kFirstHangul && letter <= kLastHangul) return KJScriptKorean;
+    if (letter >= kFirstHan && letter <= kLastHan) script = KJScriptSimplifiedChinese;
+  }
+  return script;
+}
 
 }  // namespace
 
 String PlainLetters(std::string_view name) {
   String letters;
   for (char c : name) {
-    if (c != ' ' && c != '-') letters += ToLower(c);
+    if (!IsBlank(c)) letters += ToLower(c);
   }
   return letters;
 }
 
 bool IsSpeltWith(std::string_view name, std::string_view letters) {
   for (char c : name) {
-    if (c == ' ' || c == '-') continue;
+    if (IsBlank(c)) continue;
     if (letters.empty() || letters.front() != ToLower(c)) return false;
     letters.remove_prefix(1);
   }
@@ -116,32 +148,31 @@ bool IsSpeltWith(std::string_view name, std::string_view letters) {
 }
 
 int32_t ScriptOfNameWords(std::string_view name) {
-  const String letters = PlainLetters(name);
-  const auto word = std::ranges::find_if(
-      kScriptWords, [&](const auto& row) { return letters.find(row.first) != letters.npos; });
-  return word == std::end(kScriptWords) ? KJScriptRoman : word->second;
+  for (const auto& [script, words] : kScriptWords) {
+    for (const auto word : std::views::split(words, ' '))
+      if (HasWords(name, std::string_view(word.begin(), word.end()))) return script;
+  }
+  return ScriptOfLetters(name);
 }
 
 bool IsEastAsianSerifName(std::string_view name) {
   const String letters = PlainLetters(name);
-  return std::ranges::any_of(kEastAsianSerifWords, [&](std::string_view word) {
-    return letters.find(word) != letters.npos;
+  return std::ranges::any_of(kEastAsianSerifParts, [&](std::string_view part) {
+    return letters.find(part) != letters.npos;
   });
 }
 
 std::string_view FontOfDesignWords(std::string_view name) {
-  // In the order of their weight: a "Sans Mono" has one width for all letters.
+  // In the order of their weight: a "Sans Mono" has one width for all letters, and a "Sans Serif"
+  // has none.
   constexpr std::pair<std::string_view, std::string_view> kDesigns[] = {
-      {"Mono", "Consolas"},       {"Monospace", "Consolas"}, {"Code", "Consolas"},
-      {"Script", "BrushScript"},  {"Sans", "Helvetica"},     {"Gothic", "Helvetica"},
-      {"Grotesque", "Helvetica"}, {"Grotesk", "Helvetica"}};
-  for (const auto& [word, font] : kDesigns) {
-    const size_t at = name.find(word), end = at + word.size();
-    const bool isWhole =
-        at != name.npos && (end == name.size() || name[end] < 'a' || name[end] > 'z');
-    if (isWhole) return font;
-  }
-  return {};
+      {"dingbats", "ZapfDingbats"}, {"mono", "Consolas"},          {"monospace", "Consolas"},
+      {"monospaced", "Consolas"},   {"code", "Consolas"},          {"script", "BrushScript"},
+      {"sans", "Helvetica"},        {"gothic", "Helvetica"},       {"grotesque", "Helvetica"},
+      {"grotesk", "Helvetica"},     {"slab", "CenturySchoolbook"}, {"serif", "TimesNewRoman"}};
+  const auto design =
+      std::ranges::find_if(kDesigns, [&](const auto& row) { return HasWords(name, row.first); });
+  return design == std::end(kDesigns) ? std::string_view() : design->second;
 }
 
 }  // namespace kerjet

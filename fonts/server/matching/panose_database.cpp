@@ -12,6 +12,7 @@
 
 #include "byte_view.h"
 #include "engine_file.h"
+#include "name_words.h"
 #include "shared_folders.h"
 
 namespace kerjet {
@@ -80,16 +81,24 @@ std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name
   constexpr size_t kShortestFamily = 3;
   const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
   const auto isCapital = [](char c) { return c >= 'A' && c <= 'Z'; };
+  const auto lookup = [&](const String& family) {
+    auto panose = style.IsBold() ? LookupPanoseByName(family + "-Bold") : std::nullopt;
+    if (!panose) panose = LookupPanoseByName(family);
+    return panose && style != FaceStyle() ? WithStyle(*panose, style) : panose;
+  };
   String family(name);
   std::erase(family, ' ');
+  const String whole = family;
   for (char next = '\0'; family.size() >= kShortestFamily; family.pop_back()) {
     // A word ends before a capital, as in "FamilyBold"; a name like "SegoeUI" before a hyphen.
     const char follower = std::exchange(next, family.back());
     const bool isWhole = !isSmall(follower) && (isSmall(family.back()) || !isCapital(follower));
-    if (!isWhole) continue;
-    auto panose = style.IsBold() ? LookupPanoseByName(family + "-Bold") : std::nullopt;
-    if (!panose) panose = LookupPanoseByName(family);
-    if (panose) return style == FaceStyle() ? panose : WithStyle(*panose, style);
+    const auto panose = isWhole ? lookup(family) : std::nullopt;
+    if (!panose) continue;
+    // "RobotoMono" isn't of the design of "Roboto".
+    const std::string_view other = FontOfDesignWords(std::string_view(whole).substr(family.size()));
+    const auto ofWords = other.empty() ? std::nullopt : lookup(String(other));
+    return ofWords ? ofWords : panose;
   }
   return std::nullopt;
 }
