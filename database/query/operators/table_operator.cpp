@@ -51,15 +51,14 @@ void TKRVAOTable::Lock() {
   if (!tables_.MayChange) tables_.LockForReading(table_->Cursor);
 }
 
-// Of a run that begins, and of testing records in the one before.
-void TKRVAOTable::CountWork() {
+void TKRVAOTable::CountWork(int64_t work) {
   const int64_t tests = scanCondition_.TestedCount();
-  tables_.Work += kCostOfStart + tests - std::exchange(countedTests_, tests);
+  tables_.Work += work + tests - std::exchange(countedTests_, tests);
 }
 
 void TKRVAOTable::First() {
   Lock();
-  CountWork();
+  CountWork(kCostOfStart);
   isInKept_ = StartRunInKept();
   if (isInKept_) return;
   if (needed_ && !order_.Needed && order_.Index.empty()) {
@@ -87,7 +86,7 @@ TKRVLocalCursor& TKRVAOTable::PrepareCursor(TKRVBaseExpression* filter) {
 }
 
 int64_t TKRVAOTable::CountRows() {
-  CountWork();
+  CountWork(kCostOfStart);
   if (!IsFiltered()) return PrepareCursor(nullptr).GetRecordCount();
   return PrepareCursor(&scanCondition_).CountInIndex().value_or(-1);
 }
@@ -265,7 +264,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   if (asksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
     return false;
   Lock();
-  CountWork();
+  CountWork(kCostOfStart);
   if (StartRunInKept()) return false;
   const TReadingOrder order{fit.Index->Name, fit.IsBackwards, {}, 1};
   scanCondition_.RequiredField = column;
@@ -316,9 +315,9 @@ bool TKRVAOTable::StartRunInKept() {
 }
 
 bool TKRVAOTable::MakeRow() {
-  if (isInKept_) return MakeKeptRow();
-  row_[0] = reader_.Next();
-  return row_[0] != nullptr;
+  const bool isMade = isInKept_ ? MakeKeptRow() : (row_[0] = reader_.Next()) != nullptr;
+  CountWork(0);
+  return isMade;
 }
 
 }  // namespace krv

@@ -103,7 +103,8 @@ bool TUnnestedSubquery::Plan(const TKRVScope& outer) {
   if (isOneValue_ && IsBaseBlobType(query_->Rows->Fields[0].Column.Type)) return false;
   query_->Rows->Bind(outer);
   query_->Rows->AllowAnyOrder(!isOneValue_);
-  nextStep_ = static_cast<int64_t>(query_->Source->Estimate().Unfiltered);
+  constexpr double kCostOfRun = 2;  // in scans, since it keeps what it finds
+  nextStep_ = static_cast<int64_t>(kCostOfRun * query_->Source->Estimate().Unfiltered);
   return true;
 }
 
@@ -123,8 +124,7 @@ std::optional<TKeyTable::TKey> TUnnestedSubquery::MakeKey(auto valueOf) {
 }
 
 void TUnnestedSubquery::Run() {
-  constexpr int64_t kMost = 2;  // times the work so far
-  query_->Source->Most = static_cast<size_t>(kMost * work_);
+  query_->Source->Most = static_cast<size_t>(work_);
   TKRVAO& rows = *query_->Rows;
   const std::span<const TKRVFieldLink> keys = query_->Keys();
   TKRVVariant part;

@@ -56,7 +56,7 @@ class TKRVAOTable final : public TKRVAOScan {
   bool IsFixedByCondition(size_t field) const;
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
-  void CountWork();
+  void CountWork(int64_t work);  // and what was tested since the last call
   void KeepIfWorthwhile();
   bool StartRunInKept();
 
