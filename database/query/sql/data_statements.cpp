@@ -315,8 +315,8 @@ void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   const auto table = tables.Open(Table);
   AsOneChange(tables, table->Cursor, [&] {
-    if (Condition.IsEmpty()) {
-      RowsAffected = RemoveAllRecords(table->Cursor);
+    if (const auto all = Condition.IsEmpty() ? RemoveAllRecords(table->Cursor) : std::nullopt) {
+      RowsAffected = *all;
       CheckCursor(table->Cursor);
       return;
     }

@@ -1,8 +1,10 @@
 #include "record_selection.h"
 
-#include <optional>
+#include <mutex>
 #include <vector>
 
+#include "engine_error.h"
+#include "table_data.h"
 #include "table_rows.h"
 
 namespace krv {
@@ -37,6 +39,22 @@ class TTableLock {
   const bool stays_;  // until the transaction ends
 };
 
+// Both under the lock of a transaction, which lets nobody begin to edit.
+
+bool IsAnyEdited(TKRVLocalCursor& cursor) {
+  TKRVTableData& table = *cursor.TableData();
+  const std::lock_guard lock(table.Database.Lock());
+  return cursor.Session->MultiUser && !table.IsOnlyEditor(cursor.Session->SessionID);
+}
+
+void WaitForEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
+  TKRVTableData& table = *cursor.TableData();
+  const std::lock_guard lock(table.Database.Lock());
+  records.ForEach([&](TKRVRecordID id) {
+    if (!table.WaitForEditor(cursor.Session->SessionID, id)) CheckEngineResult(csRecordLocked, {});
+  });
+}
+
 }  // namespace
 
 TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition,
@@ -65,10 +83,14 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
 
 int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) {
   TKRVLocalCursor& cursor = table_.Cursor;
-  // Others may be editing a record. When nobody can begin to, that has to be asked only once.
+  // Others may be editing a record. When nobody can begin to, that has to be asked only once; and it
+  // must be before the first change in a transaction, which would keep half of the statement.
   constexpr size_t kMany = 8;
   std::optional<TTableLock> noEditing;
-  if (records_.Size() > kMany) noEditing.emplace(cursor, TKRVTableLockType::Transaction);
+  if (records_.Size() > kMany || cursor.Session->InTransaction) {
+    noEditing.emplace(cursor, TKRVTableLockType::Transaction);
+    if (IsAnyEdited(cursor)) WaitForEditors(cursor, records_);
+  }
   int64_t count = 0;
   size_t number = 0;
   records_.ForEach([&](TKRVRecordID id) {
@@ -80,8 +102,9 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   return count;
 }
 
-int64_t RemoveAllRecords(TKRVLocalCursor& cursor) {
+std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor) {
   const TTableLock noEditing(cursor, TKRVTableLockType::Transaction);
+  if (IsAnyEdited(cursor)) return {};
   return cursor.RemoveAll();
 }
 
@@ -99,7 +122,11 @@ void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
       work();
       cursor.EndChanges();
     } catch (...) {
-      cursor.RollbackImplicitTransaction();
+      try {
+        cursor.RollbackImplicitTransaction();
+      } catch (const std::exception&) {
+        // The changes are gone all the same, and the first error says why.
+      }
       cursor.EndChanges();
       throw;
     }

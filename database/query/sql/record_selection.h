@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string_view>
 
 #include "expression.h"
@@ -27,8 +28,9 @@ class TKRVRecordSelection {
   TRecordList records_;
 };
 
-// All records of the table, at once. Returns how many there were.
-int64_t RemoveAllRecords(TKRVLocalCursor& cursor);
+// All records of the table, at once. Returns how many there were; nothing, and all stay, while somebody
+// is editing one.
+std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor);
 
 // Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
 // changes the table meanwhile. A transaction of the session sees to that itself. ScanTableLocked

@@ -1,6 +1,8 @@
 // Scripts on database files, which other sessions use at the same time.
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -80,6 +82,68 @@ TEST_F(SqlFiles, KeepNothingOfAStatementThatFailsInATransaction) {
     EXPECT_EQ(me.Run("SELECT * FROM a"), rows) << change;
   }
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a WHERE id > 0"), rows);
+}
+
+TEST_F(SqlFiles, KeepAllRowsInATransactionWhileOneIsEdited) {
+  TUser me(path_), other(path_);
+  me.Run(
+      "CREATE TABLE a (id INTEGER); INSERT INTO a VALUES (1); INSERT INTO a VALUES (2);"
+      "INSERT INTO a VALUES (3)");
+  TKRVLocalCursor edited(other.context.file, "a");
+  edited.Open();
+  const CursorRecord record(edited);
+  edited.SetToEnd();
+  ASSERT_EQ(edited.GetRecord(TKRVGetMode::Prior), TKRVGetResult::Ok);
+  edited.Edit();
+  const auto sleep = std::exchange(SleepBetweenTries, [](auto) {});
+  for (const char* change : {"DELETE FROM a WHERE id > 0", "DELETE FROM a", "UPDATE a SET id = 7"})
+    EXPECT_EQ(me.Run(std::string("START TRANSACTION; ") + change), "error -12") << change;
+  EXPECT_EQ(me.Run("DELETE FROM a WHERE id < 3"), "2 rows") << "of which none is edited";
+  SleepBetweenTries = sleep;
+  edited.Cancel(false);
+  EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a"), "3");
+}
+
+// The system refuses writes behind that place, as on a full disk.
+class TFullDisk {
+ public:
+  explicit TFullDisk(uintmax_t size) : handler_(signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit{size, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~TFullDisk() {
+    setrlimit(RLIMIT_FSIZE, &before_);
+    signal(SIGXFSZ, handler_);
+  }
+  TFullDisk(const TFullDisk&) = delete;
+
+ private:
+  const sighandler_t handler_;
+  rlimit before_{};
+};
+
+TEST_F(SqlFiles, KeepNoHalfOfAStatementOnAFullDisk) {
+  TUser me(path_), other(path_);
+  std::string script = "CREATE TABLE a (id INTEGER, m MEMO); START TRANSACTION;";
+  for (int i = 0; i < 200; ++i)
+    script += "INSERT INTO a VALUES (" + std::to_string(i) + ", '" + std::string(3000, 'm') + "');";
+  me.Run(script + "COMMIT");
+  TKRVLocalCursor open(me.context.file, "a");
+  open.Open();  // the program keeps what it knows of the table
+  const std::string count = "SELECT COUNT(*) FROM a", check = "SELECT id FROM a WHERE m <> 'x'";
+  const std::string rows = me.Run(check);
+
+  const auto size = std::filesystem::file_size(path_);
+  for (const uintmax_t end : {size / 2, size}) {
+    {
+      const TFullDisk disk(end);
+      EXPECT_TRUE(me.Run("INSERT INTO a SELECT * FROM a").starts_with("error"));
+    }
+    EXPECT_EQ(me.Run(count), "200");
+  }
+  EXPECT_EQ(me.Run(check), rows);
+  EXPECT_EQ(me.Run("START TRANSACTION; DELETE FROM a; COMMIT"), "200 rows");
 }
 
 TEST_F(SqlFiles, StayAsTheyAreWhenNoRowChanges) {

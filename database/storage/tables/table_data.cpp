@@ -409,10 +409,19 @@ void TKRVTableData::CommitChanges(int32_t session, bool inTransaction) {
 }
 
 void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
-  if (!inTransaction) Pages().CancelChanges(session);
-  AfterRollback(session);
-  // The counter of changes is back where it was: it will come to the same numbers again.
-  StartEpoch();
+  const auto forget = [&] {
+    // The counter of changes is back where it was: it will come to the same numbers again.
+    StartEpoch();
+    AfterRollback(session);
+  };
+  try {
+    if (!inTransaction) Pages().CancelChanges(session);
+  } catch (...) {
+    // Only the room that they took in the file is lost: the changes are gone, and must not be counted.
+    forget();
+    throw;
+  }
+  forget();
 }
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
