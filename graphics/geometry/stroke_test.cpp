@@ -81,7 +81,14 @@ TEST(Stroke, Outlines) {
   DevicePath triangle = Lines({{0, 0}, {30, 0}, {0, 40}});
   triangle.ClosePath();
   stroke.SetMiterLimit(10);
-  EXPECT_EQ(Outline(stroke, triangle), "m1,1 l28,1 l1,37 l1,1 m-1,-1 l-1,43 l32,-1 l-1,-1 ");
+  DevicePath ring(triangle, DevicePath::Share::Nothing);
+  stroke.StrokePathInPlace(ring, {});
+  Text sides;
+  ring.IteratePoints(sides);
+  EXPECT_EQ(sides.text, "m1,1 l28,1 l1,37 l1,1 x1,1 m-1,-1 l-1,43 l32,-1 l-1,-1 x-1,-1 ");
+  // Pieces are painted one by one: alone the outer side would fill the triangle.
+  EXPECT_EQ(Outline(stroke, triangle),
+            "m0,1 l28,1 l1,37 l1,1 l30,1 l30,-1 l-1,-1 l-1,43 l32,-1 l0,-1 ");
 
   // Of an adjusted line the limit goes by the width that is drawn.
   stroke.SetStrokeAdjust(true);
@@ -98,27 +105,37 @@ TEST(Stroke, Outlines) {
             "m10,11 l20,11 l20,9 l10,9 ");
 }
 
-// Their segments begin or end outside of the band, in corners that move their sides by a rounding error.
+// Segments begin or end outside of the band, in corners that move their sides by a rounding error.
 TEST(Stroke, ABandShowsThePixelsOfTheWhole) {
   const Rect16 whole{0, 0, 53, 41}, band{0, 13, 53, 27};
-  const struct {
-    float width;
-    DevicePath path;
-  } kCases[] = {
-      {2, Lines({{-6.625f, -8.25f}, {25.875f, -9.875f}, {10, 25.75f}, {-9.875f, -6.625f}})},
-      {0.875f, Lines({{10, 41.25f}, {29.625f, 2.75f}, {23.125f, -8.5f}, {2.75f, 10}})},
-      {0.375f, Lines({{20.5f, 30.75f}, {45.625f, 5.375f}, {48, -7.25f}, {5.375f, 20.5f}})},
+  std::mt19937 random(1);
+  const auto coordinate = [&] { return static_cast<float>(random() % 600) / 8 - 12; };
+  const auto point = [&] {
+    const float x = coordinate();
+    return FloatPoint{x, coordinate()};
   };
-  for (const auto& c : kCases) {
+  for (int round = 0; round < 2000; ++round) {
     StrokeParams stroke;
-    stroke.SetLineWidth(c.width);
+    stroke.SetLineWidth(static_cast<float>(random() % 64) / 8);
+    stroke.SetLineJoin(static_cast<int32_t>(random() % 3));
+    stroke.SetLineCap(static_cast<int32_t>(random() % 3));
+    stroke.SetStrokeAdjust(random() % 2);
+    DevicePath path = Lines({point()});
+    for (int i = 2 + static_cast<int>(random() % 4); i > 0; --i) {
+      const FloatPoint to = point(), a = point(), b = point();
+      if (random() % 3)
+        path.LineTo(to.x, to.y);
+      else
+        path.CurveTo(a, b, to);
+    }
+    if (random() % 2) path.ClosePath();
     const auto pixelsOf = [&](const Rect16& clip) {
       ScanScratch scratch;
       RunBuffer run;
-      stroke.StrokeToRun(run, c.path, clip, scratch, {.antiAlias = true});
+      stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
       return PixelsOf(*run.get(), band);
     };
-    EXPECT_EQ(pixelsOf(whole), pixelsOf(band)) << c.width;
+    EXPECT_EQ(pixelsOf(whole), pixelsOf(band)) << round;
   }
 }
 

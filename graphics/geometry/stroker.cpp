@@ -48,6 +48,7 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
   miterThreshold_ = threshold * threshold;
   left_.points.clear();
   right_.points.clear();
+  for (Vector<PathPoint>& side : opening_) side.clear();
   StartSubpath({});
 }
 
@@ -87,6 +88,8 @@ void FloatStroker::StartSubpath(const Point& start) {
 void FloatStroker::EndSubpath() {
   if (segmentCount_ > 0) {
     PutShape(false);
+    TakeOpening();
+    PutShape(false);
     PutCap(first_.Start(), first_.startOffset * -1);
     PutCap(last_.End(), last_.endOffset);
   } else if (isDot_ && IsVisible({start_})) {
@@ -103,18 +106,22 @@ void FloatStroker::EndSubpath() {
 
 void FloatStroker::CloseSubpath() {
   if (segmentCount_ == 0) return;
-  if (left_.points.empty()) {
-    // Nothing to be seen near the end.
-  } else if (isWhole_) {
+  if (left_.points.empty() && !opening_[0].empty()) StartShape(last_);
+  if (!left_.points.empty()) {
     Join(last_, first_);
-    for (Side* side : {&left_, &right_}) {  // the corner takes the place of the start
-      side->points.front() = side->points.back();
-      side->points.front().code = PathCode::Move;
+    // The two sides of a ring are shapes that must be filled together, so that no piece may be one.
+    const bool isRing = isWhole_ && style_.longest == SIZE_MAX;
+    if (isRing) {
+      for (Side* side : {&left_, &right_}) {  // the corner takes the place of the start
+        side->points.front() = side->points.back();
+        side->points.front().code = PathCode::Move;
+      }
+    } else if (opening_[0].empty()) {
+      FollowSegment(first_);
+    } else {
+      TakeOpening();
     }
-    PutShape(true);
-  } else {
-    AddSegment(Segment(first_));
-    PutShape(false);
+    PutShape(isRing);
   }
   StartSubpath(start_);
 }
@@ -162,7 +169,12 @@ void FloatStroker::AddSegment(const Segment& segment) {
   } else if (!isHidden) {
     StartShape(segment);
   }
-  if (isHidden) PutShape(false);
+  if (isHidden && isWhole_ && !left_.points.empty()) {
+    opening_[0].swap(left_.points);
+    opening_[1].swap(right_.points);
+  } else if (isHidden) {
+    PutShape(false);
+  }
   if (segmentCount_++ == 0) first_ = segment;
   last_ = segment;
   current_ = p3;
@@ -187,6 +199,15 @@ void FloatStroker::FollowSegment(const Segment& segment) {
   if (!segment.isLine) return FollowCurve(segment.curve, 0);
   for (Side* side : {&left_, &right_})
     side->Put(segment.End() + segment.endOffset * side->sign, PathCode::Line);
+}
+
+// Goes on along the opening, whose start gives way to the corner before it.
+void FloatStroker::TakeOpening() {
+  for (Side* side : {&left_, &right_}) {
+    Vector<PathPoint>& opening = opening_[side == &right_];
+    side->points.insert(side->points.end(), opening.begin() + !side->points.empty(), opening.end());
+    opening.clear();
+  }
 }
 
 void FloatStroker::PutShape(bool isClosed) {

@@ -67,6 +67,7 @@ class FloatStroker : public OLMFloatPathPointStream {
 
   void StartShape(const Segment& segment);
   void FollowSegment(const Segment& segment);
+  void TakeOpening();
   void PutShape(bool isClosed);
 
   void Join(const Segment& before, const Segment& next);
@@ -107,6 +108,10 @@ class FloatStroker : public OLMFloatPathPointStream {
   Side left_{{}, 1}, right_{{}, -1};
   size_t followed_ = 0;   // segments
   bool isWhole_ = false;  // it follows the subpath from its start
+
+  // The shape that follows the subpath from its start to where it is hidden, left and right. It waits
+  // for the subpath's end, which says whether there is a corner at its start.
+  Vector<PathPoint> opening_[2];
 };
 
 }  // namespace olm
