@@ -180,7 +180,6 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
   port->GetGState()->transfer = transfer_;
   port->PortOptions(OLMOptionsSet, context.options);
-  port->shadingBounds = RectCast<float>(bounds);
   if (!asAlpha_ && context.target) {
     port->DefineSpotColorPlatesFrom(*context.target);
     if (const Ref<ColorSpace>& process = context.target->GetProcessColorSpace())

@@ -196,14 +196,7 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   if (!paint) throw OLMBadParamException("the paint is missing");
   const SavedState saved(*this);
   SetColorServer(paint, {}, false);
-  RectF visible = PaintServer::kUnbounded;
-  if (shadingBounds) {
-    // A pixel more all round: where the visible part ends, no edge must show.
-    const RectF& device = *shadingBounds;
-    visible = State().Path().InverseMatrix().Get().TransformRectBounds(
-        {device.left - 1, device.top - 1, device.right + 1, device.bottom + 1});
-  }
-  const RectF bounds = paint->GetReach(visible);
+  const RectF bounds = paint->GetReach(PaintServer::kUnbounded);
   if (bounds.IsEmpty()) return;
   NewPath();
   Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);

@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "color_converter.h"
@@ -117,7 +116,6 @@ class BasePort : public OLMObject, public PlateOwner {
   int32_t textGridSize = 1;
   void* callbackData = nullptr;
   LinearizationTable linearization;
-  std::optional<RectF> shadingBounds;  // on the device: what ShadingFill need not go beyond
 
  private:
   PortType type_;
