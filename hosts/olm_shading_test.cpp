@@ -199,6 +199,18 @@ TEST_F(Shadings, OverprintLeavesOtherInks) {
               Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, 1, 0))),
         9);
   EXPECT_THAT(Row(0, {80, 81, 82, 83}), ElementsAre(9, 51, 9, 9));
+
+  // The mode that leaves what gets no ink is for pages with inks: elsewhere white covers too.
+  ZEVContainer* leaving = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyCMYK, 0, 1));
+  ZEVContainer* magenta = NewFunctionList({NewBlend({0, 1, 0, 0}, {0, 1, 0, 0})});
+  for (const auto& [space, expected] :
+       {std::pair{cmyk, Bytes{9, 255, 9, 9}}, {rgb, {255, 0, 255}}}) {
+    UsePage(space, 8 * int(expected.size()));
+    OLMPortInterface.SetOverPrint(port, 1);
+    Paint(Axial({0, 0, 100, 0, 0, 1, 1, 1}, magenta, leaving), 9);
+    const Bytes pixels = Pixels();
+    EXPECT_EQ(Bytes(pixels.begin(), pixels.begin() + std::ssize(expected)), expected);
+  }
 }
 
 TEST_F(Shadings, FollowTheirMatrixAndBoundingBox) {

@@ -306,8 +306,9 @@ bool RasterPass::ChooseRules(bool transparency) {
   const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;
   if (channels.converted && channels.paintsNone) return false;
   const bool byChannel = channels.converted && !channels.paintsAll;
-  const bool byValue =
-      constant_ ? channels.overprintMode : state_.color.Server()->AllowsOverPrint();
+  const bool byValue = constant_ ? channels.overprintMode
+                                 : !IsAdditive(format_.family) &&  // only inks can be left out
+                                       state_.color.Server()->AllowsOverPrint();
   rules_.overprint = byChannel || byValue;
   if (byChannel) rules_.paints = channels.paints;
   return true;
