@@ -42,11 +42,18 @@ AdvancedType AutoincTypeOf(AdvancedType type) {
   }
 }
 
-// A key or index without a name is named after its columns.
-void GiveName(TKRVIndexDef& index) {
-  if (!index.Name.empty()) return;
-  index.Name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
-  for (const TKRVIndexColumn& column : index.Columns) index.Name += "$" + column.Name;
+// Keys and indexes without a name are named after their columns, and by their number when the columns
+// need more than a name can hold.
+void GiveNames(std::vector<TKRVIndexDef>& indexes) {
+  for (size_t i = 0; i < indexes.size(); ++i) {
+    TKRVIndexDef& index = indexes[i];
+    if (!index.Name.empty()) continue;
+    index.Name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
+    for (const TKRVIndexColumn& column : index.Columns) index.Name += "$" + column.Name;
+    if (index.Name.size() <= TKRVIndexDef::kMaxNameSize) continue;
+    const std::string number = "$" + std::to_string(i + 1);
+    index.Name.replace(TKRVIndexDef::kMaxNameSize - number.size(), std::string::npos, number);
+  }
 }
 
 }  // namespace
@@ -225,7 +232,7 @@ TSQLColumnList TKRVDDLParser::ParseColumnList() {
     }
   } while (Accept(tktComma));
   Expect(tktRightParenthesis, errors::ColumnsClosing);
-  for (TKRVIndexDef& index : columns.Indexes) GiveName(index);
+  GiveNames(columns.Indexes);
   return columns;
 }
 

@@ -44,6 +44,42 @@ class SqlFiles : public testing::Test {
   const std::string path_ = testing::TempDir() + "sql_" + std::to_string(getpid()) + ".krv";
 };
 
+TEST_F(SqlFiles, RefuseNamesThatTheyCannotHold) {
+  TUser user(path_);
+  user.sql.Processor.Encoding = TTextEncoding::Utf8;
+  std::string longest;
+  for (int i = 0; i < 255; ++i) longest += "ü";
+  const std::string tooLong = longest + "ü";
+  const auto run = [&](std::string script) {
+    const auto replace = [&](std::string_view word, const std::string& name) {
+      for (size_t at; (at = script.find(word)) != std::string::npos;)
+        script.replace(at, word.size(), name);
+    };
+    replace("LONGEST", longest);
+    replace("TOO_LONG", tooLong);
+    return user.Run(script);
+  };
+  EXPECT_EQ(run("CREATE TABLE LONGEST (LONGEST INTEGER NOT NULL PRIMARY KEY MINVALUE 1);"
+                "CREATE INDEX LONGEST ON LONGEST (LONGEST DESC); INSERT INTO LONGEST VALUES (3);"
+                "SELECT LONGEST AS TOO_LONG FROM LONGEST ORDER BY 1"),
+            "3");
+  EXPECT_EQ(run("INSERT INTO LONGEST VALUES (0)"), "error -8");
+  for (const char* script :
+       {"CREATE TABLE TOO_LONG (a INTEGER)", "CREATE TABLE t (TOO_LONG INTEGER)",
+        "CREATE TABLE t (a INTEGER, INDEX TOO_LONG (a))", "RENAME TABLE LONGEST TO TOO_LONG",
+        "CREATE INDEX TOO_LONG ON LONGEST (LONGEST)", "SELECT * INTO TOO_LONG FROM LONGEST",
+        "ALTER TABLE LONGEST RENAME COLUMN LONGEST TO TOO_LONG",
+        "ALTER TABLE LONGEST ADD (TOO_LONG INTEGER)"}) {
+    EXPECT_EQ(run(script).substr(0, 5), "error") << script;
+    EXPECT_NE(user.sql.Message().find("but 255 are the most"), std::string::npos)
+        << user.sql.Message();
+  }
+  EXPECT_EQ(run("SELECT LONGEST FROM LONGEST"), "3");
+  EXPECT_EQ(run("CREATE TABLE t (LONGEST INTEGER, a INTEGER, b INTEGER, INDEX (LONGEST, a),"
+                "INDEX (LONGEST, b)); INSERT INTO t VALUES (1, 2, 3)"),
+            "1 rows");
+}
+
 // Another user changes `b` and needs `a` for that: waiting with `a` for `b` would stop both.
 TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
   TUser me(path_), other(path_);

@@ -2,6 +2,7 @@
 
 #include "cursor.h"
 #include "field_value.h"
+#include "name_size.h"
 
 namespace krv {
 
@@ -90,6 +91,7 @@ TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
 
 void CreateTable(TKRVLocalSession& session, std::string_view name,
                  const TKRVTableStructure& structure, std::string_view laterName) {
+  CheckNameSize(laterName);
   TKRVFieldDefs fields;
   TKRVConstraintDefs constraints;
   for (TKRVAdvFieldDef field : structure.Fields) {

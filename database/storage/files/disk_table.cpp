@@ -19,6 +19,7 @@
 #include "btree_record_index.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "name_size.h"
 #include "stream.h"
 
 namespace krv {
@@ -258,6 +259,8 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
                                     const TKRVIndexDefs& indexes,
                                     const TKRVConstraintDefs& constraints) {
   database_.RequireWritable();
+  for (const TKRVFieldDef& field : fields) CheckNameSize(field.Name);
+  for (const TKRVIndexDef& index : indexes) CheckNameSize(index.Name);
   const std::lock_guard lock(Database.Lock());
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   TKRVDiskPageManager& pages = database_.Pages();

@@ -18,6 +18,7 @@
 #include "database_file.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "name_size.h"
 
 namespace krv {
 namespace {
@@ -27,7 +28,6 @@ constexpr size_t kDirectoryEntry = 5;
 constexpr uint8_t kTableListEntry = 1, kSessionsEntry = 2;
 
 constexpr size_t kTableEntry = 272;
-constexpr size_t kLongestName = 255;
 
 }  // namespace
 
@@ -143,8 +143,8 @@ void TKRVTableListFile::AddTable(const TKRVTableInfo& table) {
   if (FindTable(table.name))
     throw EKRVException::CreateFmt(errors::CreateTableNameTaken,
                                    "Cannot create table. Table '%s' already exists", table.name);
+  CheckNameSize(table.name);
   tables_.push_back(table);
-  tables_.back().name.resize(std::min(table.name.size(), kLongestName));
 }
 
 const TKRVTableInfo& TKRVTableListFile::GetTableInfo(std::string_view name) const {
@@ -167,7 +167,8 @@ void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newN
     throw EKRVException::CreateFmt(errors::TableFileMissing, "Table '%s' not exists.", name);
   if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
     throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
-  tables_[table - tables_.data()].name = newName.substr(0, kLongestName);
+  CheckNameSize(newName);
+  tables_[table - tables_.data()].name = newName;
 }
 
 void TKRVTableListFile::ExchangeNames(std::string_view first, std::string_view second) {

@@ -69,11 +69,11 @@ class TKRVTableListFile {
   const std::vector<TKRVTableInfo>& Tables() const { return tables_; }
   const TKRVTableInfo* FindTable(std::string_view name) const;  // null when there is none
 
-  void AddTable(const TKRVTableInfo& table);                       // CreateTableNameTaken
+  void AddTable(const TKRVTableInfo& table);  // CreateTableNameTaken, TextTooLong
   const TKRVTableInfo& GetTableInfo(std::string_view name) const;  // OpenTableMissing
   void DeleteTable(std::string_view name);                         // RenamedTableMissing
   void RenameTable(std::string_view name,
-                   std::string_view newName);  // TableFileMissing, TableExists
+                   std::string_view newName);  // TableFileMissing, TableExists, TextTooLong
   void ExchangeNames(std::string_view first, std::string_view second);
 
  private:

@@ -16,6 +16,8 @@ void TKRVMetaObjectDef::LoadBase(TKRVStream& stream) {
   ObjectID = LoadValue<int32_t>(stream, errors::LoadObjectID);
 }
 
+// Only a constraint's name can be too long, which is made from those of its table and columns, and
+// which nothing looks for.
 void TKRVMetaObjectDef::SaveBase(TKRVStream& stream) const {
   const std::string_view name = std::string_view(Name).substr(0, kMaxNameSize);
   SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveNameSize);

@@ -49,9 +49,8 @@ void TKRVIndexDef::SaveToStream(TKRVStream& stream) const {
   SaveValue(static_cast<int32_t>(Columns.size()), stream, errors::SaveIndexColumnCount);
   SaveValue(RootPageNo, stream, errors::SaveIndexRootPage);
   for (const TKRVIndexColumn& column : Columns) {
-    const std::string_view name = std::string_view(column.Name).substr(0, kMaxNameSize);
-    SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveIndexColumnNameSize);
-    SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveIndexColumnName);
+    SaveValue(static_cast<uint8_t>(column.Name.size()), stream, errors::SaveIndexColumnNameSize);
+    SaveDataToStream(std::as_bytes(std::span(column.Name)), stream, errors::SaveIndexColumnName);
     SaveValue(StoredFlag(column.Descending), stream, errors::SaveIndexColumnDescending);
     SaveValue(StoredFlag(column.CaseInsensitive), stream, errors::SaveIndexColumnCaseInsensitive);
     SaveValue(column.MaxIndexedSize, stream, errors::SaveIndexColumnSize);

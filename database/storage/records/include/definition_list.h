@@ -17,7 +17,7 @@ namespace krv {
 class TKRVStream;
 
 struct TKRVMetaObjectDef {
-  static constexpr size_t kMaxNameSize = 255;  // a file holds no more: longer names are cut
+  static constexpr size_t kMaxNameSize = 255;  // a file holds no more: see CheckNameSize
 
   std::string Name;
   int32_t ObjectID = -1;  // unique in the database; -1 until the database has given one
