@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <span>
 
 #include "krv_exception.h"
 
@@ -44,6 +45,7 @@ constexpr std::array<std::string_view, 7> kWeekdays = {
     "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
 constexpr size_t kShortName = 3;  // letters of a shortened name
 
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 char ToUpper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
 
 // The longest picture word at the start of `text`, or kLiteral.
@@ -84,8 +86,30 @@ class TFieldReader {
 
   // One digit, or two when a second one follows.
   int ShortNumber() {
-    const bool two = text_.size() > 1 && text_[1] >= '0' && text_[1] <= '9';
+    const bool two = text_.size() > 1 && IsDigit(text_[1]);
     return Number(two ? 2 : 1);
+  }
+
+  // The number of a name, counted from 1, of which only `letters` may stand; the longest that fits.
+  int Name(std::span<const std::string_view> names, size_t letters = std::string_view::npos) {
+    size_t found = names.size(), longest = 0;
+    for (size_t i = 0; i < names.size(); ++i) {
+      const std::string_view name = names[i].substr(0, letters);
+      if (name.size() <= longest) continue;
+      if (!std::ranges::equal(text_.substr(0, name.size()), name, {}, ToUpper, ToUpper)) continue;
+      found = i;
+      longest = name.size();
+    }
+    if (found == names.size()) {
+      throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid name in a date",
+                                     text_);
+    }
+    Take(longest);
+    return static_cast<int>(found) + 1;
+  }
+
+  void SkipDigits(size_t most) {
+    for (; most > 0 && !text_.empty() && IsDigit(text_[0]); --most) Take(1);
   }
 
  private:
@@ -226,8 +250,9 @@ std::string TDateFormater::DateTimeToText(TDateTime value) const {
 }
 
 TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
-  int y = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
+  int y = 0, quarter = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
   enum { kUnknown, kMorning, kAfternoon } half = kUnknown;
+  bool isWholeDay = false;  // the hour counts from midnight
   TFieldReader reader(text);
   for (const TDateFormatToken& token : tokens_) {
     switch (token.Kind) {
@@ -240,7 +265,16 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
         y += y < 30 ? 2000 : 1900;
         break;
       case kQ:
-        m = (reader.Number(1) - 1) * 3 + 1;
+        quarter = reader.Number(1);
+        break;
+      case kMONTH:
+        m = reader.Name(kMonths);
+        break;
+      case kMON:
+        m = reader.Name(kMonths, kShortName);
+        break;
+      case kRM:
+        m = reader.Name(kRomanMonths);
         break;
       case kMM:
         m = reader.Number(2);
@@ -254,12 +288,27 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
       case kD:
         d = reader.ShortNumber();
         break;
+      case kDDD:
+        reader.Name(kWeekdays, kShortName);
+        break;
+      case kDAY:
+        reader.Name(kWeekdays);
+        break;
+      case kDW:
+        reader.SkipDigits(1);
+        break;
+      case kDY:
+        reader.SkipDigits(3);
+        break;
       case kHH24:
-        hour = reader.Number(2);
+      case kH24:
+        hour = token.Kind == kHH24 ? reader.Number(2) : reader.ShortNumber();
+        isWholeDay = hour > 12;
         break;
       case kHH12:
       case kHH:
-      case kH24:
+      case kH12:
+      case kH:
         hour = reader.ShortNumber();
         break;
       case kNN:
@@ -286,7 +335,6 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
         break;
       }
       default:
-        // Names and literal text give no value.
         reader.Take(token.Text.size());
     }
   }
@@ -294,8 +342,9 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
   const auto fail = [&](std::string_view format) {
     return EKRVException::CreateFmt(errors::DatePartInvalid, format, text);
   };
+  if (m == 0 && quarter != 0) m = (quarter - 1) * 3 + 1;
   if (half != kUnknown && hour == 12) hour = 0;  // noon and midnight begin their half of the day
-  if (half == kAfternoon) hour += 12;
+  if (half == kAfternoon && hour >= 0 && !isWholeDay) hour += 12;
   const bool isTime =
       hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
   if (!isTime) throw fail("'%s' is not a valid time");
@@ -303,7 +352,7 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
   if (ResultType() == AdvancedType::Time) return {kEmptyDate, time};
 
   if (y == 0 || m == 0 || d == 0)
-    throw fail("Cannot read a whole date from '%s': year, month and day are needed, as numbers");
+    throw fail("Cannot read a whole date from '%s': year, month and day are needed");
   const std::optional<int32_t> day = DayFromCalendar({y, m, d});
   if (!day) throw fail("'%s' is not a valid date");
   return {*day, time};

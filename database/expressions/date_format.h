@@ -22,8 +22,9 @@ class TDateFormater {
   // single or double quotes.
   explicit TDateFormater(std::string_view picture);
 
-  // DatePartInvalid when the text has no number where the picture asks for one, or when the numbers
-  // make no time or no whole date. With a picture of time words alone, Date is kEmptyDate.
+  // Reads what DateTimeToText writes. DatePartInvalid when the text has no number or name where the
+  // picture asks for one, or when they make no time or no whole date. With a picture of time words
+  // alone, Date is kEmptyDate.
   TKRVTimeStamp TextToMoment(std::string_view text) const;
   std::string DateTimeToText(TDateTime value) const;
 

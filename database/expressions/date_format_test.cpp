@@ -49,6 +49,12 @@ TEST(DateFormat, ReadsDates) {
       {"HH:NN AMPM", "12:30 PM", "12:30:00"},
       {"HH:NN AMPM", "12:30 am", "00:30:00"},
       {"AMPM HH", "PM 3", "15:00:00"},
+      {"H:NN AMPM", "3:05 PM", "15:05:00"},
+      {"HH24:NN AMPM", "15:05 PM", "15:05:00"},
+      {"DD MON YYYY", "03 mar 2024", "2024-03-03"},
+      {"DAY, D MONTH YYYY", "Wednesday, 7 August 2024", "2024-08-07"},
+      {"D.RM.YYYY (Q)", "7.VIII.2024 (3)", "2024-08-07"},
+      {"DY DW DDD MM/DD/YYYY", "66 3 Wed 03/06/2024", "2024-03-06"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(TimeStampToText(TDateFormater(c.picture).TextToMoment(c.text)), c.moment) << c.text;
@@ -59,7 +65,7 @@ TEST(DateFormat, ReadsDates) {
   } bad[] = {
       {"HH:NN AMPM", "13:30 PM"}, {"HH AMPM", "10 XM"},           {"YYYY", "20x4"},
       {"YYYY-MM", "2024"},        {"YYYYMMDD", "20230229"},       {"NN", "60"},
-      {"YYYY Q", "2024 3"},       {"DD MON YYYY", "03 Mar 2024"}, {"YYYY-MM-DD", "0000-00-00"}};
+      {"YYYY Q", "2024 3"},       {"DD MON YYYY", "03 Mai 2024"}, {"YYYY-MM-DD", "0000-00-00"}};
   for (const auto& c : bad) {
     EXPECT_THROW(TDateFormater(c.picture).TextToMoment(c.text), EKRVException) << c.text;
   }
