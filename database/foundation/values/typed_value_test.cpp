@@ -98,6 +98,7 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Int(731611), Date, "DATE 2004-01-31"},
       {Make(Date, 731611), Time, "TIME 00:00:00"},
       {Text("false"), Logical, "LOGICAL False"},
+      {Text(" true "), Logical, "LOGICAL True"},
       {Make(Date, kEmptyDate), String, "STRING "},
       {Make(Time, 0), String, "STRING 00:00:00"},
       {Make(Time, 1000), DateTime, "DATETIME 00:00:01"},

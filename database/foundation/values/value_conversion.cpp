@@ -21,11 +21,15 @@ namespace {
 struct NoConversion {};
 struct OutOfRange {};
 
-// The values of text: without blanks around and without a leading plus.
-std::string_view NumberText(std::string_view text) {
+std::string_view WithoutBlanksAround(std::string_view text) {
   const size_t first = text.find_first_not_of(' ');
   if (first == std::string_view::npos) throw NoConversion();
-  text = text.substr(first, text.find_last_not_of(' ') - first + 1);
+  return text.substr(first, text.find_last_not_of(' ') - first + 1);
+}
+
+// Without blanks around and without a leading plus.
+std::string_view NumberText(std::string_view text) {
+  text = WithoutBlanksAround(text);
   if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
   return text;
 }
@@ -270,7 +274,8 @@ TKRVTimeStamp StampOf(const TKRVVariant& value) {
 bool TruthOf(const TKRVVariant& value) {
   const Kind kind = KindOf(value.DataType());
   if (IsText(kind)) {
-    const std::string text = UpperCase(TextOf(value));
+    const std::string whole = UpperCase(TextOf(value));
+    const std::string_view text = WithoutBlanksAround(whole);
     const bool isTrue = text == "1" || text == "TRUE";
     if (!isTrue && text != "0" && text != "FALSE") throw NoConversion();
     return isTrue;
