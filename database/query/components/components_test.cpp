@@ -666,6 +666,29 @@ TEST(Table, ImportsAForeignDataSetWithItsIndexes) {
   import.DeleteTable();
 }
 
+TEST(Table, GoesOnCountingAfterAnImport) {
+  MemoryTable source("Source"), import("Import");
+  source.FieldDefs = {{.Name = "Name", .DataType = ftString, .Size = 9},
+                      {.Name = "Id", .DataType = ftAutoInc}};
+  source.CreateTable();
+  const auto add = [](TKRVTable& table) {
+    table.Append();
+    table.FieldByName("Name").SetAsString("new");
+    table.Post();
+    return table.FieldByName("Id").AsInteger();
+  };
+  source.Open();
+  add(source);
+  EXPECT_EQ(add(source), 2);
+  source.Delete();
+  std::string log;
+  EXPECT_TRUE(import.ImportTable(source, log)) << log;
+  import.Open();
+  EXPECT_EQ(add(import), 3) << "2 was deleted";
+  import.DeleteTable();
+  source.DeleteTable();
+}
+
 TEST_F(TableTest, StaysWhenAnImportInItsPlaceIsNotComplete) {
   class Unreadable : public ForeignPicture {
     bool GetFieldData(const TField&, TKRVVariant&) override { throw EDatabaseError("no"); }

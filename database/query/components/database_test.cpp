@@ -106,6 +106,23 @@ TEST_F(DatabaseTest, IsCreatedOpenedAndDeleted) {
   EXPECT_FALSE(std::filesystem::exists(file));
 }
 
+TEST_F(DatabaseTest, ReplacesNoTableThatIsOpen) {
+  database.CreateDatabase();
+  AddPeople(3);
+  TKRVTable source, table;
+  for (TKRVTable* const people : {&source, &table}) {
+    people->SetDatabaseName("Company");
+    people->SetTableName("People");
+  }
+  source.Open();
+  table.OnImportProgress = [](TComponent&, int, bool&) { ADD_FAILURE() << "copied in vain"; };
+  std::string log;
+  EXPECT_FALSE(table.ImportTable(source, log));
+  EXPECT_NE(log.find("Cannot access table 'People'"), std::string::npos) << log;
+  source.Close();
+  EXPECT_EQ(CountPeople(), 3);
+}
+
 TEST_F(DatabaseTest, AsksForThePassword) {
   database.Settings.Password = {.Text = "secret", .CipherType = TKRVCipherType::Blowfish};
   database.CreateDatabase();

@@ -3,6 +3,7 @@
 #include "database.h"
 #include "database_session.h"
 #include "definition_conversions.h"
+#include "field_value.h"
 #include "table.h"
 #include "unfinished_table.h"
 
@@ -13,7 +14,9 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  explicit DataSetRecords(TDataSet& source) : source_(source), place_(source.GetBookmark()) {
+  // `cursor` is that of an engine's table.
+  DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
+      : source_(source), cursor_(cursor), place_(source.GetBookmark()) {
     source_.DisableControls();
   }
   ~DataSetRecords() override {
@@ -42,11 +45,18 @@ class DataSetRecords : public TRecordSource {
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     const TKRVVariant value = source_.Fields()[field]->GetValue();
     if (value.IsNull() || !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
-      return dest.SetFieldValue(value, destField);
+      return AssignValueToField(dest, destField, value, true);
     }
     TKRVLocalBLOBStream* stream = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
     SaveDataToStream(WithoutGraphicHeader(value.Data()), *stream, errors::SaveGraphicField);
     dest.CloseBlob(stream);
+  }
+  void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>&) override {
+    if (!cursor_) return;
+    std::vector<int> fields;
+    for (const TKRVFieldDef& field : cursor_->TableFieldDefs)
+      fields.push_back(dest.FieldDefs.IndexOfName(field.Name));
+    dest.ContinueCounters(*cursor_, fields);
   }
 
  private:
@@ -65,6 +75,7 @@ class DataSetRecords : public TRecordSource {
   }
 
   TDataSet& source_;
+  const TKRVLocalCursor* const cursor_;
   TBookmark place_;
   bool begun_ = false;
 };
@@ -219,6 +230,12 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
       "Error importing table. Cannot create table due to error: %s\r\n";
   std::optional<TUnfinishedTable> table;
   try {
+    if (Handle().TableExists(tableName_)) {
+      // One that is in use can't be replaced: that is said before the copy, not after it.
+      TKRVLocalCursor old = MakeCursor();
+      old.Exclusive = true;
+      old.Open();
+    }
     table.emplace(Handle(), tableName_, CompleteDefs());
     ClearAdvDefs();
   } catch (const std::exception& error) {
@@ -240,7 +257,8 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
     destFields.push_back(table->Cursor().FieldDefs.IndexOfName(field->FieldName));
   }
   std::string errors;
-  DataSetRecords records(source);
+  const auto* const ofTable = dynamic_cast<TKRVTable*>(&source);
+  DataSetRecords records(source, ofTable ? ofTable->Cursor() : nullptr);
   const bool isWhole = CopyRecords(records, table->Cursor(), destFields, options, errors);
   if (!errors.empty()) {
     fail("Error importing table. Cannot copy data due to error: %s\r\n", errors);
