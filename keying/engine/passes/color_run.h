@@ -13,9 +13,10 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <memory>
+#include <new>
 #include <type_traits>
 
+#include "host_memory.h"
 #include "kel_image.h"
 #include "worker_pool.h"
 
@@ -47,7 +48,11 @@ constexpr T Scale(T a, T b) {
 template <typename Answer>
 class PairTable {
  public:
-  PairTable() : answers_(std::make_unique_for_overwrite<Answer[]>(256 * 256)) {}
+  // The memory outlasts the frame, as that of the images does: on small frames, fresh memory for the
+  // tables would cost more than all passes.
+  PairTable() : memory_(AllocateHostMemory(256 * 256 * sizeof(Answer))) {
+    if (!memory_) throw std::bad_alloc();
+  }
 
   // Fills a table with answer(a, b) for all components a and b, and another one with its own.
   template <typename Function, typename OtherFunction>
@@ -65,7 +70,7 @@ class PairTable {
   void Look(const uint8_t* a, const uint8_t* b, Answer* __restrict answers) const {
     uint16_t places[kRun];
     for (int i = 0; i < kRun; ++i) places[i] = static_cast<uint16_t>(b[i] << 8 | a[i]);
-    const Answer* const all = answers_.get();
+    const Answer* const all = Answers();
 #pragma GCC unroll 16
     for (int i = 0; i < kRun; ++i) answers[i] = all[places[i]];
   }
@@ -76,10 +81,12 @@ class PairTable {
     // Written to the table itself, an answer might be a setting of the next one: no vectors then.
     Answer row[256];
     for (int a = 0; a < 256; ++a) row[a] = answer(a, b);
-    std::copy_n(row, 256, answers_.get() + (b << 8));
+    std::copy_n(row, 256, Answers() + (b << 8));
   }
 
-  std::unique_ptr<Answer[]> answers_;
+  Answer* Answers() const { return static_cast<Answer*>(memory_.get()); }
+
+  HostMemory memory_;
 };
 
 template <typename T>
