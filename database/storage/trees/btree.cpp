@@ -88,23 +88,28 @@ int TKRVBTree::CompareEntry(int32_t session, const TKRVBTreePage& page, size_t i
 }
 
 // The first entry that comes after the probe, or that doesn't come before it. The first separator
-// of a node is passed over.
+// of a node is passed over. It is found soonest next to `expected`.
 size_t TKRVBTree::Search(int32_t session, const TKRVBTreePage& page, const TKRVBTreeProbe& probe,
-                         bool behindEqual) const {
+                         bool behindEqual, size_t expected) const {
   size_t low = page.IsLeaf() ? 0 : 1;
   size_t high = page.Count();
   if (high < low) TKRVBTreePage::FailCorrupt();
   const auto search = [&](auto compare) {
-    while (low < high) {
-      const size_t middle = (low + high) / 2;
-      int order = compare(page.KeyAt(middle));
+    const auto look = [&](size_t at) {
+      int order = compare(page.KeyAt(at));
       if (order == TKRVBTreeKeyRef::kUndecided || (order == 0 && probe.ID))
-        order = CompareEntry(session, page, middle, probe);
+        order = CompareEntry(session, page, at, probe);
       if (order > 0 || (order == 0 && behindEqual))
-        low = middle + 1;
+        low = at + 1;
       else
-        high = middle;
+        high = at;
+    };
+    if (expected <= high) {
+      if (expected > low) look(expected - 1);
+      // Keys that come in order leave small gaps.
+      for (size_t step = 0; low < high && low >= expected && step < 4; ++step) look(low);
     }
+    while (low < high) look((low + high) / 2);
     return low;
   };
   if (keys_.IsNumeric(probe)) {
@@ -117,18 +122,21 @@ size_t TKRVBTree::Search(int32_t session, const TKRVBTreePage& page, const TKRVB
 }
 
 // To the place where the probe would be, before or behind equal entries. The position may be the
-// end of a leaf.
+// end of a leaf. Where `path` was before, the search begins.
 void TKRVBTree::Descend(int32_t session, const TKRVBTreeProbe& probe, bool behindEqual,
                         TKRVKeyPath& path) const {
+  const int32_t knownLevels = path.Count;
   path.Clear();
   for (int32_t pageNo = RootPageNo;;) {
     const TKRVBTreePage page = Load(session, pageNo);
+    const bool isKnown = path.Count < knownLevels && path.Levels[path.Count].PageNo == pageNo;
+    const size_t last = isKnown ? path.Levels[path.Count].Position : SIZE_MAX - 1;
     if (page.IsLeaf()) {
-      path.Push(pageNo, Search(session, page, probe, behindEqual), page.Count());
+      path.Push(pageNo, Search(session, page, probe, behindEqual, last), page.Count());
       return;
     }
     // A probe with an ID is equal to one entry at most, and that is the first below its separator.
-    const size_t child = Search(session, page, probe, behindEqual || probe.ID) - 1;
+    const size_t child = Search(session, page, probe, behindEqual || probe.ID, last + 1) - 1;
     path.Push(pageNo, child, page.Count());
     pageNo = page.ChildAt(child);
   }
@@ -337,10 +345,9 @@ void TKRVBTree::DeepenRoot(int32_t session, TKRVKeyPath& path) {
 // Shrinking
 
 bool TKRVBTree::Delete(int32_t session, const TKRVBTreeProbe& probe) {
-  TKRVKeyPath path;
-  if (!Find(session, probe, path)) return false;
-  LeafAt(session, path).DeleteAt(path.Leaf().Position);
-  Shrink(session, path);
+  if (!Find(session, probe, lastDeleted_)) return false;
+  LeafAt(session, lastDeleted_).DeleteAt(lastDeleted_.Leaf().Position);
+  Shrink(session, lastDeleted_);
   return true;
 }
 

@@ -63,7 +63,7 @@ void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo
 }
 
 void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pageNo) {
-  TKRVKeyPath path;
+  TKRVKeyPath& path = lastRemoved_;
   if (!tree_.Find(session, ProbeOf(pageNo), path))
     throw EKRVException(errors::PageListPageInvalid, "Invalid page number");
   {

@@ -84,7 +84,7 @@ class TKRVBTree {
   int CompareEntry(int32_t session, const TKRVBTreePage& page, size_t i,
                    const TKRVBTreeProbe& probe) const;
   size_t Search(int32_t session, const TKRVBTreePage& page, const TKRVBTreeProbe& probe,
-                bool behindEqual) const;
+                bool behindEqual, size_t expected) const;
   void Descend(int32_t session, const TKRVBTreeProbe& probe, bool behindEqual,
                TKRVKeyPath& path) const;
   bool End(int32_t session, bool last, TKRVKeyPath& path) const;
@@ -108,6 +108,7 @@ class TKRVBTree {
 
   TKRVPageManager& pages_;
   const TKRVBTreeKeyRef& keys_;
+  TKRVKeyPath lastDeleted_;  // the next one is often its neighbour
 };
 
 }  // namespace krv

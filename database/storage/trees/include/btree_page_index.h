@@ -52,7 +52,8 @@ class TKRVBTreePageIndex {
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;
   TKRVBTree tree_;
-  int32_t takenPage_ = -1;  // by TakeRoom; it may be full or gone since
+  int32_t takenPage_ = -1;   // by TakeRoom; it may be full or gone since
+  TKRVKeyPath lastRemoved_;  // by RemoveUsage, which is mostly asked for the same page again
 };
 
 // Of record pages: usage is the number of records.
