@@ -129,6 +129,7 @@ TEST(TypedValue, RefusesWhatCannotBeConverted) {
                {Text("31.1.2004"), Date, 30051},
                {Double(1e30), LargeInt, 30610},
                {Text("yes"), Logical, 30051},
+               {Make(Time, 1000), Date, 30051},
                {Int(1), Bytes, 30052},
                {Int(1), Blob, 30052},
                {Make(Logical, int16_t{-1}), Date, 30052},

@@ -236,7 +236,11 @@ T FloatAs(const TKRVVariant& value) {
 }
 
 int32_t DayOf(const TKRVVariant& value) {
-  if (!IsText(KindOf(value.DataType()))) return IntegerAs<int32_t>(value);
+  const Kind kind = KindOf(value.DataType());
+  const bool isTimeAlone =
+      kind == Kind::Time || (kind == Kind::Stamp && value.As<TKRVTimeStamp>().Date == kEmptyDate);
+  if (isTimeAlone) throw NoConversion();
+  if (!IsText(kind)) return IntegerAs<int32_t>(value);
   const auto day = DateFromText(TextOf(value));
   if (!day) throw NoConversion();
   return *day;
