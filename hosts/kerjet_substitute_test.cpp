@@ -227,8 +227,8 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusRoman-Regular.otf", folder / "NimbusRoman-Bold.otf", nimbusSans,
              folder / "NimbusSans-Bold.otf", folder / "NimbusMonoPS-Regular.otf",
-             folder / "StandardSymbolsPS.otf", DejaVu("Sans"), DejaVu("Sans-Bold"),
-             DejaVu("Serif")});
+             folder / "StandardSymbolsPS.otf", folder / "URWGothic-Demi.otf", DejaVu("Sans"),
+             DejaVu("Sans-Bold"), DejaVu("Serif")});
   for (const auto& [missing, twin] : {std::pair{"Helvetica-Bold", "NimbusSans-Bold"},
                                       {"ArialMT", "NimbusSans-Regular"},
                                       {"ABCDEF+ArialMT", "NimbusSans-Regular"},
@@ -237,6 +237,7 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
                                       {"Verdana-Bold", "DejaVuSans-Bold"},
                                       {"SegoeUI-Semibold", "DejaVuSans-Bold"},
                                       {"MyriadPro-Bold", "NimbusSans-Bold"},
+                                      {"CenturyGothic-Bold", "URWGothic-Demi"},
                                       {"Symbol", "StandardSymbolsPS"}}) {
     KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr);
     EXPECT_EQ(NameOf(KJGetShadowFont(font)), twin) << missing;

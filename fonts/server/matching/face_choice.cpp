@@ -21,11 +21,13 @@ int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face) {
 }
 
 // What the exact weight and width cost besides. In the sum with the distance of the designs, a
-// weight 100 off counts as much as a distance of 20.
-constexpr int32_t kDesignUnit = 10;
+// weight 100 off counts as much as a distance of 20, but for the first 100: neighbouring weights
+// look about alike, and some families have a demibold face for a bold one.
+constexpr int32_t kDesignUnit = 10, kWeightStep = 100;
 int32_t StyleRemainder(const FaceStyle& wanted, FaceStyle face) {
   face.italic = wanted.italic;
   if (wanted.IsBold() != face.IsBold()) face.weight = wanted.weight;
+  face.weight -= std::clamp(face.weight - wanted.weight, -kWeightStep, kWeightStep) * 3 / 4;
   return StyleDistance(wanted, face);
 }
 
@@ -170,6 +172,7 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
+  if (other) other = &NearestOfFamily(context, *other, style);
   return other && StyleDistance(style, StyleOf(*other)) < StyleDistance(style, found) ? other
                                                                                       : best;
 }
