@@ -105,10 +105,10 @@ std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_
 
 TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
   const int64_t position = stream_.GetSize();
-  if (!knowsMemory_ && position >= TKRVTemporaryStream::InMemoryLimit / 2) {
+  if (stream_.InMemory() && position >= nextLook_) {
     stream_.SetMemoryLimit(
         std::max(MemoryManager.GetFreeMemorySize() / 10, TKRVTemporaryStream::InMemoryLimit));
-    knowsMemory_ = true;
+    nextLook_ = position + position / 8;
   }
   stream_.SetPosition(position);
   image.Stream->SaveToStream(stream_);

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "memory_manager.h"
 #include "temporary_page_manager.h"
 
 namespace krv {
@@ -45,6 +46,28 @@ TEST(TemporaryRecords, GoOnInAFile) {
   EXPECT_EQ(records.Step(0, place, false, record.data()), TKRVGetResult::Bof);
   records.Clear(0);
   EXPECT_EQ(records.RecordIDToRecordNo(insert(7)), 0);
+}
+
+TEST(TemporaryBlobStore, GoesOnInAFileWhenOthersTakeTheMemory) {
+  TKRVTemporaryBlobStore store(false);
+  const auto contentOf = [](int i) { return std::vector(100000, std::byte(i)); };
+  std::vector<TKRVBlobReference> references;
+  const size_t limit = MemoryManager.MemoryLimit;
+  for (int i = 0; i < 60; ++i) {
+    if (i == 30) MemoryManager.MemoryLimit = 1 << 20;
+    TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
+    image.Stream->Write(contentOf(i));
+    references.push_back(store.WriteBlob(0, image));
+  }
+  MemoryManager.MemoryLimit = limit;
+  for (int i = 0; i < 60; ++i) {
+    TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
+    store.ReadBlob(0, references[static_cast<size_t>(i)], image);
+    std::vector<std::byte> content(100001);
+    image.Stream->SetPosition(0);
+    content.resize(image.Stream->Read(content));
+    EXPECT_TRUE(content == contentOf(i)) << i;
+  }
 }
 
 TEST(TemporaryPageManager, GoesOnInAFile) {

@@ -73,7 +73,9 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
   };
 
   TKRVTemporaryStream stream_;
-  bool knowsMemory_ = false;   // whether the stream may take a tenth of what is free
+  // The stream may take a tenth of the memory that is free. Others take some, too, so that is asked
+  // again at this size.
+  int64_t nextLook_ = TKRVTemporaryStream::InMemoryLimit / 2;
   std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
 };
 
