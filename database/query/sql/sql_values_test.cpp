@@ -115,6 +115,8 @@ TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
       {"SELECT CASE WHEN a > b THEN a - b ELSE 0 END AS days INTO r FROM m; SELECT days + 1 FROM r",
        "30"},
       {"SELECT t - a FROM m", "error 30124"},
+      {"INSERT INTO m (a) VALUES (CURRENT_TIME)", "error 30051"},
+      {"INSERT INTO m (a) VALUES (20240301)", "error 30610"},
       {"SELECT 5 - a FROM m", "error 30123"},
       {"SELECT a + 3000000 FROM m", "error 30124"},
   });

@@ -24,6 +24,12 @@ void CheckCharacters(const TKRVVariant& value, const TKRVFieldDef& field) {
                                  AdvancedTypeToSQLName(field.Declared), unknown);
 }
 
+// Only the days of the years 1 to 9999 can be written.
+bool IsDay(int32_t day) {
+  static const int32_t kLast = *DayFromCalendar({9999, 12, 31});
+  return IsBetween(1, day, kLast);
+}
+
 EKRVException OnlyThroughStream(std::string_view how, const TKRVFieldDef& field) {
   return EKRVException::CreateFmt(errors::BlobFieldWrittenDirectly,
                                   "Field '%s' can be %s only through a BLOB stream", field.Name,
@@ -42,14 +48,20 @@ void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& f
 
 TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field) {
   TKRVVariant converted = value;
+  const auto fail = [&] {
+    return EKRVException::CreateFmt(errors::ValueOutOfRange,
+                                    "%s is out of range for field '%s' of type %s",
+                                    value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
+  };
   try {
     converted.ConvertToType(field.Type);
   } catch (const EKRVException& error) {
     if (error.NativeError != errors::ValueOutOfRange) throw;
-    throw EKRVException::CreateFmt(errors::ValueOutOfRange,
-                                   "%s is out of range for field '%s' of type %s",
-                                   value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
+    throw fail();
   }
+  if (!value.IsNull() && value.IsNumeric() && field.Type == BaseType::Date &&
+      !IsDay(converted.As<int32_t>()))
+    throw fail();
   if (!value.IsNull() && value.DataType() != field.Type) CheckCharacters(value, field);
   return converted;
 }
