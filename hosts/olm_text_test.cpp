@@ -129,6 +129,18 @@ TEST_F(Text, OutlinesComeFromEitherEntryAndOnlyWhereTheyShow) {
   EXPECT_EQ(font.options.size(), 2u);
 }
 
+// A slanted clip is made only where glyphs lie, so those must be sought within its bounds.
+TEST_F(Text, GlyphsAreSoughtWhereTheClipIs) {
+  draw.MoveTo(port, 5, 0);
+  draw.LineTo(port, 7, 0);
+  draw.LineTo(port, 5, 3);
+  Succeeds(draw.Clip(port));
+  draw.NewPath(port);
+  Show(Glyphs(4));
+  EXPECT_GE(font.clip.x0, 4);
+  EXPECT_LE(font.clip.x1, 9);
+}
+
 TEST_F(Text, StrokesAndBolderFonts) {
   const OLMMatrix large = {8, 0, 0, 8, -4, 4};
   OLMTextRun run = Glyphs(1);

@@ -18,6 +18,7 @@ struct SquareFont {
   // What it has seen.
   std::vector<uint32_t> options;
   std::vector<OLMFixed> design;
+  OLMDeviceRect clip{};  // of the latest maps
   int locks = 0, iterators = 0, iteratorsMade = 0;
   const _t_OLMPortInterface* draw;
 
@@ -34,7 +35,7 @@ struct SquareFont {
   static SquareFont& Of(const OLMTextRun* run) { return *static_cast<SquareFont*>(run->font); }
 
   static uint8_t GetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatrix*,
-                              const OLMDeviceRect*, int32_t* count, OLMPlacedGlyphMap* maps,
+                              const OLMDeviceRect* clip, int32_t* count, OLMPlacedGlyphMap* maps,
                               OLMFixedPoint* origin, uint32_t options, int32_t, int32_t, int32_t,
                               OLMMatrix* remainder) {
     static const Map kBits = {{1, 2}, {0xC0, 0xC0}}, kNibbles = {{1, 2}, {0xF8, 0xF8}},
@@ -42,6 +43,7 @@ struct SquareFont {
                      kColors = {{8, 1}, {255, 10, 20, 30, 0, 9, 9, 9}};
     SquareFont& font = Of(run);
     font.options.push_back(options);
+    font.clip = *clip;
     font.design.insert(font.design.end(), run->designVector, run->designVector + run->designCount);
     const int format = font.format & ~OLMGlyphMapsReduced;
     if (format == OLMGlyphMapsFailed || format == OLMGlyphMapsUseOutlines) return font.format;

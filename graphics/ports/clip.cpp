@@ -30,10 +30,14 @@ RunRef ClipPart::Intersect(const Run& run) {
   return index ? RunIntersect(*index, run) : RunIntersect(*run_, run);
 }
 
-Clip::Clip(RunRef whole) : whole_(NewPart(std::move(whole), kWholeRange)), part_(whole_) {}
+Clip::Clip(RunRef whole)
+    : whole_(NewPart(std::move(whole), kWholeRange)),
+      part_(whole_),
+      bounds_(whole_->GetRun().bounds) {}
 
-Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape)
+Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, const Rect16& touched)
     : outer_(std::move(outer)), shape_(shape), depth_(outer_->depth_ + 1) {
+  IntersectRect(outer_->bounds_, touched, bounds_);
   path_.emplace(path, DevicePath::Share::Nothing);
   if (shape.stroke) shape_.stroke = &stroke_.emplace(*shape.stroke);
 }

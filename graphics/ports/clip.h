@@ -40,11 +40,14 @@ class Clip {
   };
 
   explicit Clip(RunRef whole);
-  // What the path leaves of the outer clip. Both are kept, so these must not become too many.
-  Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape);
+  // What the path, which touches nothing beyond `touched`, leaves of the outer clip. Both are kept, so
+  // these must not become too many.
+  Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, const Rect16& touched);
   ~Clip();
 
   int Depth() const { return depth_; }  // how many clips it keeps
+  // Nothing shows beyond them. They are known before any of the clip is made.
+  const Rect16& Bounds() const { return bounds_; }
 
   const std::shared_ptr<ClipPart>& Whole(ScanScratch& scratch);
   // A part that holds the area, which lies within the devices, or else the whole clip.
@@ -61,6 +64,7 @@ class Clip {
   std::optional<DevicePath> path_;
   std::optional<StrokeParams> stroke_;
   Shape shape_{};
+  Rect16 bounds_;
   int depth_ = 0;
 };
 

@@ -259,6 +259,8 @@ void RasterGState::PrepareClip(const Rect16& area, const Rect16& devices) {
   if (!HasClipIn(area)) clipPart_ = clip_->Within(area, devices, scratch_);
 }
 
+const Rect16& RasterGState::ClipBounds() const { return clip_->Bounds(); }
+
 const Run* RasterGState::GetClipRun() const { return clipValid_ ? &clipPart_->GetRun() : nullptr; }
 const IRasterPaint& RasterGState::GetClipPaint() const { return clipPart_->Paint(); }
 
@@ -272,7 +274,7 @@ void RasterGState::ClipToPath(FillRule rule, bool byStroke) {
   constexpr int kDeepest = 1000;
   if (clip_->Depth() >= kDeepest) clip_->Whole(scratch_);  // which needs the others no more
   const Clip::Shape shape{rule, byStroke ? &stroke : nullptr, GetStrokeOptions()};
-  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_, path_, shape);
+  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_, path_, shape, PathReach(byStroke));
   clipPart_ = nullptr;
   clipValid_ = true;
   if (!byStroke) FilledWithoutRun(rule);

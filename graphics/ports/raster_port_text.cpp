@@ -187,8 +187,8 @@ Rect16 RasterPort::ClipBounds() {
   Rect16 area = DeviceReach();
   if (State().HasClipIn(area))
     VisibleArea(area);
-  else
-    IntersectRect(area, bounds_, area);
+  else if (IntersectRect(area, bounds_, area))
+    IntersectRect(area, State().ClipBounds(), area);
   return area;
 }
 

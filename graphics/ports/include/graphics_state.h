@@ -99,6 +99,7 @@ class RasterGState final : public BaseGState {
   // Before anything is painted: makes the clip in an area. `devices` holds all that show it.
   void PrepareClip(const Rect16& area, const Rect16& devices);
   bool HasClipIn(const Rect16& area) const;
+  const Rect16& ClipBounds() const;  // hold all of the clip; for them none is made
   // The clip in the area that was prepared; null when it isn't valid.
   const Run* GetClipRun() const;
   const IRasterPaint& GetClipPaint() const;  // of a valid clip
