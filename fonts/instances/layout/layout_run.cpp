@@ -184,7 +184,7 @@ bool LayoutRun::Joins(const Site& site, size_t at) const {
 }
 
 void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
-  constexpr size_t kLongRun = 100;
+  constexpr size_t kLongRun = 8;  // in a shorter one, collecting costs more than it saves
   for (const PlannedLookup& planned : plan) {
     const Lookup lookup = table_.GetLookup(planned.index, classes_);
     FirstGlyphs first;
