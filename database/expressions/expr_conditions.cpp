@@ -5,6 +5,7 @@
 
 #include "bits_array.h"
 #include "collation.h"
+#include "expression.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -30,6 +31,11 @@ bool Holds(TKRVExprOperator op, int order) {
       throw EKRVException::CreateFmt(errors::ComparisonOperatorUnknown, "Unknown operator: '%s'",
                                      OperatorToString(op));
   }
+}
+
+bool HasSubquery(const TKRVExprNode& node) {
+  return node.IsSubquery() ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return HasSubquery(*child); });
 }
 
 }  // namespace
@@ -128,6 +134,18 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
     default:
       return ToTruth(subquery_->HasRows());
   }
+}
+
+// "EXISTS (SELECT …) AND year = 2026" looks at the year first.
+void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
+  TKRVExprNodeCondition::Bind(scope);
+  if (Operator != TKRVExprOperator::And || TKRVExpression::CountsRowsIn(*this)) return;
+  const auto subquery =
+      std::ranges::find_if(Children, [](const Ptr& child) { return HasSubquery(*child); });
+  std::stable_partition(subquery, Children.end(), [](const Ptr& child) {
+    const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(child.get());
+    return comparison && comparison->IsQuick();
+  });
 }
 
 TTruth TKRVExprNodeBoolean::GetTruth() {

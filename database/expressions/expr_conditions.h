@@ -27,6 +27,8 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
 
   TTruth GetTruth() override;
   void Bind(const TKRVScope& scope) override;
+  // Once bound: it compares a column with a constant, which can't fail.
+  bool IsQuick() const { return quick_ != Quick::None; }
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -71,6 +73,7 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
   TTruth GetTruth() override;
+  void Bind(const TKRVScope& scope) override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
