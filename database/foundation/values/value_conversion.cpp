@@ -3,9 +3,11 @@
 
 #include "value_conversion.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <concepts>
+#include <iterator>
 #include <limits>
 #include <string>
 #include <utility>
@@ -280,8 +282,10 @@ bool TruthOf(const TKRVVariant& value) {
   if (IsText(kind)) {
     const std::string whole = UpperCase(TextOf(value));
     const std::string_view text = WithoutBlanksAround(whole);
-    const bool isTrue = text == "1" || text == "TRUE";
-    if (!isTrue && text != "0" && text != "FALSE") throw NoConversion();
+    constexpr std::string_view kTrue[] = {"1", "TRUE", "T", "YES", "Y"};
+    constexpr std::string_view kFalse[] = {"0", "FALSE", "F", "NO", "N"};
+    const bool isTrue = std::ranges::find(kTrue, text) != std::end(kTrue);
+    if (!isTrue && std::ranges::find(kFalse, text) == std::end(kFalse)) throw NoConversion();
     return isTrue;
   }
   if (kind == Kind::Float) return ReadFloat(value) != 0;
