@@ -7,15 +7,29 @@ std::shared_ptr<ClipPart> NewPart(RunRef run, const Rect16& reach) {
   return std::allocate_shared<ClipPart>(Allocator<ClipPart>(), std::move(run), reach);
 }
 
+// A part of few rows, or else everything that shows.
+Rect16 PartOrAll(const Rect32& part, const Rect16& devices) {
+  constexpr int kManyTimes = 4;
+  Rect16 reach;
+  const bool isSmall = (part.bottom - part.top) * kManyTimes < devices.bottom - devices.top;
+  return isSmall && IntersectRect(ToRect16(part), devices, reach) ? reach : devices;
+}
+
 // The first paint under a clip often is the only one. If it is small, the clip is made a little
 // beyond it, for others beside it.
 Rect16 FirstReach(const Rect16& area, const Rect16& devices) {
-  constexpr int kAround = 32, kManyTimes = 4;
-  const Rect32 around{area.left - kAround, area.top - kAround, area.right + kAround,
-                      area.bottom + kAround};
-  Rect16 reach;
-  const bool isSmall = (around.bottom - around.top) * kManyTimes < devices.bottom - devices.top;
-  return isSmall && IntersectRect(ToRect16(around), devices, reach) ? reach : devices;
+  constexpr int kAround = 32;
+  return PartOrAll(
+      {area.left - kAround, area.top - kAround, area.right + kAround, area.bottom + kAround},
+      devices);
+}
+
+// Where that wasn't enough whole rows are made, as for the next words of a line, and each time at least
+// twice as many: all together they cost less than the whole clip.
+Rect16 NextReach(const Rect16& before, const Rect16& wanted, const Rect16& devices) {
+  const Rect16 both = UnionRect(before, wanted);
+  const int more = (both.bottom - both.top) / 2 + 1;
+  return PartOrAll({devices.left, both.top - more, devices.right, both.bottom + more}, devices);
 }
 
 }  // namespace
@@ -75,7 +89,7 @@ const std::shared_ptr<ClipPart>& Clip::Within(const Rect16& area, const Rect16& 
   Vector<Unmade> unmade;
   Rect16 reach = FirstReach(area, devices);
   for (Clip* clip = this; !holds(*clip, reach); clip = clip->outer_.get()) {
-    if (clip->part_) reach = devices;  // nothing is made a third time
+    if (clip->part_) reach = NextReach(clip->part_->Reach(), reach, devices);
     unmade.push_back({clip, reach});
   }
   for (; !unmade.empty(); unmade.pop_back()) {

@@ -230,21 +230,23 @@ TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
   }
 }
 
-// It is made around what is painted first, and then for all of the page.
+// It is made around what is painted first, then in the rows around the next, and at last for all of the
+// page.
 TEST(RasterPort, AClipIsThereWhereverSomethingIsPainted) {
   const auto draw = [](bool isKnown, bool strokes) {
-    Page page(40, 400);
+    constexpr int kHeight = 1600;
+    Page page(40, kHeight);
     RasterPort& port = *page.port;
     port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
     port.MoveTo(20, -5);
-    port.LineTo(45, 200);
-    port.LineTo(20, 405);
-    port.LineTo(-5, 200);
+    port.LineTo(45, 800);
+    port.LineTo(20, 1605);
+    port.LineTo(-5, 800);
     port.Clip();
     port.NewPath();
     if (isKnown) port.CurrentClipRun();
     port.GetGState()->stroke.SetLineWidth(12);
-    for (const float y : {350.f, 20.f, 200.f}) {
+    for (const float y : {350.f, 420.f, 20.f, 1200.f}) {
       port.GSave();
       port.MoveTo(-10, y);
       port.LineTo(20, y + 15);
@@ -253,7 +255,7 @@ TEST(RasterPort, AClipIsThereWhereverSomethingIsPainted) {
       port.GRestore();
     }
     const PixelRows rows = page.image->Rows();
-    return std::vector(rows.base, rows.base + rows.rowBytes * 400);
+    return std::vector(rows.base, rows.base + rows.rowBytes * kHeight);
   };
   for (const bool strokes : {false, true}) EXPECT_EQ(draw(false, strokes), draw(true, strokes));
 }
