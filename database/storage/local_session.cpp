@@ -81,6 +81,10 @@ void TKRVLocalSession::RequireTransaction() const {
 
 void TKRVLocalSession::Commit(bool flushBuffers) {
   RequireTransaction();
+  if (HasHalfChange)
+    throw EKRVException(errors::CommitUnfinished,
+                        "A statement failed and could not be taken back whole, as on a full disk. "
+                        "The transaction can only be rolled back");
   databaseData_->Commit(SessionID, flushBuffers);
   InTransaction = false;
 }

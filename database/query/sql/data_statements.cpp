@@ -108,24 +108,34 @@ class TStatementUndo {
     if (isNeeded_) changes_.Add(table_.Cursor.GetBookmark().RecordID);
   }
 
+  // Where a record can't have its old value back, as on a full disk, the transaction must not be
+  // committed.
   void Undo() {
-    TKRVLocalCursor& cursor = table_.Cursor;
     while (changes_.Size() > 0) {
-      cursor.SetBookmark({.RecordID = changes_.TakeLast()});
-      if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
-      if (!isUpdate_) {
-        cursor.Remove();
-        continue;
+      try {
+        UndoLast();
+      } catch (const std::exception&) {
+        table_.Cursor.Session->HasHalfChange = true;
       }
-      if (cursor.OldRecordBuffer)
-        std::memcpy(cursor.OldRecordBuffer, table_.Record.Bytes(), cursor.BufferSize);
-      PutBack(changes_.Size());
-      cursor.Replace();
-      if (cursor.StatusCode != csOk) cursor.CloseAllBlobs();
     }
   }
 
  private:
+  void UndoLast() {
+    TKRVLocalCursor& cursor = table_.Cursor;
+    cursor.SetBookmark({.RecordID = changes_.TakeLast()});
+    if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) return;
+    if (isUpdate_) {
+      if (cursor.OldRecordBuffer)
+        std::memcpy(cursor.OldRecordBuffer, table_.Record.Bytes(), cursor.BufferSize);
+      PutBack(changes_.Size());
+      cursor.Replace();
+    } else {
+      cursor.Remove();
+    }
+    CheckCursor(cursor);
+  }
+
   struct TObject {
     TObject(size_t field, std::string_view table, std::string_view name)
         : Field(field), Column(table, name) {}

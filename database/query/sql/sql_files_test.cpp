@@ -163,7 +163,8 @@ TEST_F(SqlFiles, KeepNoHalfOfAStatementOnAFullDisk) {
   TUser me(path_), other(path_);
   std::string script = "CREATE TABLE a (id INTEGER, m MEMO); START TRANSACTION;";
   for (int i = 0; i < 200; ++i)
-    script += "INSERT INTO a VALUES (" + std::to_string(i) + ", '" + std::string(3000, 'm') + "');";
+    script +=
+        "INSERT INTO a VALUES (" + std::to_string(i) + ", '" + std::string(12000, 'm') + "');";
   me.Run(script + "COMMIT");
   TKRVLocalCursor open(me.context.file, "a");
   open.Open();  // the program keeps what it knows of the table
@@ -178,6 +179,14 @@ TEST_F(SqlFiles, KeepNoHalfOfAStatementOnAFullDisk) {
     }
     EXPECT_EQ(me.Run(count), "200");
   }
+  // The old values need more room than the new ones give back.
+  me.Run("START TRANSACTION");
+  {
+    const TFullDisk disk(std::filesystem::file_size(path_));
+    EXPECT_TRUE(me.Run("UPDATE a SET m = SUBSTRING(m, 1, 3500)").starts_with("error"));
+  }
+  EXPECT_EQ(me.Run("COMMIT"), "error 20274");
+  me.Run("ROLLBACK");
   EXPECT_EQ(me.Run(check), rows);
   EXPECT_EQ(me.Run("START TRANSACTION; DELETE FROM a; COMMIT"), "200 rows");
 }

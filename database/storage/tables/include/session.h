@@ -38,6 +38,7 @@ class TKRVBaseSession {
 
   int32_t SessionID = -1;  // given by the database
   bool InTransaction = false;
+  bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.
   std::map<int32_t, int64_t> SequenceValues;
@@ -74,8 +75,12 @@ class TKRVLocalSession : public TKRVBaseSession {
   bool TableExists(std::string_view name);
 
   // Without a transaction, each change is committed by itself. With `flushBuffers`, a commit
-  // returns when the data is on the disk. NotInTransaction without a transaction.
-  void StartTransaction() { InTransaction = true; }
+  // returns when the data is on the disk. NotInTransaction without a transaction,
+  // CommitUnfinished with HasHalfChange.
+  void StartTransaction() {
+    InTransaction = true;
+    HasHalfChange = false;
+  }
   void Commit(bool flushBuffers = false);
   void Rollback();
   void FlushBuffers();
