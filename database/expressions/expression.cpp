@@ -118,6 +118,11 @@ bool TKRVExpression::HasSubquery() const {
   return found;
 }
 
+bool TKRVExpression::IsRepeatable(const TKRVExprNode& node) {
+  return node.IsRepeatable() &&
+         std::ranges::all_of(node.Children, [](const auto& child) { return IsRepeatable(*child); });
+}
+
 bool TKRVExpression::CountsRows() const { return root_ && CountsRowsIn(*root_); }
 
 bool TKRVExpression::CountsRowsIn(const TKRVExprNode& node) {

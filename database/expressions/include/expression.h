@@ -52,6 +52,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   bool HasSubquery() const;
   bool CountsRows() const;  // has a ROWNUM or RAND: it matters for which rows it is evaluated
   static bool CountsRowsIn(const TKRVExprNode& node);
+  static bool IsRepeatable(const TKRVExprNode& node);  // also all below it
 
   // Both conditions must hold. The other one is left empty.
   void AndWith(TKRVExpression other);

@@ -19,11 +19,6 @@ namespace {
 
 TKeyTable::TKey KeyOf(const uint64_t& hash) { return std::as_bytes(std::span(&hash, 1)); }
 
-bool IsRepeatable(const TKRVExprNode& node) {
-  return node.IsRepeatable() &&
-         std::ranges::all_of(node.Children, [](const auto& child) { return IsRepeatable(*child); });
-}
-
 bool AreHashedAlike(BaseType a, BaseType b) {
   return a == b || (KindOfValues(a) != TValueKind::None && KindOfValues(a) == KindOfValues(b));
 }
@@ -50,7 +45,7 @@ std::vector<TEquality> ListEqualities(const TKRVExpression& condition) {
   const auto add = [&](TKRVExprNode& own, TKRVExprNode& value) {
     // A subquery may stand for ANY or ALL of its rows.
     if (!value.IsFixed() || value.IsSubquery()) return;
-    if (own.IsFixed() || own.GetOuterDepth() > 0 || !IsRepeatable(own)) return;
+    if (own.IsFixed() || own.GetOuterDepth() > 0 || !TKRVExpression::IsRepeatable(own)) return;
     try {
       const BaseType type = AdvancedTypeToBaseType(own.GetDataType());
       if (KindOfValues(type) == TValueKind::None && type != BaseType::Logical) return;

@@ -8,16 +8,12 @@ namespace krv {
 
 namespace {
 
-bool IsRepeatable(const TKRVExprNode& node) {
-  return node.IsRepeatable() &&
-         std::ranges::all_of(node.Children, [](const auto& child) { return IsRepeatable(*child); });
-}
-
 // "own = outer": the first reads only the subquery's rows, the second only those around it. A column
 // of the first one's type holds its values as they are.
 bool IsCorrelation(TKRVExprNode& own, TKRVExprNode& outer) {
-  if (own.IsFixed() || own.GetOuterDepth() > 0 || !IsRepeatable(own)) return false;
-  if (!outer.IsFixed() || outer.GetOuterDepth() == 0 || !IsRepeatable(outer)) return false;
+  if (own.IsFixed() || own.GetOuterDepth() > 0 || !TKRVExpression::IsRepeatable(own)) return false;
+  if (!outer.IsFixed() || outer.GetOuterDepth() == 0 || !TKRVExpression::IsRepeatable(outer))
+    return false;
   try {
     const BaseType type = AdvancedTypeToBaseType(own.GetDataType());
     const TKeyKind kind = KeyKindOf(type);
