@@ -27,6 +27,11 @@ function(use_precompiled target kind)
 endfunction()
 
 if(PRECOMPILE)
+  if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # GCC 12 then no longer knows that std::string is the library's, and warns of what it takes for
+    # overflows where strings are joined.
+    add_compile_options(-Wno-array-bounds -Wno-stringop-overflow)
+  endif()
   set(empty ${PROJECT_BINARY_DIR}/precompiled.cpp)
   file(CONFIGURE OUTPUT ${empty} CONTENT "")
 
