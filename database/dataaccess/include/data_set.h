@@ -115,6 +115,7 @@ class TDataSet : public TComponent {
   void Delete();
   bool Modified() const { return modified_; }
   virtual bool GetCanModify() const { return true; }
+  void CheckActive() const;
   void CheckBrowseMode();  // ends an edit, as moving does
 
   const std::vector<std::unique_ptr<TField>>& Fields() const { return fields_; }
@@ -223,7 +224,6 @@ class TDataSet : public TComponent {
 
   void SetState(TDataSetState state);
   void SetModified(bool modified) { modified_ = modified; }
-  void CheckActive() const;
   void CheckInactive() const;
   void CheckNotReading() const;
 

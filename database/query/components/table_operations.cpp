@@ -1,5 +1,8 @@
 // What TKRVTable does to a table as a whole.
 
+#include <functional>
+#include <utility>
+
 #include "database.h"
 #include "database_session.h"
 #include "definition_conversions.h"
@@ -14,9 +17,9 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor` is that of an engine's table.
-  DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
-      : source_(source), cursor_(cursor), place_(source.GetBookmark()) {
+  // `cursor` gives that of an engine's table, or null. Handlers may open the data set anew.
+  DataSetRecords(TDataSet& source, std::function<const TKRVLocalCursor*()> cursor)
+      : source_(source), cursor_(std::move(cursor)), place_(source.GetBookmark()) {
     source_.DisableControls();
   }
   ~DataSetRecords() override {
@@ -37,6 +40,7 @@ class DataSetRecords : public TRecordSource {
   bool Next() override {
     begun_ ? source_.Next() : source_.First();
     begun_ = true;
+    source_.CheckActive();  // a handler may have closed it
     return !source_.Eof();
   }
   std::string_view FieldName(size_t field) const override {
@@ -52,11 +56,12 @@ class DataSetRecords : public TRecordSource {
     dest.CloseBlob(stream);
   }
   void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>&) override {
-    if (!cursor_) return;
+    const TKRVLocalCursor* const cursor = cursor_();
+    if (!cursor) return;
     std::vector<int> fields;
-    for (const TKRVFieldDef& field : cursor_->TableFieldDefs)
+    for (const TKRVFieldDef& field : cursor->TableFieldDefs)
       fields.push_back(dest.FieldDefs.IndexOfName(field.Name));
-    dest.ContinueCounters(*cursor_, fields);
+    dest.ContinueCounters(*cursor, fields);
   }
 
  private:
@@ -75,7 +80,7 @@ class DataSetRecords : public TRecordSource {
   }
 
   TDataSet& source_;
-  const TKRVLocalCursor* const cursor_;
+  const std::function<const TKRVLocalCursor*()> cursor_;
   TBookmark place_;
   bool begun_ = false;
 };
@@ -258,7 +263,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   }
   std::string errors;
   const auto* const ofTable = dynamic_cast<TKRVTable*>(&source);
-  DataSetRecords records(source, ofTable ? ofTable->Cursor() : nullptr);
+  DataSetRecords records(source, [&] { return ofTable ? ofTable->Cursor() : nullptr; });
   const bool isWhole = CopyRecords(records, table->Cursor(), destFields, options, errors);
   if (!errors.empty()) {
     fail("Error importing table. Cannot copy data due to error: %s\r\n", errors);
