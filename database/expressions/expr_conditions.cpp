@@ -33,11 +33,6 @@ bool Holds(TKRVExprOperator op, int order) {
   }
 }
 
-bool HasSubquery(const TKRVExprNode& node) {
-  return node.IsSubquery() ||
-         std::ranges::any_of(node.Children, [](const auto& child) { return HasSubquery(*child); });
-}
-
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeCondition::GetValue() {
@@ -140,8 +135,8 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   if (Operator != TKRVExprOperator::And || TKRVExpression::CountsRowsIn(*this)) return;
-  const auto subquery =
-      std::ranges::find_if(Children, [](const Ptr& child) { return HasSubquery(*child); });
+  const auto subquery = std::ranges::find_if(
+      Children, [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); });
   std::stable_partition(subquery, Children.end(), [](const Ptr& child) {
     const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(child.get());
     return comparison && comparison->IsQuick();

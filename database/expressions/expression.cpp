@@ -112,10 +112,10 @@ bool TKRVExpression::IsTrue() {
   return root_->GetTruth() == TTruth::True;
 }
 
-bool TKRVExpression::HasSubquery() const {
-  bool found = false;
-  ForEachNode([&](const TKRVExprNode& node) { return !(found |= node.IsSubquery()); });
-  return found;
+bool TKRVExpression::HasSubqueryIn(const TKRVExprNode& node) {
+  return node.IsSubquery() || std::ranges::any_of(node.Children, [](const auto& child) {
+           return HasSubqueryIn(*child);
+         });
 }
 
 bool TKRVExpression::IsRepeatable(const TKRVExprNode& node) {

@@ -1,10 +1,9 @@
-//   glyph      contours, negative when composed | box (8) | component...
-//   component  flags | glyph | position (2 or 4) | scale or matrix (0 to 8)
 #include "composite_glyph.h"
 
 #include <array>
 
 #include "engine_memory.h"
+#include "glyph_components.h"
 #include "scaler_library.h"
 #include FT_TRUETYPE_TABLES_H
 #include FT_TRUETYPE_TAGS_H
@@ -13,15 +12,6 @@ namespace kerjet {
 namespace {
 
 constexpr size_t kMostParts = 1000;
-constexpr size_t kHeaderSize = 10;
-
-enum ComponentFlag : uint16_t {
-  kWordArguments = 0x01,
-  kOneScale = 0x08,
-  kMoreComponents = 0x20,
-  kTwoScales = 0x40,
-  kTwoByTwo = 0x80,
-};
 
 // A big-endian number, or 0 beyond the table's end.
 template <size_t kSize>
@@ -32,14 +22,6 @@ uint32_t NumberAt(FT_Face face, FT_ULong table, size_t offset) {
   uint32_t number = 0;
   for (FT_Byte byte : bytes) number = number << 8 | byte;
   return number;
-}
-
-size_t ComponentSize(uint32_t flags) {
-  const size_t transform = flags & kOneScale    ? 2
-                           : flags & kTwoScales ? 4
-                           : flags & kTwoByTwo  ? 8
-                                                : 0;
-  return 4 + (flags & kWordArguments ? 4 : 2) + transform;
 }
 
 }  // namespace
@@ -54,7 +36,7 @@ bool HasFewParts(FT_Face face, uint32_t glyph) {
     size_t at = head->Index_To_Loc_Format ? NumberAt<4>(face, TTAG_loca, 4 * size_t{part})
                                           : 2 * NumberAt<2>(face, TTAG_loca, 2 * size_t{part});
     const bool isComposed = NumberAt<2>(face, TTAG_glyf, at) & 0x8000;
-    at += kHeaderSize;
+    at += kGlyphHeaderSize;
     for (uint32_t flags = kMoreComponents; isComposed && flags & kMoreComponents;
          at += ComponentSize(flags)) {
       if (++parts > kMostParts) return false;

@@ -49,7 +49,8 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExprNode* Root() const { return root_.get(); }
   TKRVExprNodeField* AsField() const { return root_ ? root_->AsField() : nullptr; }
   bool IsAggregated() const { return root_ && root_->IsAggregated(); }
-  bool HasSubquery() const;
+  bool HasSubquery() const { return root_ && HasSubqueryIn(*root_); }
+  static bool HasSubqueryIn(const TKRVExprNode& node);
   bool CountsRows() const;  // has a ROWNUM or RAND: it matters for which rows it is evaluated
   static bool CountsRowsIn(const TKRVExprNode& node);
   static bool IsRepeatable(const TKRVExprNode& node);  // also all below it

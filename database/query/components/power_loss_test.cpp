@@ -80,6 +80,17 @@ class PowerLoss : public testing::Test {
     return row;
   }
 
+  // Runs the script with its writes recorded, and gives the file as it was before.
+  std::string Record(const std::string& file, const std::string& script) {
+    std::ifstream before(file, std::ios::binary);
+    const std::string image(std::istreambuf_iterator<char>(before), {});
+    writes.clear();
+    isRecording = true;
+    Run(file, script);
+    isRecording = false;
+    return image;
+  }
+
   // What the disk may have when the power goes after `count` writes.
   std::string Lose(const std::string& image, size_t count) {
     const auto end = writes.begin() + static_cast<ptrdiff_t>(count);
@@ -124,12 +135,7 @@ TEST_F(PowerLoss, LeavesTheRowsOfTablesThatAreChanged) {
        {"ALTER TABLE t ADD (x INTEGER); INSERT INTO o1 SELECT id FROM t",
         "SELECT * INTO t FROM t; INSERT INTO o1 SELECT id FROM t",
         "DROP TABLE o2; CREATE INDEX i ON t (name); RENAME TABLE o3 TO other"}) {
-    std::ifstream before(file.path, std::ios::binary);
-    const std::string image(std::istreambuf_iterator<char>(before), {});
-    writes.clear();
-    isRecording = true;
-    Run(file.path, change);
-    isRecording = false;
+    const std::string image = Record(file.path, change);
     ASSERT_GT(writes.size(), 10u) << change;
     for (int trial = 0; trial < 40; ++trial) {
       const size_t count = std::uniform_int_distribution<size_t>(1, writes.size())(random);
@@ -162,12 +168,7 @@ TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
   for (const char* change :
        {"ALTER TABLE t ADD (x INTEGER)", "SELECT * INTO t FROM t", "CREATE INDEX i ON t (name)",
         "DROP INDEX t.i; CREATE TABLE u (a MEMO); RENAME TABLE u TO v; DROP TABLE v"}) {
-    std::ifstream before(file.path, std::ios::binary);
-    const std::string image(std::istreambuf_iterator<char>(before), {});
-    writes.clear();
-    isRecording = true;
-    Run(file.path, change);
-    isRecording = false;
+    const std::string image = Record(file.path, change);
     for (size_t count = 0; count <= writes.size(); ++count) {
       SCOPED_TRACE(std::string(change) + ", after write " + std::to_string(count));
       std::ofstream(killed.path, std::ios::binary)

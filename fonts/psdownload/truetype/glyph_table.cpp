@@ -6,16 +6,11 @@
 //      1  flags, for each point that the one before doesn't repeat; a repeating one has a count
 //    0-2  change of x, for each point; then the same of y
 //
-// A composite glyph has a negative number of contours, a box, and then for each component:
-//
-//   size  content
-//      2  flags
-//      2  glyph index
-//    2|4  position
-//    0-8  scale or matrix
+// Composite glyphs are drawn in glyph_components.h.
 
 #include "glyph_table.h"
 
+#include "glyph_components.h"
 #include "output_channel.h"
 
 namespace kerjet {
@@ -24,23 +19,6 @@ namespace {
 using platform::ByteView;
 
 constexpr size_t kIndexToLocFormatOffset = 50;
-constexpr size_t kGlyphHeaderSize = 10;
-
-enum ComponentFlag : uint16_t {
-  kWordArguments = 0x01,
-  kOneScale = 0x08,
-  kMoreComponents = 0x20,
-  kTwoScales = 0x40,
-  kTwoByTwo = 0x80,
-};
-
-size_t ComponentSize(uint16_t flags) {
-  const size_t transform = flags & kOneScale    ? 2
-                           : flags & kTwoScales ? 4
-                           : flags & kTwoByTwo  ? 8
-                                                : 0;
-  return 4 + (flags & kWordArguments ? 4 : 2) + transform;
-}
 
 enum PointFlag : uint8_t {
   kShortX = 0x02,

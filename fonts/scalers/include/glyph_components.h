@@ -1,0 +1,34 @@
+// What a composite glyph of a TrueType font consists of: behind the number of its contours, which is
+// negative, and its box, there is for each component
+//
+//   size  content
+//      2  flags
+//      2  glyph index
+//    2|4  position
+//    0-8  scale or matrix
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace kerjet {
+
+inline constexpr size_t kGlyphHeaderSize = 10;  // of any glyph
+
+enum ComponentFlag : uint16_t {
+  kWordArguments = 0x01,
+  kOneScale = 0x08,
+  kMoreComponents = 0x20,
+  kTwoScales = 0x40,
+  kTwoByTwo = 0x80,
+};
+
+constexpr size_t ComponentSize(uint32_t flags) {
+  const size_t transform = flags & kOneScale    ? 2
+                           : flags & kTwoScales ? 4
+                           : flags & kTwoByTwo  ? 8
+                                                : 0;
+  return 4 + (flags & kWordArguments ? 4 : 2) + transform;
+}
+
+}  // namespace kerjet
