@@ -58,6 +58,27 @@ TEST_F(FewLevels, SoftEdgesOfGrayOnWhiteAreEven) {
   }
 }
 
+// Some standard colours, then a cube of six levels: no step of the cube is the gray of 128.
+TEST_F(FewLevels, ColorsThatAPaletteHasAreSolid) {
+  Bytes colors = {0,   0,   0, 128, 0, 0,   0,   128, 0,   128, 128, 0,   0,  0,
+                  128, 128, 0, 128, 0, 128, 128, 128, 128, 128, 192, 192, 192};
+  for (int i = 0; i < 216; ++i)
+    for (const int level : {i / 36, i / 6 % 6, i % 6})
+      colors.push_back(static_cast<uint8_t>(51 * level));
+  for (const size_t entry : {3u, 7u, 8u, 11u, 30u}) {
+    const uint8_t* color = &colors[3 * entry];
+    NewPalettePage(colors, 8);
+    SetColor({color[0] / 255.0f, color[1] / 255.0f, color[2] / 255.0f});
+    FillRect(0, 0, kSide, kSide / 2);
+    const OLMMatrix below = {1, 0, 0, 1, 0, kSide / 2};
+    Succeeds(draw.Image(
+        port, NewImage(Space(OLMFamilyRGB), 1, 1, {color[0], color[1], color[2]}, {.bits = 24}),
+        &below, 0));
+    EXPECT_THAT(RowOf(2), testing::Each(entry));
+    EXPECT_EQ(Entry(0, kSide / 2, 8), static_cast<int>(entry));
+  }
+}
+
 // Where the palette has few grays a fill is dithered as an image is.
 TEST_F(FewLevels, GraysOfAPaletteAreRightOnAverage) {
   const Bytes blackAndWhite = {0, 0, 0, 255, 255, 255};

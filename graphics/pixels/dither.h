@@ -36,6 +36,9 @@ class PaletteSearch {
  public:
   explicit PaletteSearch(const PixelFormat& format);
 
+  // The entry that has the very colour, which needs no dither; kNone if there is none.
+  static constexpr int kNone = -1;
+  int FindExact(uint8_t red, uint8_t green, uint8_t blue) const;
   // Of a colour whose components are halved and raised.
   uint8_t Find(int red, int green, int blue) const {
     return nearest_[Level(red) * levels_ * levels_ + Level(green) * levels_ + Level(blue)];
@@ -54,6 +57,14 @@ class PaletteSearch {
     return levels;
   }();
   int Level(int value) const { return levels_ == 2 ? value >= 127 : kSixLevels[value]; }
+
+  // A hash table of the palette's colours, with at least as many free places.
+  struct Exact {
+    uint32_t color = 0;
+    int16_t entry = kNone;
+  };
+  std::array<Exact, 512> exact_{};
+  static size_t PlaceOf(uint32_t color) { return color * 0x9E3779B1u >> 23; }
 
   int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};

@@ -201,6 +201,9 @@ inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int 
                                     kDither6Offsets[row & 3][column & 3])
                   : format.Truncated(r, g, b);
   }
+  if (packed_->palette)
+    if (const int entry = packed_->palette->FindExact(r, g, b); entry != PaletteSearch::kNone)
+      return static_cast<unsigned>(entry);
   const bool dithers = packed_->cell && (dither || !packed_->palette);
   const int offset = dithers ? (*packed_->cell)[row & 7][column & 3] : 0;
   if (packed_->palette)
@@ -311,15 +314,17 @@ Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const 
   Brush brush;
   const bool isGray = components[0] == components[1] && components[0] == components[2];
   const int halfGray = components[0] >> 1;
+  const PaletteSearch* palette = packed_->palette ? &*packed_->palette : nullptr;
   const bool hasGrays =
-      packed_->palette && isGray && packed_->palette->HasGrays(halfGray, *packed_->grayCell);
+      palette && isGray &&
+      palette->FindExact(components[0], components[1], components[2]) == PaletteSearch::kNone &&
+      palette->HasGrays(halfGray, *packed_->grayCell);
   for (int y = 0; y < 8; ++y) {
     for (int x = 0; x < 4; ++x) {
       const int row = phase.row + y, column = phase.column + x;
       brush.pixel_[y][x] = brush.pixel_[y][x + 4] = static_cast<uint16_t>(
-          hasGrays
-              ? packed_->palette->FindGray(halfGray + (*packed_->grayCell)[row & 7][column & 3])
-              : Quantize(components, column, row, phase.on || packed_->palette));
+          hasGrays ? palette->FindGray(halfGray + (*packed_->grayCell)[row & 7][column & 3])
+                   : Quantize(components, column, row, phase.on || palette));
     }
   }
   return brush;

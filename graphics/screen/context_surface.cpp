@@ -146,10 +146,14 @@ std::optional<Brush> ContextSurface::SolidBrush(const uint8_t* components, int x
     constexpr uint8_t kBlackAndWhite[] = {0, 1};
     return brush(WinSolidColor1(components[0]), kBlackAndWhite);
   }
+  const SurfacePalette& palette = DefaultColorTable(format_.bitsPerPixel);
+  const SurfaceColor wanted = MakeColor(components[0], components[1], components[2]);
+  if (const uint8_t nearest = NearestPaletteIndex(palette, wanted);
+      palette.colors[nearest] == wanted)
+    return Brush([=](int, int) { return nearest; });
   const Rgb color{components[0], components[1], components[2]};
   const BrushPattern pattern =
       format_.bitsPerPixel == 4 ? WinSolidColor4(color) : WinSolidColor8Palette(color);
-  const SurfacePalette& palette = DefaultColorTable(format_.bitsPerPixel);
   uint8_t pixels[8];
   for (size_t i = 0; i < pattern.colors.size(); ++i)
     pixels[i] = NearestPaletteIndex(palette, pattern.colors[i]);

@@ -41,8 +41,8 @@ constexpr Thresholds Scaled(int step) {
     scaled[i] = static_cast<uint8_t>((2 * k256Levels[i] * step + 255) / 510);
   return scaled;
 }
-constexpr Thresholds k128Steps = Scaled(128), k64Steps = Scaled(64), k51Steps = Scaled(51),
-                     k25Steps = Scaled(25), k17Steps = Scaled(17);
+constexpr Thresholds k128Steps = Scaled(128), k64Steps = Scaled(64), k63Steps = Scaled(63),
+                     k51Steps = Scaled(51), k25Steps = Scaled(25), k17Steps = Scaled(17);
 
 SurfaceColor ColorOf(const Rgb& color) { return MakeColor(color[0], color[1], color[2]); }
 Rgb Gray(int level) { return {level, level, level}; }
@@ -95,7 +95,7 @@ BrushPattern WinSolidColor4(const Rgb& color) {
   constexpr int kDark = 128, kLightGray = 192;
   const int most = std::ranges::max(color);
   if (IsGray(color) && most > kLightGray)
-    return TwoColors(Gray(kLightGray), Gray(255), most - kLightGray, k64Steps);
+    return TwoColors(Gray(kLightGray), Gray(255), most - kLightGray, k63Steps);
   if (IsGray(color) && most > kDark)
     return TwoColors(Gray(kDark), Gray(kLightGray), most - kDark, k64Steps);
   if (most <= kDark) return EightColors({}, kDark, color, k128Steps);
