@@ -99,6 +99,16 @@ TEST_F(DeviceContexts, SolidColorsAreRightOnAverage) {
   }
 }
 
+TEST_F(DeviceContexts, ColorsThatTheDisplayHasAreSolid) {
+  for (const int depth : {4, 8}) {
+    SurfaceSetDesktop(64, 48, depth);
+    for (const SurfaceColor color : {kWhite, 0xC0C0C0u, 0x808080u, kBlack, 0x008080u, 0xFF00FFu}) {
+      EXPECT_TRUE(Fill(PortOn(SurfaceGetDesktopWindow()), color, {0, 0, 24, 16}));
+      EXPECT_EQ(Cell(desktop).count(color), 64u) << depth << ' ' << std::hex << color;
+    }
+  }
+}
+
 TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
   const SurfaceRect clip[] = {{0, 0, 2, 16}, {4, 0, 6, 16}};
   for (const SurfaceDevice* device : {static_cast<const SurfaceDevice*>(nullptr), &kPrinter}) {
@@ -270,6 +280,59 @@ TEST_F(DeviceContexts, WindowsFollowTheDesktopToAPalette) {
   EXPECT_FALSE(OLMPortInterface.EndTransparencyGroup(port));
   EXPECT_EQ(Cell(desktop).count(0x3366FF), 8u);
   EXPECT_EQ(Cell(desktop).count(0x1A0000), 56u);
+}
+
+TEST_F(DeviceContexts, EachWindowHasItsOwnProfileAndPicture) {
+  const SurfaceRect places[] = {{0, 0, 20, 20}, {20, 0, 40, 20}};
+  ZEVContainer *first = PortOn(SurfaceNewWindow(&places[0])),
+               *second = PortOn(SurfaceNewWindow(&places[1]));
+  const auto profileOf = [&](ZEVContainer* port) {
+    return OLMColorSpaceInterface.GetProfile(
+        OLMImageInterface.GetColorSpace(OLMRasterPortInterface.GetImage(port, 0, 0, nullptr)));
+  };
+  const OLMCalRGB cal = {{0.95f, 1, 1.09f}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1}, {1, 1, 1}};
+  ZEVContainer* profile = Keep(OLMNewColorProfileInterface.NewRGBProfile(&cal));
+  EXPECT_TRUE(OLMRasterPortInterface.SetDstProfile(first, profile, 0));
+  for (const int depth : {32, 16, 1, 24}) {
+    SurfaceSetDesktop(64, 48, depth);
+    EXPECT_EQ(profileOf(first), depth == 1 ? nullptr : profile)
+        << depth;  // black and white are gray
+    EXPECT_FALSE(profileOf(second)) << depth;
+  }
+
+  SurfaceSetDesktop(64, 48, 24);
+  EXPECT_TRUE(Fill(first, kRed, {0, 0, 20, 20}) && Fill(second, kBlack, {0, 0, 20, 20}));
+  const OLMIntRect corner = {0, 0, 1, 1};
+  ZEVContainer* shown = OLMRasterPortInterface.GetImageData(first, 0, &corner);
+  EXPECT_EQ(At(OLMRasterPortInterface.GetImageData(second, 0, &corner), 2, 0), 0);
+  EXPECT_EQ(At(shown, 2, 0), 255);
+}
+
+// While the first window is asked for its context, and while it is painted.
+TEST_F(DeviceContexts, ACallbackMayDrawInAnotherWindow) {
+  const SurfaceRect places[] = {{0, 0, 20, 20}, {20, 0, 40, 20}};
+  ZEVContainer* first = PortOn(SurfaceNewWindow(&places[0]));
+  static std::function<void()> drawInSecond;
+  drawInSecond = [this, second = PortOn(SurfaceNewWindow(&places[1])), depth = 8]() mutable {
+    SurfaceSetDesktop(64, 48, depth = 40 - depth);
+    EXPECT_TRUE(Fill(second, kRed, {0, 0, 20, 20}));
+    EXPECT_EQ(ColorAt(desktop, 30, 10), kRed);
+  };
+  OLMRasterPortInterface.SetWinDCProc(
+      first,
+      [](int32_t action, void* window, void** context, uint32_t*, void*) {
+        if (action == OLMContextAcquire)
+          *context = SurfaceNewWindowContext(static_cast<SurfaceWindow*>(window));
+        else
+          SurfaceDeleteContext(static_cast<SurfaceContext*>(*context));
+        drawInSecond();
+      },
+      nullptr);
+  OLMRasterPortInterface.SetCursorProc(
+      first, [](int32_t, const OLMDeviceRect*, void*) { drawInSecond(); });
+  EXPECT_TRUE(Fill(first, kBlack, {0, 0, 20, 20}));
+  EXPECT_TRUE(Fill(first, kBlack, {0, 0, 20, 20}));
+  drawInSecond = nullptr;
 }
 
 TEST_F(DeviceContexts, ShowingAnImageLeavesItAsItWas) {

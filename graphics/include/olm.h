@@ -811,10 +811,15 @@ typedef int32_t OLMRasterPortIsRasterPortProc(ZEVContainer* port);
 typedef int32_t OLMRasterPortCurrentGStateLevelProc(ZEVContainer* port);
 typedef void OLMRasterPortGRestoreAllProc(ZEVContainer* port);
 typedef void OLMRasterPortInitClipProc(ZEVContainer* port);
+/* The profile of an image of the port. That of a window holds for this port only, and stays when the
+ * display's mode changes. */
 typedef int32_t OLMRasterPortSetDstProfileProcV2(ZEVContainer* port, ZEVContainer* profile,
                                                  int32_t index);
 typedef ZEVContainer* OLMRasterPortGetImageProcV3(ZEVContainer* port, int32_t index, int32_t level,
                                                   int32_t* keepsShape);
+/* The image that the port draws on, or of a window or a device context a copy of `rect`, which lasts
+ * until the port's next call of this proc: add a reference to keep it longer. Null when nothing of
+ * `rect` can be seen. */
 typedef ZEVContainer* OLMRasterPortGetImageDataProc(ZEVContainer* port, int32_t index,
                                                     const OLMIntRect* rect);
 typedef void OLMRasterPortRunClipProc(ZEVContainer* port, const OLMRun* run);

@@ -20,9 +20,6 @@ void WindowPort::WindowDCCallback(Phase phase, RasDev& device, RasterPort& port)
 }
 
 void WindowPort::AcquireContext(ContextSurface& surface) {
-  // There is one screen device, and a callback of the client's has interrupted another window.
-  if (surface.Context())
-    throw OLMInternalException("a callback draws in a window while another is being painted");
   void* context = nullptr;
   if (record_.contextProc)
     record_.contextProc(OLMContextAcquire, record_.window, &context, nullptr, record_.contextData);

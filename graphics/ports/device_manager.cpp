@@ -4,7 +4,6 @@
 
 #include "color_mgr.h"
 #include "composite_color_space.h"
-#include "device_context.h"
 #include "paint_server.h"
 
 namespace olm {
@@ -18,21 +17,14 @@ constinit size_t listenerCount = 0;
 
 }  // namespace
 
-RasDevManager::RasDevManager() {
+RasDevManager::RasDevManager() : mode_(DisplayMode::OfDesktop()) {
   if (manager) throw OLMInternalException();
-  BuildScreenDevice();
   manager = this;
-}
-
-void RasDevManager::BuildScreenDevice() {
-  const OwnedContext desktop = ContextOfWindow(SurfaceGetDesktopWindow());
-  screen_ = New<RasDev>(DeviceKind::Screen, MakeImageFromDC(desktop.get(), nullptr));
-  mode_ = DisplayMode::OfDesktop();
 }
 
 void RasDevManager::CheckDisplay() {
   if (DisplayMode::OfDesktop() == mode_) return;
-  BuildScreenDevice();
+  mode_ = DisplayMode::OfDesktop();
   // A listener may unregister itself.
   const Vector<DisplayListener*> told(listeners, listeners + listenerCount);
   for (DisplayListener* listener : told) listener();
@@ -41,8 +33,6 @@ void RasDevManager::CheckDisplay() {
 RasDevManager::~RasDevManager() { manager = nullptr; }
 
 RasDevManager* RasDevManager::Get() { return manager; }
-
-RasDev* RasDevManager::NthDevice(int index) const { return index == 0 ? screen_.get() : nullptr; }
 
 bool RegisterDisplayListener(DisplayListener* listener) {
   if (listenerCount == kMostListeners) return false;

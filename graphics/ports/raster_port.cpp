@@ -7,7 +7,6 @@
 
 #include "constant_paint_server.h"
 #include "context_surface.h"
-#include "device_manager.h"
 #include "raster_pipeline.h"
 
 namespace olm {
@@ -38,7 +37,7 @@ RasterPort::RasterPort(std::span<const Ref<ImageObj>> composite)
 void RasterPort::Init(Ref<RasDev> device) {
   PushState(std::make_unique<RasterGState>(TransformMatrix(), scratch_));
   State().SetOptions(GetPortOptions());
-  usesDeviceManager_ = !device;
+  if (!device) screen_.emplace();
   bounds_ = {-32760, -32760, 32760, 32760};
   if (device) {
     bounds_ = device->Bounds();
@@ -88,11 +87,7 @@ std::span<const RasterPort::DeviceEntry> RasterPort::DevicesOf(int level) const 
 }
 
 RasDev* RasterPort::NthDevice(int index, int level) {
-  RasDev* found = nullptr;
-  if (const RasDevManager* manager =
-          level == 0 && usesDeviceManager_ ? RasDevManager::Get() : nullptr)
-    for (int i = 0; (found = manager->NthDevice(i)) && index > 0; ++i) --index;
-  if (found || index < 0) return found;
+  if (level == 0 && screen_ && screen_->Get() && index-- == 0) return screen_->Get();
   const std::span<const DeviceEntry> devices = DevicesOf(level);
   return static_cast<size_t>(index) < devices.size() ? devices[index].device.get() : nullptr;
 }
@@ -101,7 +96,10 @@ void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {
   const RasterDrawScope scope(*this, groupDepth_);
   RasDev* device = NthDevice(index, groupDepth_);
   if (!device) throw OLMInternalException("the port has no image of this index");
-  device->SetProfile(std::move(profile));
+  if (screen_ && device == screen_->Get())
+    screen_->SetProfile(std::move(profile));
+  else
+    device->SetProfile(std::move(profile));
 }
 
 Ref<ImageObj> RasterPort::GetImage(int index, int level, bool* keepsShape) {
@@ -135,9 +133,9 @@ void RasterPort::SetViewportOrigin(int16_t x, int16_t y) {
 }
 
 RasterPort::RasterDrawScope::RasterDrawScope(RasterPort& port, int level) : port_(port) {
-  if (!port.usesDeviceManager_ && !port.deviceDCProc_) return;
+  if (level > 0 || port.pageIsAcquired_ || (!port.screen_ && !port.deviceDCProc_)) return;
   try {
-    Begin(level);
+    Begin();
   } catch (...) {
     End();
     throw;
@@ -148,21 +146,19 @@ RasterPort::RasterDrawScope::~RasterDrawScope() {
   if (!acquired_.empty()) End();
 }
 
-void RasterPort::RasterDrawScope::Begin(int level) {
-  const bool isPage = level == 0;
-  if (isPage && port_.pageIsAcquired_) return;
-  if (RasDevManager* manager = isPage && port_.usesDeviceManager_ ? RasDevManager::Get() : nullptr)
-    manager->CheckDisplay();
-  for (int i = 0; RasDev* device = port_.NthDevice(i, level); ++i) {
-    if (isPage) {
-      acquired_.reserve(acquired_.size() + 1);
-      if (port_.deviceDCProc_) port_.deviceDCProc_(kBefore, *device, port_);
-      const bool moves = port_.usesDeviceManager_;
-      acquired_.push_back(
-          {Ref<RasDev>(device), moves ? -port_.viewportX_ : 0, moves ? -port_.viewportY_ : 0});
-      device->MoveBy(acquired_.back().dx, acquired_.back().dy);
-      port_.pageIsAcquired_ = true;
-    }
+void RasterPort::RasterDrawScope::Begin() {
+  if (port_.screen_) port_.screen_->Refresh();
+  for (int i = 0;; ++i) {
+    // Kept here, because the client may change the display when it is asked for a context.
+    Ref<RasDev> device(port_.NthDevice(i, 0));
+    if (!device) return;
+    acquired_.reserve(acquired_.size() + 1);
+    if (port_.deviceDCProc_) port_.deviceDCProc_(kBefore, *device, port_);
+    const int dx = port_.screen_ ? -port_.viewportX_ : 0,
+              dy = port_.screen_ ? -port_.viewportY_ : 0;
+    device->MoveBy(dx, dy);
+    acquired_.push_back({std::move(device), dx, dy});
+    port_.pageIsAcquired_ = true;
   }
 }
 
@@ -175,7 +171,7 @@ void RasterPort::RasterDrawScope::End() noexcept {
 }
 
 RasterPort::CursorGuard::CursorGuard(RasterPort& port, int level, const Rect16& area)
-    : proc_(port.usesDeviceManager_ && level == 0 ? port.cursorProc_ : nullptr),
+    : proc_(port.screen_ && level == 0 ? port.cursorProc_ : nullptr),
       data_(proc_ ? port.GetCallbackData() : nullptr) {
   if (!proc_) return;
   const int dx = port.viewportX_, dy = port.viewportY_;
@@ -272,10 +268,10 @@ void RasterPort::FillClip() {
   Paint(&everything, FillRule::NonZero, false);
 }
 
-// Those of the device manager move under the port, and stay where they are only within a scope.
+// The screen moves under the port, and stays where it is only within a scope.
 Rect16 RasterPort::DeviceReach() {
   Rect16 reach = kWholeRange;
-  if (usesDeviceManager_) {
+  if (screen_) {
     if (pageIsAcquired_ || groupDepth_ > 0) CutToReach(reach);
     return reach;
   }
@@ -322,7 +318,7 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   Rect16 area;
   const Rect16 within = run ? run->bounds : PathReach(stroke);
   // A window port's own bounds are all of device space.
-  if (!VisibleArea(area, within) || (usesDeviceManager_ && !CutToReach(area))) return;
+  if (!VisibleArea(area, within) || (screen_ && !CutToReach(area))) return;
   if (stroke) {
     try {
       if (StrokePath(area)) return;
@@ -367,7 +363,7 @@ bool RasterPort::StrokePath(const Rect16& area) {
 }
 
 RasDev* RasterPort::FindDeviceForPaths() {
-  RasDev* device = usesDeviceManager_ ? nullptr : NthDevice(0, groupDepth_);
+  RasDev* device = screen_ ? nullptr : NthDevice(0, groupDepth_);
   return device && !NthDevice(1, groupDepth_) ? device : nullptr;
 }
 

@@ -376,8 +376,8 @@ TEST(RasterPort, SeveralDevicesAndTheScreen) {
   EXPECT_THROW(RasDevManager(), OLMInternalException);
   {
     RasterPort window(nullptr, nullptr);
-    EXPECT_EQ(window.GetImage(0, 0, nullptr), RasDevManager::Get()->NthDevice(0)->Image());
-    EXPECT_EQ(RasDevManager::Get()->NthDevice(1), nullptr);
+    EXPECT_TRUE(window.GetImage(0, 0, nullptr));
+    EXPECT_FALSE(window.GetImage(1, 0, nullptr));
   }
   OLMCoreShutdown();
 }

@@ -7,8 +7,8 @@
 
 namespace olm {
 
-// Draws through the device manager's screen device, which gets a context of the window for the
-// length of each operation: from the client's procedure if there is one.
+// Draws on the screen, which gets a context of the window for the length of each operation: from the
+// client's procedure if there is one.
 class WindowPort : public RasterPort {
  public:
   WindowPort(SurfaceWindow* window, void* value);

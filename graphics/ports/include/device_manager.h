@@ -1,9 +1,9 @@
-// The devices of ports that were made without one: the screen, which is the desktop of surfaces.h.
+// The rendering core, from its start to its end, and what it knows of the display: the desktop of surfaces.h.
 #pragma once
 
 #include <cstdint>
 
-#include "raster_device.h"
+#include "olm_memory.h"
 #include "screen_palette.h"
 
 namespace olm {
@@ -18,16 +18,11 @@ class RasDevManager : public Allocated {
 
   static RasDevManager* Get();  // null while the rendering core is down
 
-  RasDev* NthDevice(int index) const;  // 0 is the screen; null past the last
-
-  // When the desktop has changed, makes a new screen device and then calls the listeners.
-  void CheckDisplay();
+  const DisplayMode& Mode() const { return mode_; }  // at the latest check
+  void CheckDisplay();  // calls the listeners when the display has changed
 
  private:
-  void BuildScreenDevice();
-
   DisplayMode mode_;
-  Ref<RasDev> screen_;
 };
 
 // Called without arguments when the display has changed. At most five; false for a sixth, and for

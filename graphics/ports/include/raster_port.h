@@ -2,11 +2,13 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "group_pixels.h"
 #include "pattern_cache.h"
 #include "port.h"
 #include "raster_device.h"
+#include "screen_device.h"
 
 namespace olm {
 
@@ -17,7 +19,7 @@ enum class ClipResult : int32_t { Partly, Inside, Outside };  // where a rectang
 
 class RasterPort : public GStatePort {
  public:
-  // Without a device the port draws on those of the device manager.
+  // Without a device the port draws on the screen.
   RasterPort(Ref<RasDev> device, CallbackDataDestructor* destructor);
   explicit RasterPort(Ref<ImageObj> image);
   // One device for each image; Separations become plates.
@@ -110,7 +112,7 @@ class RasterPort : public GStatePort {
     ~RasterDrawScope();
 
    private:
-    void Begin(int level);
+    void Begin();
     void End() noexcept;
 
     struct Acquired {
@@ -137,7 +139,7 @@ class RasterPort : public GStatePort {
   void AddPageDevice(Ref<RasDev> device);
   // The devices of a level in the order in which they are painted; null past the last.
   RasDev* NthDevice(int index, int level);
-  std::span<const DeviceEntry> DevicesOf(int level) const;  // that aren't the device manager's
+  std::span<const DeviceEntry> DevicesOf(int level) const;  // without the screen
   RasterGState& State() const;
   // The clip where the devices show it, at least within an area; null when there is none.
   const Run* VisibleClip(const Rect16& within = kWholeRange);
@@ -207,8 +209,8 @@ class RasterPort : public GStatePort {
   Vector<DeviceEntry> devices_;  // by levels
   int groupDepth_ = 0;
   GroupPixels groupPixels_;
-  bool hasLentGroups_ = false;  // a client may hold the pixels of an open group
-  bool usesDeviceManager_ = false;
+  bool hasLentGroups_ = false;          // a client may hold the pixels of an open group
+  std::optional<ScreenDevice> screen_;  // of a port that was made without a device
   bool pageIsAcquired_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();
   Rect16 bounds_;  // of all devices
