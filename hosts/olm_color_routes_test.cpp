@@ -20,6 +20,7 @@ class ColorRoutes : public Canvas {
     int32_t family;
     int bits;
     uint32_t encoding;
+    bool inPlates;  // an image for each ink
   };
   struct Way {
     const char* name;
@@ -27,29 +28,46 @@ class ColorRoutes : public Canvas {
   };
 
   static constexpr Page kPages[] = {
-      {"gray", OLMFamilyGray, 8, 0},
-      {"RGB", OLMFamilyRGB, 24, 0},
-      {"CMYK", OLMFamilyCMYK, 32, 0},
-      {"1 bit", OLMFamilyGray, 1, 0},
-      {"2 bits", OLMFamilyGray, 2, 0},
-      {"4 bits", OLMFamilyGray, 4, 0},
-      {"5-5-5", OLMFamilyRGB, 16, 0},
-      {"5-6-5", OLMFamilyRGB, 16, OLMEncoding565 | OLMEncodingReversed},
+      {"gray", OLMFamilyGray, 8, 0, false},
+      {"RGB", OLMFamilyRGB, 24, 0, false},
+      {"CMYK", OLMFamilyCMYK, 32, 0, false},
+      {"plates", OLMFamilyCMYK, 8, 0, true},
+      {"Lab", OLMFamilyLab, 24, 0, false},
+      {"1 bit", OLMFamilyGray, 1, 0, false},
+      {"2 bits", OLMFamilyGray, 2, 0, false},
+      {"4 bits", OLMFamilyGray, 4, 0, false},
+      {"5-5-5", OLMFamilyRGB, 16, 0, false},
+      {"5-6-5", OLMFamilyRGB, 16, OLMEncoding565 | OLMEncodingReversed, false},
   };
 
   void New(const Page& kind) {
-    page = Keep(OLMNewImageInterface.NewAlloc(Space(kind.family), &kBounds, kind.bits, 0,
-                                              kind.encoding, nullptr, nullptr, nullptr, nullptr));
-    OLMImageInterface.InitBuffer(page, kind.family == OLMFamilyCMYK ? 0 : 255);
-    port = NewPort(page);
+    ZEVContainer *space = Space(kind.family), *images = nullptr;
+    pages.clear();
+    for (uint32_t ink = 0; ink < (kind.inPlates ? 4 : 1); ++ink) {
+      page = Keep(OLMNewImageInterface.NewAlloc(
+          kind.inPlates ? Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(space, ink, 0))
+                        : space,
+          &kBounds, kind.bits, 0, kind.encoding, nullptr, nullptr, nullptr, nullptr));
+      OLMImageInterface.InitBuffer(page, kind.family == OLMFamilyCMYK ? 0 : 255);
+      pages.push_back(page);
+      if (images)
+        OLMImageListInterface.AddImage(images, page);
+      else
+        images = Keep(OLMNewImageListInterface.NewImageList(page));
+    }
+    ZEVError* error = nullptr;
+    port = Keep(OLMNewRasterPortInterface.NewCompositePort(images, &error));
     OLMRasterPortInterface.SetHalftoneOrigin(port, 1, 2);
     draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
   }
   Row Pixels() {
     Row pixels;
-    for (int y = 0; y < kSide; ++y) {
-      const Row row = RowOf(y);
-      pixels.insert(pixels.end(), row.begin(), row.end());
+    for (ZEVContainer* each : pages) {
+      page = each;
+      for (int y = 0; y < kSide; ++y) {
+        const Row row = RowOf(y);
+        pixels.insert(pixels.end(), row.begin(), row.end());
+      }
     }
     return pixels;
   }
@@ -83,6 +101,8 @@ class ColorRoutes : public Canvas {
     paint();
     Succeeds(draw.EndTransparencyGroup(port));
   }
+
+  std::vector<ZEVContainer*> pages;
 
   std::vector<Way> WaysFor(const Color& color) {
     const auto fill = [=, this] {
@@ -164,6 +184,7 @@ TEST_F(ColorRoutes, AllEndInTheSamePixels) {
   for (const Page& kind : kPages) {
     for (const Color& color : colors) {
       for (ZEVContainer* transfer : {static_cast<ZEVContainer*>(nullptr), square}) {
+        if (transfer && kind.family == OLMFamilyLab) continue;  // leads to colours that RGB lacks
         const auto painted = [&](const std::function<void()>& paint) {
           New(kind);
           if (transfer) draw.SetTransfer(port, transfer, transfer, transfer, transfer);
@@ -190,6 +211,53 @@ TEST_F(ColorRoutes, AllEndInTheSamePixels) {
               << ' ' << filled.back() << ", " << differing << " differ by up to " << most;
         }
       }
+    }
+  }
+}
+
+// Of the drawing's alpha, as olm.h tells how, and of its luminosity, with transfer functions too.
+TEST_F(ColorRoutes, HalfAMaskIsHalfAnAlphaOnEveryPage) {
+  ZEVContainer *opaque = NewBlend({1}, {1}), *square = NewBlend({0}, {1}, 2);
+  const float black = 0;
+  const struct {
+    const char* name;
+    ZEVContainer* transfer;
+    float gray, alpha;
+  } masks[] = {{"alpha", opaque, 0.3f, 0.5f},
+               {"luminosity", nullptr, 0.5f, 1},
+               {"luminosity, transfer", square, 0.7071f, 1}};
+  for (const Page& kind : kPages) {
+    if (kind.bits < 8 || kind.bits == 16) continue;  // their screens have other seams
+    const auto painted = [&](const std::function<void()>& setAlpha) {
+      New(kind);
+      setAlpha();
+      SetPaint(Constant({OLMFamilyRGB, {200, 100, 31}}));
+      Fill(port);
+      return Pixels();
+    };
+    const Row expected = painted([&] { draw.SetAlpha(port, 0.5f, 0); });
+    for (const auto& mask : masks) {
+      const Row pixels = painted([&] {
+        ZEVContainer* stream = nullptr;
+        streams.NewPositionableMemoryStream(&stream);
+        ZEVContainer* group = Keep(OLMDisplayListPortInterface.NewPort(stream, false, false));
+        draw.SetTransfer(group, mask.transfer, mask.transfer, mask.transfer, mask.transfer);
+        draw.SetAlpha(group, mask.alpha, 0);
+        draw.SetColorServer(
+            group, OLMNewPaintInterface.NewConstantServer(Space(OLMFamilyGray), &mask.gray),
+            nullptr, 0);
+        Fill(group);
+        draw.SetAlphaServer(port,
+                            OLMNewPaintInterface.NewSoftMaskServer(
+                                group, nullptr, &kWhole, 0, Space(OLMFamilyGray), &black, nullptr),
+                            nullptr, 0);
+      });
+      EXPECT_THAT(pixels,
+                  testing::Pointwise(testing::Truly([](const auto& pair) {
+                                       return std::abs(std::get<0>(pair) - std::get<1>(pair)) <= 2;
+                                     }),
+                                     expected))
+          << kind.name << ", " << mask.name;
     }
   }
 }

@@ -86,7 +86,12 @@ class RandomDrawing : public GraphicsManager {
     return {Number(0, 1), Number(0, 1), Number(0, 1), Number(0, 1), Number(0, 1)};
   }
   ZEVContainer* Space(int32_t family, bool hasAlpha) {
-    return Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(family, hasAlpha, 0));
+    return Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(family, hasAlpha, hasInks && OneIn(2)));
+  }
+  ZEVContainer* Ink(const char* name) {
+    const float color[] = {0.1f, 0.3f, 0.9f, 0};
+    ZEVContainer* cmyk = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyCMYK, 0, 0));
+    return Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace(name, cmyk, color, 1, 0, 0));
   }
   ZEVContainer* NewImage(ZEVContainer* space, const OLMIntRect& bounds, int bits, uint32_t encoding,
                          const float* decode = nullptr, const ImageChromaKey* key = nullptr) {
@@ -141,6 +146,8 @@ class RandomDrawing : public GraphicsManager {
     const OLMRect box = Box();
     const int kind = Below(depth < 2 ? 7 : 6);
     if (kind < 3) {
+      if (hasInks && OneIn(3))
+        return paints.NewConstantServer(Ink(OneIn(3) ? "Magenta" : "Gold"), color.data());
       const int family = Below(3);
       return paints.NewConstantServer(Space(family, OneIn(4)), color.data());
     }
@@ -219,6 +226,7 @@ class RandomDrawing : public GraphicsManager {
       kClipped,
       kGroup,
       kOverprint,
+      kTransfer,
       kSteps
     };
     while (steps-- > 0) {
@@ -266,9 +274,12 @@ class RandomDrawing : public GraphicsManager {
           p.SetAlphaServer(port, paint ? Keep(paint) : nullptr, nullptr, rare);
           break;
         }
-        case kBlend:
-          p.SetBlendingMode(port, flag ? OLMBlendNormal : Below(OLMBlendOverprint + 1));
+        case kBlend: {
+          const int mode = flag ? OLMBlendNormal : Below(OLMBlendOverprint + 1);
+          const bool needsAllInks = mode >= OLMBlendHue && mode <= OLMBlendLuminosity;
+          p.SetBlendingMode(port, hasInks && needsAllInks ? OLMBlendNormal : mode);
           break;
+        }
         case kConcat:
           if (rare) p.Concat(port, &matrix);
           break;
@@ -283,12 +294,19 @@ class RandomDrawing : public GraphicsManager {
         case kGroup:
           if (depth > 2) break;
           errors.Release(p.StartTransparencyGroup(
-              port, &box, OneIn(3) ? Space(Below(3), false) : nullptr, flag, rare));
+              port, &box, OneIn(3) && !hasInks ? Space(Below(3), false) : nullptr, flag, rare));
           Draw(port, 5, depth + 1);
           errors.Release(p.EndTransparencyGroup(port));
           break;
+        case kTransfer: {
+          ZEVContainer* functions[4] = {};
+          for (ZEVContainer*& function : functions)
+            if (rare) function = NewBlend({Number(0, 1)}, {Number(0, 1)});
+          p.SetTransfer(port, functions[0], functions[1], functions[2], functions[3]);
+          break;
+        }
         default:
-          p.SetOverPrint(port, rare);
+          p.SetOverPrint(port, hasInks ? flag : rare);
       }
     }
   }
@@ -405,7 +423,7 @@ class RandomDrawing : public GraphicsManager {
   OLMFontServer server = SquareFont::Server();
   std::mt19937 random;
   unsigned seed = 0;
-  bool isAbsurd = false, hasStrokes = true;
+  bool isAbsurd = false, hasStrokes = true, hasInks = false;
   ZEVContainer* tiled = nullptr;  // the image whose tiles TileOf cuts
 };
 
@@ -644,6 +662,49 @@ TEST_F(RandomDrawing, AnImageInTilesIsPaintedLikeTheWhole) {
       return page;
     };
     ExpectSame(painted(picture), painted(inTiles), format);
+  });
+}
+
+// In an image for each ink, or with all process inks in one. Only the modes that need all inks at once
+// know the difference.
+TEST_F(RandomDrawing, PlatesPrintWhatOneImagePrints) {
+  hasInks = true;
+  ForEachSeed([&](const Format&) {
+    ZEVContainer* cmyk = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyCMYK, 0, 0));
+    const auto drawn = [&](const std::vector<ZEVContainer*>& inks) {
+      ZEVContainer* list = nullptr;
+      std::vector<ZEVContainer*> pages;
+      for (ZEVContainer* space : inks) {
+        const int bits = 8 * OLMColorSpaceInterface.NumComponents(space);
+        ZEVContainer* page = pages.emplace_back(NewImage(space, kPage, bits, 0));
+        OLMImageInterface.InitBuffer(page, 0x40);
+        if (list)
+          OLMImageListInterface.AddImage(list, page);
+        else
+          list = Keep(OLMNewImageListInterface.NewImageList(page));
+      }
+      ZEVError* error = nullptr;
+      ZEVContainer* port = Keep(OLMNewRasterPortInterface.NewCompositePort(list, &error));
+      Draw(Prepared(port));
+      return pages;
+    };
+    std::vector<ZEVContainer*> inks;
+    for (uint32_t ink = 0; ink < 4; ++ink)
+      inks.push_back(Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, ink, 0)));
+    inks.push_back(Ink("Gold"));
+    const std::vector<ZEVContainer*> whole = drawn({cmyk, Ink("Gold")}), plates = drawn(inks);
+    for (int ink = 0; ink < 5; ++ink) {
+      int count = 0, worst = 0;
+      for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+          const int wanted = ink < 4 ? At(whole[0], 4 * x + ink, y) : At(whole[1], x, y);
+          const int difference = std::abs(At(plates[static_cast<size_t>(ink)], x, y) - wanted);
+          count += difference > 2;
+          worst = std::max(worst, difference);
+        }
+      }
+      EXPECT_EQ(count, 0) << "ink " << ink << " differs by up to " << worst;
+    }
   });
 }
 

@@ -7,7 +7,7 @@ void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMat
                                      bool asAlpha) {
   const PaintServer& paint = *Paint();
   const ColorSpace& colors = *paint.GetColorSpace();
-  allowsOverPrint_ = context.deviceSpace && context.deviceSpace->GetOPM() &&
+  allowsOverPrint_ = context.deviceSpace && context.deviceSpace->ProcessSpace()->GetOPM() &&
                      colors.GetFamily() == ColorFamily::Gray && !colors.GetProfile();
   context.usesAlpha |= asAlpha || paint.HasAlpha() || image_.GetChromaKey();
   context.usesTransparency |= asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha();

@@ -50,9 +50,11 @@ void ConstantPaintServer::Convert(const Ref<ColorSpace>& deviceSpace, const Plat
   }
   // Process colours paint every channel, except by the overprint mode of CMYK.
   channels.converted = true;
-  channels.overprintMode = channels.paintsAll &&
-                           deviceSpace->GetBaseFamily() == ColorFamily::CMYK &&
-                           (deviceSpace->GetOPM() || (GetColorSpace()->GetOPM() && !isConverted));
+  const Ref<ColorSpace> process = deviceSpace->ProcessSpace();
+  if (!channels.paintsAll || process->GetBaseFamily() != ColorFamily::CMYK) return;
+  if (isConverted && process != deviceSpace)  // for a plate: it may be one of the colour's own inks
+    isConverted = ColorConverter(GetColorSpace(), process, port).NeedsConversion();
+  channels.overprintMode = process->GetOPM() || (GetColorSpace()->GetOPM() && !isConverted);
 }
 
 Ref<RasterPaintServer> ConstantPaintServer::MakeRasterServer() {

@@ -174,9 +174,10 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   raster_.format.hasShape = keepsShape;
   layout_ = PixelLayout::Of(raster_.format);
 
-  auto port = New<RasterPort>(
-      New<RasDev>(Ref<RasDev>(context.device), image_, GroupFlags{.keepsShape = keepsShape}),
-      nullptr);
+  // The gray of a mask is a page of its own: nothing that is drawn there has to do with inks.
+  const Ref<RasDev> parent(asAlpha_ ? nullptr : context.device);
+  auto port =
+      New<RasterPort>(New<RasDev>(parent, image_, GroupFlags{.keepsShape = keepsShape}), nullptr);
   if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
   port->GetGState()->transfer = transfer_;
   port->PortOptions(OLMOptionsSet, context.options);

@@ -252,8 +252,10 @@ constexpr BlendProcRow BlendProcTable[] = {
 
 }  // namespace
 
-BlendProc* GetBlendProc(ColorFamily family, int32_t mode) {
+BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode) {
   if (mode < 0 || mode >= kBlendModes) return nullptr;
+  const bool needsAll = mode >= int(BlendMode::Hue) && mode <= int(BlendMode::Luminosity);
+  if (needsAll && components == 1) return nullptr;
   return BlendProcTable[std::min(static_cast<int32_t>(family), 4)][mode];
 }
 

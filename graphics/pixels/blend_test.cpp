@@ -20,8 +20,9 @@ Values Blend(ColorFamily family, BlendMode mode, const Values& backdrop, const V
     s.component[c][0] = static_cast<uint8_t>(source[c]);
     b.component[c][0] = static_cast<uint8_t>(backdrop[c]);
   }
-  BlendProc* proc = GetBlendProc(family, static_cast<int32_t>(mode));
-  if (proc) proc(s, b, alpha == 255 ? nullptr : a, static_cast<int>(source.size()), 1);
+  const int components = static_cast<int>(source.size());
+  BlendProc* proc = GetBlendProc(family, components, static_cast<int32_t>(mode));
+  if (proc) proc(s, b, alpha == 255 ? nullptr : a, components, 1);
   Values result;
   for (size_t c = 0; c < source.size(); ++c) result.push_back(s.component[c][0]);
   return result;
@@ -37,7 +38,8 @@ TEST(AlphaTables, Round) {
 }
 
 TEST(Blend, OneComponent) {
-  constexpr ColorFamily kGray = ColorFamily::Gray, kSpot = ColorFamily::Separation;
+  constexpr ColorFamily kGray = ColorFamily::Gray, kSpot = ColorFamily::Separation,
+                        kPlate = ColorFamily::CMYK;
   const struct {
     ColorFamily family;
     BlendMode mode;
@@ -57,6 +59,7 @@ TEST(Blend, OneComponent) {
       {kSpot, Overprint, 9, 0, 9},          {kSpot, Difference, 40, 100, 100},
       {kGray, Hue, 40, 100, 100},           {ColorFamily::Lab, Multiply, 40, 100, 100},
       {kGray, BlendMode(-1), 40, 100, 100}, {kGray, BlendMode(17), 40, 100, 100},
+      {kPlate, Difference, 40, 100, 195},   {kPlate, Hue, 40, 100, 100},
   };
   for (const auto& c : cases)
     EXPECT_EQ(Blend(c.family, c.mode, {c.backdrop}, {c.source}), Values{c.result})

@@ -47,7 +47,7 @@ TEST(RowPainter, OpaquePixelsMix) {
   EXPECT_EQ(paint(77, 0, 3), 3);
 
   RowRules multiply = Gray();
-  multiply.blend = GetBlendProc(ColorFamily::Gray, 1);
+  multiply.blend = GetBlendProc(ColorFamily::Gray, 1, int(BlendMode::Multiply));
   EXPECT_EQ(paint(128, 255, 128, multiply), 64);
 
   RowRules overprint = Gray();

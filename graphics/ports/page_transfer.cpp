@@ -1,5 +1,7 @@
 #include "page_transfer.h"
 
+#include <algorithm>
+
 namespace olm {
 namespace {
 
@@ -15,6 +17,7 @@ PageTransfer::PageTransfer(const RasDev& device) {
   while (page->Parent()) page = page->Parent();
   const Ref<ColorSpace> own = SpaceOf(device), ofPage = SpaceOf(*page);
   components_ = ofPage->NumColorComponents();
+  first_ = std::max(ofPage->ProcessIndex(), 0);
   if (own->GetFamily() == ofPage->GetFamily()) return;
   toPage_.emplace(own, ofPage, nullptr);
   fromPage_.emplace(ofPage, own, nullptr);
@@ -29,7 +32,8 @@ void PageTransfer::Apply(const Tables& tables, uint8_t* pixels, int count) {
     toPage_->ConvertRow(pixels, colors, count, false);
   }
   for (int c = 0; c < components_; ++c)
-    for (int i = c; tables[c] && i < bytes; i += components_) colors[i] = tables[c][colors[i]];
+    if (const uint8_t* table = tables[first_ + c])
+      for (int i = c; i < bytes; i += components_) colors[i] = table[colors[i]];
   if (fromPage_) fromPage_->ConvertRow(colors, pixels, count, false);
 }
 

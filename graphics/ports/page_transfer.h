@@ -15,13 +15,14 @@ class PageTransfer {
  public:
   explicit PageTransfer(const RasDev& device);
 
-  // A table for each component of the page, or null.
+  // A table for each component of the page, or null. Plates of a process space share its tables.
   using Tables = const uint8_t* [kMaxComponents];
   // Pixels of nothing but the device's colour components.
   void Apply(const Tables& tables, uint8_t* pixels, int count);
 
  private:
   int components_;  // of the page
+  int first_;       // the table of the first
   std::optional<ColorConverter> toPage_, fromPage_;
   Vector<uint8_t> row_;
 };

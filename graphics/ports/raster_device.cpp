@@ -39,7 +39,6 @@ RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
       group_(flags),
       image_(std::move(image)),
       parent_(std::move(parent)) {
-  if (!parent_) throw OLMInternalException();
   SetUp();
 }
 

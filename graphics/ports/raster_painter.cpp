@@ -292,11 +292,12 @@ bool RasterPass::ChooseConverter() {
 
 // False when the colour puts nothing down.
 bool RasterPass::ChooseRules(bool transparency) {
-  rules_.family = format_.family;
+  // The plate of a process ink does what the ink does in one image of the process colours.
+  rules_.family = context_.deviceSpace->ProcessSpace()->GetBaseFamily();
   rules_.components = format_.components;
   rules_.isolated = device_.Group().isolated;
   rules_.knockout = device_.Group().knockout;
-  rules_.blend = GetBlendProc(format_.family, state_.blendMode);
+  rules_.blend = GetBlendProc(rules_.family, format_.components, state_.blendMode);
 
   const bool normal = state_.blendMode <= 0 || state_.blendMode >= kBlendModes;
   const bool keepGamma = !(transparency && state_.options & kNoGammaForTransparency);
@@ -304,10 +305,12 @@ bool RasterPass::ChooseRules(bool transparency) {
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
   const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;
-  if (channels.converted && channels.paintsNone) return false;
+  // A colour without ink for this device changes it all the same where inks blend with themselves,
+  // and a group, whose pixels hide all inks below it.
+  if (channels.converted && channels.paintsNone && !rules_.blend && !device_.Parent()) return false;
   const bool byChannel = channels.converted && !channels.paintsAll;
   const bool byValue = constant_ ? channels.overprintMode
-                                 : !IsAdditive(format_.family) &&  // only inks can be left out
+                                 : !IsAdditive(rules_.family) &&  // only inks can be left out
                                        state_.color.Server()->AllowsOverPrint();
   rules_.overprint = byChannel || byValue;
   if (byChannel) rules_.paints = channels.paints;

@@ -60,6 +60,10 @@ class ColorSpace : public OLMObject {
   std::span<const String> ColorantNames() const { return colorantNames_; }
   bool IsSpotColor() const { return isSpot_; }
   int ProcessIndex() const { return processIndex_; }  // -1: none
+  // The space that this one is an ink of, by which its plate blends and overprints; or this one.
+  Ref<ColorSpace> ProcessSpace() const {
+    return processIndex_ >= 0 ? base_ : Ref<ColorSpace>(const_cast<ColorSpace*>(this));
+  }
   float Solidity() const { return solidity_; }
   std::span<const float> AlternateColor() const { return alternateColor_; }
   const Ref<Function>& TintTransform() const { return tint_; }

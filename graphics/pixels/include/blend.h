@@ -38,8 +38,9 @@ inline constexpr int kBlendModes = kOverprintMode + 1;
 using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,
                        int components, int count);
 
-// Null when the mode paints as Normal in colours of the family.
-BlendProc* GetBlendProc(ColorFamily family, int32_t mode);
+// Null when the mode paints as Normal in colours of the family. Of a plate, with one component of the
+// family, so do the modes that need all of them.
+BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode);
 
 // Components without ink show the backdrop. `paints` says which have ink, with a byte for each;
 // null: those that differ from the family's "no ink".

@@ -33,7 +33,7 @@ class RasDev : public Allocated {
  public:
   // Throws OLMInternalException for pixels that no device can have.
   RasDev(DeviceKind kind, Ref<ImageObj> image);
-  // Of a transparency group over `parent`.
+  // Of a transparency group over `parent`; without one, a page with the flags of a group.
   RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags);
   ~RasDev();
   RasDev(const RasDev&) = delete;
