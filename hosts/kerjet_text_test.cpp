@@ -126,13 +126,18 @@ TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
   }
 }
 
-// The same picture in units of a pixel and of a thousandth of one, whose numbers leave 16.16 bits.
+// The same picture in units of a pixel and of parts of one, whose numbers leave 16.16 bits: those of
+// 1/500 only as sums.
 TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
   ASSERT_TRUE(OLMInitialize(binder));
+  constexpr int kAtPen = 0;  // the text begins at the current point
   const auto shown = [&](float unit, int flags, uint32_t mode, uint32_t options) {
     RasterPage page(binder, 90, 40);
     page->PortOptions(page.Port(), OLMOptionsAdd, options);
     page->Scale(page.Port(), unit, unit);
+    const float dash = 6 / unit;
+    page->SetLineWidth(page.Port(), 3 / unit);
+    page->SetLineDash(page.Port(), dash / 2, 1, &dash);
     glyphs = GlyphsOfText(font, "AAA");
     for (size_t i = 0; i < glyphs.size(); ++i) {
       glyphs[i].x = std::bit_cast<int32_t>((50 + 10 * static_cast<float>(i)) / unit);
@@ -145,8 +150,11 @@ TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
     run.dataLength = static_cast<int32_t>(glyphs.size() * sizeof glyphs[0]);
     run.matrix = {30 / unit, 0, 0, 30 / unit, 0, 0};
     run.flags = static_cast<uint32_t>(OLMRunGlyphEntries | flags);
-    if (!(flags & OLMRunAbsolute)) run.originX = 40 / unit, run.originY = 35 / unit;
-    page->MoveTo(page.Port(), 0, 0);
+    if (flags == OLMRunRelative) run.originX = 40 / unit, run.originY = 35 / unit;
+    if (flags == kAtPen)
+      page->MoveTo(page.Port(), 40 / unit, 35 / unit);
+    else
+      page->MoveTo(page.Port(), 0, 0);
     ZEVError* error = page->ShowFloat(page.Port(), &run, mode, nullptr);
     if (mode & OLMShowClip && !error) page->FillClip(page.Port());
     int ink = 0;
@@ -157,15 +165,23 @@ TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
         ink += coverage / 255;
         rows += char('0' + (coverage + 32) / 64);
       }
-    EXPECT_TRUE(error || ink > 300) << ink;
+    EXPECT_TRUE(error || ink > 160) << ink;
     return error ? "an error" : rows;
   };
-  for (const int flags : {int{OLMRunRelative}, OLMRunAbsolute | OLMRunFloatPositions})
-    for (const uint32_t mode : {OLMShowFill, OLMShowClip})
+  for (const int flags : {kAtPen, int{OLMRunRelative}, OLMRunAbsolute | OLMRunFloatPositions})
+    for (const uint32_t mode : {OLMShowFill, OLMShowClip, OLMShowStroke})
       for (const uint32_t options : {0, int{OLMOptionTextAsOutlines}})
-        EXPECT_EQ(shown(0.001f, flags, mode, options), shown(1, flags, mode, options))
-            << flags << ' ' << mode << ' ' << options;
-  EXPECT_EQ(shown(0.001f, OLMRunRelative, OLMShowStroke, 0), "an error");
+        for (const float unit : {0.001f, 0.002f}) {
+          const std::string plain = shown(1, flags, mode, options);
+          const std::string small = shown(unit, flags, mode, options);
+          ASSERT_EQ(small.size(), plain.size());
+          // Rounding moves the ends of dashes by a part of a pixel.
+          int differing = 0;
+          for (size_t i = 0; i < plain.size(); ++i)
+            differing += std::abs(small[i] - plain[i]) > (mode == OLMShowStroke ? 1 : 0);
+          EXPECT_LE(differing, mode == OLMShowStroke ? 6 : 0)
+              << flags << ' ' << mode << ' ' << options << ' ' << unit;
+        }
   OLMTerminate();
 }
 

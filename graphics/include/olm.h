@@ -561,7 +561,8 @@ typedef ZEVError* OLMPortShowProcV3(ZEVContainer* port, const OLMTextRun* run, u
                                     const OLMMatrix* matrix);
 typedef ZEVError* OLMPortTextClipProcV2(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
                                         const OLMMatrix* matrix);
-/* Text of any size at any place, but strokes reach only 32,767 units from the origin. */
+/* Text of any size at any place. Display lists and multiplex ports refuse strokes when a size, a
+ * position or an origin is beyond 32,767. */
 typedef ZEVError* OLMPortShowFloatProcV3(ZEVContainer* port, const OLMFloatTextRun* run,
                                          uint32_t mode, const OLMMatrix* matrix);
 typedef ZEVError* OLMPortShadingFillProcV2(ZEVContainer* port, ZEVContainer* paint);

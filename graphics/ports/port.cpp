@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <optional>
 
 #include "image_outline.h"
 #include "image_paint_server.h"
@@ -154,6 +155,8 @@ void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t fl
 
 namespace {
 
+constexpr double kFarthestFixed = 32767;
+
 // Those of the run's glyphs that carry positions.
 std::span<const OLMGlyphEntry> PlacedGlyphsOf(const OLMFloatTextRun& run) {
   constexpr uint32_t kPlaced = OLMRunGlyphEntries | OLMRunAbsolute;
@@ -166,30 +169,50 @@ float PositionOf(OLMFixed value, bool isFloat) {
   return isFloat ? std::bit_cast<float>(value) : static_cast<float>(value) / kFixedOne;
 }
 
-// How far a run's numbers reach, and with `advances` the run itself, if no glyph is wider than its
-// size.
-double ReachOf(const OLMFloatTextRun& run, bool advances) {
+// The largest entry of a run's matrix, by which its glyphs are stretched.
+double SizeOf(const OLMFloatTextRun& run) {
   const OLMMatrix& m = run.matrix;
-  const double size = std::max(std::abs(double{m.a}) + std::abs(double{m.c}),
-                               std::abs(double{m.b}) + std::abs(double{m.d}));
-  const size_t glyphBytes = run.flags & OLMRunGlyphEntries ? sizeof(OLMGlyphEntry) : 1;
-  const size_t glyphs = static_cast<size_t>(std::max(run.dataLength, 0)) / glyphBytes;
-  double reach = size * static_cast<double>(advances ? std::max<size_t>(glyphs, 1) : 1);
+  return std::max(std::abs(double{m.a}) + std::abs(double{m.c}),
+                  std::abs(double{m.b}) + std::abs(double{m.d}));
+}
+
+double FarthestPosition(const OLMFloatTextRun& run) {
+  double farthest = 0;
   for (const OLMGlyphEntry& entry : PlacedGlyphsOf(run))
     for (const OLMFixed value : {entry.x, entry.y})
-      reach = std::max<double>(
-          reach, size + std::abs(PositionOf(value, run.flags & OLMRunFloatPositions)));
-  return reach + std::max(std::abs(run.originX), std::abs(run.originY));
+      farthest =
+          std::max<double>(farthest, std::abs(PositionOf(value, run.flags & OLMRunFloatPositions)));
+  return farthest;
+}
+
+double FarthestOrigin(const OLMFloatTextRun& run) {
+  return std::max(std::abs(run.originX), std::abs(run.originY));
+}
+
+// How far a run reaches, if no glyph is wider than its size. Glyphs with positions ignore the origin.
+double ReachOf(const OLMFloatTextRun& run) {
+  const double size = SizeOf(run);
+  if (!PlacedGlyphsOf(run).empty()) return size + FarthestPosition(run);
+  const size_t glyphBytes = run.flags & OLMRunGlyphEntries ? sizeof(OLMGlyphEntry) : 1;
+  const size_t glyphs = static_cast<size_t>(std::max(run.dataLength, 0)) / glyphBytes;
+  return size * static_cast<double>(std::max<size_t>(glyphs, 1)) + FarthestOrigin(run);
 }
 
 // The power of 2 that brings the text into the reach of 16.16 numbers: 1 for most.
-float ScaleIntoReach(const OLMFloatTextRun* runs, bool advances) {
-  constexpr double kFarthest = 32767;
+float ScaleIntoReach(const OLMFloatTextRun* runs) {
   double reach = 0;
-  for (const OLMFloatTextRun* run = runs; run; run = run->next) reach += ReachOf(*run, advances);
-  if (reach <= kFarthest) return 1;
+  for (const OLMFloatTextRun* run = runs; run; run = run->next) reach += ReachOf(*run);
+  if (reach <= kFarthestFixed) return 1;
   if (!(reach < 0x1p60)) throw HVNException("text is too large or lies too far from the origin");
-  return static_cast<float>(std::exp2(-std::ceil(std::log2(reach / kFarthest))));
+  return static_cast<float>(std::exp2(-std::ceil(std::log2(reach / kFarthestFixed))));
+}
+
+// Whether each number fits by itself.
+bool FitsUnscaled(const OLMFloatTextRun* runs) {
+  for (const OLMFloatTextRun* run = runs; run; run = run->next)
+    if (!(std::max({SizeOf(*run), FarthestPosition(*run), FarthestOrigin(*run)}) <= kFarthestFixed))
+      return false;
+  return true;
 }
 
 void ScalePositions(Vector<OLMGlyphEntry>& entries, bool areFloats, float scale) {
@@ -200,14 +223,41 @@ void ScalePositions(Vector<OLMGlyphEntry>& entries, bool areFloats, float scale)
     }
 }
 
+// Scales a port's line width and dashes for the length of a scope.
+class ScaledLine {
+ public:
+  ScaledLine(BasePort& port, const StrokeParams& line, float scale)
+      : port_(port), width_(line.lineWidth), phase_(line.dashPhase), dashes_(line.dashes) {
+    Vector<float> dashes = dashes_;
+    for (float& dash : dashes) dash *= scale;
+    port_.SetLineWidth(width_ * scale);
+    port_.SetLineDash(phase_ * scale, dashes);
+  }
+  ScaledLine(const ScaledLine&) = delete;
+  ~ScaledLine() {
+    port_.SetLineWidth(width_);
+    port_.SetLineDash(phase_, dashes_);
+  }
+
+ private:
+  BasePort& port_;
+  float width_, phase_;
+  Vector<float> dashes_;
+};
+
 }  // namespace
 
 void BasePort::ShowFloat(const OLMFloatTextRun* runs, const FloatMatrix& matrix, uint32_t mode) {
-  // The matrix would make lines wider, too.
-  const bool strokes = mode & OLMShowStroke;
-  const float scale = ScaleIntoReach(runs, !strokes);
-  if (scale != 1 && strokes)
-    throw HVNException("text can be stroked only within 32,767 units of the origin");
+  float scale = ScaleIntoReach(runs);
+  std::optional<ScaledLine> line;  // the text's matrix makes lines wider, too
+  if (scale != 1 && mode & OLMShowStroke) {
+    if (const BaseGState* state = GetGState())
+      line.emplace(*this, state->stroke, scale);
+    else if (FitsUnscaled(runs))
+      scale = 1;
+    else
+      throw HVNException("this port strokes text only within 32,767 units of the origin");
+  }
   const auto toFixed = [&](float value) { return FloatToFixed(value * scale); };
 
   Vector<OLMTextRun> fixedRuns;

@@ -3,6 +3,7 @@
 // which there are no bitmaps, go through outlines (text_outlines.cpp).
 
 #include <algorithm>
+#include <cmath>
 
 #include "constant_paint_server.h"
 #include "glyph_maps.h"
@@ -73,6 +74,17 @@ uint32_t GlyphOptionsOf(uint32_t portOptions) {
   for (const auto& [port, glyphs] : kMeanings)
     if (portOptions & port) options |= glyphs;
   return options;
+}
+
+bool FitsFixed(FloatPoint point) {
+  constexpr float kFarthest = 32767;
+  return std::abs(point.x) <= kFarthest && std::abs(point.y) <= kFarthest;
+}
+
+bool HasAbsoluteRun(const OLMTextRun* runs) {
+  for (; runs; runs = runs->next)
+    if (runs->flags & OLMRunAbsolute) return true;
+  return false;
 }
 
 HitResult Together(HitResult a, HitResult b) { return a == b ? a : HitResult::Part; }
@@ -240,13 +252,20 @@ void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
   const KeptOptions kept(*this);
   PortOptions(options & OLMOptionAntiAliasText ? OLMOptionsAdd : OLMOptionsClear,
               OLMOptionAntiAliasPaths);
-  const FloatMatrix toDevice = FloatMatrix::Concat(text.textMatrix, GetMatrix());
+  FloatMatrix textMatrix = text.textMatrix;
+  FloatMatrix toDevice = FloatMatrix::Concat(textMatrix, GetMatrix());
   FloatMatrix fromDevice = toDevice;
   const bool isFlat = !fromDevice.Invert();  // as of a font of size 0
   const FloatPoint start = text.start.value_or(FloatPoint());
-  OLMFixedPoint origin = isFlat ? OLMFixedPoint{} : ToFixed(fromDevice.TransformPoint(start));
+  FloatPoint pen = isFlat ? FloatPoint() : fromDevice.TransformPoint(start);
+  if (!FitsFixed(pen) && !HasAbsoluteRun(text.runs)) {  // the text's space begins at its start
+    textMatrix = FloatMatrix::Concat({1, 0, 0, 1, pen.x, pen.y}, textMatrix);
+    toDevice = FloatMatrix::Concat(textMatrix, GetMatrix());
+    pen = {};
+  }
+  OLMFixedPoint origin = ToFixed(pen);
   DrawTextOutlines(text.runs,
-                   {.textMatrix = text.textMatrix,
+                   {.textMatrix = textMatrix,
                     .mode = mode | (text.mode & OLMShowAdvance),
                     .options = GlyphOptionsOf(options),
                     .paints = paints,

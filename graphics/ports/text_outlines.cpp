@@ -76,8 +76,14 @@ bool GetRunBounds(const OLMTextRun& run, OLMFixedPoint origin, const FloatMatrix
   // The server places the run at its own origin.
   const FloatPoint start = ToFloat(origin), own = ToFloat({run.originX, run.originY});
   const float dx = start.x - own.x, dy = start.y - own.y;
-  bounds = RoundOutward(device.TransformRectBounds(
-      {box.x0 + dx - margin, box.y0 + dy - margin, box.x1 + dx + margin, box.y1 + dy + margin}));
+  // At the ends of its range an edge may stand for one that lies farther out.
+  constexpr float kFar = 1 << 30;
+  const bool isEmpty = box.x0 > box.x1 || box.y0 > box.y1;
+  const auto left = [&](int16_t edge) { return edge > INT16_MIN || isEmpty ? edge : -kFar; };
+  const auto right = [&](int16_t edge) { return edge < INT16_MAX || isEmpty ? edge : kFar; };
+  bounds = RoundOutward(
+      device.TransformRectBounds({left(box.x0) + dx - margin, left(box.y0) + dy - margin,
+                                  right(box.x1) + dx + margin, right(box.y1) + dy + margin}));
   return true;
 }
 
