@@ -103,11 +103,14 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
   segment_ = segment;
   isLine_ = isLine;
   dashFrom_ = 0;
-  if (IsTooFine()) {
-    if (!place_.on) {
-      Put(segment.p[0], PathCode::Move);
-      PutPiece(0, 1);
-    }
+  double length = 0, pixels = 0;
+  for (int i = 0; i < 3; ++i) {
+    const Point way = segment.p[i + 1] - segment.p[i];
+    length += UserLength(way);
+    pixels += way.Reach();
+  }
+  if (IsTooFine(length, pixels)) {
+    PassUndashed(0, 1);
   } else if (isLine) {
     DashLine();
   } else {
@@ -117,14 +120,14 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
 }
 
 // Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
-bool FloatDasher::IsTooFine() const {
-  double length = 0, pixels = 1;
-  for (int i = 0; i < 3; ++i) {
-    const Point way = segment_.p[i + 1] - segment_.p[i];
-    length += UserLength(way);
-    pixels += way.Reach();
-  }
-  return !(length / period_ <= 4 * pixels);  // also without a length, by an infinite matrix
+bool FloatDasher::IsTooFine(double length, double pixels) const {
+  return !(length / period_ <= 4 * (1 + pixels));  // also without a length, by an infinite matrix
+}
+
+void FloatDasher::PassUndashed(double from, double to) {
+  if (place_.on) return;  // the present dash goes on
+  Put(At(from), PathCode::Move);
+  PutPiece(from, to);
 }
 
 void FloatDasher::DashLine() {
@@ -158,7 +161,12 @@ void FloatDasher::DashCurve() {
     const bool isSeen =
         std::max(from.x, to.x) >= visible_.left && std::min(from.x, to.x) <= visible_.right &&
         std::max(from.y, to.y) >= visible_.top && std::min(from.y, to.y) <= visible_.bottom;
-    Walk((i - 1.0) / count, t, UserLength(to - from), isSeen);
+    // The matrix may make the points' rounding errors longer than the curve.
+    const double length = UserLength(to - from);
+    if (IsTooFine(length, (to - from).Reach()))
+      PassUndashed((i - 1.0) / count, t);
+    else
+      Walk((i - 1.0) / count, t, length, isSeen);
     from = to;
   }
 }

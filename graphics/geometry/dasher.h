@@ -25,7 +25,8 @@ class FloatDasher : public OLMFloatPathPointStream {
   void SetPattern(std::span<const float> dashes, float phase, double pixel);
   void StartSubpath(const Point& start);
   void Dash(const Cubic& segment, bool isLine);
-  bool IsTooFine() const;
+  bool IsTooFine(double length, double pixels) const;
+  void PassUndashed(double from, double to);
   void DashLine();
   void DashCurve();
   void Walk(double from, double to, double length, bool isSeen);

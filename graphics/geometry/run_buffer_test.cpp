@@ -91,6 +91,17 @@ TEST(Fill, ATouchedRowAddsNothingToTheOneAbove) {
             ".#######.\n"
             "........#\n"
             ".........\n");
+  // Nor does a lower edge of which only a part is covered above.
+  DevicePath boxes = Polygon({{1, 0}, {7, 0}, {7, 2}, {1, 2}});
+  boxes.MoveTo(0, 0);
+  boxes.LineTo(3, 0);
+  boxes.LineTo(3, 4);
+  boxes.LineTo(0, 4);
+  EXPECT_EQ(PictureOf(Filled(boxes, FillRule::EvenOdd).Get(), 9, 4),
+            "#..####..\n"
+            "#..####..\n"
+            "###......\n"
+            "###......\n");
 }
 
 TEST(Fill, ShapesOnWholePixelsAreExact) {
@@ -150,6 +161,16 @@ TEST(Fill, OutlinesCoverOnlyTheirSegments) {
       "......#.\n"
       "......#.\n"
       "........\n");
+}
+
+TEST(Fill, AlmostUprightLinesStayWhole) {
+  for (const float x : {15.0f, 17.0f})
+    for (const FloatPoint far : {FloatPoint{x, -1e9f}, {x, 1e9f}}) {
+      const Filled line(Polygon({{16, 60}, far}), FillRule::Outline);
+      int covered = 0;
+      for (const uint8_t pixel : PixelsOf(line.Get(), {14, 50, 18, 70})) covered += pixel > 0;
+      EXPECT_GE(covered, 10) << x << ' ' << far.y;
+    }
 }
 
 // Also where the slope is too large for a fixed-point number.

@@ -15,6 +15,10 @@ constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
 // Whether a slope is one of the two at which SlopeOf saturates.
 constexpr bool IsSaturated(Fixed slope) { return slope == INT_MAX || slope == INT_MIN; }
 
+int BandOfTip(const ShapeLines::Touch& tip) {
+  return std::max(tip.row - 1, 0) / ShapeLines::kBandRows;
+}
+
 using Four = uint32_t __attribute__((vector_size(16), aligned(4)));
 
 // Writes so many places, each a slope further than the one before, and up to 3 more behind them.
@@ -40,14 +44,15 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   firstRow_ = clip.top - area.top;
   endRow_ = clip.bottom - area.top;
   outline_ = rule == FillRule::Outline;
-  chains.clear();
-  touches.clear();
   columns_.clear();
   down_ = up_ = kSpare;
   direction_ = 0;
   turns = 0;
-  touchesTop = leavesColumns = false;
-  bands.assign(static_cast<size_t>((area.bottom - area.top) / kBandRows + 1), Band());
+  touchesTop = false;
+  bands = static_cast<size_t>((area.bottom - area.top) / kBandRows + 1);
+  chains.Begin(bands);
+  touches.Begin(bands);
+  tips.Begin(bands);
   const auto place = [this](FixedPoint p) {
     return FixedPoint{p.x - area.left * kFixedOne, p.y - area.top * kFixedOne};
   };
@@ -93,6 +98,9 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   }
   EndSubpath();
   if (columns_.size() > 1) JoinColumns(rule == FillRule::EvenOdd);
+  chains.Sort([](const Chain& chain) { return chain.top / kBandRows; });
+  touches.Sort([](const Touch& touch) { return touch.row / kBandRows; });
+  tips.Sort(BandOfTip);
 }
 
 void ShapeLines::StartSubpath(FixedPoint start) {
@@ -138,6 +146,9 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
     // A line along the boundary of two pixels belongs to the right one.
     ++from.x;
     ++to.x;
+    // An almost upright one is kept as upright at its upper end, which may have come to the boundary.
+    Fixed& upper = from.y < to.y ? from.x : to.x;
+    if (slope == 0 && IsOnBoundary(upper)) ++upper;
   }
   const int rows = std::abs(Row(to.y) - Row(from.y));
   Fixed foot = from.y < to.y ? to.x : from.x;
@@ -324,13 +335,10 @@ void ShapeLines::EndChain() {
 
 // The record is filled where it lies: a copy would wait for its parts.
 ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
-  Band& band = bands[static_cast<size_t>(top / kBandRows)];
-  ++band.count;
-  Chain& chain = chains.emplace_back();
+  Chain& chain = chains.Add(top / kBandRows);
   chain.top = top;
   chain.end = chain.reached = end;
   chain.turn = outline_ ? 0 : turn;
-  chain.next = std::exchange(band.chains, static_cast<uint32_t>(chains.size() - 1));
   return chain;
 }
 
@@ -362,7 +370,11 @@ void ShapeLines::JoinColumns(bool evenOdd) {
 void ShapeLines::TouchRow(int row, const Reach& reach) {
   if (row < firstRow_ || row >= endRow_) return;
   const int start = reach.least >> 16, end = End(reach.most);
-  if (start < end) AddTouch(&Band::touches, row, row, start, end);
+  if (start >= end) return;
+  Touch& touch = touches.Add(row / kBandRows);
+  touch.row = row;
+  touch.start = start;
+  touch.end = end;
 }
 
 // Marks what a chain has reached in the row where it ends, and what follows there.
@@ -375,15 +387,6 @@ void ShapeLines::LeaveRow(int row) {
     TouchRow(row, reach_);
   }
   reach_ = {};
-}
-
-void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, int row, int start, int end) {
-  uint32_t& first = bands[static_cast<size_t>(std::max(bandOfRow, 0) / kBandRows)].*list;
-  Touch& touch = touches.emplace_back();
-  touch.row = row;
-  touch.start = start;
-  touch.end = end;
-  touch.next = std::exchange(first, static_cast<uint32_t>(touches.size() - 1));
 }
 
 // Notices the places where a chain ends on the boundary of two rows.
@@ -425,8 +428,8 @@ void ShapeLines::AddTip(const Bottom& bottom, int row) {
   const int start = bottom.reach.least >> 16, end = std::max(start + 1, End(bottom.reach.most));
   if (start >= columns || end <= 0) return;
   touchesTop |= row == firstRow_;
-  leavesColumns |= start < 0 || end > columns;
-  AddTouch(&Band::tips, row - 1, row, start, end);
+  const Touch tip{row, start, end};
+  tips.Add(BandOfTip(tip)) = tip;
 }
 
 }  // namespace olm

@@ -18,23 +18,24 @@
 #include <climits>
 #include <cstdint>
 #include <span>
+#include <utility>
 
 #include "path.h"
 #include "run_buffer.h"
 
 namespace olm {
 
+// Chains and touches are found along the path and read band by band. So they are sorted when all are
+// known: where there are many, links from one to the next would cost a wait for memory each.
 class ShapeLines {
  public:
   static constexpr int kBandRows = 16;
-  static constexpr uint32_t kNone = UINT32_MAX;  // the end of a list
 
   // A long line is a chain by itself: its places follow from its slope, and it keeps what it reaches
   // in the row where it ends.
   struct Chain {
     int32_t top, end, reached;  // rows from the top of the area: crossed up to `end`
     int32_t turn;               // 1 down, -1 up; 0 covers what it passes, but encloses nothing
-    uint32_t next = kNone;      // in the list of a band
     bool isLine = false;
     ptrdiff_t place = 0;  // the index of its first place; below 0 it counts from the end of all
     Fixed begin = 0, exit = 0, slope = 0;  // of a line, which leaves its first row at `exit`
@@ -42,22 +43,45 @@ class ShapeLines {
   };
   struct Touch {
     int32_t row, start, end;  // a row from the top of the area; columns from its left end
-    uint32_t next;
   };
-  // Lists of what begins in the band.
-  struct Band {
-    uint32_t chains = kNone, touches = kNone;
-    // What touches a row from above. It counts where the row above lacks some of its columns, and
-    // never for another tip. `lowTips` are those of the band above that count in this one.
-    uint32_t tips = kNone, lowTips = kNone;
-    int count = 0;  // of the chains
+
+  // Records in the order of the bands to which they belong.
+  template <typename Record>
+  class ByBand {
+   public:
+    std::span<const Record> In(size_t band) const {
+      const uint32_t first = band > 0 ? ends_[band - 1] : 0;
+      return {records_.data() + first, records_.data() + ends_[band]};
+    }
+
+    void Begin(size_t bands) {
+      found_.clear();
+      ends_.assign(bands, 0);
+    }
+    Record& Add(int band) {
+      ++ends_[static_cast<size_t>(band)];
+      return found_.emplace_back();
+    }
+    // `bandOf` tells the band of a record.
+    template <typename BandOf>
+    void Sort(BandOf bandOf) {
+      if (found_.size() == ends_.back())
+        return records_.swap(found_);  // none, or all in the last one
+      uint32_t sum = 0;
+      for (uint32_t& end : ends_) sum += std::exchange(end, sum);  // where each begins
+      if (records_.size() < sum) records_.resize(sum);
+      for (const Record& record : found_)
+        records_[ends_[static_cast<size_t>(bandOf(record))]++] = record;
+    }
+
+   private:
+    Vector<Record> found_, records_;
+    Vector<uint32_t> ends_;  // of each band; before they are sorted, how many it has
   };
 
   // Takes apart a path. Rows outside the clip are left out; `area` must hold the others.
   void Build(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
              int squaresPerPixel);
-
-  void AddTouch(uint32_t Band::*list, int bandOfRow, int row, int start, int end);
 
   // Where a chain enters its rows, and where it leaves the last one. A band's worth before and
   // behind can be read, too.
@@ -66,12 +90,14 @@ class ShapeLines {
   }
 
   Rect32 area;  // its rows begin with those of a pixel
-  Vector<Chain> chains;
-  Vector<Touch> touches;
-  Vector<Band> bands;
+  size_t bands;
+  ByBand<Chain> chains;  // each in the band in which it begins
+  ByBand<Touch> touches;
+  // What touches a row from above, in the band of the row above. It covers the columns that are not
+  // covered there; what other tips cover doesn't count.
+  ByBand<Touch> tips;
   int turns;  // how often the path begins to go down or up: at most so many chains cross a row
-  bool touchesTop;     // a tip lies in the first row of the clip
-  bool leavesColumns;  // a tip lies in the area's columns only in part
+  bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
   // Lines of so many rows are kept as lines. Those of a curve are better joined to chains.

@@ -450,6 +450,11 @@ TEST(Dash, WhatNobodySeesTakesNoTime) {
   curve.MoveTo(0, 0);
   curve.CurveTo({10, 1e10f}, {20, 0}, {30, 1e10f});
   EXPECT_LT(Dashed({3, 2}, 0, curve).size(), 100u);
+  // Its points' rounding errors are no length either.
+  DevicePath flat{TransformMatrix({1, 0, 0, 1e-20f, 0, 5.1f})};
+  flat.MoveTo(0, 0);
+  flat.CurveTo({10, 20}, {40, 20}, {50, 0});
+  EXPECT_LT(Dashed({3, 2}, 0, flat).size(), 1000u);
   Text endless;
   FloatDasher dasher;
   dasher.Begin({{3, 2}}, 0, {kInfinity, 0, 0, 1, 0, 0}, visible, endless);

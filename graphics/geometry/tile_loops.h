@@ -109,6 +109,7 @@ inline int MostOf(__m128i v) {
 template <typename Isa>
 class TileScanner {
   using Rows = TileRows<typename Isa::Vector>;
+  using Chain = ShapeLines::Chain;
 
   static constexpr int kColumns = TileMemory::kColumns, kRows = ShapeLines::kBandRows;
   static constexpr int kColumnBits = std::countr_zero(unsigned{kColumns});
@@ -129,6 +130,8 @@ class TileScanner {
       : scan_(scan),
         lines_(scan.lines),
         counting_(Rows::Load(kCounting)),
+        goingOn_(scan.room.goingOn),
+        tips_(scan.room.tips),
         touched_(scan.room.touched.Get()),
         crossed_(scan.room.crossed.Get()),
         covered_(scan.room.covered.Get()),
@@ -142,19 +145,25 @@ class TileScanner {
         band_(pixels_) {}
 
   void Run() {
-    const size_t bands = lines_.bands.size();
+    const size_t bands = lines_.bands;
     size_t stacked = 0;  // the first band whose pixels wait to be painted with others
+    goingOn_.clear();
+    tips_.clear();
     for (size_t i = 0, same; i < bands; i += same) {
+      if (!isNarrow_ && !scan_.spans && IsEmpty(i)) {
+        same = 1;
+        continue;
+      }
       if (isNarrow_) band_ = pixels_ + (i - stacked) * kPixelRows * rowBytes_;
-      ShapeLines::Band& band = lines_.bands[i];
       row_ = static_cast<int>(i) * kRows;
       same = SameBands(i);
       sameBands_ = static_cast<int>(same);
-      planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
+      const auto chains = static_cast<int>(goingOn_.size() + lines_.chains.In(i).size());
+      planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, chains));
       if (planes_ == 1)
-        ReadBand<1>(band, i + same);
+        ReadBand<1>(i, i + same);
       else
-        ReadBand<0>(band, i + same);
+        ReadBand<0>(i, i + same);
       if (!isNarrow_) continue;
       if (same > 1 && i > stacked) PaintStacked(stacked, i);
       if (same > 1)
@@ -169,7 +178,7 @@ class TileScanner {
 
   // Whether a line crosses all rows from the present one on in the same way: upright, or outside of
   // the tiles.
-  bool IsSteady(const ShapeLines::Chain& line) const {
+  bool IsSteady(const Chain& line) const {
     if (!line.isLine || line.top > row_) return false;
     if (line.slope == 0) return line.begin == line.exit;
     const auto placeIn = [&line](int row) { return line.exit + int64_t{row - 1} * line.slope; };
@@ -178,50 +187,47 @@ class TileScanner {
     return std::max(from, to) <= 0 || std::min(from, to) >= int64_t{columns_} * kFixedOne;
   }
 
+  bool HasTouches(size_t band) const {
+    return !lines_.touches.In(band).empty() || !lines_.tips.In(band).empty();
+  }
+  bool IsEmpty(size_t band) const {
+    return goingOn_.empty() && tips_.empty() && lines_.chains.In(band).empty() && !HasTouches(band);
+  }
+
   // How many bands from this one on have all rows in common: only steady lines cross them.
   size_t SameBands(size_t i) const {
-    const auto isPlain = [](const ShapeLines::Band& band) {
-      return band.touches == ShapeLines::kNone && band.tips == ShapeLines::kNone &&
-             band.lowTips == ShapeLines::kNone;
-    };
-    const ShapeLines::Band& band = lines_.bands[i];
-    if (band.chains == ShapeLines::kNone || !isPlain(band)) return 1;
-    size_t end = lines_.bands.size();
-    for (uint32_t k = band.chains; k != ShapeLines::kNone; k = lines_.chains[k].next) {
-      const ShapeLines::Chain& chain = lines_.chains[k];
-      if (!IsSteady(chain)) return 1;
-      end = std::min(end, static_cast<size_t>(chain.end / kRows));
+    const std::span own = lines_.chains.In(i);
+    if ((own.empty() && goingOn_.empty()) || !tips_.empty() || HasTouches(i)) return 1;
+    size_t end = lines_.bands;
+    for (const std::span chains : {std::span<const Chain>(goingOn_), own}) {
+      for (const Chain& chain : chains) {
+        if (!IsSteady(chain)) return 1;
+        end = std::min(end, static_cast<size_t>(chain.end / kRows));
+      }
     }
     size_t next = i + 1;
-    while (next < end && lines_.bands[next].chains == ShapeLines::kNone &&
-           isPlain(lines_.bands[next]))
-      ++next;
+    while (next < end && lines_.chains.In(next).empty() && !HasTouches(next)) ++next;
     return next - i;
   }
 
   // `below`: the next band that isn't the same.
   template <int kPlanes>
-  void ReadBand(ShapeLines::Band& band, size_t below) {
-    reach_ = lines_.leavesColumns && band.tips != ShapeLines::kNone ? &scan_.room.reach : nullptr;
-    if (reach_) reach_->Begin(columns_);
+  void ReadBand(size_t band, size_t below) {
     scan_.room.repeats.clear();
-    for (uint32_t k = band.chains; k != ShapeLines::kNone;) {
-      ShapeLines::Chain& chain = lines_.chains[k];
+    const int end = static_cast<int>(below) * kRows;
+    size_t kept = 0;
+    for (const Chain& chain : goingOn_) {
       Cross<kPlanes>(chain);
-      const uint32_t next = chain.next;
-      if (chain.reached > static_cast<int>(below) * kRows) {
-        chain.next = std::exchange(lines_.bands[below].chains, k);
-        ++lines_.bands[below].count;
-      }
-      k = next;
+      if (chain.reached > end) goingOn_[kept++] = chain;
     }
-    for (uint32_t k = band.touches; k != ShapeLines::kNone; k = lines_.touches[k].next) {
-      const ShapeLines::Touch& touch = lines_.touches[k];
-      if (reach_) reach_->AddTouch(touch.row - row_, touch.start, touch.end);
-      Touch(touch);
+    goingOn_.resize(kept);
+    for (const Chain& chain : lines_.chains.In(band)) {
+      Cross<kPlanes>(chain);
+      if (chain.reached > end) goingOn_.push_back(chain);
     }
-    if (band.tips != ShapeLines::kNone || band.lowTips != ShapeLines::kNone)
-      TouchTips<kPlanes>(band);
+    for (const ShapeLines::Touch& touch : lines_.touches.In(band)) Touch(touch);
+    if (const std::span tips = lines_.tips.In(band); !tips.empty() || !tips_.empty())
+      TouchTips<kPlanes>(tips);
     if (scan_.spans)
       ResolveRows<kPlanes>();
     else if (isNarrow_)
@@ -231,28 +237,33 @@ class TileScanner {
   }
 
   template <int kPlanes>
-  void TouchTips(const ShapeLines::Band& band) {
+  void TouchTips(std::span<const ShapeLines::Touch> tips) {
     Inside<kPlanes> inside(planes_);
     int known = 0;  // tiles whose covered columns are known
-    uint32_t counting = band.lowTips;
-    for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
-      ShapeLines::Touch& tip = lines_.touches[k];
-      const uint32_t next = tip.next;
-      const auto coveredIn = [&](int tile) {
-        for (; known <= tile; ++known)
-          ReadTile<false>(known, inside).Store(covered_ + static_cast<size_t>(known) * kTileBytes);
-        return reinterpret_cast<const uint32_t*>(covered_) + tile * kRows;
-      };
-      if (!IsCovered(tip, coveredIn)) {
-        uint32_t& first = tip.row < row_ + kRows
-                              ? counting
-                              : lines_.bands[static_cast<size_t>(tip.row / kRows)].lowTips;
-        tip.next = std::exchange(first, k);
+    const auto coveredIn = [&](int tile, int row) {
+      if (row < row_) return uint32_t{0};  // above all rows
+      for (; known <= tile; ++known)
+        ReadTile<false>(known, inside).Store(covered_ + static_cast<size_t>(known) * kTileBytes);
+      return reinterpret_cast<const uint32_t*>(covered_)[tile * kRows + row - row_];
+    };
+    for (const ShapeLines::Touch& tip : tips) {
+      const int start = std::max(tip.start, 0), end = std::min(tip.end, columns_);
+      for (int tile = start / kColumns; tile * kColumns < end; ++tile) {
+        const uint32_t bits =
+            Between(start - tile * kColumns, end - tile * kColumns) & ~coveredIn(tile, tip.row - 1);
+        if (bits) tips_.push_back({tip.row, tile, bits});
       }
-      k = next;
     }
-    for (; counting != ShapeLines::kNone; counting = lines_.touches[counting].next)
-      Touch(lines_.touches[counting]);
+    size_t kept = 0;
+    for (const TileRoom::TipColumns& tip : tips_) {
+      if (tip.row >= row_ + kRows) {
+        tips_[kept++] = tip;
+        continue;
+      }
+      reinterpret_cast<uint32_t*>(touched_)[tip.tile * kRows + tip.row - row_] |= tip.bits;
+      Mark(tip.tile, tip.tile);
+    }
+    tips_.resize(kept);
   }
 
   void Mark(int first, int last) {
@@ -265,7 +276,7 @@ class TileScanner {
   }
 
   template <int kPlanes>
-  void Cross(const ShapeLines::Chain& chain) {
+  void Cross(const Chain& chain) {
     // Where it enters the rows and leaves them, and the first and the last place of all.
     const int above = row_ - chain.top, first = std::max(-above, 0),
               last = std::min(chain.reached - row_, kRows);
@@ -301,8 +312,6 @@ class TileScanner {
     const Rows isCrossed = counting_ < Rows::All(chain.end - row_);
     Rows start = Least(entry, exit) >> 16, end = (Most(entry, exit) + Rows::All(0xFFFF)) >> 16;
 
-    if (reach_) NoteReach(chain, start, end, first, last);
-
     // Chains lead to one side, but for the rounding of their slopes.
     constexpr Fixed kRounding = 4;
     int firstTile = (std::min(from, to) - kRounding) >> 16 >> kColumnBits,
@@ -335,18 +344,6 @@ class TileScanner {
       Turn<kPlanes>(tile, behind & isCrossed, chain.turn);
     }
     Mark(firstTile, lastTile);
-  }
-
-  void NoteReach(const ShapeLines::Chain& chain, const Rows& start, const Rows& end, int first,
-                 int last) {
-    alignas(kTileBytes) BandReach::Reach reach;
-    start.Store(reach.start);
-    end.Store(reach.end);
-    reach.first = first;
-    reach.reached = last;
-    reach.crossed = chain.end - row_;
-    reach.turn = chain.turn;
-    reach_->Add(reach);
   }
 
   static Rows Above(const Rows& n) {
@@ -401,19 +398,6 @@ class TileScanner {
       reinterpret_cast<uint32_t*>(touched_)[tile * kRows + lane] |=
           Between(start - tile * kColumns, end - tile * kColumns);
     Mark(firstTile, lastTile);
-  }
-
-  // Whether the row above a tip has all of its columns. `coveredIn` has those of each row of a tile.
-  template <typename CoveredIn>
-  bool IsCovered(const ShapeLines::Touch& tip, CoveredIn coveredIn) const {
-    if (tip.row <= row_) return false;
-    const int lane = tip.row - 1 - row_, end = std::min(tip.end, columns_);
-    for (int tile = std::max(tip.start, 0) / kColumns; tile * kColumns < end; ++tile) {
-      const uint32_t bits = coveredIn(tile)[lane];
-      if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
-    }
-    return (tip.start >= 0 && tip.end <= columns_) ||
-           reach_->Covers(lane, tip.start, tip.end, scan_.rule);
   }
 
   // ---- From tiles to pixels ----
@@ -601,8 +585,10 @@ class TileScanner {
   }
 
   const TileScan& scan_;
-  ShapeLines& lines_;
+  const ShapeLines& lines_;
   const Rows counting_;
+  Vector<Chain>& goingOn_;
+  Vector<TileRoom::TipColumns>& tips_;
   std::byte* const touched_;
   std::byte* const crossed_;
   std::byte* const covered_;
@@ -614,9 +600,8 @@ class TileScanner {
   const bool isNarrow_;
   uint8_t* band_;  // the pixels of the present band
   int row_ = 0;
-  BandReach* reach_ = nullptr;  // of this band; null: no tip leaves the tiles
-  int planes_ = 1;              // in this band
-  int sameBands_ = 1;           // from it on
+  int planes_ = 1;     // in this band
+  int sameBands_ = 1;  // from it on
 };
 
 }  // namespace olm

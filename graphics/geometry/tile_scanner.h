@@ -16,7 +16,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "band_reach.h"
 #include "coverage_band.h"
 #include "shape_lines.h"
 
@@ -53,7 +52,13 @@ struct TileRoom {
   TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
   TileMemory covered;       // what tips ask for: the band without them
   Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
-  BandReach reach;          // of a band with tips that leave the tiles
+  // Chains that began in the bands above and go on: copies, read side by side once for each band.
+  Vector<ShapeLines::Chain> goingOn;
+  struct TipColumns {
+    int row, tile;
+    uint32_t bits;
+  };
+  Vector<TipColumns> tips;  // what tips cover in this band and in the first row of the next one
   Vector<uint8_t> pixels;   // the band that is handed out
   Vector<CoverageBand::Repeat> repeats;  // in that band
   Vector<int16_t> changes;  // in whole pixels: where each row begins and ends to be covered
