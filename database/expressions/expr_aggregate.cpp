@@ -12,21 +12,14 @@ TKRVExprNodeAggregated::TGroup& TKRVExprNodeAggregated::At(size_t group) {
   return groups_[group];
 }
 
-// As a column of the argument's type would hold the value: equal ones have the same bytes there,
-// though an expression may give whole numbers and fractions, or narrow and wide text, by turns.
+// An expression may give whole numbers and fractions, or narrow and wide text, by turns.
 bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
-  if (value.DataType() != keyType_) {
-    if (keyType_ == BaseType::None) keyType_ = AdvancedTypeToBaseType(Children[0]->GetDataType());
-    if (value.DataType() != keyType_) {
-      TKRVVariant converted = value;
-      converted.ConvertToType(keyType_);
-      return IsNew(group, converted);
-    }
-  }
-  const auto data = value.Data();
+  if (keyKind_ == TKeyKind::None)
+    keyKind_ = GetKeyKind(AdvancedTypeToBaseType(Children[0]->GetDataType()));
+  const std::span<const std::byte> key = valueKey_.Make(value, keyKind_);
   key_.resize(sizeof group);
   std::memcpy(key_.data(), &group, sizeof group);
-  key_.insert(key_.end(), data.begin(), data.end());
+  key_.insert(key_.end(), key.begin(), key.end());
   return seen_.Insert(key_).isNew;
 }
 

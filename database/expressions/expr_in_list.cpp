@@ -3,59 +3,35 @@
 #include <algorithm>
 #include <ranges>
 
-#include "collation.h"
-#include "integer_field.h"
-
 namespace krv {
-
-// A memo is any text: as such it is looked up like a wide one.
-TKRVExprNodeInList::Kind TKRVExprNodeInList::KindOf(const TKRVVariant& value) {
-  const BaseType type = value.DataType();
-  if (value.IsNull()) return Kind::Other;
-  if (IsIntegerType(type)) return Kind::Whole;
-  if (value.IsString() && !value.IsWideString()) return Kind::NarrowText;
-  const bool isMemo = type == BaseType::Memo || type == BaseType::WideMemo;
-  return value.IsWideString() || isMemo ? Kind::WideText : Kind::Other;
-}
 
 void TKRVExprNodeInList::Bind(const TKRVScope& scope) {
   constexpr size_t kMany = 8;
   TKRVExprNodeCondition::Bind(scope);
-  sorted_.clear();
-  folded_.clear();
-  if (Children.size() <= kMany) return;
-  bool isText = true, isOneKind = true;
-  for (size_t i = 1; i < Children.size(); ++i) {
-    const auto* constant = Children[i]->AsConst();
-    const Kind kind = constant ? KindOf(constant->Value) : Kind::Other;
-    if (i == 1) kind_ = kind;
-    isOneKind &= kind == kind_ && kind != Kind::Other;
-    isText &= kind == Kind::NarrowText || kind == Kind::WideText;
-    if (!isOneKind && !isText) return;
-  }
+  constants_.clear();
+  others_.clear();
   for (const Ptr& item : Children | std::views::drop(1)) {
-    const TKRVVariant& value = item->AsConst()->Value;
-    if (isText) folded_.push_back(FoldCase(value.GetAsWideString()));
-    if (isOneKind && kind_ != Kind::WideText) sorted_.push_back(value);
+    const TKRVExprNodeConst* const constant = Children.size() > kMany ? item->AsConst() : nullptr;
+    if (!constant) {
+      others_.push_back(item.get());
+      continue;
+    }
+    const TKRVVariant& value = constant->Value;
+    auto set = std::ranges::find(constants_, value.DataType(), &TValueSet::Type);
+    if (set == constants_.end()) {
+      set = constants_.emplace(set, true);
+      set->Start(value.DataType());
+    }
+    set->Add(value);
   }
-  std::ranges::sort(folded_);
-  std::ranges::sort(
-      sorted_, [](const TKRVVariant& a, const TKRVVariant& b) { return a.Compare(b, true) < 0; });
 }
 
-bool TKRVExprNodeInList::Contains(const TKRVVariant& value) const {
-  const Kind kind = KindOf(value);
-  if (!sorted_.empty() && kind == kind_) {
-    const auto found = std::ranges::partition_point(
-        sorted_, [&](const TKRVVariant& item) { return value.Compare(item, true) > 0; });
-    return found != sorted_.end() && value.Compare(*found, true) == 0;
-  }
-  if (!folded_.empty() && (kind == Kind::NarrowText || kind == Kind::WideText))
-    return std::ranges::binary_search(folded_, FoldCase(value.GetAsWideString()));
-  return std::ranges::any_of(Children | std::views::drop(1), [&](const Ptr& child) {
-    const TKRVVariant& item = child->GetValue();
-    return !item.IsNull() && value.CompareInAnyCase(item) == 0;
-  });
+bool TKRVExprNodeInList::Contains(const TKRVVariant& value) {
+  return std::ranges::any_of(constants_, [&](TValueSet& set) { return set.Contains(value); }) ||
+         std::ranges::any_of(others_, [&](TKRVExprNode* other) {
+           const TKRVVariant& item = other->GetValue();
+           return !item.IsNull() && value.CompareInAnyCase(item) == 0;
+         });
 }
 
 TTruth TKRVExprNodeInList::GetTruth() {

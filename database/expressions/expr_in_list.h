@@ -1,11 +1,14 @@
 // The condition "value IN (item, …)" and its opposite.
 #pragma once
 
+#include <list>
+
 #include "expr_conditions.h"
+#include "value_set.h"
 
 namespace krv {
 
-// Case is ignored. In a long list of constants the value is looked up.
+// Case is ignored. In a long list the value is looked up among the constants.
 class TKRVExprNodeInList final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;  // the value, then the items
@@ -18,13 +21,10 @@ class TKRVExprNodeInList final : public TKRVExprNodeCondition {
   }
 
  private:
-  enum class Kind : uint8_t { Other, Whole, NarrowText, WideText };
-  static Kind KindOf(const TKRVVariant& value);
-  bool Contains(const TKRVVariant& value) const;
+  bool Contains(const TKRVVariant& value);
 
-  std::vector<TKRVVariant> sorted_;  // the items, when there are many of one kind
-  Kind kind_ = Kind::Other;
-  std::vector<std::u16string> folded_;  // many texts, for values of another kind of text; sorted
+  std::list<TValueSet> constants_;  // one set for each of their types
+  std::vector<TKRVExprNode*> others_;
 };
 
 }  // namespace krv

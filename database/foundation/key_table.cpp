@@ -20,24 +20,6 @@ uint64_t MakeSlot(const std::byte* stored, uint64_t hash) {
   return reinterpret_cast<uint64_t>(stored) | (hash & ~kAddressMask);
 }
 
-// Eight bytes at a time. Every bit of the key reaches all bits of the hash.
-uint64_t HashOf(TKeyTable::TKey key) {
-  const auto mix = [](uint64_t a, uint64_t b) {
-    const auto product = static_cast<unsigned __int128>(a) * b;
-    return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
-  };
-  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15, kStart = 0xD1B54A32D192ED03;
-  uint64_t hash = kStart ^ key.size();
-  while (!key.empty()) {
-    uint64_t part = 0;
-    const size_t size = std::min(key.size(), sizeof part);
-    std::memcpy(&part, key.data(), size);
-    hash = mix(hash ^ part, kFactor);
-    key = key.subspan(size);
-  }
-  return mix(hash, kFactor);
-}
-
 }  // namespace
 
 size_t TKeyTable::FindSlot(TKey key, uint64_t hash) const {
@@ -56,14 +38,14 @@ size_t TKeyTable::FindSlot(TKey key, uint64_t hash) const {
 
 std::optional<size_t> TKeyTable::Find(TKey key) const {
   if (keys_.empty()) return {};
-  const uint64_t entry = slots_[FindSlot(key, HashOf(key))];
+  const uint64_t entry = slots_[FindSlot(key, HashKey(key))];
   if (entry == 0) return {};
   return reinterpret_cast<const THeader*>(AddressIn(entry))->number;
 }
 
 TKeyTable::TPlace TKeyTable::Insert(TKey key) {
   if (keys_.size() * 2 >= slots_.size()) Grow();
-  const uint64_t hash = HashOf(key);
+  const uint64_t hash = HashKey(key);
   uint64_t& slot = slots_[FindSlot(key, hash)];
   if (slot != 0) return {reinterpret_cast<const THeader*>(AddressIn(slot))->number, false};
   if (std::max(key.size(), keys_.size()) > UINT32_MAX) throw std::bad_alloc();
@@ -90,7 +72,7 @@ void TKeyTable::Grow() {
       slots_[slot] = MakeSlot(keys_[i - kAhead], hash);
     }
     if (i < keys_.size()) {
-      hash = HashOf(BytesOf(keys_[i]));
+      hash = HashKey(BytesOf(keys_[i]));
       __builtin_prefetch(&slots_[hash & mask], 1);
     }
   }

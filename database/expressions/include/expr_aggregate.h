@@ -5,6 +5,7 @@
 
 #include "expr_node.h"
 #include "key_table.h"
+#include "value_key.h"
 
 namespace krv {
 
@@ -70,7 +71,8 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   std::vector<TGroup> groups_;
   TKeyTable seen_;              // of DISTINCT: values behind the numbers of their groups
   std::vector<std::byte> key_;  // the last one
-  BaseType keyType_ = BaseType::None;
+  TValueKey valueKey_;
+  TKeyKind keyKind_ = TKeyKind::None;
   size_t selected_ = 0;
   TKRVVariant value_;
 };

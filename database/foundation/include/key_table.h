@@ -1,8 +1,10 @@
 // A hash table of byte strings, for GROUP BY, DISTINCT and sets of values.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <vector>
@@ -10,6 +12,24 @@
 #include "row_arena.h"
 
 namespace krv {
+
+// Eight bytes at a time. Every bit of the key reaches all bits of the hash.
+inline uint64_t HashKey(std::span<const std::byte> key) {
+  const auto mix = [](uint64_t a, uint64_t b) {
+    const auto product = static_cast<unsigned __int128>(a) * b;
+    return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
+  };
+  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15, kStart = 0xD1B54A32D192ED03;
+  uint64_t hash = kStart ^ key.size();
+  while (!key.empty()) {
+    uint64_t part = 0;
+    const size_t size = std::min(key.size(), sizeof part);
+    std::memcpy(&part, key.data(), size);
+    hash = mix(hash ^ part, kFactor);
+    key = key.subspan(size);
+  }
+  return mix(hash, kFactor);
+}
 
 // Keys have numbers, counted from 0 in the order in which they came.
 class TKeyTable {

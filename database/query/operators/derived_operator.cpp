@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "krv_exception.h"
-#include "match_keys.h"
 
 namespace krv {
 
@@ -75,12 +74,12 @@ void TKRVAODerivedTable::RestrictOrigins() {
     TRestriction& restriction = restrictions_.emplace_back(origin.Table->ScanCondition(),
                                                            isEqual ? kShareOfEqual : kShareOfRange);
     restriction.StartAlternative();
-    restriction.AddComparison(origin.FieldNo, comparison.Relation, *comparison.Value,
-                              comparison.IgnoreCase);
     const TKRVColumn& column = origin.Table->Fields[origin.FieldNo].Column;
-    if (!isEqual || comparison.IgnoreCase || KindOfValues(column.Type) == TValueKind::None)
-      continue;
-    restriction.StartValues(column, 1);
+    restriction.AddComparison(column, comparison.Relation, *comparison.Value,
+                              comparison.IgnoreCase);
+    const TKeyKind kind = GetKeyKind(column.Type, comparison.Value->DataType());
+    if (!isEqual || kind == TKeyKind::None) continue;
+    restriction.StartValues(column, comparison.IgnoreCase ? InAnyCase(kind) : kind, 1);
     restriction.AddValue(*comparison.Value);
   }
 }

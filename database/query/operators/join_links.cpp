@@ -72,16 +72,23 @@ void TJoinLinks::AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVE
     return AddLink(second, MirrorComparison(comparison), first, ignoresCase, way);
   }
   if (firstReads != kLeftSide || secondReads != kRightSide) return;
+  AddLink({{&first, &second}, comparison, ignoresCase, {}, {}}, way);
+}
+
+void TJoinLinks::AddLink(TLink link, TWay& way) {
   try {
-    const TValueKind kind = KindOfValues(AdvancedTypeToBaseType(first.GetDataType()));
-    if (kind == TValueKind::None) return;
-    if (kind != KindOfValues(AdvancedTypeToBaseType(second.GetDataType()))) return;
-    // Texts that are equal but for their case have other hashes.
-    if (ignoresCase && kind == TValueKind::Text && comparison == TKRVExprOperator::Equal) return;
-    way.push_back({{&first, &second}, comparison, kind, ignoresCase});
+    for (const size_t side : {0, 1})
+      link.Types[side] = AdvancedTypeToBaseType(link.Operands[side]->GetDataType());
   } catch (const EKRVException&) {
-    // An operand without a type is no link. Evaluating it tells whether it is an error.
+    return;  // Evaluating an operand without a type tells whether it is an error.
   }
+  link.Kind = GetKeyKind(link.Types[0], link.Types[1]);
+  const bool isEquality =
+      link.Comparison == TKRVExprOperator::Equal || link.Comparison == TKRVExprOperator::In;
+  if (isEquality && link.IgnoresCase) link.Kind = InAnyCase(link.Kind);
+  if (isEquality ? link.Kind != TKeyKind::None
+                 : HasPositions(link.Kind) || link.Kind == TKeyKind::Text)
+    way.push_back(link);
 }
 
 // "tested IN (SELECT …)".
@@ -90,15 +97,13 @@ void TJoinLinks::AddMembership(TKRVExprNode& tested, TKRVExprNode& list, TWay& w
   if (!subquery || subquery->IsOneValue()) return;
   const unsigned testedReads = SidesReadBy(tested), subqueryReads = SidesReadBy(*subquery);
   if ((testedReads ^ subqueryReads) != kBothSides || testedReads == 0 || subqueryReads == 0) return;
-  const TValueKind kind = KindOfValues(AdvancedTypeToBaseType(tested.GetDataType()));
-  if (kind == TValueKind::None ||
-      kind != KindOfValues(AdvancedTypeToBaseType(subquery->GetDataType())))
-    return;
   const bool isTestedLeft = testedReads == kLeftSide;
-  way.push_back({{isTestedLeft ? &tested : subquery, isTestedLeft ? subquery : &tested},
-                 TKRVExprOperator::In,
-                 kind,
-                 false});
+  AddLink({{isTestedLeft ? &tested : subquery, isTestedLeft ? subquery : &tested},
+           TKRVExprOperator::In,
+           false,
+           {},
+           {}},
+          way);
 }
 
 void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
@@ -179,7 +184,7 @@ class TJoinLinks::TWayMatcher {
     } else {
       ChooseBounds(way);
     }
-    if (!bounds_.empty() && bounds_[0]->Kind == TValueKind::Text) RankTexts();
+    if (!bounds_.empty() && bounds_[0]->Kind == TKeyKind::Text) RankTexts();
   }
 
   // Calls `add` with the left and the right row of each pair. False, before any call, when there
@@ -208,7 +213,7 @@ class TJoinLinks::TWayMatcher {
       for (const TKRVVariant& value : FindRows(*membership_, side)->GetValues()) {
         TInterval ofValue = *interval;
         ofValue.first.prefix = ofValue.second.prefix =
-            CombineMatchHashes(interval->first.prefix, GetMemberHash(value));
+            CombineKeyHashes(interval->first.prefix, GetMemberHash(value));
         if (!addPointsIn(row, ofValue)) return false;
       }
     }
@@ -266,7 +271,7 @@ class TJoinLinks::TWayMatcher {
       if (bounds_.empty()) bounds_ = {&link};
       for (const TLink& other : way) {
         const bool isOpposite =
-            other.Comparison != TKRVExprOperator::Equal &&
+            other.Comparison != TKRVExprOperator::Equal && other.Kind == link.Kind &&
             IsLowerBound(other.RelationFrom(0)) != IsLowerBound(link.RelationFrom(0));
         for (const size_t side : {0, 1}) {
           if (!isOpposite || !IsSameValue(*link.Operands[side], *other.Operands[side])) continue;
@@ -284,15 +289,16 @@ class TJoinLinks::TWayMatcher {
     return subquery && !subquery->IsOneValue() ? subquery : nullptr;
   }
   // IN finds a NULL among the rows.
-  static uint64_t GetMemberHash(const TKRVVariant& value) {
-    return value.IsNull() ? 0 : GetMatchHash(value);
+  uint64_t GetMemberHash(const TKRVVariant& value) const {
+    return value.IsNull() ? 0 : GetKeyHash(value, membership_->Kind);
   }
 
   // Null for NULL, for which no comparison is true.
   static const TKRVVariant* ValueOf(const TLink& link, size_t side) {
     const TKRVVariant& value = link.Operands[side]->GetValue();
     if (value.IsNull()) return nullptr;
-    if (KindOfValues(value.DataType()) == link.Kind) return &value;
+    const BaseType type = value.DataType(), expected = link.Types[side];
+    if (type == expected || GetKeyKind(type) == GetKeyKind(expected)) return &value;
     throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   }
 
@@ -301,21 +307,28 @@ class TJoinLinks::TWayMatcher {
     return a.Compare(b, true) < 0;
   }
 
+  static TKRVVariant AsText(TKRVVariant value) {
+    value.ReadLargeObjectAsText();
+    if (!value.IsString()) value.ConvertToType(BaseType::String);
+    return value;
+  }
+
   void RankTexts() {
     const TJoinSide& side = *sides_[pointSide_];
     for (size_t row = rows_[pointSide_].First; row < rows_[pointSide_].End; ++row) {
       side.Show(side.Store[row]);
       const TKRVVariant* const text = ValueOf(*bounds_[0], pointSide_);
-      if (text) texts_.emplace_back(*text).ReadLargeObjectAsText();
+      if (text) texts_.push_back(AsText(*text));
     }
     std::ranges::sort(texts_, IsTextBefore);
   }
 
   // A text that no point has lies between two ranks.
-  double PositionOf(const TKRVVariant& value) const {
-    if (KindOfValues(value.DataType()) != TValueKind::Text) return GetMatchPosition(value);
-    const auto next = std::ranges::lower_bound(texts_, value, IsTextBefore);
-    const bool isMissing = next == texts_.end() || IsTextBefore(value, *next);
+  double PositionOf(const TKRVVariant& value, TKeyKind kind) const {
+    if (kind != TKeyKind::Text) return GetKeyPosition(value, kind);
+    const TKRVVariant text = AsText(value);
+    const auto next = std::ranges::lower_bound(texts_, text, IsTextBefore);
+    const bool isMissing = next == texts_.end() || IsTextBefore(text, *next);
     return static_cast<double>(next - texts_.begin()) - (isMissing ? 0.5 : 0);
   }
 
@@ -326,17 +339,17 @@ class TJoinLinks::TWayMatcher {
     for (const TLink* link : equal_) {
       const TKRVVariant* const value = ValueOf(*link, side);
       if (!value) return {};
-      hash = CombineMatchHashes(hash, GetMatchHash(*value));
+      hash = CombineKeyHashes(hash, GetKeyHash(*value, link->Kind));
     }
     if (membership_ && side == pointSide_)
-      hash = CombineMatchHashes(hash, GetMemberHash(membership_->Operands[side]->GetValue()));
+      hash = CombineKeyHashes(hash, GetMemberHash(membership_->Operands[side]->GetValue()));
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
     TPoint low{hash, -kInfinity, row}, high{hash, kInfinity, row};
     for (const TLink* link : bounds_) {
       const TKRVVariant* const value = ValueOf(*link, side);
       if (!value) return {};
       const bool isLow = side == pointSide_ || IsLowerBound(link->RelationFrom(pointSide_));
-      (isLow ? low : high).position = PositionOf(*value);
+      (isLow ? low : high).position = PositionOf(*value, link->Kind);
       if (side == pointSide_) break;
     }
     return std::pair(low, high);

@@ -14,10 +14,13 @@ namespace krv {
 struct TJoinLinks::TBound {
   TTableColumn Target;
   TKRVKeyRelation Relation;
-  TValueKind Kind;
+  BaseType Type;  // of the value
+  TKeyKind Kind;
   bool IgnoresCase = false;
   TKRVExprNode* Operand = nullptr;
   const TKRVColumn* Column = nullptr;
+
+  const TKRVColumn& TargetColumn() const { return Target.Table->Fields[Target.FieldNo].Column; }
 
   // The row is shown. The value holds until the next call.
   const TKRVVariant& GetValue(const TJoinSide& source, TKRVVariant& room) const {
@@ -36,11 +39,11 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
   const TJoinSide &to = *sides_[target], &from = *sides_[1 - target];
   std::vector<TBound> bounds;
   for (size_t i = 0; i < to.KeyColumns.size(); ++i) {
-    const TValueKind kind = KindOfValues(to.KeyColumns[i].Type);
-    if (kind == TValueKind::None || kind != KindOfValues(from.KeyColumns[i].Type)) continue;
+    const BaseType type = from.KeyColumns[i].Type;
     bounds.push_back({.Target = to.Input->FindOrigin(to.KeyColumns[i]),
                       .Relation = TKRVKeyRelation::Equal,
-                      .Kind = kind,
+                      .Type = type,
+                      .Kind = GetKeyKind(to.KeyColumns[i].Type, type),
                       .Column = &from.KeyColumns[i]});
   }
   for (const TLink& link : way) {
@@ -49,8 +52,8 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
     // A scan can't look into a memo before it has passed.
     if (!field || IsBaseBlobType(field->GetColumn()->Type)) continue;
     bounds.push_back({to.Input->FindOrigin(to.InInput(*field->GetColumn())),
-                      link.RelationFrom(target), link.Kind, link.IgnoresCase,
-                      link.Operands[1 - target]});
+                      link.RelationFrom(target), link.Types[1 - target], link.Kind,
+                      link.IgnoresCase, link.Operands[1 - target]});
   }
   return bounds;
 }
@@ -65,7 +68,7 @@ bool TJoinLinks::AddEnclosingRange(TRestriction& restriction, const TJoinSide& s
   const TTableColumn& target = bounds[0].Target;
   const TRowStore& rows = source.Store;
   if (rows.Count() < kFewestRows || !target.Table->HasIndexLedBy(target.FieldNo) ||
-      !IsIntegerType(target.Table->Fields[target.FieldNo].Column.Type)) {
+      !IsIntegerType(bounds[0].TargetColumn().Type)) {
     return false;
   }
   TKRVVariant room;
@@ -90,7 +93,7 @@ bool TJoinLinks::AddEnclosingRange(TRestriction& restriction, const TJoinSide& s
   for (const auto& [relation, number] :
        {std::pair(GreaterOrEqual, lowest), {LessOrEqual, highest}}) {
     room.Put(BaseType::LargeInt, number);
-    restriction.AddComparison(target.FieldNo, relation, room, false);
+    restriction.AddComparison(bounds[0].TargetColumn(), relation, room, false);
   }
   return true;
 }
@@ -103,7 +106,8 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
   const TRowStore& rows = source.Store;
   const bool usesIndex = std::ranges::all_of(ways, [](const std::vector<TBound>& way) {
     return std::ranges::any_of(way, [](const TBound& bound) {
-      return bound.Target.Table->HasIndexWith(bound.Target.FieldNo);
+      return bound.Target.Table->HasIndexWith(bound.Target.FieldNo) &&
+             TRestriction::CanCompare(bound.TargetColumn(), bound.Relation, bound.Type);
     });
   });
   const TBound& first = ways[0][0];
@@ -122,13 +126,15 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
     return;
   if (!listsKeys && !usesValues) return;
   if (usesValues) {
-    restriction.StartValues(first.Target.Table->Fields[first.Target.FieldNo].Column, rows.Count());
+    restriction.StartValues(first.TargetColumn(), first.Kind, rows.Count());
   }
 
   TKRVVariant room;
   const auto hasValue = [&](const TBound& bound) {
     const TKRVVariant& value = bound.GetValue(source, room);
-    if (value.IsNull() || KindOfValues(value.DataType()) == bound.Kind) return !value.IsNull();
+    if (value.IsNull()) return false;
+    const BaseType type = value.DataType();
+    if (type == bound.Type || GetKeyKind(type) == GetKeyKind(bound.Type)) return true;
     throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   };
   for (size_t row = 0; row < rows.Count(); ++row) {
@@ -140,7 +146,8 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
       if (!listsKeys) continue;
       restriction.StartAlternative();
       for (const TBound& bound : way) {
-        restriction.AddComparison(bound.Target.FieldNo, bound.Relation,
+        if (!TRestriction::CanCompare(bound.TargetColumn(), bound.Relation, bound.Type)) continue;
+        restriction.AddComparison(bound.TargetColumn(), bound.Relation,
                                   bound.GetValue(source, room), bound.IgnoresCase);
       }
     }

@@ -9,33 +9,13 @@
 #include <numeric>
 
 #include "bits_array.h"
-#include "integer_field.h"
 #include "krv_exception.h"
-#include "match_keys.h"
 
 namespace krv {
 
 namespace {
 
 TKeyTable::TKey KeyOf(const uint64_t& hash) { return std::as_bytes(std::span(&hash, 1)); }
-
-bool AreHashedAlike(BaseType a, BaseType b) {
-  return a == b || (KindOfValues(a) != TValueKind::None && KindOfValues(a) == KindOfValues(b));
-}
-
-// The hash that every value of `type` has which equals `value`; nothing when there is no such hash.
-std::optional<uint64_t> GetHashAs(BaseType type, const TKRVVariant& value) {
-  if (AreHashedAlike(type, value.DataType())) return GetMatchHash(value);
-  if (IsBaseBlobType(type)) return {};
-  // Several texts may spell one date, and several fractions share a text.
-  const bool isAmbiguous =
-      IsBaseStringType(type) ? !value.IsNumeric() : IsBaseNumericType(type) && !IsIntegerType(type);
-  if (isAmbiguous) return {};
-  TKRVVariant converted = value;
-  converted.SetDataType(type);
-  if (converted.IsNull() || converted.Compare(value) != 0) return {};
-  return GetMatchHash(converted);
-}
 
 }  // namespace
 
@@ -48,8 +28,8 @@ std::vector<TEquality> ListEqualities(const TKRVExpression& condition) {
     if (own.IsFixed() || own.GetOuterDepth() > 0 || !TKRVExpression::IsRepeatable(own)) return;
     try {
       const BaseType type = AdvancedTypeToBaseType(own.GetDataType());
-      if (KindOfValues(type) == TValueKind::None && type != BaseType::Logical) return;
-      equalities.push_back({&own, &value, type});
+      const TKeyKind kind = GetKeyKind(type, AdvancedTypeToBaseType(value.GetDataType()));
+      if (kind != TKeyKind::None) equalities.push_back({&own, &value, type, kind});
     } catch (const EKRVException&) {
       // An operand without a type can't be hashed. Evaluating it tells whether it is an error.
     }
@@ -109,10 +89,10 @@ TKeptRecords::THash TKeptRecords::HashOwnValues(const std::byte* record) {
   for (const TEquality& equality : equalities_) {
     const TKRVVariant& value = equality.Own->GetValue();
     if (value.IsNull()) return {};
-    if (!AreHashedAlike(equality.Type, value.DataType())) {
+    if (GetKeyKind(value.DataType()) != GetKeyKind(equality.Type)) {
       throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
     }
-    hash = CombineMatchHashes(hash, GetMatchHash(value));
+    hash = CombineKeyHashes(hash, GetKeyHash(value, equality.Kind));
   }
   return hash;
 }
@@ -128,9 +108,8 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::FindByEqualities() {
     for (const TEquality& equality : equalities_) {
       const TKRVVariant& value = equality.Value->GetValue();
       if (value.IsNull()) return TNumbers();
-      const auto itsHash = GetHashAs(equality.Type, value);
-      if (!itsHash) return {};
-      hash = CombineMatchHashes(hash, *itsHash);
+      if (GetKeyKind(equality.Type, value.DataType()) != equality.Kind) return {};
+      hash = CombineKeyHashes(hash, GetKeyHash(value, equality.Kind));
     }
     return byEqualities_->Find(hash);
   } catch (const EKRVException&) {
@@ -147,21 +126,29 @@ bool TKeptRecords::ReadField(const std::byte* record, size_t field, TKRVVariant&
   return true;
 }
 
-const TKeptRecords::THashIndex& TKeptRecords::GetHashIndex(size_t field) {
+TKeyKind TKeptRecords::KindFor(const TKRVFieldComparison& comparison) const {
+  const BaseType type = rows_.Fields[comparison.FieldNo].Column.Type;
+  const TKeyKind kind = GetKeyKind(type, comparison.Value->DataType());
+  const bool isEquality = comparison.Relation == TKRVKeyRelation::Equal;
+  return isEquality && comparison.IgnoreCase ? InAnyCase(kind) : kind;
+}
+
+const TKeptRecords::THashIndex& TKeptRecords::GetHashIndex(TFieldKey field) {
   TKRVVariant value;
   const auto hashOf = [&](const std::byte* record) {
-    return ReadField(record, field, value) ? THash(GetMatchHash(value)) : THash();
+    return ReadField(record, field.first, value) ? THash(GetKeyHash(value, field.second)) : THash();
   };
   return byField_.try_emplace(field, records_, useFiles_, hashOf).first->second;
 }
 
-std::span<const TKeptRecords::TPoint> TKeptRecords::GetPoints(size_t field) {
+std::span<const TKeptRecords::TPoint> TKeptRecords::GetPoints(TFieldKey field) {
   const auto [place, isNew] = pointsByField_.try_emplace(field);
   std::vector<TPoint>& points = place->second;
   if (!isNew) return points;
   TKRVVariant value;
   for (size_t i = 0; i < Count(); ++i) {
-    if (ReadField(records_[i], field, value)) points.push_back({GetMatchPosition(value), i});
+    if (ReadField(records_[i], field.first, value))
+      points.push_back({GetKeyPosition(value, field.second), i});
   }
   std::ranges::sort(points, {}, &TPoint::Position);
   return points;
@@ -169,12 +156,13 @@ std::span<const TKeptRecords::TPoint> TKeptRecords::GetPoints(size_t field) {
 
 // Unequal values may have one position, so the bounds themselves are always included.
 std::span<const TKeptRecords::TPoint> TKeptRecords::FindPoints(
-    size_t field, std::span<const TKRVFieldComparison> comparisons) {
+    TFieldKey field, std::span<const TKRVFieldComparison> comparisons) {
   using enum TKRVKeyRelation;
   double low = -std::numeric_limits<double>::infinity(), high = -low;
   for (const TKRVFieldComparison& bound : comparisons) {
-    if (bound.FieldNo != field || bound.Value->IsNull()) continue;
-    const double position = GetMatchPosition(*bound.Value);
+    if (bound.FieldNo != field.first || bound.Value->IsNull() || KindFor(bound) != field.second)
+      continue;
+    const double position = GetKeyPosition(*bound.Value, field.second);
     if (bound.Relation != Less && bound.Relation != LessOrEqual) low = std::max(low, position);
     if (bound.Relation != Greater && bound.Relation != GreaterOrEqual)
       high = std::min(high, position);
@@ -187,7 +175,7 @@ std::span<const TKeptRecords::TPoint> TKeptRecords::FindPoints(
 bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
   const TRestriction* const restriction = condition_.FindFewestValues();
   if (!restriction || restriction->Hashes().size() >= fewerThan) return false;
-  const THashIndex& index = GetHashIndex(restriction->Column().FieldNo);
+  const THashIndex& index = GetHashIndex({restriction->Column().FieldNo, restriction->Kind()});
   for (const uint64_t hash : restriction->Hashes()) {
     const TNumbers numbers = index.Find(hash);
     if (found_.size() + numbers.size() >= fewerThan) return false;
@@ -200,16 +188,17 @@ bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
 bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> comparisons,
                                         size_t fewerThan) {
   for (const TKRVFieldComparison& comparison : comparisons) {
-    const TValueKind kind = KindOfValues(comparison.Value->DataType());
-    if (comparison.Value->IsNull() || kind == TValueKind::None) continue;
-    if (kind != TValueKind::Text) {
-      const std::span<const TPoint> points = FindPoints(comparison.FieldNo, comparisons);
+    const TKeyKind kind = KindFor(comparison);
+    if (comparison.Value->IsNull() || kind == TKeyKind::None) continue;
+    if (HasPositions(kind)) {
+      const std::span<const TPoint> points = FindPoints({comparison.FieldNo, kind}, comparisons);
       if (found_.size() + points.size() >= fewerThan) continue;
       for (const TPoint& point : points) found_.push_back(point.Number);
       return true;
     }
-    if (comparison.Relation != TKRVKeyRelation::Equal || comparison.IgnoreCase) continue;
-    const TNumbers numbers = GetHashIndex(comparison.FieldNo).Find(GetMatchHash(*comparison.Value));
+    if (comparison.Relation != TKRVKeyRelation::Equal) continue;
+    const TNumbers numbers =
+        GetHashIndex({comparison.FieldNo, kind}).Find(GetKeyHash(*comparison.Value, kind));
     if (found_.size() + numbers.size() >= fewerThan) continue;
     found_.insert(found_.end(), numbers.begin(), numbers.end());
     return true;

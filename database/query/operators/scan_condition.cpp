@@ -6,7 +6,6 @@
 
 #include "bits_array.h"
 #include "integer_field.h"
-#include "match_keys.h"
 
 namespace krv {
 
@@ -17,21 +16,36 @@ TRestriction::TRestriction(TScanCondition& condition, double share)
 
 TRestriction::~TRestriction() { std::erase(condition_.restrictions_, this); }
 
-void TRestriction::AddComparison(size_t fieldNo, TKRVKeyRelation relation, const TKRVVariant& value,
-                                 bool ignoreCase) {
-  TKRVVariant& key = keys_.emplace_back(value);
-  key.ReadLargeObjectAsText();
-  alternatives_.back().push_back({fieldNo, relation, &key, ignoreCase});
+// Compared as text, whole numbers equal only their own text, but are in another order.
+bool TRestriction::CanCompare(const TKRVColumn& column, TKRVKeyRelation relation, BaseType value) {
+  const TKeyKind kind = GetKeyKind(column.Type, value), own = GetKeyKind(column.Type);
+  if (IsBaseBlobType(column.Type) || kind == TKeyKind::None) return false;
+  if (kind == TKeyKind::Text && IsIntegerType(column.Type))
+    return relation == TKRVKeyRelation::Equal;
+  return kind == own || (own == TKeyKind::Date && kind == TKeyKind::Moment);
 }
 
-void TRestriction::StartValues(const TKRVColumn& column, size_t count) {
+// For a text that is no number of the column's, only records with a NULL are looked at.
+void TRestriction::AddComparison(const TKRVColumn& column, TKRVKeyRelation relation,
+                                 const TKRVVariant& value, bool ignoreCase) {
+  TKRVVariant& key = keys_.emplace_back(value);
+  key.ReadLargeObjectAsText();
+  if (IsIntegerType(column.Type) && key.IsString()) {
+    key.SetDataType(column.Type);
+    if (key.Compare(value) != 0) key.SetNull();
+  }
+  alternatives_.back().push_back({column.FieldNo, relation, &key, ignoreCase});
+}
+
+void TRestriction::StartValues(const TKRVColumn& column, TKeyKind kind, size_t count) {
   constexpr size_t kBitsPerValue = 32;
   column_ = column;
+  kind_ = kind;
   filter_.assign(std::bit_ceil(kBitsPerValue * count + 1), false);
 }
 
 void TRestriction::AddValue(const TKRVVariant& value) {
-  filter_[hashes_.emplace_back(GetMatchHash(value)) & (filter_.size() - 1)] = true;
+  filter_[hashes_.emplace_back(GetKeyHash(value, kind_)) & (filter_.size() - 1)] = true;
 }
 
 bool TRestriction::Admits(const std::byte* record) {
@@ -39,11 +53,11 @@ bool TRestriction::Admits(const std::byte* record) {
   if (IsBitSet(column_.FieldNo, record)) return false;
   const std::byte* const field = record + column_.Offset;
   uint64_t hash;
-  if (IsIntegerType(column_.Type)) {
-    hash = HashMatchPosition(static_cast<double>(LoadInteger(column_.Type, field)));
+  if (kind_ == TKeyKind::Number && IsIntegerType(column_.Type)) {
+    hash = GetNumberHash(LoadInteger(column_.Type, field));
   } else {
     column_.Read(field, value_);
-    hash = GetMatchHash(value_);
+    hash = GetKeyHash(value_, kind_);
   }
   return filter_[hash & (filter_.size() - 1)];
 }

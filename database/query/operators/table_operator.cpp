@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "match_keys.h"
-
 namespace krv {
 
 namespace {
@@ -159,7 +157,7 @@ std::optional<double> TKRVAOTable::EstimateRecordsPerValue(size_t field) {
     TScanCondition hasValue;
     TRestriction restriction(hasValue, 1);
     restriction.StartAlternative();
-    restriction.AddComparison(field, TKRVKeyRelation::Equal, value, false);
+    restriction.AddComparison(column, TKRVKeyRelation::Equal, value, false);
     found += static_cast<double>(PrepareCursor(&hasValue).EstimateRecordCount());
   }
   return std::max(1.0, found / kSamples);
@@ -194,9 +192,9 @@ bool TKRVAOTable::IsFixedByCondition(size_t field) const {
     if (!name || name->IsFixed() || FindField(name->TableName, name->FieldName) != &Fields[field])
       return false;
     const bool isPlain = value.AsConst() || value.AsField();
-    const TValueKind kind = KindOfValues(Fields[field].Column.Type);
-    return isPlain && value.IsFixed() && kind != TValueKind::None &&
-           kind == KindOfValues(AdvancedTypeToBaseType(value.GetDataType()));
+    return isPlain && value.IsFixed() &&
+           TRestriction::CanCompare(Fields[field].Column, TKRVKeyRelation::Equal,
+                                    AdvancedTypeToBaseType(value.GetDataType()));
   };
   return std::ranges::any_of(scanCondition_.Own.GetConditions(), [&](TKRVExprNode* node) {
     return node->Operator == TKRVExprOperator::Equal &&

@@ -4,11 +4,10 @@
 #include <array>
 #include <utility>
 
+#include "column_values.h"
 #include "krv_exception.h"
-#include "match_keys.h"
 #include "scan_operator.h"
 #include "tree_builder.h"
-#include "value_keys.h"
 
 namespace krv {
 
@@ -127,28 +126,15 @@ bool TKRVSQLSubquery::HasRows() {
 void TKRVSQLSubquery::ReadValues() {
   if (hasValues_ && !IsCorrelated()) return;
   Start();
-  values_.clear();
-  keys_.Clear();
-  byHash_.clear();
-  hasNull_ = false;
+  values_.Start(rows_->Fields[0].Column.Type);
   lowest_ = highest_ = nullptr;
-  const bool hasKeys = KeyKindOf(rows_->Fields[0].Column.Type) != TKeyKind::None;
-  TKeyRoom room;
-  while (rows_->Next()) {
-    TKRVVariant value = CopyColumn(rows_->Fields[0].Column);
-    if (value.IsNull()) {
-      if (std::exchange(hasNull_, true)) continue;
-    } else if (hasKeys && !keys_.Insert(KeyOf(value, room)).isNew) {
-      continue;
-    }
-    values_.push_back(std::move(value));
-  }
+  while (rows_->Next()) values_.Add(CopyColumn(rows_->Fields[0].Column));
   hasValues_ = true;
 }
 
 void TKRVSQLSubquery::FindEnds() {
   if (lowest_ || IsBaseBlobType(rows_->Fields[0].Column.Type)) return;
-  for (const TKRVVariant& value : values_) {
+  for (const TKRVVariant& value : values_.Values()) {
     if (!lowest_ || value.Compare(*lowest_) < 0) lowest_ = &value;
     if (!highest_ || value.Compare(*highest_) > 0) highest_ = &value;
   }
@@ -161,20 +147,23 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   const bool isCorrelated = IsCorrelated();
   if ((hasValues_ && !isCorrelated) || probe.IsNull() || tables_.MayChange) return {};
   const TKRVColumn& column = rows_->Fields[0].Column;
-  const TValueKind kind = KindOfValues(column.Type);
+  const TKeyKind kind = GetKeyKind(column.Type, probe.DataType());
   const TTableColumn origin = rows_->FindOrigin(column);
-  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table)
-    return {};
-  if (!isCorrelated && !origin.Table->HasIndexLedBy(origin.FieldNo)) return {};
+  if (kind == TKeyKind::None || !origin.Table) return {};
+  const bool canCompare =
+      TRestriction::CanCompare(column, TKRVKeyRelation::Equal, probe.DataType());
+  const bool hasIndex = canCompare && origin.Table->HasIndexLedBy(origin.FieldNo);
+  if (!isCorrelated && !hasIndex) return {};
   const double rows = rows_->Estimate().Rows;
   if (!isCorrelated && ++lookUps_ * kCostOfLookUp > rows) return {};
   TRestriction restriction(origin.Table->ScanCondition(), 1 / std::max(rows, 1.0));
-  if (!IsBaseBlobType(column.Type)) {
+  const TKRVColumn& stored = origin.Table->Fields[origin.FieldNo].Column;
+  if (canCompare) {
     restriction.StartAlternative();
-    restriction.AddComparison(origin.FieldNo, TKRVKeyRelation::Equal, probe, false);
+    restriction.AddComparison(stored, TKRVKeyRelation::Equal, probe, false);
   }
   if (isCorrelated) {
-    restriction.StartValues(origin.Table->Fields[origin.FieldNo].Column, 1);
+    restriction.StartValues(stored, kind, 1);
     restriction.AddValue(probe);
   }
   for (rows_->First(); rows_->Next();) {
@@ -184,41 +173,18 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   return false;
 }
 
-bool TKRVSQLSubquery::ContainsByHash(const TKRVVariant& probe) {
-  if (byHash_.empty()) {
-    for (const TKRVVariant& value : values_) {
-      if (!value.IsNull()) byHash_.emplace(GetMatchHash(value), &value);
-    }
-  }
-  const uint64_t hash = GetMatchHash(probe);
-  for (auto at = byHash_.find(hash); at != byHash_.end() && at->first == hash; ++at) {
-    if (probe.Compare(*at->second) == 0) return true;
-  }
-  return false;
-}
-
 bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
   if (const std::optional<bool> found = LookUp(probe)) return *found;
   ReadValues();
-  if (probe.IsNull()) return hasNull_;
-  const TKeyKind kind = KeyKindOf(rows_->Fields[0].Column.Type);
-  if (kind != TKeyKind::None && kind == KeyKindOf(probe.DataType())) {
-    TKeyRoom room;
-    return keys_.Contains(KeyOf(probe, room));
-  }
-  const TValueKind hashed = KindOfValues(rows_->Fields[0].Column.Type);
-  if (hashed != TValueKind::None && hashed == KindOfValues(probe.DataType()) && !IsCorrelated()) {
-    return ContainsByHash(probe);
-  }
-  return std::ranges::any_of(values_,
-                             [&](const TKRVVariant& value) { return probe.Compare(value) == 0; });
+  return values_.Contains(probe);
 }
 
 bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
                                TKRVQuantifier quantifier) {
   using enum TKRVExprOperator;
   ReadValues();
-  if (values_.empty()) return false;
+  const std::vector<TKRVVariant>& values = values_.Values();
+  if (values.empty()) return false;
   const bool isAny = quantifier == TKRVQuantifier::Any;
   if (op == Equal && isAny) return Contains(probe);
   if (op == NotEqual && !isAny) return !Contains(probe);
@@ -242,10 +208,11 @@ bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
   };
   // Values of one kind are ordered as the probe sees them: the two at the ends tell everything.
   FindEnds();
-  if (lowest_ && KeyKindOf(probe.DataType()) == KeyKindOf(lowest_->DataType())) {
+  const TKeyKind kind = GetKeyKind(values_.Type());
+  if (lowest_ && GetKeyKind(probe.DataType(), values_.Type()) == kind && kind != TKeyKind::None) {
     return isAny ? holds(*lowest_) || holds(*highest_) : holds(*lowest_) && holds(*highest_);
   }
-  return isAny ? std::ranges::any_of(values_, holds) : std::ranges::all_of(values_, holds);
+  return isAny ? std::ranges::any_of(values, holds) : std::ranges::all_of(values, holds);
 }
 
 TKRVExprNodeLastAutoinc::TKRVExprNodeLastAutoinc(TKRVSQLTables& tables, std::string_view table,

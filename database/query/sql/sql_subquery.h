@@ -4,16 +4,15 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "expr_subquery.h"
-#include "key_table.h"
 #include "known_results.h"
 #include "query_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
 #include "unnested_subquery.h"
+#include "value_set.h"
 #include "watched_rows.h"
 
 namespace krv {
@@ -38,7 +37,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool HasRows() override;
   const std::vector<TKRVVariant>& GetValues() override {
     ReadValues();
-    return values_;
+    return values_.Values();
   }
   bool Contains(const TKRVVariant& probe) override;
   bool Compares(const TKRVVariant& probe, TKRVExprOperator op, TKRVQuantifier quantifier) override;
@@ -57,7 +56,6 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   const TKRVVariant* FindKnown();
   void AddKnown(const TKRVVariant& result);
   std::optional<bool> LookUp(const TKRVVariant& probe);
-  bool ContainsByHash(const TKRVVariant& probe);
   void ReadValues();
   void FindEnds();
 
@@ -77,10 +75,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool hasValue_ = false;
   TKRVVariant value_;
   bool hasValues_ = false;
-  std::vector<TKRVVariant> values_;  // of the only column, each once where they have keys
-  TKeyTable keys_;                   // by which values of the same kind are looked up
-  std::unordered_multimap<uint64_t, const TKRVVariant*> byHash_;  // for the others, on demand
-  bool hasNull_ = false;
+  TValueSet values_;                     // of the only column
   const TKRVVariant* lowest_ = nullptr;  // of all values; null: not looked for yet
   const TKRVVariant* highest_ = nullptr;
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "column_values.h"
 #include "table_lock_type.h"
 #include "watched_rows.h"
 
@@ -102,6 +103,10 @@ bool TUnnestedSubquery::Plan(const TKRVScope& outer) {
   if (around.IsRead()) return false;  // by other conditions
   if (isOneValue_ && IsBaseBlobType(query_->Rows->Fields[0].Column.Type)) return false;
   query_->Rows->Bind(outer);
+  for (size_t i = 0; i < query_->OuterValues.size(); ++i) {
+    const BaseType type = AdvancedTypeToBaseType(query_->OuterValues[i].Root()->GetDataType());
+    kinds_.push_back(GetKeyKind(query_->Keys()[i].Column.Type, type));
+  }
   query_->Rows->AllowAnyOrder(!isOneValue_);
   constexpr double kCostOfRun = 2;  // in scans, since it keeps what it finds
   nextStep_ = static_cast<int64_t>(kCostOfRun * query_->Source->Estimate().Unfiltered);
@@ -114,7 +119,7 @@ std::optional<TKeyTable::TKey> TUnnestedSubquery::MakeKey(auto valueOf) {
   for (size_t i = 0; i < count; ++i) {
     const TKRVVariant& value = valueOf(i);
     if (value.IsNull()) return {};
-    const TKeyTable::TKey key = KeyOf(value, room_);
+    const TKeyTable::TKey key = part_.Make(value, kinds_[i]);
     if (count == 1) return key;
     const auto size = static_cast<uint32_t>(key.size());
     std::ranges::copy(std::as_bytes(std::span(&size, 1)), std::back_inserter(key_));
@@ -152,7 +157,7 @@ const TKRVVariant* TUnnestedSubquery::FindResult() {
   bool isComparable = true;
   const auto valueOf = [&](size_t i) -> const TKRVVariant& {
     const TKRVVariant& value = query_->OuterValues[i].GetValue();
-    if (value.IsNull() || KeyKindOf(value.DataType()) == KeyKindOf(keys[i].Column.Type))
+    if (value.IsNull() || GetKeyKind(keys[i].Column.Type, value.DataType()) == kinds_[i])
       return value;
     isComparable = false;
     return null;

@@ -16,7 +16,7 @@
 #include "query_parts.h"
 #include "row_arena.h"
 #include "tree_builder.h"
-#include "value_keys.h"
+#include "value_key.h"
 
 namespace krv {
 
@@ -66,7 +66,8 @@ class TUnnestedSubquery {
 
   std::optional<TUnnestedQuery> query_;
   TKeyTable keys_;
-  TKeyRoom room_;
+  std::vector<TKeyKind> kinds_;  // of the keys' columns
+  TValueKey part_;
   std::vector<std::byte> key_;  // the last one of several columns
   // By key, the row with its value; null for several rows, which are an error if anybody asks.
   std::vector<const std::byte*> rows_;

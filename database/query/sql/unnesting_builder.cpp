@@ -2,7 +2,7 @@
 
 #include "integer_field.h"
 #include "tree_builder.h"
-#include "value_keys.h"
+#include "value_key.h"
 
 namespace krv {
 
@@ -16,9 +16,8 @@ bool IsCorrelation(TKRVExprNode& own, TKRVExprNode& outer) {
     return false;
   try {
     const BaseType type = AdvancedTypeToBaseType(own.GetDataType());
-    const TKeyKind kind = KeyKindOf(type);
-    return kind != TKeyKind::None && (own.AsField() || IsIntegerType(type)) &&
-           kind == KeyKindOf(AdvancedTypeToBaseType(outer.GetDataType()));
+    return (own.AsField() || IsIntegerType(type)) &&
+           GetKeyKind(type, AdvancedTypeToBaseType(outer.GetDataType())) != TKeyKind::None;
   } catch (const EKRVException&) {
     return false;  // evaluating the operands tells whether it is an error
   }

@@ -14,7 +14,6 @@
 
 #include "expr_subquery.h"
 #include "join_side.h"
-#include "match_keys.h"
 #include "scan_condition.h"
 
 namespace krv {
@@ -74,8 +73,9 @@ class TJoinLinks {
   struct TLink {
     std::array<TKRVExprNode*, 2> Operands;
     TKRVExprOperator Comparison;
-    TValueKind Kind;
     bool IgnoresCase;
+    std::array<BaseType, 2> Types;  // of the operands
+    TKeyKind Kind;                  // of their keys
 
     TKRVKeyRelation RelationFrom(size_t side) const {
       return RelationOf(side == 0 ? Comparison : MirrorComparison(Comparison));
@@ -94,6 +94,7 @@ class TJoinLinks {
   void AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVExprNode& second,
                bool ignoresCase, TWay& way) const;
   void AddMembership(TKRVExprNode& tested, TKRVExprNode& list, TWay& way) const;
+  static void AddLink(TLink link, TWay& way);
   void FindAlternatives(const std::vector<TKRVExprNode*>& conditions);
   void KeepValuesOfSubqueries();
   unsigned SidesReadBy(TKRVExprNode& node) const;

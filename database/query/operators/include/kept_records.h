@@ -21,6 +21,7 @@ namespace krv {
 struct TEquality {
   TKRVExprNode *Own, *Value;
   BaseType Type;  // of Own
+  TKeyKind Kind;
 };
 // Those of a bound condition that must hold for the whole to hold, and that can be hashed.
 std::vector<TEquality> ListEqualities(const TKRVExpression& condition);
@@ -66,9 +67,12 @@ class TKeptRecords {
   };
 
   bool ReadField(const std::byte* record, size_t field, TKRVVariant& value) const;  // false: NULL
-  const THashIndex& GetHashIndex(size_t field);
-  std::span<const TPoint> GetPoints(size_t field);
-  std::span<const TPoint> FindPoints(size_t field,
+  using TFieldKey = std::pair<size_t, TKeyKind>;  // a field, compared in that way
+
+  TKeyKind KindFor(const TKRVFieldComparison& comparison) const;
+  const THashIndex& GetHashIndex(TFieldKey field);
+  std::span<const TPoint> GetPoints(TFieldKey field);
+  std::span<const TPoint> FindPoints(TFieldKey field,
                                      std::span<const TKRVFieldComparison> comparisons);
 
   THash HashOwnValues(const std::byte* record);
@@ -87,8 +91,8 @@ class TKeptRecords {
 
   std::vector<TEquality> equalities_;
   std::optional<THashIndex> byEqualities_;
-  std::map<size_t, THashIndex> byField_;
-  std::map<size_t, std::vector<TPoint>> pointsByField_;  // sorted
+  std::map<TFieldKey, THashIndex> byField_;
+  std::map<TFieldKey, std::vector<TPoint>> pointsByField_;  // sorted
   std::vector<size_t> found_;
 };
 

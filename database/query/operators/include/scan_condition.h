@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "expression.h"
+#include "value_key.h"
 
 namespace krv {
 
@@ -21,16 +22,20 @@ class TRestriction {
   ~TRestriction();
   TRestriction(const TRestriction&) = delete;
 
+  // Whether a table can look for records whose column has such a relation to a value of that type.
+  static bool CanCompare(const TKRVColumn& column, TKRVKeyRelation relation, BaseType value);
+
   // Records are found through an index when they make all comparisons of one alternative true.
   void StartAlternative() { alternatives_.emplace_back(); }
-  void AddComparison(size_t fieldNo, TKRVKeyRelation relation, const TKRVVariant& value,
+  void AddComparison(const TKRVColumn& column, TKRVKeyRelation relation, const TKRVVariant& value,
                      bool ignoreCase);
 
-  // Whichever way they are found, they must have one of about `count` values in this column. A
-  // Bloom filter tells.
-  void StartValues(const TKRVColumn& column, size_t count);
+  // Whichever way they are found, they must have one of about `count` values in this column, with
+  // which it is compared in that way. A Bloom filter tells.
+  void StartValues(const TKRVColumn& column, TKeyKind kind, size_t count);
   void AddValue(const TKRVVariant& value);
   const TKRVColumn& Column() const { return column_; }
+  TKeyKind Kind() const { return kind_; }
   const std::vector<uint64_t>& Hashes() const { return hashes_; }  // of the values
 
  private:
@@ -43,6 +48,7 @@ class TRestriction {
   std::deque<TKRVVariant> keys_;  // that these point to
 
   TKRVColumn column_;
+  TKeyKind kind_ = TKeyKind::None;
   std::vector<uint64_t> hashes_;
   std::vector<bool> filter_;  // empty: all values; its size is a power of two
   TKRVVariant value_;
