@@ -106,6 +106,8 @@ class BitmapSpanRows {
               run_.bounds.left, run_.bounds.right, spans_);
     return spans_;
   }
+  int Repeats() const { return 0; }
+  void Skip(int) {}
 
  private:
   const Run& run_;
@@ -141,18 +143,22 @@ void CombineRow(A a, B b, int left, int right, Combine combine, EntryWriter& ent
 CoverageCursor Cursor(std::span<const CoverageEntry> entries) { return CoverageCursor(entries); }
 SpanCursor Cursor(std::span<const RunSpan> spans) { return SpanCursor(spans); }
 
-// Empty rows at the top and the bottom are left out.
+// Rows that are the same in both runs are combined once. Empty ones at the top and the bottom are left
+// out.
 template <typename RowsA, typename RowsB, typename Combine>
 RunRef CombineRows(RowsA a, RowsB b, const Rect16& bounds, Combine combine) {
+  constexpr int kMostRepeats = 32766;  // of a row that the builder takes at once
   CoverageRunBuilder run(bounds.top);
-  Vector<CoverageEntry> room;
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
+  for (int y = bounds.top; y < bounds.bottom;) {
     const auto rowA = a.Next();
     const auto rowB = b.Next();
-    room.resize(std::max(room.size(), 2 * (rowA.size() + rowB.size()) + 1));
-    EntryWriter entries(room.data());
+    const int repeats = std::min({a.Repeats(), b.Repeats(), bounds.bottom - y - 1, kMostRepeats});
+    a.Skip(repeats);
+    b.Skip(repeats);
+    y += repeats + 1;
+    EntryWriter entries(run.NextEntries(2 * (rowA.size() + rowB.size()) + 1));
     CombineRow(Cursor(rowA), Cursor(rowB), bounds.left, bounds.right, combine, entries);
-    run.AddRow(entries.Entries());
+    run.AddRow(entries.Entries(), repeats + 1);
   }
   return run.Finish();
 }

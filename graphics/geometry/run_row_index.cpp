@@ -97,7 +97,7 @@ void RunRowIndex::FindInner(int bottom) {
   if (first >= bottom) return;
   inner_.reserve(static_cast<size_t>(run_.bounds.bottom - run_.bounds.top));
   Rows rows = From<Rows>(first);
-  for (int y = first; y < bottom; ++y) {
+  for (int y = first; y < bottom;) {
     RunSpan widest{0, 0};
     ForInner(rows.Next(), [&](int start, int end) {
       if (start == end) return;
@@ -105,7 +105,10 @@ void RunRowIndex::FindInner(int bottom) {
       if (end - start > widest.end - widest.start)
         widest = {static_cast<int16_t>(start), static_cast<int16_t>(end)};
     });
-    inner_.push_back(widest);
+    const int repeats = std::min(rows.Repeats(), bottom - y - 1);
+    rows.Skip(repeats);
+    y += repeats + 1;
+    inner_.insert(inner_.end(), static_cast<size_t>(repeats) + 1, widest);
   }
 }
 

@@ -216,15 +216,13 @@ class TileScanner {
     scan_.room.repeats.clear();
     const int end = static_cast<int>(below) * kRows;
     size_t kept = 0;
-    for (const Chain& chain : goingOn_) {
-      Cross<kPlanes>(chain);
+    CrossAll<kPlanes>(goingOn_, [&](const Chain& chain) {
       if (chain.reached > end) goingOn_[kept++] = chain;
-    }
+    });
     goingOn_.resize(kept);
-    for (const Chain& chain : lines_.chains.In(band)) {
-      Cross<kPlanes>(chain);
+    CrossAll<kPlanes>(lines_.chains.In(band), [&](const Chain& chain) {
       if (chain.reached > end) goingOn_.push_back(chain);
-    }
+    });
     for (const ShapeLines::Touch& touch : lines_.touches.In(band)) Touch(touch);
     if (const std::span tips = lines_.tips.In(band); !tips.empty() || !tips_.empty())
       TouchTips<kPlanes>(tips);
@@ -234,6 +232,23 @@ class TileScanner {
       ResolveAll<kPlanes>();
     else
       ResolveMarked<kPlanes>();
+  }
+
+  // Calls visit(chain) after each.
+  template <int kPlanes, typename Visit>
+  void CrossAll(std::span<const Chain> chains, Visit visit) {
+    constexpr size_t kAhead = 6;  // chains whose places are on their way from memory
+    for (size_t i = 0; i < chains.size(); ++i) {
+      if (i + kAhead < chains.size()) Prefetch(chains[i + kAhead]);
+      Cross<kPlanes>(chains[i]);
+      visit(chains[i]);
+    }
+  }
+  void Prefetch(const Chain& chain) const {
+    if (chain.isLine) return;
+    const Fixed* places = lines_.Places(chain) + (row_ - chain.top);
+    __builtin_prefetch(places);
+    __builtin_prefetch(places + kRows);
   }
 
   template <int kPlanes>

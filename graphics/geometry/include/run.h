@@ -61,6 +61,12 @@ class SpanRows {
  public:
   SpanRows(const Run& run, int row);
   std::span<const RunSpan> Next();  // rows outside the run are empty
+  // How many of the following rows are known to be the same as the last one; so many can be skipped.
+  int Repeats() const {
+    if (row_ <= top_) return top_ - row_;
+    return record_ || row_ >= bottom_ ? 0 : bottom_ - row_;
+  }
+  void Skip(int repeats) { row_ += repeats; }
 
  private:
   const int16_t* record_;
@@ -72,7 +78,16 @@ class SpanRows {
 class RunRowIterator {
  public:
   RunRowIterator(const Run& run, int row);
-  std::span<const CoverageEntry> Next();  // rows outside the run are empty
+  std::span<const CoverageEntry> Next();                         // rows outside the run are empty
+  int Repeats() const { return above_ > 0 ? above_ : repeat_; }  // as in SpanRows
+  void Skip(int repeats) {
+    if (above_ > 0) {
+      above_ -= repeats;
+    } else {
+      repeat_ -= repeats;
+      remaining_ -= repeats;
+    }
+  }
 
  private:
   const int16_t* record_;  // the next one
