@@ -1,7 +1,6 @@
 #include "join_operator.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "converted_operator.h"
 #include "krv_exception.h"
@@ -10,8 +9,6 @@
 namespace krv {
 
 namespace {
-
-constexpr size_t kNone = SIZE_MAX;
 
 double ShareOf(const TRowEstimate& estimate) {
   return std::min(1.0, estimate.Rows / std::max(1.0, estimate.Unfiltered));
@@ -25,6 +22,14 @@ BaseType GetKeyType(BaseType a, BaseType b) {
   const BaseType common =
       std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
   return common == BaseType::Blob ? BaseType::None : common;  // has no order that sorting knows
+}
+
+// The room for the texts of such values beside those of a column. What is cut there is longer than
+// all of them.
+size_t LengthAsText(BaseType type, const TKRVColumn& other) {
+  constexpr size_t kLongestNumber = 26, kLongestAmount = 320;
+  const size_t longest = type == BaseType::Currency ? kLongestAmount : kLongestNumber;
+  return IsBaseStringType(other.Type) ? std::min(longest, other.Length + 1) : longest;
 }
 
 }  // namespace
@@ -86,7 +91,6 @@ TKRVAOJoin::TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type,
 // `others` are the partners of the columns.
 void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns,
                          const std::vector<TKRVColumn>& others) {
-  constexpr size_t kTextLength = 4096;
   std::vector<TColumnType> types;
   bool isConverted = false;
   for (size_t i = 0; i < columns.size(); ++i) {
@@ -94,7 +98,7 @@ void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns
     const BaseType common = GetKeyType(type, others[i].Type);
     const bool keepsLength = type == common || (IsBaseStringType(type) && IsBaseStringType(common));
     const size_t length = keepsLength                ? columns[i].Length
-                          : IsBaseStringType(common) ? kTextLength
+                          : IsBaseStringType(common) ? LengthAsText(type, others[i])
                                                      : 0;
     types.push_back({BaseTypeToAdvancedType(common), length});
     isConverted |= common != type;
@@ -174,7 +178,7 @@ void TKRVAOJoin::TakeConditions(TKRVExpression& conditions) {
 void TKRVAOJoin::Bind(const TKRVScope& outer) {
   // A product of several tables is never stored: the next one is joined to its rows as they come.
   const bool isProduct = type_ == TKRVJoinType::Cross && condition_.IsEmpty();
-  if (isProduct && !batched_ && left_.Records.size() > 1) batched_ = &left_;
+  if (isProduct && reader_.IsWhole() && left_.Records.size() > 1) reader_.ReadInBatches(left_);
   left_.Input->Bind(outer);
   right_.Input->Bind(outer);
   on_.Bind(ScopeWith(outer));
@@ -225,22 +229,16 @@ TTableColumn TKRVAOJoin::FindOrigin(const TKRVColumn& column) {
 
 void TKRVAOJoin::AllowAnyOrder(bool skipRepeats) {
   if (condition_.CountsRows() || on_.CountsRows()) return;
-  allowsAnyOrder_ = true;
+  reader_.AllowAnyOrder();
   left_.Input->AllowAnyOrder(skipRepeats);
   right_.Input->AllowAnyOrder(skipRepeats);
 }
 
-// The order of the rows shows which input was the smaller one.
-bool TKRVAOJoin::ChoosesOuterByCount() const {
-  return (type_ == TKRVJoinType::Inner || type_ == TKRVJoinType::Full) &&
-         !left_.Input->IsFiltered() && !right_.Input->IsFiltered();
-}
-
 size_t TKRVAOJoin::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   if (type_ == TKRVJoinType::Full || condition_.CountsRows() || on_.CountsRows()) return 0;
-  wanted_ = wanted;
-  if (order.empty() && allowsAnyOrder_) {
-    batchesLarger_ = !left_.KeepsAll && !right_.KeepsAll;
+  reader_.Expect(wanted);
+  if (order.empty() && reader_.AllowsAnyOrder()) {
+    if (!left_.KeepsAll && !right_.KeepsAll) reader_.ReadLargerInBatches();
     return 0;
   }
   if (order.empty()) {
@@ -256,14 +254,14 @@ size_t TKRVAOJoin::TakeOrder(const TColumnOrder& order, int64_t wanted) {
     ofSide.emplace_back(side.Input->NumberOf(side.InInput(column)), isDescending);
   }
   const size_t ordered = side.Input->TakeOrder(ofSide, wanted);
-  if (ordered > 0) batched_ = &side;
+  if (ordered > 0) reader_.ReadInBatches(side);
   return ordered;
 }
 
 // In the join's own order, which an index may have for the outer input.
 void TKRVAOJoin::TakeFirstRows(int64_t wanted) {
   TJoinSide* outer = type_ == TKRVJoinType::Right ? &right_ : &left_;
-  if (ChoosesOuterByCount()) {
+  if (reader_.ChoosesOuterByCount()) {
     const int64_t left = left_.Input->CountRows(), right = right_.Input->CountRows();
     if (left < 0 || right < 0) return;
     if (right < left) outer = &right_;
@@ -275,163 +273,23 @@ void TKRVAOJoin::TakeFirstRows(int64_t wanted) {
   }
   // Another join would change the order of its rows with equal keys.
   if (!byKeys.empty() && outer->Records.size() > 1) return;
-  if (outer->Input->TakeOrder(byKeys, wanted) == byKeys.size()) batched_ = outer;
+  if (outer->Input->TakeOrder(byKeys, wanted) == byKeys.size()) reader_.ReadInBatches(*outer);
 }
 
-// Reading the inputs
+// Running
 
 void TKRVAOJoin::First() {
-  restrictions_.clear();
-  if (batchesLarger_) {
-    batched_ = left_.Input->Estimate().Rows > right_.Input->Estimate().Rows ? &left_ : &right_;
-  }
-  batched_ ? StartBatches() : ReadBoth();
+  reader_.Start();
   StartWalk();
 }
-
-void TKRVAOJoin::Read(TJoinSide& side) {
-  links_.ForgetValues(side);
-  side.Store.Read(*side.Input);
-  side.Store.Sort(side.Keys);
-}
-
-// At least those rows that are partners of the other side's stored ones.
-void TKRVAOJoin::ReadPartners(TJoinSide& side, double othersUnfiltered) {
-  const auto others = static_cast<double>(OtherThan(side).Store.Count());
-  if (side.KeepsAll) return Read(side);
-  if (others == 0) return side.Store.Clear();
-  const auto restrictions = links_.Restrict(side, ShareOf({others, othersUnfiltered}));
-  Read(side);
-}
-
-void TKRVAOJoin::ReadBoth() {
-  const TRowEstimate left = left_.Input->Estimate(), right = right_.Input->Estimate();
-  const bool isLeftFirst = left_.KeepsAll || (!right_.KeepsAll && left.Rows <= right.Rows);
-  Read(isLeftFirst ? left_ : right_);
-  ReadPartners(isLeftFirst ? right_ : left_, (isLeftFirst ? left : right).Unfiltered);
-
-  bool isRightOuter = type_ == TKRVJoinType::Right;
-  if (ChoosesOuterByCount()) {
-    const auto count = [](const TJoinSide& side, const TRowEstimate& estimate) {
-      return estimate.IsExact ? estimate.Unfiltered : static_cast<double>(side.Store.Count());
-    };
-    isRightOuter = count(right_, right) < count(left_, left);
-  }
-  // Rows are read quickest in the order in which they were stored: that is for the larger side.
-  if (allowsAnyOrder_ && left_.Keys.empty() && !left_.KeepsAll && !right_.KeepsAll) {
-    isRightOuter = right_.Store.Count() > left_.Store.Count();
-  }
-  outer_ = isRightOuter ? &right_ : &left_;
-  inner_ = &OtherThan(*outer_);
-}
-
-void TKRVAOJoin::StartBatches() {
-  constexpr double kMost = 1024, kFewRows = 16;
-  outer_ = batched_;
-  inner_ = &OtherThan(*outer_);
-  outer_->Store.Clear();
-  outerUnfiltered_ = outer_->Input->Estimate().Unfiltered;
-  const TRowEstimate inner = inner_->Input->Estimate();
-  const double partners = std::max(1.0, inner.Unfiltered / std::max(1.0, outerUnfiltered_));
-  const double firstBatch = std::clamp(static_cast<double>(wanted_) / partners, 1.0, kMost);
-  batchSize_ = static_cast<size_t>(firstBatch);
-  // A small inner input is read at once: it may leave few rows of the outer one.
-  hasWholeInner_ = batchesLarger_ || inner.Rows <= kFewRows + 4 * firstBatch;
-  if (hasWholeInner_) Read(*inner_);
-  const bool needsPartners = hasWholeInner_ && !outer_->KeepsAll;
-  hasBatches_ = !needsPartners || inner_->Store.Count() > 0;
-  if (!hasBatches_) return;
-  if (needsPartners) restrictions_ = links_.Restrict(*outer_, ShareOf(inner));
-  outer_->Input->First();
-}
-
-// Each batch is larger than the one before; at some size it is cheaper to read the inner input
-// whole.
-bool TKRVAOJoin::ReadBatch() {
-  constexpr size_t kLargest = size_t{1} << 16, kCostOfLookUp = 8;
-  TRowStore& rows = outer_->Store;
-  rows.Clear();
-  links_.ForgetValues(*outer_);
-  while (hasBatches_ && rows.Count() < batchSize_ && outer_->Input->Next())
-    rows.Add(*outer_->Input);
-  if (rows.Count() == 0) return false;
-  if (!hasWholeInner_) {
-    hasWholeInner_ =
-        batchSize_ >= kLargest || (inner_->Keys.empty() && links_.IsEmpty()) ||
-        static_cast<double>(batchSize_ * kCostOfLookUp) > inner_->Input->Estimate().Rows;
-    hasWholeInner_ ? Read(*inner_) : ReadPartners(*inner_, outerUnfiltered_);
-  }
-  batchSize_ = std::min(batchSize_ * 4, kLargest);
-  StartWalk();
-  return true;
-}
-
-// Walking
 
 void TKRVAOJoin::StartWalk() {
-  outerRow_ = pairsEnd_ = lonelyChecked_ = 0;
-  found_ = {};
-  isConditionMet_ = false;
-  run_ = {};
-  runOf_ = kNone;
-  isOuterShown_ = false;
-  innerHasPartner_.assign(type_ == TKRVJoinType::Full ? inner_->Store.Count() : 0, false);
-}
-
-void TKRVAOJoin::FindRun() {
-  if (runOf_ == outerRow_) return;
-  runOf_ = outerRow_;
-  if (!batched_ && LeavesPrefixes(outer_->Keys)) return FindRunByPrefix();
-  const TRow row = outer_->Store.Visit(outerRow_);
-  const TRowStore& inner = inner_->Store;
-  const auto compareWith = [&](size_t i) {
-    return CompareRows(inner.Visit(i), inner_->Keys, row, outer_->Keys);
-  };
-  if (outer_->Keys.empty()) {
-    run_ = {0, inner.Count()};
-  } else if (HasNull(row, outer_->Keys)) {
-    run_.First = run_.End;
-  } else if (run_.Count() == 0 || compareWith(run_.First) != 0) {
-    if (batched_) {
-      const auto numbers = std::views::iota(size_t{0}, inner.Count());
-      run_.End =
-          *std::ranges::partition_point(numbers, [&](size_t i) { return compareWith(i) < 0; });
-    }
-    while (run_.End < inner.Count() && compareWith(run_.End) < 0) ++run_.End;
-    run_.First = run_.End;
-    while (run_.End < inner.Count() && compareWith(run_.End) == 0) ++run_.End;
-  }
-}
-
-// The same for two sorted inputs whose keys are their prefixes.
-void TKRVAOJoin::FindRunByPrefix() {
-  const uint64_t key = outer_->Store.PrefixOf(outerRow_);
-  const TRowStore& inner = inner_->Store;
-  if (key == 0) {
-    run_.First = run_.End;
-  } else if (run_.Count() == 0 || inner.PrefixOf(run_.First) != key) {
-    while (run_.End < inner.Count() && inner.PrefixOf(run_.End) < key) ++run_.End;
-    run_.First = run_.End;
-    while (run_.End < inner.Count() && inner.PrefixOf(run_.End) == key) ++run_.End;
-  }
-}
-
-// For the outer rows from the current one on that have its key.
-void TKRVAOJoin::FindPairs() {
-  const TRowStore& rows = outer_->Store;
-  const auto hasSameKey = [&](size_t row) {
-    return CompareRows(rows[row], outer_->Keys, rows[outerRow_], outer_->Keys) == 0;
-  };
-  for (pairsEnd_ = outerRow_ + 1; pairsEnd_ < rows.Count() && hasSameKey(pairsEnd_);) ++pairsEnd_;
-  found_ = links_.FindPairs(*outer_, {outerRow_, pairsEnd_}, run_, pairs_);
-  nextPair_ = 0;
-}
-
-std::optional<size_t> TKRVAOJoin::NextInnerRow() {
-  if (found_ == TJoinLinks::TFound::Nothing)
-    return innerRow_ < run_.End ? std::optional(innerRow_++) : std::nullopt;
-  if (nextPair_ == pairs_.size() || pairs_[nextPair_].Outer() != outerRow_) return {};
-  return pairs_[nextPair_++].Inner();
+  finder_ = TPairFinder::Choose(reader_.Outer(), reader_.Inner(), links_, reader_.IsWhole());
+  candidates_.reset();
+  outerRow_ = 0;
+  isOuterShown_ = isConditionMet_ = false;
+  innerHasPartner_.assign(type_ == TKRVJoinType::Full ? reader_.Inner().Store.Count() : 0, false);
+  lonelyChecked_ = 0;
 }
 
 // Of a FULL join: an inner row before `end` that found no partner.
@@ -440,31 +298,33 @@ bool TKRVAOJoin::ShowLonelyInnerRow(size_t end) {
   while (lonelyChecked_ < end) {
     const size_t row = lonelyChecked_++;
     if (innerHasPartner_[row]) continue;
-    outer_->Show(nullptr);
-    inner_->Show(inner_->Store[row]);
+    reader_.Outer().Show(nullptr);
+    reader_.Inner().Show(reader_.Inner().Store[row]);
     return true;
   }
   return false;
 }
 
 bool TKRVAOJoin::MakeRow() {
+  const TJoinSide &outer = reader_.Outer(), &inner = reader_.Inner();
   while (true) {
     if (!isOuterShown_) {
-      if (outerRow_ == outer_->Store.Count() && !(batched_ && ReadBatch())) {
-        outerRow_ = outer_->Store.Count();
-        return ShowLonelyInnerRow(inner_->Store.Count());
+      if (outerRow_ == outer.Store.Count()) {
+        if (!reader_.ReadMore()) {
+          outerRow_ = outer.Store.Count();
+          return ShowLonelyInnerRow(inner.Store.Count());
+        }
+        StartWalk();
       }
-      FindRun();
-      if (!outer_->Keys.empty() && ShowLonelyInnerRow(run_.First)) return true;
-      if (!links_.IsEmpty() && outerRow_ >= pairsEnd_) FindPairs();
-      outer_->Show(outer_->Store[outerRow_]);
+      if (!candidates_) candidates_ = finder_->Find(outerRow_);
+      if (ShowLonelyInnerRow(candidates_->Run.First)) return true;
+      outer.Show(outer.Store[outerRow_]);
       isOuterShown_ = true;
       outerHasPartner_ = false;
-      innerRow_ = run_.First;
     }
-    const bool arePartners = found_ == TJoinLinks::TFound::AllAndOnly;
-    while (const std::optional<size_t> row = NextInnerRow()) {
-      inner_->Show(inner_->Store[*row]);
+    const bool arePartners = candidates_->ArePartners;
+    while (const std::optional<size_t> row = candidates_->Take()) {
+      inner.Show(inner.Store[*row]);
       if (!arePartners && !on_.IsEmpty() && !on_.IsTrue()) continue;
       isConditionMet_ = arePartners && on_.IsEmpty();
       outerHasPartner_ = true;
@@ -473,9 +333,10 @@ bool TKRVAOJoin::MakeRow() {
       return true;
     }
     isOuterShown_ = isConditionMet_ = false;
+    candidates_.reset();
     ++outerRow_;
-    if (outer_->KeepsAll && !outerHasPartner_) {
-      inner_->Show(nullptr);
+    if (outer.KeepsAll && !outerHasPartner_) {
+      inner.Show(nullptr);
       return true;
     }
   }
