@@ -1,6 +1,7 @@
 #include "known_results.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "bits_array.h"
 
@@ -8,27 +9,34 @@ namespace krv {
 
 void TKnownResults::SetColumns(std::vector<TKRVColumn> columns) {
   columns_ = std::move(columns);
-  // What a large object holds can't be told cheaply.
-  isUseful_ = !columns_.empty() && std::ranges::none_of(columns_, [](const TKRVColumn& column) {
-    return IsBaseBlobType(column.Type);
-  });
+  isUseful_ = !columns_.empty();
   hits_ = misses_ = 0;
   keys_.Clear();
   results_.clear();
 }
 
-const TKRVVariant* TKnownResults::Find() {
-  if (!isUseful_) return nullptr;
+// False when it would have long memos or pictures in it.
+bool TKnownResults::MakeKey() {
+  constexpr size_t kLongest = 4096;
   key_.clear();
   for (const TKRVColumn& column : columns_) {
     const std::byte* const record = *column.Record;
     const bool isNull = !record || IsBitSet(column.FieldNo, record);
     key_.push_back(std::byte{isNull});
     if (isNull) continue;
-    value_.SetReference({record + column.Offset, column.Size}, column.Type);
+    column.Read(record + column.Offset, value_);
     const std::span<const std::byte> bytes = value_.Data();
+    if (bytes.size() > kLongest) return false;
+    const auto size = static_cast<uint16_t>(bytes.size());
+    std::ranges::copy(std::as_bytes(std::span(&size, 1)), std::back_inserter(key_));
     key_.insert(key_.end(), bytes.begin(), bytes.end());
   }
+  return true;
+}
+
+const TKRVVariant* TKnownResults::Find() {
+  hasKey_ = isUseful_ && MakeKey();
+  if (!hasKey_) return nullptr;
   const auto known = keys_.Find(key_);
   if (known) {
     ++hits_;
@@ -42,7 +50,7 @@ const TKRVVariant* TKnownResults::Find() {
 }
 
 void TKnownResults::Add(const TKRVVariant& result) {
-  if (isUseful_ && keys_.Insert(key_).isNew) results_.push_back(result);
+  if (hasKey_ && isUseful_ && keys_.Insert(key_).isNew) results_.push_back(result);
 }
 
 }  // namespace krv

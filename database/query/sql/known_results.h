@@ -21,11 +21,14 @@ class TKnownResults {
   void Add(const TKRVVariant& result);
 
  private:
+  bool MakeKey();
+
   std::vector<TKRVColumn> columns_;
   bool isUseful_ = false;
   size_t hits_ = 0, misses_ = 0;
   TKeyTable keys_;
   std::vector<std::byte> key_;  // the last one
+  bool hasKey_ = false;
   TKRVVariant value_;
   std::vector<TKRVVariant> results_;  // by key
 };

@@ -48,6 +48,16 @@ class MatchingTypes : public testing::TestWithParam<TFamily>, public TTestSQL {
     EXPECT_EQ(RunSQL(exists + "b.x = a.x OR b.id < 0)"), expected);
     EXPECT_EQ(RunSQL(select + "x IN (SELECT x FROM b WHERE b.id >= a.id - 100)"), expected);
     EXPECT_EQ(RunSQL(select + "x IN (SELECT x FROM b)"), expected);
+
+    // A long list is looked up, items alone are compared.
+    std::string list, alone;
+    for (int i = 0; i < 2; ++i) {
+      for (const std::string& value : GetParam().values) {
+        list += (list.empty() ? "" : ", ") + value;
+        alone += (alone.empty() ? "(x IN (" : " OR x IN (") + value + ")";
+      }
+    }
+    EXPECT_EQ(RunSQL(select + "x IN (" + list + ")"), RunSQL(select + alone + ")")) << Message();
   }
 };
 
@@ -100,6 +110,8 @@ INSTANTIATE_TEST_SUITE_P(
         TFamily{{"CHAR(30)", "VARCHAR(30)", "WIDECHAR(30)", "WIDESTRING(30)", "MEMO", "WIDEMEMO"},
                 {"'b'", "'customer no 1'", "'Customer no 1'", "'\xE9'", "NULL", "'\x80'",
                  "'customer no 2'", "'e'", "'a '", "'a'"}},
+        TFamily{{"INTEGER", "FLOAT", "MONEY", "VARCHAR(30)", "WIDESTRING(30)"},
+                {"7", "'007'", "2.5", "'7'", "NULL", "0", "100", "-3"}},
         TFamily{{"DATE", "DATETIME"},
                 {"'2020-01-01'", "'2020-01-02'", "CAST('2020-01-02 10:00:00' AS DATETIME)", "NULL",
                  "'1800-05-05'", "CAST('2021-03-04 00:00:01' AS DATETIME)", "'2020-01-03'"}}));
