@@ -87,6 +87,10 @@ void FileReplacement::Write(std::string_view bytes) {
   if (!error_ && !file_.WriteAll(bytes)) error_ = LastError();
 }
 
+void FileReplacement::Sync() {
+  if (!error_ && !unfinished_.empty() && fdatasync(file_.Get()) != 0) error_ = LastError();
+}
+
 std::error_code FileReplacement::Finish() {
   if (file_ && close(file_.Release()) != 0 && !error_) error_ = LastError();
   if (error_ || unfinished_.empty()) return error_;
@@ -99,6 +103,7 @@ std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
                             FileReplacement::Devices devices) {
   FileReplacement file(path, devices);
   file.Write(bytes);
+  file.Sync();
   return file.Finish();
 }
 

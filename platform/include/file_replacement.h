@@ -34,6 +34,9 @@ class FileReplacement {
   void Write(std::string_view bytes);
   int Descriptor() const { return file_.Get(); }  // of the new file; negative if it can't be made
 
+  // Waits until all that was written is on the disk. Without it a power failure soon after Finish may
+  // leave an empty file, so whatever can't be made again needs it.
+  void Sync();
   std::error_code Finish();
 
  private:
@@ -45,7 +48,7 @@ class FileReplacement {
   std::error_code error_;
 };
 
-// Writes all at once.
+// Writes all at once, and on the disk before the file gets its name.
 std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
                             FileReplacement::Devices devices);
 

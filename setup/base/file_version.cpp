@@ -64,8 +64,18 @@ Version CBsrFileVersion::GetVersion() {
     const uint32_t high = resource_->high, low = resource_->low;
     return {Word(high >> 16), Word(high), Word(low >> 16), Word(low)};
   }
-  if (!record_) record_ = FindRecordOrTimeStamp();
+  if (!record_) record_ = FindRecord();
+  if (!record_) {
+    if (timeStamp_ == TimeStamp::Refused) RaiseFileError(path_, kFileCorrupt, SystemError::None);
+    record_ = FromTimeStamp();
+    isFromTimeStamp_ = true;
+  }
   return record_->version;
+}
+
+bool CBsrFileVersion::HasVersion() {
+  GetVersion();
+  return !isFromTimeStamp_;
 }
 
 std::optional<Date> CBsrFileVersion::GetDate() {
@@ -73,12 +83,14 @@ std::optional<Date> CBsrFileVersion::GetDate() {
   return record_ ? std::optional(record_->date) : std::nullopt;
 }
 
-VersionRecord CBsrFileVersion::FindRecordOrTimeStamp() const {
+std::optional<VersionRecord> CBsrFileVersion::FindRecord() const {
   std::istringstream tags(tags_);
   for (std::string tag; std::getline(tags, tag, '\t');)
-    if (const auto record = SearchFile(path_, tag)) return *record;
-  if (timeStamp_ == TimeStamp::Refused) RaiseFileError(path_, kFileCorrupt, SystemError::None);
+    if (const auto record = SearchFile(path_, tag)) return record;
+  return std::nullopt;
+}
 
+VersionRecord CBsrFileVersion::FromTimeStamp() const {
   const time_t written = CBsrFile(path_).GetAttributes().written.tv_sec;
   tm local = {};
   localtime_r(&written, &local);

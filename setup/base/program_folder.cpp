@@ -63,18 +63,10 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   };
   for (int number = 2; isTaken(); ++number)
     path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
-  const std::string beside = path + kUnfinishedCopy;
-  platform::FileDescriptor file;
-  lastResult_ = IsPlainName(name)
-                    ? OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, file)
-                    : SystemError::InvalidName;
-  if (!file) return false;
-  const bool written =
-      file.WriteAll("[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" + workingFolder +
-                    "\r\nDescription=" + name + "\r\n");
-  lastResult_ = written ? MoveFile(beside, path, IfExists::Replace) : SystemErrorOf(errno);
-  file = {};
-  if (Failed(lastResult_)) RemoveFile(beside);
+  lastResult_ = IsPlainName(name) ? WriteWholeFile(path, "[Shortcut]\r\nTarget=" + target +
+                                                             "\r\nWorkingFolder=" + workingFolder +
+                                                             "\r\nDescription=" + name + "\r\n")
+                                  : SystemError::InvalidName;
   return !Failed(lastResult_);
 }
 

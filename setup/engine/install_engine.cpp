@@ -1,12 +1,14 @@
 // The steps of an installation, and the sequence for each file. A file's sequence returns the code
 // of the error that was ignored, whereupon the file is rolled back: it is either installed whole or
-// as it was. Before the first file is touched, the application is recorded as an owner of them all
-// (install_record.h).
+// as it was. Before the first file is touched, the application is recorded as an owner of them all,
+// and it is recorded whose files are there (file_record.h).
 
 #include "install_engine.h"
 
 #include "exceptions.h"
+#include "file_record.h"
 #include "install_classes.h"
+#include "install_record.h"
 #include "machine.h"
 #include "network_server.h"
 #include "paths.h"
@@ -65,7 +67,7 @@ int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
-  AdoptOlderSupportFiles(options_.installFolder);
+  CompleteFileRecords(options_.installFolder, files);
   Succeeds([this] { WriteInstallFolders(options_); });
   WriteSetupValues(options_, installTime_, languages);
   MakeFolders();
@@ -75,9 +77,8 @@ int InstallEngine::RunInstall() {
     Say("");
     // An earlier run has removed it, or the system has while the wizard stood open.
     if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
-    ServerFileNames serverFiles = CollectServerFiles(
+    const ServerFileNames serverFiles = CollectServerFiles(
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
-    RecordServerFiles(serverFiles);
     InstallAndVerifyFiles(serverFiles);
     RegisterInstallation(serverFiles);
     RemoveTempFiles();
@@ -89,21 +90,6 @@ int InstallEngine::RunInstall() {
   }
   log_.Line(kLogFinished);
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
-}
-
-// Only the files that the package holds: another one of such a name isn't the setup's. If this
-// can't be stored, there are no server files to install.
-void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
-  const std::string own = PathPart(ModuleFile(), kParentFolder);
-  for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names) {
-      const std::string source = AppendPath(own, name);
-      const std::string target = AppendPath(options_.installFolder, kServerFolder, name);
-      if (serverFiles_.Contains(name) || !FileExists(source) || IsSameFile(source, target))
-        continue;
-      serverFiles_.Add(name);
-    }
-  if (!Record(Attempt(CInstallFile::CommitOwners))) serverFiles = {};
 }
 
 void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {
@@ -177,8 +163,8 @@ void InstallEngine::InstallFiles() {
   Say(allDone ? kDone : kFailed);
 }
 
-// Makes the application an owner of every selected file, and stores that. A file for which this
-// fails isn't installed.
+// Makes the application an owner of every selected file, and stores that with whose files are there.
+// A file for which this fails isn't installed.
 bool InstallEngine::ClaimFiles() {
   bool allDone = true;
   for (size_t index = 0; index < files.size(); ++index) {
@@ -186,9 +172,12 @@ bool InstallEngine::ClaimFiles() {
     if (!entry.selected || !HasOwners(index)) continue;
     CInstallFile file(entry.name, "", entry.targetFolder);
     file.SetOwner(options_.appId);
-    if (!file.IsOwned() && file.CheckTarget()) foundFiles_.Add(entry.name);
     entry.selected = Record(Attempt([&] { entry.claimed = file.AddShared(); }));
     allDone &= entry.selected;
+    if (!entry.selected) continue;
+    const FileMark mark = MarkOfProgram(AppendPath(tempFolder_.Path(), entry.name));
+    entry.isForeign = ClaimPath(entry.TargetPath(), mark) == Holder::Other;
+    if (entry.isForeign) foundFiles_.Add(entry.name);
   }
   if (Record(Attempt(CInstallFile::CommitOwners))) return allDone;
   for (FileTableEntry& entry : files) entry.selected = false;
@@ -210,15 +199,9 @@ InstallCode InstallEngine::WorkOnFile(size_t index,
                                       InstallCode (InstallEngine::*work)(size_t, CInstallFile&)) {
   const std::unique_ptr<CInstallFile> file = MakeOperation(files[index], tempFolder_.Path());
   file->SetOwner(options_.appId);
-  const std::string& name = files[index].name;
-  const bool wasFound = foundFiles_.Contains(name);
-  // The user's file is given back only once it is recorded as such: what the setup owns is deleted.
   const auto undo = [&] {
     file->Rollback();
-    if (!wasFound) return;
-    const bool isRecorded = foundFiles_.Contains(name);
-    foundFiles_.Add(name);
-    if (isRecorded || !Failed(CommitRegistry())) GiveBack(file->TargetPath());
+    if (files[index].isForeign) GiveBack(file->TargetPath());
   };
   try {
     if (const InstallCode failure = (this->*work)(index, *file); failure != None) {
@@ -238,20 +221,18 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   const InstallCode verdict = CompareWithInstalled(index, file);
   InstallCode failure = None;
   if (verdict == SameFile) {
-    // A removal that had to leave the file for the next start has unregistered it already.
-    if (!CancelDeleteAtRestart(file.TargetPath())) return None;
+    // A removal that had to leave the file for the next start has unregistered it already. A run
+    // that was killed may have copied it and not yet registered it.
+    const bool isUnregistered = CancelDeleteAtRestart(file.TargetPath()) ||
+                                (file.WasInterrupted() && !files[index].isForeign);
+    if (!isUnregistered) return None;
     failure = Attempt([&] { file.Install(); });
+    if (failure == None) file.DeleteLeftovers();
   } else if (verdict != None) {
     return verdict;
   } else {
-    if (foundFiles_.Contains(files[index].name)) {  // from here on it is the setup's file
-      foundFiles_.Remove(files[index].name);
-      failure = Attempt(CInstallFile::CommitOwners);
-      if (failure != None) {
-        foundFiles_.Add(files[index].name);
-        return failure;
-      }
-    }
+    if (files[index].isForeign) failure = Attempt([&] { log_.SetAsideForeign(file.TargetPath()); });
+    if (failure != None) return failure;
     if (file.CheckTarget()) {
       GainAccess(file);
       if (!DriverMustStay(file)) ReportOnly([&] { file.Uninstall(); });
@@ -260,7 +241,7 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
     if (failure == None && !DriverMustStay(file)) failure = Attempt([&] { file.Install(); });
   }
   if (failure != None) return failure;
-  foundFiles_.Remove(files[index].name);
+  if (verdict == None) foundFiles_.Remove(files[index].name);  // the setup's file has the name now
   restartRequired_ |= file.restartNeeded;
   return None;
 }
@@ -277,10 +258,9 @@ InstallCode InstallEngine::CompareWithInstalled(size_t index, CInstallFile& file
       // A run that was killed may have copied the file and not yet registered it.
       return file.WasInterrupted() ? None : verdict;
     } catch (const CInstallException& error) {
-      // A program without a version that was there before the setup is the user's own.
-      if (error.code == Corrupt && error.first == file.TargetPath() &&
-          foundFiles_.Contains(files[index].name))
-        return Attempt([&] { log_.SetAsideForeign(file.TargetPath()); });
+      // A program without a version that isn't the setup's is the user's own.
+      if (error.code == Corrupt && error.first == file.TargetPath() && files[index].isForeign)
+        return None;
       const Answer answer = ReportInstallError(error);
       if (answer == Answer::Abort) throw;
       if (answer == Answer::Yes) return SameFile;

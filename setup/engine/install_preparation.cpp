@@ -7,6 +7,7 @@
 #include "exceptions.h"
 #include "ignoring_case.h"
 #include "install_engine.h"
+#include "install_record.h"
 #include "machine.h"
 #include "network_server.h"
 #include "paths.h"
@@ -75,59 +76,67 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
   }
 }
 
-void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
+std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
+    const ServerFileNames& serverFiles) const {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
-  const auto installed = [&](const char* name) { return AppendPath(options_.installFolder, name); };
-  const auto copyIfAny = [&](const std::string& name, const std::string& from,
-                             const std::string& to) {
-    const std::string source = AppendPath(from, name);
-    if (FileExists(source)) CopySupportFile(source, platform::UpperCase(AppendPath(to, name)));
-  };
-  copyIfAny(kKeyProfile, PathPart(options_.configurationFile, kParentFolder), tempFolder_.Path());
   // Whatever this program is called, the uninstall entry names its copy.
-  CopySupportFile(ModuleFile(), AppendPath(installed(kSetupFolder), kProgramFile));
+  std::vector<SupportFile> list = {
+      {ModuleFile(), AppendPath(options_.installFolder, kSetupFolder, kProgramFile)}};
+  const auto addIfAny = [&](const std::string& name, const char* folder) {
+    const std::string source = AppendPath(own, name);
+    const std::string target = AppendPath(options_.installFolder, folder, name);
+    if (FileExists(source)) list.push_back({source, platform::UpperCase(target)});
+  };
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
-    const std::string module = LanguageModulePath(kInternalName, language.code, false);
-    copyIfAny(module, own, installed(kSetupFolder));
-    copyIfAny(HelpFileName(language.code), own, installed(kHelpFolder));
+    addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
+    addIfAny(HelpFileName(language.code), kHelpFolder);
   }
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names)
-      if (serverFiles_.Contains(name)) copyIfAny(name, own, installed(kServerFolder));
+    for (const std::string& name : *names) addIfAny(name, kServerFolder);
+  return list;
 }
 
-void InstallEngine::CopySupportFile(const std::string& source, const std::string& target) {
+void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
+  const std::string profile =
+      AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile);
+  if (FileExists(profile))
+    Record(Attempt(
+        [&] { CInstallFile::CopyExpanded(profile, AppendPath(tempFolder_.Path(), kKeyProfile)); }));
+  std::vector<SupportFile> list = ListSupportFiles(serverFiles);
+  if (ClaimSupportFiles(list))
+    for (const SupportFile& file : list) CopySupportFile(file);
+}
+
+// Records whose files are there, and stores that. One that is to be copied onto itself, because the
+// package was unpacked there, is used where it is and stays the user's.
+bool InstallEngine::ClaimSupportFiles(std::vector<SupportFile>& supportFiles) {
+  std::erase_if(supportFiles, [this](const SupportFile& file) {
+    if (!IsSameFile(file.source, file.target)) return false;
+    if (IsSameFile(PathPart(options_.configurationFile, kParentFolder),
+                   PathPart(file.source, kParentFolder)))
+      ForgetPath(file.target);
+    return true;
+  });
+  for (SupportFile& file : supportFiles) {
+    file.holder = ClaimPath(file.target, MarkOfCopy(file.source));
+    if (IsInFolder(file.target, AppendPath(options_.installFolder, kServerFolder)))
+      serverFiles_.Add(PathPart(file.source, kFileName));
+  }
+  return Record(Attempt(CInstallFile::CommitOwners));
+}
+
+// A file of somebody else's is set aside.
+void InstallEngine::CopySupportFile(const SupportFile& file) {
   const bool copied = Record(Attempt([&] {
-    TakeName(target, source);
-    CInstallFile::CopyExpanded(source, target);
+    if (file.holder == Holder::Other) log_.SetAsideForeign(file.target);
+    if (file.holder == Holder::Setup) SetReadOnly(file.target, false);
+    CInstallFile::CopyExpanded(file.source, file.target);
   }));
-  if (copied) {
-    CancelDeleteAtRestart(target);   // it was meant for the old file
-  } else if (!FileExists(target)) {  // a file of the user has lost its name already
-    GiveBack(target);
-    if (!IsOwnSupportFile(target)) return;
-    // It has the very content that was to be copied, and a removal would take it for the copy.
-    ForgetSupportFile(target);
-    CommitRegistry();
-  }
-}
-
-// Sets a file of the user aside. One that lies in its place already, because the package was unpacked
-// there, is used where it is and stays the user's.
-void InstallEngine::TakeName(const std::string& target, const std::string& source) {
-  if (IsSameFile(source, target)) {
-    const bool isPackage = IsSameFile(PathPart(options_.configurationFile, kParentFolder),
-                                      PathPart(source, kParentFolder));
-    if (!isPackage) return;
-    ForgetSupportFile(target);
-  } else {
-    if (ClaimSupportFile(target, source))
-      SetReadOnly(target, false);
-    else if (FileExists(target))
-      log_.SetAsideForeign(target);
-  }
-  CInstallFile::CommitOwners();
+  if (copied)
+    CancelDeleteAtRestart(file.target);  // it was meant for the old file
+  else if (file.holder == Holder::Other)
+    GiveBack(file.target);
 }
 
 void InstallEngine::CopyToTemp() {

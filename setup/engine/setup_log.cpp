@@ -2,8 +2,8 @@
 
 #include <unistd.h>
 
+#include "file_record.h"
 #include "install_exception.h"
-#include "install_record.h"
 #include "paths.h"
 #include "setup_options.h"
 #include "system_helpers.h"

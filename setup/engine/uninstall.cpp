@@ -4,10 +4,14 @@
 // What is recorded is deleted first, then the record, then the folders that are empty. So a removal
 // that was killed can be repeated.
 
+#include <algorithm>
+
 #include "exceptions.h"
 #include "file_copy.h"
+#include "file_record.h"
 #include "install_classes.h"
 #include "install_engine.h"
+#include "install_record.h"
 #include "machine.h"
 #include "network_server.h"
 #include "paths.h"
@@ -55,6 +59,7 @@ int InstallEngine::RunUninstall() {
     TempFolder::RemoveAbandoned();
     SelectRecordedFiles();
     SetTargetFolders();
+    CompleteFileRecords(options_.installFolder, files);
     const bool allGone = UninstallFiles();
     abortable_ = false;  // the rest deletes what a second run would need to finish it
     Say(failure_ == None ? kDone : kFailed);
@@ -69,8 +74,8 @@ int InstallEngine::RunUninstall() {
                 [&] { RemoveShortcuts(options_.installFolder, !isLast); });
     // While a file of this application remains, so does its means of trying again.
     if (!allGone) return;
-    for (const char* pattern : {"NQCPL_*.HLP", "NQCPL_*.GID"})
-      DeleteMatching(SystemFolder(), pattern);
+    for (const std::string& path : ControlPanelHelpFiles())
+      if (!IsRecordedForeign(path)) RemoveFile(path);
     if (!isLast) {
       GuardedStep(kNoText, kNoText, status::kRegistryError,
                   [&] { RemoveApplicationKeys(options_.appId, false); });
@@ -98,13 +103,15 @@ bool InstallEngine::UninstallFiles() {
   bool allGone = true;
   for (size_t index = files.size(); index--;) {
     const FileTableEntry& entry = files[index];
-    const bool done =
-        !entry.selected || Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
+    if (!entry.selected) continue;
+    const bool done = Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
     allGone &= done;
-    // The user's file, also one that a run which was killed has set aside.
-    if (done && foundFiles_.Contains(entry.name) && !HasOwnerList(entry))
+    if (done && !HasOwnerList(entry)) {
       GiveBack(entry.TargetPath());
-    if (entry.selected) Pump();
+      ForgetPath(entry.TargetPath());
+      foundFiles_.Remove(entry.name);
+    }
+    Pump();
   }
   return Record(Attempt(CInstallFile::CommitOwners)) && allGone;
 }
@@ -120,8 +127,7 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
       kept = true;
     }
   };
-  // The setup found this file in place, and never replaced it.
-  const bool isForeign = foundFiles_.Contains(files[index].name);
+  const bool isForeign = HolderOf(file.TargetPath()) == Holder::Other;
   const bool present = !isForeign && file.CheckTarget();
   if (present) GainAccess(file);
   // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
@@ -153,32 +159,31 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
       if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
     });
   restartRequired_ |= file.restartNeeded && failure == None;
-  if (failure == None && IsSetAside(file.TargetPath())) {
-    // Stored before the file gets its name back, lest a removal that repeats this one delete it.
-    foundFiles_.Add(files[index].name);
-    failure = Attempt(CInstallFile::CommitOwners);
-  }
   return failure;
 }
 
-// A file in use goes at the next start.
+// Deletes all that the setup has put anywhere and is still there; a file in use goes at the next
+// start. Then the files that had their names before get them back. The installed program comes last:
+// it is what a removal is started with.
 void InstallEngine::RemoveSupportFiles() {
-  RemoveFile(AppendPath(WindowsFolder(), kKeyProfile));
-  AdoptOlderSupportFiles(options_.installFolder);
-  std::vector<std::string> paths = SupportFiles(options_.installFolder);
   const std::string log = SetupLog::PathIn(options_.installFolder);
-  if (SetupLog::IsOwn(log)) paths.insert(paths.begin(), log);
+  std::vector<std::string> paths = RecordedPaths();
+  std::ranges::stable_partition(paths, [](const std::string& path) {
+    return !platform::EqualIgnoringCase(PathPart(path, kFileName), kProgramFile);
+  });
+  paths.insert(paths.begin(), log);
   for (const std::string& path : paths) {
     RemoveFile(path + kUnfinishedCopy);
-    if (!FileExists(path) || (path != log && !IsOwnSupportFile(path))) continue;
-    SetReadOnly(path, false);
-    if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
-      Succeeds([&] { ScheduleDeleteAtRestart(path); });
+    const bool isOwn = path == log ? SetupLog::IsOwn(log) : HolderOf(path) == Holder::Setup;
+    if (isOwn) {
+      SetReadOnly(path, false);
+      if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
+        Succeeds([&] { ScheduleDeleteAtRestart(path); });
+    }
+    GiveBack(path);
+    ForgetPath(path);
   }
-  // From here on a file of these names is the user's, even one with the same content.
-  ForgetSupportFiles();
   if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);
-  for (const std::string& path : FilesSetAside(options_.installFolder)) GiveBack(path);
 }
 
 // Deletes the folders that are empty. One that holds a file which waits for the next start follows

@@ -35,25 +35,53 @@ bool Transfer(const FileDescriptor& from, const FileDescriptor& to, size_t size)
   return true;
 }
 
+// A new file beside the target. None where the target may not be replaced.
+FileDescriptor CreateBeside(std::string_view target) {
+  FileInfo old;
+  const SystemError found = GetFileInfo(target, old);
+  const bool replaceable = Failed(found) ? found == SystemError::FileNotFound
+                                         : old.kind == FileKind::Regular && !old.readOnly;
+  FileDescriptor file;
+  if (replaceable)
+    OpenFile(std::string(target) + kUnfinishedCopy, FileAccess::ReadWrite,
+             Disposition::CreateAlways, file);
+  return file;
+}
+
+// Gives a written file the target's name. It is on the disk before: otherwise a power failure may
+// leave the name without the content.
+SystemError FinishBeside(FileDescriptor file, std::string_view target, bool isWritten) {
+  const std::string beside = std::string(target) + kUnfinishedCopy;
+  const bool isStored = isWritten && fdatasync(file.Get()) == 0 && close(file.Release()) == 0;
+  const SystemError error =
+      isStored ? MoveFile(beside, target, IfExists::Replace) : SystemErrorOf(errno);
+  if (Failed(error)) {
+    file = {};
+    RemoveFile(beside);
+  }
+  return error;
+}
+
+uLong Checksum(uLong sum, std::string_view block) {
+  return crc32_z(sum, reinterpret_cast<const Bytef*>(block.data()), block.size());
+}
+
+std::string DigestText(uLong sum, uint64_t size) {
+  return std::to_string(sum) + ':' + std::to_string(size);
+}
+
 }  // namespace
 
 CopyResult CopyFile(std::string_view source, std::string_view target, CopyMode mode) {
-  FileDescriptor from, to;
+  FileDescriptor from;
   struct stat status;
   if (Failed(OpenFile(source, FileAccess::Read, Disposition::OpenExisting, from)) ||
       fstat(from.Get(), &status) != 0)
     return CopyResult::SourceUnreadable;
   if (IsSameFile(source, target)) return CopyResult::Done;
 
-  FileInfo old;
-  const SystemError found = GetFileInfo(target, old);
-  const bool replaceable = Failed(found) ? found == SystemError::FileNotFound
-                                         : old.kind == FileKind::Regular && !old.readOnly;
-  const std::string beside = std::string(target) + kUnfinishedCopy;
-  if (!replaceable ||
-      Failed(OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, to)))
-    return CopyResult::TargetRefused;
-
+  FileDescriptor to = CreateBeside(target);
+  if (!to) return CopyResult::TargetRefused;
   const mode_t permissions =
       mode == CopyMode::PrivateProgram ? 0700 : (status.st_mode & 0755) | 0600;
   const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
@@ -62,10 +90,15 @@ CopyResult CopyFile(std::string_view source, std::string_view target, CopyMode m
                             ? Expand(from, to)
                             : Transfer(from, to, static_cast<size_t>(status.st_size))) &&
                        futimens(to.Get(), times) == 0;
-  if (close(to.Release()) == 0 && written && !Failed(MoveFile(beside, target, IfExists::Replace)))
-    return CopyResult::Done;
-  RemoveFile(beside);
-  return CopyResult::Failed;
+  return Failed(FinishBeside(std::move(to), target, written)) ? CopyResult::Failed
+                                                              : CopyResult::Done;
+}
+
+SystemError WriteWholeFile(std::string_view target, std::string_view text) {
+  FileDescriptor file = CreateBeside(target);
+  if (!file) return SystemError::AccessDenied;
+  const bool isWritten = file.WriteAll(text);
+  return FinishBeside(std::move(file), target, isWritten);
 }
 
 std::string CopyDigest(std::string_view source, CopyMode mode) {
@@ -75,7 +108,7 @@ std::string CopyDigest(std::string_view source, CopyMode mode) {
   uLong sum = 0;
   uint64_t size = 0;
   const auto add = [&](std::string_view block) {
-    sum = crc32_z(sum, reinterpret_cast<const Bytef*>(block.data()), block.size());
+    sum = Checksum(sum, block);
     size += block.size();
     return true;
   };
@@ -83,7 +116,9 @@ std::string CopyDigest(std::string_view source, CopyMode mode) {
                          ? ExpandSzdd(content.View(), add)
                          : add(content.View().Text());
   if (!whole || Failed(content.Error())) return {};
-  return std::to_string(sum) + ':' + std::to_string(size);
+  return DigestText(sum, size);
 }
+
+std::string TextDigest(std::string_view text) { return DigestText(Checksum(0, text), text.size()); }
 
 }  // namespace dorwin

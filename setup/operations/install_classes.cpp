@@ -2,10 +2,11 @@
 
 #include <cstdio>
 
+#include "file_copy.h"
+#include "file_record.h"
 #include "file_version.h"
 #include "finder.h"
 #include "machine.h"
-#include "named_file.h"
 #include "paths.h"
 #include "processes.h"
 #include "service.h"
@@ -42,14 +43,15 @@ void WalkKernelDriver(const std::string& file, State target, bool restart,
   throw CInstallException(failure, file, std::to_string(error.code));
 }
 
-void WriteDriverInf(const std::string& driver) try {
+void WriteDriverInf(const std::string& driver) {
+  const std::string path = DriverInfPath();
+  const std::string_view text = DriverInfText();
   MakeFolder(InfFolder());
-  CBsrFile inf(AppendPath(InfFolder(), kInfName));
-  inf.Create();
-  inf.Write(DriverInfText());
-  inf.Close();
-} catch (const CBsrException&) {
-  RemoveFile(AppendPath(InfFolder(), kInfName));
+  const Holder holder = ClaimPath(path, MarkOfText(text));
+  CInstallFile::CommitOwners();
+  if (holder == Holder::Other) SetAside(path);
+  if (!Failed(WriteWholeFile(path, text))) return;
+  GiveBack(path);
   throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
 }
 
@@ -77,8 +79,10 @@ class OemInfRemover : public CBsrFinder {
 void RemoveOldInfFiles() {
   for (const char* name :
        {"OTHER\\DUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVO-S~1.INF",
-        "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.INF", "DUVOKEY.PNF"})
+        "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.PNF"})
     RemoveFile(AppendPath(InfFolder(), name));
+  if (HolderOf(DriverInfPath()) == Holder::Setup) RemoveFile(DriverInfPath());
+  GiveBack(DriverInfPath());
   if (!GetOsInfo().Is2000OrLater()) return;
   OemInfRemover remover;
   remover.Start({InfFolder(), true, {{"OEM*.inf"}}}, {});
@@ -118,6 +122,8 @@ void CallServerFunction(const std::string& library, const char* function, Instal
 }
 
 }  // namespace
+
+std::string DriverInfPath() { return AppendPath(InfFolder(), kInfName); }
 
 void CInstallKernelDriver::OnInstall() {
   const bool isNew = !HasKernelDriverService();

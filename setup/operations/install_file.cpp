@@ -89,7 +89,8 @@ CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path,
   if (!FileExists(path)) throw CInstallException(InstallCode::NotFound, path);
   CBsrFileVersion file(path,
                        versions == Versions::OfProgram ? TimeStamp::Refused : TimeStamp::Allowed);
-  const FileFacts facts = {versions ? file.GetVersion() : Version(), file.GetSize()};
+  const FileFacts facts = {versions ? file.GetVersion() : Version(), versions && file.HasVersion(),
+                           file.GetSize()};
   if (facts.size == 0) throw CInstallException(InstallCode::Corrupt, path);
   if (checkProcessor) {
     const ProcessorFamily family = file.GetExecutableKind().Family();
@@ -115,13 +116,19 @@ InstallCode CInstallFile::CompareFileVersions(Versions versions) {
   const FileFacts source = ReadFacts(source_, versions, true);
   sourceIsSound_ = true;
   const FileFacts target = reading.get();
-  if (target.version > source.version) {
+  const auto age = [](const FileFacts& file) { return std::pair(file.hasVersion, file.version); };
+  if (age(target) > age(source)) {
     CInstallException newer(InstallCode::TargetNewer, source_, target_);
-    newer.firstVersion = FormatVersion(source.version, versions == Versions::OfProgram);
-    newer.secondVersion = FormatVersion(target.version, versions == Versions::OfProgram);
+    const auto text = [&](const FileFacts& file) {
+      return file.hasVersion || !target.hasVersion
+                 ? FormatVersion(file.version, versions == Versions::OfProgram)
+                 : "-";
+    };
+    newer.firstVersion = text(source);
+    newer.secondVersion = text(target);
     throw newer;
   }
-  const bool same = target.version == source.version && target.size == source.size;
+  const bool same = age(target) == age(source) && target.size == source.size;
   return same ? InstallCode::SameFile : InstallCode::None;
 }
 

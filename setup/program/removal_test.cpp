@@ -41,7 +41,7 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   EXPECT_TRUE(machine.Has("C/Projects/Server/ONE.KEY") &&
               machine.Has(kGroup / "Server Monitor.lnk"));
   EXPECT_EQ(Text(kProductKey + "\\General\\CurrentVersion", "Install Folder"), "C:\\Projects");
-  machine.Write("C/Projects/Help/VIRUDDE.CHM.part", "cut");
+  machine.Write("C/Projects/Server/ONE.KEY.part", "cut");
 
   EXPECT_EQ(Run({"/R:" + kIdA}, "press 1005\npress 1005\n"), 0);
   EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
@@ -222,10 +222,69 @@ TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
   EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
   EXPECT_FALSE(HasKey(kProductKey));
 
+  // An older one is replaced, and comes back.
   machine.Write(kRuntime, Versioned(9));
   ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
   EXPECT_EQ(Remove(), 0);
-  EXPECT_FALSE(machine.Has(kRuntime));
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(9));
+  EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+}
+
+TEST_F(Removal, GivesBackTheFilesOfOthersAndLeavesWhatTheyPutThereLater) {
+  Add("Duvokey.sys", Versioned(10));
+  Add("Duvokey2.sys", "driver");
+  Add("NQU.EXE", Versioned(10));
+  const std::map<fs::path, std::string> before = {{kRuntime, Versioned(9, "a")},
+                                                  {kSystem / "DRIVERS/Duvokey.sys", "mine"},
+                                                  {kInstalled / "Bin/NQU.EXE", ""},
+                                                  {"C/WINDOWS/INF/DUVOKEY.INF", "mine"},
+                                                  {kSystem / "NQCPL_US.HLP", "mine"}};
+  for (const auto& [file, content] : before) machine.Write(file, content);
+  for (int minor : {10, 11}) {
+    Add("NqWin32.dll", Versioned(minor));
+    ASSERT_EQ(Install(), 0);
+    EXPECT_EQ(machine.Read(kRuntime), Versioned(minor));
+    EXPECT_EQ(machine.Read(kSystem / "DRIVERS/Duvokey.sys"), Versioned(10));
+    EXPECT_THAT(machine.Read("C/WINDOWS/INF/DUVOKEY.INF"), HasSubstr("Class=DUVOKEY"));
+  }
+  machine.Write(kSystem / "NQCPL_US.GID", "index");
+  EXPECT_EQ(Remove(), 0);
+  for (const auto& [file, content] : before) EXPECT_EQ(machine.Read(file), content) << file;
+  EXPECT_EQ(Names(kSystem) + Names(kSystem / "DRIVERS") + Names("C/WINDOWS/INF"),
+            "DRIVERS NQCPL_US.HLP NqWin32.dll Duvokey.sys DUVOKEY.INF ");
+
+  // Another program updates the runtime, while a tool is damaged.
+  fs::remove(machine.Root() / kRuntime);
+  fs::remove_all(machine.Root() / kInstalled);
+  ASSERT_EQ(Install(), 0);
+  machine.Write(kRuntime, Versioned(12));
+  machine.Write(kInstalled / "Bin/NQU.EXE", "torn");
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
+  EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Removal, FindsTheFilesThatOlderSetupsInstalled) {
+  machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\one.key\n");
+  machine.Write(package / "one.key", "key");
+  machine.Write(package / "ViRudUs.chm", "help");
+  for (const bool isUpdated : {false, true}) {
+    Add("NqWin32.dll", Versioned(10));
+    ASSERT_EQ(Install(), 0);
+    platform::Registry registry;  // as the oldest ones left it
+    registry.DeleteKey(kProductKey + "\\Setup\\SupportFiles");
+    registry.DeleteValue(kProductKey + "\\Setup", "ServerFiles");
+    ASSERT_FALSE(registry.Flush());
+    machine.Write(package / "one.key", "new key");
+    Add("NqWin32.dll", Versioned(11));
+    if (isUpdated) {
+      ASSERT_EQ(Install(), 0);
+    }
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(machine.Has(kInstalled) || HasKey(kProductKey));
+    EXPECT_EQ(Names(kSystem), "DRIVERS ");
+  }
 }
 
 TEST_F(Removal, OfAnApplicationThatIsNotInstalledFailsAndSaysSo) {

@@ -29,6 +29,8 @@ class CBsrFileVersion {
 
   // A file without a version, or with a damaged one, is the file error "file is corrupt".
   Version GetVersion();
+  // Whether that comes from the file itself, and not from its time stamp.
+  bool HasVersion();
   // Nothing when the version came from a resource.
   std::optional<Date> GetDate();
 
@@ -42,7 +44,8 @@ class CBsrFileVersion {
   size_t GetSize() const { return file_.View().Size(); }
 
  private:
-  VersionRecord FindRecordOrTimeStamp() const;
+  std::optional<VersionRecord> FindRecord() const;
+  VersionRecord FromTimeStamp() const;
   [[noreturn]] void RaiseUnreadable() const;
 
   std::string path_;
@@ -51,6 +54,7 @@ class CBsrFileVersion {
   MappedFile file_;
   std::optional<VersionResource> resource_;
   std::optional<VersionRecord> record_;
+  bool isFromTimeStamp_ = false;
 };
 
 // Program style: "3.10", "3.10b", "3.10Beta (Level 50)". Otherwise all four numbers.

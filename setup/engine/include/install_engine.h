@@ -16,9 +16,10 @@
 
 #include "desktop.h"
 #include "exceptions.h"
+#include "file_record.h"
 #include "file_table.h"
 #include "install_file.h"
-#include "install_record.h"
+#include "older_setups.h"
 #include "setup_log.h"
 #include "setup_options.h"
 #include "temp_folder.h"
@@ -61,6 +62,11 @@ class InstallEngine {
 
  private:
   using Step = std::function<void()>;
+  // The setup's own program, texts and help, or a key file of the network server.
+  struct SupportFile {
+    std::string source, target;
+    Holder holder = Holder::Nobody;  // of the target
+  };
 
   // install_progress.cpp: telling what happens, and asking about errors.
   void Say(std::string_view text, bool endLine = true);
@@ -92,8 +98,9 @@ class InstallEngine {
   void CreateTempFolder();
   void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
   void CopySupportFiles(const ServerFileNames& serverFiles);
-  void CopySupportFile(const std::string& source, const std::string& target);
-  void TakeName(const std::string& target, const std::string& source);
+  std::vector<SupportFile> ListSupportFiles(const ServerFileNames& serverFiles) const;
+  bool ClaimSupportFiles(std::vector<SupportFile>& supportFiles);
+  void CopySupportFile(const SupportFile& file);
   void CopyToTemp();
   bool CheckTempModules();
   bool CheckInstalledModules();
@@ -101,7 +108,6 @@ class InstallEngine {
   void RemoveTempFiles();
 
   // install_engine.cpp
-  void RecordServerFiles(ServerFileNames& serverFiles);
   void InstallAndVerifyFiles(const ServerFileNames& serverFiles);
   void RegisterInstallation(const ServerFileNames& serverFiles);
   void InstallFiles();

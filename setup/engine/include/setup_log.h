@@ -32,7 +32,7 @@ class SetupLog {
   void EmptyLine() { WriteLog("", true); }
   void EndWithErrors(int status);
 
-  // Does and tells SetAside (install_record.h), throwing what it throws.
+  // Does and tells SetAside (file_record.h), throwing what it throws.
   void SetAsideForeign(const std::string& path);
 
   // Returns the time as written.

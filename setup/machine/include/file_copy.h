@@ -1,9 +1,12 @@
-// Copying a file so that nobody ever meets half of it: the copy is written beside the target, gets
-// its time and mode, and then takes the target's name in one step.
+// Writing a file so that nobody ever meets half of it, not even after a power failure: it is written
+// beside the target, gets its time and mode, reaches the disk, and then takes the target's name in one
+// step.
 #pragma once
 
 #include <string>
 #include <string_view>
+
+#include "system_error_code.h"
 
 namespace dorwin {
 
@@ -25,8 +28,13 @@ enum class CopyResult { Done, SourceUnreadable, TargetRefused, Failed };
 CopyResult CopyFile(std::string_view source, std::string_view target,
                     CopyMode mode = CopyMode::Plain);
 
+// Writes a text in the same way. Nothing but a regular file is replaced.
+SystemError WriteWholeFile(std::string_view target, std::string_view text);
+
 // Tells what is in the copy that the mode makes of a file: its checksum and size, without blanks.
 // Empty when the file can't be read.
 std::string CopyDigest(std::string_view source, CopyMode mode = CopyMode::Plain);
+// The same for a text.
+std::string TextDigest(std::string_view text);
 
 }  // namespace dorwin

@@ -55,6 +55,9 @@ class CInstallSelfRegister : public RegisteredFile {
   void OnUninstall() override;
 };
 
+// Where the driver INF lies.
+std::string DriverInfPath();
+
 bool HasKernelDriverService();
 
 // False only when a VxD is loaded whose version differs from that of its installed file.

@@ -33,7 +33,8 @@ class CInstallFile {
   // Fails when that file is read-only, in use or out of reach.
   void CheckAccess();
 
-  // A program must have a version resource or record; any other file may use its time stamp.
+  // A program must have a version resource or record. Any other file may do without: one that has a
+  // version counts as newer then, and of two without the time stamps decide.
   enum class Versions { OfProgram, OfAnyFile };
   // None when the source is to be put in place, SameFile when the target equals it in version and
   // size. A newer target is the failure TargetNewer. Without a target only the source's size and
@@ -93,6 +94,7 @@ class CInstallFile {
  private:
   struct FileFacts {
     Version version;
+    bool hasVersion;
     size_t size;
   };
   // Without `versions` the version isn't read.

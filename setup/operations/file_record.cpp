@@ -1,0 +1,231 @@
+// The records are the values of one registry key, named by the paths. The text of a value has these
+// words, in any order:
+//
+//   1234:567           the checksum and size of a file that the setup has put there; the last one may
+//                      still be on its way
+//   version=3.10.0.500 that of the last such file, if it is a program or driver; 0 if it has none
+//   found=1234:567     somebody else's file that was there, "?" if it can't be read
+//   complete           in the record of the installed setup program: see HasCompleteRecords
+//
+// The key's name is older than its use for all files.
+
+#include "file_record.h"
+
+#include <algorithm>
+#include <sstream>
+
+#include "exceptions.h"
+#include "file_copy.h"
+#include "file_version.h"
+#include "install_exception.h"
+#include "machine.h"
+#include "paths.h"
+#include "restart_changes.h"
+#include "restart_list.h"
+
+namespace dorwin {
+namespace {
+
+constexpr char kRecordsKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\SupportFiles";
+constexpr std::string_view kVersion = "version=", kFound = "found=", kComplete = "complete";
+constexpr char kUnreadable[] = "?", kNoVersion[] = "0";
+
+// What follows a file's name while it is set aside.
+constexpr char kSetAside[] = ".before-setup";
+
+struct Record {
+  std::vector<std::string> own;  // digests
+  std::string version, found;
+  bool complete = false;
+
+  bool Owns(const std::string& digest) const { return std::ranges::count(own, digest) != 0; }
+};
+
+Record ReadRecord(const std::string& path) {
+  Record record;
+  std::istringstream words(MachineRegistry().GetText(kRecordsKey, FullPath(path)).value_or(""));
+  for (std::string word; words >> word;) {
+    if (word.starts_with(kVersion))
+      record.version = word.substr(kVersion.size());
+    else if (word.starts_with(kFound))
+      record.found = word.substr(kFound.size());
+    else if (word == kComplete)
+      record.complete = true;
+    else
+      record.own.push_back(word);
+  }
+  return record;
+}
+
+void WriteRecord(const std::string& path, const Record& record) {
+  std::string text;
+  const auto add = [&](std::string_view name, std::string_view word) {
+    if (!word.empty()) text.append(text.empty() ? "" : " ").append(name).append(word);
+  };
+  for (const std::string& digest : record.own) add("", digest);
+  add(kVersion, record.version);
+  add(kFound, record.found);
+  add("", record.complete ? kComplete : "");
+  MachineRegistry().SetText(kRecordsKey, FullPath(path), text);
+}
+
+// The name of the first such file, and of those that the user has put there later.
+std::string KeptName(const std::string& path, int number = 1) {
+  return path + kSetAside + (number == 1 ? "" : std::to_string(number));
+}
+
+std::string VersionOf(const std::string& path) {
+  std::string version = kNoVersion;
+  Succeeds([&] {
+    version = FormatVersion(CBsrFileVersion(path, CBsrFileVersion::TimeStamp::Refused).GetVersion(),
+                            false);
+  });
+  return version;
+}
+
+// A crash of the machine can empty a file. A program that has lost its version, or kept it, is what
+// became of the setup's; one of another version comes from somebody else.
+bool IsDamagedCopy(const std::string& path, const std::string& digest, const Record& record) {
+  if (digest == MarkOfText("").digest) return true;
+  if (record.version.empty() || digest.empty()) return false;
+  const std::string version = VersionOf(path);
+  return version == kNoVersion || version == record.version;
+}
+
+Holder HolderOf(const std::string& path, const std::string& digest, const Record& record) {
+  if (!FileExists(path)) return Holder::Nobody;
+  // It has been set aside, and not yet been replaced.
+  const std::string kept = KeptName(path);
+  if (IsSameFile(path, kept)) return Holder::Other;
+  // What waits for its deletion is the rest of an earlier installation.
+  if (RestartTargetOf(path)) return Holder::Setup;
+  if (record.own.empty() || (digest == record.found && !FileExists(kept))) return Holder::Other;
+  return record.Owns(digest) || IsDamagedCopy(path, digest, record) ? Holder::Setup : Holder::Other;
+}
+
+// The path with the name in the spelling that its file has.
+std::string AsSpelled(const std::string& path) {
+  const std::string host = HostPath(path);
+  return AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1));
+}
+
+std::string FoundMark(const std::string& digest) { return digest.empty() ? kUnreadable : digest; }
+
+}  // namespace
+
+Holder HolderOf(const std::string& path) {
+  return HolderOf(path, CopyDigest(path), ReadRecord(path));
+}
+
+FileMark MarkOfText(std::string_view text) { return {TextDigest(text), ""}; }
+
+FileMark MarkOfCopy(const std::string& source) {
+  return {CopyDigest(source, CopyMode::Expanded), ""};
+}
+
+FileMark MarkOfProgram(const std::string& source) {
+  return {CopyDigest(source), VersionOf(source)};
+}
+
+Holder ClaimPath(const std::string& path, const FileMark& mark) {
+  Record record = ReadRecord(path);
+  const std::string digest = CopyDigest(path);
+  const Holder holder = HolderOf(path, digest, record);
+  record.own.clear();
+  if (holder == Holder::Setup && !digest.empty()) record.own.push_back(digest);
+  if (!mark.digest.empty() && !record.Owns(mark.digest)) record.own.push_back(mark.digest);
+  record.version = mark.version;
+  // Only the first foreign file gets the name back.
+  if (!FileExists(KeptName(path))) record.found = holder == Holder::Other ? FoundMark(digest) : "";
+  WriteRecord(path, record);
+  return holder;
+}
+
+void AdoptFile(const std::string& path, const FileMark& mark) {
+  Record record = ReadRecord(path);
+  record.own = {mark.digest};
+  record.version = mark.version;
+  if (!FileExists(KeptName(path))) record.found.clear();
+  WriteRecord(path, record);
+}
+
+void RecordForeignFile(const std::string& path) {
+  Record record = ReadRecord(path);
+  record.own.clear();
+  record.found = FoundMark(CopyDigest(path));
+  WriteRecord(path, record);
+}
+
+bool IsRecordedForeign(const std::string& path) {
+  const std::string found = ReadRecord(path).found;
+  return !found.empty() && found == FoundMark(CopyDigest(path));
+}
+
+void ForgetPath(const std::string& path) {
+  if (ReadRecord(path).complete)
+    WriteRecord(path, {.own = {}, .version = "", .found = "", .complete = true});
+  else
+    MachineRegistry().DeleteValue(kRecordsKey, FullPath(path));
+}
+
+std::vector<std::string> RecordedPaths() {
+  std::vector<std::string> paths;
+  for (const platform::RegistryValue& value : MachineRegistry().Values(kRecordsKey))
+    paths.push_back(value.name);
+  return paths;
+}
+
+bool HasCompleteRecords(const std::string& installedProgram) {
+  return ReadRecord(installedProgram).complete;
+}
+
+void NoteCompleteRecords(const std::string& installedProgram) {
+  Record record = ReadRecord(installedProgram);
+  record.complete = true;
+  WriteRecord(installedProgram, record);
+}
+
+bool HasFileRecords() { return MachineRegistry().HasKey(kRecordsKey); }
+
+// A backup keeps the first name too until the setup's file replaces it. A read-only file would never
+// be replaced, so it gives that name up at once.
+std::string SetAside(const std::string& path) {
+  const std::string spelled = AsSpelled(path);
+  // An earlier file of the user may be kept already. So may this one, by a run that was killed, or
+  // another with the same content.
+  const std::string digest = CopyDigest(path);
+  const auto holdsFile = [&](const std::string& name) {
+    return IsSameFile(path, name) || (!digest.empty() && CopyDigest(name) == digest);
+  };
+  std::string kept = KeptName(spelled);
+  for (int number = 2; FileExists(kept) && !holdsFile(kept); ++number)
+    kept = KeptName(spelled, number);
+  const bool isKept = FileExists(kept);
+  FileInfo info;
+  SystemError error = SystemError::None;
+  if (!Failed(GetFileInfo(path, info)) && info.readOnly)
+    error = MoveFile(path, kept, isKept ? IfExists::Replace : IfExists::Fail);
+  else if (!isKept)
+    error = BackUpFile(path, kept);
+  if (Failed(error)) throw CInstallException(InstallCode::CannotRename, path);
+  // Once the name is given up, it leads to another file if there is one that differs in case only.
+  const bool isGivenUp = info.readOnly || (!isKept && !IsSameFile(path, kept));
+  if (isGivenUp && FileExists(path)) SetAside(path);
+  return kept;
+}
+
+void GiveBack(const std::string& path) {
+  // A run that ended early may have left a second name to a file that still has its first.
+  for (int number = 2; FileExists(KeptName(path, number)); ++number)
+    if (IsSameFile(path, KeptName(path, number)))
+      MoveFile(KeptName(path, number), path, IfExists::Replace);
+  const std::string kept = AsSpelled(KeptName(path));
+  const std::string first = kept.substr(0, kept.size() - std::string_view(kSetAside).size());
+  if (!FileExists(path) || IsSameFile(path, kept))
+    MoveFile(kept, first, IfExists::Replace);
+  else if (FileExists(kept) && RestartTargetOf(path) == "" && !RestartTargetOf(kept))
+    Succeeds([&] { ScheduleMoveAtRestart(kept, first); });
+}
+
+}  // namespace dorwin
