@@ -22,10 +22,10 @@ constexpr char kFileName[] = "registry.reg";
 
 std::string FilePath() { return MachineRoot() + '/' + kFileName; }
 
-std::error_code Load(RegistryKeys& keys) {
+std::error_code Load(RegistryKeys& keys, size_t& badLine) {
   std::string text;
   if (const std::error_code error = ReadTextFile(FilePath(), text)) return error;
-  auto parsed = ParseRegistryText(text);
+  auto parsed = ParseRegistryText(text, badLine);
   if (!parsed) return std::make_error_code(std::errc::bad_message);
   keys = std::move(*parsed);
   return {};
@@ -102,7 +102,7 @@ void RegistryValues::Erase(std::string_view name) {
   for (uint32_t& place : byName_) place -= place > index;
 }
 
-Registry::Registry() { readError_ = Load(keys_); }
+Registry::Registry() { readError_ = Load(keys_, badLine_); }
 
 bool Registry::HasKey(std::string_view key) const { return keys_.contains(NormalKeyPath(key)); }
 
@@ -202,7 +202,7 @@ std::error_code Registry::Flush() {
   RemoveUnfinishedFiles();
 
   RegistryKeys keys;
-  if (const std::error_code error = Load(keys)) return error;
+  if (const std::error_code error = Load(keys, badLine_)) return error;
   const RegistryKeys stored = keys;
   for (const Change& change : pending_) change(keys);
   if (keys != stored)

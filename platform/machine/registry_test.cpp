@@ -76,12 +76,14 @@ TEST(Registry, WritersKeepEachOthersValues) {
 
 TEST(Registry, ADamagedFileIsNeverOverwritten) {
   TestMachine machine;
-  for (const char* text :
-       {"[HKEY_USERS]\n", "REGEDIT4\n\"a\"=\"no key\"\n", "REGEDIT4\n[HKEY_USERS]\n\"a\"=\"open\n",
-        "REGEDIT4\n[HKEY_USERS]\n\"a\"=hex:100\n"}) {
+  for (const auto& [text, badLine] :
+       {std::pair("[HKEY_USERS]\n", 1u), std::pair("REGEDIT4\n\"a\"=\"no key\"\n", 2u),
+        std::pair("REGEDIT4\n[HKEY_USERS]\n\"a\"=\"open\n", 3u),
+        std::pair("REGEDIT4\n\n[HKEY_USERS]\n\"a\"=hex:100\n", 4u)}) {
     machine.Write("registry.reg", text);
     Registry registry;
     EXPECT_EQ(registry.ReadError(), std::errc::bad_message) << text;
+    EXPECT_EQ(registry.BadLine(), badLine);
     registry.SetText(kKey, "a", "b");
     EXPECT_EQ(registry.Flush(), std::errc::bad_message);
     EXPECT_EQ(machine.Read("registry.reg"), text);

@@ -114,13 +114,16 @@ std::string FormatData(const RegistryValue& value) {
 
 }  // namespace
 
-std::optional<RegistryKeys> ParseRegistryText(std::string_view text) {
+std::optional<RegistryKeys> ParseRegistryText(std::string_view text, size_t& badLine) {
   RegistryKeys keys;
   if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+  const std::string_view whole = text;
+  badLine = 1;
   if (!text.empty() && Trimmed(TakeLine(text)) != kFirstLine) return std::nullopt;
 
   RegistryValues* values = nullptr;
   while (!text.empty()) {
+    const size_t start = whole.size() - text.size();
     const std::string_view line = Trimmed(TakeLine(text));
     if (line.empty() || line.starts_with(';')) continue;
     if (line.starts_with('[') && line.ends_with(']')) {
@@ -128,9 +131,13 @@ std::optional<RegistryKeys> ParseRegistryText(std::string_view text) {
       continue;
     }
     RegistryValue value;
-    if (!values || !ParseValue(line, text, value)) return std::nullopt;
+    if (!values || !ParseValue(line, text, value)) {
+      badLine += static_cast<size_t>(std::ranges::count(whole.substr(0, start), '\n'));
+      return std::nullopt;
+    }
     values->Put(std::move(value));
   }
+  badLine = 0;
   return keys;
 }
 

@@ -9,8 +9,9 @@
 
 namespace platform {
 
-// Nothing when any line can't be understood. An empty text is an empty registry.
-std::optional<RegistryKeys> ParseRegistryText(std::string_view text);
+// Nothing when any line can't be understood: `badLine` is the number of the first. An empty text is an
+// empty registry.
+std::optional<RegistryKeys> ParseRegistryText(std::string_view text, size_t& badLine);
 std::string FormatRegistryText(const RegistryKeys& keys);
 
 // The path without doubled, leading and trailing backslashes.

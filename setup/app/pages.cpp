@@ -176,7 +176,7 @@ class WorkingPage : public SequencePage {
     try {
       const MachineLock whileRunning = std::move(machine);
       app_.status = run();
-      done_ = true;
+      done_ = app_.finished = true;
     } catch (const CBsrException& error) {
       app_.ReportSetupError(error);
     }
@@ -257,9 +257,9 @@ class FinishPage : public CDlgPage {
   void Restart() {
     auto machine = app_.TakeMachine();
     if (!machine) return;
-    const bool allReplaced = ApplyRestartOperations();
+    ApplyRestartOperations();
     machine.reset();
-    if (!allReplaced)
+    if (engine_.AwaitsRestart())
       ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
     else if (app_.status == status::kRestartRequired)
       app_.status = status::kSuccess;

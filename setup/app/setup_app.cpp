@@ -64,7 +64,14 @@ bool CSetupApp::InitInstance() {
   restartDone_ = line.isTemporaryCopy;
   if (!restartDone_) StartOnMachine();
   if (!options.removeMode) {
+    if (!FindSetupIni(options)) return end(status::kBadConfiguration);
+    // Going on would install the default package, which may not be the one that was meant.
+    if (!line.valid) return end(status::kBadCommandLine);
     if (!ReadSetupIni(options, engine->files)) return end(status::kBadConfiguration);
+    for (const std::string& name : options.unknownFiles)
+      if (options.errorMessages)
+        ShowMessage(
+            {FormatText(GetText(message::kUnknownFile), {name}), MessageBox::Icon::Warning});
     ApplySetupSettings(options, engine->files, engine->languages);
   }
 
@@ -103,6 +110,9 @@ std::optional<MachineLock> CSetupApp::TakeMachine() {
       std::cerr << GetText(message::kWaitingForOtherSetup) << std::endl;
   }
   if (!std::exchange(restartDone_, true)) ApplyRestartOperations();
+  // Without the registry nothing could be recorded.
+  if (const std::string fault = RegistryFault(); !fault.empty())
+    throw CBsrException(status::kRegistryError, fault);
   return machine;
 }
 
@@ -178,7 +188,7 @@ void CSetupApp::ReportSetupError(const CBsrException& error) {
   if (options.errorMessages && !text.empty()) ShowMessage({text, MessageBox::Icon::Error});
 }
 
-bool CSetupApp::AskExit() const { return aborted || AskExitSetup(); }
+bool CSetupApp::AskExit() const { return aborted || finished || AskExitSetup(); }
 
 void CSetupApp::Prepare() {
   bool adopted = false;

@@ -39,18 +39,31 @@ void ReadGeneral(CBsrSettings& ini, SetupOptions& options) {
   options.forceOverwrite = ReadSwitch(ini, "ForceOverwrite");
 }
 
-// Each value is "disk, path".
-void ReadFiles(CBsrSettings& ini, SetupOptions& options, std::span<FileTableEntry> files) {
+// The value is "disk, path".
+void ReadFile(const std::string& value, FileTableEntry& entry) {
   constexpr size_t kLongestPath = 50;
+  Parser parser(value);
+  if (parser.AtEnd()) return;
+  entry.disk = static_cast<uint16_t>(parser.ReadUnsigned(Parser::kSkipBlanks));
+  parser.ExpectChar(',', Parser::kSkipBlanks);
+  entry.sourcePath = parser.ReadString(Parser::kSkipBlanks, kLongestPath);
+  entry.listed = true;
+}
+
+void ReadFiles(CBsrSettings& ini, SetupOptions& options, std::span<FileTableEntry> files) {
   for (FileTableEntry& entry : files) {
-    Parser parser(ini.ReadString(entry.name));
-    if (parser.AtEnd()) continue;
-    entry.disk = static_cast<uint16_t>(parser.ReadUnsigned(Parser::kSkipBlanks));
-    parser.ExpectChar(',', Parser::kSkipBlanks);
-    entry.sourcePath = parser.ReadString(Parser::kSkipBlanks, kLongestPath);
-    entry.listed = true;
+    try {
+      ReadFile(ini.ReadString(entry.name), entry);
+    } catch (CBsrException& error) {
+      error.context = PathPart(options.configurationFile, kFileName) + ", [Files], " + entry.name;
+      throw;
+    }
     if (entry.disk > options.disks) ++options.disks;
   }
+  for (const std::string& name : ini.EnumValues())
+    if (std::ranges::none_of(
+            files, [&](auto& entry) { return platform::EqualIgnoringCase(entry.name, name); }))
+      options.unknownFiles.push_back(name);
 }
 
 // Names are compared in exact case, so the modules of some programs stay listed.
@@ -87,20 +100,21 @@ void OfferTools(SetupOptions& options, std::span<const FileTableEntry> files) {
 
 }  // namespace
 
-bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
+bool FindSetupIni(SetupOptions& options) {
   std::string& path = options.configurationFile;
   path = path.empty() ? AppendPath(PathPart(ModuleFile(), kParentFolder), "SETUP.INI")
                       : FullPath(path);
-  if (!FileExists(path)) {
-    if (options.gui)
-      std::cerr << GetText(kNoConfiguration) << " (" << path << ")\n";
-    else
-      ShowMessage({GetText(kNoConfiguration), MessageBox::Icon::Error});
-    return false;
-  }
+  if (FileExists(path)) return true;
+  if (options.gui)
+    std::cerr << GetText(kNoConfiguration) << " (" << path << ")\n";
+  else
+    ShowMessage({GetText(kNoConfiguration), MessageBox::Icon::Error});
+  return false;
+}
 
+bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
   CBsrSettings ini;
-  ini.UseProfile(path);
+  ini.UseProfile(options.configurationFile);
   ini.tolerateMissing = true;
   ini.Select("General");
   Parser id(ini.ReadString("AppId"));

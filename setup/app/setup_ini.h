@@ -8,8 +8,11 @@
 
 namespace dorwin {
 
+// Whether the file is there; tells the user if it isn't. Makes its path a full one.
+bool FindSetupIni(SetupOptions& options);
+
 // Reads the file into the options and marks the files that it lists. False, after telling why, when
-// the file is missing or its application id invalid; any other bad value throws CBsrException.
+// its application id is invalid or it lists no file; any other bad value throws CBsrException.
 bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files);
 
 // Derives the defaults, the languages on offer and the tools on offer.

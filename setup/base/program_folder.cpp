@@ -84,6 +84,13 @@ void CBsrProgramFolder::DeleteShortcutsInto(const std::string& folder, Which whi
   }
 }
 
+void CBsrProgramFolder::DeleteEmptied(const std::string& name) {
+  const std::string path = AppendPath(folder_, name + ".lnk");
+  FileInfo info;
+  if (!Failed(GetFileInfo(path, info)) && info.kind == FileKind::Regular && info.size == 0)
+    RemoveFile(path);
+}
+
 void CBsrProgramFolder::RemoveIfEmpty() {
   if (IsOnSystemDrive(folder_) && folder_ != programs_) RemoveEmptyFolder(folder_);
   ResetFolder();

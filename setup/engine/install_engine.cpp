@@ -5,6 +5,8 @@
 
 #include "install_engine.h"
 
+#include <algorithm>
+
 #include "exceptions.h"
 #include "file_record.h"
 #include "install_classes.h"
@@ -44,13 +46,20 @@ std::unique_ptr<CInstallFile> MakeOperation(const FileTableEntry& entry, const s
 // The two libraries of the system itself are never removed, so they have no list of owners.
 bool HasOwners(size_t index) { return index > slot::kOleProperties; }
 
-// Keeps the old installation's settings out of the way of the next run.
+// Keeps the settings of an older runtime out of the way of the next run. The file stays that runtime's:
+// RestoreKeyProfile gives it its name back.
 void RetireKeyProfile() {
   const std::string profile = AppendPath(WindowsFolder(), kKeyProfile);
+  const std::string retired = AppendPath(WindowsFolder(), kRetiredKeyProfile);
   if (!FileExists(profile)) return;
-  const SystemError error =
-      MoveFile(profile, AppendPath(WindowsFolder(), "DUVOKEY.old"), IfExists::Replace);
+  try {
+    if (FileExists(retired)) SetAside(retired);
+  } catch (const CInstallException&) {
+    RaiseFileError(retired, kAccessDenied, SystemError::AccessDenied);
+  }
+  const SystemError error = MoveFile(profile, retired, IfExists::Replace);
   if (Failed(error)) RaiseFileError(profile, kAccessDenied, error);
+  RecordForeignFile(retired);
 }
 
 }  // namespace
@@ -62,6 +71,10 @@ InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
       wasInstalled_(wasInstalled) {}
 
 InstallEngine::~InstallEngine() { RemoveTempFiles(); }
+
+bool InstallEngine::AwaitsRestart() const {
+  return std::ranges::any_of(replacedAtRestart_, IsReplacedAtRestart);
+}
 
 int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
@@ -88,7 +101,7 @@ int InstallEngine::RunInstall() {
     log_.EndWithErrors(failure);
     return failure;
   }
-  log_.Line(kLogFinished);
+  log_.EndWithSuccess();
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
@@ -131,9 +144,11 @@ void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
     GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
                 [&] { InstallService(files[slot::kServer].TargetPath()); });
 
-  const bool transferred =
-      GuardedStep(kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
-                  [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile)); });
+  std::vector<std::string> kept;
+  const bool transferred = GuardedStep(
+      kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
+      [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), kept); });
+  for (const std::string& setting : kept) log_.Line(kLogSettingKept, setting);
   Pump();
   if (!serverFiles.Empty())
     GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError, [&] {
@@ -170,14 +185,16 @@ bool InstallEngine::ClaimFiles() {
   for (size_t index = 0; index < files.size(); ++index) {
     FileTableEntry& entry = files[index];
     if (!entry.selected || !HasOwners(index)) continue;
-    CInstallFile file(entry.name, "", entry.targetFolder);
-    file.SetOwner(options_.appId);
-    entry.selected = Record(Attempt([&] { entry.claimed = file.AddShared(); }));
+    const std::unique_ptr<CInstallFile> file = MakeOperation(entry, tempFolder_.Path());
+    file->SetOwner(options_.appId);
+    entry.selected = Record(Attempt([&] { entry.claimed = file->AddShared(); }));
     allDone &= entry.selected;
     if (!entry.selected) continue;
     const FileMark mark = MarkOfProgram(AppendPath(tempFolder_.Path(), entry.name));
     entry.isForeign = ClaimPath(entry.TargetPath(), mark) == Holder::Other;
-    if (entry.isForeign) foundFiles_.Add(entry.name);
+    if (!entry.isForeign) continue;
+    foundFiles_.Add(entry.name);
+    if (file->IsForeignOneInstalled()) NoteForeignInstalled(entry.TargetPath());
   }
   if (Record(Attempt(CInstallFile::CommitOwners))) return allDone;
   for (FileTableEntry& entry : files) entry.selected = false;
@@ -220,12 +237,14 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   file.CheckTarget();
   const InstallCode verdict = CompareWithInstalled(index, file);
   InstallCode failure = None;
+  if (verdict == SameFile && files[index].isForeign) {
+    RecordForeignFile(file.TargetPath());  // and it stays so, whatever becomes of it
+    return None;
+  }
   if (verdict == SameFile) {
     // A removal that had to leave the file for the next start has unregistered it already. A run
     // that was killed may have copied it and not yet registered it.
-    const bool isUnregistered = CancelDeleteAtRestart(file.TargetPath()) ||
-                                (file.WasInterrupted() && !files[index].isForeign);
-    if (!isUnregistered) return None;
+    if (!CancelDeleteAtRestart(file.TargetPath()) && !file.WasInterrupted()) return None;
     failure = Attempt([&] { file.Install(); });
     if (failure == None) file.DeleteLeftovers();
   } else if (verdict != None) {
@@ -243,6 +262,7 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   if (failure != None) return failure;
   if (verdict == None) foundFiles_.Remove(files[index].name);  // the setup's file has the name now
   restartRequired_ |= file.restartNeeded;
+  if (file.restartNeeded) replacedAtRestart_.push_back(file.TargetPath());
   return None;
 }
 

@@ -35,6 +35,7 @@ void InstallEngine::PlanInstall(unsigned tools) {
   log_.EmptyLine();
   TellLanguages();
   TellComponents();
+  for (const std::string& name : options_.unknownFiles) log_.Line(kLogUnknownFile, name);
 }
 
 void InstallEngine::SetTargetFolders() {

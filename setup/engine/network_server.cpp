@@ -13,7 +13,6 @@ namespace {
 
 using Location = CBsrSettings::Location;
 
-constexpr size_t kMostFiles = 10;
 constexpr char kServerFile[] = "ServerFile";
 
 bool IsServerSection(const std::string& section) {
@@ -49,11 +48,10 @@ ServerFileNames CollectServerFiles(const std::string& packageProfile) {
   if (!file.KeyExists()) return names;
   for (const std::string& section : file.EnumSections()) {
     file.Select(section);
-    if (IsServerSection(section) && file.ValueExists(kServerFile) &&
-        names.servers.size() < kMostFiles)
+    if (IsServerSection(section) && file.ValueExists(kServerFile))
       names.servers.push_back(PathPart(file.ReadString(kServerFile), kFileName));
     if (!IsHlmSection(section)) continue;
-    for (size_t n = 1; names.hlm.size() < kMostFiles && file.ValueExists(HlmKey(n)); ++n)
+    for (size_t n = 1; file.ValueExists(HlmKey(n)); ++n)
       names.hlm.push_back(PathPart(file.ReadString(HlmKey(n)), kFileName));
   }
   return names;

@@ -6,7 +6,7 @@
 
 namespace dorwin {
 
-// The names, at most ten of each kind, of the files that the server serves.
+// The names of the files that the server serves.
 struct ServerFileNames {
   std::vector<std::string> servers, hlm;
   bool Empty() const { return servers.empty() && hlm.empty(); }

@@ -65,8 +65,10 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
 
 class Transfer {
  public:
-  explicit Transfer(const SetupOptions& options)
-      : ask_(options.gui && !options.forceOverwrite), overwrite_(options.forceOverwrite) {}
+  Transfer(const SetupOptions& options, std::vector<std::string>& kept)
+      : ask_(options.gui && !options.forceOverwrite),
+        overwrite_(options.forceOverwrite),
+        kept_(kept) {}
 
   void TransferFile(const std::string& path) {
     if (!FileExists(path)) return;
@@ -102,7 +104,7 @@ class Transfer {
     });
     if (stored && !EqualIgnoringCase(current, value) &&
         !MayOverwrite(section + '\\' + key, current, value))
-      return;
+      return kept_.push_back(section + '\\' + key);
     if (!destination->numeric)
       store_.WriteString(name, value);
     else if (const auto number = ParseNumber(value))
@@ -126,13 +128,15 @@ class Transfer {
 
   CBsrSettings store_;
   bool ask_, overwrite_;
+  std::vector<std::string>& kept_;
   std::optional<CBsrException> malformed_;
 };
 
 }  // namespace
 
-void TransferSettings(const SetupOptions& options, const std::string& packageProfile) {
-  Transfer transfer(options);
+void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
+                      std::vector<std::string>& kept) {
+  Transfer transfer(options, kept);
   transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile));
   transfer.TransferFile(packageProfile);
   transfer.Finish();

@@ -21,6 +21,8 @@ std::string MessageOf(const CBsrException& error, std::string (*lookUp)(int)) {
                                                {status::kNoTempFolder, kNoTempFolder},
                                                {status::kMachineBusy, kOtherSetupBusy}};
   if (error.code == status::kNoSpace) return {};
+  if (error.code == status::kRegistryError && !error.arguments[0].empty())
+    return FormatText(lookUp(kRegistryUnreadable), {error.arguments[0]});
   for (const auto& [code, text] : kMessages)
     if (code == error.code) return FormatText(lookUp(text), {error.arguments[0]});
   const std::string numbered = error.code > 0 ? lookUp(error.code) : "";

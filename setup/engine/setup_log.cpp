@@ -68,6 +68,16 @@ bool SetupLog::WriteLog(std::string_view text, bool endLine) {
 
 void SetupLog::EndWithErrors(int status) {
   WriteLog("Setup has finished with errors (" + std::to_string(status) + ')', true);
+  Sync();
+}
+
+void SetupLog::EndWithSuccess() {
+  Line(kLogFinished);
+  Sync();
+}
+
+void SetupLog::Sync() const {
+  if (file_) fdatasync(file_.Get());
 }
 
 void SetupLog::Begin(int text) { WriteLog(GetProgramText(text), false); }

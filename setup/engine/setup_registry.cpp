@@ -12,7 +12,9 @@ namespace {
 
 constexpr char kUninstallKeys[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
-constexpr char kCompanyKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS";
+// The machine's settings and those of the user.
+constexpr const char* kCompanyKeys[] = {"HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS",
+                                        "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS"};
 
 void Require(SystemError result) {
   if (Failed(result)) throw CBsrException(status::kRegistryError);
@@ -108,8 +110,10 @@ void RemoveApplicationKeys(const std::string& appId, bool isLast) {
   // A run that was killed may have left only one of the two.
   registry.DeleteKey(ApplicationKey(appId));
   registry.DeleteKey(UninstallKey(appId));
-  if (isLast) registry.DeleteKey(AppendPath(kCompanyKey, kProductName));
-  if (isLast && registry.Subkeys(kCompanyKey).empty()) registry.DeleteKey(kCompanyKey);
+  for (const char* company : kCompanyKeys) {
+    if (isLast) registry.DeleteKey(AppendPath(company, kProductName));
+    if (isLast && registry.Subkeys(company).empty()) registry.DeleteKey(company);
+  }
   Require(CommitRegistry());
 }
 

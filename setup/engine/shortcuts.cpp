@@ -19,6 +19,10 @@ struct Shortcut {
   const char* file;
 };
 
+std::string HelpName(const Language& language, std::string (*lookUp)(int)) {
+  return lookUp(kHelpShortcut) + " (" + lookUp(language.nameText) + ')';
+}
+
 constexpr Shortcut kPrograms[] = {{kMonitorShortcut, kBinFolder, "RaVeDiv.exe"},
                                   {kServerShortcut, kServerFolder, "ZoVaV32.exe"}};
 
@@ -29,6 +33,14 @@ void DeleteOwnShortcuts(CBsrProgramFolder& group, const std::string& installFold
     group.DeleteShortcutsInto(AppendPath(installFolder, folder), which);
 }
 
+// Those that a crash of the machine has emptied say no longer where they lead.
+void DeleteEmptiedShortcuts(CBsrProgramFolder& group) {
+  for (const auto lookUp : {&GetText, &GetProgramText}) {
+    for (const Shortcut& shortcut : kPrograms) group.DeleteEmptied(lookUp(shortcut.nameText));
+    for (const Language& language : kLanguages) group.DeleteEmptied(HelpName(language, lookUp));
+  }
+}
+
 }  // namespace
 
 void CreateShortcuts(const std::string& installFolder) {
@@ -36,6 +48,7 @@ void CreateShortcuts(const std::string& installFolder) {
   if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
   DeleteOwnShortcuts(group, installFolder, CBsrProgramFolder::Which::All);
+  DeleteEmptiedShortcuts(group);
 
   bool complete = true;
   const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
@@ -45,8 +58,7 @@ void CreateShortcuts(const std::string& installFolder) {
   };
   for (const auto& [nameText, folder, file] : kPrograms) create(GetText(nameText), folder, file);
   for (const Language& language : kLanguages)
-    create(GetText(kHelpShortcut) + " (" + GetText(language.nameText) + ')', kHelpFolder,
-           HelpFileName(language.code));
+    create(HelpName(language, GetText), kHelpFolder, HelpFileName(language.code));
   if (!complete) throw CBsrException(status::kCannotCreateGroup);
 }
 
@@ -55,6 +67,7 @@ void RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   if (!group.EnterSubfolder(kProductName)) return;
   using enum CBsrProgramFolder::Which;
   DeleteOwnShortcuts(group, installFolder, anythingShared ? Broken : All);
+  DeleteEmptiedShortcuts(group);
   group.RemoveIfEmpty();
 }
 

@@ -43,6 +43,13 @@ bool RemoveOwnProgram(const std::string& path) {
          !Failed(MoveFile(path, aside, IfExists::Replace));
 }
 
+// Gives the settings file of an older runtime its name back.
+void RestoreKeyProfile() {
+  const std::string retired = AppendPath(WindowsFolder(), kRetiredKeyProfile);
+  if (IsRecordedForeign(retired))
+    MoveFile(retired, AppendPath(WindowsFolder(), kKeyProfile), IfExists::Fail);
+}
+
 }  // namespace
 
 int InstallEngine::RunUninstall() {
@@ -132,7 +139,8 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   if (present) GainAccess(file);
   // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
   // service needs no file to be removed.
-  const bool registered = present || (index == slot::kKernelDriver && HasKernelDriverService());
+  const bool registered =
+      present || (!isForeign && index == slot::kKernelDriver && HasKernelDriverService());
   file.mustStayLoaded = DriverMustStay(file);
   const Step unregister = [&] {
     try {
@@ -150,6 +158,8 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
   }
+  if (isForeign && !kept && IsReplacedAtRestart(file.TargetPath()))
+    UndoReplaceAtRestart(file.TargetPath());
   if (kept || isForeign || failure != None) return failure;
 
   file.DeleteLeftovers();
@@ -159,13 +169,21 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
       if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
     });
   restartRequired_ |= file.restartNeeded && failure == None;
-  return failure;
+  if (failure != None || file.restartNeeded) return failure;
+  GiveBack(file.TargetPath());
+  if (!file.CheckTarget() || !WasForeignInstalled(file.TargetPath())) return None;
+  try {
+    file.Install();
+  } catch (const CInstallException&) {  // then it wasn't in service before
+  }
+  return None;
 }
 
 // Deletes all that the setup has put anywhere and is still there; a file in use goes at the next
 // start. Then the files that had their names before get them back. The installed program comes last:
 // it is what a removal is started with.
 void InstallEngine::RemoveSupportFiles() {
+  RestoreKeyProfile();
   const std::string log = SetupLog::PathIn(options_.installFolder);
   std::vector<std::string> paths = RecordedPaths();
   std::ranges::stable_partition(paths, [](const std::string& path) {

@@ -51,6 +51,15 @@ SystemError CommitRegistry() {
   return SystemErrorOf(MachineRegistry().Flush().value());
 }
 
+std::string RegistryFault() {
+  const platform::Registry& registry = MachineRegistry();
+  if (!registry.ReadError()) return {};
+  return platform::MachineRoot() + "/registry.reg (" +
+         (registry.BadLine() != 0 ? "line " + std::to_string(registry.BadLine())
+                                  : registry.ReadError().message()) +
+         ')';
+}
+
 bool IsRegistryWritable() { return IsAdministrator() && !MachineRegistry().ReadError(); }
 
 platform::SystemVersion MachineVersion() {

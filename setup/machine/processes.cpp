@@ -2,10 +2,14 @@
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <thread>
@@ -22,7 +26,11 @@ namespace fs = std::filesystem;
 using Outcome = LibraryCall::Outcome;
 
 // The child's half of CallLibrary. It reports before each step what its dying there would mean.
-[[noreturn]] void CallInChild(const std::string& library, const char* function, int pipe) {
+[[noreturn]] void CallInChild(const std::string& library, const char* function, int pipe,
+                              pid_t parent) {
+  setpgid(0, 0);
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  if (getppid() != parent) _exit(1);  // it has ended already
   const auto report = [&pipe](LibraryCall call) {
     if (write(pipe, &call, sizeof call) < 0) _exit(1);
   };
@@ -100,7 +108,9 @@ bool OpenDocument(std::string_view path) {
   return started && !FailsAtOnce(child);
 }
 
-LibraryCall CallLibrary(std::string_view path, const char* function) {
+LibraryCall CallLibrary(std::string_view path, const char* function,
+                        const std::function<bool()>& goesOn) {
+  constexpr int kInterval = 100;  // milliseconds
   const std::string library = HostPath(path);
   int ends[2];
   // Not blocking: a process that the library leaves behind may hold the pipe open for ever.
@@ -108,14 +118,25 @@ LibraryCall CallLibrary(std::string_view path, const char* function) {
   const platform::FileDescriptor reading(ends[0]), writing(ends[1]);
   const bool committed = !Failed(CommitRegistry());
   std::fflush(nullptr);
-  const pid_t child = fork();
+  const pid_t parent = getpid(), child = fork();
   if (child < 0) return {};
-  if (child == 0) CallInChild(library, function, writing.Get());
+  if (child == 0) CallInChild(library, function, writing.Get(), parent);
 
-  while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+  const platform::FileDescriptor process(static_cast<int>(syscall(SYS_pidfd_open, child, 0)));
+  pollfd ended = {process.Get(), POLLIN, 0};
+  bool isGivenUp = false;
+  for (pid_t found = 0; found == 0 || (found < 0 && errno == EINTR);) {
+    found = waitpid(child, nullptr, isGivenUp ? 0 : WNOHANG);
+    if (found != 0) continue;
+    poll(&ended, 1, kInterval);
+    if (ended.revents != 0 || goesOn()) continue;
+    isGivenUp = true;
+    kill(-child, SIGKILL);
+    kill(child, SIGKILL);  // it may not have its group yet
   }
   LibraryCall call;
   for (LibraryCall next; read(reading.Get(), &next, sizeof next) == sizeof next;) call = next;
+  if (isGivenUp) call = {LibraryCall::Outcome::GivenUp};
   if (committed) MachineRegistry().Reload();  // registering is writing there
   return call;
 }

@@ -204,9 +204,18 @@ std::optional<std::string> RestartTargetOf(std::string_view source) {
   return target;
 }
 
-bool ApplyRestartOperations() {
+bool IsReplacedAtRestart(std::string_view path) {
+  bool found = false;
+  VisitBothLists([&, full = FullPath(path)](std::vector<Operation>& operations) {
+    found |= std::ranges::any_of(operations, [&](const Operation& operation) {
+      return !operation.target.empty() && EqualIgnoringCase(FullPath(operation.target), full);
+    });
+  });
+  return found;
+}
+
+void ApplyRestartOperations() {
   RemoveUnfinishedWininit();
-  bool allReplaced = true;
   VisitBothLists([&](std::vector<Operation>& operations) {
     // The files whose change has to wait. What is listed for them later waits too.
     std::set<std::string, platform::LessIgnoringCase> held;
@@ -214,20 +223,17 @@ bool ApplyRestartOperations() {
       if (MakesRoom(operations, i)) continue;
       Operation& operation = operations[i];
       const std::string& affected = operation.Affected();
-      const bool isReplacement = !operation.target.empty();
       const bool refused = !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected);
       const bool holdsWaitingFile =
-          !isReplacement &&
+          operation.target.empty() &&
           std::any_of(operations.begin(), operations.begin() + static_cast<ptrdiff_t>(i),
                       [&](auto& other) { return !other.finished && other.IsIn(affected); });
       operation.finished = refused || (!held.contains(affected) && !holdsWaitingFile &&
                                        !IsInUse(affected) && CarryOut(operation));
       if (!operation.finished) held.insert(affected);
-      if (!operation.finished && isReplacement) allReplaced = false;
       if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = operation.finished;
     }
   });
-  return allReplaced;
 }
 
 }  // namespace dorwin

@@ -5,6 +5,7 @@
 //                      still be on its way
 //   version=3.10.0.500 that of the last such file, if it is a program or driver; 0 if it has none
 //   found=1234:567     somebody else's file that was there, "?" if it can't be read
+//   installed          that file is also registered, or a service
 //   complete           in the record of the installed setup program: see HasCompleteRecords
 //
 // The key's name is older than its use for all files.
@@ -28,7 +29,8 @@ namespace {
 
 constexpr char kRecordsKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\SupportFiles";
-constexpr std::string_view kVersion = "version=", kFound = "found=", kComplete = "complete";
+constexpr std::string_view kVersion = "version=", kFound = "found=", kInstalled = "installed",
+                           kComplete = "complete";
 constexpr char kUnreadable[] = "?", kNoVersion[] = "0";
 
 // What follows a file's name while it is set aside.
@@ -37,7 +39,7 @@ constexpr char kSetAside[] = ".before-setup";
 struct Record {
   std::vector<std::string> own;  // digests
   std::string version, found;
-  bool complete = false;
+  bool foundInstalled = false, complete = false;
 
   bool Owns(const std::string& digest) const { return std::ranges::count(own, digest) != 0; }
 };
@@ -50,6 +52,8 @@ Record ReadRecord(const std::string& path) {
       record.version = word.substr(kVersion.size());
     else if (word.starts_with(kFound))
       record.found = word.substr(kFound.size());
+    else if (word == kInstalled)
+      record.foundInstalled = true;
     else if (word == kComplete)
       record.complete = true;
     else
@@ -66,6 +70,7 @@ void WriteRecord(const std::string& path, const Record& record) {
   for (const std::string& digest : record.own) add("", digest);
   add(kVersion, record.version);
   add(kFound, record.found);
+  add("", record.foundInstalled ? kInstalled : "");
   add("", record.complete ? kComplete : "");
   MachineRegistry().SetText(kRecordsKey, FullPath(path), text);
 }
@@ -137,7 +142,10 @@ Holder ClaimPath(const std::string& path, const FileMark& mark) {
   if (!mark.digest.empty() && !record.Owns(mark.digest)) record.own.push_back(mark.digest);
   record.version = mark.version;
   // Only the first foreign file gets the name back.
-  if (!FileExists(KeptName(path))) record.found = holder == Holder::Other ? FoundMark(digest) : "";
+  if (!FileExists(KeptName(path))) {
+    record.found = holder == Holder::Other ? FoundMark(digest) : "";
+    record.foundInstalled = false;
+  }
   WriteRecord(path, record);
   return holder;
 }
@@ -162,11 +170,22 @@ bool IsRecordedForeign(const std::string& path) {
   return !found.empty() && found == FoundMark(CopyDigest(path));
 }
 
+void NoteForeignInstalled(const std::string& path) {
+  Record record = ReadRecord(path);
+  record.foundInstalled = true;
+  WriteRecord(path, record);
+}
+
+bool WasForeignInstalled(const std::string& path) { return ReadRecord(path).foundInstalled; }
+
 void ForgetPath(const std::string& path) {
-  if (ReadRecord(path).complete)
-    WriteRecord(path, {.own = {}, .version = "", .found = "", .complete = true});
-  else
-    MachineRegistry().DeleteValue(kRecordsKey, FullPath(path));
+  if (ReadRecord(path).complete) {
+    Record empty;
+    empty.complete = true;
+    WriteRecord(path, empty);
+    return;
+  }
+  MachineRegistry().DeleteValue(kRecordsKey, FullPath(path));
 }
 
 std::vector<std::string> RecordedPaths() {

@@ -1,7 +1,9 @@
 #include "install_classes.h"
 
+#include <chrono>
 #include <cstdio>
 
+#include "desktop.h"
 #include "file_copy.h"
 #include "file_record.h"
 #include "file_version.h"
@@ -110,7 +112,17 @@ bool RemoveKeyDevices(const std::string& driver) {
 }
 
 void CallServerFunction(const std::string& library, const char* function, InstallCode failure) {
-  const auto [outcome, result] = CallLibrary(library, function);
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds kLongestWait(45);
+  const auto limit = Clock::now() + kLongestWait;
+  // Once the user has closed the window, an old library is still registered again.
+  const bool wasClosed = CloseRequested();
+  const auto [outcome, result] = CallLibrary(library, function, [&] {
+    PumpMessages();
+    return (wasClosed || !CloseRequested()) && Clock::now() < limit;
+  });
+  if (outcome == LibraryCall::Outcome::GivenUp)
+    throw CInstallException(failure, library, std::string(function) + " doesn't end");
   if (outcome == LibraryCall::Outcome::NotLoaded)
     throw CInstallException(failure, library, "LoadLibrary");
   if (outcome != LibraryCall::Outcome::Returned)
@@ -124,6 +136,8 @@ void CallServerFunction(const std::string& library, const char* function, Instal
 }  // namespace
 
 std::string DriverInfPath() { return AppendPath(InfFolder(), kInfName); }
+
+bool CInstallKernelDriver::IsForeignOneInstalled() const { return HasKernelDriverService(); }
 
 void CInstallKernelDriver::OnInstall() {
   const bool isNew = !HasKernelDriverService();

@@ -168,6 +168,7 @@ void CInstallFile::Replace() {
 
 InstallCode CInstallFile::DeleteTarget() {
   const bool remains = FileExists(target_) && Failed(RemoveFile(target_));
+  done_.readOnlyCleared &= remains;  // another file may get the name
   return remains ? InstallCode::CannotDelete : InstallCode::None;
 }
 
@@ -216,8 +217,6 @@ void CInstallFile::RemoveShared() {
   done_.ownerRemoved = true;
   if (IsSharedByOthers()) throw CInstallException(InstallCode::Shared, name_);
 }
-
-bool CInstallFile::IsOwned() const { return ReadOwners(name_) != ""; }
 
 bool CInstallFile::IsSharedByOthers() const {
   const auto owners = ReadOwners(name_);

@@ -1,5 +1,5 @@
 // A model of what installing and removing may change: random packages come and go on a machine with
-// foreign files in every folder, and runs are killed, meet a full disk or files in use. In the end
+// foreign files in every folder, and runs are killed, lose their power, meet a full disk or files in use. In the end
 // the foreign files are as they were, and nothing else is left.
 
 #include <random>
@@ -72,12 +72,13 @@ class ForeignFiles : public PackageTest {
     Configure("[Tools]\nZoVaV32Service=1\nShortcuts=1", Below(2) ? kIdA : kIdB);
   }
 
-  // Ends normally, on a full disk, or by a kill.
+  // Ends normally, on a full disk, by a kill, or with the power of the machine.
   void RunWithAccidents(const std::vector<std::string>& words) {
-    const size_t accident = Below(3);
+    const size_t accident = Below(4);
     if (accident == 1)
       environment = {"LD_PRELOAD=" FULL_DISK_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
                      "PROBE_WRITE_KB=" + std::to_string(Below(Below(2) ? 300 : 20'000))};
+    if (accident == 3) CutPowerAt(1 + Below(40));
     const fs::path used[] = {kRuntime, "C/WINDOWS/SYSTEM/NqWin32.dll",
                              kInstalled / "Bin/RaVeDiv.exe", kSystem / "DRIVERS/Duvokey.sys",
                              kInstalled / "Setup/DORWIN32.EXE"};
@@ -88,6 +89,10 @@ class ForeignFiles : public PackageTest {
     if (accident == 2) {
       std::this_thread::sleep_for(std::chrono::microseconds(Below(80'000)));
       kill(child, SIGKILL);
+      waitpid(child, nullptr, 0);
+      return;
+    }
+    if (accident == 3) {
       waitpid(child, nullptr, 0);
       return;
     }

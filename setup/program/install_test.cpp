@@ -96,7 +96,6 @@ TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
   } cases[] = {{Versioned(10), Versioned(11), true, 0},
                {Versioned(10, "aaa"), Versioned(10, "bbb"), false, 0},
                {Versioned(10, "a"), Versioned(10, "bbb"), true, 0},
-               {Versioned(12), Versioned(11), false, 0},
                {"no version", Versioned(11), true, 0},
                {Versioned(10), "no version", false, 213},
                {Versioned(10), Versioned(11).substr(0, 20), false, 213},
@@ -105,9 +104,12 @@ TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
                 "SZDD\x88\xF0\x27\x33"
                 "A\0\x10\0\0\0\xFF"
                 "short"s,
-                false, 204}};
-  ASSERT_EQ(Install(), 0);
+                false, 204},
+               {Versioned(12), Versioned(11), false, 0}};
   for (const auto& [installed, source, replaced, status] : cases) {
+    fs::remove(machine.Root() / kRuntime);
+    Add("NqWin32.dll", Versioned(10));
+    ASSERT_EQ(Install(), 0);
     machine.Write(kRuntime, installed);
     Add("NqWin32.dll", source);
     EXPECT_EQ(Install(), status) << Log();
@@ -466,6 +468,120 @@ TEST_F(Silent, AnUpdateKilledAnywhereLosesNoFile) {
     }
     ASSERT_TRUE(HasKey(kServices + "\\DUVOKEY"));
     ASSERT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+  }
+}
+
+TEST_F(Silent, APowerFailureAnywhereEmptiesNoFileThatIsInstalled) {
+  const std::map<std::string, fs::path> targets = {
+      {"NqWin32.dll", kRuntime},
+      {"Duvokey2.sys", kSystem / "DRIVERS/Duvokey2.sys"},
+      {"RaVeDiv.exe", kInstalled / "Bin/RaVeDiv.exe"}};
+  machine.Write(kRuntime, Versioned(5));
+  machine.Write(package / "ViRudUs.chm", "help");
+  bool isFinished = false;
+  for (size_t sync = 1; !isFinished; sync += 3) {
+    const std::string before = machine.Has(kInstalled) ? "old" : "";
+    for (const auto& target : targets) Add(target.first, Versioned(10, "old"));
+    ASSERT_EQ(Install(kEverything), 0) << Log();
+    for (const auto& target : targets) Add(target.first, Versioned(11, "new"));
+    Configure(kEverything);
+    CutPowerAt(sync);
+    int state = 0;
+    waitpid(Start({}), &state, 0);
+    isFinished = WIFEXITED(state);
+    environment.clear();
+    for (const auto& [name, path] : targets) {
+      const std::string left = machine.Read(path);
+      EXPECT_TRUE(left == Versioned(11, "new") || (!isFinished && left == Versioned(10, "old")))
+          << name << " after sync " << sync;
+    }
+    for (const fs::path& file : {kInstalled / "Setup/DORWIN32.EXE", kInstalled / "Help/VIRUDUS.CHM",
+                                 kGroup / "Server Monitor.lnk",
+                                 fs::path("C/WINDOWS/INF/DUVOKEY.INF"), fs::path("registry.reg")})
+      EXPECT_FALSE(machine.Has(file) && machine.Read(file).empty()) << file << " after " << sync;
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+    EXPECT_EQ(machine.Read(kRuntime), Versioned(5));
+    EXPECT_FALSE(machine.Has(kInstalled) || machine.Has(kGroup) || HasKey(kProductKey));
+  }
+}
+
+TEST_F(Silent, ACommandLineThatIsNotUnderstoodInstallsNothing) {
+  Configure();
+  for (const auto& line : {std::vector<std::string>{package / "SETUP.INI", "/nogui"},
+                           std::vector<std::string>{"/q"}}) {
+    EXPECT_EQ(Run(line), 255);
+    EXPECT_THAT(output, HasSubstr("Command line"));
+    EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-3");
+  }
+  EXPECT_FALSE(machine.Has(kRuntime));
+}
+
+TEST_F(Silent, ALibraryThatHangsEndsWithTheSetup) {
+  Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
+  Configure();
+  environment = {"PROBE_FAULT=hang"};
+  const pid_t child = Start({});
+  while (machine.Read("hanging").empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  const pid_t library = std::stoi(machine.Read("hanging"));
+  kill(child, SIGTERM);
+  waitpid(child, nullptr, 0);
+  const auto isRunning = [&] {  // whoever inherits it may not have asked for its end
+    const std::string stat = machine.Read("/proc/" + std::to_string(library) + "/stat");
+    return !stat.empty() && stat.find(") Z ") == std::string::npos;
+  };
+  for (int i = 0; i < 1000 && isRunning(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_FALSE(isRunning());
+}
+
+TEST_F(Silent, ALibraryThatWasNotRegisteredIsWithAnOlderPackageToo) {
+  const std::string probe = machine.Read(REGISTER_PROBE);
+  Add("Duvoke32.cpl", Versioned(11, probe));
+  Configure();
+  environment = {"PROBE_FAULT=kill"};
+  waitpid(Start({}), nullptr, 0);
+  environment.clear();
+  Add("Duvoke32.cpl", Versioned(10, probe));
+  for (int run = 0; run < 2; ++run) EXPECT_EQ(Install("", kIdB), 0);
+  EXPECT_EQ(machine.Read("probe"), "+");
+  EXPECT_TRUE(machine.Read(kSystem / "Duvoke32.cpl") == Versioned(11, probe));
+  EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
+}
+
+TEST_F(Silent, EveryServerGetsItsKeyFile) {
+  std::string servers;
+  for (int i = 1; i <= 12; ++i) {
+    const std::string name = std::to_string(i) + ".key";
+    servers += "[VaRur:s" + std::to_string(i) + "]\nServerFile=" + name + '\n';
+    machine.Write(package / name, "key");
+  }
+  machine.Write(package / "DUVOKEY.INI", servers);
+  EXPECT_EQ(Install(), 0);
+  EXPECT_TRUE(machine.Has(kInstalled / "Server/11.KEY") &&
+              machine.Has(kInstalled / "Server/12.KEY"));
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Silent, FaultsAreToldOnceWithTheirPlace) {
+  listed["NqWin23.dll"] = "1,NqWin32.dll";
+  ASSERT_EQ(Install("ErrorMessages=1"), 0);
+  EXPECT_THAT(output, HasSubstr("leaves out: NqWin23.dll\n"));
+  EXPECT_THAT(Log(), HasSubstr("Unknown file in the package's list: NqWin23.dll\r\n"));
+  listed.erase("NqWin23.dll");
+  listed["NQU.EXE"] = "1," + std::string(51, 'x');
+  EXPECT_EQ(Install(), -5);
+  EXPECT_THAT(output, HasSubstr("SETUP.INI, [Files], NQU.EXE:\nError NQ2007"));
+  listed.erase("NQU.EXE");
+
+  Configure("ErrorMessages=1");
+  machine.Write("registry.reg", "REGEDIT4\n\nbad line\n");
+  for (const auto& words : {std::vector<std::string>{}, {"/nogui", "/R:" + kIdA}}) {
+    EXPECT_EQ(Run(words), 255);
+    EXPECT_EQ(output, "The registry can't be read:\n   " +
+                          (machine.Root() / "registry.reg").string() +
+                          " (line 3)\nSetup changes nothing without it.\n");
   }
 }
 

@@ -215,12 +215,15 @@ TEST_F(Removal, LeavesNothingWhereTheDriveItselfIsTheInstallFolder) {
 }
 
 TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
-  machine.Write(kRuntime, Versioned(12));
-  ASSERT_EQ(Install(), 0);
-  EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
-  EXPECT_EQ(Remove(), 0);
-  EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
-  EXPECT_FALSE(HasKey(kProductKey));
+  for (const std::string& later : {Versioned(12), Versioned(10, "another")}) {
+    machine.Write(kRuntime, Versioned(12));
+    ASSERT_EQ(Install(), 0);
+    EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
+    machine.Write(kRuntime, later);
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(machine.Read(kRuntime), later);
+    EXPECT_FALSE(HasKey(kProductKey));
+  }
 
   // An older one is replaced, and comes back.
   machine.Write(kRuntime, Versioned(9));
@@ -263,6 +266,24 @@ TEST_F(Removal, GivesBackTheFilesOfOthersAndLeavesWhatTheyPutThereLater) {
   EXPECT_EQ(Remove(), 0);
   EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
   EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Removal, LeavesTheDriversAndLibrariesOfOthersInService) {
+  const std::string probe = machine.Read(REGISTER_PROBE);
+  for (const int minor : {9, 11}) {  // replaced, and kept
+    machine.Write(kSystem / "DRIVERS/Duvokey.sys", Versioned(minor));
+    machine.Write(kSystem / "Duvoke32.cpl", Versioned(minor, probe));
+    platform::Registry registry;
+    registry.SetNumber(kServices + "\\DUVOKEY", "Type", 1);
+    ASSERT_FALSE(registry.Flush());
+    Add("Duvokey.sys", Versioned(10));
+    Add("Duvoke32.cpl", Versioned(10, probe));
+    ASSERT_EQ(Install(), 0);
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(machine.Read(kSystem / "DRIVERS/Duvokey.sys"), Versioned(minor));
+    EXPECT_TRUE(HasKey(kServices + "\\DUVOKEY"));
+    EXPECT_EQ(machine.Read("probe"), "-+-+");
+  }
 }
 
 TEST_F(Removal, FindsTheFilesThatOlderSetupsInstalled) {
@@ -430,6 +451,40 @@ TEST_F(Removal, ABadSourceIsRefusedAtTheFirstInstallationToo) {
   listed.clear();
   EXPECT_EQ(Install(), -4);
   EXPECT_THAT(output, HasSubstr("[Files]"));
+}
+
+TEST_F(Removal, LeavesTheSettingsFileOfAnOlderRuntimeAndNoSettings) {
+  const fs::path profile = "C/WINDOWS/DUVOKEY.INI";
+  const std::string users = "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS";
+  for (const std::string settings :
+       {"[Driver]\nx=1\n", "[Server]\nRetry=\n", "[VaRur Clients]\nserver=old\n"}) {
+    machine.Write(profile, settings);
+    SetText(users + "\\DUVO-KEY\\Network\\03.00\\User", "server", "old");
+    Install();
+    EXPECT_EQ(machine.Has("C/WINDOWS/DUVOKEY.old"), settings.find("Retry") == std::string::npos);
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(machine.Read(profile), settings);
+    EXPECT_FALSE(machine.Has("C/WINDOWS/DUVOKEY.old") || HasKey(users));
+  }
+  fs::remove(machine.Root() / profile);
+  ASSERT_EQ(Install(), 0);
+  machine.Write(profile, "later");
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read(profile), "later");
+}
+
+TEST_F(Removal, TakesEmptiedShortcutsAlong) {
+  Add("RaVeDiv.exe", Versioned(10));
+  for (const bool isUpdated : {true, false}) {
+    ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+    machine.Write(kGroup / "Server Monitor.lnk", "");
+    if (isUpdated) {
+      ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+      EXPECT_EQ(Names(kGroup), "Server Monitor.lnk ");
+    }
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(machine.Has(kGroup));
+  }
 }
 
 }  // namespace

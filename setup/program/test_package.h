@@ -135,6 +135,12 @@ class PackageTest : public testing::Test {
   }
   std::string Log() const { return machine.Read(kInstalled / "Setup/SETUP.LOG"); }
 
+  // The power of the machine fails at this sync of the next run, or at its end.
+  void CutPowerAt(size_t sync) {
+    environment = {"LD_PRELOAD=" POWER_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
+                   "PROBE_CUT=" + std::to_string(sync)};
+  }
+
   // The file is in use while the result lives.
   platform::FileDescriptor Use(const fs::path& path) const {
     platform::FileDescriptor file(open((machine.Root() / path).c_str(), O_RDONLY | O_CLOEXEC));

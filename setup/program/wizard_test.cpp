@@ -80,6 +80,28 @@ TEST_F(Wizard, CancellingOrTheEndOfInputAbortsAndCleansUp) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
+TEST_F(Wizard, CancellingWhenAllIsDoneOnlyEndsIt) {
+  EXPECT_EQ(Drive(kNext + kNext + kYes + kNext + "press 1010\n"), 0);
+  EXPECT_EQ(Windows(), "1110 1021 message 1111");
+  EXPECT_EQ(Drive(kNext + kNext + kNext + "press 1010\n"), 0);
+  EXPECT_EQ(Windows(), "1110 1111 1112");
+  EXPECT_TRUE(machine.Has(kRuntime));
+}
+
+TEST_F(Wizard, RestartsWithoutMindingTheChangesOfOthers) {
+  ASSERT_EQ(Install(), 0);
+  Add("NqWin32.dll", Versioned(11));
+  machine.Write("C/Other/busy.dll", "old");
+  machine.Write("C/Other/new.dll", "new");
+  const std::string waiting = "[rename]\r\nC:\\Other\\busy.dll=C:\\Other\\new.dll\r\n";
+  machine.Write("C/WINDOWS/WININIT.INI", waiting);
+  const auto user = Use(kRuntime), other = Use("C/Other/busy.dll");
+  const std::string ignore = "check 5 1\npress 1\n", restart = "check 1031 1\npress 1\n";
+  EXPECT_EQ(Drive(kNext + kNext + ignore + kNext + kFinish + restart + kOk), 0);
+  EXPECT_THAT(output, Not(HasSubstr("Unable to shutdown")));
+  EXPECT_EQ(machine.Read("C/WINDOWS/WININIT.INI"), waiting);
+}
+
 TEST_F(Wizard, AnAbandonedDestinationLeavesNoTrace) {
   const std::string wrong = kNext + "text 1022 C:\\Wrong\\Deep\n" + kNext + kYes;
   machine.Write("C/Program Files/DUVOKEY/mine", "");
@@ -288,6 +310,20 @@ TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
   EXPECT_THAT(Log(), HasSubstr("Setup aborted by user"));
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+
+  // Closing also ends the wait for a library that hangs.
+  Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
+  Configure("Gui=1");
+  environment.push_back("PROBE_FAULT=hang");
+  const pid_t child = Start({});
+  AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+  for (int press = 0; press < 2; ++press) wish.Send("pressDefault 0");
+  AwaitEndOr(child, [&] { return machine.Has("hanging"); });
+  wish.Post("eval [wm protocol .window0 WM_DELETE_WINDOW]");
+  EXPECT_EQ(Finish(child), 255);
+  EXPECT_THAT(Log(), HasSubstr("Duvoke32.cpl cannot be installed properly (DllRegisterServer"));
+  EXPECT_FALSE(machine.Has(kSystem / "Duvoke32.cpl"));
+  environment.pop_back();
 
   EXPECT_EQ(closeAt({"/nomsg", "/R:" + kIdA}, 1, "Uninstalling folders"), 0);
   EXPECT_FALSE(machine.Has(kInstalled));

@@ -217,6 +217,8 @@ constexpr std::pair<int, const char*> kTexts[] = {
      "Other DUVO-KEY software has meanwhile been installed in\n   %s\nSetup will use this folder "
      "too."},
     {5116, "This software is not installed on this computer.\nThere is nothing to remove."},
+    {5117, "The registry can't be read:\n   %s\nSetup changes nothing without it."},
+    {5118, "The package lists a file that Setup doesn't know, and leaves out: %s"},
     // Lines of the log
     {5400, "SETUP.LOG"},
     {5401, "OS: Windows 3.x with Win32s"},
@@ -256,6 +258,8 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5435, "Unable stop running Vxd"},
     {5436, "Creating shortcuts ... "},
     {5437, "OS: Windows 2000"},
+    {5438, "Unknown file in the package's list: "},
+    {5439, "Stored setting is kept: "},
     // The end of an aborted run
     {6011, "Setup aborted by user."},
     // Install errors, at 11000 plus their code

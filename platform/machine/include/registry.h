@@ -66,6 +66,8 @@ class Registry {
   // be read or parsed, which ReadError() tells (std::errc::bad_message for the syntax).
   Registry();
   std::error_code ReadError() const { return readError_; }
+  // The number of the line that can't be parsed; 0 when there is none.
+  size_t BadLine() const { return badLine_; }
 
   bool HasKey(std::string_view key) const;
   // The names of the keys directly below; empty for a missing key.
@@ -109,6 +111,7 @@ class Registry {
   RegistryKeys keys_;
   std::vector<Change> pending_;
   std::error_code readError_;
+  size_t badLine_ = 0;
 };
 
 }  // namespace platform

@@ -26,7 +26,7 @@ class CSetupApp : public CBsrApp {
 
   // Shows the error where messages are on, and makes it the status.
   void ReportSetupError(const CBsrException& error);
-  // Asks whether to leave, unless the user has aborted already.
+  // Asks whether to leave, unless the work is done or the user has aborted it already.
   bool AskExit() const;
   // Makes this the only run that changes the machine while the result lives. Where another run has
   // the machine, it tells that and waits: nothing when the user gives up, and after a while, in a run
@@ -44,6 +44,7 @@ class CSetupApp : public CBsrApp {
   std::optional<InstallEngine> engine;  // once the command line is known
   int status = status::kRunning;
   bool aborted = false;
+  bool finished = false;
   uint16_t systemLanguage = 0;       // its primary id
   bool installFolderExists = false;  // at the start of the run
   std::string agreedFolder;          // that the user wants to be made

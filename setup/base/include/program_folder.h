@@ -29,6 +29,9 @@ class CBsrProgramFolder {
   enum class Which { All, Broken };
   void DeleteShortcutsInto(const std::string& folder, Which which);
 
+  // Deletes the shortcut of this name if the file is empty.
+  void DeleteEmptied(const std::string& name);
+
   // Deletes the group that the object stands on if it is empty, and never "Programs" itself. The
   // object then stands on "Programs".
   void RemoveIfEmpty();

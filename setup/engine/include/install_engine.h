@@ -58,6 +58,8 @@ class InstallEngine {
   int RunUninstall();
 
   bool RestartRequired() const { return restartRequired_; }
+  // Whether a file of this run still waits for the machine's start.
+  bool AwaitsRestart() const;
   InstallCode LastInstallError() const { return lastInstallError_; }
 
  private:
@@ -141,6 +143,7 @@ class InstallEngine {
   int stepFailure_ = status::kSuccess;
   bool abortable_ = true;  // closing the window ends the run
   bool restartRequired_ = false;
+  std::vector<std::string> replacedAtRestart_;
   bool runtimeBusy_ = false;  // NqWin32.dll is in use, and with it the kernel driver
   bool driverShared_ = false, toolsShared_ = false;
 };

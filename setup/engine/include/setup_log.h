@@ -31,6 +31,7 @@ class SetupLog {
   void Line(int text, std::string_view rest = {});
   void EmptyLine() { WriteLog("", true); }
   void EndWithErrors(int status);
+  void EndWithSuccess();
 
   // Does and tells SetAside (file_record.h), throwing what it throws.
   void SetAsideForeign(const std::string& path);
@@ -42,6 +43,8 @@ class SetupLog {
   void WriteToolsList(unsigned tools);
 
  private:
+  void Sync() const;
+
   platform::FileDescriptor file_;
   std::string kept_;
   bool opened_ = false;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace dorwin {
 
@@ -11,6 +12,8 @@ inline constexpr char kDefaultAppName[] = "DUVO-KEY Setup";
 
 // The profile file of the key's settings, in a package and in the Windows folder.
 inline constexpr char kKeyProfile[] = "DUVOKEY.INI";
+// What that of an older runtime is called once its settings are in the registry.
+inline constexpr char kRetiredKeyProfile[] = "DUVOKEY.old";
 
 // The subfolders of the install folder, and that of the company folder.
 inline constexpr char kBinFolder[] = "Bin";
@@ -46,6 +49,7 @@ struct SetupOptions {
   std::string displayName;
   std::string languages;  // the codes of those to offer
   std::string sourcePath;
+  std::vector<std::string> unknownFiles;  // listed, and none that the setup can install
   int disks = 0;
   bool readme = true;
   bool forceOverwrite = false;

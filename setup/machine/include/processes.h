@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,13 +23,15 @@ void ReplaceProcess(std::string_view program, std::span<const std::string> argum
 bool OpenDocument(std::string_view path);
 
 struct LibraryCall {
-  enum class Outcome { Returned, NotLoaded, NoFunction, Crashed };
+  enum class Outcome { Returned, NotLoaded, NoFunction, Crashed, GivenUp };
   Outcome outcome = Outcome::NotLoaded;
   int32_t result = 0;
 };
 
 // Loads a shared object in a child process and calls its `int32_t function(void)`. The library's
-// code is not confined to the machine's root.
-LibraryCall CallLibrary(std::string_view path, const char* function);
+// code is not confined to the machine's root. `goesOn` is asked several times a second: when it says
+// no, the child is killed with those that it has started. It never outlives this process.
+LibraryCall CallLibrary(std::string_view path, const char* function,
+                        const std::function<bool()>& goesOn);
 
 }  // namespace dorwin

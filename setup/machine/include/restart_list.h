@@ -31,9 +31,11 @@ bool HasRestartOperationIn(std::string_view folder);
 // Nothing when neither waits for it.
 std::optional<std::string> RestartTargetOf(std::string_view source);
 
+// Whether another file waits to take this one's name.
+bool IsReplacedAtRestart(std::string_view path);
+
 // Does what a start of the machine does with both lists. What can't be done, as with a file in use,
-// stays listed until it can, and so does the deletion of that file's folder. False when a file still
-// waits to be replaced.
-bool ApplyRestartOperations();
+// stays listed until it can, and so does the deletion of that file's folder.
+void ApplyRestartOperations();
 
 }  // namespace dorwin

@@ -42,6 +42,9 @@ void AdoptFile(const std::string& path, const FileMark& mark);
 void RecordForeignFile(const std::string& path);
 // Whether the file is one that was there before the setup, and hasn't been changed since.
 bool IsRecordedForeign(const std::string& path);
+// Notes that the file which was there is also registered, or a service.
+void NoteForeignInstalled(const std::string& path);
+bool WasForeignInstalled(const std::string& path);
 void ForgetPath(const std::string& path);
 // In the order in which they were recorded.
 std::vector<std::string> RecordedPaths();

@@ -18,6 +18,7 @@ class RegisteredFile : public CInstallFile {
 class CInstallKernelDriver : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsForeignOneInstalled() const override;
 
  private:
   void OnInstall() override;
@@ -49,6 +50,7 @@ class CInstallDeviceInf : public RegisteredFile {
 class CInstallSelfRegister : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsForeignOneInstalled() const override { return true; }
 
  private:
   void OnInstall() override;

@@ -63,13 +63,14 @@ class CInstallFile {
   // What the file needs beyond being copied (install_classes.h).
   void Install();
   void Uninstall();
+  // Whether somebody else's file of this name has that too, and needs it again when it comes back.
+  virtual bool IsForeignOneInstalled() const { return false; }
 
   // False when this application is an owner already.
   bool AddShared();
   // Fails with Shared, having removed this owner, when others remain.
   void RemoveShared();
-  // A list that can't be read counts as owned and shared.
-  bool IsOwned() const;
+  // A list that can't be read counts as shared.
   bool IsSharedByOthers() const;
   // Stores the changed lists of all files.
   static void CommitOwners();

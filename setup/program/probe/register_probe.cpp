@@ -1,6 +1,6 @@
 // A self-registering library for the tests. It appends each call to the file "probe" of the
-// machine's root. $PROBE_FAULT makes the next registration fail ("error"), crash ("crash") or kill
-// the setup ("kill"), once.
+// machine's root. $PROBE_FAULT makes the next registration fail ("error"), crash ("crash"), kill the
+// setup ("kill") or hang ("hang"), once.
 
 #include <unistd.h>
 
@@ -26,6 +26,10 @@ extern "C" [[gnu::visibility("default")]] int32_t DllRegisterServer() {
   if (!fault || access(InRoot("/failed").c_str(), F_OK) == 0) return Note("+");
   std::ofstream(InRoot("/failed")).flush();
   if (fault == std::string("crash")) std::raise(SIGKILL);
+  if (fault == std::string("hang")) {
+    std::ofstream(InRoot("/hanging")) << getpid() << std::endl;
+    for (;;) pause();
+  }
   if (fault == std::string("kill")) {
     kill(getppid(), SIGKILL);
     usleep(500'000);  // still here during the next run

@@ -132,6 +132,8 @@ enum : int {
   kOtherSetupBusy = 5114,
   kInstalledElsewhere = 5115,
   kNotInstalled = 5116,
+  kRegistryUnreadable = 5117,
+  kUnknownFile = 5118,
 
   kLogName = 5400,
   kLogSystemWin32s = 5401,
@@ -166,6 +168,8 @@ enum : int {
   kLogVxdRunning = 5435,
   kLogCreatingShortcuts = 5436,
   kLogSystem2000 = 5437,
+  kLogUnknownFile = 5438,
+  kLogSettingKept = 5439,
 
   kSetupAborted = 6011,
 
