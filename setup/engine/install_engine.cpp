@@ -81,8 +81,8 @@ int InstallEngine::RunInstall() {
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
   CompleteFileRecords(options_.installFolder, files);
-  Succeeds([this] { WriteInstallFolders(options_); });
   WriteSetupValues(options_, installTime_, languages);
+  Succeeds([this] { WriteInstallFolders(options_); });  // with all that was recorded so far
   MakeFolders();
   createdFolders_.clear();  // they are the installation's from now on
   log_.OpenLog(options_.installFolder);
@@ -173,8 +173,7 @@ void InstallEngine::InstallFiles() {
     allDone &= done;
     Pump();
   }
-  ReleaseClaims();
-  allDone &= Record(Attempt(CInstallFile::CommitOwners));
+  ReleaseClaims();  // stored with the uninstall entry
   Say(allDone ? kDone : kFailed);
 }
 

@@ -64,7 +64,7 @@ void WriteUninstallEntry(const SetupOptions& options, const std::string& sourceP
   Require(CommitRegistry());
 }
 
-bool WriteSetupValues(const SetupOptions& options, const std::string& installTime,
+void WriteSetupValues(const SetupOptions& options, const std::string& installTime,
                       std::span<const LanguageEntry> languages) {
   platform::Registry& registry = MachineRegistry();
   const std::string key = ApplicationKey(options.appId);
@@ -75,7 +75,6 @@ bool WriteSetupValues(const SetupOptions& options, const std::string& installTim
   for (const LanguageEntry& language : languages)
     if (language.selected) codes += language.code + ' ';
   registry.SetText(kSetupKey, "Languages", codes);
-  return !Failed(CommitRegistry());
 }
 
 bool WriteSetupStatus(int status) {

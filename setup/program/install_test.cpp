@@ -120,6 +120,18 @@ TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
   }
 }
 
+TEST_F(Silent, ADriverWithAVersionIsNewerThanOneWithout) {
+  const fs::path driver = kSystem / "DRIVERS/Duvokey.sys";
+  Add("Duvokey.sys", Versioned(10));
+  ASSERT_EQ(Install(), 0);
+  machine.Write(driver, "torn");  // now, which is a later time of day than that of most versions
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read(driver), Versioned(10));
+  Add("Duvokey.sys", "no version");
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read(driver), Versioned(10));
+}
+
 TEST_F(Silent, AFailedCopyOverAFileInUseLeavesTheOldFileAndItsOwner) {
   ASSERT_EQ(Install(), 0);
   Add("NqWin32.dll", Versioned(11));

@@ -18,8 +18,8 @@ std::string ApplicationKey(const std::string& appId);
 std::string UninstallKey(const std::string& appId);
 
 void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath);
-// The record of the application and the selected languages. Returns whether they were stored.
-bool WriteSetupValues(const SetupOptions& options, const std::string& installTime,
+// The record of the application and the selected languages, stored by the next commit.
+void WriteSetupValues(const SetupOptions& options, const std::string& installTime,
                       std::span<const LanguageEntry> languages);
 bool WriteSetupStatus(int status);
 
