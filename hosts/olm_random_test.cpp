@@ -670,7 +670,8 @@ TEST_F(RandomDrawing, AnImageInTilesIsPaintedLikeTheWhole) {
 TEST_F(RandomDrawing, PlatesPrintWhatOneImagePrints) {
   hasInks = true;
   ForEachSeed([&](const Format&) {
-    ZEVContainer* cmyk = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyCMYK, 0, 0));
+    ZEVContainer* cmyk =
+        Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyCMYK, 0, seed % 4 == 0));
     const auto drawn = [&](const std::vector<ZEVContainer*>& inks) {
       ZEVContainer* list = nullptr;
       std::vector<ZEVContainer*> pages;

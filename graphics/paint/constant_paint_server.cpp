@@ -4,6 +4,7 @@
 #include "constant_paint_server.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "zev_holders.h"
@@ -50,11 +51,25 @@ void ConstantPaintServer::Convert(const Ref<ColorSpace>& deviceSpace, const Plat
   }
   // Process colours paint every channel, except by the overprint mode of CMYK.
   channels.converted = true;
+  const auto haveNoInk = [](const auto& inks) {
+    return std::ranges::all_of(inks, [](auto ink) { return ink == 0; });
+  };
+  const bool ownMode = GetColorSpace()->GetOPM();
   const Ref<ColorSpace> process = deviceSpace->ProcessSpace();
+  if (process->GetFamily() == ColorFamily::Separation)  // a spot ink's plate
+    channels.paintsNothing = ownMode && haveNoInk(GetColorValues());
   if (!channels.paintsAll || process->GetBaseFamily() != ColorFamily::CMYK) return;
-  if (isConverted && process != deviceSpace)  // for a plate: it may be one of the colour's own inks
-    isConverted = ColorConverter(GetColorSpace(), process, port).NeedsConversion();
-  channels.overprintMode = process->GetOPM() || (GetColorSpace()->GetOPM() && !isConverted);
+  std::array<uint8_t, 4> inks;
+  std::ranges::copy(color.components, inks.begin());
+  if (process != deviceSpace) {  // the plate of one of its inks
+    ChannelMask ofProcess;
+    const ColorConverter converter(GetColorSpace(), process, port, &ofProcess);
+    if (!ofProcess.paintsAll) return;
+    converter.ConvertOneToBytes(GetColorValues().data(), inks.data());
+    isConverted = converter.NeedsConversion();
+  }
+  channels.overprintMode = process->GetOPM() || (ownMode && !isConverted);
+  channels.paintsNothing = channels.overprintMode && haveNoInk(inks);
 }
 
 Ref<RasterPaintServer> ConstantPaintServer::MakeRasterServer() {

@@ -305,6 +305,7 @@ bool RasterPass::ChooseRules(bool transparency) {
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
   const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;
+  if (constant_ && channels.paintsNothing) return false;
   // A colour without ink for this device changes it all the same where inks blend with themselves,
   // and a group, whose pixels hide all inks below it.
   if (channels.converted && channels.paintsNone && !rules_.blend && !device_.Parent()) return false;

@@ -83,7 +83,8 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   if (!device) return false;
   const RasterGState& state = State();
   const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
-  const Rect32 reach = RoundOutward(m.TransformRectBounds(RectCast<float>(image.Bounds())));
+  const Rect16 reach =
+      ToRect16(RoundOutward(m.TransformRectBounds(RectCast<float>(image.Bounds()))));
   Rect16 visible;  // what ends on the boundary of two pixels may touch the next
   if (!FindClipRect(ToRect16({reach.left - 1, reach.top - 1, reach.right + 1, reach.bottom + 1}),
                     visible))

@@ -27,6 +27,7 @@ struct ChannelMask {
   bool paintsAll = true;
   uint8_t paints[16] = {};     // for each channel
   bool overprintMode = false;  // components without ink don't paint
+  bool paintsNothing = false;  // by that mode, because none has ink
   bool onlyNone = false;       // every colorant of the source is "None": there is nothing to paint
   bool isAll = false;          // the source is the colorant "All"
 };
