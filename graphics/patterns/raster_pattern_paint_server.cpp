@@ -164,20 +164,18 @@ void RasterPatternPaintServer::ChooseColorSpace(const PaintContext& context) {
   deviceSpace_ = wanted;
 }
 
-Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
-                                                     const PaintContext& context, bool keepsShape) {
+std::shared_ptr<DrawnCell> RasterPatternPaintServer::Draw(const Rect16& bounds,
+                                                          const PaintContext& context,
+                                                          bool keepsShape, const DrawProc& draw) {
   const ImageLayout layout{.bounds = RectCast<int32_t>(bounds),
                            .bitsPerPixel = 8 * (space_->NumComponents() + keepsShape)};
-  image_ = New<ImageObj>(space_, layout);
-  image_->InitBuffer(0);
-  raster_ = image_->Rows();
-  raster_.format.hasShape = keepsShape;
-  layout_ = PixelLayout::Of(raster_.format);
+  const auto image = New<ImageObj>(space_, layout);
+  image->InitBuffer(0);
 
   // The gray of a mask is a page of its own: nothing that is drawn there has to do with inks.
   const Ref<RasDev> parent(asAlpha_ ? nullptr : context.device);
   auto port =
-      New<RasterPort>(New<RasDev>(parent, image_, GroupFlags{.keepsShape = keepsShape}), nullptr);
+      New<RasterPort>(New<RasDev>(parent, image, GroupFlags{.keepsShape = keepsShape}), nullptr);
   if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
   port->GetGState()->transfer = transfer_;
   port->PortOptions(OLMOptionsSet, context.options);
@@ -188,7 +186,23 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   }
   if (const Ref<PaintServer>& color = pattern_.GetTiling().initialColor)
     port->SetColorServer(color, {}, !context.deviceSpace->HasAlpha());
-  return port;
+  draw(*port);
+  ThrowErrorOf(*port);
+  return std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image, keepsShape);
+}
+
+// One that is to be repeated: the kept one, or else what `draw` draws and `finish` may then change.
+std::shared_ptr<const DrawnCell> RasterPatternPaintServer::FindOrDraw(
+    const FloatMatrix& toCell, const Rect16& bounds, const PaintContext& context, bool keepsShape,
+    const DrawProc& draw, const std::function<void(DrawnCell&)>& finish) {
+  PatternCache* cache = CacheFor(context, context.patternCache);
+  if (cache)
+    if (auto kept = cache->Find(KeyOf(toCell, false, keepsShape, context))) return kept;
+  const std::shared_ptr<DrawnCell> cell = Draw(bounds, context, keepsShape, draw);
+  cell->Examine();
+  if (finish) finish(*cell);
+  if (cache) cache->Add(KeyOf(toCell, false, keepsShape, context), cell);
+  return cell;
 }
 
 namespace {
@@ -238,14 +252,13 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
           AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
         area = grown;
     }
-    const Ref<RasterPort> port = OpenRaster(area, context, keepsShape);
-    // Without a clip, all of a large cell's outline would be scanned for each small fill.
-    const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
-    port->RunClip(&visible);
-    pattern_.DrawCells(matrix, *port, area);
-    ThrowErrorOf(*port);
-    const auto made = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape);
-    if (asAlpha_) made->pixels = TakeMaskValues();
+    const auto made = Draw(area, context, keepsShape, [&](RasterPort& port) {
+      // Without a clip, all of a large cell's outline would be scanned for each small fill.
+      const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
+      port.RunClip(&visible);
+      pattern_.DrawCells(matrix, port, area);
+    });
+    if (asAlpha_) TakeMaskValues(made->pixels);
     made->cost = AreaOf(area) + PlayingCost();
     drawn = made;
     if (isKept) cache->Add(KeyOf(matrix, true, keepsShape, context), drawn);
@@ -345,22 +358,14 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   const bool mayRepair = TilesMeet(context);
   const bool keepsShape = (!asAlpha_ && context.device->Group().keepsShape) ||
                           (mayRepair && pattern_.UsesTransparency());
-  PatternCache* cache = CacheFor(context, context.patternCache);
-  std::shared_ptr<const DrawnCell> drawn =
-      cache ? cache->Find(KeyOf(toCell, false, keepsShape, context)) : nullptr;
-  if (!drawn) {
-    const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
-    pattern_.DrawTile(toCell, *port);
-    ThrowErrorOf(*port);
-    const auto made =
-        std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
-    made->Examine();
-    if (mayRepair && !made->isOpaque &&
-        RepairTileEdges(raster_, DrawFilledCell(bounds, toCell)->Rows(), grid))
-      made->Examine();
-    drawn = made;
-    if (cache) cache->Add(KeyOf(toCell, false, keepsShape, context), drawn);
-  }
+  auto drawn = FindOrDraw(
+      toCell, bounds, context, keepsShape,
+      [&](RasterPort& port) { pattern_.DrawTile(toCell, port); },
+      [&](DrawnCell& made) {
+        if (mayRepair && !made.isOpaque &&
+            RepairTileEdges(made.pixels, DrawFilledCell(bounds, toCell)->Rows(), grid))
+          made.Examine();
+      });
   tiler_.emplace(std::move(drawn), cell, grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());
 }
@@ -370,12 +375,12 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
 void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid,
                                                  const Rect16& band, const PaintContext& context) {
   const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
-  PatternCache* cache = CacheFor(context, context.patternCache);
+  const bool isKept = CacheFor(context, context.patternCache);
   // The smaller and the larger size, or 0. What isn't kept needs only those that the fill shows.
   using Sizes = std::array<int, 2>;
   const auto sizesOf = [&](const PixelTiles::Axis& axis, int from, int to) {
     Sizes shown{};
-    if (!cache)
+    if (!isKept)
       axis.ForEachIn(from, to,
                      [&](int start, int end) { shown[end - start > axis.least] = end - start; });
     return shown != Sizes{} ? shown : Sizes{axis.least, axis.hasTwoSizes ? axis.least + 1 : 0};
@@ -392,31 +397,22 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
   // Its pixels don't depend on where the tiles lie.
   FloatMatrix key = grid.ToDevice();
   key.tx = key.ty = 0;
-  std::shared_ptr<const DrawnCell> drawn =
-      cache ? cache->Find(KeyOf(key, false, keepsShape, context)) : nullptr;
-  if (!drawn) {
-    const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};
-    const Ref<RasterPort> port = OpenRaster(ToRect16(bounds), context, keepsShape);
+  const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};
+  auto drawn = FindOrDraw(key, ToRect16(bounds), context, keepsShape, [&](RasterPort& port) {
     const auto draw = [&](int left, int right, int top, int bottom) {
       if (left == right || top == bottom) return;
       const Rect32 place{left, top, right, bottom};
-      const SavedState saved(*port);
-      port->RunClip(NewRectRun(ToRect16(place)).get());
+      const SavedState saved(port);
+      port.RunClip(NewRectRun(ToRect16(place)).get());
       const TileGrid alike(tiles.MatrixOf(left, right, top, bottom), pattern_.GetTiling().steps);
       pattern_.DrawPixelTiles(PixelTiles(alike, pattern_.CellBounds(), pattern_.GetTiling().steps),
-                              *port, place);
+                              port, place);
     };
     for (const bool isLow : {false, true})
       for (const bool isWide : {false, true})
         draw(isWide ? widths[0] : 0, isWide ? bounds.right : widths[0], isLow ? heights[0] : 0,
              isLow ? bounds.bottom : heights[0]);
-    ThrowErrorOf(*port);
-    const auto made =
-        std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
-    made->Examine();
-    drawn = made;
-    if (cache) cache->Add(KeyOf(key, false, keepsShape, context), drawn);
-  }
+  });
   tiler_.emplace(std::move(drawn), piecesOf(tiles.Columns(), widths, band.left, band.right),
                  piecesOf(tiles.Rows(), heights, band.top, band.bottom), grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());
@@ -435,13 +431,13 @@ bool RasterPatternPaintServer::PaintDirect(const DirectTarget& target) {
   return tiler_ ? tiler_->PaintDirect(target) : PaintFromPixels(target, raster_, 0, 0);
 }
 
-// Turns the raster's pixels into a byte each, in place.
-PixelRows RasterPatternPaintServer::TakeMaskValues() const {
+// Turns a raster's pixels into a byte each, in place.
+void RasterPatternPaintServer::TakeMaskValues(PixelRows& raster) const {
   constexpr int kStretch = 1024;
   uint8_t values[kStretch];
-  const int width = raster_.bounds.right - raster_.bounds.left;
-  for (int y = raster_.bounds.top; y < raster_.bounds.bottom; ++y) {
-    uint8_t* row = raster_.Row(y);
+  const int width = raster.bounds.right - raster.bounds.left;
+  for (int y = raster.bounds.top; y < raster.bounds.bottom; ++y) {
+    uint8_t* row = raster.Row(y);
     for (int x = 0; x < width; x += kStretch) {
       const int count = std::min(width - x, kStretch);
       InWideVectors<LuminosityOver>(backdrop_, row + 2 * x, values, count);
@@ -449,7 +445,7 @@ PixelRows RasterPatternPaintServer::TakeMaskValues() const {
       std::memcpy(row + x, values, static_cast<size_t>(count));
     }
   }
-  return {{}, raster_.bounds, raster_.base, raster_.rowBytes};
+  raster.format = {};
 }
 
 bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {

@@ -9,6 +9,7 @@
 // As a soft mask the image is gray, and the rows are its luminosity over the backdrop.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "pattern_paint_server.h"
@@ -31,7 +32,12 @@ class RasterPatternPaintServer : public RasterPaintServer {
 
  private:
   void ChooseColorSpace(const PaintContext& context);
-  Ref<RasterPort> OpenRaster(const Rect16& bounds, const PaintContext& context, bool keepsShape);
+  using DrawProc = std::function<void(RasterPort&)>;
+  std::shared_ptr<DrawnCell> Draw(const Rect16& bounds, const PaintContext& context,
+                                  bool keepsShape, const DrawProc& draw);
+  std::shared_ptr<const DrawnCell> FindOrDraw(
+      const FloatMatrix& toCell, const Rect16& bounds, const PaintContext& context, bool keepsShape,
+      const DrawProc& draw, const std::function<void(DrawnCell&)>& finish = nullptr);
   void ExamineContent(const PaintContext& context, double pixels);
   // The fill's or the given one; null when nothing can be kept.
   PatternCache* CacheFor(const PaintContext& context, PatternCache* ofPort) const;
@@ -46,7 +52,7 @@ class RasterPatternPaintServer : public RasterPaintServer {
   double PlayingCost() const;
   bool TilesMeet(const PaintContext& context) const;
   Ref<ImageObj> DrawFilledCell(const Rect16& bounds, const FloatMatrix& toCell) const;
-  PixelRows TakeMaskValues() const;
+  void TakeMaskValues(PixelRows& raster) const;
   void PaintMaskRow(const RowRequest& request, RowResult& result) const;
   void ApplyTransfer(std::span<uint8_t> values) const;
   bool PaintMaskDirect(const DirectTarget& target);
@@ -60,7 +66,7 @@ class RasterPatternPaintServer : public RasterPaintServer {
 
   // From Prepare to Finish.
   std::optional<uint64_t> content_;  // the digest of what the cell shows, if that can be told
-  Ref<ImageObj> image_;              // while it is drawn, and in direct mode
+  Ref<ImageObj> image_;              // in direct mode
   PixelRows raster_;                 // its pixels
   std::optional<Tiler> tiler_;
   PixelLayout layout_;  // of the rows of either mode

@@ -53,6 +53,19 @@ uint8_t AlphaWithoutShape(const PixelRows& cell, int x, int y) {
 
 int64_t Round(double offset) { return static_cast<int64_t>(std::floor(offset + 0.5)); }
 
+// Of a row whose tiles are merged: only that needed the shapes, which the alphas have in them.
+void DropShapes(PixelRows& row) {
+  const auto bytes = static_cast<size_t>(row.format.bitsPerPixel / 8);
+  const auto count = static_cast<size_t>(row.bounds.right - row.bounds.left);
+  const auto move = [&](auto size) {  // inlined with a constant, a pixel takes a move or two
+    for (size_t i = 0; i < count; ++i)
+      std::memmove(row.base + i * (bytes - 1), row.base + i * bytes + 1, size);
+  };
+  bytes == 5 ? move(std::integral_constant<size_t, 4>()) : move(bytes - 1);
+  row.format.hasShape = false;
+  row.format.bitsPerPixel -= 8;
+}
+
 // Opaque pixels of four bytes are copied faster when their alpha counts as a spare byte.
 void IgnoreAlpha(PixelFormat& format) {
   if (format.bitsPerPixel == 32) format.hasAlpha = false;
@@ -193,8 +206,7 @@ const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {
 bool Tiler::PaintDirect(const DirectTarget& target) {
   constexpr int kWideCell = 64;      // in pixels: narrower ones are quicker as strips,
   constexpr size_t kFewPieces = 16;  // unless there are only so many
-  // Only the rows know how much of each a shape wants.
-  if (Format().hasShape || !target.run.IsRect()) return false;
+  if (!target.run.IsRect()) return false;
   if (lieSideBySide_ &&
       (columns_.size() * rows_.size() <= kFewPieces ||
        columns_.size() * kWideCell <= size_t(band_.right - band_.left + kWideCell))) {
@@ -331,6 +343,7 @@ PixelRows Tiler::Block(int y) {
     row_.resize(rows.rowBytes);
     rows.base = row_.data();
     Row(band_.left, y, band_.right - band_.left, rows.base);
+    if (rows.format.hasShape) DropShapes(rows);
   } else {
     StripOf(first);
     const Strip top = stripOfRow_[first];
@@ -397,18 +410,22 @@ bool RepairTileEdges(const PixelRows& cell, const PixelRows& filled, const TileG
   const std::array<TileGrid::Offset, 8> neighbours = grid.Neighbours();
   const auto isSeam = [&](int x, int y) {
     const uint8_t shape = *edges.Pixel(x, y);
-    return shape != 0 && shape != 255 && edges.Most(x, y) < 255 && edges.IsFilled(x, y) &&
+    return shape != 0 && shape != 255 && edges.IsFilled(x, y) &&
            std::ranges::all_of(neighbours, [&](const TileGrid::Offset& offset) {
              const int nextX = x - offset.x, nextY = y - offset.y;
              return edges.Most(nextX, nextY) < kLeastShare || edges.IsFilled(nextX, nextY);
            });
   };
   Vector<std::pair<uint8_t*, uint8_t>> seams;  // with the alpha beside the shape
-  for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y)
-    for (int x = cell.bounds.left; x < cell.bounds.right; ++x)
-      if (isSeam(x, y))
+  const size_t filledBytes = filled.format.bitsPerPixel / 8u;
+  for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y) {
+    const uint8_t* most = filled.Row(y);
+    for (int x = cell.bounds.left; x < cell.bounds.right; ++x, most += filledBytes)
+      if (*most != 0 && *most != 255 &&
+          isSeam(x, y))  // most pixels lie within the cell, or beside it
         seams.emplace_back(edges.Pixel(x, y),
                            cell.format.hasShape ? AlphaWithoutShape(cell, x, y) : 0);
+  }
   for (const auto& [pixel, alpha] : seams) {
     pixel[0] = 255;
     if (cell.format.hasShape) pixel[1] = alpha;

@@ -44,7 +44,7 @@ uint8_t GroupAlpha(const RowRules& rules, const uint8_t* groupAlpha, int i) {
   return groupAlpha ? groupAlpha[i] : rules.isolated ? 0 : 255;
 }
 
-// ---- Pixels that keep a shape ----
+// ---- Pixels of knockout groups ----
 
 struct ShapeInputs {
   uint8_t shape, alpha;   // of what is painted
@@ -60,20 +60,19 @@ struct ShapeWeights {
   uint32_t source, back, old;
 };
 
-ShapeWeights WeighShape(ShapeInputs inputs, bool knockout) {
+ShapeWeights WeighShape(ShapeInputs inputs) {
   constexpr uint32_t kOne = ShapeWeights::kOne;
   const uint32_t shape = inputs.shape, newAlpha = inputs.alpha;
   const uint32_t oldAlpha = inputs.oldAlpha, group = inputs.backdropAlpha;
-  const uint8_t alpha =
-      knockout ? static_cast<uint8_t>(std::min(255u, MulAlpha(255 - shape, oldAlpha) + newAlpha))
-               : UnionAlpha(oldAlpha, newAlpha);
+  const auto alpha =
+      static_cast<uint8_t>(std::min(255u, MulAlpha(255 - shape, oldAlpha) + newAlpha));
   const uint32_t total = UnionAlpha(group, alpha);
   if (total == 0) return {alpha, 0, 0, kOne};
   if (group == 0 && oldAlpha == 0) return {alpha, kOne, 0, 0};
   const auto weight = [&](uint32_t part) { return (part + total / 2) / total; };
-  const uint32_t present = UnionAlpha(group, oldAlpha), behind = knockout ? group : present;
+  const uint32_t present = UnionAlpha(group, oldAlpha);
   return {alpha, weight(newAlpha * kOne),
-          shape <= newAlpha ? 0 : weight((shape - newAlpha) * behind * 256),
+          shape <= newAlpha ? 0 : weight((shape - newAlpha) * group * 256),
           weight((255 - shape) * present * 256)};
 }
 
@@ -133,18 +132,16 @@ void PaintRowAlpha(const RowRules& rules, PixelPlanes& color, const uint8_t* cov
 void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage,
                         const uint8_t* shape, const uint8_t* groupAlpha, const PixelPlanes* below,
                         int count, PixelPlanes& device) {
-  static constexpr PixelPlanes kNothing{};
-  const bool isolatedKnockout = rules.knockout && rules.isolated;
-  const PixelPlanes& backdrop = isolatedKnockout          ? kNothing
-                                : rules.knockout && below ? *below
-                                                          : device;
-
-  uint8_t alphas[PixelPlanes::kWidth];
-  for (int i = 0; i < count; ++i) {
-    const uint8_t group = GroupAlpha(rules, groupAlpha, i);
-    alphas[i] = rules.knockout ? group : UnionAlpha(group, device.alpha[i]);
+  if (!rules.knockout) {
+    PaintRowAlpha(rules, color, coverage, groupAlpha, count, device);
+    for (int i = 0; i < count; ++i) device.shape[i] = UnionAlpha(shape[i], device.shape[i]);
+    return;
   }
-  BlendSource(rules, color, backdrop, alphas, !isolatedKnockout, count);
+  static constexpr PixelPlanes kNothing{};
+  const PixelPlanes& backdrop = rules.isolated ? kNothing : below ? *below : device;
+  uint8_t alphas[PixelPlanes::kWidth];
+  for (int i = 0; i < count; ++i) alphas[i] = GroupAlpha(rules, groupAlpha, i);
+  BlendSource(rules, color, backdrop, alphas, !rules.isolated, count);
 
   // Neighbours mostly have the same alphas, and the divisions are what takes time.
   ShapeInputs before{};
@@ -153,7 +150,7 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
     if (shape[i] == 0) continue;
     const ShapeInputs inputs{shape[i], coverage[i], device.alpha[i],
                              GroupAlpha(rules, groupAlpha, i)};
-    if (inputs != std::exchange(before, inputs)) weights = WeighShape(inputs, rules.knockout);
+    if (inputs != std::exchange(before, inputs)) weights = WeighShape(inputs);
     device.alpha[i] = weights.alpha;
     device.shape[i] = UnionAlpha(shape[i], device.shape[i]);
     for (int c = 0; c < rules.components; ++c) {
