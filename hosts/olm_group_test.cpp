@@ -203,4 +203,60 @@ TEST_F(Groups, ARoundClipCutsSmallShapesAsItCutsALargeOne) {
   }
 }
 
+// The separations are those that Ghostscript prints, in an image for each ink or for all process inks.
+TEST_F(Groups, InksOverprintAsInTheSeparationsOfGhostscript) {
+  enum Place { OnPage, InGroup, InIsolatedGroup };
+  const struct {
+    const char* name;
+    Place place;
+    int32_t blendMode, overprintMode;
+    std::vector<float> inks;  // one: of gold
+    Row printed;
+  } cases[] = {
+      {"no ink", OnPage, OLMBlendDifference, 1, {0, 0, 0, 0}, {51, 102, 153, 25, 255}},
+      {"multiplied", OnPage, OLMBlendMultiply, 1, {.5f, 0, 0, 0}, {153, 163, 214, 48, 255}},
+      {"difference", OnPage, OLMBlendDifference, 1, {.5f, 0, 0, 0}, {179, 255, 255, 255, 255}},
+      {"no ink", InIsolatedGroup, 0, 1, {0, 0, 0, 0}, {51, 102, 153, 25, 255}},
+      {"white", InIsolatedGroup, 0, 0, {0, 0, 0, 0}, {0, 0, 0, 0, 0}},
+      {"white", InGroup, 0, 0, {0, 0, 0, 0}, {0, 0, 0, 0, 255}},
+      {"cyan", InIsolatedGroup, 0, 1, {.5f, 0, 0, 0}, {127, 0, 0, 0, 0}},
+      {"cyan", InGroup, 0, 1, {.5f, 0, 0, 0}, {127, 102, 153, 25, 255}},
+      {"gold", InIsolatedGroup, 0, 0, {.5f}, {0, 0, 0, 0, 127}},
+      {"gold", InGroup, 0, 0, {.5f}, {51, 102, 153, 25, 127}},
+  };
+  const auto& spaces = OLMNewColorSpaceInterface;
+  ZEVContainer* cmyk = Space(OLMFamilyCMYK);
+  const float looks[] = {.1f, .3f, .9f, 0};
+  ZEVContainer* gold = Keep(spaces.NewSeparationColorSpace("Gold", cmyk, looks, 1, 0, 0));
+  for (const auto& c : cases) {
+    for (const bool inPlates : {false, true}) {
+      std::vector<ZEVContainer*> images = {NewImage(gold, 1, 1, {255})};
+      if (!inPlates) images.push_back(NewImage(cmyk, 1, 1, {51, 102, 153, 25}, {.bits = 32}));
+      for (uint32_t ink = 0; inPlates && ink < 4; ++ink)
+        images.push_back(NewImage(Keep(spaces.NewSeparation3ColorSpace(cmyk, ink, 0)), 1, 1,
+                                  {Bytes{51, 102, 153, 25}[ink]}));
+      ZEVContainer* list = Keep(OLMNewImageListInterface.NewImageList(images[0]));
+      for (size_t i = 1; i < images.size(); ++i) OLMImageListInterface.AddImage(list, images[i]);
+      ZEVError* error = nullptr;
+      port = Keep(OLMNewRasterPortInterface.NewCompositePort(list, &error));
+      if (c.place != OnPage) Begin(c.place == InIsolatedGroup, false);
+      draw.SetOverPrint(port, 1);
+      draw.SetBlendingMode(port, c.blendMode);
+      ZEVContainer* space = c.inks.size() == 1
+                                ? gold
+                                : Keep(spaces.NewBaseColorSpace(OLMFamilyCMYK, 0, c.overprintMode));
+      draw.SetColorServer(port, OLMNewPaintInterface.NewConstantServer(space, c.inks.data()),
+                          nullptr, 0);
+      FillRect(0, 0, 1, 1);
+      if (c.place != OnPage) End();
+      Row printed;
+      for (int ink = 0; ink < 4; ++ink)
+        printed.push_back(inPlates ? At(images[size_t(ink) + 1], 0, 0) : At(images[1], ink, 0));
+      printed.push_back(At(images[0], 0, 0));
+      SCOPED_TRACE(testing::Message() << c.name << ", " << c.place << ", " << inPlates);
+      ExpectNear(printed, c.printed, 2);
+    }
+  }
+}
+
 }  // namespace

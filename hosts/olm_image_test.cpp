@@ -305,6 +305,19 @@ TEST_F(Images, NoMatrixLeadsOutsideTheSamples) {
   }
 }
 
+// 100 pixels, each 1e8 wide: the page lies within the 51st.
+TEST_F(Images, EdgesMayLieFarBeyondAnyPage) {
+  Bytes grays;
+  for (uint8_t i = 0; i < 100; ++i) grays.push_back(i);
+  const OLMMatrix wide = {1e8f, 0, 0, 100, -50.5e8f, 0};
+  for (const uint32_t options : {0, +OLMOptionAntiAliasPaths}) {
+    NewPage(OLMFamilyGray, 4, 1);
+    draw.PortOptions(port, OLMOptionsAdd, options);
+    Succeeds(draw.Image(port, NewImage(Space(OLMFamilyGray), 100, 1, grays), &wide, 0));
+    EXPECT_THAT(RowOf(0), testing::Each(50)) << options;
+  }
+}
+
 // ---- Virtual images ----
 
 // A client whose gray at (x, y) is x + y. It notes what it is asked.

@@ -139,6 +139,24 @@ TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
   }
 }
 
+// The tip of a second translucent shape touches the edge, where pixels are barely covered.
+TEST_F(Patterns, TurnedTilesHaveNoSpecksAtTheirEdges) {
+  ZEVContainer* cell = NewCell();
+  p.SetAlpha(cell, 0.5f, 0);
+  Fill(cell, 0, {0, 0, 10, 10});
+  const float white = 1;
+  p.SetColorServer(cell, paints.NewConstantServer(NewSpace(OLMFamilyGray), &white), nullptr, 0);
+  for (const auto& [x, y] : {std::pair(5, 0), {8, 9}, {2, 9}})
+    y ? p.LineTo(cell, float(x), float(y)) : p.MoveTo(cell, float(x), float(y));
+  errors.Release(p.Fill(cell));
+  ZEVContainer* page =
+      Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, {0.8f, 0.6f, -0.6f, 0.8f, 0, 0}), 60, 60,
+           OLMOptionAntiAliasPaths);
+  int darkest = 255;
+  for (int i = 0; i < 60 * 60; ++i) darkest = std::min(darkest, At(page, i % 60, i / 60));
+  EXPECT_GE(darkest, 120);
+}
+
 // Tiles of 2.6 pixels take 3 in places, and what their cells show beyond grows with them.
 TEST_F(Patterns, ABandShowsWhatReachesIntoItFromOtherTiles) {
   ZEVContainer* cell = NewCell();

@@ -245,8 +245,8 @@ typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRe
                                              uint32_t encoding, const float* decode,
                                              const ImageChromaKey* key, void* reserved,
                                              const float* matte);
-/* Over the caller's pixels, which must be there for every row. With this bit in `byteWidth` the
- * buffer may be null. */
+/* Over the caller's pixels, which must be there for every row. A buffer of size 0 or 1 is one of unknown
+ * size: it isn't checked. With this bit in `byteWidth` the buffer may be null. */
 #define OLMByteWidthWithoutPixels 0x80000000u
 typedef ZEVContainer* OLMNewImageProcV5(ZEVContainer* space, const OLMIntRect* bounds,
                                         int32_t bitsPerPixel, ZEVSharedBuff* pixels,

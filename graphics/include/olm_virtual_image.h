@@ -15,9 +15,9 @@ extern "C" {
  * One pass over an area, in pixels of the image, is begin, getTile as often as needed, end.
  */
 typedef int32_t OLMVirtualImageBeginCallback(void* data, const OLMIntRect* area);
-/* With `exact` the tile of just this rectangle. Else the client chooses one, and is asked again
- * until the area is covered or it answers null. A tile that the client doesn't hold ends after its
- * use. */
+/* With `exact` the tile of just this rectangle. Else the client chooses, and keeps count: `area` is the same
+ * at each call. It ends once tiles cover the area, or at a null or a tile that comes again, holes and all.
+ * A tile that the client doesn't hold ends after its use. */
 typedef ZEVContainer* OLMVirtualImageGetTileCallback(void* data, const OLMIntRect* area,
                                                      int32_t exact);
 typedef void OLMVirtualImageEndCallback(void* data);

@@ -41,6 +41,7 @@ OLMRasterDevice* OLMRasterDeviceNewNamedProc(ZEVContainer* image, const char* na
 OLMRasterDevice* OLMRasterDeviceNewGroupProc(OLMRasterDevice* parent, ZEVContainer* image,
                                              int32_t isolated, int32_t passThrough, int32_t shape) {
   return NewDevice([&] {
+    if (!parent) throw OLMInternalException("the device of a group needs that of its parent");
     return New<RasDev>(
         Ref<RasDev>(DeviceOf(parent)), Required<ImageObj>(image),
         GroupFlags{

@@ -35,7 +35,7 @@ auto* MergeOf(int components) {
 }
 
 // The alpha that a pixel would have if it were covered whole. One that is barely covered has too
-// few bits left to tell; its best covered neighbour speaks for it.
+// few bits left to tell exactly: it is held between those of its better covered neighbours.
 uint8_t AlphaWithoutShape(const PixelRows& cell, int x, int y) {
   constexpr int kLeastShape = 64;
   const Rect16& bounds = cell.bounds;
@@ -44,11 +44,20 @@ uint8_t AlphaWithoutShape(const PixelRows& cell, int x, int y) {
            (std::clamp(column, +bounds.left, bounds.right - 1) - bounds.left) *
                (cell.format.bitsPerPixel / 8);
   };
-  const uint8_t* best = at(x, y);
-  if (*best < kLeastShape)
-    for (int i = 0; i < 9; ++i)
-      if (const uint8_t* near = at(x - 1 + i % 3, y - 1 + i / 3); *near > *best) best = near;
-  return static_cast<uint8_t>(std::min(best[1] * 255 / best[0], 255));
+  const auto alphaOf = [](const uint8_t* pixel) {
+    return std::min(pixel[1] * 255 / pixel[0], 255);
+  };
+  const uint8_t* pixel = at(x, y);
+  const int own = alphaOf(pixel);
+  if (*pixel >= kLeastShape) return static_cast<uint8_t>(own);
+  int least = 255, most = 0;
+  for (int i = 0; i < 9; ++i) {
+    const uint8_t* near = at(x - 1 + i % 3, y - 1 + i / 3);
+    if (*near < kLeastShape) continue;
+    least = std::min(least, alphaOf(near));
+    most = std::max(most, alphaOf(near));
+  }
+  return static_cast<uint8_t>(least <= most ? std::clamp(own, least, most) : own);
 }
 
 int64_t Round(double offset) { return static_cast<int64_t>(std::floor(offset + 0.5)); }
