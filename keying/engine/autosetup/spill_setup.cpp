@@ -179,6 +179,12 @@ class Fit {
         range.Take(sample, (sample.levels.gated - estimates[1 - larger]) / excess);
       }
     });
+    // A gate above 1 takes more than all of the backing's light away, and skin turns crimson. Samples
+    // that restore colour may still come down from wherever the gate stands.
+    if (!range.lowered) {
+      range.high = std::clamp(gate, 1.0, range.high);
+      range.low = std::min(range.low, range.high);
+    }
     gate = range.Place(gate);
   }
 

@@ -208,7 +208,6 @@ const char* WindowOperations::Sampler::MatchColor() {
 const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   LogPrintf("samplesToIntelligence Sample Clear Begin...");
   if (cleanPlate_.image) LogPrintf("samplesToIntelligence will use clean plate sample points");
-  // The window takes points back by lowering their number.
   std::vector<ClearPoint>&yes = w_.yesPoints_, &no = w_.noPoints_;
   yes.resize(std::clamp<size_t>(std::max(controls_.GetRotoYesPoints(), 0), 0, yes.size()));
   no.resize(std::clamp<size_t>(std::max(controls_.GetRotoNoPoints(), 0), 0, no.size()));
@@ -320,12 +319,19 @@ const char* WindowOperations::Sampler::RemoveNoise() {
 }
 
 const char* WindowOperations::Sampler::SampleSpill(bool remove) {
+  int32_t removing = controls_.GetFlareYesPoints(), restoring = controls_.GetFlareNoPoints();
+  std::erase_if(w_.flareSamples_, [&](const FlareSample& sample) {
+    return (sample.remove ? removing : restoring)-- <= 0;
+  });
   for (const Point at : w_.clicked_) {
     const Triple color = RolesAt(processed_, at);
     const double transparency = double(TransparencyAt(matte_, at)) / fullScale_;
     w_.flareSamples_.push_back(
         {color, transparency, FlareSampleModel(color, transparency, controls_), remove});
   }
+  const auto removed = std::ranges::count(w_.flareSamples_, true, &FlareSample::remove);
+  controls_.SetFlareYesPoints(static_cast<int32_t>(removed));
+  controls_.SetFlareNoPoints(static_cast<int32_t>(w_.flareSamples_.size() - removed));
   FitFlareControls(w_.flareSamples_, controls_);
   renderer_.InvalidateFrom(kFlareForeground);
   w_.window_.Send("flip_down_fc");

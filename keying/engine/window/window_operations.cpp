@@ -39,8 +39,6 @@ void WindowOperations::ResetRoto() {
                  OuterBlackGloss2, OuterShrink, MonoRotoDensity, MonoRotoGloss});
   controls_.SetRotoYesPoints(0);
   controls_.SetRotoNoPoints(0);
-  yesPoints_.clear();
-  noPoints_.clear();
   renderer_.InvalidateAll();
   RecordChangedControls();
 }
@@ -59,7 +57,6 @@ void WindowOperations::ResetFlare() {
                  BlackBalance, Gate1, Gate2, FlareStrength, Veiling, Reflected});
   controls_.SetFlareYesPoints(0);
   controls_.SetFlareNoPoints(0);
-  flareSamples_.clear();
   if (controls_.GetColorIndex() == kGreenBacking) {
     controls_.SetClassicGate2(0);
     controls_.SetClassicGate1(50);

@@ -203,6 +203,47 @@ TEST_F(MouseToolTest, SampledSpillIsRemoved) {
   EXPECT_LT(green(), before);
 }
 
+TEST_F(MouseToolTest, SampledSpillLeavesSkinItsColour) {
+  Key({215, 160, 130});
+  for (int i = 0; i < 10; ++i) Click(10, kMiddle);
+  EXPECT_LE(controls.GetGate1(), 100);
+  EXPECT_LE(controls.GetGate2(), 100);
+  controls.SetGate2(150);
+  Click(10, kMiddle);
+  EXPECT_EQ(controls.GetGate2(), 150) << "set by hand";
+}
+
+TEST_F(MouseToolTest, UndoneSamplesNoLongerAct) {
+  const auto endStep = [&] {
+    renderer.GetHistory().DiscardRedo();
+    renderer.GetHistory().Checkpoint();
+  };
+  const auto undoLast = [&] {
+    endStep();
+    operations.Undo();
+  };
+  Key({215, 160, 130});
+  endStep();
+  const int gate = controls.GetGate2();
+  Click(10, kMiddle);
+  ASSERT_GT(controls.GetGate2(), gate);
+  undoLast();
+  ASSERT_EQ(controls.GetGate2(), gate);
+  Click(10, kWidth - 5);
+  EXPECT_EQ(controls.GetFlareYesPoints(), 1);
+  undoLast();
+  Click(15, kWidth - 5);
+  EXPECT_EQ(controls.GetFlareYesPoints(), 0);
+  EXPECT_EQ(controls.GetFlareNoPoints(), 1);
+  endStep();
+
+  operations.ResetFlare();
+  EXPECT_EQ(controls.GetFlareNoPoints(), 0);
+  undoLast();
+  Click(15, kWidth - 5);
+  EXPECT_EQ(controls.GetFlareNoPoints(), 2) << "the reset was undone";
+}
+
 TEST_F(WindowOperationsTest, UndoReplaysTheKeyAndLeavesTheView) {
   UndoHistory& history = renderer.GetHistory();
   const auto change = [&](Control control, int value) {

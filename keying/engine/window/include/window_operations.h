@@ -84,8 +84,11 @@ class WindowOperations {
   const kvxMessenger& window_;
   ScriptHost& settings_;
 
-  std::vector<Point> clicked_;                    // since the last evaluation,
-  int clickedWith_ = 0;                           // all with this tool
+  std::vector<Point> clicked_;  // since the last evaluation,
+  int clickedWith_ = 0;         // all with this tool
+
+  // Samples that later set-ups still heed. Controls (RotoYesPoints and its kin) say how many count.
+  // Undo and resets lower them, redo raises them, and the next click drops the samples beyond them.
   std::vector<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
   std::vector<FlareSample> flareSamples_;
 };
