@@ -161,6 +161,19 @@ TEST_F(Kvxhost, WithoutADisplayItNamesTheDisplay) {
   EXPECT_EQ(std::system((command + " >said").c_str()), 0);
 }
 
+TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
+  Picture frame = ReadPng(Path("f0.png"));
+  frame.appearance = {{"gAMA", {0, 0, 0xB1, 0x8F}}, {"pHYs", {0, 0, 0, 16, 0, 0, 0, 11, 0}}};
+  WritePng(Path("wide.png"), frame);
+  for (const auto& [image, kept] : {std::pair{"15", 2}, {"16", 1}}) {
+    Start(std::string("-o keyed wide.png --set OutBuff=") + image);
+    EXPECT_EQ(ExitStatus(), 0);
+    const Picture result = ReadPng(Path("keyed/wide.png"));
+    ASSERT_EQ(result.appearance.size(), kept) << "mattes have no colours";
+    EXPECT_EQ(result.appearance.back().data, frame.appearance.back().data);
+  }
+}
+
 TEST_F(Kvxhost, ShouldersInTwoCornersDoNotTintTheBacking) {
   Picture frame{.width = 64, .height = 64, .channels = 3, .depth = 8, .pixels = {}};
   for (int y = 0; y < 64; ++y) {

@@ -1,6 +1,7 @@
 #include "shot.h"
 
 #include <algorithm>
+#include <iterator>
 #include <new>
 #include <utility>
 
@@ -106,7 +107,9 @@ Picture Shot::Render() {
     throw UserError("OutBuff is " + std::to_string(output) +
                     ", but only the images 15 to 24 can be put out");
   }
-  const bool transparent = output < kShadowedMatte && output != kMatte && output != kCleanedMatte;
+  const bool isMatte = output == kMatte || output == kCleanedMatte || output == kShadowedMatte ||
+                       output == kShadowMatte;
+  const bool transparent = output < kShadowedMatte && !isMatte;
   const Picture& frame = Frame();
   Picture result{.width = frame.width,
                  .height = frame.height,
@@ -121,7 +124,11 @@ Picture Shot::Render() {
   if (transparent) KelLumaPremul(slots_[KEL_OUTPUT]);
   slots_[KEL_OUTPUT] = nullptr;  // the pixels go to the caller
   records_[KEL_OUTPUT].reset();
-  return std::move(pictures_[KEL_OUTPUT]);
+  Picture keyed = std::move(pictures_[KEL_OUTPUT]);
+  // A matte's values are no colours: it only has the frame's shape of pixels.
+  std::ranges::copy_if(Frame().appearance, std::back_inserter(keyed.appearance),
+                       [&](const PngChunk& chunk) { return !isMatte || chunk.name == "pHYs"; });
+  return keyed;
 }
 
 // All images have the size of the first frame, and get its depth.

@@ -6,11 +6,13 @@
 #include <png.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <stdexcept>
 
 #include "file_replacement.h"
@@ -31,6 +33,12 @@ void KeepMessage(png_structp png, png_const_charp message) {
 }
 
 void IgnoreWarning(png_structp, png_const_charp) {}
+
+// The chunks of Picture::appearance, each name with its closing zero. libpng hands them over unread.
+constexpr png_byte kAppearance[] = "iCCP\0sRGB\0gAMA\0cHRM\0cICP\0pHYs";
+void KeepAppearance(png_structp png) {
+  png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_ALWAYS, kAppearance, sizeof kAppearance / 5);
+}
 
 struct Reader {
   explicit Reader(std::string& message)
@@ -57,6 +65,7 @@ struct Writer {
 bool ReadHeader(const Reader& reader, FILE* file, Picture& picture) {
   if (setjmp(png_jmpbuf(reader.png))) return false;
   png_init_io(reader.png, file);
+  KeepAppearance(reader.png);
   png_read_info(reader.png, reader.info);
   png_set_expand(reader.png);  // palettes, few bits, and transparency kept apart
   png_set_swap(reader.png);
@@ -81,7 +90,36 @@ bool ReadPixels(const Reader& reader, uint8_t** rows) {
   return true;
 }
 
-bool WriteAll(const Writer& writer, FILE* file, const Picture& picture, uint8_t** rows) {
+// A grey picture's profile doesn't fit the coloured one that is made of it.
+void DropProfile(Picture& picture) {
+  std::erase_if(picture.appearance, [](const PngChunk& chunk) { return chunk.name == "iCCP"; });
+}
+
+void TakeAppearance(const Reader& reader, Picture& picture) {
+  png_unknown_chunkp chunks = nullptr;
+  const bool wasColored = png_get_color_type(reader.png, reader.info) & PNG_COLOR_MASK_COLOR;
+  const int count = png_get_unknown_chunks(reader.png, reader.info, &chunks);
+  for (const png_unknown_chunk& chunk : std::span(chunks, std::max(count, 0))) {
+    picture.appearance.push_back({reinterpret_cast<const char*>(chunk.name),
+                                  std::vector(chunk.data, chunk.data + chunk.size)});
+  }
+  if (picture.channels > 1 && !wasColored) DropProfile(picture);
+}
+
+std::vector<png_unknown_chunk> StoredAppearance(const Picture& picture) {
+  std::vector<png_unknown_chunk> chunks;
+  for (const auto& [name, data] : picture.appearance) {
+    png_unknown_chunk& chunk = chunks.emplace_back();
+    name.copy(reinterpret_cast<char*>(chunk.name), sizeof chunk.name - 1);
+    chunk.data = const_cast<png_bytep>(data.data());
+    chunk.size = data.size();
+    chunk.location = PNG_HAVE_IHDR;
+  }
+  return chunks;
+}
+
+bool WriteAll(const Writer& writer, FILE* file, const Picture& picture,
+              const std::vector<png_unknown_chunk>& appearance, uint8_t** rows) {
   if (setjmp(png_jmpbuf(writer.png))) return false;
   png_init_io(writer.png, file);
   const int color = picture.channels == 1   ? PNG_COLOR_TYPE_GRAY
@@ -91,6 +129,9 @@ bool WriteAll(const Writer& writer, FILE* file, const Picture& picture, uint8_t*
                PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_set_compression_level(writer.png, 3);
   png_set_filter(writer.png, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB | PNG_FILTER_UP);
+  KeepAppearance(writer.png);
+  png_set_unknown_chunks(writer.png, writer.info, appearance.data(),
+                         static_cast<int>(appearance.size()));
   png_write_info(writer.png, writer.info);
   png_set_swap(writer.png);
   png_write_image(writer.png, rows);
@@ -145,6 +186,7 @@ Picture ReadPng(const std::string& path) {
   }
   std::vector<uint8_t*> rows = Rows(picture);
   if (!ReadPixels(reader, rows.data())) ThrowDamaged(path, message);
+  TakeAppearance(reader, picture);
   return picture;
 }
 
@@ -154,9 +196,10 @@ void WritePng(const std::string& path, const Picture& picture) {
   std::string message;
   const Writer writer(message);
   std::vector<uint8_t*> rows = Rows(picture);
+  const std::vector<png_unknown_chunk> appearance = StoredAppearance(picture);
   errno = 0;
   if (File file(fdopen(dup(replacement.Descriptor()), "wb"), std::fclose); file) {
-    bool written = WriteAll(writer, file.get(), picture, rows.data());
+    bool written = WriteAll(writer, file.get(), picture, appearance, rows.data());
     written = std::fclose(file.release()) == 0 && written;
     if (errno != 0) message = std::strerror(errno);
     if (!written) throw std::runtime_error(path + ": " + message);
@@ -195,6 +238,7 @@ Picture InColor(Picture picture) {
   }
   picture.channels = 3;
   picture.pixels = std::move(pixels);
+  DropProfile(picture);
   return picture;
 }
 

@@ -29,6 +29,26 @@ TEST(PngFileTest, PicturesComeBackAsTheyWere) {
   }
 }
 
+TEST(PngFileTest, ProfilesAndThePixelsShapeAreKept) {
+  Picture picture{.width = 1, .height = 1, .channels = 1, .depth = 8, .pixels = {9}};
+  const std::vector<uint8_t> gamma = {0, 0, 0xB1, 0x8F}, shape = {0, 0, 0, 16, 0, 0, 0, 11, 0},
+                             profile = {'x', 0, 0, 1, 2, 3};
+  picture.appearance = {{"iCCP", profile}, {"gAMA", gamma}, {"pHYs", shape}};
+  const std::string path = Path("tagged.png");
+  WritePng(path, picture);
+  const auto names = [](const Picture& from) {
+    std::string all;
+    for (const PngChunk& chunk : from.appearance) all += chunk.name;
+    return all;
+  };
+  const Picture read = ReadPng(path);
+  std::remove(path.c_str());
+  ASSERT_EQ(names(read), "iCCPgAMApHYs");
+  EXPECT_EQ(read.appearance[0].data, profile);
+  EXPECT_EQ(read.appearance[2].data, shape);
+  EXPECT_EQ(names(InColor(read)), "gAMApHYs") << "a grey profile doesn't fit colours";
+}
+
 // Paint programs save a black and white matte with an alpha that is opaque everywhere.
 TEST(PngFileTest, AMatteIsTheAlphaThatSaysSomething) {
   Picture picture{.width = 2, .height = 1, .channels = 4, .depth = 8, .pixels = {}};

@@ -6,12 +6,21 @@
 #include <string>
 #include <vector>
 
+// A chunk of a PNG file as it is stored.
+struct PngChunk {
+  std::string name;
+  std::vector<uint8_t> data;
+};
+
 struct Picture {
   int width = 0;
   int height = 0;
   int channels = 0;             // 1 grey, 3 colour, 4 colour and alpha
   int depth = 0;                // bits per component: 8 or 16
   std::vector<uint8_t> pixels;  // rows from the top, without gaps; 16 bits in the machine's order
+  // The colour profile and its kin (iCCP, sRGB, gAMA, cHRM, cICP) and the pixels' shape (pHYs): what
+  // another picture must have too to look the same beside this one.
+  std::vector<PngChunk> appearance = {};
 
   size_t RowBytes() const { return size_t(width) * channels * (depth / 8); }
 
