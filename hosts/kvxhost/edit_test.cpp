@@ -161,6 +161,20 @@ TEST_F(Kvxhost, WithoutADisplayItNamesTheDisplay) {
   EXPECT_EQ(std::system((command + " >said").c_str()), 0);
 }
 
+TEST_F(Kvxhost, SmallScreensReachAllButtons) {
+  Open();
+  Do("wm attributes . -fullscreen 0; wm geometry . 800x600+0+0; update");
+  ASSERT_EQ(Ask("winfo width .cLess"), "800");
+  // The pointer's way along the toolbar pans it, so that 800 pixels reach all 1,024.
+  const int x =
+      std::stoi(Ask("lassign [.cLess bbox hok] l t r b; expr {($l + $r) * 800 / 2 / 1024}"));
+  const int y = std::stoi(
+      Ask("lassign [.cLess bbox hok] l t r b; expr {[winfo rooty .cLess] + ($t + $b) / 2}"));
+  Act("mousemove " + std::to_string(x) + " " + std::to_string(y) + " " + kClick);
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_TRUE(std::filesystem::exists(Path("keyed/f2.png")));
+}
+
 TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
   Picture frame = ReadPng(Path("f0.png"));
   frame.appearance = {{"gAMA", {0, 0, 0xB1, 0x8F}}, {"pHYs", {0, 0, 0, 16, 0, 0, 0, 11, 0}}};

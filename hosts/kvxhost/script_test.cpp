@@ -277,6 +277,10 @@ TEST_F(Script, TheFileDialogSavesWarnsAndLoads) {
   Enter("other.KVX");
   EXPECT_THAT(Read("a {folder/other.KVX"), HasSubstr("setHue 44"));
 
+  Do("write_settings [pwd]/\\uAC00; write_settings [pwd]/\\uB098");
+  for (const char* name : {"가.kvx", "나.kvx"})
+    EXPECT_TRUE(std::filesystem::remove(Path(name))) << name << ", also in the C locale";
+
   Choose("settings", ".csettingsmenu", "setload");
   EXPECT_EQ(Ask(".lfiles get 0 end"), "other.KVX take.kvx");
   Click(".lfiles");  // below the last line, which that selects

@@ -1,5 +1,6 @@
 #include "tcl_interp.h"
 
+#include <langinfo.h>
 #include <signal.h>
 #include <tcl.h>
 
@@ -7,6 +8,7 @@
 #include <climits>
 #include <clocale>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 
 namespace kvx {
@@ -20,6 +22,10 @@ const struct TclStart {
     struct sigaction onBrokenPipe;
     sigaction(SIGPIPE, nullptr, &onBrokenPipe);
     Tcl_FindExecutable(nullptr);  // a host that uses Tcl itself has told it the program's name
+    // File names are bytes. In the C locale Tcl would write a question mark for all but Western European
+    // letters, and two names could become one file.
+    if (const std::string_view charset = nl_langinfo(CODESET); charset == "ANSI_X3.4-1968")
+      Tcl_SetSystemEncoding(nullptr, "utf-8");
     std::setlocale(LC_ALL, locale.c_str());
     sigaction(SIGPIPE, &onBrokenPipe, nullptr);
   }

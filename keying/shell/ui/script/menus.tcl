@@ -24,7 +24,8 @@ proc toggle_menu {menu canvas tag} {
     close_popups
     sync_buttons
     lassign [$canvas bbox $tag] left top right bottom
-    set left [expr {min($left, [$canvas cget -width] - [winfo reqwidth $menu])}]
+    set edge [$canvas canvasx [winfo width $canvas]]
+    set left [expr {min($left, $edge - [winfo reqwidth $menu])}]
     set below [expr {[winfo rooty .] + [winfo height .] - [winfo rooty $canvas] - $bottom}]
     if {[winfo reqheight $menu] <= $below} {
         show_on $canvas menu $menu $left $bottom
