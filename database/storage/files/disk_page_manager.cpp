@@ -58,7 +58,7 @@ class TKRVDiskPageManager::HeaderUse {
         if (!manager.soleWriter_) manager.ReadHeader();
         // With the commit's lock, this would look like a commit that goes on.
         if (lock != ForCommit && manager.multiUser_ && !manager.readOnly_ &&
-            manager.IsLeftUnfinished())
+            manager.commit_.IsLeftByOthers())
           manager.RestoreFromJournal();
       } catch (...) {
         manager.file_->UnlockByte(byte, byteCount_);
@@ -117,10 +117,8 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       mappedCommit_(multiUser_
                         ? file_->Map(start_ + DatabaseHeader::kCommitCounterOffset, kLastCommitSize)
                         : nullptr),
-      header_(opened.header),
-      storedHeader_(opened.header),
-      isKnownDamaged_(opened.header.commitState != DatabaseHeader::Consistent &&
-                      opened.header.journal == 0),
+      header_(*file_, start_, opened.header),
+      commit_(*file_, start_, header_),
       journal_(*file_),
       knownCommits_(opened.header.commitCounter),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
@@ -227,7 +225,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 }
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
-  if (hasJournalRoom_ || !reserved_.empty()) {
+  if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
       ReturnReservedPages();
@@ -255,13 +253,7 @@ void TKRVDiskPageManager::SetSoleWriter(bool sole) {
 // Header
 
 void TKRVDiskPageManager::ReadHeader() {
-  std::array<std::byte, DatabaseHeader::kSize> bytes;
-  file_->ReadBuffer(bytes, errors::LoadDatabaseHeader, start_);
-  DatabaseHeader header = DatabaseHeader::Read(bytes);
-  // Pages in memory have their size from when the file was opened.
-  header.pageSize = header_.pageSize;
-  header.pagesPerExtent = header_.pagesPerExtent;
-  header_ = storedHeader_ = header;
+  header_.Load();
   LimitPageCount();
   freeSpace_.ForgetMaps();
 }
@@ -275,23 +267,16 @@ void TKRVDiskPageManager::LimitPageCount() {
   header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
 }
 
-void TKRVDiskPageManager::WriteHeader() {
-  std::array<std::byte, DatabaseHeader::kSize> bytes;
-  header_.Write(bytes);
-  file_->WriteBuffer(bytes, errors::SaveNewDatabase, start_);
-  storedHeader_ = header_;
-}
-
 // Ordered for a crash between the writes of maps and header. Bits of pages behind the last used one
 // mean nothing, so the header is written first when the file grows, and last when it shrinks. Only
 // new maps must be there before the header counts them.
 void TKRVDiskPageManager::WriteFreeSpace() {
-  if (header_.lastUsedPage > storedHeader_.lastUsedPage) {
-    freeSpace_.WriteMaps(storedHeader_.lastUsedPage);
-    WriteHeader();
+  if (header_.lastUsedPage > header_.Stored().lastUsedPage) {
+    freeSpace_.WriteMaps(header_.Stored().lastUsedPage);
+    header_.Save();
   }
   freeSpace_.WriteMaps();
-  if (header_ != storedHeader_) WriteHeader();
+  if (header_.IsChanged()) header_.Save();
 }
 
 int32_t TKRVDiskPageManager::GetPageCount() {
@@ -301,7 +286,7 @@ int32_t TKRVDiskPageManager::GetPageCount() {
 
 void TKRVDiskPageManager::TruncateFreeTail() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  RequireFinished();
+  commit_.RequireNoneLeftByOthers();
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
   const int64_t end = GetPagePosition(header_.pageCount);
@@ -347,7 +332,7 @@ void TKRVDiskPageManager::CutTail() {
 
 // Also when all pages have been written, and only the header failed.
 bool TKRVDiskPageManager::HasToFinish(int32_t session) const {
-  return HasChanges(session) || (unfinished_ && unfinished_->session == session);
+  return HasChanges(session) || commit_.IsPending(session);
 }
 
 void TKRVDiskPageManager::ApplyChanges(int32_t session) {
@@ -356,30 +341,19 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   CheckForCommitsOfOthers();
   std::optional<HeaderUse> use(std::in_place, *this, errors::NextPageHeaderLocked,
                                HeaderUse::ForCommit);
-  if (IsLeftUnfinished()) {  // since a moment ago
+  if (commit_.IsLeftByOthers()) {  // since a moment ago
     use.reset();
     CheckForCommitsOfOthers();
     use.emplace(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
   }
-  RequireFinished();
-  RequireNoRollbackOfOthers(session);
+  commit_.RequireNoneLeftByOthers();
+  commit_.RequireNoRollbackOfOthers(session);
   if (header_.commitCounter != knownCommits_) ++generation_;
 
-  // A file that some interrupted commit left damaged stays marked so, unless this is the rest of
-  // it.
-  const bool isRest = unfinished_ && unfinished_->session == session;
-  const uint8_t state = isRest ? unfinished_->stateBefore : header_.commitState;
-  if (!isRest) header_.journal = state == DatabaseHeader::Consistent ? KeepOldContent(session) : 0;
-  header_.commitState = DatabaseHeader::Writing;
-  try {
-    WriteHeader();
-  } catch (...) {
-    header_.commitState = storedHeader_.commitState;
-    header_.journal = storedHeader_.journal;
-    throw;
-  }
-  if (!unfinished_) unfinished_ = {session, state};
-  const bool isSecured = std::exchange(isNextSecured_, false) && !isKnownDamaged_;
+  const bool needsJournal =
+      header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
+  commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
+  const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
   const auto writePages = [&] {
     if (isSecured) file_->FlushFileBuffers();
     ReturnReservedPages();
@@ -387,8 +361,6 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     freeSpace_.WriteMaps();
     if (isSecured) file_->FlushFileBuffers();
   };
-  const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
-  const int64_t journal = header_.journal;
   try {
     try {
       writePages();
@@ -397,50 +369,13 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
       // commit.
       writePages();
     }
-    CountCommit();
-    header_.commitState = state;
-    header_.journal = 0;
-    WriteHeader();
+    commit_.Finish(session);
   } catch (...) {
-    header_.commitState = DatabaseHeader::Writing;
-    header_.journal = journal;
-    file_->LockByte(failedLock);
+    commit_.Fail();
     throw;
   }
-  if (isRest) file_->UnlockByte(failedLock);
-  if (unfinished_->session == session) unfinished_.reset();
   knownCommits_ = header_.commitCounter;
   CutTail();
-}
-
-void TKRVDiskPageManager::CountCommit() {
-  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
-}
-
-// Whether another process ended in the middle of a commit since this one opened the file, and left
-// no journal that could be put back. Then nothing may be written any more.
-bool TKRVDiskPageManager::IsLeftUnfinished() const {
-  return header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_;
-}
-
-void TKRVDiskPageManager::RequireFinished() const {
-  if (IsLeftUnfinished())
-    throw EKRVException(errors::CommitUnfinished,
-                        "A program ended while it changed the database, which now needs repair. "
-                        "Close the database everywhere and open it again");
-}
-
-// Taking a failed commit back would take along what other sessions of this process did since.
-void TKRVDiskPageManager::RequireNoRollbackOfOthers(int32_t session) const {
-  if (unfinished_ && unfinished_->isBeingTakenBack)
-    throw EKRVException(
-        errors::CommitUnfinished,
-        "A change could neither be written to the database nor be taken back. Close "
-        "the database and open it again");
-  if (unfinished_ && unfinished_->session != session && CanRollBack())
-    throw EKRVException(errors::CommitUnfinished,
-                        "Another user of this program has a transaction that couldn't be written "
-                        "whole. It has to be committed again or rolled back first");
 }
 
 // Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
@@ -451,7 +386,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   constexpr size_t kMostTogether = 64;             // pages that are read at once
   const PendingCommit commit = GetPendingCommit(session);
   std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
-  freed.insert(freed.end(), reserved_.begin(), reserved_.end());
+  freed.insert(freed.end(), reserved_.Numbers().begin(), reserved_.Numbers().end());
   const int64_t place = GetPagePosition(header_.pageCount);
   // Behind pages that are missing, the journal would make the file seem whole.
   if (header_.lastUsedPage >= seenPages_) return 0;
@@ -480,7 +415,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
       journal_.Keep(GetPagePosition(pageNo, kCounterOffset), kInUse);
     // The last part: with it the file is whole.
     std::array<std::byte, DatabaseHeader::kSize> header;
-    storedHeader_.Write(header);
+    header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
     hasJournalRoom_ = true;
@@ -494,36 +429,22 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
   const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   RestoreFromJournal();
-  isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent;
-  return !isKnownDamaged_;
+  commit_.AcceptFile();
+  return !commit_.IsKnownDamaged();
 }
 
 // Under the database lock.
 void TKRVDiskPageManager::RestoreFromJournal() {
-  const platform::TerminationDelay untilDone;
-  using enum TKRVCommitJournal::Result;
-  // Somebody else may have been quicker, or may yet finish the commit. Without locks that can't be
-  // told.
-  const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
-  const auto result = header_.commitState == DatabaseHeader::Consistent || !file_->HasLocks() ||
-                              file_->IsLockedElsewhere(failedLock, 1)
-                          ? NotWhole
-                          : TKRVCommitJournal::Restore(*file_, header_.journal);
-  if (result != NotWhole) {
-    ReadHeader();
-    // For those who only read the file, and may have seen some of the commit.
-    CountCommit();
-    if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
-    WriteHeader();
-    ForgetCommittedPages();
-    knownCommits_ = header_.commitCounter;
-  }
+  if (!commit_.Restore()) return;
+  ReadHeader();
+  ForgetCommittedPages();
+  knownCommits_ = header_.commitCounter;
 }
 
 void TKRVDiskPageManager::SetComplete(bool complete) {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   header_.commitState = complete ? DatabaseHeader::Consistent : DatabaseHeader::Writing;
-  isKnownDamaged_ = !complete;
+  commit_.AcceptFile();
   use.Finish();
 }
 
@@ -531,11 +452,10 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   ForgetChanges(session);
-  if (unfinished_ && unfinished_->session == session) {
-    unfinished_->isBeingTakenBack = true;
+  if (commit_.IsPending(session)) {
+    commit_.BeginRollback();
     TakeBackUnfinishedCommit();
-    unfinished_.reset();
-    file_->UnlockByte(start_ + DatabaseLayout::kFailedCommitLock);
+    commit_.EndRollback();
   }
   HeaderUse use(*this, errors::CommitStateLocked);
   ReturnReservedPages();
@@ -610,42 +530,35 @@ void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
 }
 
 void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
-  RequireNoRollbackOfOthers(page.SessionID);
+  commit_.RequireNoRollbackOfOthers(page.SessionID);
   AllocBuffer(page);
   std::memset(page.Buffer, 0, PageSize());
-  if (reserved_.empty()) ReservePages();
-  page.PageNo = reserved_.back();
-  reserved_.pop_back();
-  ++addedPages_;
+  if (reserved_.IsEmpty()) ReservePages();
+  page.PageNo = reserved_.Take();
 }
 
 void TKRVDiskPageManager::ReservePages() {
-  constexpr size_t kMost = 64;
   HeaderUse use(*this, errors::HeaderLocked);
-  RequireFinished();
+  commit_.RequireNoneLeftByOthers();
   std::vector<int32_t> pages{freeSpace_.AllocatePage()};
-  const size_t wanted = soleWriter_ ? 1 : std::clamp<size_t>(addedPages_ / 8, 1, kMost);
+  const size_t wanted = soleWriter_ ? 1 : reserved_.CountWanted();
   // The file doesn't grow for pages that nobody may need.
-  while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount) {
+  while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount)
     pages.push_back(freeSpace_.AllocatePage());
-  }
-  std::ranges::reverse(pages);
   use.Finish();
   // Before the file says that they are used, another process may take them.
-  reserved_ = std::move(pages);
+  reserved_.Add(pages);
 }
 
 // Under the database lock.
 void TKRVDiskPageManager::ReturnReservedPages() {
-  addedPages_ = 0;
-  if (IsLeftUnfinished()) return reserved_.clear();
-  std::ranges::reverse(reserved_);
-  for (; !reserved_.empty(); reserved_.pop_back()) freeSpace_.FreePage(reserved_.back());
+  if (commit_.IsLeftByOthers()) return reserved_.Forget();
+  reserved_.GiveBack(freeSpace_);
 }
 
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   HeaderUse use(*this, errors::CommitStateLocked);
-  if (IsLeftUnfinished()) return;
+  if (commit_.IsLeftByOthers()) return;
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));

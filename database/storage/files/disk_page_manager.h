@@ -16,8 +16,11 @@
 #include "commit_journal.h"
 #include "database_file.h"
 #include "database_header.h"
+#include "disk_commit.h"
+#include "file_header.h"
 #include "free_space.h"
 #include "page_manager.h"
+#include "reserved_pages.h"
 
 namespace krv {
 
@@ -88,7 +91,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CancelChanges(int32_t session) override;
   // When a commit fails after it has begun to write, the file is whole again once the same session
   // commits once more or rolls back. On a full disk there may be no journal: then only the former.
-  bool CanRollBack() const { return !unfinished_ || header_.journal != 0; }
+  bool CanRollBack() const { return commit_.CanRollBack(); }
   // Puts back what an interrupted commit has overwritten. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
@@ -138,7 +141,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
-  void WriteHeader();
   void WriteFreeSpace();
   int64_t PagesInFile() const;
   void LimitPageCount();
@@ -155,11 +157,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void RemoveTailPages(int64_t pages);
   void CutTail();
 
-  void CountCommit();
-  bool IsLeftUnfinished() const;
   bool HasToFinish(int32_t session) const;
-  void RequireFinished() const;
-  void RequireNoRollbackOfOthers(int32_t session) const;
   int64_t KeepOldContent(int32_t session);
   void RestoreFromJournal();
 
@@ -176,17 +174,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Several users ask for the last commit with each record that they read.
   const std::unique_ptr<platform::FileMapping> mappedCommit_;
 
-  DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
-  // A file that needs repair may be used all the same. One that another process damages meanwhile
-  // may not be changed any more: pages in memory don't go with those that half a commit left.
-  bool isKnownDamaged_;
+  TKRVFileHeader header_;
   int headerUses_ = 0;
-  struct UnfinishedCommit {
-    int32_t session;
-    uint8_t stateBefore;
-    bool isBeingTakenBack = false;  // perhaps in part: then nothing else may follow
-  };
-  std::optional<UnfinishedCommit> unfinished_;
+  TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
@@ -195,10 +185,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
-  // Allocating a page takes the lock that all processes share. So a session that adds many finds
-  // some allocated beforehand; what is left of them goes back with the next commit or rollback.
-  std::vector<int32_t> reserved_;  // the next one last
-  size_t addedPages_ = 0;          // since then
+  TKRVReservedPages reserved_;
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);

@@ -1,0 +1,105 @@
+#include "disk_commit.h"
+
+#include "commit_journal.h"
+#include "krv_exception.h"
+#include "termination_delay.h"
+
+namespace krv {
+
+TKRVDiskCommit::TKRVDiskCommit(TKRVDatabaseFile& file, int64_t start, TKRVFileHeader& header)
+    : file_(file),
+      failedCommitLock_(start + DatabaseLayout::kFailedCommitLock),
+      header_(header),
+      isKnownDamaged_(header.commitState != DatabaseHeader::Consistent && header.journal == 0) {}
+
+void TKRVDiskCommit::Begin(int32_t session, int64_t journal) {
+  const uint8_t fileState = header_.commitState;
+  if (!IsPending(session)) header_.journal = journal;
+  header_.commitState = DatabaseHeader::Writing;
+  try {
+    header_.Save();
+  } catch (...) {
+    header_.commitState = header_.Stored().commitState;
+    header_.journal = header_.Stored().journal;
+    throw;
+  }
+  // Where there is no journal, another session may commit while one has yet to finish.
+  if (state_ != State::None) return;
+  state_ = State::Writing;
+  session_ = session;
+  fileStateBefore_ = fileState;
+}
+
+void TKRVDiskCommit::Finish(int32_t session) {
+  const int64_t journal = header_.journal;
+  CountCommit();
+  // A file that some interrupted commit left damaged stays marked so, unless this is the rest of it.
+  header_.commitState = DatabaseHeader::Writing;
+  if (IsPending(session)) header_.commitState = fileStateBefore_;
+  header_.journal = 0;
+  try {
+    header_.Save();
+  } catch (...) {
+    header_.commitState = DatabaseHeader::Writing;
+    header_.journal = journal;
+    throw;
+  }
+  if (IsPending(session)) End();
+}
+
+void TKRVDiskCommit::Fail() {
+  state_ = State::Failed;
+  file_.LockByte(failedCommitLock_);
+}
+
+void TKRVDiskCommit::End() {
+  if (state_ != State::Writing) file_.UnlockByte(failedCommitLock_);
+  state_ = State::None;
+}
+
+void TKRVDiskCommit::CountCommit() {
+  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
+}
+
+bool TKRVDiskCommit::Restore() {
+  const platform::TerminationDelay untilDone;
+  using enum TKRVCommitJournal::Result;
+  // Without locks, nobody can tell whether the commit goes on.
+  if (header_.commitState == DatabaseHeader::Consistent || !file_.HasLocks() ||
+      file_.IsLockedElsewhere(failedCommitLock_, 1))
+    return false;
+  const auto result = TKRVCommitJournal::Restore(file_, header_.journal);
+  if (result == NotWhole) return false;
+  header_.Load();
+  // For those who only read the file, and may have seen some of the commit.
+  CountCommit();
+  if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
+  header_.Save();
+  return true;
+}
+
+bool TKRVDiskCommit::IsLeftByOthers() const {
+  return header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ &&
+         state_ == State::None;
+}
+
+void TKRVDiskCommit::RequireNoneLeftByOthers() const {
+  if (IsLeftByOthers())
+    throw EKRVException(errors::CommitUnfinished,
+                        "A program ended while it changed the database, which now needs repair. "
+                        "Close the database everywhere and open it again");
+}
+
+void TKRVDiskCommit::RequireNoRollbackOfOthers(int32_t session) const {
+  if (state_ == State::BeingTakenBack)
+    throw EKRVException(
+        errors::CommitUnfinished,
+        "A change could neither be written to the database nor be taken back. Close "
+        "the database and open it again");
+  if (state_ != State::None && session_ != session && CanRollBack())
+    throw EKRVException(errors::CommitUnfinished,
+                        "Another user of this program has a transaction that couldn't be written "
+                        "whole. It has to be committed again or rolled back first");
+}
+
+}  // namespace krv

@@ -1,0 +1,72 @@
+// The commit of a database file: what its header says of it, and what this process has yet to do.
+//
+//   None ── Begin ──> Writing ── Finish ──> None
+//                        └── Fail ──> Failed ── Begin, Finish ──────────────> None
+//                                        └── BeginRollback, EndRollback ──> None
+//
+// All of it happens under the database lock. The page manager writes the pages in between.
+#pragma once
+
+#include <cstdint>
+
+#include "database_file.h"
+#include "file_header.h"
+
+namespace krv {
+
+class TKRVDiskCommit {
+ public:
+  // The database begins at `start` of the file.
+  TKRVDiskCommit(TKRVDatabaseFile& file, int64_t start, TKRVFileHeader& header);
+
+  // Marks the file as being written. `journal` is the place of the old content, or 0. The rest of a
+  // commit that failed keeps the journal that it has.
+  void Begin(int32_t session, int64_t journal);
+  void Finish(int32_t session);  // counts the commit, and marks the file as it was before
+  void Fail();                   // others see that the commit will be finished or rolled back
+
+  // Whether the session's commit has begun, and isn't finished or rolled back.
+  bool IsPending(int32_t session) const { return state_ != State::None && session_ == session; }
+  // Whether a failed commit can be rolled back. On a full disk there may be no journal for that.
+  bool CanRollBack() const { return state_ == State::None || header_.journal != 0; }
+  void BeginRollback() { state_ = State::BeingTakenBack; }
+  void EndRollback() { End(); }
+
+  // Puts back what an interrupted commit has overwritten, and saves the header. False when it did
+  // nothing: somebody else was quicker or may yet finish the commit, or the journal isn't whole.
+  bool Restore();
+
+  // Takes the file as it is: one that needs repair may be used all the same. When another process
+  // damages it later, nothing may be written any more: pages in memory don't go with those that half
+  // a commit left.
+  void AcceptFile() { isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent; }
+  bool IsKnownDamaged() const { return isKnownDamaged_; }
+  // Whether another process has since ended in the middle of a commit.
+  bool IsLeftByOthers() const;
+
+  // Both throw (CommitUnfinished). A rollback would take along what other sessions of this process
+  // did since the commit failed.
+  void RequireNoneLeftByOthers() const;
+  void RequireNoRollbackOfOthers(int32_t session) const;
+
+ private:
+  enum class State {
+    None,            // all commits of this process are whole
+    Writing,         // pages are on their way to the file
+    Failed,          // some are there: the session has to commit once more, or to roll back
+    BeingTakenBack,  // perhaps in part: then nothing else may follow
+  };
+
+  void End();
+  void CountCommit();
+
+  TKRVDatabaseFile& file_;
+  const int64_t failedCommitLock_;
+  TKRVFileHeader& header_;
+  bool isKnownDamaged_;
+  State state_ = State::None;
+  int32_t session_ = -1;         // whose commit that is
+  uint8_t fileStateBefore_ = 0;  // to which the header returns with its end
+};
+
+}  // namespace krv
