@@ -82,6 +82,13 @@ bool IsOnLocalDisk(int handle) {
   }
 }
 
+// Whether so much space is free that nothing has to be tried.
+bool HasPlentyOfRoom(const struct statfs& system, int64_t needed) {
+  // The system may have promised some of it to data that it has yet to write.
+  constexpr int64_t kPromised = int64_t{4} << 30;
+  return static_cast<int64_t>(system.f_bavail) > (needed + kPromised) / system.f_bsize;
+}
+
 bool HasLock(int handle, int64_t position, int64_t count) {
   return FindLock(handle, position, count).has_value();
 }
@@ -212,6 +219,41 @@ void SharedFile::SetSize(int64_t size) const {
     if (errno != EOPNOTSUPP) Fail(errno, "resize");
   }
   if (size != old && Retry([&] { return ftruncate(handle_, size); }) != 0) Fail(errno, "resize");
+}
+
+void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
+  constexpr int64_t kZFS = 0x2FC12FC1, kBcachefs = 0xCA451A4E;
+  struct statfs system;
+  if (fstatfs(handle_, &system) != 0) return;
+  int64_t needed = 0;
+  for (const ByteRange& part : parts) needed += part.end - part.start + 2 * system.f_bsize;
+  switch (system.f_type) {
+    case BTRFS_SUPER_MAGIC:
+    case kZFS:
+    case kBcachefs: {
+      // All changes are written elsewhere. As much is taken behind the file for a moment.
+      if (HasPlentyOfRoom(system, needed)) return;
+      const int64_t size = GetSize();
+      const bool isThere =
+          Retry([&] { return fallocate(handle_, FALLOC_FL_KEEP_SIZE, size, needed); }) == 0;
+      const int error = errno;
+      Retry([&] { return ftruncate(handle_, size); });
+      if (!isThere && error != EOPNOTSUPP) Fail(error, "overwrite");
+      return;
+    }
+    case XFS_SUPER_MAGIC:
+      // Blocks may be shared with a copy of the file. Those in question get their own.
+      if (HasPlentyOfRoom(system, needed)) return;
+      for (const auto& [start, end] : parts)
+        if (Retry([&] {
+              return fallocate(handle_, FALLOC_FL_UNSHARE_RANGE, start, end - start);
+            }) != 0 &&
+            errno != EOPNOTSUPP)
+          Fail(errno, "overwrite");
+      return;
+    default:
+      return;
+  }
 }
 
 void SharedFile::Sync() const {

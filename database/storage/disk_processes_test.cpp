@@ -819,5 +819,122 @@ TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   EXPECT_GE(count, *written);
 }
 
+TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUser) {
+  constexpr int kRecords = 500;
+  CreateDatabase();
+  const Shared<std::atomic<int>> committed;
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    CreateTable(session, "Log");
+    Cursor log(session, "Log");
+    session.StartTransaction();
+    for (int i = 0; i < kRecords; ++i) log.Insert(0, std::string(50, 'x'));
+    for (;; ++*committed) {
+      session.Commit();
+      session.StartTransaction();
+      for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+        std::memcpy(log.old.get(), log.buffer.get(), log.RecordSize());
+        log.Edit();
+        log.Set(1, *committed + 1);
+        log.Post(false);
+      }
+    }
+  });
+  while (*committed == 0) std::this_thread::yield();
+
+  // Two who look on, and leave the writer no pause.
+  RunAll(false, 2, [&](int) {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    Cursor log(session, "Log");
+    for (int round = 0, first = *committed; round < 50 || *committed < first + 3; ++round) {
+      const int before = *committed;
+      if (!log.LockTable(TKRVTableLockType::Read, 900, 1)) throw std::runtime_error("locked");
+      std::map<int, int> found;
+      for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+        ++found[log.Integer(1)];
+      log.UnlockTable(TKRVTableLockType::Read);
+      if (found.size() != 1 || found.begin()->first < before || found.begin()->second != kRecords)
+        throw std::runtime_error("half a transaction");
+    }
+  });
+  kill(writer, SIGKILL);
+  WaitFor(writer);
+}
+
+TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
+  CreateDatabase();
+  TKRVLocalSession session;
+  Name(session, true);
+  session.SetConnected(true);
+  CreateTable(session, "Log");
+  std::optional<Cursor> log(std::in_place, session, "Log");
+  const auto fill = [](Cursor& cursor, TKRVLocalSession& owner, int records) {
+    owner.StartTransaction();
+    for (int i = 0; i < records; ++i) cursor.Insert(i, std::string(50, 'x'));
+  };
+  // Some pages in the middle are free as well.
+  fill(*log, session, 3000);
+  session.Commit();
+  session.StartTransaction();
+  log->RemoveAll();
+  session.Commit();
+  fill(*log, session, 1000);
+  session.Commit();
+  const auto size = std::filesystem::file_size(file.path);
+
+  for (int round = 0; round < 6; ++round) {
+    // Whoever is connected keeps the pages of the dead taken, as they might be those of the living.
+    const bool isConnected = round % 3 == 0;
+    if (!isConnected) {
+      log.reset();
+      session.SetConnected(false);
+    }
+    const Shared<std::atomic<bool>> isReady;
+    const pid_t child = Start([&] {
+      TKRVLocalSession killed;
+      Name(killed, true);
+      killed.SetConnected(true);
+      Cursor cursor(killed, "Log");
+      fill(cursor, killed, 5000);
+      *isReady = true;
+      if (round % 2 == 1) killed.Commit();
+      pause();
+    });
+    while (!*isReady) std::this_thread::yield();
+    if (round % 2 == 1)
+      while (std::ifstream(file.path).seekg(42).get() != 1 &&
+             std::filesystem::file_size(file.path) < 4 * size) {
+      }
+    kill(child, SIGKILL);
+    WaitFor(child);
+    if (isConnected) {
+      EXPECT_GT(std::filesystem::file_size(file.path), size + 200000);
+      log.reset();
+      session.SetConnected(false);
+    }
+    session.SetConnected(true);
+    EXPECT_FALSE(session.NeedsRepair);
+    log.emplace(session, "Log");
+    if (log->GetRecordCount() > 1000) {  // the commit was through
+      session.StartTransaction();
+      log->RemoveAll();
+      session.Commit();
+      fill(*log, session, 1000);
+      session.Commit();
+    }
+    log.reset();
+    session.SetConnected(false);
+    EXPECT_LT(std::filesystem::file_size(file.path), size + 100000) << round;
+    session.SetConnected(true);
+    log.emplace(session, "Log");
+    EXPECT_EQ(log->GetRecordCount(), 1000);
+    EXPECT_NO_THROW(IndexOf(*log).Tree.CheckIntegrity(session.SessionID));
+  }
+}
+
 }  // namespace
 }  // namespace krv

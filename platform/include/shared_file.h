@@ -61,6 +61,14 @@ class SharedFile {
   void SetSize(int64_t size) const;
   void Sync() const;
 
+  struct ByteRange {
+    int64_t start, end;
+  };
+  // Fails (no_space_on_device) when these parts can't be written anew for want of space. That takes
+  // some where the file system writes all changes elsewhere, or the file shares its blocks with a
+  // copy. Others may still take the space first.
+  void CheckRoomToOverwrite(std::span<const ByteRange> parts) const;
+
   // False when anyone holds one of the bytes, this object included. An object opened for reading
   // excludes writers only. Bytes may lie beyond the end of the file.
   bool TryLock(int64_t position, int64_t count);
@@ -69,9 +77,6 @@ class SharedFile {
   // Whether someone else has one of the bytes.
   bool IsLockedElsewhere(int64_t position, int64_t count) const;
   // What others have locked there, in no order. One who has neighbouring bytes has one range.
-  struct ByteRange {
-    int64_t start, end;
-  };
   std::vector<ByteRange> FindLocksElsewhere(int64_t position, int64_t count) const;
 
  private:

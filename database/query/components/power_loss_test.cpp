@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -58,13 +59,15 @@ class PowerLoss : public testing::Test {
     database.OnNeedRepair = [](TKRVDatabase&, bool& repair) { repair = true; };
   }
 
-  void Run(const std::string& file, const std::string& script) {
-    database.SetDatabaseFileName(file);
+  static void Execute(const std::string& script) {
     TKRVQuery query;
     query.SetDatabaseName("Company");
     query.SetSQL(script);
     query.ExecSQL();
-    query.Close();
+  }
+  void Run(const std::string& file, const std::string& script) {
+    database.SetDatabaseFileName(file);
+    Execute(script);
     database.Close();
   }
   std::string Read(const std::string& file, const std::string& select) {
@@ -80,13 +83,21 @@ class PowerLoss : public testing::Test {
     return row;
   }
 
-  // Runs the script with its writes recorded, and gives the file as it was before.
-  std::string Record(const std::string& file, const std::string& script) {
+  // Runs the script with its writes recorded, and gives the file as it was before. `then` follows
+  // when `onEnd` was called, in the same connection.
+  std::string Record(
+      const std::string& file, const std::string& script,
+      const std::function<void()>& onEnd = [] {}, const std::string& then = {}) {
     std::ifstream before(file, std::ios::binary);
     const std::string image(std::istreambuf_iterator<char>(before), {});
     writes.clear();
     isRecording = true;
-    Run(file, script);
+    database.SetDatabaseFileName(file);
+    database.Open();
+    Execute(script);
+    onEnd();
+    if (!then.empty()) Execute(then);
+    database.Close();
     isRecording = false;
     return image;
   }
@@ -149,6 +160,36 @@ TEST_F(PowerLoss, LeavesTheRowsOfTablesThatAreChanged) {
       EXPECT_EQ(found, rows) << change << ", after " << count << " of " << writes.size();
     }
   }
+}
+
+// A commit's journal lies where the one before had its own, and reaches the disk in any order with the
+// header that names it.
+TEST_F(PowerLoss, KeepsWhatWasFlushedWhenItCutsTheNextCommit) {
+  const TestFile file, lost;
+  for (const bool multiUser : {false, true})
+    for (const std::string end : {"COMMIT FLUSH", "COMMIT"}) {
+      SCOPED_TRACE(end + (multiUser ? ", one of many users" : ", the only user"));
+      std::filesystem::remove(file.path);
+      database.MultiUser = multiUser;
+      database.SetDatabaseFileName(file.path);
+      database.CreateDatabase();
+      std::string script =
+          "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), points INTEGER);";
+      for (int i = 0; i < 300; ++i) script += "INSERT INTO t (name, points) VALUES ('old', 1);";
+      Run(file.path, script);
+
+      size_t flushed = 0;
+      const std::string image = Record(
+          file.path, "START TRANSACTION; UPDATE t SET name = 'new'; COMMIT FLUSH",
+          [&] { flushed = writes.size(); }, "START TRANSACTION; UPDATE t SET points = 2; " + end);
+      ASSERT_GT(writes.size(), flushed + 3);
+      for (int trial = 0; trial < 40; ++trial) {
+        const size_t count = std::uniform_int_distribution(flushed, writes.size())(random);
+        std::ofstream(lost.path, std::ios::binary) << Lose(image, count);
+        EXPECT_EQ(Read(lost.path, "SELECT COUNT(*) FROM t WHERE name = 'new'"), "300 ")
+            << "after " << count - flushed << " of " << writes.size() - flushed;
+      }
+    }
 }
 
 // A program that is killed leaves a file that needs no repair.

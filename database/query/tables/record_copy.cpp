@@ -50,7 +50,12 @@ class CopyTransaction {
     cursor_.BeginImplicitTransaction();
   }
   ~CopyTransaction() {
-    if (!done_) cursor_.RollbackImplicitTransaction();
+    if (done_) return;
+    try {
+      cursor_.RollbackImplicitTransaction();
+    } catch (const std::exception&) {
+      // The changes are gone all the same, and the first error says why.
+    }
   }
   CopyTransaction(const CopyTransaction&) = delete;
 

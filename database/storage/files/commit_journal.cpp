@@ -3,36 +3,37 @@
 //   16  4  their CRC32
 //   20 36  ID of the system's start in which it was written, as text
 //   56     the parts: position in the file (8 bytes), size (4 bytes), content
+//
+// The last part is the header of the database before the commit. Journals follow each other at the
+// same place, and when the power goes, the file's header may have reached the disk before the journal
+// that it names. Then the commit counter in the last part is an older one.
 
 #include "commit_journal.h"
 
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <fstream>
-#include <string>
 #include <string_view>
 
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "system_start.h"
 
 namespace krv {
 namespace {
 
 constexpr std::string_view kSignature = "KRVUNDO1";
-constexpr size_t kStartIDSize = 36, kStartIDPlace = 20;
-constexpr size_t kHeaderSize = kStartIDPlace + kStartIDSize, kPartHeaderSize = 12;
+constexpr size_t kStartIDPlace = 20;
+constexpr size_t kHeaderSize = kStartIDPlace + kSystemStartIDSize, kPartHeaderSize = 12;
 constexpr size_t kChunkSize = 1 << 20;
 
-const std::string& GetStartID() {
-  static const std::string id = [] {
-    std::string text;
-    std::ifstream("/proc/sys/kernel/random/boot_id") >> text;
-    text.resize(kStartIDSize);
-    return text;
-  }();
-  return id;
+// Whether the journal that ends there was written by the commit that follows number `counter`.
+bool IsOfCommit(TKRVDatabaseFile& file, int64_t end, int64_t start, int32_t counter) {
+  std::array<std::byte, kPartHeaderSize + DatabaseHeader::kSize> part;
+  file.ReadBuffer(part, errors::LoadPage, end - std::ssize(part));
+  return Load<int64_t>(part, 0) == start && Load<uint32_t>(part, 8) == DatabaseHeader::kSize &&
+         Load<int32_t>(part, kPartHeaderSize + DatabaseHeader::kCommitCounterOffset) == counter;
 }
 
 }  // namespace
@@ -74,7 +75,7 @@ int64_t TKRVCommitJournal::Finish() {
     std::memcpy(header.data(), kSignature.data(), kSignature.size());
     Store(header, 8, size - static_cast<int64_t>(kHeaderSize));
     Store(header, 16, crc);
-    std::memcpy(&header[kStartIDPlace], GetStartID().data(), kStartIDSize);
+    std::memcpy(&header[kStartIDPlace], GetSystemStartID().data(), kSystemStartIDSize);
   };
   if (written_ == 0) {  // as a rule: one write for all
     fillIn(static_cast<int64_t>(buffer_.size()), CRC32(0, std::span(buffer_).subspan(kHeaderSize)));
@@ -88,18 +89,20 @@ int64_t TKRVCommitJournal::Finish() {
   return written_;
 }
 
-TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t place) {
-  const int64_t fileSize = file.GetSize();
+TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t start,
+                                                     const DatabaseHeader& database) {
+  const int64_t place = database.journal, fileSize = file.GetSize();
   if (place <= 0 || place > fileSize - static_cast<int64_t>(kHeaderSize)) return Result::NotWhole;
   int64_t at = place + static_cast<int64_t>(kHeaderSize);
   std::vector<std::byte> header(kHeaderSize), content;
   file.ReadBuffer(header, errors::LoadPage, place);
   const auto size = Load<int64_t>(header, 8);
-  if (std::memcmp(header.data(), kSignature.data(), kSignature.size()) != 0 || size < 0 ||
-      size > fileSize - at)
+  if (std::memcmp(header.data(), kSignature.data(), kSignature.size()) != 0 ||
+      size < static_cast<int64_t>(kPartHeaderSize + DatabaseHeader::kSize) || size > fileSize - at)
     return Result::NotWhole;
 
   const int64_t end = at + size;
+  if (!IsOfCommit(file, end, start, database.commitCounter)) return Result::NotWhole;
   uint32_t crc = 0;
   for (int64_t from = at; from < end; from += static_cast<int64_t>(content.size())) {
     content.resize(static_cast<size_t>(std::min<int64_t>(kChunkSize, end - from)));
@@ -120,7 +123,7 @@ TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int
     file.WriteBuffer(content, errors::SavePage, position);
     at += partSize;
   }
-  return std::memcmp(&header[kStartIDPlace], GetStartID().data(), kStartIDSize) == 0
+  return std::memcmp(&header[kStartIDPlace], GetSystemStartID().data(), kSystemStartIDSize) == 0
              ? Result::Restored
              : Result::AfterRestart;
 }

@@ -3,6 +3,7 @@
 //
 //   journal.Begin(place);
 //   journal.Keep(position, size);  // for everything that the commit writes in use by others
+//   journal.Keep(start, header);   // at last: that of the database, as it was before the commit
 //   journal.Finish();              // from here on the commit can be taken back
 #pragma once
 
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "database_file.h"
+#include "database_header.h"
 
 namespace krv {
 
@@ -26,12 +28,13 @@ class TKRVCommitJournal {
   int64_t Finish();  // returns the size of the journal
 
   enum class Result {
-    NotWhole,     // nothing was put back
+    NotWhole,     // nothing was put back: there is none of this commit, or only a part of it
     Restored,     // the file is as it was before the commit
     AfterRestart  // likewise, but the system has gone down since, perhaps with other writes
   };
-  // Puts the parts back in the order in which they were kept.
-  static Result Restore(TKRVDatabaseFile& file, int64_t place);
+  // Puts the parts back in the order in which they were kept. `header` is that of the database at
+  // `start` of the file, and names the place.
+  static Result Restore(TKRVDatabaseFile& file, int64_t start, const DatabaseHeader& header);
 
  private:
   std::span<std::byte> AddPart(int64_t position, size_t size);

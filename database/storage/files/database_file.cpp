@@ -98,6 +98,19 @@ void TKRVDatabaseFile::FlushFileBuffers() {
   }
 }
 
+void TKRVDatabaseFile::CheckRoomToOverwrite(
+    std::span<const platform::SharedFile::ByteRange> parts) {
+  try {
+    file_.CheckRoomToOverwrite(parts);
+  } catch (const std::system_error& failure) {
+    throw EKRVWriteFailure(EKRVException::CreateFmt(
+        errors::SavePage,
+        "Cannot change file '%s', as the disk has no room for both the old and the new content. "
+        "ErrorCode:%d. ErrorMessage: %s",
+        name_, failure.code().value(), failure.code().message()));
+  }
+}
+
 template <class Action>
 bool TKRVDatabaseFile::Locking(Action action) {
   try {

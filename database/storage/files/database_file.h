@@ -46,6 +46,8 @@ class TKRVDatabaseFile {
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
   void FlushFileBuffers();     // DatabaseFileNotFlushed
+  // Throws (SavePage) when the disk has no room for writing these parts anew.
+  void CheckRoomToOverwrite(std::span<const platform::SharedFile::ByteRange> parts);
 
   // Locks of bytes between all who have the file open, this object included. On a file system
   // without such locks, where processes can't be kept apart, everything is granted.

@@ -5,8 +5,8 @@
 //       76   280  password check
 //      356    20  lock area: its size (2 bytes), then zeros. Byte 3 is locked by who creates,
 //                 deletes, renames or opens a table, byte 4 by who reads or writes the header,
-//                 byte 5 too by who commits, and byte 6 by who has yet to finish a commit that
-//                 failed
+//                 byte 5 too by who commits, byte 6 by who has yet to finish a commit that failed,
+//                 and byte 7 by who waits for readers without table locks, in order to commit
 //      376     4  the last object ID given out; its first byte is locked meanwhile
 //      380        page 0
 //
@@ -24,7 +24,8 @@
 //       42     1  commit state
 //       43     1  encrypted: 0, or 0xFF (any but 0)
 //       44     8  place of the commit's journal in the file, or 0
-//       52    24  0
+//       52     4  pages that transactions have taken, and not committed yet
+//       56    20  0
 
 #include "database_header.h"
 
@@ -61,6 +62,7 @@ DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
       .commitState = Load<uint8_t>(bytes, 42),
       .encrypted = bytes[43] != std::byte{0},
       .journal = Load<int64_t>(bytes, 44),
+      .uncommittedPages = std::max(Load<int32_t>(bytes, 52), 0),
   };
   if (Load<int16_t>(bytes, 16) != static_cast<int16_t>(kSize) ||
       !AreSizesPossible(header.pageSize, header.pagesPerExtent) || header.pageCount < 0 ||
@@ -88,6 +90,7 @@ void DatabaseHeader::Write(std::span<std::byte, kSize> bytes) const {
   Store(bytes, 42, commitState);
   bytes[43] = encrypted ? std::byte{0xFF} : std::byte{0};
   Store(bytes, 44, journal);
+  Store(bytes, 52, uncommittedPages);
 }
 
 PasswordCheck PasswordCheck::Read(std::span<const std::byte, kSize> bytes) {

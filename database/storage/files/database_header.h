@@ -28,6 +28,7 @@ struct DatabaseHeader {
   uint8_t commitState = Consistent;
   bool encrypted = false;
   int64_t journal = 0;  // place of the old content, while a commit is written; 0: there is none
+  int32_t uncommittedPages = 0;  // that are marked as used, but wait for a transaction's commit
 
   static constexpr int64_t kCommitCounterOffset = 38;
 
@@ -68,6 +69,7 @@ struct DatabaseLayout {
   static constexpr int64_t kDatabaseLock = kLockArea + 4;
   static constexpr int64_t kCommitLock = kDatabaseLock + 1;  // locked with the one before
   static constexpr int64_t kFailedCommitLock = kCommitLock + 1;
+  static constexpr int64_t kCommitRequest = kFailedCommitLock + 1;
   static constexpr int64_t kNextObjectID = kLockArea + kLockAreaSize;
   static constexpr int64_t kFirstPage = kNextObjectID + 4;
 };

@@ -8,6 +8,7 @@ namespace krv {
 
 TKRVDiskCommit::TKRVDiskCommit(TKRVDatabaseFile& file, int64_t start, TKRVFileHeader& header)
     : file_(file),
+      start_(start),
       failedCommitLock_(start + DatabaseLayout::kFailedCommitLock),
       header_(header),
       isKnownDamaged_(header.commitState != DatabaseHeader::Consistent && header.journal == 0) {}
@@ -31,7 +32,7 @@ void TKRVDiskCommit::Begin(int32_t session, int64_t journal) {
 }
 
 void TKRVDiskCommit::Finish(int32_t session) {
-  const int64_t journal = header_.journal;
+  const DatabaseHeader begun = header_;
   CountCommit();
   // A file that some interrupted commit left damaged stays marked so, unless this is the rest of it.
   header_.commitState = DatabaseHeader::Writing;
@@ -40,8 +41,7 @@ void TKRVDiskCommit::Finish(int32_t session) {
   try {
     header_.Save();
   } catch (...) {
-    header_.commitState = DatabaseHeader::Writing;
-    header_.journal = journal;
+    static_cast<DatabaseHeader&>(header_) = begun;
     throw;
   }
   if (IsPending(session)) End();
@@ -68,7 +68,7 @@ bool TKRVDiskCommit::Restore() {
   if (header_.commitState == DatabaseHeader::Consistent || !file_.HasLocks() ||
       file_.IsLockedElsewhere(failedCommitLock_, 1))
     return false;
-  const auto result = TKRVCommitJournal::Restore(file_, header_.journal);
+  const auto result = TKRVCommitJournal::Restore(file_, start_, header_);
   if (result == NotWhole) return false;
   header_.Load();
   // For those who only read the file, and may have seen some of the commit.

@@ -61,7 +61,7 @@ class TKRVDiskCommit {
   void CountCommit();
 
   TKRVDatabaseFile& file_;
-  const int64_t failedCommitLock_;
+  const int64_t start_, failedCommitLock_;
   TKRVFileHeader& header_;
   bool isKnownDamaged_;
   State state_ = State::None;

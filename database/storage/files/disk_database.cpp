@@ -66,7 +66,20 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
   pages_->SetSoleWriter(alone && !ReadOnly);
+  if (!needsRepair_ && !ReadOnly && pages_->MayHaveLostPages()) FreeLostPages(alone);
   if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
+}
+
+// What killed programs had taken for their transactions.
+void TKRVDiskDatabaseData::FreeLostPages(bool alone) {
+  try {
+    if (alone)
+      pages_->FreeLostPages();
+    else
+      sessionsFile_->RunAlone([this] { pages_->FreeLostPages(); });
+  } catch (const EKRVException&) {
+    // They stay marked as used, until somebody opens the file the next time.
+  }
 }
 
 void TKRVDiskDatabaseData::CloseFile() {

@@ -70,6 +70,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
  private:
   void OpenFile(TKRVLocalSession& session);
   void CloseFile();
+  void FreeLostPages(bool alone);
 
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;

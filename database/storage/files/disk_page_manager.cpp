@@ -52,7 +52,7 @@ class TKRVDiskPageManager::HeaderUse {
         byteCount_(lock == ForCommit ? 2 : 1) {
     if (locked_) {
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (!RetryAreaLock([&] { return manager.file_->LockByte(byte, byteCount_); }))
+      if (!manager.file_->LockByte(byte, byteCount_) && !WaitForLock(byte))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
@@ -81,6 +81,15 @@ class TKRVDiskPageManager::HeaderUse {
   }
 
  private:
+  bool WaitForLock(int64_t byte) const {
+    TKRVDatabaseFile& file = *manager_.file_;
+    const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
+    const bool isTold = byteCount_ == 2 && file.LockByte(request);
+    const bool isLocked = RetryAreaLock([&] { return file.LockByte(byte, byteCount_); });
+    if (isTold) file.UnlockByte(request);
+    return isLocked;
+  }
+
   TKRVDiskPageManager& manager_;
   const bool locked_;
   const int64_t byteCount_;
@@ -91,6 +100,30 @@ TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
   manager.CheckForCommitsOfOthers();
 }
 TKRVDiskPageManager::NoCommits::~NoCommits() = default;
+
+bool TKRVDiskPageManager::HoldOffCommits() {
+  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
+  if (commitsHeldOff_ == 0) {
+    if (file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1) ||
+        !file_->LockByte(lock))
+      return false;
+    try {
+      ReadHeader();
+    } catch (...) {
+      file_->UnlockByte(lock);
+      throw;
+    }
+    ++headerUses_;  // other uses need no lock meanwhile
+  }
+  ++commitsHeldOff_;
+  return true;
+}
+
+void TKRVDiskPageManager::AllowCommits() {
+  if (commitsHeldOff_ == 0 || --commitsHeldOff_ > 0) return;
+  --headerUses_;
+  file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
+}
 
 // Creating and opening
 
@@ -353,6 +386,10 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   const bool needsJournal =
       header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
   commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
+  const int32_t uncommitted =
+      static_cast<int32_t>(GetPendingCommit(session).added + reserved_.Numbers().size());
+  header_.CountUncommittedPages(-uncommitted);
+  const int32_t uncommittedByOthers = header_.uncommittedPages;
   const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
   const auto writePages = [&] {
     if (isSecured) file_->FlushFileBuffers();
@@ -369,6 +406,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
       // commit.
       writePages();
     }
+    header_.uncommittedPages = uncommittedByOthers;
     commit_.Finish(session);
   } catch (...) {
     commit_.Fail();
@@ -378,52 +416,76 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   CutTail();
 }
 
-// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
-// that needs no new page must still be possible.
-int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
-  constexpr std::array<std::byte, 4> kInUse = {};  // a change counter
-  constexpr int64_t kMostRoom = 4 << 20;           // that stays for the next journal
-  constexpr size_t kMostTogether = 64;             // pages that are read at once
+// What the commit of a session overwrites, without the change counters of pages that it gives up.
+std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(int32_t session) {
+  constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
   const PendingCommit commit = GetPendingCommit(session);
   std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
   freed.insert(freed.end(), reserved_.Numbers().begin(), reserved_.Numbers().end());
-  const int64_t place = GetPagePosition(header_.pageCount);
+
+  struct ChangedPage {
+    int32_t number;
+    size_t size;  // up to the last byte that changes
+  };
+  std::vector<ChangedPage> pages;
+  for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
+  for (const TKRVPage* page : commit.changed)
+    if (!page->IsNew)
+      pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
+  std::ranges::sort(pages, {}, &ChangedPage::number);
+
+  std::vector<platform::SharedFile::ByteRange> parts;
+  for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
+    while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
+           last + 1 - first < kMostTogether)
+      ++last;
+    parts.push_back({GetPagePosition(pages[first].number),
+                     GetPagePosition(pages[last].number, pages[last].size)});
+  }
+  return parts;
+}
+
+// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
+// that needs no new page must still be possible. But it is refused, while the old content is there,
+// where overwriting takes room too.
+int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
+  constexpr std::array<std::byte, 4> kInUse = {};  // a change counter
+  constexpr int64_t kMostRoom = 4 << 20;           // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
   if (header_.lastUsedPage >= seenPages_) return 0;
+  const PendingCommit commit = GetPendingCommit(session);
+  const std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
+  int64_t place = GetPagePosition(header_.pageCount);
   try {
-    struct ChangedPage {
-      int32_t number;
-      size_t size;  // up to the last byte that changes
-    };
-    std::vector<ChangedPage> pages;
-    for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
-    for (const TKRVPage* page : commit.changed)
-      if (!page->IsNew)
-        pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
-    std::ranges::sort(pages, {}, &ChangedPage::number);
-
     journal_.Begin(place);
-    // Neighbours are read together.
-    for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
-      while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
-             last + 1 - first < kMostTogether)
-        ++last;
-      journal_.Keep(GetPagePosition(pages[first].number),
-                    (last - first) * PageSize() + pages[last].size);
-    }
+    for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
     for (const int32_t pageNo : commit.removed)
       journal_.Keep(GetPagePosition(pageNo, kCounterOffset), kInUse);
-    // The last part: with it the file is whole.
+    // Taken back, the new pages are lost pages.
+    if (!soleWriter_)
+      for (const TKRVPage* page : commit.changed)
+        if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
     std::array<std::byte, DatabaseHeader::kSize> header;
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
     hasJournalRoom_ = true;
-    return place;
   } catch (const EKRVException&) {
-    isTailToCut_ = true;
-    return 0;
+    place = 0;
+    CutJournal();
   }
+  try {
+    file_->CheckRoomToOverwrite(parts);
+  } catch (...) {
+    CutJournal();
+    throw;
+  }
+  return place;
+}
+
+void TKRVDiskPageManager::CutJournal() {
+  isTailToCut_ = true;
+  CutTail();
 }
 
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
@@ -460,7 +522,11 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
   HeaderUse use(*this, errors::CommitStateLocked);
   ReturnReservedPages();
   TKRVPageManager::CancelChanges(session);
-  use.Finish();
+  try {
+    use.Finish();
+  } catch (const EKRVWriteFailure&) {
+    // On a full disk, the session's pages stay marked as used until somebody frees lost pages.
+  }
 }
 
 // Between two commits, the header says which one was the last.
@@ -545,14 +611,40 @@ void TKRVDiskPageManager::ReservePages() {
   // The file doesn't grow for pages that nobody may need.
   while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount)
     pages.push_back(freeSpace_.AllocatePage());
+  // Alone, the file says so only with a commit.
+  if (!soleWriter_) {
+    for (const int32_t page : pages)
+      file_->WriteBuffer(GetUncommittedMark(), errors::SavePageCounter, GetPagePosition(page));
+    header_.CountUncommittedPages(static_cast<int32_t>(pages.size()));
+  }
   use.Finish();
   // Before the file says that they are used, another process may take them.
   reserved_.Add(pages);
 }
 
+void TKRVDiskPageManager::FreeLostPages() {
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  commit_.RequireNoneLeftByOthers();
+  const auto isLost = [&](int32_t pageNo) {
+    if (freeSpace_.IsFreeSpacePage(pageNo) || !freeSpace_.IsPageUsed(pageNo)) return false;
+    std::array<std::byte, PageHeader::kSize> bytes;
+    file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));
+    return std::ranges::equal(bytes, GetUncommittedMark());
+  };
+  // Most are at the end, where the file grew for them.
+  for (int32_t pageNo = header_.lastUsedPage; pageNo >= 0 && header_.uncommittedPages > 0; --pageNo)
+    if (isLost(pageNo)) {
+      freeSpace_.FreePage(pageNo);
+      header_.CountUncommittedPages(-1);
+    }
+  header_.uncommittedPages = 0;
+  use.Finish();
+}
+
 // Under the database lock.
 void TKRVDiskPageManager::ReturnReservedPages() {
   if (commit_.IsLeftByOthers()) return reserved_.Forget();
+  header_.CountUncommittedPages(-static_cast<int32_t>(reserved_.Numbers().size()));
   reserved_.GiveBack(freeSpace_);
 }
 
@@ -563,13 +655,13 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));
   freeSpace_.FreePage(pageNo);
+  header_.CountUncommittedPages(-1);
   use.Finish();
 }
 
 void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   AllocBuffer(page);
-  // A read-only observer of a single-user file has no table locks, so commits are held off while it
-  // reads a page.
+  // Who has no table locks holds commits off while it reads, be it only this page.
   std::optional<HeaderUse> noCommits;
   if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, errors::HeaderLocked);
   file_->ReadBuffer({page.Buffer, PageSize()}, errors::LoadPage, GetPagePosition(page.PageNo));

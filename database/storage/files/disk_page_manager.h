@@ -81,6 +81,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
+  // The same for a statement, or whatever takes longer: for a file whose single user has no table
+  // locks. Counted; one try each. Whoever is about to begin lets a waiting commit go first.
+  bool HoldOffCommits();
+  void AllowCommits();
+
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
@@ -96,6 +101,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool TakeBackUnfinishedCommit();
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back
+
+  // Pages that processes had taken for transactions, and left behind when they ended. While others
+  // use the file, these pages may be theirs.
+  bool MayHaveLostPages() const { return !readOnly_ && header_.uncommittedPages > 0; }
+  void FreeLostPages();
 
   // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
   // they count on from a random number and are unique in this manager.
@@ -158,7 +168,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CutTail();
 
   bool HasToFinish(int32_t session) const;
+  std::vector<platform::SharedFile::ByteRange> ListOldContent(int32_t session);
   int64_t KeepOldContent(int32_t session);
+  void CutJournal();
   void RestoreFromJournal();
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
@@ -176,6 +188,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVFileHeader header_;
   int headerUses_ = 0;
+  int commitsHeldOff_ = 0;
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
   bool hasJournalRoom_ = false;          // behind the pages of the file

@@ -361,10 +361,18 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
 
 // Locks
 
+// Whether another process changes the file, which takes no locks of tables as it was to be its only
+// user. This one only reads.
+bool TKRVDiskTableData::IsOnlooker() {
+  return database_.MultiUser && !database_.Pages().IsMultiUser();
+}
+
 TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
   TKRVDiskPageManager& pages = database_.Pages();
   bool mayHaveChanged = true;
-  if (pages.IsMultiUser()) {
+  if (IsOnlooker()) {
+    if (type == TKRVTableLockType::Read && !pages.HoldOffCommits()) return TKRVLockAnswer::Busy;
+  } else if (pages.IsMultiUser()) {
     TKRVDatabaseTableLockManager& locks = database_.Locks();
     mayHaveChanged = !locks.KeepsWritersOut(session, *locksFile_);
     const TKRVLockAnswer answer = locks.LockTable(session, type, *locksFile_);
@@ -380,12 +388,17 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
   return TKRVLockAnswer::Locked;
 }
 void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
-  database_.Locks().Await(session, type, *locksFile_);
+  if (!IsOnlooker()) database_.Locks().Await(session, type, *locksFile_);
 }
-void TKRVDiskTableData::EndWait(int32_t session) { database_.Locks().EndWait(session); }
+void TKRVDiskTableData::EndWait(int32_t session) {
+  if (!IsOnlooker()) database_.Locks().EndWait(session);
+}
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
-  if (database_.Pages().IsMultiUser())
+  if (IsOnlooker()) {
+    if (type == TKRVTableLockType::Read) database_.Pages().AllowCommits();
+  } else if (database_.Pages().IsMultiUser()) {
     database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
+  }
 }
 TKRVLockAnswer TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record) {
   return database_.Pages().IsMultiUser()

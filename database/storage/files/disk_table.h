@@ -60,6 +60,7 @@ class TKRVDiskTableData : public TKRVTableData {
  private:
   class ExclusiveOpening;
 
+  bool IsOnlooker();
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();

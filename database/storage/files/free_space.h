@@ -34,6 +34,8 @@ class TKRVDatabaseFreeSpaceManager {
   void CheckNotFreeSpacePage(int32_t pageNo) const;
   bool IsFreeSpacePage(int32_t pageNo) const;
 
+  bool IsPageUsed(int64_t pageNo);
+
   // The maps that WriteMaps will write when these pages have been freed.
   std::vector<int32_t> ListMaps(std::span<const int32_t> freed) const;
 
@@ -62,7 +64,6 @@ class TKRVDatabaseFreeSpaceManager {
   int64_t AllocateNewPages();
   void SetUsed(int64_t pageNo, bool used);
   void UpdateExtent(int64_t pageNo);
-  bool IsPageUsed(int64_t pageNo);
   int64_t FindLastUsedPage();
 
   TKRVDiskPageManager& manager_;

@@ -1,10 +1,28 @@
+// The mark is a page header: of an empty page, given back. Behind its fields, at offset 30, it has the
+// CRC32 of the system's start ID. One from an earlier start proves nothing: when the power went, the
+// committed page may not have reached the disk.
+
 #include "reserved_pages.h"
 
 #include <algorithm>
+#include <array>
 
+#include "crc32.h"
 #include "free_space.h"
+#include "little_endian.h"
+#include "system_start.h"
 
 namespace krv {
+
+std::span<const std::byte, PageHeader::kSize> GetUncommittedMark() {
+  static const auto mark = [] {
+    std::array<std::byte, PageHeader::kSize> bytes;
+    PageHeader{.changeCounter = PageHeader::kFreed, .type = PageType::Empty}.Write(bytes.data());
+    Store(bytes, 30, CRC32(0, std::as_bytes(std::span(GetSystemStartID()))));
+    return bytes;
+  }();
+  return mark;
+}
 
 int32_t TKRVReservedPages::Take() {
   const int32_t page = pages_.back();

@@ -8,9 +8,15 @@
 #include <span>
 #include <vector>
 
+#include "page_header.h"
+
 namespace krv {
 
 class TKRVDatabaseFreeSpaceManager;
+
+// What the file has at the beginning of a page that is marked as used, until a transaction writes the
+// page with its commit. When the transaction's process has ended, the page is free by that.
+std::span<const std::byte, PageHeader::kSize> GetUncommittedMark();
 
 class TKRVReservedPages {
  public:

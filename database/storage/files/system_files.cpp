@@ -97,6 +97,13 @@ void TKRVActiveSessionsFile::Disconnect(int32_t sessionID) {
     throw EKRVException(errors::DisconnectUnknownSession, "Cannot disconnect session");
 }
 
+bool TKRVActiveSessionsFile::RunAlone(const std::function<void()>& work) {
+  const FileLock lock(file_, errors::SessionCountLockFailed);
+  if (file_.AreLockedElsewhere(0, MaxConnections())) return false;
+  work();
+  return true;
+}
+
 bool TKRVActiveSessionsFile::LockAllSlots() {
   const FileLock lock(file_, errors::SessionCountLockFailed);
   return !file_.AreLockedElsewhere(0, MaxConnections()) && file_.LockBytes(0, MaxConnections());

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,6 +38,9 @@ class TKRVActiveSessionsFile {
 
   int32_t Connect();  // TooManyConnections when no slot is free
   void Disconnect(int32_t sessionID);
+
+  // Runs `work` when no session is connected, and lets none connect meanwhile. False when one is.
+  bool RunAlone(const std::function<void()>& work);
 
   // For single-user mode: no other session can connect until the file is closed. False when one is
   // connected.

@@ -209,15 +209,7 @@ void TKRVPageManager::UndoChanges() {
     changes.dirty.pop_back();
     Drop(page);
   }
-  while (changes.added.size() > undo_.added) {
-    const int32_t pageNo = changes.added.back();
-    changes.added.pop_back();
-    try {
-      InternalRemovePage(pageNo);
-    } catch (const EKRVException&) {
-      // The page stays marked as used: space is lost, no data.
-    }
-  }
+  RemoveAdded(changes, undo_.added);
   changes.removed.resize(undo_.removed);
   changes.reusable.resize(undo_.reusable);
   changes.reusable.insert(changes.reusable.end(), undo_.reused.rbegin(), undo_.reused.rend());
@@ -300,7 +292,20 @@ void TKRVPageManager::CancelChanges(int32_t session) {
   if (!HasChanges(session)) return;
   ForgetChanges(session);
   SessionPages& changes = PagesOf(session);
-  for (; !changes.added.empty(); changes.added.pop_back()) InternalRemovePage(changes.added.back());
+  RemoveAdded(changes, 0);
+}
+
+// But for the first `count` pages that the session has added.
+void TKRVPageManager::RemoveAdded(SessionPages& changes, size_t count) {
+  while (changes.added.size() > count) {
+    const int32_t pageNo = changes.added.back();
+    changes.added.pop_back();
+    try {
+      InternalRemovePage(pageNo);
+    } catch (const EKRVException&) {
+      // The page stays marked as used: space is lost, no data.
+    }
+  }
 }
 
 TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {

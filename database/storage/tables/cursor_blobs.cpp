@@ -24,7 +24,7 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
                                    "BLOB field already opened. FieldNo = %d, FieldName = %s",
                                    fieldNo, TableFieldDefs[fieldNo].Name);
 
-  const bool isShared = Session->MultiUser;
+  const bool isShared = table.Database.MultiUser;
   if (isShared && !table.WaitForTable(Session->SessionID, TKRVTableLockType::Read, 2250, 40))
     throw EKRVException(errors::ReadRecordTableLocked, GetCursorStatusText(csTableLocked));
   const auto release = [&] {

@@ -168,10 +168,11 @@ class TKRVPageManager {
   struct PendingCommit {
     std::span<const TKRVPage* const> changed;
     std::span<const int32_t> removed;
+    size_t added;  // how many pages InternalAddPage gave the session
   };
   PendingCommit GetPendingCommit(int32_t session) {
     const SessionPages& changes = PagesOf(session);
-    return {changes.dirty, changes.removed};
+    return {changes.dirty, changes.removed, changes.added.size()};
   }
 
   void ForgetCommittedPages();  // the storage has others now
@@ -238,6 +239,7 @@ class TKRVPageManager {
   TKRVPage* Fetch(int32_t session, int32_t pageNo);
   void Change(TKRVPage& page, size_t offset, size_t size);
   void UndoChanges();
+  void RemoveAdded(SessionPages& changes, size_t count);
   void ForgetSavepoint();
   SessionPages& PagesOf(int32_t session);
 
