@@ -226,7 +226,8 @@ void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
   struct statfs system;
   if (fstatfs(handle_, &system) != 0) return;
   int64_t needed = 0;
-  for (const ByteRange& part : parts) needed += part.end - part.start + 2 * system.f_bsize;
+  for (const auto& [start, end] : parts)
+    needed += ((end - 1) / system.f_bsize - start / system.f_bsize + 1) * system.f_bsize;
   switch (system.f_type) {
     case BTRFS_SUPER_MAGIC:
     case kZFS:

@@ -1,26 +1,29 @@
-// Work that must not be left half done, though the user presses Ctrl-C or closes the terminal:
-// while an object of this class lives, the process isn't ended by signals that ask for it, nor are
-// its handlers for them called. They have their effect afterwards. In a process with one thread,
-// SIGQUIT and Ctrl-Z wait as well.
-//
-// Handlers that the program sets meanwhile stay, and get their signals from then on. Signals that
-// it ignores are none of this class's business.
+// Work that is better not left half done, though the user presses Ctrl-C or closes the terminal:
+// while an object of this class lives, its thread isn't interrupted by signals that ask a program to
+// end, or to stop. They have their effect afterwards. In a process with several threads, another one
+// may get them at once.
 #pragma once
 
 #include <csignal>
+#include <initializer_list>
 
 namespace platform {
 
 class TerminationDelay {
  public:
-  TerminationDelay();
-  ~TerminationDelay();
+  TerminationDelay() {
+    sigset_t delayed;
+    sigemptyset(&delayed);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGQUIT, SIGTSTP})
+      sigaddset(&delayed, signal);
+    pthread_sigmask(SIG_BLOCK, &delayed, &before_);
+  }
+  ~TerminationDelay() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
   TerminationDelay(const TerminationDelay&) = delete;
   TerminationDelay& operator=(const TerminationDelay&) = delete;
 
  private:
-  const bool isOnlyThread_;
-  sigset_t before_;  // what it blocked
+  sigset_t before_;  // what the thread blocked
 };
 
 }  // namespace platform

@@ -182,7 +182,7 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database) : d
       throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();
-      database.tableList_->Load();
+      database.tableList_->Refresh();
     } catch (...) {
       pages.UnlockAllTablesByte();
       throw;

@@ -429,8 +429,11 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
   };
   std::vector<ChangedPage> pages;
   for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
+  // Pages that are given up aren't written any more.
+  std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
+  std::ranges::sort(removed);
   for (const TKRVPage* page : commit.changed)
-    if (!page->IsNew)
+    if (!page->IsNew && !std::ranges::binary_search(removed, page->PageNo))
       pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
   std::ranges::sort(pages, {}, &ChangedPage::number);
 
@@ -454,7 +457,8 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   // Behind pages that are missing, the journal would make the file seem whole.
   if (header_.lastUsedPage >= seenPages_) return 0;
   const PendingCommit commit = GetPendingCommit(session);
-  const std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
+  std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
+  std::array<std::byte, DatabaseHeader::kSize> header;
   int64_t place = GetPagePosition(header_.pageCount);
   try {
     journal_.Begin(place);
@@ -465,7 +469,6 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
     if (!soleWriter_)
       for (const TKRVPage* page : commit.changed)
         if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
-    std::array<std::byte, DatabaseHeader::kSize> header;
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
@@ -473,6 +476,11 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   } catch (const EKRVException&) {
     place = 0;
     CutJournal();
+  }
+  parts.push_back({start_, start_ + std::ssize(header)});
+  for (const int32_t pageNo : commit.removed) {
+    const int64_t counter = GetPagePosition(pageNo, kCounterOffset);
+    parts.push_back({counter, counter + std::ssize(kInUse)});
   }
   try {
     file_->CheckRoomToOverwrite(parts);
@@ -500,6 +508,7 @@ void TKRVDiskPageManager::RestoreFromJournal() {
   if (!commit_.Restore()) return;
   ReadHeader();
   ForgetCommittedPages();
+  ++generation_;
   knownCommits_ = header_.commitCounter;
 }
 

@@ -70,6 +70,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // has left of that is taken back first.
   void CheckForCommitsOfOthers();
 
+  // Another number after every one that was found so.
+  uint32_t CommitsOfOthers() const { return generation_; }
+
   // Scope guard that holds off all commits, for readers that have no table lock. Hold it only
   // briefly.
   class NoCommits {

@@ -28,6 +28,7 @@ struct FileHeader {
   int32_t storedSize, dataSize;
   TKRVCompressionAlgorithm algorithm;
 
+  bool operator==(const FileHeader&) const = default;
   static FileHeader Read(const std::byte* bytes) {
     return {Load<int32_t>(bytes + 1), Load<int32_t>(bytes + 5),
             Load<TKRVCompressionAlgorithm>(bytes + 9)};
@@ -97,6 +98,7 @@ std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t sess
 
 size_t TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
                                                      std::span<const std::byte> content,
+                                                     size_t known,
                                                      TKRVCompressionAlgorithm algorithm,
                                                      uint8_t mode) {
   std::optional<std::vector<std::byte>> compressed;
@@ -110,20 +112,24 @@ size_t TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
                           algorithm};
 
   HeldPage page = manager_.GetPage(session, startPage_, type_);
-  size_t pages = 1;
-  for (size_t start = kHeaderSize;; start = 0, ++pages) {
+  size_t changed = 0, done = 0;
+  for (size_t start = kHeaderSize;; start = 0) {
     const size_t count = std::min(rest.size(), manager_.PageDataSize() - start);
-    page.SetModified(0, start + count);
-    if (start > 0) header.Write(page.Data());
-    std::copy_n(rest.data(), count, page.Data() + start);
+    done += count;
+    if (done > known || (start > 0 && FileHeader::Read(page.Data()) != header)) {
+      page.SetModified(0, start + count);
+      if (start > 0) header.Write(page.Data());
+      std::copy_n(rest.data(), count, page.Data() + start);
+      ++changed;
+    }
     rest = rest.subspan(count);
     const int32_t next = PageHeader::ReadNextPage(page.Header());
     if (rest.empty()) {
-      if (next == -1) return pages;
+      if (next == -1) return changed;
       page.SetModified();
       PageHeader::WriteNextPage(page.Header(), -1);
       RemoveChain(manager_, session, next, type_);
-      return pages;
+      return changed + 1;
     }
     HeldPage following =
         next == -1 ? manager_.AddPage(session, type_) : manager_.GetPage(session, next, type_);

@@ -29,12 +29,21 @@ class TKRVInternalDBTransactedAccessFile {
   int32_t GetChangeCounter(int32_t session) const {
     return PageHeader::ReadChangeCounter(manager_.GetPage(session, startPage_, type_).Header());
   }
-  // Returns how many pages it takes.
+  // Returns how many pages change.
   size_t WriteFile(int32_t session, std::span<const std::byte> content,
                    TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
-                   uint8_t mode = 0);
+                   uint8_t mode = 0) {
+    return WriteFile(session, content, 0, algorithm, mode);
+  }
+  // The same, not compressed, when the file has the first `known` bytes already.
+  size_t WriteRest(int32_t session, std::span<const std::byte> content, size_t known) {
+    return WriteFile(session, content, known, TKRVCompressionAlgorithm::None, 0);
+  }
 
  private:
+  size_t WriteFile(int32_t session, std::span<const std::byte> content, size_t known,
+                   TKRVCompressionAlgorithm algorithm, uint8_t mode);
+
   TKRVPageManager& manager_;
   const PageType type_;
   int32_t startPage_;

@@ -112,10 +112,13 @@ bool TKRVActiveSessionsFile::LockAllSlots() {
 // Tables
 
 void TKRVTableListFile::Load() {
-  const std::vector<std::byte> content = file_.ReadFile(kSystemSession);
+  loadedAt_.reset();
+  content_ = file_.ReadFile(kSystemSession);
+  content_.resize(content_.size() / kTableEntry * kTableEntry);
+  savedSize_ = content_.size();
   tables_.clear();
-  for (size_t at = 0; at + kTableEntry <= content.size(); at += kTableEntry) {
-    const std::byte* entry = &content[at];
+  for (size_t at = 0; at < content_.size(); at += kTableEntry) {
+    const std::byte* entry = &content_[at];
     tables_.push_back({.name = std::string(reinterpret_cast<const char*>(entry + 1),
                                            std::to_integer<size_t>(*entry)),
                        .tableID = krv::Load<int32_t>(entry + 256),
@@ -123,21 +126,31 @@ void TKRVTableListFile::Load() {
                        .mostUpdatedPage = krv::Load<int32_t>(entry + 264),
                        .locksPage = krv::Load<int32_t>(entry + 268)});
   }
+  loadedAt_ = manager_.CommitsOfOthers();
+}
+
+void TKRVTableListFile::Refresh() {
+  if (loadedAt_ != manager_.CommitsOfOthers()) Load();
 }
 
 size_t TKRVTableListFile::Save() {
-  std::vector<std::byte> content(tables_.size() * kTableEntry);
-  for (size_t i = 0; i < tables_.size(); ++i) {
-    const TKRVTableInfo& table = tables_[i];
-    std::byte* entry = &content[i * kTableEntry];
-    Store(entry, static_cast<uint8_t>(table.name.size()));
-    std::memcpy(entry + 1, table.name.data(), table.name.size());
-    Store(entry + 256, table.tableID);
-    Store(entry + 260, table.metadataPage);
-    Store(entry + 264, table.mostUpdatedPage);
-    Store(entry + 268, table.locksPage);
-  }
-  return file_.WriteFile(kSystemSession, content);
+  const size_t pages = file_.WriteRest(kSystemSession, content_, savedSize_);
+  savedSize_ = content_.size();
+  return pages;
+}
+
+void TKRVTableListFile::Write(size_t number) {
+  const TKRVTableInfo& table = tables_[number];
+  content_.resize(tables_.size() * kTableEntry);
+  savedSize_ = std::min(savedSize_, number * kTableEntry);
+  std::byte* entry = &content_[number * kTableEntry];
+  std::fill_n(entry, kTableEntry, std::byte{0});
+  Store(entry, static_cast<uint8_t>(table.name.size()));
+  std::memcpy(entry + 1, table.name.data(), table.name.size());
+  Store(entry + 256, table.tableID);
+  Store(entry + 260, table.metadataPage);
+  Store(entry + 264, table.mostUpdatedPage);
+  Store(entry + 268, table.locksPage);
 }
 
 const TKRVTableInfo* TKRVTableListFile::FindTable(std::string_view name) const {
@@ -152,6 +165,7 @@ void TKRVTableListFile::AddTable(const TKRVTableInfo& table) {
                                    "Cannot create table. Table '%s' already exists", table.name);
   CheckNameSize(table.name);
   tables_.push_back(table);
+  Write(tables_.size() - 1);
 }
 
 const TKRVTableInfo& TKRVTableListFile::GetTableInfo(std::string_view name) const {
@@ -165,7 +179,11 @@ void TKRVTableListFile::DeleteTable(std::string_view name) {
   const TKRVTableInfo* table = FindTable(name);
   if (!table)
     throw EKRVException::CreateFmt(errors::RenamedTableMissing, "Table '%s' not exists.", name);
-  tables_.erase(tables_.begin() + (table - tables_.data()));
+  const auto number = table - tables_.data();
+  tables_.erase(tables_.begin() + number);
+  const auto entry = content_.begin() + number * static_cast<ptrdiff_t>(kTableEntry);
+  content_.erase(entry, entry + kTableEntry);
+  savedSize_ = std::min(savedSize_, static_cast<size_t>(number) * kTableEntry);
 }
 
 void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newName) {
@@ -175,13 +193,19 @@ void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newN
   if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
     throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
   CheckNameSize(newName);
-  tables_[table - tables_.data()].name = newName;
+  const auto number = static_cast<size_t>(table - tables_.data());
+  tables_[number].name = newName;
+  Write(number);
 }
 
 void TKRVTableListFile::ExchangeNames(std::string_view first, std::string_view second) {
-  const auto place = [this](std::string_view name) { return &GetTableInfo(name) - tables_.data(); };
+  const auto place = [this](std::string_view name) {
+    return static_cast<size_t>(&GetTableInfo(name) - tables_.data());
+  };
   const auto a = place(first), b = place(second);
   std::swap(tables_[a].name, tables_[b].name);
+  Write(a);
+  Write(b);
 }
 
 }  // namespace krv

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -59,16 +60,17 @@ struct TKRVTableInfo {
   int32_t locksPage = -1;  // also names the table among locks
 };
 
-// Other processes change the list too: Load() it, with the lock of all tables, before anything
+// Other processes change the list too: Refresh() it, with the lock of all tables, before anything
 // else.
 class TKRVTableListFile {
  public:
   TKRVTableListFile(TKRVDiskPageManager& manager, int32_t startPage = -1)
-      : file_(manager, PageType::TableList, startPage) {}
+      : manager_(manager), file_(manager, PageType::TableList, startPage) {}
 
   int32_t CreateFile() { return file_.CreateFile(kSystemSession); }
   void Load();
-  size_t Save();  // returns how many pages it takes
+  void Refresh();  // loads it, unless nobody else has committed since the last time
+  size_t Save();   // returns how many pages change
 
   const std::vector<TKRVTableInfo>& Tables() const { return tables_; }
   const TKRVTableInfo* FindTable(std::string_view name) const;  // null when there is none
@@ -81,8 +83,14 @@ class TKRVTableListFile {
   void ExchangeNames(std::string_view first, std::string_view second);
 
  private:
+  void Write(size_t table);
+
+  TKRVDiskPageManager& manager_;
   TKRVInternalDBTransactedAccessFile file_;
   std::vector<TKRVTableInfo> tables_;
+  std::vector<std::byte> content_;    // the same as it is stored
+  size_t savedSize_ = 0;              // bytes of that which the file has
+  std::optional<uint32_t> loadedAt_;  // by the commits of others
 };
 
 }  // namespace krv
