@@ -2,14 +2,18 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
 #include <atomic>
 #include <barrier>
+#include <csignal>
 #include <filesystem>
 #include <system_error>
 #include <thread>
+
+#include "file_users.h"
 
 namespace platform {
 namespace {
@@ -122,6 +126,23 @@ TEST_F(SharedFileTest, LocksBytesAgainstEveryoneItselfIncluded) {
   EXPECT_FALSE(second.TryLock(12, 1));
   reader.Close();
   EXPECT_TRUE(second.TryLock(12, 1));
+}
+
+TEST_F(SharedFileTest, NamesThoseWhoHaveItOpen) {
+  SharedFile file;
+  file.Create(path);
+  EXPECT_EQ(DescribeUsers(path), "in use by this program");
+  const pid_t other = fork();
+  if (other == 0) {
+    pause();
+    _exit(0);
+  }
+  file.Close();
+  EXPECT_EQ(DescribeUsers(path),
+            "in use by platform_tests (process " + std::to_string(other) + ")");
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
+  EXPECT_EQ(DescribeUsers(path), "in use by another program");
 }
 
 TEST_F(SharedFileTest, ReadsWhatThereIs) {

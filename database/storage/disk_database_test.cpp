@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "cursor.h"
+#include "expect_error.h"
 #include "retry.h"
 #include "test_files.h"
 
@@ -278,7 +279,7 @@ TEST_F(DiskDatabase, WhoLeavesTakesNothingOfOthersAlong) {
   People me(*mine);
   mine->StartTransaction();
   me.Insert(1, "x");
-  Connect()->StartTransaction();
+  EXPECT_KRV_ERROR(Connect()->StartTransaction(), 20278, "Another connection of this program");
   EXPECT_EQ(me.GetRecordCount(), 1);
   mine->Commit();
   me.BeginImplicitTransaction();
@@ -286,6 +287,35 @@ TEST_F(DiskDatabase, WhoLeavesTakesNothingOfOthersAlong) {
   Connect();
   me.CommitImplicitTransaction();
   EXPECT_EQ(me.GetRecordCount(), 2);
+}
+
+// Otherwise each would commit and undo what others have changed.
+TEST_F(DiskDatabase, SessionsOfOneUserTakeTurns) {
+  const auto mine = Connect(), theirs = Connect();
+  CreatePeople(*mine);
+  People me(*mine), them(*theirs);
+  mine->StartTransaction();
+  me.Insert(1, "x");
+  EXPECT_KRV_ERROR(them.Insert(2, "y"), 20278, "Another connection of this program");
+  CreatePeople(*theirs, "Closed");
+  EXPECT_KRV_ERROR(TKRVLocalCursor(*theirs, "Closed").EmptyTable(), 20278, "Another connection");
+  mine->Commit();
+
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&, i] {
+      const auto session = Connect();
+      People people(*session);
+      for (int turn = 0; turn < 20; ++turn) {
+        session->StartTransaction();
+        const int id = static_cast<int>(people.GetRecordCount()) + 1;
+        people.Insert(id, "z");
+        i % 2 ? session->Commit() : session->Rollback();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(me.GetRecordCount(), 1 + 4 * 20);
 }
 
 // Alone with a file, the sessions of a process share their changes. Sorting commits none of them.

@@ -79,6 +79,17 @@ void TKRVLocalSession::RequireTransaction() const {
                         "Database is not in transaction. Cannot perform operation");
 }
 
+void TKRVLocalSession::StartTransaction() {
+  std::unique_lock<std::recursive_mutex> lock;
+  if (databaseData_) {
+    lock = std::unique_lock(databaseData_->Lock());
+    databaseData_->AwaitOtherChanges(*this);
+  }
+  InTransaction = true;
+  HasHalfChange = false;
+  ChangingThread = std::this_thread::get_id();
+}
+
 void TKRVLocalSession::Commit(bool flushBuffers) {
   RequireTransaction();
   if (HasHalfChange)

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <functional>
+#include <mutex>
 
 namespace krv {
 
@@ -30,6 +31,22 @@ bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
     pause = std::min(longest, 2 * pause);
   }
   return false;
+}
+
+// The same for a test that needs a lock, which the caller holds: between the tries, others get it.
+template <class Test>
+bool RetryUnlocked(std::recursive_mutex& lock, int tries, std::chrono::milliseconds delay,
+                   Test test) {
+  if (test()) return true;
+  lock.unlock();
+  const bool isDone = RetryWithSleep(tries, delay, [&] {
+    lock.lock();
+    if (test()) return true;
+    lock.unlock();
+    return false;
+  });
+  if (!isDone) lock.lock();
+  return isDone;
 }
 
 }  // namespace krv

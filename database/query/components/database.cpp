@@ -237,6 +237,7 @@ void TKRVDatabase::CreateDatabase() {
 void TKRVDatabase::DeleteDatabase() {
   CheckDatabaseName();
   CheckClosed();
+  CheckNotInUse("delete");
   std::error_code error;
   std::filesystem::remove(fileName_, error);
   if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);

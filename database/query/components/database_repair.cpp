@@ -18,6 +18,7 @@
 #include "database_session.h"
 #include "file_descriptor.h"
 #include "file_replacement.h"
+#include "file_users.h"
 #include "krv_exception.h"
 #include "shared_file.h"
 #include "table_maintenance.h"
@@ -113,7 +114,8 @@ void TKRVDatabase::RepairBeforeUse() {
 
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
   const std::lock_guard lock(SessionListLock());
-  const auto source = OpenForCopy();
+  CheckNotInUse("repair");
+  const auto source = OpenForCopy(true);
   NewFile copy(fileName_);
   const std::string& file = copy.Target;
   TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
@@ -142,7 +144,7 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
   const std::lock_guard lock(SessionListLock());
-  const auto source = OpenForCopy();
+  const auto source = OpenForCopy(false);
   NewFile copy(fileName);
   // Nobody may use a file that is replaced; the original is in use.
   platform::SharedFile old;
@@ -152,19 +154,33 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                platform::SharedFile::Others::Nothing);
     }
   } catch (const std::system_error& error) {
-    RaiseNotCreated(error);
+    if (error.code() != std::errc::text_file_busy) RaiseNotCreated(error);
+    RaiseNotCreated(
+        std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(copy.Target)));
   }
   if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   copy.TakePlace();
   return true;
 }
 
-std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy() {
+void TKRVDatabase::CheckNotInUse(std::string_view operation) const {
+  if (!platform::SharedFile::IsInUse(fileName_)) return;
+  DatabaseError("Cannot " + std::string(operation) + " '" + fileName_ + "': it is " +
+                    platform::DescribeUsers(fileName_),
+                this);
+}
+
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
   CheckDatabaseName();
   CheckClosed();
   BindSession(true);
   auto source = MakeHandle();
   source->Exclusive = true;
+  if (isReplaced) {
+    // A single user would make do with reading a file that others have open.
+    source->MultiUser = true;
+    source->ReadOnly = false;
+  }
   source->SetConnected(true);
   source->SetIgnorePageOwner(true);
   return source;

@@ -221,6 +221,43 @@ TEST_F(DatabaseTest, IsRepaired) {
   EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
 }
 
+TEST_F(DatabaseTest, IsNeitherRepairedNorDeletedWhileItIsInUse) {
+  database.CreateDatabase();
+  AddPeople(3);
+  TKRVDatabase other;
+  other.SetDatabaseName("Other");
+  other.SetDatabaseFileName(file);
+  std::string errors;
+  for (const bool multiUser : {false, true}) {
+    other.MultiUser = multiUser;
+    EXPECT_THROW(other.RepairDatabase(errors), EDatabaseError);
+    EXPECT_THROW(other.DeleteDatabase(), EDatabaseError);
+  }
+  AddPeople(1);
+  database.Close();
+  EXPECT_EQ(CountPeople(), 4);
+}
+
+// In one process, two components that don't know of each other.
+TEST_F(DatabaseTest, KeepsTheTransactionsOfTwoConnectionsApart) {
+  database.CreateDatabase();
+  AddPeople(1);
+  TKRVDatabase other;
+  other.SetDatabaseName("Other");
+  other.SetDatabaseFileName(file);
+  other.Open();
+  database.StartTransaction();
+  AddPeople(1);
+  EXPECT_KRV_ERROR(other.StartTransaction(), 20278, "Another connection of this program");
+  TKRVQuery query;
+  query.SetDatabaseName("Other");
+  query.SetSQL("DELETE FROM People");
+  EXPECT_KRV_ERROR(query.ExecSQL(), 20278, "Another connection of this program");
+  EXPECT_EQ(CountPeople("Other"), 2);
+  database.Commit();
+  EXPECT_EQ(CountPeople(), 2);
+}
+
 TEST_F(DatabaseTest, IsRepairedWhereItLies) {
   database.CreateDatabase();
   database.Open();

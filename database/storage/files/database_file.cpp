@@ -6,10 +6,21 @@
 #include <vector>
 
 #include "database_header.h"
+#include "file_users.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 
 namespace krv {
+
+namespace {
+
+std::string ReasonOf(const std::system_error& failure, const std::string& fileName) {
+  return failure.code() == std::errc::text_file_busy
+             ? "The file is " + platform::DescribeUsers(fileName)
+             : failure.code().message();
+}
+
+}  // namespace
 
 void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
   if (fileName.empty())
@@ -20,7 +31,7 @@ void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
   } catch (const std::system_error& failure) {
     throw EKRVException::CreateFmt(errors::DatabaseFileNotCreated,
                                    "Cannot create file: '%s' Error code: %d. ErrorMessage: %s",
-                                   fileName, failure.code().value(), failure.code().message());
+                                   fileName, failure.code().value(), ReasonOf(failure, fileName));
   }
 }
 
@@ -31,7 +42,7 @@ void TKRVDatabaseFile::OpenFile(const std::string& fileName, Access access, Othe
   } catch (const std::system_error& failure) {
     throw EKRVException::CreateFmt(errors::DatabaseFileNotOpened,
                                    "Cannot open file:'%s' Error code: %d. ErrorMessage: %s",
-                                   fileName, failure.code().value(), failure.code().message());
+                                   fileName, failure.code().value(), ReasonOf(failure, fileName));
   }
 }
 

@@ -5,6 +5,7 @@
 #include "disk_table.h"
 #include "file_databases.h"
 #include "krv_exception.h"
+#include "retry.h"
 #include "waits_across_files.h"
 
 namespace krv {
@@ -123,13 +124,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   sessions_.erase(found);
 
   // What wasn't committed must not be there for the next one with this ID.
-  const bool isShared =
-      std::ranges::any_of(sessions_,
-                          [&](const TKRVLocalSession* other) {
-                            return other->SessionID == session.SessionID && other->InTransaction;
-                          }) ||
-      std::ranges::any_of(tables_,
-                          [&](const auto& table) { return table->IsChangedBesides(session); });
+  const bool isShared = FindChangerBesides(session) != nullptr;
   try {
     if (!isShared) Rollback(session.SessionID);
   } catch (const EKRVException&) {
@@ -141,6 +136,28 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 }
 
 // Transactions
+
+bool TKRVDiskDatabaseData::IsOnlyChanger(const TKRVLocalSession& session) const {
+  const TKRVLocalSession* const other =
+      sessions_.size() > 1 ? FindChangerBesides(session) : nullptr;
+  if (other && other->ChangingThread == std::this_thread::get_id()) {
+    throw EKRVException(errors::ChangedByOtherConnection,
+                        "Another connection of this program is in a transaction. End that first, "
+                        "or open both with MultiUser");
+  }
+  return !other;
+}
+
+void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {
+  constexpr int kTries = 2250, kDelayMs = 40;
+  if (!RetryUnlocked(lock_, kTries, std::chrono::milliseconds(kDelayMs),
+                     [&] { return IsOnlyChanger(session); })) {
+    throw EKRVException(
+        errors::ChangedByOtherConnection,
+        "Another connection of this program has been in a transaction for too long: "
+        "try again later");
+  }
+}
 
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   // A reader of one of the tables may need the database lock to finish, so wait without holding it.

@@ -16,7 +16,8 @@ namespace krv {
 
 // The file is open from the first session to the last. Other processes may use it at the same time;
 // among them, sessions have IDs of their own. A database of a single user has one session, as far
-// as pages can tell: all of its sessions have the ID 0 and see each other's changes at once.
+// as pages can tell: all of its sessions have the ID 0 and see each other's changes at once, so only
+// one of them at a time has any that aren't committed.
 class TKRVDiskDatabaseData : public TKRVDatabaseData {
  public:
   // `settings` say how CreateDatabase makes the file.
@@ -31,6 +32,10 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
+  // Whether no other session with this ID has changes that aren't committed. ChangedByOtherConnection
+  // when it is this thread that has.
+  bool IsOnlyChanger(const TKRVLocalSession& session) const;
+  void AwaitOtherChanges(const TKRVLocalSession& session) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
   void Rollback(int32_t session) override;

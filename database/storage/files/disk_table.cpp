@@ -74,7 +74,8 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   try {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
     if (!HasCursors()) locksFile_.emplace(database_.Pages()).OpenFile(table.locksPage);
-    if (LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
+    if ((cursor.Exclusive && !database_.IsOnlyChanger(*cursor.Session)) ||
+        LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
       throw TKRVTableInUse(cursor.Exclusive ? ExclusiveFailure(errors::ExclusiveOpenLocked)
                                             : EKRVException::CreateFmt(
                                                   errors::OpenTableLocked,

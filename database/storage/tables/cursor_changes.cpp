@@ -76,6 +76,7 @@ void TKRVLocalCursor::Post(bool isInsert) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (!Session->MultiUser) {
+    table.Database.AwaitOtherChanges(*Session);
     PostRecord(isInsert);
     return;
   }
@@ -145,6 +146,7 @@ void TKRVLocalCursor::Delete() {
   table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   if (!Session->MultiUser) {
+    table.Database.AwaitOtherChanges(*Session);
     DeleteRecord();
     return;
   }

@@ -72,6 +72,17 @@ void TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& se
   std::swap(FindTableData(first.TableName)->Name, FindTableData(second.TableName)->Name);
 }
 
+const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(
+    const TKRVLocalSession& session) const {
+  for (const TKRVLocalSession* other : sessions_) {
+    if (other != &session && other->SessionID == session.SessionID && other->InTransaction)
+      return other;
+  }
+  for (const auto& table : tables_)
+    if (const TKRVLocalSession* other = table->FindChangerBesides(session)) return other;
+  return nullptr;
+}
+
 void TKRVDatabaseData::Commit(int32_t session, bool) {
   const std::lock_guard lock(lock_);
   for (const auto& table : tables_) table->CommitChanges(session, false);

@@ -351,7 +351,12 @@ void TKRVLocalCursor::EndChanges() {
 }
 
 void TKRVLocalCursor::BeginImplicitTransaction() {
-  if (!Session->InTransaction) inImplicitTransaction_ = true;
+  if (Session->InTransaction) return;
+  TKRVDatabaseData& database = Table(errors::CursorClosed).Database;
+  const std::lock_guard lock(database.Lock());
+  database.AwaitOtherChanges(*Session);
+  Session->ChangingThread = std::this_thread::get_id();
+  inImplicitTransaction_ = true;
 }
 
 void TKRVLocalCursor::CommitImplicitTransaction() {

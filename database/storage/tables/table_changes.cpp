@@ -19,6 +19,7 @@ namespace krv {
 void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   // Before any page is taken: another process may be the only one who knows which are free.
   Database.RequireWritable();
+  Database.AwaitOtherChanges(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);
   const int64_t recordCount = Records->RecordCount;

@@ -78,11 +78,12 @@ void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
   if (!HasCursors()) pendingBlobs_.Clear();
 }
 
-bool TKRVTableData::IsChangedBesides(const TKRVLocalSession& session) const {
-  return std::ranges::any_of(cursors_, [&](const TKRVCursor* cursor) {
+const TKRVLocalSession* TKRVTableData::FindChangerBesides(const TKRVLocalSession& session) const {
+  const auto changes = std::ranges::find_if(cursors_, [&](const TKRVCursor* cursor) {
     return cursor->InImplicitTransaction() && cursor->Session != &session &&
            cursor->Session->SessionID == session.SessionID;
   });
+  return changes == cursors_.end() ? nullptr : (*changes)->Session;
 }
 
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
@@ -104,6 +105,8 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 }
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
+  const std::lock_guard lock(Database.Lock());
+  if (!index.Temporary) Database.AwaitOtherChanges(*cursor.Session);
   ChangeStructure(cursor, [&](int32_t session) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
@@ -128,6 +131,8 @@ bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
 }
 
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
+  const std::lock_guard lock(Database.Lock());
+  Database.AwaitOtherChanges(*cursor.Session);
   ChangeStructure(cursor, [&](int32_t session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
     if (!index)
@@ -138,6 +143,8 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
 }
 
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  Database.AwaitOtherChanges(*cursor.Session);
   ChangeStructure(cursor, [&](int32_t session) {
     bool areTemporary = true;
     while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(session, Indexes->Defs[0]);
@@ -430,18 +437,11 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
 bool TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
-  TKRVLockAnswer answer = lock();
-  if (answer != TKRVLockAnswer::Busy) return answer == TKRVLockAnswer::Locked;
-  std::recursive_mutex& database = Database.Lock();
-  database.unlock();
-  const bool isAnswered = RetryWithSleep(tries, std::chrono::milliseconds(delayMs), [&] {
-    database.lock();
+  TKRVLockAnswer answer;
+  RetryUnlocked(Database.Lock(), tries, std::chrono::milliseconds(delayMs), [&] {
     answer = lock();
-    if (answer != TKRVLockAnswer::Busy) return true;
-    database.unlock();
-    return false;
+    return answer != TKRVLockAnswer::Busy;
   });
-  if (!isAnswered) database.lock();
   return answer == TKRVLockAnswer::Locked;
 }
 

@@ -40,7 +40,10 @@ class TKRVDatabase : public TComponent {
 
   bool Exclusive = false;
   bool ReadOnly = false;
-  bool MultiUser = false;         // other processes may have the file open too
+  // Other processes may have the file open too. Without it, other components of this program may:
+  // they see changes before these are committed, and only one of them changes anything at a time.
+  // The others wait for those of another thread, and are refused in the same one.
+  bool MultiUser = false;
   bool HandleShared = false;      // components of one name and session use one connection
   bool SilentMode = false;        // no questions about repair, no progress
   bool DisableTempFiles = false;  // temporary tables stay in memory
@@ -76,7 +79,8 @@ class TKRVDatabase : public TComponent {
   void Close();  // with all its data sets; EDatabaseError while one of them is in use
   void CloseDataSets();
 
-  // While closed.
+  // While closed. A file that anybody else has open, this program included, is neither deleted nor
+  // repaired: what they store in it would be lost.
   void CreateDatabase();
   void DeleteDatabase();
   void TruncateDatabaseFile();  // gives unused pages back to the file system
@@ -124,7 +128,8 @@ class TKRVDatabase : public TComponent {
   bool AskPassword();
   bool WantsRepair();
   void RepairBeforeUse();
-  std::unique_ptr<TKRVLocalSession> OpenForCopy();
+  std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced);
+  void CheckNotInUse(std::string_view operation) const;
   bool CopyTables(TKRVLocalSession& source, const std::string& fileName,
                   const std::optional<TKRVDatabaseSettings>& settings,
                   const std::function<bool(int percent)>& progress, bool ignoreErrors,

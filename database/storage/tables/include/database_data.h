@@ -64,6 +64,13 @@ class TKRVDatabaseData {
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
+  // Another session with the same ID that has changes which aren't committed yet; or null.
+  const TKRVLocalSession* FindChangerBesides(const TKRVLocalSession& session) const;
+  // Sessions with the same ID would commit and undo each other's changes. So whoever begins to
+  // change something waits for the others, to whom the caller's lock is left meanwhile.
+  // ChangedByOtherConnection when that takes too long, and at once when this thread would wait for
+  // itself.
+  virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
   virtual void Commit(int32_t session, bool flushBuffers);
   virtual void Rollback(int32_t session);
   virtual void FlushBuffers() {}

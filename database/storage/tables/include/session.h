@@ -14,6 +14,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "database_cipher.h"
@@ -38,7 +39,8 @@ class TKRVBaseSession {
 
   int32_t SessionID = -1;  // given by the database
   bool InTransaction = false;
-  bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
+  std::thread::id ChangingThread;  // that began the last transaction, or the last change
+  bool HasHalfChange = false;      // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.
   std::map<int32_t, int64_t> SequenceValues;
@@ -77,10 +79,9 @@ class TKRVLocalSession : public TKRVBaseSession {
   // Without a transaction, each change is committed by itself. With `flushBuffers`, a commit
   // returns when the data is on the disk. NotInTransaction without a transaction,
   // CommitUnfinished with HasHalfChange.
-  void StartTransaction() {
-    InTransaction = true;
-    HasHalfChange = false;
-  }
+  // ChangedByOtherConnection when another session of this process, to whom the file belongs alone,
+  // is in a transaction and doesn't end it.
+  void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();
   void FlushBuffers();

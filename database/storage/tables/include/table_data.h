@@ -49,8 +49,8 @@ class TKRVTableData {
   virtual void OpenCursor(TKRVCursor& cursor);
   virtual void CloseCursor(TKRVCursor& cursor);
   bool HasCursors() const { return !cursors_.empty(); }
-  // Whether another session with the same ID is half way through changes that are to be one.
-  bool IsChangedBesides(const TKRVLocalSession& session) const;
+  // Another session with the same ID that is half way through changes which are to be one; or null.
+  const TKRVLocalSession* FindChangerBesides(const TKRVLocalSession& session) const;
   virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
 
   // Structure.
