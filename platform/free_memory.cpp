@@ -35,9 +35,12 @@ int64_t ReadNumber(const std::filesystem::path& path) {
 int64_t LimitIn(const std::filesystem::path& group, bool isFirstVersion) {
   const int64_t most =
       ReadNumber(group / (isFirstVersion ? "memory.limit_in_bytes" : "memory.max"));
+  // Most groups have none, or version 1's largest number: what they use needn't be read.
+  constexpr int64_t kNoLimit = int64_t{1} << 60;
+  if (most < 0 || most >= kNoLimit) return INT64_MAX;
   const int64_t used =
       ReadNumber(group / (isFirstVersion ? "memory.usage_in_bytes" : "memory.current"));
-  if (most < 0 || used < 0) return INT64_MAX;
+  if (used < 0) return INT64_MAX;
   const int64_t cached =
       FindNumber(group / "memory.stat", isFirstVersion ? "total_inactive_file" : "inactive_file");
   return std::max<int64_t>(most - std::max<int64_t>(used - std::max<int64_t>(cached, 0), 0), 0);

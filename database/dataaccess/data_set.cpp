@@ -66,9 +66,16 @@ void TDataSet::CheckInactive() const {
   if (Active()) DatabaseError("Cannot perform this operation on an open dataset", this);
 }
 
-void TDataSet::CheckNotReading() const {
-  if (state_ != dsCalcFields && state_ != dsFilter) return;
-  DatabaseError("Cannot perform this operation while the dataset reads a record", this);
+void TDataSet::CheckCanMove() const {
+  if (inHand_)
+    DatabaseError("Cannot perform this operation while the dataset reads a record", this);
+  if (isWalked_ && !mayWalk_)
+    DatabaseError("Cannot perform this operation while the dataset is being copied", this);
+}
+
+void TDataSet::CheckCanSearch() const {
+  if (!inHand_ || !inHand_->IsScanning) return;
+  DatabaseError("Cannot look for other records while the dataset filters one", this);
 }
 
 void TDataSet::SetState(TDataSetState state) {
@@ -82,7 +89,8 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
   if (event == deFieldChange) {
     modified_ = true;
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
-    if (isData && (AutoCalcFields || IsLookupKey(*field))) GetCalcFields(active_.get());
+    if (isData && state_ != dsSetKey && (AutoCalcFields || IsLookupKey(*field)))
+      GetCalcFields(active_.get());
   }
   // Opening and closing are broadcast even while controls are disabled.
   if (disabled_ > 0 && event != deUpdateState) return;
@@ -105,7 +113,10 @@ bool TDataSet::IsLinkedTo(const TDataSource* source) const {
 bool TDataSet::Fetch(TGetMode mode) {
   if (!Active()) return false;  // whoever heard of the last change has closed it
   if (GetRecord(spare_.get(), mode) != grOK) return false;
-  GetCalcFields(spare_.get());
+  if (calcFieldsSize_ > 0) {
+    GetCalcFields(spare_.get());
+    InternalSetToRecord(spare_.get());  // the handler may have looked at others
+  }
   active_.swap(spare_);
   return true;
 }
@@ -153,23 +164,22 @@ int TDataSet::MoveBy(int distance) {
 }
 
 TBookmark TDataSet::GetBookmark() {
-  return hasRecord_ ? GetBookmarkData(active_.get()) : TBookmark();
+  const std::byte* const record = Record();
+  return record && RecordState() != dsInsert ? GetBookmarkData(record) : TBookmark();
 }
 
 void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   if (bookmark.empty()) return;
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
-  const bool hadRecord = hasRecord_;
   InternalGotoBookmark(bookmark);
-  Resync();
-  if (hadRecord && !hasRecord_) {
-    // It was deleted, and nothing tells where it was. The record before is still in its buffer.
-    hasRecord_ = true;
+  if (!Fetch(gmCurrent)) {
     UpdateCursorPos();
-    Resync();
     DatabaseError("Record not found", this);
   }
+  hasRecord_ = true;
+  bof_ = eof_ = false;
+  DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }
 
@@ -186,7 +196,8 @@ void TDataSet::Refresh() {
 
 void TDataSet::CheckBrowseMode() {
   CheckActive();
-  CheckNotReading();
+  CheckCanMove();
+  mayWalk_ = false;  // the walk's own move; the handlers that it calls may not
   DataEvent(deCheckBrowseMode);
   if (state_ == dsSetKey) {
     Post();
@@ -200,7 +211,7 @@ void TDataSet::CheckCanModify() const {
   if (!GetCanModify()) DatabaseError("Cannot modify a read-only dataset", this);
 }
 
-void TDataSet::Attempt(void (TDataSet::*operation)(), const ErrorEvent& onError) {
+void TDataSet::Attempt(void (TDataSet::*operation)(), ErrorEvent onError) {
   for (;;) {
     try {
       return (this->*operation)();
@@ -250,6 +261,7 @@ void TDataSet::BeginInsert(bool append) {
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
 void TDataSet::Edit() {
+  CheckCanMove();
   if (state_ == dsEdit || state_ == dsInsert) return;
   CheckActive();
   if (!hasRecord_) return Insert();
@@ -276,6 +288,7 @@ void TDataSet::CheckRequiredFields() const {
 
 void TDataSet::Post() {
   CheckActive();
+  CheckCanMove();
   if (state_ == dsEdit || state_ == dsInsert) Store(&TDataSet::InternalPost);
 }
 
@@ -318,6 +331,7 @@ void TDataSet::EndEdit() {
 }
 
 void TDataSet::Cancel() {
+  CheckCanMove();
   if (state_ != dsEdit && state_ != dsInsert) return;
   Notify(BeforeCancel);
   if (state_ != dsEdit && state_ != dsInsert) return;  // the handler has ended the edit
@@ -328,7 +342,7 @@ void TDataSet::Cancel() {
 
 void TDataSet::Delete() {
   CheckActive();
-  CheckNotReading();
+  CheckCanMove();
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
   if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
   CheckCanModify();
@@ -446,15 +460,45 @@ void TDataSet::DestroyFields() {
 }
 
 void TDataSet::GetCalcFields(std::byte* buffer) {
-  if (calcFieldsSize_ == 0 || !buffer || state_ == dsCalcFields) return;
-  const TemporaryState calculating(*this, dsCalcFields);
-  std::byte* const before = std::exchange(calcBuffer_, buffer);
+  if (calcFieldsSize_ == 0 || !buffer) return;
+  constexpr int kDeepest = 100;
+  if (inHand_ && inHand_->Depth > kDeepest)
+    DatabaseError("The calculated fields of a record depend on themselves", this);
+  const RecordInHand calculated(*this, dsCalcFields, buffer);
   ClearCalcFields(buffer);
   for (const auto& field : fields_) {
     if (field->FieldKind == TFieldKind::fkLookup) LookUpValue(*field);
   }
   Notify(OnCalcFields);
-  calcBuffer_ = before;
+}
+
+// Walks for others
+
+TDataSetWalk::TDataSetWalk(TDataSet& dataSet) : dataSet_(dataSet), place_(dataSet.GetBookmark()) {
+  dataSet_.CheckBrowseMode();
+  dataSet_.DisableControls();
+  dataSet_.isWalked_ = true;
+}
+
+TDataSetWalk::~TDataSetWalk() {
+  dataSet_.isWalked_ = false;
+  // Handlers and linked data sets may raise.
+  try {
+    dataSet_.GotoBookmark(place_);
+  } catch (const std::exception&) {
+    // It stays where it is.
+  }
+  try {
+    dataSet_.EnableControls();
+  } catch (const std::exception&) {
+    // They were told that the records may have changed.
+  }
+}
+
+bool TDataSetWalk::Next() {
+  dataSet_.mayWalk_ = true;
+  std::exchange(hasBegun_, true) ? void(dataSet_.Next()) : dataSet_.First();
+  return !dataSet_.Eof();
 }
 
 }  // namespace krv

@@ -31,8 +31,8 @@ class Numbers : public TDataSet {
   std::unique_ptr<TKRVStream> CreateBlobStream(TField&, TBlobStreamMode) override { return {}; }
 
   bool GetFieldData(const TField& field, TKRVVariant& value) override {
-    const std::byte* buffer = State() == dsCalcFields ? CalcBuffer() : ActiveBuffer();
-    if (!buffer || (State() == dsBrowse && IsEmpty())) return false;
+    const std::byte* const buffer = Record();
+    if (!buffer) return false;
     int32_t number;
     std::memcpy(&number, buffer + (field.FieldNo > 0 ? 0 : kCalculated + 1), 4);
     value.Put(BaseType::Integer, number);
@@ -41,7 +41,7 @@ class Numbers : public TDataSet {
   void SetFieldData(TField& field, const TKRVVariant& value) override {
     const auto number = value.As<int32_t>();
     if (field.FieldNo < 0) {
-      std::memcpy(CalcBuffer() + kCalculated + 1, &number, 4);
+      std::memcpy(Record() + kCalculated + 1, &number, 4);
       return;
     }
     std::memcpy(ActiveBuffer(), &number, 4);

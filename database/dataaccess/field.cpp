@@ -16,7 +16,7 @@ void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
   // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
   if (!IsBlob()) converted.ConvertToType(ValueType());
-  if (OnValidate) OnValidate(*this, converted);
+  if (const auto validate = OnValidate) validate(*this, converted);  // it may set another one
   dataSet_.SetFieldData(*this, converted);
 }
 

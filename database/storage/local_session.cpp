@@ -102,7 +102,11 @@ void TKRVLocalSession::Commit(bool flushBuffers) {
 
 void TKRVLocalSession::Rollback() {
   RequireTransaction();
-  databaseData_->Rollback(SessionID);
+  {
+    const std::lock_guard lock(databaseData_->Lock());
+    databaseData_->RequireNoHandler();
+    databaseData_->Rollback(SessionID);
+  }
   InTransaction = false;
 }
 

@@ -9,6 +9,18 @@
 // TDataSet knows the states and their order, and keeps the current record in a buffer. Where
 // records come from and go to is the business of its descendants (the Internal... operations and
 // their like).
+//
+// Event handlers may ask the data set that calls them for everything. Fields, GetRecNo and
+// GetBookmark then tell of the record that the event is about:
+//
+//   OnCalcFields     the one being read, or edited. Nothing can be moved, edited or closed, and only
+//                    calculated fields can be set.
+//   OnFilterRecord   the one being tested. Besides, nothing that looks for other records can be
+//                    asked, since the search for the next one is under way: GetRecNo, GetRecordCount,
+//                    Lookup, and comparing bookmarks.
+//   all others       the current one
+//
+// What isn't possible raises EDatabaseError at once.
 #pragma once
 
 #include <cstddef>
@@ -82,14 +94,12 @@ class TDataSet : public TComponent {
   // them.
   ~TDataSet() override;
 
-  TDataSetState State() const { return state_; }
+  TDataSetState State() const { return inHand_ ? inHand_->State : state_; }
   bool Active() const { return state_ != dsInactive; }
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
   void Close();  // an unfinished edit is dropped
-  // Closing raises EDatabaseError within OnCalcFields and OnFilterRecord, as moving and editing do:
-  // the record that they are called for is being read.
-  virtual void CheckCanClose() const { CheckNotReading(); }
+  virtual void CheckCanClose() const { CheckCanMove(); }
 
   // Moving posts an edit that changed something.
   void First();
@@ -99,9 +109,10 @@ class TDataSet : public TComponent {
   int MoveBy(int distance);          // returns how far it came
   bool Bof() const { return bof_; }  // First was called, or Prior found nothing more
   bool Eof() const { return eof_; }
-  bool IsEmpty() const { return !hasRecord_; }
-  TBookmark GetBookmark();
-  void GotoBookmark(const TBookmark& bookmark);  // the place stays when that record is gone
+  bool IsEmpty() const { return !Record(); }
+  TBookmark GetBookmark();  // empty for a new record
+  // EDatabaseError when that record is gone, or a filter hides it: the place stays then.
+  void GotoBookmark(const TBookmark& bookmark);
   void Refresh();
 
   void Insert();
@@ -168,7 +179,8 @@ class TDataSet : public TComponent {
     return {};
   }
 
-  // A BLOB field's value, to read or write in pieces. It is stored when the stream ends.
+  // A BLOB field's value, to read or write in pieces. It is stored when the stream ends. Compressed
+  // values are written from their beginning to their end: see TKRVBLOBStream.
   virtual std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) = 0;
 
   // What a field holds in the record that the state shows; false for NULL.
@@ -214,8 +226,47 @@ class TDataSet : public TComponent {
   virtual bool FindRecord(bool /*restart*/, bool /*forward*/) { return false; }
   virtual void ClearCalcFields(std::byte* /*buffer*/) {}
 
-  std::byte* ActiveBuffer() const { return active_.get(); }
-  std::byte* CalcBuffer() const { return calcBuffer_; }
+  std::byte* ActiveBuffer() const { return active_.get(); }  // the current record
+
+  // A record that a handler is called about, for as long as this object lives: what the handler asks
+  // for is told of this record. They nest: OnCalcFields may look up another record, whose fields are
+  // calculated too.
+  class RecordInHand {
+   public:
+    // `isScanning`: the search for the next record is under way, and can't begin another one.
+    RecordInHand(TDataSet& dataSet, TDataSetState state, std::byte* record, bool isScanning = false)
+        : State(state),
+          Record(record),
+          IsScanning(isScanning || (dataSet.inHand_ && dataSet.inHand_->IsScanning)),
+          Depth(dataSet.inHand_ ? dataSet.inHand_->Depth + 1 : 1),
+          dataSet_(dataSet),
+          outer_(std::exchange(dataSet.inHand_, this)) {}
+    ~RecordInHand() { dataSet_.inHand_ = outer_; }
+    RecordInHand(const RecordInHand&) = delete;
+
+    const TDataSetState State;
+    std::byte* Record;
+    bool HasCalcFields = true;  // the buffer has room for them, and they are there
+    const bool IsScanning;
+    const int Depth;
+
+   private:
+    TDataSet& dataSet_;
+    RecordInHand* const outer_;
+  };
+  RecordInHand* InHand() const { return inHand_; }
+  // The record that fields show, or null.
+  std::byte* Record() const {
+    return inHand_ ? inHand_->Record : hasRecord_ ? active_.get() : nullptr;
+  }
+  // dsEdit or dsInsert for the record that is being edited, whoever is asking; else dsBrowse.
+  TDataSetState RecordState() const {
+    const bool isEdited = state_ == dsEdit || state_ == dsInsert;
+    return isEdited && Record() == active_.get() ? state_ : dsBrowse;
+  }
+  void CheckCanMove() const;    // nor edit or close
+  void CheckCanSearch() const;  // for other records, without moving
+
   size_t CalcFieldsSize() const { return calcFieldsSize_; }
 
   void CreateFields();  // from FieldDefs, before the calculated ones; or binds the persistent ones
@@ -225,9 +276,8 @@ class TDataSet : public TComponent {
   void SetState(TDataSetState state);
   void SetModified(bool modified) { modified_ = modified; }
   void CheckInactive() const;
-  void CheckNotReading() const;
 
-  void Notify(const NotifyEvent& event) {
+  void Notify(NotifyEvent event) {  // a copy: the handler may set another one
     if (event) event(*this);
   }
   // Before an operation that needs the records: EDatabaseError when the handler closed the data
@@ -239,21 +289,9 @@ class TDataSet : public TComponent {
   void UpdateCursorPos();  // the descendant's place becomes the current record
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
 
-  // Scope guard that sets another state without broadcasting it.
-  class TemporaryState {
-   public:
-    TemporaryState(TDataSet& dataSet, TDataSetState state)
-        : dataSet_(dataSet), before_(std::exchange(dataSet.state_, state)) {}
-    ~TemporaryState() { dataSet_.state_ = before_; }
-    TemporaryState(const TemporaryState&) = delete;
-
-   private:
-    TDataSet& dataSet_;
-    TDataSetState before_;
-  };
-
  private:
   friend class TDataSource;
+  friend class TDataSetWalk;
 
   bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
   void MoveToEnd(bool first);
@@ -268,13 +306,14 @@ class TDataSet : public TComponent {
   void EndEdit();
   void CheckCanModify() const;
   void CheckRequiredFields() const;
-  void Attempt(void (TDataSet::*operation)(), const ErrorEvent& onError);
+  void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
-  TDataSetState state_ = dsInactive;
+  TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
+  RecordInHand* inHand_ = nullptr;    // the innermost
+  bool isWalked_ = false, mayWalk_ = false;
   bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;
   TRecordBuffer active_, spare_;  // the current record, and room for the next one
   bool hadRecord_ = false;        // while inserting: `spare_` is the record before
-  std::byte* calcBuffer_ = nullptr;
   size_t calcFieldsSize_ = 0;
   int disabled_ = 0;
 
@@ -286,6 +325,23 @@ class TDataSet : public TComponent {
   TFilterOptions filterOptions_;
   bool filtered_ = false;
   std::function<void(TDataSet&, bool& accept)> onFilterRecord_;
+};
+
+// A walk through all records on behalf of some other work, as an import. Until it ends, data links
+// hear nothing, and whoever else moves, edits or closes the data set gets an EDatabaseError: a
+// handler of the work could otherwise make it miss records, or never end.
+class TDataSetWalk {
+ public:
+  explicit TDataSetWalk(TDataSet& dataSet);
+  ~TDataSetWalk();  // back to where the data set was
+  TDataSetWalk(const TDataSetWalk&) = delete;
+
+  bool Next();  // from the first record on; false behind the last one
+
+ private:
+  TDataSet& dataSet_;
+  const TBookmark place_;
+  bool hasBegun_ = false;
 };
 
 }  // namespace krv

@@ -408,6 +408,95 @@ TEST_F(TableTest, ShowsARange) {
   EXPECT_EQ(table.GetRecordCount(), 1) << "the record without a year";
 }
 
+TEST_F(TableTest, KeepsItsRangeWhenAnIndexIsRefused) {
+  table.SetIndexName("ByYear");
+  const auto setRange = [&](int year) {
+    table.SetRangeStart();
+    table.FieldByName("Year").SetAsInteger(year);
+    table.SetRangeEnd();
+    table.FieldByName("Year").SetAsInteger(year);
+  };
+  setRange(1990);
+  table.ApplyRange();
+  EXPECT_THROW(table.SetIndexFieldNames("Notes"), EDatabaseError);
+  EXPECT_ANY_THROW(table.SetIndexName("None"));
+  EXPECT_EQ(table.Names(), "Anna Carl ");
+  table.AppendRecord({Number(5), TKRVVariant(), Number(1990)});
+  for (const auto edit : {&TKRVTable::SetRangeStart, &TKRVTable::SetRangeEnd}) {
+    (table.*edit)();
+    table.FieldByName("Year").SetAsInteger(1990);
+    table.FieldByName("Name").Clear();
+  }
+  table.ApplyRange();
+  EXPECT_EQ(table.GetRecordCount(), 1) << "the one without a name";
+}
+
+TEST_F(TableTest, StaysWhenABookmarksRecordIsGone) {
+  table.SetRecNo(2);
+  const TBookmark bert = table.GetBookmark();
+  table.Delete();
+  table.First();
+  EXPECT_THROW(table.GotoBookmark(bert), EDatabaseError);
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Anna");
+  table.Next();
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl");
+}
+
+TEST_F(TableTest, KeepsWhatAnOpenStreamHasWrittenWhenItMoves) {
+  table.First();
+  table.Edit();
+  const auto stream = table.CreateBlobStream(table.FieldByName("Notes"), bmWrite);
+  stream->Write(std::as_bytes(std::span("note", 4)));
+  table.Next();
+  table.Prior();
+  EXPECT_EQ(table.FieldByName("Notes").AsString(), "note");
+}
+
+TEST_F(TableTest, IsSearchedWhileItIsEdited) {
+  MemoryTable other("People");
+  other.AddLookupField({.Name = "Again", .DataType = ftString, .Size = 9},
+                       {"Id", &table, "Id", "Name"});
+  table.First();
+  table.Edit();
+  table.FieldByName("Name").SetAsString("half");
+  other.Open();
+  other.Next();
+  EXPECT_EQ(other.FieldByName("Again").AsString(), "Bert");
+  EXPECT_EQ(table.State(), dsEdit) << "nothing is posted";
+  table.Cancel();
+}
+
+TEST_F(TableTest, SaysWhoChangedTheMemoOfAnEditedRecord) {
+  MemoryTable other("People");
+  other.Open();
+  const auto write = [](MemoryTable& people, const char* note) {
+    people.Edit();
+    people.FieldByName("Notes").SetAsString(note);
+  };
+  write(other, "old");
+  other.Post();
+  table.First();
+  table.Edit();
+  write(other, "new");
+  other.Post();
+  EXPECT_KRV_ERROR(table.FieldByName("Notes").AsString(), 20277,
+                   "Error reading record - record was modified");
+  table.Cancel();
+  EXPECT_EQ(table.FieldByName("Notes").AsString(), "new");
+}
+
+TEST_F(TableTest, LetsHandlersReplaceThemselves) {
+  int calls = 0;
+  const std::string large(100, 'x');  // the handler's own, which ends with it
+  table.AfterScroll = [&calls, large](TDataSet& self) {
+    self.AfterScroll = nullptr;
+    calls += static_cast<int>(large.size());
+  };
+  table.First();
+  table.Last();
+  EXPECT_EQ(calls, 100);
+}
+
 TEST_F(TableTest, FollowsItsMaster) {
   MemoryTable years("Years");
   years.FieldDefs = {{.Name = "Number", .DataType = ftInteger}};

@@ -13,6 +13,7 @@
 #include <random>
 
 #include "database_session.h"
+#include "engine_error.h"
 #include "expect_error.h"
 #include "page_header.h"
 #include "query.h"
@@ -256,6 +257,28 @@ TEST_F(DatabaseTest, KeepsTheTransactionsOfTwoConnectionsApart) {
   EXPECT_EQ(CountPeople("Other"), 2);
   database.Commit();
   EXPECT_EQ(CountPeople(), 2);
+}
+
+TEST_F(DatabaseTest, SaysThatItsOwnConnectionEditsAnotherRecord) {
+  database.MultiUser = true;
+  database.CreateDatabase();
+  AddPeople(2);
+  TKRVTable first, second;
+  for (TKRVTable* const table : {&first, &second}) {
+    table->SetDatabaseName("Company");
+    table->SetTableName("People");
+    table->Open();
+  }
+  first.Edit();
+  second.Last();
+  try {
+    second.Edit();
+    ADD_FAILURE() << "one record of a table at a time";
+  } catch (const EKRVEngineError& error) {
+    EXPECT_NE(error.ErrorText.find("is editing another record"), std::string::npos);
+  }
+  first.Cancel();
+  second.Edit();
 }
 
 TEST_F(DatabaseTest, IsRepairedWhereItLies) {

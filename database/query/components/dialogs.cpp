@@ -34,8 +34,8 @@ TKRVProgressReport::~TKRVProgressReport() noexcept(false) {
 
 bool TKRVProgressReport::Show(int percent) {
   bool continueWork = true;
-  if (onProgress_) {
-    onProgress_(sender_, percent, continueWork);
+  if (const TKRVProgressEvent onProgress = onProgress_) {  // a copy: it may set another one
+    onProgress(sender_, percent, continueWork);
   } else if (isWaiting_) {
     continueWork = Dialogs().ShowProgress(percent);
   }

@@ -35,7 +35,8 @@ TKRVVariant WithinLength(const TKRVVariant& value, int32_t length) {
   return text;
 }
 
-// Puts the cursor back where it was.
+// Puts the cursor back where it was: whoever asks for another record must not disturb the work that
+// called him.
 class KeptPlace {
  public:
   explicit KeptPlace(TKRVLocalCursor& cursor)
@@ -119,7 +120,7 @@ void TKRVDataSet::ReleaseDatabase() {
 
 void TKRVDataSet::CheckCanCloseDatabase() const {
   CheckCanClose();
-  if (databaseUses_ <= (cursor_ != nullptr) + providerUse_.has_value()) return;
+  if (databaseUses_ <= RestingUses()) return;
   DatabaseError("Cannot close a database while an operation uses it", this);
 }
 
@@ -155,6 +156,7 @@ void TKRVDataSet::ClearAdvDefs() {
 
 void TKRVDataSet::CloseCursor() {
   editBuffer_.reset();
+  filtered_.reset();
   indexFields_.clear();
   DestroyFields();
   if (cursor_) {
@@ -197,6 +199,8 @@ void TKRVDataSet::FreeRecordBuffer(TRecordBuffer& buffer) {
 TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
   constexpr TKRVGetMode kModes[] = {TKRVGetMode::Current, TKRVGetMode::Next, TKRVGetMode::Prior};
   cursor_->RecordBuffer = buffer;
+  // Often, the first record or the last one is all that is wanted.
+  cursor_->WantedRecords = cursor_->Bof || cursor_->Eof;
   switch (cursor_->GetRecord(kModes[mode])) {
     case TKRVGetResult::Ok:
       cursor_->CurrentRecordID.Write(buffer + cursor_->DataSize);
@@ -212,6 +216,11 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
 }
 
 void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) { cursor_->StandOn(buffer); }
+
+// For the time of a question.
+void TKRVDataSet::GoTo(const std::byte* record) {
+  cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(record + cursor_->DataSize)});
+}
 
 TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
   const std::byte* id = buffer + cursor_->DataSize;
@@ -229,14 +238,17 @@ size_t TKRVDataSet::GetRecordSize() const {
 }
 
 bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
-  if (IsEmpty() || State() == dsInsert) return false;
-  UpdateCursorPos();
+  CheckCanSearch();
+  const std::byte* const record = Record();
+  if (!record || RecordState() == dsInsert) return false;
   const KeptPlace place(*cursor_);
+  GoTo(record);
   return GetRecord(buffer, gmCurrent) == grOK;
 }
 
 bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
   if (bookmark.size() != TKRVRecordID::kSize || !Active()) return false;
+  CheckCanSearch();
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   InternalGotoBookmark(bookmark);
@@ -246,6 +258,7 @@ bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
 int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right) {
   if (left.empty() || right.empty()) return static_cast<int>(left.empty()) - right.empty();
   if (!cursor_) throw NilPointer(errors::CompareBookmarksNotOpen);
+  CheckCanSearch();
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   const auto numberOf = [this](const TBookmark& bookmark) -> int64_t {
@@ -257,12 +270,17 @@ int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right)
   return (a > b) - (a < b);
 }
 
-int64_t TKRVDataSet::GetRecordCount() { return cursor_ ? cursor_->GetRecordCount() : 0; }
+int64_t TKRVDataSet::GetRecordCount() {
+  CheckCanSearch();
+  return cursor_ ? cursor_->GetRecordCount() : 0;
+}
 
 int64_t TKRVDataSet::GetRecNo() {
-  if (State() == dsInsert || IsEmpty()) return -1;
+  CheckCanSearch();
+  const std::byte* const record = Record();
+  if (!record || RecordState() == dsInsert) return -1;
   const KeptPlace place(*cursor_);
-  InternalSetToRecord(ActiveBuffer());
+  GoTo(record);
   return cursor_->GetRecNo();
 }
 
@@ -302,6 +320,7 @@ void TKRVDataSet::CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofR
 }
 
 void TKRVDataSet::Post() {
+  CheckCanMove();
   CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
   TDataSet::Post();
 }
@@ -342,20 +361,16 @@ void TKRVDataSet::InternalDelete() {
 // Fields. A calculated one has a byte that is 1 when it holds a value, and then the value, behind
 // the record.
 
-std::byte* TKRVDataSet::GetActiveRecBuf() const {
-  switch (State()) {
-    case dsBrowse:
-      return IsEmpty() ? nullptr : ActiveBuffer();
-    case dsEdit:
-    case dsInsert:
-      return ActiveBuffer();
-    case dsCalcFields:
-      return CalcBuffer();
-    case dsFilter:
-      return filterBuffer_;
-    default:
-      return nullptr;
-  }
+// A record that a filter tests has none until its handler asks for one.
+std::byte* TKRVDataSet::GetCalculated(std::byte* record) {
+  RecordInHand* const inHand = InHand();
+  if (!inHand || inHand->HasCalcFields) return record;
+  if (!filtered_) filtered_ = AllocBytes(cursor_->BufferSize);
+  std::copy_n(record, cursor_->RecordSize(), filtered_.get());
+  inHand->Record = filtered_.get();
+  GetCalcFields(filtered_.get());
+  inHand->HasCalcFields = true;
+  return filtered_.get();
 }
 
 void TKRVDataSet::ClearCalcFields(std::byte* buffer) {
@@ -366,7 +381,7 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (!record) return false;
   if (field.FieldKind != TFieldKind::fkData) {
-    const std::byte* data = record + cursor_->RecordSize() + field.Offset;
+    const std::byte* data = GetCalculated(record) + cursor_->RecordSize() + field.Offset;
     if (data[0] == std::byte{0}) return false;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
     value.SetData({data + 1, size}, field.ValueType());
@@ -390,14 +405,15 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
 
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
-  if (State() == dsBrowse || State() == dsFilter || !record)
+  const bool isData = field.FieldKind == TFieldKind::fkData;
+  if (State() == dsBrowse || State() == dsFilter || (State() == dsCalcFields && isData) || !record)
     throw NotEditing(errors::FieldWriteNotEditing);
   if (State() == dsSetKey &&
       (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
     throw EKRVException::CreateFmt(errors::FieldNotInIndex, "Field %s is not in the current index",
                                    field.DisplayName());
   }
-  if (field.FieldKind != TFieldKind::fkData) {
+  if (!isData) {
     std::byte* data = record + cursor_->RecordSize() + field.Offset;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
     data[0] = static_cast<std::byte>(WithinLength(value, field.Size).GetData({data + 1, size}));
@@ -410,7 +426,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   } else {
     cursor_->SetFieldValue(value, column, record);
   }
-  if (State() != dsCalcFields) DataEvent(deFieldChange, &field);
+  DataEvent(deFieldChange, &field);
 }
 
 // BLOBs
@@ -422,24 +438,34 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
   }
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
-  InternalSetToRecord(record);
-  return cursor_->OpenBlob(column, mode, State() == dsInsert, State() == dsEdit);
+  GoTo(record);
+  return cursor_->OpenBlob(column, mode, RecordState() == dsInsert, RecordState() == dsEdit);
+}
+
+// What was written is for the record that is being edited, whatever is asked about now.
+void TKRVDataSet::CloseBlob(TKRVLocalBLOBStream* stream) {
+  const KeptPlace place(*cursor_);
+  cursor_->RecordBuffer = ActiveBuffer();
+  cursor_->CloseBlob(stream);
 }
 
 void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value) {
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Read);
-  value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField),
-                cursor_->FieldDefs[column].Type);
-  cursor_->CloseBlob(stream);
+  try {
+    value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField),
+                  cursor_->FieldDefs[column].Type);
+  } catch (...) {
+    CloseBlob(stream);
+    throw;
+  }
+  CloseBlob(stream);
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
   const TKRVVariant object = ToLargeObject(value, cursor_->FieldDefs[column]);
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Write);
   SaveDataToStream(object.Data(), *stream, errors::SaveBlobField);
-  const KeptPlace place(*cursor_);
-  cursor_->RecordBuffer = record;
-  cursor_->CloseBlob(stream);
+  CloseBlob(stream);
 }
 
 std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobStreamMode mode) {
@@ -463,7 +489,7 @@ void TKRVDataSet::ActivateFilters() {
   }
   cursor_->SetFilter(std::move(filter));
   filterHost_ = std::move(host);
-  if (Filtered() && OnFilterRecord()) {
+  if (OnFilterRecord()) {
     cursor_->SetFilterCallback([this](const std::byte* record) { return AcceptRecord(record); });
   } else {
     cursor_->SetFilterCallback({});
@@ -477,9 +503,10 @@ void TKRVDataSet::DeactivateFilters() {
 }
 
 bool TKRVDataSet::AcceptRecord(const std::byte* record) {
-  CheckNotReading();  // the handler looks for other records, for which it would be called again
-  const TemporaryState filtering(*this, dsFilter);
-  filterBuffer_ = const_cast<std::byte*>(record);  // nothing writes to it in this state
+  const KeptPlace place(*cursor_);
+  RecordInHand tested(*this, dsFilter, const_cast<std::byte*>(record),
+                      true);  // nothing writes to it
+  tested.HasCalcFields = false;
   bool accept = true;
   try {
     OnFilterRecord()(*this, accept);
@@ -577,17 +604,20 @@ std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,
                                              std::string_view resultFields) {
   if (!Active())
     throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
-  if (State() != dsCalcFields) CheckBrowseMode();  // a calculated field may look up another record
+  CheckCanSearch();
+  std::vector<const TField*> fields;
+  for (const std::string& name : SplitNameList(resultFields)) fields.push_back(&FieldByName(name));
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   std::vector<TKRVVariant> results;
   if (!LocateRecord(keyFields, values, {}, record.Bytes())) return results;
-  GetCalcFields(record.Bytes());
-  const TemporaryState reading(*this, dsFilter);
-  filterBuffer_ = record.Bytes();
-  for (const std::string& name : SplitNameList(resultFields)) {
-    results.push_back(FieldByName(name).GetValue());
-  }
+  // Calculating the others may look up this very record.
+  const auto isCalculated = [](const TField* field) {
+    return field->FieldKind != TFieldKind::fkData;
+  };
+  if (std::ranges::any_of(fields, isCalculated)) GetCalcFields(record.Bytes());
+  const RecordInHand found(*this, dsFilter, record.Bytes());
+  for (const TField* field : fields) results.push_back(field->GetValue());
   return results;
 }
 

@@ -22,16 +22,14 @@ TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamM
              : nullptr;
   if (!engineStream_) return;
   engineStream_->OnEnd = [this] { engineStream_ = nullptr; };
-  Modified = mode == bmWrite;  // the old value is gone
+  if (mode == bmWrite) Change();  // the old value is gone
 }
 
 TKRVBLOBStream::~TKRVBLOBStream() {
   if (!engineStream_) return;
   engineStream_->OnEnd = {};
-  TKRVLocalCursor& cursor = *dataSet_.Cursor();
-  cursor.RecordBuffer = dataSet_.GetActiveRecBuf();
   try {
-    cursor.CloseBlob(engineStream_);
+    dataSet_.CloseBlob(engineStream_);
   } catch (...) {
     dataSet_.blobFailure_ = std::current_exception();
     return;
@@ -47,12 +45,18 @@ TKRVBLOBStream::~TKRVBLOBStream() {
   }
 }
 
+// Moving posts only a record that was modified, and this stream may still be open then.
+void TKRVBLOBStream::Change() {
+  Modified = true;
+  dataSet_.SetModified(true);
+}
+
 int64_t TKRVBLOBStream::GetSize() { return engineStream_ ? engineStream_->GetSize() : 0; }
 
 void TKRVBLOBStream::SetSize(int64_t size) {
   if (!engineStream_) return;
   engineStream_->SetSize(size);
-  Modified = true;
+  Change();
 }
 
 size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
@@ -62,7 +66,7 @@ size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
 size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
   if (!engineStream_) return 0;
   const size_t written = engineStream_->Write(data);
-  Modified |= written > 0;
+  if (written > 0) Change();
   return written;
 }
 

@@ -64,8 +64,8 @@ void TKRVTable::DestroyHandle() {
   const TKRVIndexDef* const index = ownCursor_->IndexDefs.FindByName(indexName_);
   if (index && index->Temporary) indexName_.clear();
   ForgetRange();
-  appliedStart_.reset();
-  appliedEnd_.reset();
+  appliedStart_ = {};
+  appliedEnd_ = {};
   ownCursor_.reset();
 }
 
@@ -82,19 +82,22 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   const std::string nameBefore = std::exchange(indexName_, name);
   const std::string fieldsBefore = std::exchange(indexFieldNames_, fields);
   if (!Active()) return;
-  const auto select = [this] {
+  const std::string selectedBefore = Cursor()->IndexName();
+  const int32_t distinctBefore = Cursor()->DistinctKeyCount();
+  KeyBuffer startBefore = std::exchange(rangeStart_, {}), endBefore = std::exchange(rangeEnd_, {});
+  try {
     SelectIndex(FindIndexName());
     Cursor()->SetDistinctKeyCount(0);
-    ForgetRange();
     SetCursorRange();
     CheckMasterRange();
-  };
-  try {
-    select();
   } catch (...) {
     indexName_ = nameBefore;
     indexFieldNames_ = fieldsBefore;
-    select();
+    SelectIndex(selectedBefore);
+    Cursor()->SetDistinctKeyCount(distinctBefore);
+    rangeStart_ = std::move(startBefore);
+    rangeEnd_ = std::move(endBefore);
+    SetCursorRange();
     throw;
   }
   UpdateCursorPos();
@@ -125,6 +128,7 @@ TField& TKRVTable::GetIndexField(size_t index) const {
 
 std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
   if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexInUse, "Nil pointer occured");
+  CheckCanMove();
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
   ReadIndexDefs(*Cursor());
   return name;
@@ -176,19 +180,22 @@ void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
 // that stay while new ones are filled in.
 bool TKRVTable::SetCursorRange() {
   const size_t size = Cursor()->FullRecordSize();
-  const auto isSame = [size](const TRecordBuffer& a, const TRecordBuffer& b) {
-    return a && b ? std::equal(a.get(), a.get() + size, b.get()) : !a && !b;
+  const auto isSame = [size](const KeyBuffer& a, const KeyBuffer& b) {
+    if (!a.Data || !b.Data) return !a.Data && !b.Data;
+    return a.FieldCount == b.FieldCount &&
+           std::equal(a.Data.get(), a.Data.get() + size, b.Data.get());
   };
-  if (isSame(appliedStart_, rangeStart_.Data) && isSame(appliedEnd_, rangeEnd_.Data)) return false;
-  const auto copy = [size](const TRecordBuffer& key) {
-    if (!key) return TRecordBuffer();
-    auto bytes = AllocBytes(size);
-    std::copy_n(key.get(), size, bytes.get());
-    return bytes;
+  if (isSame(appliedStart_, rangeStart_) && isSame(appliedEnd_, rangeEnd_)) return false;
+  const auto copy = [size](const KeyBuffer& key) {
+    KeyBuffer applied{.Data = {}, .FieldCount = key.FieldCount};
+    if (!key.Data) return applied;
+    applied.Data = AllocBytes(size);
+    std::copy_n(key.Data.get(), size, applied.Data.get());
+    return applied;
   };
-  TRecordBuffer start = copy(rangeStart_.Data), end = copy(rangeEnd_.Data);
-  Cursor()->SetRange({.Key = start.get(), .FieldCount = rangeStart_.FieldCount},
-                     {.Key = end.get(), .FieldCount = rangeEnd_.FieldCount});
+  KeyBuffer start = copy(rangeStart_), end = copy(rangeEnd_);
+  Cursor()->SetRange({.Key = start.Data.get(), .FieldCount = start.FieldCount},
+                     {.Key = end.Data.get(), .FieldCount = end.FieldCount});
   appliedStart_ = std::move(start);
   appliedEnd_ = std::move(end);
   return true;

@@ -1,6 +1,5 @@
 // What TKRVTable does to a table as a whole.
 
-#include <functional>
 #include <utility>
 
 #include "database.h"
@@ -17,32 +16,12 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor` gives that of an engine's table, or null. Handlers may open the data set anew.
-  DataSetRecords(TDataSet& source, std::function<const TKRVLocalCursor*()> cursor)
-      : source_(source), cursor_(std::move(cursor)), place_(source.GetBookmark()) {
-    source_.DisableControls();
-  }
-  ~DataSetRecords() override {
-    // Handlers and linked data sets may raise.
-    try {
-      source_.GotoBookmark(place_);
-    } catch (const std::exception&) {
-      // It stays where it is.
-    }
-    try {
-      source_.EnableControls();
-    } catch (const std::exception&) {
-      // They were told that the records may have changed.
-    }
-  }
+  // `cursor` is that of an engine's table, or null.
+  DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
+      : source_(source), cursor_(cursor), walk_(source) {}
 
   int64_t GetRecordCount() override { return source_.GetRecordCount(); }
-  bool Next() override {
-    begun_ ? source_.Next() : source_.First();
-    begun_ = true;
-    source_.CheckActive();  // a handler may have closed it
-    return !source_.Eof();
-  }
+  bool Next() override { return walk_.Next(); }
   std::string_view FieldName(size_t field) const override {
     return source_.Fields()[field]->FieldName;
   }
@@ -56,12 +35,11 @@ class DataSetRecords : public TRecordSource {
     dest.CloseBlob(stream);
   }
   void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>&) override {
-    const TKRVLocalCursor* const cursor = cursor_();
-    if (!cursor) return;
+    if (!cursor_) return;
     std::vector<int> fields;
-    for (const TKRVFieldDef& field : cursor->TableFieldDefs)
+    for (const TKRVFieldDef& field : cursor_->TableFieldDefs)
       fields.push_back(dest.FieldDefs.IndexOfName(field.Name));
-    dest.ContinueCounters(*cursor, fields);
+    dest.ContinueCounters(*cursor_, fields);
   }
 
  private:
@@ -80,9 +58,8 @@ class DataSetRecords : public TRecordSource {
   }
 
   TDataSet& source_;
-  const std::function<const TKRVLocalCursor*()> cursor_;
-  TBookmark place_;
-  bool begun_ = false;
+  const TKRVLocalCursor* const cursor_;
+  TDataSetWalk walk_;
 };
 
 TIndexDefs ChooseImportedIndexes(const TIndexDefs& ofSource, std::string& log) {
@@ -263,7 +240,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   }
   std::string errors;
   const auto* const ofTable = dynamic_cast<TKRVTable*>(&source);
-  DataSetRecords records(source, [&] { return ofTable ? ofTable->Cursor() : nullptr; });
+  DataSetRecords records(source, ofTable ? ofTable->Cursor() : nullptr);
   const bool isWhole = CopyRecords(records, table->Cursor(), destFields, options, errors);
   if (!errors.empty()) {
     fail("Error importing table. Cannot copy data due to error: %s\r\n", errors);

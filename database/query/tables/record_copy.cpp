@@ -16,6 +16,7 @@ namespace {
 constexpr int64_t kRecordsPerCommit = 10000;
 
 void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
+  if (dest.CopyStoredBlob(destField, source, field)) return;
   TKRVLocalBLOBStream* from = source.OpenBlob(field, TKRVBlobOpenMode::Read);
   try {
     TKRVLocalBLOBStream* to = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);

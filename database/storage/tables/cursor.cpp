@@ -45,7 +45,7 @@ void NarrowExtended(std::byte* to, const std::byte* from) {
 }  // namespace
 
 std::string_view GetCursorStatusText(int32_t status) {
-  static constexpr std::array<std::string_view, 14> kTexts = {
+  static constexpr std::array<std::string_view, 15> kTexts = {
       "",
       "Error adding record",
       "Error updating record",
@@ -60,6 +60,7 @@ std::string_view GetCursorStatusText(int32_t status) {
       "Cannot cancel operation in temporary mode",
       "Record is locked",
       "Table is locked. Somebody else has been using it for too long: try again later",
+      "This connection is editing another record of the table: post or cancel that first",
   };
   const auto i = static_cast<size_t>(-static_cast<int64_t>(status));
   return i < kTexts.size() ? kTexts[i] : std::string_view();

@@ -32,15 +32,21 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   };
   TKRVLocalBLOBStream* opened = nullptr;
   try {
-    // Since a browsed record was read, others may have deleted it, or replaced the value.
-    const bool isBrowsed = !isInsert && !isEdit;
-    const std::byte* const stored = isBrowsed ? ReadStored() : nullptr;
-    if (isBrowsed &&
-        !(stored && (!RecordBuffer || table.IsSameRecord(*Session, RecordBuffer, stored))))
+    // Since the record was read, others may have deleted it, or replaced the value. One that is being
+    // edited keeps those that were written meanwhile.
+    const bool isOwn = isInsert || (isEdit && (mode == TKRVBlobOpenMode::Write ||
+                                               table.HasPendingBlob(RecordBuffer, fieldNo)));
+    const std::byte* const stored = isOwn ? nullptr : ReadStored();
+    const auto isStored = [&] {
+      return stored && (!RecordBuffer ||
+                        (isEdit ? table.HasSameBlob(RecordBuffer, stored, fieldNo)
+                                : table.IsSameRecord(*Session, RecordBuffer, stored, fieldNo)));
+    };
+    if (!isOwn && !isStored())
       throw EKRVException(errors::BlobRecordGone,
                           stored ? "Error reading record - record was modified by other process"
                                  : "Error reading record - record was deleted by other process");
-    if (stored && RecordBuffer && mode == TKRVBlobOpenMode::Read)
+    if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read)
       table.TakeBlob(RecordBuffer, stored, fieldNo);
     opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
   } catch (...) {
@@ -49,6 +55,12 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   }
   release();
   return opened;
+}
+
+bool TKRVLocalCursor::CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField) {
+  return Table(errors::BlobCursorClosed)
+      .CopyStoredBlob(RecordBuffer, static_cast<size_t>(FieldDefs[field].TableFieldNo), source,
+                      static_cast<size_t>(source.FieldDefs[sourceField].TableFieldNo));
 }
 
 void TKRVLocalCursor::ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value) {

@@ -229,7 +229,8 @@ void TKRVLocalCursor::DeleteRecord() {
   } else {
     StatusCode = csOk;
     const TKRVBookmark next = tableData_->FindNeighbour(*this);
-    tableData_->DeleteRecord(*this, stored);
+    // A filter's handler may have read the large objects of other records.
+    tableData_->DeleteRecord(*this, IsFiltered() ? ReadStored() : stored);
     SetBookmark(next);
   }
 }

@@ -83,6 +83,10 @@ const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(
   return nullptr;
 }
 
+void TKRVDatabaseData::RequireNoHandler() const {
+  for (const auto& table : tables_) table->RequireNoHandler();
+}
+
 void TKRVDatabaseData::Commit(int32_t session, bool) {
   const std::lock_guard lock(lock_);
   for (const auto& table : tables_) table->CommitChanges(session, false);

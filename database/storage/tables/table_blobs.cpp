@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cstring>
-#include <ranges>
 
 #include "btree_record_index.h"
 #include "compressed_blob_stream.h"
 #include "record_fields.h"
 #include "table_data.h"
+#include "table_scan.h"
 
 namespace krv {
 namespace {
@@ -184,18 +184,37 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                                                mode);
 }
 
-// A key that no two records share tells. Without one, the record must be as it was.
+bool TKRVTableData::HasPendingBlob(const std::byte* record, size_t fieldNo) {
+  return pendingBlobs_.Find(record + Fields.Defs[fieldNo].MemoryOffset) != nullptr;
+}
+
+bool TKRVTableData::HasSameBlob(const std::byte* record, const std::byte* stored,
+                                size_t fieldNo) const {
+  const TKRVFieldDef& field = Fields.Defs[fieldNo];
+  return ReferenceIn(record, fieldNo, field) == ReferenceIn(stored, fieldNo, field);
+}
+
+// A key that no two records share tells. Without one, the record must be as it was, or have its value
+// in the same place. Another record that was put in this one's place may have got that too, but it
+// differs in most fields.
 bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
-                                 const std::byte* stored) {
-  const auto isSame = [&](size_t i) {
+                                 const std::byte* stored, size_t blobFieldNo) {
+  size_t same = 0, changed = 0;
+  for (size_t i = 0; i < Fields.Defs.GetCount(); ++i) {
     const TKRVFieldDef& field = Fields.Defs[i];
-    return IsBaseBlobType(field.Type) ||
-           (IsBitSet(i, record) == IsBitSet(i, stored) &&
-            std::memcmp(record + field.MemoryOffset, stored + field.MemoryOffset,
-                        field.RecordSize) == 0);
-  };
-  const auto fields = std::views::iota(size_t{0}, Fields.Defs.GetCount());
-  if (std::ranges::all_of(fields, isSame)) return true;
+    if (IsBaseBlobType(field.Type)) continue;
+    const bool isNull = IsBitSet(i, record);
+    const bool isSame = isNull == IsBitSet(i, stored) &&
+                        std::memcmp(record + field.MemoryOffset, stored + field.MemoryOffset,
+                                    field.RecordSize) == 0;
+    same += isSame && !isNull;
+    changed += !isSame;
+  }
+  if (changed == 0) return true;
+  const TKRVBlobReference value = ReferenceIn(stored, blobFieldNo, Fields.Defs[blobFieldNo]);
+  if (changed <= std::max<size_t>(same, 1) && value.IsValue() &&
+      HasSameBlob(record, stored, blobFieldNo))
+    return true;
   return std::ranges::any_of(Indexes->Defs, [&](const TKRVIndexDef& def) {
     if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) return false;
     const TKRVBTreeRecordIndex& index = Indexes->GetIndex(def.ObjectID);
@@ -209,6 +228,28 @@ void TKRVTableData::TakeBlob(std::byte* record, const std::byte* stored, size_t 
   if (pendingBlobs_.Find(record + offset)) return;
   SetBitValue(IsBitSet(fieldNo, stored), fieldNo, record);
   std::memcpy(record + offset, stored + offset, TKRVBlobReference::kSize);
+}
+
+bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor& source,
+                                   size_t sourceFieldNo) {
+  const TKRVFieldDef& to = Fields.Defs[fieldNo];
+  const TKRVFieldDef& from = source.TableFieldDefs[sourceFieldNo];
+  const auto reference = ReferenceIn(source.RecordBuffer, sourceFieldNo, from);
+  TKRVTableData& table = source.scan_->Table();
+  // A repair unpacks all values, to find those that are damaged.
+  if (!reference.IsValue() || table.Database.IgnorePageOwner ||
+      from.BlobCompressionAlgorithm != to.BlobCompressionAlgorithm ||
+      from.BlobCompressionMode != to.BlobCompressionMode || from.BlobBlockSize != to.BlobBlockSize)
+    return false;
+  TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(source.InMemory)};
+  {
+    const std::lock_guard lock(table.Database.Lock());
+    table.Blobs()->ReadBlob(source.Session->SessionID, reference, image);
+  }
+  const std::lock_guard lock(Database.Lock());
+  pendingBlobs_.Put(record + to.MemoryOffset, std::move(image));
+  SetBitValue(false, fieldNo, record);
+  return true;
 }
 
 void TKRVTableData::CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream) {

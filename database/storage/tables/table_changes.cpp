@@ -19,6 +19,7 @@ namespace krv {
 void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   // Before any page is taken: another process may be the only one who knows which are free.
   Database.RequireWritable();
+  RequireNoHandler();
   Database.AwaitOtherChanges(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);
@@ -63,6 +64,7 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   TKRVBookmark place;
   place.RecordID = id;
   cursor.SetBookmark(place);
+  id.Write(record + cursor.DataSize);  // for a filter that reads large objects
   cursor.scan_->RecordStored(before, id, record);
 }
 

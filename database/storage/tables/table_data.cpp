@@ -86,6 +86,13 @@ const TKRVLocalSession* TKRVTableData::FindChangerBesides(const TKRVLocalSession
   return changes == cursors_.end() ? nullptr : (*changes)->Session;
 }
 
+void TKRVTableData::RequireNoHandler() const {
+  if (handlers_ == 0) return;
+  throw EKRVException::CreateFmt(errors::ChangeWhileFiltering,
+                                 "Table '%s' can't be changed while a filter tests its records",
+                                 Name);
+}
+
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
   Database.RequireWritable();
   const std::lock_guard lock(Database.Lock());
@@ -106,7 +113,10 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
-  if (!index.Temporary) Database.AwaitOtherChanges(*cursor.Session);
+  if (!index.Temporary) {
+    RequireNoHandler();
+    Database.AwaitOtherChanges(*cursor.Session);
+  }
   ChangeStructure(cursor, [&](int32_t session) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
@@ -132,6 +142,7 @@ bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
 
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   const std::lock_guard lock(Database.Lock());
+  RequireNoHandler();
   Database.AwaitOtherChanges(*cursor.Session);
   ChangeStructure(cursor, [&](int32_t session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
@@ -144,6 +155,7 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
 
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
+  RequireNoHandler();
   Database.AwaitOtherChanges(*cursor.Session);
   ChangeStructure(cursor, [&](int32_t session) {
     bool areTemporary = true;
@@ -436,16 +448,21 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
-bool TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
+TKRVLockAnswer TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
   TKRVLockAnswer answer;
   RetryUnlocked(Database.Lock(), tries, std::chrono::milliseconds(delayMs), [&] {
     answer = lock();
     return answer != TKRVLockAnswer::Busy;
   });
-  return answer == TKRVLockAnswer::Locked;
+  return answer;
 }
 
 bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
+  return AskForTable(session, type, tries, delayMs) == TKRVLockAnswer::Locked;
+}
+
+TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType type, int tries,
+                                          int delayMs) {
   struct Waiting {
     TKRVTableData& table;
     const int32_t session;
@@ -467,10 +484,10 @@ TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType
                                               TKRVRecordID record) {
   TKRVCursorStatus status = csOk;
   WaitFor(kRecordTries, kRecordDelayMs, [&] {
-    status = csTableLocked;
-    if (!WaitForTable(session, type, 900, 100)) return TKRVLockAnswer::Refused;
+    TKRVLockAnswer answer = AskForTable(session, type, 900, 100);
+    status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
+    if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
     status = csRecordLocked;
-    TKRVLockAnswer answer;
     try {
       answer = LockRecord(session, record);
     } catch (...) {
@@ -488,8 +505,8 @@ TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType
 
 bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
   return WaitFor(kRecordTries, kRecordDelayMs, [&] {
-    return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
-  });
+           return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
+         }) == TKRVLockAnswer::Locked;
 }
 
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {

@@ -48,7 +48,9 @@ bool TKRVScan::Passes(const std::byte* record) {
     return false;
   for (TKRVBaseExpression* expression : {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
     if (expression && !expression->IsEmpty() && !expression->IsTrue()) return false;
-  return !cursor_.filterCallback_ || cursor_.filterCallback_(record);
+  if (!cursor_.filterCallback_) return true;
+  const TKRVTableData::HandlerCall call(table_);
+  return cursor_.filterCallback_(record);
 }
 
 bool TKRVScan::Accepts(const std::byte* record) {
@@ -67,6 +69,7 @@ void TKRVScan::Plan(bool mayReadKeys) {
 
 void TKRVScan::MakePlan(bool mayReadKeys) {
   listedIn_.reset();
+  isPlanForFew_ = false;
   single_ = {};
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
   low_ = BoundOf(cursor_.low_, true);
@@ -119,6 +122,7 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
   // In the cursor's order, a walk ends when the wanted records have come.
   const int64_t wanted = cursor_.WantedRecords;
   if (order_ && 0 < wanted && wanted < expected_ && costInOrder / expected_ * wanted < cost) {
+    isPlanForFew_ = !ranges_.empty();
     ranges_.clear();
   }
 }
@@ -191,7 +195,8 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   TKRVBookmark next = place;
   TKRVGetResult result;
   if (!(isComplete_ && IsCurrent()) &&
-      (!IsPlanned() || ((place.Bof || place.Eof) && !isPlanFresh_)))
+      (!IsPlanned() || ((place.Bof || place.Eof) && !isPlanFresh_) ||
+       (isPlanForFew_ && cursor_.WantedRecords == 0)))
     Plan();
   isPlanFresh_ = false;
   BindTo(record_.get());

@@ -28,6 +28,7 @@ class TKRVScan {
   TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression* condition = nullptr,
            TKRVIndexBound key = {});
 
+  TKRVTableData& Table() const { return table_; }
   std::recursive_mutex& Lock() const;  // of the database
 
   // The cursor stands on this record, as its user has read it. Steps go on from its key, even when
@@ -136,7 +137,8 @@ class TKRVScan {
   std::vector<TKRVFieldComparison> comparisons_;
   std::vector<TKRVAlternatives> choices_;
   int64_t cost_ = 0;
-  bool isPlanFresh_ = false;  // made for the step that comes next
+  bool isPlanFresh_ = false;   // made for the step that comes next
+  bool isPlanForFew_ = false;  // for WantedRecords: a walk that goes on needs another one
 
   bool readsKeys_ = false;     // of ranges_, one after the other
   size_t keyRange_ = 0;        // the current one

@@ -114,6 +114,9 @@ class TKRVDataSet : public TDataSet {
     TKRVDataSet& dataSet_;
   };
 
+  // How many there are while no operation is at work.
+  virtual int RestingUses() const { return (cursor_ != nullptr) + providerUse_.has_value(); }
+
   TKRVDatabase& Database() const { return *database_; }  // while it is held
   TKRVLocalSession& Handle() const;                      // its connection
 
@@ -124,7 +127,7 @@ class TKRVDataSet : public TDataSet {
   TKRVLocalCursor* Cursor() const { return cursor_; }
 
   // The buffer in which fields find their values now; null when there is none.
-  virtual std::byte* GetActiveRecBuf() const;
+  virtual std::byte* GetActiveRecBuf() const { return Record(); }
   void SelectIndex(std::string_view name);  // of the cursor
   // The columns of the current index, counted from 0.
   const std::vector<size_t>& IndexFields() const { return indexFields_; }
@@ -164,7 +167,10 @@ class TKRVDataSet : public TDataSet {
   bool AcceptRecord(const std::byte* record);
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
+  void GoTo(const std::byte* record);
   TKRVLocalBLOBStream* OpenBlob(size_t column, std::byte* record, TKRVBlobOpenMode mode);
+  void CloseBlob(TKRVLocalBLOBStream* stream);
+  std::byte* GetCalculated(std::byte* record);
   bool LocateRecord(std::string_view keyFields, const std::vector<TKRVVariant>& values,
                     TLocateOptions options, std::byte* buffer);
 
@@ -175,9 +181,9 @@ class TKRVDataSet : public TDataSet {
   std::optional<DatabaseUse> cursorUse_, providerUse_;
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;
-  TRecordBuffer editBuffer_;           // the record as it was when editing began
-  std::exception_ptr blobFailure_;     // of a BLOB stream that ended while the record is edited
-  std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
+  TRecordBuffer editBuffer_;        // the record as it was when editing began
+  std::exception_ptr blobFailure_;  // of a BLOB stream that ended while the record is edited
+  TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
   std::vector<size_t> indexFields_;
 };
 

@@ -10,6 +10,9 @@ class TKRVLocalBLOBStream;
 
 // What was written is stored in the record when the stream ends; the record is stored by Post,
 // which also raises what then went wrong.
+//
+// A compressed value can be read anywhere, but only grows at its end: Write elsewhere writes nothing and
+// returns 0. SetSize cuts it off first where more than the end has to change.
 class TKRVBLOBStream : public TKRVStream {
  public:
   // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
@@ -27,6 +30,8 @@ class TKRVBLOBStream : public TKRVStream {
   void Truncate() { SetSize(GetPosition()); }
 
  private:
+  void Change();
+
   TKRVDataSet& dataSet_;
   TField& field_;
   TKRVLocalBLOBStream* engineStream_;  // the cursor's

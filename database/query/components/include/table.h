@@ -163,7 +163,7 @@ class TKRVTable : public TKRVDataSet {
   bool temporary_ = false;
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   KeyBuffer rangeStart_, rangeEnd_;
-  TRecordBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to
+  KeyBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to
   KeyBuffer* editedKey_ = nullptr;
   TMasterDataLink masterLink_;
 };

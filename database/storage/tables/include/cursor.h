@@ -56,6 +56,7 @@ enum TKRVCursorStatus : int32_t {
   csCancelOfTemporary = -11,
   csRecordLocked = -12,
   csTableLocked = -13,
+  csEditsAnother = -14,
 };
 std::string_view GetCursorStatusText(int32_t status);  // of 0 and -8: empty
 
@@ -150,6 +151,7 @@ class TKRVCursor {
   void CancelRange() { SetRange({}, {}); }
   void SetDistinctKeyCount(int32_t columns);  // only the first record of those that are equal in so
                                               // many columns of the index; 0: all
+  int32_t DistinctKeyCount() const { return distinctKeyCount_; }
 
   // How many records the caller expects to read, for the choice of an index; 0: all.
   int64_t WantedRecords = 0;
@@ -303,6 +305,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
+  // Gives a new record the value that the source's record has, as it is stored there: without packing
+  // it anew. False when the fields store values differently.
+  bool CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField);
   // For whoever scans, and so keeps the record from changing: the field is one of the table's, and
   // `slot` are its bytes in any record.
   void ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value);

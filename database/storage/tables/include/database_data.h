@@ -71,6 +71,7 @@ class TKRVDatabaseData {
   // ChangedByOtherConnection when that takes too long, and at once when this thread would wait for
   // itself.
   virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
+  void RequireNoHandler() const;  // in any table: see TKRVTableData
   virtual void Commit(int32_t session, bool flushBuffers);
   virtual void Rollback(int32_t session);
   virtual void FlushBuffers() {}

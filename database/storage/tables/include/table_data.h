@@ -61,6 +61,19 @@ class TKRVTableData {
   void DropAllIndexes(TKRVCursor& cursor);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
+  // While the handler of a filter runs, for as long as this object lives: a scan is between two
+  // records then, so nobody changes the table or undoes changes (ChangeWhileFiltering).
+  class HandlerCall {
+   public:
+    explicit HandlerCall(TKRVTableData& table) : table_(table) { ++table_.handlers_; }
+    ~HandlerCall() { --table_.handlers_; }
+    HandlerCall(const HandlerCall&) = delete;
+
+   private:
+    TKRVTableData& table_;
+  };
+  void RequireNoHandler() const;
+
   // What a cursor knows of its records holds for one version of the table, and what it knows of
   // indexes for one epoch. An epoch ends when an index goes, or with a rollback.
   int32_t Epoch() const { return epoch_; }
@@ -102,10 +115,15 @@ class TKRVTableData {
   void ReadField(TKRVCursor& cursor, const std::byte* record, size_t field, TKRVVariant& value);
   void ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t field, TKRVVariant& value);
   void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
+  // Puts a value of another table into a new record as it is stored there, compressed. False when this
+  // field stores values otherwise.
+  bool CopyStoredBlob(std::byte* record, size_t field, TKRVCursor& source, size_t sourceField);
+  bool HasPendingBlob(const std::byte* record, size_t field);  // written, but not posted
+  bool HasSameBlob(const std::byte* record, const std::byte* stored, size_t field) const;
   // Whether `stored` is the record that was read as `record`, perhaps changed since, and not another
-  // one that has its place now.
+  // one that has its place now. `blobField` is what the record is wanted for.
   bool IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
-                    const std::byte* stored);
+                    const std::byte* stored, size_t blobField);
   void CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream);
   void DropPendingBlobs(std::byte* record);
   void ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record);
@@ -127,8 +145,8 @@ class TKRVTableData {
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);
   // Locks the record, and the table with a lock of this type. The table lock is released between
-  // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked or
-  // csRecordLocked.
+  // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
+  // csRecordLocked, or csEditsAnother when the session edits a record already.
   TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);
   virtual bool IsRecordLocked(int32_t session, TKRVRecordID);  // by somebody else
@@ -206,7 +224,8 @@ class TKRVTableData {
     std::vector<TKRVBlobReference> obsolete_;
   };
 
-  bool WaitFor(int tries, int delayMs, auto lock);
+  TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock);
+  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   bool ReadInMemory(const TKRVCursor& cursor, auto read);
   auto WhileReading(TKRVCursor& cursor, int32_t refusal, auto read);
   TKRVGetResult ReadCurrent(TKRVCursor& cursor);
@@ -225,6 +244,7 @@ class TKRVTableData {
 
   PendingBlobs pendingBlobs_;
   int32_t epoch_ = 0;
+  int handlers_ = 0;
   int failedReads_ = 0, readsToSkip_ = 0;  // in memory
 };
 
