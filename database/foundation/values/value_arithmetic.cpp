@@ -309,7 +309,10 @@ void TKRVVariant::Add(const TKRVVariant& other) {
   if (other.null_) {
     if (!IsString()) SetNull();
   } else if (null_) {
-    *this = other;
+    // A missing number or text counts as nothing. Without its date, a time or a number of days has no
+    // meaning.
+    const bool lacksDate = IsDateTime() || (other.type_ == BaseType::Time && !IsString());
+    if (!lacksDate) *this = other;
   } else {
     Combine(Operation::Add, *this, other);
   }

@@ -122,6 +122,20 @@ TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
   });
 }
 
+TEST_F(SqlValues, ASumWithoutItsDateIsNull) {
+  Check({
+      {"CREATE TABLE m (id INTEGER, d DATE, s DATETIME, t TIME, n INTEGER);"
+       "INSERT INTO m VALUES (1, '2024-03-01', '2024-03-01', '10:00:00', 2);"
+       "INSERT INTO m (id, t, n) VALUES (2, '10:00:00', 2);"
+       "SELECT CAST(d + t AS DATE), d + t, s + t, d + n, d - n, NULL + t, d || t FROM m",
+       "2024-03-01|2024-03-01 10:00:00|2024-03-01 10:00:00|2024-03-03|2024-02-28|.|"
+       "2024-03-0110:00:00; .|.|.|.|.|.|10:00:00"},
+      {"SELECT id FROM m WHERE d + t > '2024-01-01'", "1"},
+      {"UPDATE m SET d = d + t; SELECT d FROM m", "2024-03-01; ."},
+      {"SELECT CAST(t AS DATE) FROM m", "error 30051"},
+  });
+}
+
 TEST_F(SqlValues, LengthCountsTheBytesOfWhatIsNoText) {
   Check(
       {{"CREATE TABLE p (g BLOB, b BYTES(5), m MEMO, w WIDEMEMO);"
