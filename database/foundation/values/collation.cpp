@@ -4,6 +4,7 @@
 
 #include "collation.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstring>
@@ -117,30 +118,55 @@ const std::byte* BytesOf(std::u16string_view text) {
 }
 
 // Wildcard matching: "%" first matches as little as possible. On a mismatch only the last "%" is
-// extended, since backtracking to an earlier one can't help.
+// extended, since backtracking to an earlier one can't help. `find` gives the next place of the plain
+// characters behind it.
 template <class Text>
-bool MatchLike(Text text, Text pattern, auto isSame) {
-  size_t at = 0;
-  size_t next = 0;
-  size_t run = Text::npos;  // behind the last '%' met
+bool MatchLike(Text text, Text pattern, auto isSame, auto find) {
+  constexpr typename Text::value_type kWildcards[] = {'%', '_', 0};
+  size_t at = 0, next = 0;
+  size_t run = Text::npos;  // behind the last "%" met
   size_t runEnd = 0;
-  while (at < text.size()) {
+  Text part;  // the plain characters there
+  const auto extendRun = [&](size_t from) {
+    runEnd = find(text, part, from);
+    at = runEnd + part.size();
+    next = run + part.size();
+    return runEnd != Text::npos;
+  };
+  while (true) {
     if (next < pattern.size() && pattern[next] == '%') {
-      run = ++next;
-      runEnd = at;
+      run = next + 1;
+      part = pattern.substr(run, pattern.find_first_of(kWildcards, run) - run);
+      if (!extendRun(at)) return false;
+    } else if (at == text.size()) {
+      return next == pattern.size();
     } else if (next < pattern.size() && (pattern[next] == '_' || isSame(text[at], pattern[next]))) {
       ++at;
       ++next;
-    } else if (run == Text::npos) {
+    } else if (run == Text::npos || run == pattern.size()) {
+      return run != Text::npos;
+    } else if (!extendRun(runEnd + 1)) {
       return false;
-    } else if (run == pattern.size()) {
-      return true;
-    } else {
-      at = ++runEnd;
-      next = run;
     }
   }
-  return pattern.find_first_not_of('%', next) == Text::npos;
+}
+
+template <class Text>
+bool MatchLike(Text text, Text pattern, auto isSame) {
+  return MatchLike(text, pattern, isSame, [&](Text in, Text part, size_t from) {
+    if (from > in.size()) return Text::npos;
+    const auto found = std::ranges::search(in.substr(from), part, isSame);
+    return found.empty() && !part.empty() ? Text::npos
+                                          : static_cast<size_t>(found.begin() - in.begin());
+  });
+}
+
+size_t FindBytes(std::string_view text, std::string_view part, size_t from) {
+  if (from > text.size()) return std::string_view::npos;
+  const void* const found =
+      memmem(text.data() + from, text.size() - from, part.data(), part.size());
+  return found ? static_cast<size_t>(static_cast<const char*>(found) - text.data())
+               : std::string_view::npos;
 }
 
 constexpr char16_t kFinalSigma = 0x3C2, kDottedI = 0x130, kDotlessI = 0x131, kLongS = 0x17F;
@@ -310,7 +336,7 @@ uint64_t HashWideText(const std::byte* text, size_t size) {
 }
 
 bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase) {
-  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to());
+  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to(), FindBytes);
   return MatchLike(text, pattern, [](unsigned char a, unsigned char b) {
     return kWeights[a].letter == kWeights[b].letter && kWeights[a].accent == kWeights[b].accent;
   });

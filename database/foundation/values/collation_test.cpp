@@ -111,7 +111,13 @@ TEST(Like, MatchesPatterns) {
                {"aXbXc", "%X%X_", true},
                {"100%", "100%", true},
                {"mississippi", "%iss%ip%i", true},
-               {"mississippi", "%iss%pi_", false}};
+               {"mississippi", "%iss%pi_", false},
+               {"mississippi", "%issip%", true},
+               {"abab", "%ab", true},
+               {"abab", "%_ab_", false},
+               {"ab", "%_b%_%", false},
+               {"a_b", "%_b", true},
+               {"", "%a%", false}};
   for (const auto& c : cases) {
     EXPECT_EQ(MatchLikePattern(c.text, c.pattern, false), c.matches) << c.text << " " << c.pattern;
     EXPECT_EQ(MatchLikePatternWide(WidenText(c.text), WidenText(c.pattern), false), c.matches);
