@@ -1,6 +1,7 @@
 #include "token_reader.h"
 
 #include "krv_exception.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -103,12 +104,14 @@ bool TKRVTokenReader::IsQueryExpression(size_t position) const {
 }
 
 void TKRVTokenReader::FailExpecting(int code, std::string_view expected) const {
-  throw EKRVException::CreateFmt(code, "Token '%s' expected, but '%s' found at line %d, column %d",
-                                 expected, Token.Text, Token.LineNum, Token.ColumnNum);
+  throw EKRVException::CreateFmt(
+      code, "Token '%s' expected, but '%s' found at line %d, column %d" + GetSyntaxHint(Lexer),
+      expected, Token.Text, Token.LineNum, Token.ColumnNum);
 }
 
 void TKRVTokenReader::Fail(int code, std::string_view format) const {
-  throw EKRVException::CreateFmt(code, format, Token.Text, Token.LineNum, Token.ColumnNum);
+  throw EKRVException::CreateFmt(code, std::string(format) + GetSyntaxHint(Lexer), Token.Text,
+                                 Token.LineNum, Token.ColumnNum);
 }
 
 std::string TKRVTokenReader::HintAtBrackets() const {

@@ -177,11 +177,40 @@ std::string TextOf(const std::exception& error) {
   return dynamic_cast<const std::bad_alloc*>(&error) ? "There is not enough memory" : error.what();
 }
 
+// Messages quote names and texts of the database in its own characters, and files, the script and
+// the characters that a database lacks in UTF-8.
+std::string ToUtf8(std::string_view message) {
+  std::string utf8;
+  while (!message.empty()) {
+    constexpr size_t kLongest = 4;
+    size_t size = 1;
+    if (message[0] & 0x80) {
+      for (size = 2; size <= kLongest && !WideTextFromUtf8(message.substr(0, size)); ++size) {
+      }
+    }
+    if (size > std::min(kLongest, message.size())) {
+      size = 1;
+      AppendTextAsUtf8(message.substr(0, 1), utf8);
+    } else {
+      utf8 += message.substr(0, size);
+    }
+    message.remove_prefix(size);
+  }
+  return utf8;
+}
+
 // True when there are rows. An error tells how far the script came.
 bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
+  const auto printNotes = [&query] {
+    for (const std::string& note : query.Notes())
+      std::fprintf(stderr, "%s\n", ToUtf8(note).c_str());
+  };
   try {
-    return query.Run();
+    const bool hasRows = query.Run();
+    printNotes();
+    return hasRows;
   } catch (const std::exception& error) {
+    printNotes();
     const int32_t line = query.FailedLine();
     if (line <= 1) throw;
     throw std::runtime_error(
@@ -267,28 +296,6 @@ void OccupyStandardStreams() {
     if (fcntl(stream, F_GETFD) >= 0) continue;
     if (open("/dev/null", stream == STDIN_FILENO ? O_WRONLY : O_RDONLY) != stream) std::abort();
   }
-}
-
-// Messages quote names and texts of the database in its own characters, and files, the script and
-// the characters that a database lacks in UTF-8.
-std::string ToUtf8(std::string_view message) {
-  std::string utf8;
-  while (!message.empty()) {
-    constexpr size_t kLongest = 4;
-    size_t size = 1;
-    if (message[0] & 0x80) {
-      for (size = 2; size <= kLongest && !WideTextFromUtf8(message.substr(0, size)); ++size) {
-      }
-    }
-    if (size > std::min(kLongest, message.size())) {
-      size = 1;
-      AppendTextAsUtf8(message.substr(0, 1), utf8);
-    } else {
-      utf8 += message.substr(0, size);
-    }
-    message.remove_prefix(size);
-  }
-  return utf8;
 }
 
 }  // namespace

@@ -101,11 +101,13 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   } catch (...) {
     isRunning_ = false;
     failedLine_ = processor.LastLine();
+    notes_ = processor.Notes();
     if (failedLine_ > 0) rowsAffected_ = processor.RowsAffected();
     context_.reset();
     throw;
   }
   rowsAffected_ = processor.RowsAffected();
+  notes_ = processor.Notes();
   if (!rows) context_.reset();
   return rows;
 }

@@ -118,9 +118,11 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
   if (Accept(Keyword::Add)) {
     alter->AlterKind = TKRVAlterKind::AddColumns;
     alter->Columns = ParseColumnList();
+    alter->Notes = alter->Columns.Notes;
   } else if (Accept(Keyword::Modify)) {
     alter->AlterKind = TKRVAlterKind::ModifyColumns;
     alter->Columns = ParseColumnList();
+    alter->Notes = alter->Columns.Notes;
   } else if (Accept(Keyword::Drop)) {
     alter->AlterKind = TKRVAlterKind::DropColumns;
     if (!Accept(Keyword::Column) && !Accept(tktLeftParenthesis))
@@ -164,6 +166,7 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateTable() {
   }
   create->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
   create->Columns = ParseColumnList();
+  create->Notes = create->Columns.Notes;
   CheckEnd();
   return create;
 }
@@ -373,6 +376,8 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
     index.Unique = !isPrimary;
     index.Columns.emplace_back().Name = field.Name;
   };
+  const int32_t line = Token.LineNum;
+  std::string skipped;
   while (!Is(tktRightParenthesis) && !Is(tktComma)) {
     if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
     if (Accept(Keyword::Not)) {
@@ -417,11 +422,15 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
           SQLNameToAdvancedType(next.Text) != AdvancedType::None) {
         Fail(errors::ColumnsClosing, kClosingExpected);
       }
+      skipped += " " + std::string(Token.Text);
       NextToken();
     } else {
       Fail(errors::ColumnsClosing, kClosingExpected);
     }
   }
+  if (skipped.empty()) return;
+  columns.Notes.push_back("Line " + std::to_string(line) + ": column '" + field.Name +
+                          "' is made without" + skipped + ", which has no effect here");
 }
 
 // NULL, text or a number with its sign. Text becomes what the column needs when the table is made.

@@ -35,6 +35,7 @@ struct TSQLFieldDef {
 struct TSQLColumnList {
   std::vector<TSQLFieldDef> Fields;
   std::vector<TKRVIndexDef> Indexes;  // of keys and INDEX entries
+  std::vector<std::string> Notes;     // on words that were passed over
 };
 
 class TKRVDDLCreateTable final : public TKRVSQLCommand {

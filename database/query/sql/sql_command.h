@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "sql_tables.h"
 
@@ -18,6 +20,8 @@ class TKRVSQLCommand {
 
   int32_t LineNum = 0;       // where it begins
   int64_t RowsAffected = 0;  // by the last execution
+
+  std::vector<std::string> Notes;  // what its text has to no effect, in sentences
 
   bool IsResultWanted = true;  // nobody sees the rows of a query in the middle of a script
 

@@ -5,6 +5,7 @@
 #include "krv_exception.h"
 #include "sql_query.h"
 #include "sql_subquery.h"
+#include "syntax_hints.h"
 #include "transaction_statements.h"
 
 namespace krv {
@@ -29,7 +30,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   }
 
   // The last statement stays: its result belongs to it.
-  void Run(bool requestLive, int64_t& rows, int32_t& line) {
+  void Run(bool requestLive, int64_t& rows, int32_t& line, std::vector<std::string>& notes) {
     for (size_t i = 0; i < count_; ++i) {
       last_.reset();
       last_ = TakeCommand(i);
@@ -37,6 +38,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
       last_->RequestLive = requestLive;
       last_->IsResultWanted = i + 1 == count_;
       last_->Execute(tables_);
+      notes.insert(notes.end(), last_->Notes.begin(), last_->Notes.end());
       rows += last_->RowsAffected;
     }
     tables_.CloseIdle();
@@ -115,8 +117,8 @@ std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand(TToken& 
       if (token.TokenType == tktLeftParenthesis) return ParseQuery();
       throw EKRVException::CreateFmt(
           token.TokenType == tktReservedWord ? errors::StatementExpected : errors::StatementUnknown,
-          "SQL token expected, but '%s' found at line %d, column %d", token.Text, token.LineNum,
-          token.ColumnNum);
+          "SQL token expected, but '%s' found at line %d, column %d" + GetSyntaxHint(lexer_),
+          token.Text, token.LineNum, token.ColumnNum);
   }
 }
 
@@ -126,10 +128,11 @@ TKRVSQLProcessor::~TKRVSQLProcessor() = default;
 TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   rowsAffected_ = 0;
   lastLine_ = 0;
+  notes_.clear();
   resultReadOnly_ = true;
   script_.reset();
   auto script = std::make_unique<TScript>(context_, SQLText, Encoding, Params);
-  script->Run(RequestLive, rowsAffected_, lastLine_);
+  script->Run(RequestLive, rowsAffected_, lastLine_, notes_);
   script_ = std::move(script);
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;

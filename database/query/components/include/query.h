@@ -57,6 +57,8 @@ class TKRVQuery : public TKRVDataSet {
   bool Run();
   // By all statements that were completed, also when another one failed; -1: none has begun yet.
   int64_t RowsAffected() const { return rowsAffected_; }
+  // Sentences about words of the statements that had no effect.
+  const std::vector<std::string>& Notes() const { return notes_; }
   // After an error, the line on which the statement that failed begins; 0 when none had begun, as
   // the whole text is read first.
   int32_t FailedLine() const { return failedLine_; }
@@ -104,6 +106,7 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
   bool isRunning_ = false;  // progress may be shown, and whoever sees it may want to close
   int64_t rowsAffected_ = -1;
+  std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
   MasterLink masterLink_{*this};
 };

@@ -38,6 +38,9 @@ class TKRVSQLProcessor {
 
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
   int32_t LastLine() const { return lastLine_; }  // of the last statement begun, 0 without one
+  // What the statements that ran have passed over: a sentence for each column definition with words
+  // that have no effect.
+  const std::vector<std::string>& Notes() const { return notes_; }
   bool ResultReadOnly() const { return resultReadOnly_; }
 
  private:
@@ -47,6 +50,7 @@ class TKRVSQLProcessor {
   std::unique_ptr<TScript> script_;
   int64_t rowsAffected_ = 0;
   int32_t lastLine_ = 0;
+  std::vector<std::string> notes_;
   bool resultReadOnly_ = true;
 };
 

@@ -1,0 +1,14 @@
+// What a message about a syntax error can say beyond the place.
+#pragma once
+
+#include <string>
+
+namespace krv {
+
+class TKRVLexer;
+
+// For the message about a token that can't stand where the lexer is. A word of another dialect, there
+// or right before, has something else here; and ORDER BY takes no expressions. Else the hint is empty.
+std::string GetSyntaxHint(const TKRVLexer& lexer);
+
+}  // namespace krv
