@@ -4,6 +4,7 @@
 
 #include "code_page.h"
 #include "expr_conditions.h"
+#include "expr_subquery.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -126,9 +127,23 @@ bool TKRVExpression::IsRepeatable(const TKRVExprNode& node) {
 bool TKRVExpression::CountsRows() const { return root_ && CountsRowsIn(*root_); }
 
 bool TKRVExpression::CountsRowsIn(const TKRVExprNode& node) {
-  using enum TKRVExprOperator;
-  return node.Operator == RowNumber || node.Operator == Random ||
+  return node.CountsRows() ||
          std::ranges::any_of(node.Children, [](const auto& child) { return CountsRowsIn(*child); });
+}
+
+std::vector<TKRVColumn> TKRVExpression::ListOwnColumns(TKRVExprNode& node) {
+  std::vector<TKRVColumn> columns;
+  const auto list = [&](TKRVExprNode& part, auto&& self) -> void {
+    if (const TKRVExprNodeField* const field = part.AsField()) {
+      if (!field->IsFixed()) columns.push_back(*field->GetColumn());
+    } else if (part.IsSubquery()) {
+      const auto read = static_cast<const TKRVExprNodeSubquery&>(part).GetOwnColumns();
+      columns.insert(columns.end(), read.begin(), read.end());
+    }
+    for (const auto& child : part.Children) self(*child, self);
+  };
+  list(node, list);
+  return columns;
 }
 
 std::vector<TKRVExprNode*> TKRVExpression::GetConditions() const {

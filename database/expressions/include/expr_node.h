@@ -74,12 +74,13 @@ class TKRVExprNode {
   virtual TKRVExprNodeAggregated* AsAggregate() { return nullptr; }
   virtual bool IsSubquery() const { return false; }
 
+  // Whether it matters for which rows this node is evaluated, whatever its children do.
+  virtual bool CountsRows() const {
+    return Operator == TKRVExprOperator::Random || Operator == TKRVExprOperator::RowNumber;
+  }
   // Whether this node, whatever its children do, gives a value that only the rows decide, cheaply
   // and as often as it is asked.
-  bool IsRepeatable() const {
-    return !IsSubquery() && Operator != TKRVExprOperator::Random &&
-           Operator != TKRVExprOperator::RowNumber;
-  }
+  bool IsRepeatable() const { return !IsSubquery() && !CountsRows(); }
 
  protected:
   // The common type of two values, or of all children; throws (ExpressionTypeUnknown) without one.

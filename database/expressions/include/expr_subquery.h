@@ -20,6 +20,8 @@ class TKRVExprNodeSubquery : public TKRVExprNode {
   virtual bool IsOneValue() const { return false; }
   // What it reads of the rows of its own scope. Known after Bind.
   virtual std::span<const TKRVColumn> GetOwnColumns() const { return {}; }
+  // The names by which it found these.
+  virtual std::span<const TKRVColumnName> GetOwnNames() const { return {}; }
 
   virtual bool HasRows() = 0;
   // Of the only field, each at least once.

@@ -55,6 +55,9 @@ class TKRVExpression final : public TKRVBaseExpression {
   static bool CountsRowsIn(const TKRVExprNode& node);
   static bool IsRepeatable(const TKRVExprNode& node);  // also all below it
 
+  // What a bound node and all below it read of their own rows. A column may be there twice.
+  static std::vector<TKRVColumn> ListOwnColumns(TKRVExprNode& node);
+
   // Both conditions must hold. The other one is left empty.
   void AndWith(TKRVExpression other);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -27,6 +28,10 @@ struct TKRVColumn {
   size_t Length = 0;              // declared characters of text, or bytes; else 0
   TKRVRowSource* Rows = nullptr;  // reads the large objects
 
+  bool IsSameAs(const TKRVColumn& other) const {
+    return Record == other.Record && FieldNo == other.FieldNo;
+  }
+
   // The value of which a record has `field`; it is not null.
   inline void Read(const std::byte* field, TKRVVariant& value) const;
 
@@ -36,6 +41,13 @@ struct TKRVColumn {
   void MarkNeeded() const {
     if (IsNeeded) *IsNeeded = true;
   }
+};
+
+// What FindColumn was asked for.
+struct TKRVColumnName {
+  std::string Table, Name;
+  bool ByHiddenName = false;
+  bool operator==(const TKRVColumnName&) const = default;
 };
 
 class TKRVRowSource {

@@ -44,6 +44,42 @@ void TKRVAODerivedTable::Bind(const TKRVScope& outer) {
   around_ = std::move(around);
   scanCondition_.Own.BindToScan(std::make_unique<TAssignedRows>(*this), outer);
   willKeep_ = !around_.IsRead() && !tables_.MayChange && !HasOriginsToRestrict();
+  input_->PostponeDetails();
+  SortConditions();
+}
+
+void TKRVAODerivedTable::SortConditions() {
+  testedBefore_.clear();
+  testsDetails_ = false;
+  for (TKRVExprNode* condition : scanCondition_.Own.GetConditions()) {
+    // Bound to the records that the scan assigns: only their numbers lead to the columns.
+    const bool reads =
+        std::ranges::any_of(TKRVExpression::ListOwnColumns(*condition),
+                            [this](const TKRVColumn& column) { return IsDetail(column); });
+    testsDetails_ |= reads;
+    if (!reads && !TKRVExpression::HasSubqueryIn(*condition)) testedBefore_.push_back(condition);
+  }
+  if (scanCondition_.Own.CountsRows()) testedBefore_.clear();
+}
+
+// False when the row fails a condition that needs no details.
+bool TKRVAODerivedTable::MayPass(const std::byte* record) {
+  scanCondition_.AssignRecordBuffer(record);
+  try {
+    return std::ranges::all_of(testedBefore_, [](TKRVExprNode* condition) {
+      return condition->GetTruth() == TTruth::True;
+    });
+  } catch (const EKRVException&) {
+    return true;  // another condition may guard the operand that failed
+  }
+}
+
+bool TKRVAODerivedTable::IsDetail(const TKRVColumn& column) const {
+  return input_->IsDetail(input_->Fields[column.FieldNo].Column);
+}
+
+void TKRVAODerivedTable::MakeDetails() {
+  if (!isInKept_) input_->MakeDetails();
 }
 
 // Not when the enclosing queries look for values that the input computes.
@@ -89,7 +125,10 @@ void TKRVAODerivedTable::First() {
   if (willKeep_ && !kept_ && ++runs_ > 1) {
     auto kept =
         std::make_unique<TKeptRecords>(*this, scanCondition_, !tables_.Context().DisableTempFiles);
-    for (input_->First(); input_->Next();) kept->Add(input_->Row()[0]);
+    for (input_->First(); input_->Next();) {
+      input_->MakeDetails();
+      kept->Add(input_->Row()[0]);
+    }
     kept_ = std::move(kept);
   }
   isInKept_ = kept_ && StartInKept();
@@ -102,7 +141,14 @@ bool TKRVAODerivedTable::MakeRow() {
   if (isInKept_) return MakeKeptRow();
   while (input_->Next()) {
     row_[0] = input_->Row()[0];
-    if (Passes(row_[0])) return true;
+    const bool needsDetails = testsDetails_ || scanCondition_.IsRestricted();
+    if (needsDetails) {
+      if (!MayPass(row_[0])) continue;
+      input_->MakeDetails();
+    }
+    if (!Passes(row_[0])) continue;
+    if (!needsDetails && !postponesDetails_) input_->MakeDetails();
+    return true;
   }
   return false;
 }

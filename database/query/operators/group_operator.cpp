@@ -57,6 +57,16 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
     input_->AllowAnyOrder(
         std::ranges::all_of(aggregates_, &TKRVExprNodeAggregated::IgnoresRepeats));
   }
+  input_->PostponeDetails();
+  readsDetails_ = std::ranges::any_of(keys_,
+                                      [this](const TKRVGroupKey& key) {
+                                        return key.Expression.IsEmpty()
+                                                   ? input_->IsDetail(key.Source.Column)
+                                                   : input_->HasDetailsFor(*key.Expression.Root());
+                                      }) ||
+                  std::ranges::any_of(aggregates_, [this](TKRVExprNodeAggregated* aggregate) {
+                    return input_->HasDetailsFor(*aggregate);
+                  });
   TKRVAO::Bind(outer);
 }
 
@@ -128,6 +138,7 @@ void TKRVAOGroupBy::First() {
   if (!keys_.empty() || !TakeFromTable()) {
     for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
     for (input_->First(); input_->Next();) {
+      if (readsDetails_) input_->MakeDetails();
       const size_t group = keys_.empty() ? 0 : FindGroup();
       for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Accumulate(group);
     }

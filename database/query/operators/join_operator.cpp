@@ -147,6 +147,13 @@ bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
     const TKRVFieldLink* const link = FindField(field->TableName, field->FieldName);
     return link && side.Has(link->Column);
   }
+  if (node.IsSubquery()) {
+    const auto names = static_cast<const TKRVExprNodeSubquery&>(node).GetOwnNames();
+    return std::ranges::all_of(names, [&](const TKRVColumnName& name) {
+      const TKRVFieldLink* const link = FindField(name.Table, name.Name, name.ByHiddenName);
+      return link && side.Has(link->Column);
+    });
+  }
   return std::ranges::all_of(node.Children,
                              [&](const auto& child) { return ReadsOnly(*child, side); });
 }

@@ -20,8 +20,9 @@ void DescribeOutput(TKRVOutputColumn& column) {
   if (IsAdvancedStringOrBytesType(column.Type)) column.Length = std::max<size_t>(column.Length, 1);
 }
 
-TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns)
-    : input_(std::move(input)), columns_(std::move(columns)) {
+TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns,
+                                 std::unique_ptr<TKRVRowSource> names)
+    : input_(std::move(input)), names_(std::move(names)), columns_(std::move(columns)) {
   SetRecords({0});
   for (const TKRVOutputColumn& column : columns_) {
     column.Source.Column.MarkNeeded();
@@ -44,10 +45,37 @@ bool TKRVAOTableExpr::TBoth::FindColumn(std::string_view table, std::string_view
 void TKRVAOTableExpr::Bind(const TKRVScope& outer) {
   input_->Bind(outer);
   TKRVScope scope = input_->ScopeWith(outer);
+  if (names_) scope[0] = names_.get();
   for (TKRVOutputColumn& column : columns_) column.Expression.Bind(scope);
   scope[0] = &both_;
   late_.Bind(scope);
   TKRVAO::Bind(outer);
+  FindDetails();
+}
+
+void TKRVAOTableExpr::FindDetails() {
+  plain_.clear();
+  details_.clear();
+  readsDetails_ = false;
+  const bool canPostpone = late_.IsEmpty() && condition_.IsEmpty() && !CountsRows();
+  if (canPostpone) input_->PostponeDetails();
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const TKRVExpression& expression = columns_[i].Expression;
+    const bool reads = expression.IsEmpty() ? input_->IsDetail(columns_[i].Source.Column)
+                                            : input_->HasDetailsFor(*expression.Root());
+    const bool isDetail = canPostpone && (reads || expression.HasSubquery());
+    (isDetail ? details_ : plain_).push_back(i);
+    readsDetails_ |= reads;
+  }
+}
+
+bool TKRVAOTableExpr::IsDetail(const TKRVColumn& column) const {
+  return std::ranges::binary_search(details_, column.FieldNo);
+}
+
+void TKRVAOTableExpr::MakeDetails() {
+  if (readsDetails_) input_->MakeDetails();
+  for (const size_t number : details_) MakeColumn(number);
 }
 
 void TKRVAOTableExpr::First() {
@@ -93,17 +121,20 @@ size_t TKRVAOTableExpr::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return input_->TakeOrder(ofInput, wanted);
 }
 
+void TKRVAOTableExpr::MakeColumn(size_t number) {
+  TKRVOutputColumn& column = columns_[number];
+  if (column.Expression.IsEmpty()) {
+    layout_.Copy(record_.data(), number, column.Source.Column);
+  } else {
+    layout_.Put(record_.data(), number, column.Expression.GetValue());
+  }
+}
+
 bool TKRVAOTableExpr::MakeRow() {
   row_[0] = record_.data();
   while (input_->Next()) {
-    for (size_t i = 0; i < columns_.size(); ++i) {
-      TKRVOutputColumn& column = columns_[i];
-      if (column.Expression.IsEmpty()) {
-        layout_.Copy(record_.data(), i, column.Source.Column);
-      } else {
-        layout_.Put(record_.data(), i, column.Expression.GetValue());
-      }
-    }
+    for (const size_t number : plain_) MakeColumn(number);
+    if (!postponesDetails_) MakeDetails();
     if (late_.IsEmpty() || late_.IsTrue()) return true;
   }
   return false;

@@ -32,6 +32,11 @@ void TKRVAO::TakeConditions(TKRVExpression& conditions) {
       conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
 }
 
+bool TKRVAO::HasDetailsFor(TKRVExprNode& node) const {
+  return std::ranges::any_of(TKRVExpression::ListOwnColumns(node),
+                             [this](const TKRVColumn& column) { return IsDetail(column); });
+}
+
 void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }
 
 // Of groups, sets and sorted rows nothing is known: more than of a small table, less than of a
@@ -48,9 +53,8 @@ TKRVColumn TKRVAO::ColumnIn(const TKRVAO& other, size_t first, const TKRVColumn&
 }
 
 ptrdiff_t TKRVAO::NumberOf(const TKRVColumn& column) const {
-  const auto found = std::ranges::find_if(Fields, [&](const TKRVFieldLink& field) {
-    return field.Column.Record == column.Record && field.Column.FieldNo == column.FieldNo;
-  });
+  const auto found = std::ranges::find_if(
+      Fields, [&](const TKRVFieldLink& field) { return field.Column.IsSameAs(column); });
   return found == Fields.end() ? -1 : found - Fields.begin();
 }
 

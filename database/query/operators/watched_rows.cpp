@@ -4,12 +4,12 @@ namespace krv {
 
 bool TWatchedRows::FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
                               TKRVColumn& column) {
-  const bool isFound = Rows.FindColumn(table, name, byHiddenName, column);
-  const auto isSame = [&column](const TKRVColumn& known) {
-    return known.Record == column.Record && known.FieldNo == column.FieldNo;
-  };
-  if (isFound && std::ranges::none_of(Columns, isSame)) Columns.push_back(column);
-  return isFound;
+  if (!Rows.FindColumn(table, name, byHiddenName, column)) return false;
+  const auto isSame = [&column](const TKRVColumn& known) { return known.IsSameAs(column); };
+  if (std::ranges::none_of(Columns, isSame)) Columns.push_back(column);
+  TKRVColumnName found{std::string(table), std::string(name), byHiddenName};
+  if (std::ranges::find(Names, found) == Names.end()) Names.push_back(std::move(found));
+  return true;
 }
 
 TWatchedScope::TWatchedScope(const TKRVScope& scope) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -33,6 +34,9 @@ struct TKRVSortSpecification {
   std::string TableName;  // may be empty
   std::string FieldName;  // a column's name or its number, counted from 1
   bool Descending = false;
+
+  // Nothing when it names the column.
+  std::optional<int64_t> GetNumber() const;
 };
 
 struct TKRVQueryExpression;
@@ -90,5 +94,10 @@ struct TKRVQueryExpression {
   // Orders the whole. The ORDER BY of a plain SELECT is that SELECT's own.
   std::vector<TKRVSortSpecification> SortSpecs;
 };
+
+// Whether it has a ROWNUM or RAND anywhere.
+bool CountsRows(const TKRVQueryExpression& query);
+// Whether it is sure to give exactly one row: aggregates without groups.
+bool HasOneRow(const TKRVQueryExpression& query);
 
 }  // namespace krv

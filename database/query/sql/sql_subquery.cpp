@@ -38,7 +38,10 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
       unnested_ = TUnnestedSubquery::Make(*query_, tables_, singleRow_);
     rows_ = TKRVTreeBuilder(tables_, around.Scope).Build(*query_);
     if (!singleRow_) rows_->AllowAnyOrder(true);
-    if (!singleField_) rows_->TakeOrder({}, 1);  // EXISTS reads one row
+    if (!singleField_) {  // EXISTS reads one row, and no column
+      rows_->TakeOrder({}, 1);
+      rows_->PostponeDetails();
+    }
     if (singleField_ && rows_->Fields.size() != 1) {
       throw EKRVException::CreateFmt(
           errors::SubqueryColumnCount,
@@ -70,8 +73,13 @@ bool TKRVSQLSubquery::IsFixed() const {
   return around_.Watches.empty() || !around_.Watches[0]->IsRead();
 }
 
+// Where it may fail, it is only tested for the rows that a join leaves.
 bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
-  return IsFixed() || &rows == &around_.Watches[0]->Rows;
+  if (IsFixed() || &rows == &around_.Watches[0]->Rows) return true;
+  return !mayFail_ && std::ranges::all_of(GetOwnNames(), [&](const TKRVColumnName& name) {
+    TKRVColumn column;
+    return rows.FindColumn(name.Table, name.Name, name.ByHiddenName, column);
+  });
 }
 
 AdvancedType TKRVSQLSubquery::GetDataType() const { return rows_->Fields[0].Column.Declared; }

@@ -26,13 +26,20 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
       : query_(std::move(query)),
         tables_(tables),
         singleField_(singleField),
-        singleRow_(singleRow) {}
+        singleRow_(singleRow),
+        countsRows_(krv::CountsRows(*query_)),
+        mayFail_(singleRow && !HasOneRow(*query_)) {}
 
   bool IsOneValue() const override { return singleRow_; }
   std::span<const TKRVColumn> GetOwnColumns() const override {
     if (around_.Watches.empty()) return {};
     return around_.Watches[0]->Columns;
   }
+  std::span<const TKRVColumnName> GetOwnNames() const override {
+    if (around_.Watches.empty()) return {};
+    return around_.Watches[0]->Names;
+  }
+  bool CountsRows() const override { return countsRows_ && (!rows_ || IsCorrelated()); }
   const TKRVVariant& GetValue() override;
   bool HasRows() override;
   const std::vector<TKRVVariant>& GetValues() override {
@@ -62,6 +69,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   const std::unique_ptr<TKRVQueryExpression> query_;
   TKRVSQLTables& tables_;
   const bool singleField_, singleRow_;
+  const bool countsRows_;  // with ROWNUM or RAND
+  const bool mayFail_;     // when it has no row for a row around it, or several
   TWatchedScope around_;
   TKRVAO::Ptr rows_;
 

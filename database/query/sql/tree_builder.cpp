@@ -1,7 +1,6 @@
 #include "tree_builder.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "column_names.h"
 #include "krv_exception.h"
@@ -21,6 +20,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
         "Search condition is not applicable: aggregates can only be tested in HAVING");
   }
   Ptr rows = BuildSource(select);
+  sources_.push_back(rows.get());
   ResolveAliases(select.WhereCondition, select, *rows);
   TKRVExpression late = TakeUnknown(select.WhereCondition, *rows);
   select.WhereCondition.Bind(rows->ScopeWith(outer_));
@@ -55,22 +55,25 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
   const size_t shown = columns.size();
   if (!select.Distinct) AddReplacedColumns(select.SortSpecs, *rows, columns);
+  // Rows are put in order before TOP cuts them, by the order of the whole if it has to be.
+  const bool isCut = select.TopCount >= 0;
+  const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
+  const SortSpecs& order = takesOrderOfAll ? orderOfAll : select.SortSpecs;
+  TDetails details;
+  if (isCut && !select.Distinct && late.IsEmpty()) details = TakeDetails(*rows, order, columns);
   auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
   projection->TakeLateConditions(std::move(late));
   rows = std::move(projection);
 
-  // Rows are put in order before TOP cuts them, by the order of the whole if it has to be.
-  const bool isCut = select.TopCount >= 0;
-  const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
   int64_t limit = -1;
   if (isCut && __builtin_add_overflow(select.TopFirstRow - 1, select.TopCount, &limit)) limit = -1;
-  rows = Order(std::move(rows), takesOrderOfAll ? orderOfAll : select.SortSpecs, select.Distinct,
-               isOneTable && !isGrouped, limit);
+  rows = Order(std::move(rows), order, select.Distinct, isOneTable && !isGrouped, limit);
   if (isCut) {
     rows = std::make_unique<TKRVAOSQLTopRowCount>(std::move(rows), select.TopCount,
                                                   select.TopFirstRow);
   }
-  if (rows->Fields.size() > shown) rows = KeepFirstColumns(std::move(rows), shown);
+  if (rows->Fields.size() > shown || !details.Columns.empty())
+    rows = KeepFirstColumns(std::move(rows), shown, std::move(details));
   return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll);
 }
 
@@ -199,13 +202,6 @@ void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& r
   }
 }
 
-TKRVAO::Ptr TKRVTreeBuilder::KeepFirstColumns(Ptr rows, size_t count) {
-  std::vector<TKRVOutputColumn> columns;
-  for (size_t i = 0; i < count; ++i)
-    DescribeOutput(columns.emplace_back(rows->Fields[i].FieldName, rows->Fields[i]));
-  return std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
-}
-
 // With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name. Only the
 // first `limit` rows are wanted, unless that is -1.
 TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll,
@@ -214,22 +210,24 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
   for (const TKRVSortSpecification& specification : order) {
     const std::string& name = specification.FieldName;
     const TKRVFieldLink* field = nullptr;
-    int64_t number = 0;
-    const auto parsed = std::from_chars(name.data(), name.data() + name.size(), number);
-    if (specification.TableName.empty() && parsed.ec == std::errc() &&
-        parsed.ptr == name.data() + name.size()) {
-      if (number < 1 || number > static_cast<int64_t>(rows->Fields.size())) {
+    if (const std::optional<int64_t> number = specification.GetNumber()) {
+      if (*number < 1 || *number > static_cast<int64_t>(rows->Fields.size())) {
         throw EKRVException::CreateFmt(errors::OrderByNumberInvalid,
-                                       "Invalid field number in ORDER BY clause: %d", number);
+                                       "Invalid field number in ORDER BY clause: %d", *number);
       }
-      field = &rows->Fields[static_cast<size_t>(number - 1)];
+      field = &rows->Fields[static_cast<size_t>(*number - 1)];
     } else {
       field = rows->FindField(specification.TableName, name);
     }
     if (!field) {
-      throw EKRVException::CreateFmt(errors::OrderByFieldUnknown,
-                                     "Column '%s' from ORDER BY clause not found",
-                                     QualifiedName(specification.TableName, name));
+      const bool exists = std::ranges::any_of(sources_, [&](const TKRVAO* source) {
+        return source->FindField(specification.TableName, name);
+      });
+      throw EKRVException::CreateFmt(
+          errors::OrderByFieldUnknown,
+          exists ? "Column '%s' from ORDER BY clause is not selected: add it to the select list"
+                 : "Column '%s' from ORDER BY clause not found",
+          QualifiedName(specification.TableName, name));
     }
     columns.emplace_back(field - rows->Fields.data(), specification.Descending);
   }

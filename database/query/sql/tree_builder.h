@@ -52,9 +52,19 @@ class TKRVTreeBuilder {
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
   static void AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
                                  std::vector<TKRVOutputColumn>& columns);
-  static Ptr KeepFirstColumns(Ptr rows, size_t count);
   Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
             int64_t limit = -1) const;
+
+  // Subqueries in the select list of a TOP (details_builder.cpp).
+  struct TDetails {
+    std::vector<std::pair<size_t, TKRVOutputColumn>> Columns;  // with their numbers
+    TKRVAO* Rows = nullptr;                                    // that they read
+    std::vector<TKRVColumn> Read;                              // the columns of these
+    size_t FirstRead = 0;                                      // number in the select list
+  };
+  static TDetails TakeDetails(TKRVAO& rows, const SortSpecs& order,
+                              std::vector<TKRVOutputColumn>& columns);
+  static Ptr KeepFirstColumns(Ptr rows, size_t count, TDetails details);
 
   // Groups (group_builder.cpp).
   std::unique_ptr<TKRVAOGroupBy> BuildGroups(TKRVSelect& select, Ptr source) const;
@@ -84,6 +94,7 @@ class TKRVTreeBuilder {
   const TKRVScope outer_;
   const bool useFiles_;
   std::vector<std::string> visibleNames_;  // of the tables in the FROM that is being built
+  std::vector<const TKRVAO*> sources_;     // of all SELECTs that were built, for messages
 };
 
 }  // namespace krv

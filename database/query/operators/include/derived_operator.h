@@ -23,6 +23,9 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  bool IsDetail(const TKRVColumn& column) const override;
+  void PostponeDetails() override { postponesDetails_ = true; }
+  void MakeDetails() override;
 
  protected:
   bool MakeRow() override;
@@ -31,6 +34,8 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   TTableColumn FindOriginOf(size_t field) {
     return input_->FindOrigin(input_->Fields[field].Column);
   }
+  void SortConditions();
+  bool MayPass(const std::byte* record);
   bool HasOriginsToRestrict();
   void RestrictOrigins();
 
@@ -39,6 +44,10 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   const Ptr input_;
   bool willKeep_ = false;                 // nothing restricts the input then
   std::list<TRestriction> restrictions_;  // of this run
+
+  bool postponesDetails_ = false;
+  bool testsDetails_ = false;                // the condition does
+  std::vector<TKRVExprNode*> testedBefore_;  // conditions that can be tested without them
 };
 
 }  // namespace krv

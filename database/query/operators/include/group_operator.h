@@ -48,6 +48,7 @@ class TKRVAOGroupBy final : public TKRVAO {
   std::vector<TKRVGroupKey> keys_;
   std::vector<TKRVExprNodeAggregated*> aggregates_;
   bool argumentsCountRows_ = false;
+  bool readsDetails_ = false;  // of the input
   bool allowsAnyOrder_ = false;
   TRecordLayout layout_;
 

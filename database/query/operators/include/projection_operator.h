@@ -23,7 +23,9 @@ void DescribeOutput(TKRVOutputColumn& column);
 
 class TKRVAOTableExpr final : public TKRVAO {
  public:
-  TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns);
+  // The expressions read the columns of `names` if that is given, and else those of the input.
+  TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns,
+                  std::unique_ptr<TKRVRowSource> names = nullptr);
 
   // Conditions that also name columns of the select list.
   void TakeLateConditions(TKRVExpression conditions) { late_ = std::move(conditions); }
@@ -36,6 +38,9 @@ class TKRVAOTableExpr final : public TKRVAO {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  bool IsDetail(const TKRVColumn& column) const override;
+  void PostponeDetails() override { postponesDetails_ = true; }
+  void MakeDetails() override;
 
  protected:
   bool MakeRow() override;
@@ -51,13 +56,20 @@ class TKRVAOTableExpr final : public TKRVAO {
   };
 
   bool CountsRows() const;
+  void FindDetails();
+  void MakeColumn(size_t number);
 
   const Ptr input_;
+  const std::unique_ptr<TKRVRowSource> names_;
   std::vector<TKRVOutputColumn> columns_;
   TRecordLayout layout_;
   std::vector<std::byte> record_;
   TKRVExpression late_;
   TBoth both_{*this};
+
+  std::vector<size_t> plain_, details_;  // the numbers of the columns
+  bool postponesDetails_ = false;
+  bool readsDetails_ = false;  // of the input
 };
 
 }  // namespace krv

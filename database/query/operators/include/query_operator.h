@@ -105,6 +105,13 @@ class TKRVAO : public TKRVRowSource {
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
   // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
   virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
+  // Details are columns that cost a subquery for each row. After PostponeDetails, they are missing in
+  // a row until MakeDetails is called while it is the current one.
+  virtual bool IsDetail(const TKRVColumn& /*column*/) const { return false; }
+  virtual void PostponeDetails() {}
+  virtual void MakeDetails() {}
+  // Of a node that is bound to this operator's rows.
+  bool HasDetailsFor(TKRVExprNode& node) const;
   // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if that
   // is so in all. False when only a run tells.
   virtual bool GoToEnd(size_t /*column*/, bool /*highest*/) { return false; }

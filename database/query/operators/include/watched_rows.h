@@ -24,6 +24,7 @@ struct TWatchedRows final : TKRVRowSource {
 
   TKRVRowSource& Rows;
   std::vector<TKRVColumn> Columns;
+  std::vector<TKRVColumnName> Names;  // by which these were found
 };
 
 // All rows of a scope, watched. It lives as long as what is bound to `Scope`.

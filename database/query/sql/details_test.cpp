@@ -1,0 +1,88 @@
+// Subqueries are run only for the rows that somebody sees. Here each fails for all others: it finds no
+// row for them.
+
+#include <gtest/gtest.h>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+TEST(Details, AreMadeForTheRowsThatAreSeen) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE t (id INTEGER, town INTEGER, note MEMO); CREATE TABLE u (id INTEGER, n "
+      "INTEGER);"
+      "INSERT INTO t VALUES (1, 7, 'a'); INSERT INTO t VALUES (2, 8, 'b');"
+      "INSERT INTO t VALUES (3, 8, 'c'); INSERT INTO u VALUES (3, 30); INSERT INTO u VALUES (8, "
+      "80)");
+  const struct {
+    const char* query;
+    const char* rows;
+  } cases[] = {
+      {"SELECT id, (SELECT n FROM u WHERE u.id = t.id) AS d FROM t", "error 20249"},
+      {"SELECT TOP 1 id, (SELECT n FROM u WHERE u.id = t.id) + town AS d, note FROM t ORDER BY id "
+       "DESC",
+       "3|38|c"},
+      {"SELECT TOP 1, 3 (SELECT n FROM u WHERE u.id = t.id) AS d FROM t ORDER BY t.id",
+       "error 30195"},
+      {"SELECT TOP 1, 3 (SELECT n FROM u WHERE u.id = t.id) AS d, id FROM t ORDER BY 2", "30|3"},
+      {"SELECT TOP 1 (SELECT n FROM u WHERE u.id = t.id) AS d FROM t ORDER BY d", "error 20249"},
+      {"SELECT TOP 1 (SELECT n FROM u WHERE u.id = t.id) AS d FROM t ORDER BY 1", "error 20249"},
+      {"SELECT TOP 1 town, SUM(id) AS s, (SELECT n FROM u WHERE u.id = t.town) AS d "
+       "FROM t GROUP BY town ORDER BY s DESC",
+       "8|5|80"},
+      {"SELECT TOP 1 a.id, b.id, (SELECT n FROM u WHERE u.id = b.id) AS d "
+       "FROM t a JOIN t b ON b.town = a.town ORDER BY 2 DESC, 1",
+       "2|3|30"},
+      // ROWNUM counts before the order.
+      {"SELECT TOP 2 id, ROWNUM, (SELECT COUNT(*) FROM u WHERE u.id = t.id) AS d FROM t "
+       "ORDER BY id DESC",
+       "3|3|1; 2|2|0"},
+      {"SELECT TOP 1 id, (SELECT MAX(n) FROM u) AS d FROM t UNION SELECT TOP 1 id, 5 FROM t "
+       "ORDER BY 1",
+       "1|5; 1|80"},
+      {"SELECT id FROM (SELECT id, (SELECT n FROM u WHERE u.id = t.id) AS d FROM t) q", "1; 2; 3"},
+      {"SELECT COUNT(*) FROM (SELECT id, (SELECT n FROM u WHERE u.id = t.id) AS d FROM t) q", "3"},
+      {"SELECT d FROM (SELECT id, (SELECT n FROM u WHERE u.id = t.id) AS d FROM t) q WHERE id > 2",
+       "30"},
+      {"SELECT SUM(d) FROM (SELECT * FROM (SELECT id, (SELECT n FROM u WHERE u.id = t.id) AS d "
+       "FROM t) "
+       "q) r WHERE d > 5 AND id > 2",
+       "30"},
+      {"SELECT id FROM t WHERE EXISTS (SELECT (SELECT n FROM u WHERE u.id = x.id) FROM t x)",
+       "1; 2; 3"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
+}
+
+// A subquery in WHERE that reads one table of a join is tested there, but where it may fail.
+TEST(Details, OfOneTableAreTestedBeforeAJoin) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE a (id INTEGER, x INTEGER); CREATE TABLE b (id INTEGER, x INTEGER);"
+      "INSERT INTO a VALUES (1, 5); INSERT INTO a VALUES (2, 6); INSERT INTO a VALUES (3, 7);"
+      "INSERT INTO b VALUES (1, 6); INSERT INTO b VALUES (2, 6)");
+  const struct {
+    const char* query;
+    const char* rows;
+  } cases[] = {
+      {"SELECT a.id FROM a JOIN b ON b.id = a.id WHERE EXISTS (SELECT * FROM b c WHERE c.x = a.x)",
+       "2"},
+      {"SELECT a.id FROM a JOIN b ON b.id = a.id WHERE a.x = (SELECT x FROM b c WHERE c.id = a.id)",
+       "2"},
+      {"SELECT a.id, b.id FROM a LEFT JOIN b ON b.id = a.id "
+       "WHERE NOT EXISTS (SELECT * FROM a c WHERE c.x = b.x)",
+       "3|."},
+      {"SELECT a.id, b.id FROM a LEFT JOIN b ON b.id = a.id AND EXISTS (SELECT * FROM a c WHERE "
+       "c.x = "
+       "b.x + a.id - 1)",
+       "1|1; 2|2; 3|."},
+      {"SELECT a.id FROM a JOIN b ON b.id = a.id WHERE x IN (SELECT x FROM b c WHERE c.x > a.x)",
+       ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
+}
+
+}  // namespace
+}  // namespace krv
