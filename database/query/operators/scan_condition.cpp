@@ -1,6 +1,7 @@
 #include "scan_condition.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <iterator>
 
@@ -8,6 +9,15 @@
 #include "integer_field.h"
 
 namespace krv {
+
+namespace {
+
+// Where a Bloom filter, whose size is a power of two, notes a value with that hash.
+std::array<size_t, 2> BitsOf(uint64_t hash, size_t size) {
+  return {hash & (size - 1), hash >> 32 & (size - 1)};
+}
+
+}  // namespace
 
 TRestriction::TRestriction(TScanCondition& condition, double share)
     : condition_(condition), share_(share) {
@@ -38,14 +48,15 @@ void TRestriction::AddComparison(const TKRVColumn& column, TKRVKeyRelation relat
 }
 
 void TRestriction::StartValues(const TKRVColumn& column, TKeyKind kind, size_t count) {
-  constexpr size_t kBitsPerValue = 32;
+  constexpr size_t kBitsPerValue = 32, kFewestBits = 4096;
   column_ = column;
   kind_ = kind;
-  filter_.assign(std::bit_ceil(kBitsPerValue * count + 1), false);
+  filter_.assign(std::bit_ceil(std::max(kBitsPerValue * count, kFewestBits)), false);
 }
 
 void TRestriction::AddValue(const TKRVVariant& value) {
-  filter_[hashes_.emplace_back(GetKeyHash(value, kind_)) & (filter_.size() - 1)] = true;
+  const uint64_t hash = hashes_.emplace_back(GetKeyHash(value, kind_));
+  for (const size_t bit : BitsOf(hash, filter_.size())) filter_[bit] = true;
 }
 
 bool TRestriction::Admits(const std::byte* record) {
@@ -59,7 +70,8 @@ bool TRestriction::Admits(const std::byte* record) {
     column_.Read(field, value_);
     hash = GetKeyHash(value_, kind_);
   }
-  return filter_[hash & (filter_.size() - 1)];
+  return std::ranges::all_of(BitsOf(hash, filter_.size()),
+                             [this](size_t bit) { return filter_[bit]; });
 }
 
 double TScanCondition::GetRestrictedShare() const {

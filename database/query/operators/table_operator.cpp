@@ -9,6 +9,12 @@ namespace {
 
 constexpr int64_t kCostOfStart = 8;  // of a run that looks into an index, in tested records
 
+bool HasCorrelatedSubquery(const TKRVExprNode& node) {
+  return (node.IsSubquery() && !node.IsFixed()) ||
+         std::ranges::any_of(node.Children,
+                             [](const auto& child) { return HasCorrelatedSubquery(*child); });
+}
+
 }  // namespace
 
 TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
@@ -96,7 +102,13 @@ TRowEstimate TKRVAOTable::Estimate() {
     if (IsFiltered()) {
       constexpr double kShareWithoutIndex = 0.1;
       const int64_t found = PrepareCursor(&scanCondition_.Own).EstimateRecordCount();
-      estimate_->Rows = found < all ? static_cast<double>(found) : all * kShareWithoutIndex;
+      // Subqueries are better run for the partners of another table's rows than for all records.
+      const bool isCheap = std::ranges::any_of(scanCondition_.Own.GetConditions(), [](auto* node) {
+        return !HasCorrelatedSubquery(*node);
+      });
+      estimate_->Rows = found < all ? static_cast<double>(found)
+                        : isCheap   ? all * kShareWithoutIndex
+                                    : all;
     }
   }
   TRowEstimate estimate = *estimate_;

@@ -78,6 +78,8 @@ TEST(Details, OfOneTableAreTestedBeforeAJoin) {
        "c.x = "
        "b.x + a.id - 1)",
        "1|1; 2|2; 3|."},
+      {"SELECT a.id FROM a, b JOIN b d ON d.id = (SELECT MAX(c.id) FROM b c WHERE c.x = a.idd)",
+       "error 30115"},
       {"SELECT a.id FROM a JOIN b ON b.id = a.id WHERE x IN (SELECT x FROM b c WHERE c.x > a.x)",
        ""},
   };

@@ -20,7 +20,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
         "Search condition is not applicable: aggregates can only be tested in HAVING");
   }
   Ptr rows = BuildSource(select);
-  sources_.push_back(rows.get());
+  TKRVAO& source = *rows;
+  sources_.push_back(&source);
   ResolveAliases(select.WhereCondition, select, *rows);
   TKRVExpression late = TakeUnknown(select.WhereCondition, *rows);
   select.WhereCondition.Bind(rows->ScopeWith(outer_));
@@ -62,6 +63,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   TDetails details;
   if (isCut && !select.Distinct && late.IsEmpty()) details = TakeDetails(*rows, order, columns);
   auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
+  CheckNames(late, source, *projection);
   projection->TakeLateConditions(std::move(late));
   rows = std::move(projection);
 
@@ -110,6 +112,19 @@ void TKRVTreeBuilder::ResolveAliases(TKRVExpression& condition, const TKRVSelect
       break;
     }
     return true;
+  });
+}
+
+// A name in a late condition that neither the source nor the select list has is an error of its own,
+// before the condition is bound and another name fails.
+void TKRVTreeBuilder::CheckNames(const TKRVExpression& late, TKRVAO& source,
+                                 const TKRVAO& output) const {
+  late.ForEachNode([&](TKRVExprNode& node) {
+    const TKRVExprNodeField* const field = node.AsField();
+    if (field && !Knows(node, source) && !output.FindField(field->TableName, field->FieldName))
+      throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found",
+                                     field->FullName());
+    return !node.AsAggregate();
   });
 }
 

@@ -48,6 +48,7 @@ class TKRVTreeBuilder {
   void ResolveAliases(TKRVExpression& condition, const TKRVSelect& select, TKRVAO& rows) const;
   TKRVExpression TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const;
   bool Knows(TKRVExprNode& condition, TKRVAO& rows) const;
+  void CheckNames(const TKRVExpression& late, TKRVAO& source, const TKRVAO& output) const;
   void CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) const;
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
   static void AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
