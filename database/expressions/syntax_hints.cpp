@@ -93,7 +93,8 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     const auto found = std::ranges::find_if(
         known, [&](const TOtherWord& other) { return EqualIgnoringCase(other.Word, word.Text); });
     if (found != known.end()) {
-      return ". Instead of " + std::string(found->Word) + ", write " + std::string(found->Instead);
+      const std::string_view shown = found->Word == "%" ? "%%" : found->Word;
+      return ". Instead of " + std::string(shown) + ", write " + std::string(found->Instead);
     }
   }
   TToken token;

@@ -9,6 +9,7 @@ class TKRVLexer;
 
 // For the message about a token that can't stand where the lexer is. A word of another dialect, there
 // or right before, has something else here; and ORDER BY takes no expressions. Else the hint is empty.
+// It is meant for the end of a format (krv_exception.h).
 std::string GetSyntaxHint(const TKRVLexer& lexer);
 
 }  // namespace krv

@@ -1,0 +1,41 @@
+// What errors say beyond the place, for those who know another dialect.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+TEST(Messages, TellWhatToWriteInstead) {
+  TTestSQL sql;
+  sql.RunSQL("CREATE TABLE t (id INTEGER, name VARCHAR(9), d DATE)");
+  const struct {
+    const char* script;
+    const char* hint;
+  } cases[] = {
+      {"SELECT COALESCE(name, 'x') FROM t", "CASE WHEN"},
+      {"SELECT id FROM t WHERE YEAR(d) = 2024", "TOSTRING"},
+      {"SELECT id FROM t LIMIT 5", "TOP"},
+      {"SELECT id FROM t ORDER BY id LIMIT 5", "TOP"},
+      {"SELECT id % 3 FROM t", "Instead of %, write a - a / b * b"},
+      {"BEGIN; COMMIT", "START TRANSACTION"},
+      {"SELECT id FROM t GROUP BY id ORDER BY COUNT(*)", "AS a name"},
+      {"SELECT DISTINCT name FROM t ORDER BY id", "is not selected"},
+      {"SELECT name FROM t UNION SELECT name FROM t ORDER BY id", "is not selected"},
+      {"SELECT name FROM t ORDER BY nmae", "'nmae' from ORDER BY clause not found - Native"},
+      {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_THAT(sql.RunSQL(c.script), testing::StartsWith("error ")) << c.script;
+    EXPECT_THAT(sql.Message(), testing::HasSubstr(c.hint)) << c.script;
+  }
+  sql.RunSQL("CREATE TABLE u (id INTEGER AUTO_INCREMENT, n INTEGER NOTNULL REFERENCES t)");
+  EXPECT_THAT(sql.Processor.Notes(),
+              testing::ElementsAre(testing::HasSubstr("AUTO_INCREMENT"),
+                                   testing::HasSubstr("NOTNULL REFERENCES t")));
+}
+
+}  // namespace
+}  // namespace krv
