@@ -79,7 +79,8 @@ bool TKRVAODerivedTable::IsDetail(const TKRVColumn& column) const {
 }
 
 void TKRVAODerivedTable::MakeDetails() {
-  if (!isInKept_) input_->MakeDetails();
+  if (!hasDetails_) input_->MakeDetails();
+  hasDetails_ = true;
 }
 
 // Not when the enclosing queries look for values that the input computes.
@@ -138,16 +139,17 @@ void TKRVAODerivedTable::First() {
 }
 
 bool TKRVAODerivedTable::MakeRow() {
+  hasDetails_ = true;
   if (isInKept_) return MakeKeptRow();
   while (input_->Next()) {
     row_[0] = input_->Row()[0];
-    const bool needsDetails = testsDetails_ || scanCondition_.IsRestricted();
-    if (needsDetails) {
+    hasDetails_ = false;
+    if (testsDetails_ || scanCondition_.IsRestricted()) {
       if (!MayPass(row_[0])) continue;
-      input_->MakeDetails();
+      MakeDetails();
     }
     if (!Passes(row_[0])) continue;
-    if (!needsDetails && !postponesDetails_) input_->MakeDetails();
+    if (!postponesDetails_) MakeDetails();
     return true;
   }
   return false;

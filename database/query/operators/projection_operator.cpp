@@ -65,7 +65,7 @@ void TKRVAOTableExpr::FindDetails() {
                                             : input_->HasDetailsFor(*expression.Root());
     const bool isDetail = canPostpone && (reads || expression.HasSubquery());
     (isDetail ? details_ : plain_).push_back(i);
-    readsDetails_ |= reads;
+    readsDetails_ |= reads && canPostpone;
   }
 }
 

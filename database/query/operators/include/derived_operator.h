@@ -46,6 +46,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   std::list<TRestriction> restrictions_;  // of this run
 
   bool postponesDetails_ = false;
+  bool hasDetails_ = false;                  // the current row does
   bool testsDetails_ = false;                // the condition does
   std::vector<TKRVExprNode*> testedBefore_;  // conditions that can be tested without them
 };
