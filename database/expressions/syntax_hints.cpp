@@ -62,9 +62,11 @@ constexpr TOtherWord kFunctions[] = {
     {"LAST_INSERT_ROWID", "LASTAUTOINC(table, column)"},
 };
 
-constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},    {"OFFSET", kCut},
-                                   {"FETCH", kCut},    {"BEGIN", "START TRANSACTION"},
-                                   {"!", "<> for !="}, {"%", "a - a / b * b"}};
+constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},
+                                   {"OFFSET", kCut},
+                                   {"FETCH", kCut},
+                                   {"BEGIN", "START TRANSACTION"},
+                                   {"%", "a - a / b * b"}};
 
 // Whether the lexer stands in the list behind ORDER BY, and there behind a column.
 bool IsBehindOrderedColumn(const TKRVLexer& lexer) {
