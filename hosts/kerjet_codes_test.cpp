@@ -292,6 +292,26 @@ TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
             KJStatusNoDecoder);
 }
 
+TEST_F(Codes, TheCodesOfASingleByteSubtableAreBytes) {
+  StartWithCodedFonts();
+  for (const char* name : {"MacRoman0", "MacRoman6"}) {
+    for (int32_t option : {0, 1}) {
+      KJEncoding* own = OfCodePage(-1);
+      KJSetTrueTypeEncoding(own, 1, 0, option, -1);
+      EXPECT_EQ(Decode(Find(name),
+                       "A\x8A"
+                       "A",
+                       own),
+                (Glyphs{2, 3, 2}))
+          << name;
+    }
+    // Windows has another letter at that code.
+    EXPECT_EQ(Decode(Find(name), "A\xE4\x8A", Predefined(KJEncodingWindows)), (Glyphs{2, 3, 0}));
+  }
+  // That code belongs to another letter in the subtable.
+  EXPECT_EQ(Decode(Find("MacJapanese"), "A>", OfCMap("GBK-EUC-H")), (Glyphs{2, 0}));
+}
+
 // 我们说 in a Japanese font: its own Shift-JIS would cut and read that otherwise.
 TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
   StartWithCodedFonts();

@@ -1,11 +1,13 @@
 // The decoder of single-byte and mixed-width text: custom, Macintosh and Windows encodings.
 //
-// The set-up picks a procedure by a series of tests whose order matters. Where every code is one
-// byte of a known glyph, it fills a table instead. A code that finds no glyph that way is turned
-// into its character, and gets the glyph that this has as UTF-16.
+// An encoding is only a road to Unicode: where the text's characters are known, each code becomes
+// its character, and gets the glyph that this has as UTF-16. Codes are looked up directly only where
+// they aren't characters (symbols, CIDs, the codes that a host has for a font's own subtable), or
+// have none. Where every code is one byte, a table is filled when the decoder is made.
 #include <algorithm>
 #include <charconv>
 
+#include "character_boundaries.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -29,6 +31,8 @@ constexpr CodePair kUnicodeFallbacks[] = {
     {0xFE41, 0x300C}, {0xFE42, 0x300D}, {0xFE43, 0x300E}, {0xFE44, 0x300F},
 };
 
+constexpr Code kVerticalFormTagCode = Code::TwoBytes(kVerticalFormTag);
+
 // The glyph that a name like "g123" stands for; 0 for other names.
 uint32_t NumberedGlyph(std::string_view name) {
   if (!name.starts_with('g')) return 0;
@@ -50,63 +54,59 @@ class ByteStringDecoder final : public FontDecoder {
       : FontDecoder(key, encoding), characters_(CharacterSet::Of(encoding, font_)) {
     isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
-    if (IsForeignCMapText(encoding, font_)) {
-      cmap_ = FindCMapObj(encoding.cmapName);
-      decode_ = &Self::CutByCMap;
-    } else if (IsPDFDocText(encoding) && font_.technology() != Technology::Type1) {
+    const KJEncoding* usual =
+        encoding.codePage == kNoCodePage ? &encoding : EncodingOfCodePage(font_, encoding.codePage);
+    if (IsPDFDocText(encoding) && font_.technology() != Technology::Type1) {
       FillTable([&](uint8_t byte) { return GlyphOfName(encoding.glyphNames[byte].view()); });
-    } else if (encoding.codePage == kNoCodePage) {
-      SetUp(encoding);
-    } else if (const KJEncoding* same = EncodingOfCodePage(font_, encoding.codePage)) {
-      SetUp(*same);
+    } else if (!usual || IsForeignCMapText(encoding, font_)) {
+      GoByCharacters(encoding);
     } else {
-      SetUpForeignCodePage(encoding.codePage);
+      SetUp(*usual);
     }
   }
 
   Decoded Decode(CodeBytes text) override {
     Decoded decoded = (this->*decode_)(text);
-    if (!table_ && IsMissing(decoded.glyph)) {
+    if (!table_ && decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
       const uint32_t found = GlyphOfCode(text.first(decoded.used));
       if (found) decoded.glyph = found;
     }
     return decoded;
   }
   const GlyphTable* CodeTable() const override { return table_ ? &*table_ : nullptr; }
-  bool UsesCMap() const override { return FontDecoder::UsesCMap() || translator_; }
 
  private:
   using Self = ByteStringDecoder;
   using Procedure = Decoded (Self::*)(CodeBytes);
 
+  static constexpr uint32_t kUnknown = 0xFFFFFFFF;  // a code that hasn't been looked up
+
   // ---- Set-up ----
 
-  void SetUpForeignCodePage(int32_t codePage) {
-    Required(font_.technology() <= Technology::CID);
-    std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font_);
-    if (!unicode && UseSubtable(CopyCodePageSubtable(font_, codePage))) {
-      textScript_ = CodePageToScript(codePage);
-      decode_ = subtable_->Format() == 2 ? &Self::DecodeBySubtable : &Self::DecodeLeadAware;
-      return;
+  // Throws NoDecoder when the font has no way from characters to glyphs.
+  void GoByCharacters(const KJEncoding& encoding) {
+    Required(static_cast<bool>(characters_));
+    GetStringDecoder(font_, GetPredefinedEncoding(KJEncodingUTF16BigEndian), vertical_);
+    // It has the glyphs of codes without a character.
+    UseSubtable(CopyCodePageSubtable(font_, characters_.codePage));
+    textScript_ = CodePageToScript(characters_.codePage);
+    cmap_ = encoding.usesCMap && encoding.cmapName ? FindCMapObj(encoding.cmapName)
+                                                   : FindDefaultCMap(characters_.codePage);
+    if (cmap_) translator_ = NewCMapUnicodeTranslator(cmap_->Name());
+    if (!cmap_ && !IsCJKScript(textScript_)) {
+      return FillTable([this](uint8_t byte) -> uint32_t {
+        const uint32_t glyph = GlyphOfCode({&byte, 1});
+        return glyph || !subtable_ ? glyph : subtable_->GlyphOf(byte);
+      });
     }
-    if (font_.technology() == Technology::CID) {
-      cmap_ = FindCMapForCodePage(font_, codePage, vertical_, /*strict=*/true);
-      decode_ = &Self::DecodeByCMap;
-      if (cmap_) return;
-    }
-    Required(UseSubtable(std::move(unicode)));
-    TranslateFromCodePage(codePage);
-    if (GetCodePageUnicodeTable(codePage)) {
-      FillTable([this](uint8_t byte) { return DecodeTranslated({&byte, 1}).glyph; });
-      subtable_.reset();
-    }
+    decode_ = &Self::DecodeCharacter;
   }
 
   void SetUpType1(const KJEncoding& encoding) override {
     // Names serve one-byte codes only, and CJK text has others.
     if (IsCJKScript(script_) && encoding.kind != EncodingKind::Custom &&
-        UseSubtable(CopyUnicodeSubtable(font_))) {
-      return TranslateFromCodePage(encodingCodePage_);
+        CopyUnicodeSubtable(font_)) {
+      return GoByCharacters(encoding);
     }
     Ref<AtomArrayObj> names;
     bool builtIn = encoding.glyphNames.empty();
@@ -158,89 +158,32 @@ class ByteStringDecoder final : public FontDecoder {
       return FillTableByNames(encoding);
     }
     const CmapIds ids = Required(subtable_.get())->Ids();
-    const bool isText = characters_ && !bidiCharSet_ &&
-                        (!isCustom || IsPredefinedEncoding(encoding, KJEncodingFont));
-    if (isText && !ids.IsUnicode() && !ids.IsSymbol()) {
-      // The subtable of a legacy encoding only has what the Unicode subtable lacks.
-      std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font_);
-      if (unicode && GetCodePageUnicodeTable(encodingCodePage_)) {
-        return FillTable([this](uint8_t byte) {
-          const uint32_t glyph = GlyphOfCode({&byte, 1});
-          return glyph ? glyph : subtable_->GlyphOf(byte);
-        });
-      }
-      if (unicode) {
-        UseSubtable(std::move(unicode));
-        return SetUpUnicodeSubtable(encoding);
-      }
+    if (isIdentity_) {
+      return DecodeCIDsThrough(ids.IsUnicode()
+                                   ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
+                                   : FindOwnCMap(font_));
     }
-    const bool plainBytes = encoding.cmap.option == 0;
-    if (plainBytes && subtable_->Format() == 0 && !bidiCharSet_) {
-      return FillTable([this](uint8_t byte) { return subtable_->GlyphOf(byte); });
-    }
-
-    // A host's own encoding gives the codes of its subtable, unless it names a CMap.
-    const bool isHostCodes =
-        isCustom && !IsPredefinedEncoding(encoding, KJEncodingFont) && !isIdentity_;
-    if (!isHostCodes && ids.IsUnicode()) return SetUpUnicodeSubtable(encoding);
-    if (!isHostCodes && plainBytes && ids.IsMacintosh() && subtable_->Format() == 6 &&
-        IsSingleByteScript(ids.encoding)) {
-      decode_ = &Self::DecodeLowByte;
-    } else if (ids.IsSymbol()) {
-      decode_ = &Self::DecodeSymbol;
-      if (bidiCharSet_) SetUpBidi();
-    } else if (ids.IsWindowsCJK() && (subtable_->Format() == 2 || subtable_->Format() == 4)) {
-      textScript_ = CodePageToScript(CmapIdsToCodePage(ids.platform, ids.encoding));
-      const bool isMacText =
-          encoding.kind == EncodingKind::Macintosh && ids.IsWindows(CmapIds::kShiftJIS);
-      decode_ = isMacText ? &Self::Decode83pv : &Self::DecodeLeadAware;
-      if (isIdentity_) return DecodeCIDsThrough(FindOwnCMap(font_));
-      GoByCharactersUnlessOf(textScript_, encoding);
-    } else if (choice->throughCMap && ids.IsUnicode()) {
-      TranslateToUnicode(encoding);
-    } else {
-      SetUpOtherSubtable(encoding);
-    }
+    const bool isOwnText = isCustom && !encoding.cmapName && !ids.IsUnicode();
+    if (characters_ && !isOwnText && (!ids.IsSymbol() || bidiCharSet_))
+      return GoByCharacters(encoding);
+    SetUpOwnCodes(IsIdentityEncoding(encoding));
   }
 
-  void SetUpUnicodeSubtable(const KJEncoding& encoding) {
-    if (isIdentity_)
-      return DecodeCIDsThrough(FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing));
-    const std::optional<KJLogFont>& logFont = font_.fontRecord.logFont;
-    const bool isCJK = IsCJKScript(script_);  // the system has no other code pages
-    if (!logFont || !isCJK || encoding.kind == EncodingKind::Macintosh)
-      return TranslateToUnicode(encoding);
-    system_.emplace(logFont->charSet);
-    decode_ = &Self::DecodeBySystem;
-  }
-
-  void SetUpOtherSubtable(const KJEncoding& encoding) {
-    if (isIdentity_) return DecodeCIDsThrough(FindOwnCMap(font_));
+  // The text is in the codes of the subtable.
+  void SetUpOwnCodes(bool hasTwoByteCodes) {
     const CmapIds ids = subtable_->Ids();
-    decode_ = &Self::DecodeBySubtable;
-    if (IsForeignToMacJapanese(encoding, ids)) {
-      cmap_ = Required(FindCMapObj(encoding.cmapName));
-      reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
-      decode_ = &Self::DecodeRKSJThroughCMap;
-    } else if (ids.IsMacintoshCJK()) {
-      GoByCharactersUnlessOf(ids.encoding, encoding);
-    } else if (bidiCharSet_ && !ids.IsUnicode()) {
-      SetUpBidi();
+    if (hasTwoByteCodes) {
+      decode_ = &Self::DecodeTwoBytes;
+    } else if (ids.IsSymbol()) {
+      FillTable([this](uint8_t byte) { return DecodeSymbolHighByte(byte); });
+    } else if (ids.IsMacintosh() && !ids.IsMacintoshCJK()) {
+      FillTable([this](uint8_t byte) { return subtable_->GlyphOf(byte); });
+    } else if (ids.IsWindowsCJK()) {
+      textScript_ = CodePageToScript(CmapIdsToCodePage(ids.platform, ids.encoding));
+      decode_ = &Self::DecodeLeadAware;
+    } else {
+      decode_ = &Self::DecodeBySubtable;
     }
-  }
-
-  // The codes of a CMap mean nothing to a subtable of another script's.
-  void GoByCharactersUnlessOf(int32_t script, const KJEncoding& encoding) {
-    const bool isCMapText = characters_ && encoding.cmapName;
-    if (!isCMapText || CodePageToScript(characters_.codePage) == script) return;
-    cmap_ = Required(FindCMapObj(encoding.cmapName));
-    decode_ = &Self::CutByCMap;
-  }
-
-  void SetUpBidi() {
-    translator_ = Required(GetSharedUnicodeTranslator(encodingCodePage_));
-    SetUpCodePageTable();
-    decode_ = &Self::DecodeTranslateToCodePage;
   }
 
   void SetUpCID(const KJEncoding& encoding) override {
@@ -256,15 +199,12 @@ class ByteStringDecoder final : public FontDecoder {
     cmap_ = byCharacter ? nullptr : FindCMapOfText(font_, encoding, vertical_);
     decode_ = &Self::DecodeByCMap;
     if (cmap_) return;
-    if (!UseSubtable(std::move(unicode))) {
-      cmap_ = Required(GetCMapForEncoding(font_, encoding, codepage::kNone, vertical_));
-      return;
+    if (unicode) {
+      // An encoding that says nothing of such fonts leaves their code page.
+      if (!characters_) characters_ = {fontCodePage_};
+      return GoByCharacters(encoding);
     }
-    const bool isWindowsCJK = IsCJKScript(script_) && encodingCodePage_ == fontCodePage_;
-    if (encoding.cmapName || !isWindowsCJK) return TranslateToUnicode(encoding);
-    textScript_ = script_;
-    system_.emplace(CharSetOfScript(script_));
-    decode_ = &Self::DecodeBySystem;
+    cmap_ = Required(GetCMapForEncoding(font_, encoding, codepage::kNone, vertical_));
   }
 
   bool PrefersMacintoshSubtable(const KJEncoding& encoding) const {
@@ -287,7 +227,9 @@ class ByteStringDecoder final : public FontDecoder {
       });
     }
     decode_ = &Self::DecodeRawCodes;
-    if (!isIdentity_) return GoByCharactersUnlessOf(script_, encoding);
+    const bool isForeign = characters_ && CodePageToScript(characters_.codePage) != script_;
+    if (!isIdentity_ && isForeign && encoding.cmapName) return GoByCharacters(encoding);
+    if (!isIdentity_) return;
     reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
     decode_ = &Self::DecodeIdentityRaw;
   }
@@ -328,34 +270,6 @@ class ByteStringDecoder final : public FontDecoder {
   void DecodeCIDsThrough(CMapObj* cmap) {
     reverseCMap_ = NewRevcmapCMap(*Required(cmap));
     decode_ = &Self::DecodeIdentityToUnicode;
-  }
-
-  void TranslateToUnicode(const KJEncoding& encoding) {
-    const bool isMacintosh = encoding.kind == EncodingKind::Macintosh;
-    if (encoding.cmapName) {
-      translator_ = Required(NewCMapUnicodeTranslator(encoding.cmapName));
-      UseSystemFor(CodePageOfCMap(encoding.cmapName.view()).value_or(codepage::kNone));
-      decode_ = &Self::DecodeTranslated;
-    } else if (IsCJKScript(script_) ||
-               (IsSingleByteScript(script_) && (script_ != script::kRoman || isMacintosh))) {
-      TranslateFromCodePage(
-          ScriptToCodePage(script_, isMacintosh ? CodePageKind::Macintosh : CodePageKind::Windows));
-    } else {
-      decode_ = &Self::DecodeWin1252;
-    }
-  }
-
-  void TranslateFromCodePage(int32_t codePage) {
-    translator_ = Required(GetSharedUnicodeTranslator(codePage));
-    UseSystemFor(codePage);
-    tryVerticalRows_ = codePage == codepage::kMacJapanese;
-    decode_ = &Self::DecodeTranslated;
-  }
-
-  // The system is asked for codes that the mapping files lack. It has the code pages of Windows.
-  void UseSystemFor(int32_t codePage) {
-    if (GetCodePageKind(codePage) == CodePageKind::Windows)
-      textScript_ = CodePageToScript(codePage);
   }
 
   template <typename GlyphOfByte>
@@ -408,12 +322,53 @@ class ByteStringDecoder final : public FontDecoder {
 
   // ---- By way of Unicode; 0 when that leads nowhere ----
 
-  CodeRun CharactersOf(CodeBytes code) {
-    if (!characters_) return {};
+  uint32_t GlyphOfCode(CodeBytes code) {
+    if (!characters_) return 0;
     if (!toUnicode_) toUnicode_.emplace(characters_, CharacterSet{codepage::kUnicode});
-    return toUnicode_->Recode(code);
+    const CodeRun characters = toUnicode_->Recode(code);
+    const uint32_t glyph = GlyphOrSubstitute(characters.Bytes());
+    // The mapping files lack other widths and codes for private use, and have sequences for some
+    // Macintosh characters that a font may have as one.
+    if (glyph || characters.Bytes().size() == 2) return glyph;
+    const uint32_t found = GlyphOrSubstitute(CharactersByCMap(code).Bytes());
+    return found || characters ? found
+                               : GlyphOrSubstitute(CodeRun(CharacterBySystem(code)).Bytes());
   }
-  uint32_t GlyphOfCode(CodeBytes code) { return GlyphOfCharacters(CharactersOf(code).Bytes()); }
+
+  CodeRun CharactersByCMap(CodeBytes code) {
+    if (!translator_) return {};
+    const TranslatedCode translated = translator_->TranslateCode(code, true);
+    CodeRun characters(translated.value);
+    if (translated.fromEquivalenceMap) characters.Append(kVerticalFormTagCode.Bytes());
+    return characters;
+  }
+
+  Code CharacterBySystem(CodeBytes code) {
+    const bool isKnown =
+        IsCJKScript(textScript_) && GetCodePageKind(characters_.codePage) == CodePageKind::Windows;
+    if (!isKnown || code.size() != 2) return {};
+    if (!system_) system_.emplace(CharSetOfScript(textScript_));
+    return system_->ToUnicode(Code::Head(code));
+  }
+
+  uint32_t GlyphOrSubstitute(CodeBytes characters) {
+    const uint32_t glyph = GlyphOfCharacters(characters);
+    return glyph ? glyph : GlyphOfSubstitute(characters);
+  }
+
+  // That of a character that looks alike, for one that the font lacks.
+  uint32_t GlyphOfSubstitute(CodeBytes character) {
+    const bool isVertical =
+        character.size() == 4 && UnitAt(character, 2, ByteOrder::HighFirst) == kVerticalFormTag;
+    if (character.size() != 2 && !isVertical) return 0;
+    const char16_t value = UnitAt(character, 0, ByteOrder::HighFirst);
+    char16_t other = Replacement(kUnicodeFallbacks, value);
+    if (!other && value == '\\') other = CurrencySignOf(script_);
+    if (!other && script_ == script::kJapanese) other = JapaneseSubstitute(value);
+    CodeRun substitute(Code::TwoBytes(other ? other : value));
+    if (value >> 8 == 0xFE) substitute.Append(kVerticalFormTagCode.Bytes());
+    return GlyphOfCharacters(substitute.Bytes());
+  }
 
   uint32_t GlyphOfName(std::string_view name) {
     uint32_t glyph = 0;
@@ -431,15 +386,15 @@ class ByteStringDecoder final : public FontDecoder {
 
   Decoded DecodeNothing(CodeBytes) { return {}; }
   Decoded DecodeByTable(CodeBytes text) { return {(*table_)[text[0]]}; }
-  Decoded DecodeLowByte(CodeBytes text) { return {DecodeByCmap(Code::OneByte(text[0]))}; }
-  Decoded DecodeSymbol(CodeBytes text) { return {DecodeSymbolHighByte(text[0])}; }
-  Decoded DecodeWin1252(CodeBytes text) {
-    return {FinishGlyph(IndexOfUnit(Win1252Table()[text[0]]))};
-  }
   Decoded DecodeByProgram(CodeBytes text) { return DecodeRearranged(text); }
 
   Decoded DecodeBySubtable(CodeBytes text) {
     const Code code = subtable_->Cut(text);
+    return Taking(code, DecodeByCmap(code));
+  }
+
+  Decoded DecodeTwoBytes(CodeBytes text) {
+    const Code code = Code::Head(text);
     return Taking(code, DecodeByCmap(code));
   }
 
@@ -448,12 +403,18 @@ class ByteStringDecoder final : public FontDecoder {
     return Taking(code, DecodeByCmap(code));
   }
 
-  // Macintosh text in a Windows font, which lacks the rows of vertical forms.
-  Decoded Decode83pv(CodeBytes text) {
-    const Code code = CutCode(script::kJapanese, text);
-    const uint32_t glyph = DecodeByCmap(code);
-    if (glyph || !IsInVerticalRows(code.Value())) return Taking(code, glyph);
-    return Taking(code, DecodeByCmap(Code::TwoBytes(code.Value() - kVerticalRowOffset)));
+  Decoded DecodeCharacter(CodeBytes text) {
+    const size_t length = cmap_ ? cmap_->MapCode(text).length : CutCode(textScript_, text).Length();
+    const CodeBytes code = text.first(length);
+    const uint16_t value = Code::Head(code).Value();
+    const bool isShort = code.size() <= 2;
+    uint32_t glyph = isShort ? known_.Find16(value) : kUnknown;
+    if (glyph == kUnknown) {
+      glyph = GlyphOfCode(code);
+      if (!glyph && subtable_) glyph = DecodeByCmap(Code::Head(code));
+      if (isShort) known_.Set16(value, glyph);
+    }
+    return {glyph, static_cast<uint32_t>(code.size())};
   }
 
   Decoded CutByCMap(CodeBytes text) { return {0, cmap_->MapCode(text).length}; }
@@ -461,11 +422,6 @@ class ByteStringDecoder final : public FontDecoder {
   Decoded DecodeByCMap(CodeBytes text) {
     const MappedCode mapped = cmap_->MapCode(text);
     return {CIDInFont(mapped.CID()), mapped.length};
-  }
-
-  Decoded DecodeRKSJThroughCMap(CodeBytes text) {
-    const MappedCode mapped = cmap_->MapCode(text);
-    return {DecodeByCmap(reverseCMap_->GetCode(mapped.CID(), true).code), mapped.length};
   }
 
   Decoded DecodeRawCodes(CodeBytes text) {
@@ -498,52 +454,7 @@ class ByteStringDecoder final : public FontDecoder {
     return {DecodeRearranged(Code::TwoBytes(ShiftJISUserCodeToUnicode(code)).Bytes()).glyph, 2};
   }
 
-  Decoded DecodeTranslateToCodePage(CodeBytes text) {
-    const Code value = translator_->TranslateCode(text, true).value;
-    return {value ? DecodeByCodePageTable(value.Value()) : 0};
-  }
-
-  // Gives a glyph index.
-  Decoded LookUpBySystem(CodeBytes text) {
-    const Code code = system_->Cut(text);
-    const Code value = system_->ToUnicode(code);
-    return Taking(code, value ? subtable_->GlyphOf(value.Value()) : 0);
-  }
-
-  Decoded DecodeBySystem(CodeBytes text) {
-    const Decoded found = LookUpBySystem(text);
-    return {FinishGlyph(found.glyph), found.used};
-  }
-
-  Decoded DecodeTranslated(CodeBytes text) {
-    const Decoded decoded = LookUpTranslated(text, false);
-    if (!tryVerticalRows_ || decoded.glyph) return decoded;
-    const Code horizontal = HorizontalShiftJISCode(Code::Head(text));
-    return horizontal ? LookUpTranslated(horizontal.Bytes(), true) : decoded;
-  }
-
-  // `isVertical`: the text is the horizontal code of a character whose vertical form is wanted.
-  Decoded LookUpTranslated(CodeBytes text, bool isVertical) {
-    const TranslatedCode translated = translator_->TranslateCode(text, true);
-    const char16_t value = translated.value.Value();
-    bool verticalForm = isVertical || translated.fromEquivalenceMap;
-    uint32_t index = value ? IndexOfUnit(value) : 0;
-    if (value && !index && script_ == script::kJapanese)
-      index = IndexOfUnit(JapaneseSubstitute(value));
-
-    if (!value && IsCJKScript(textScript_)) {
-      if (!system_) system_.emplace(CharSetOfScript(textScript_));
-      const Decoded bySystem = LookUpBySystem(text.first(translated.used));
-      if (bySystem.used == translated.used) index = bySystem.glyph;
-    }
-    if (const char16_t fallback = index ? 0 : Replacement(kUnicodeFallbacks, value)) {
-      index = subtable_->GlyphOf(fallback);
-      verticalForm |= value >> 8 == 0xFE;
-    }
-    return {FinishGlyph(index, verticalForm), translated.used};
-  }
-
-  const CharacterSet characters_;  // of the text
+  CharacterSet characters_;  // of the text
   std::optional<Recoder> toUnicode_;
   Procedure decode_ = &Self::DecodeNothing;
   bool isIdentity_;                      // CJK text made of CIDs
@@ -552,6 +463,7 @@ class ByteStringDecoder final : public FontDecoder {
   std::optional<GlyphTable> table_;
   UniTranslatorPtr translator_;
   std::optional<SystemCodePage> system_;
+  ByteTrie<uint32_t> known_{kUnknown};  // by codes of at most two bytes
 };
 
 }  // namespace
