@@ -36,13 +36,12 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable&
   };
   Vector<Mapping> mappings;
   HashSet<uint16_t> taken;  // by an earlier subtable
-  for (size_t s = 0; s < lookup.SubtableCount(); ++s) {
-    const Subtable subtable = lookup.GetSubtable(s);
+  for (const auto& [subtable, glyphs] : lookup.Parts()) {
     const bool single = subtable.type == kSingleSubstitution;
     const bool alternate = subtable.type == kAlternateSubstitution;
     if (!single && !alternate && subtable.type != kLigatureSubstitution) return std::nullopt;
     if (subtable.Format() < 1 || subtable.Format() > (single ? 2 : 1)) return std::nullopt;
-    ForEachCovered(subtable.Coverage(), [&](uint16_t glyph, uint32_t index) {
+    ForEachCovered(subtable.Coverage(), [&, &subtable = subtable](uint16_t glyph, uint32_t index) {
       budget.Spend();
       if (ignores(glyph)) return;
       if ((single || alternate) && !taken.insert(glyph).second) return;
@@ -68,6 +67,7 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable&
       }
     });
   }
+  lookup.CheckWhole();
   return mappings;
 }
 
@@ -106,9 +106,8 @@ FeatureRow BuildRow(const LayoutTable& table, KJFontDict& font, uint32_t tag) {
     std::ranges::sort(lookups);
     lookups.erase(std::unique(lookups.begin(), lookups.end()), lookups.end());
     WorkBudget budget(0);
-    const GDEFTable classes(table.Program());
     for (uint16_t index : lookups) {
-      auto mappings = MappingsOf(table.GetLookup(index, classes), classes, budget);
+      auto mappings = MappingsOf(table.GetLookup(index, budget), table.Classes(), budget);
       if (!mappings) return {tag, {}, {}};
       budget.Spend(row.mappings.size());
       MergeLookup(row.mappings, std::move(*mappings));

@@ -78,40 +78,6 @@ void GlyphBuffer::Erase(size_t at, size_t count) {
   gapSize_ += count;
 }
 
-// In a damaged table any glyph may do, so that the lookup itself meets the damage.
-void FirstGlyphs::Collect(const Lookup& lookup, WorkBudget& budget) {
-  constexpr size_t kGlyphs = 0x10000, kGlyphsPerStep = 16;
-  bits_.assign(kGlyphs / 64, 0);
-  for (size_t i = 0; i < lookup.SubtableCount(); ++i) {
-    size_t added = 0;
-    try {
-      added = Add(lookup.FirstCoverage(lookup.GetSubtable(i)));
-    } catch (const platform::DamagedData&) {
-      bits_.clear();
-      return;
-    }
-    budget.Spend(1 + added / kGlyphsPerStep);
-  }
-}
-
-size_t FirstGlyphs::Add(ByteView coverage) {
-  if (coverage.Empty()) return 0;
-  const uint16_t format = coverage.U16(0);
-  const uint32_t count = coverage.U16(2);
-  const auto add = [&](uint32_t glyph) { bits_[glyph / 64] |= uint64_t{1} << glyph % 64; };
-  if (format == 1) {
-    for (uint32_t i = 0; i < count; ++i) add(coverage.U16(4 + 2 * i));
-    return count;
-  }
-  size_t added = 0;
-  for (uint32_t i = 0, next = 0; i < count && format == 2; ++i) {
-    const uint32_t first = coverage.U16(4 + 6 * i), last = coverage.U16(4 + 6 * i + 2);
-    if (first < next) throw platform::DamagedData();  // ranges ascend
-    for (next = first; next <= last; ++next, ++added) add(next);
-  }
-  return added;
-}
-
 struct LayoutRun::Rule {
   // `listed` is 1 where the rule has its first input too, else 0.
   Rule(ByteView rule, size_t start, bool chaining, size_t listed) {
@@ -138,7 +104,7 @@ struct LayoutRun::Rule {
 };
 
 LayoutRun::LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run)
-    : table_(table), classes_(table.Program()), budget_(run.size()) {
+    : table_(table), classes_(table.Classes()), budget_(run.size()) {
   for (uint32_t i = 0; i < run.size(); ++i) {
     const uint32_t glyph = table.Program().IndexOfGlyph(run[i].glyph);
     const LigaturePlace place = PlaceOfSpare(run[i].spare, glyph);
@@ -184,11 +150,8 @@ bool LayoutRun::Joins(const Site& site, size_t at) const {
 }
 
 void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
-  constexpr size_t kLongRun = 8;  // in a shorter one, collecting costs more than it saves
   for (const PlannedLookup& planned : plan) {
-    const Lookup lookup = table_.GetLookup(planned.index, classes_);
-    FirstGlyphs first;
-    if (glyphs_.Size() >= kLongRun) first.Collect(lookup, budget_);
+    const Lookup& lookup = table_.GetLookup(planned.index, budget_);
     BeginLookup(lookup);
     value_ = planned.value;
     size_t at = 0;
@@ -200,7 +163,7 @@ void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
       const size_t beyond = glyphs_.Size() - end;
       while (at + beyond < glyphs_.Size() && !finished_) {
         Applied next;
-        if (first.MayContain(glyphs_[at].glyph))
+        if (lookup.MayApplyTo(glyphs_[at].glyph))
           next = ApplyLookup({lookup, at, glyphs_.Size() - beyond});
         at = next.value_or(at + 1);
       }
@@ -213,10 +176,12 @@ Applied LayoutRun::ApplyLookup(const Site& site) {
   if (IsIgnored(site.lookup, site.at)) return std::nullopt;
   after_.clear();
   before_.clear();
-  for (size_t i = 0; i < site.lookup.SubtableCount(); ++i) {
+  for (const Lookup::Part& part : site.lookup.Parts()) {
+    if (!part.glyphs.MayContain(glyphs_[site.at].glyph)) continue;
     budget_.Spend();
-    if (const Applied next = ApplySubtable(site.lookup.GetSubtable(i), site)) return next;
+    if (const Applied next = ApplySubtable(part.subtable, site)) return next;
   }
+  site.lookup.CheckWhole();
   return std::nullopt;
 }
 
@@ -260,7 +225,7 @@ size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, Vector<size_t
     if (number >= input.size() || input[number] + beyondSite >= before) continue;
     if (rule.records[i + 1] >= table_.LookupCount()) continue;
     const size_t at = input[number];
-    const Lookup lookup = table_.GetLookup(rule.records[i + 1], classes_);
+    const Lookup& lookup = table_.GetLookup(rule.records[i + 1], budget_);
     ApplyLookup({lookup, at, before - beyondSite, site.depth + 1});
     if (glyphs_.Size() == before) continue;
 

@@ -62,22 +62,6 @@ struct Site {
   int depth = 0;
 };
 
-// The glyphs at which a lookup can apply. A long run asks here first, and so needn't try each subtable
-// at each of its glyphs.
-class FirstGlyphs {
- public:
-  // Until this is called, any glyph may do.
-  void Collect(const Lookup& lookup, WorkBudget& budget);
-  bool MayContain(uint32_t glyph) const {
-    return bits_.empty() || (glyph < 64 * bits_.size() && bits_[glyph / 64] >> glyph % 64 & 1);
-  }
-
- private:
-  size_t Add(ByteView coverage);  // how many glyphs
-
-  Vector<uint64_t> bits_;
-};
-
 // Where the lookup goes on, when a subtable applied.
 using Applied = std::optional<size_t>;
 
@@ -106,7 +90,7 @@ class LayoutRun {
   bool Joins(const Site& site, size_t at) const;
 
   const LayoutTable& table_;
-  const GDEFTable classes_;
+  const GDEFTable& classes_;
   GlyphBuffer glyphs_;
   WorkBudget budget_;
   int32_t value_ = KJOTValueDefault;  // of the feature whose lookup runs

@@ -17,6 +17,7 @@
 #include "layout_table.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -188,13 +189,63 @@ ByteView GDEFTable::MarkSet(size_t index) const {
   return offset ? sets.From(offset) : ByteView();
 }
 
-Lookup::Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes)
+void GlyphDigest::Add(uint32_t first, uint32_t last) {
+  for (size_t i = 0; i < kShifts.size(); ++i) {
+    const uint32_t from = first >> kShifts[i], to = last >> kShifts[i];
+    if (to - from >= 63) {
+      words_[i] = ~uint64_t{};
+    } else {  // the bits from one to the other, round the word's end if need be
+      const uint64_t bits = (uint64_t{2} << (to - from)) - 1;
+      words_[i] |= std::rotl(bits, static_cast<int>(from % 64));
+    }
+  }
+}
+
+void GlyphDigest::AddCoverage(ByteView coverage) {
+  if (coverage.Empty()) return;
+  const uint16_t format = coverage.U16(0);
+  const uint32_t count = coverage.U16(2);
+  for (uint32_t i = 0; i < count; ++i) {
+    if (format == 1) Add(coverage.U16(4 + 2 * i), coverage.U16(4 + 2 * i));
+    if (format != 2) continue;
+    const uint32_t first = coverage.U16(4 + 6 * i), last = coverage.U16(4 + 6 * i + 2);
+    if (first <= last) Add(first, last);
+  }
+}
+
+Lookup::Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes,
+               WorkBudget& budget)
     : type_(lookup.U16(0)),
       flags_(lookup.U16(2)),
       extensionType_(extensionType),
-      subtables_(lookup, 4),
       classes_(classes) {
-  if (flags_ & kHasMarkSet) markSet_ = classes.MarkSet(lookup.U16(subtables_.End()));
+  const WordArray subtables(lookup, 4);
+  if (flags_ & kHasMarkSet) markSet_ = classes.MarkSet(lookup.U16(subtables.End()));
+  for (size_t i = 0; i < subtables.Size(); ++i) {
+    try {
+      parts_.push_back({FindSubtable(subtables.Table(i)), {}});
+    } catch (const platform::DamagedData&) {
+      damaged_ = true;
+      glyphs_.AddEverything();
+      return;
+    }
+    constexpr size_t kRecordsPerStep = 16;
+    budget.Spend(1 + AddCoverage(parts_.back()) / kRecordsPerStep);
+  }
+}
+
+// Answers how many records it read.
+size_t Lookup::AddCoverage(Part& part) {
+  size_t records = 0;
+  try {
+    const ByteView coverage = FirstCoverage(part.subtable);
+    records = coverage.Empty() ? 0 : coverage.U16(2);
+    part.glyphs.AddCoverage(coverage);
+  } catch (const platform::DamagedData&) {
+    part.glyphs.AddEverything();  // so that the subtable itself meets the damage
+  }
+  glyphs_.AddAll(part.glyphs);
+  return records;
 }
 
 bool Lookup::IsSelectedMark(uint32_t glyph) const {
@@ -202,10 +253,10 @@ bool Lookup::IsSelectedMark(uint32_t glyph) const {
   return classes_.MarkAttachmentClass(glyph) == flags_ >> 8;
 }
 
-Subtable Lookup::GetSubtable(size_t index) const {
-  Subtable subtable{type_, subtables_.Table(index)};
+Subtable Lookup::FindSubtable(ByteView data) const {
+  Subtable subtable{type_, data};
   if (type_ != extensionType_ || subtable.Format() != 1) return subtable;
-  subtable = {subtable.data.U16(2), subtable.data.From(subtable.data.U32(4))};
+  subtable = {data.U16(2), data.From(data.U32(4))};
   if (subtable.type == extensionType_) throw platform::DamagedData();
   return subtable;
 }
@@ -218,6 +269,24 @@ ByteView Lookup::FirstCoverage(const Subtable& subtable) const {
   if (!isContext || subtable.Format() != kByCoverage) return subtable.Coverage();
   if (typesToExtension == 2) return Follow(subtable.data, 6);
   return Follow(subtable.data, WordArray(subtable.data, 2).End() + 2);
+}
+
+const GDEFTable& LayoutTable::Classes() const {
+  if (!classes_) classes_.emplace(*program_);
+  return *classes_;
+}
+
+const Lookup& LayoutTable::GetLookup(size_t index, WorkBudget& budget) const {
+  constexpr size_t kMostParts = 1 << 18;  // no font has a tenth of them
+  if (lookups_.empty()) lookups_.resize(LookupCount());
+  std::unique_ptr<const Lookup>& lookup = lookups_.at(index);
+  if (!lookup) {
+    if (partCount_ > kMostParts) throw platform::DamagedData();
+    lookup =
+        std::make_unique<const Lookup>(Lookups().Table(index), extensionType_, Classes(), budget);
+    partCount_ += lookup->Parts().size();
+  }
+  return *lookup;
 }
 
 WordArray LayoutTable::Lookups() const {

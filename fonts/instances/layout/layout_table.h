@@ -4,7 +4,9 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <span>
 
 #include "byte_view.h"
 #include "engine_memory.h"
@@ -94,10 +96,54 @@ struct Subtable {
   ByteView data;
 };
 
-class Lookup {
+// Ends, as a damaged table, the lookups of a font that would keep the engine busy for ever.
+class WorkBudget {
  public:
+  explicit WorkBudget(size_t glyphCount) : left_(kFixedSteps + kStepsPerGlyph * glyphCount) {}
+  void Spend(size_t steps = 1) {
+    if (steps > left_) throw platform::DamagedData();
+    left_ -= steps;
+  }
+
+ private:
+  static constexpr size_t kFixedSteps = 1 << 22, kStepsPerGlyph = 1 << 15;
+  size_t left_;
+};
+
+// A set of glyphs in three words, as a Bloom filter has it: what it denies isn't in the set.
+class GlyphDigest {
+ public:
+  void Add(uint32_t first, uint32_t last);
+  void AddCoverage(ByteView coverage);
+  void AddAll(const GlyphDigest& other) {
+    for (size_t i = 0; i < kShifts.size(); ++i) words_[i] |= other.words_[i];
+  }
+  void AddEverything() { words_.fill(~uint64_t{}); }
+
+  bool MayContain(uint32_t glyph) const {
+    return BitOf(words_[0], glyph, 0) && BitOf(words_[1], glyph, 1) && BitOf(words_[2], glyph, 2);
+  }
+
+ private:
+  // Each word has a bit for a different part of the glyph's number.
+  static constexpr std::array<int, 3> kShifts = {0, 4, 9};
+  static bool BitOf(uint64_t word, uint32_t glyph, size_t i) {
+    return word >> (glyph >> kShifts[i]) % 64 & 1;
+  }
+
+  std::array<uint64_t, 3> words_ = {};
+};
+
+// A lookup as it is applied, its subtables found. It is made once for each font.
+class Lookup : public Allocated {
+ public:
+  struct Part {
+    Subtable subtable;
+    GlyphDigest glyphs;  // at which the subtable can apply
+  };
+
   // `classes` must outlive the lookup.
-  Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes);
+  Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes, WorkBudget& budget);
 
   // Whether the lookup steps over the glyph as if it weren't there.
   bool Ignores(uint32_t glyph, uint8_t classFlag) const {
@@ -109,20 +155,30 @@ class Lookup {
   }
   // Of a chain of joined glyphs the last stands on the baseline, not the first.
   bool HangsFromLast() const { return flags_ & 1; }
-  uint32_t SubtableCount() const { return subtables_.Size(); }
-  Subtable GetSubtable(size_t index) const;  // an extension gives the subtable it points to
-  // The coverage table of the glyphs at which a subtable can apply; empty when there are none.
-  ByteView FirstCoverage(const Subtable& subtable) const;
+  // Whether any subtable can apply at the glyph.
+  bool MayApplyTo(uint32_t glyph) const { return glyphs_.MayContain(glyph); }
+  // Up to the first that is damaged.
+  std::span<const Part> Parts() const { return parts_; }
+  // For whoever has come to the end of the parts.
+  void CheckWhole() const {
+    if (damaged_) throw platform::DamagedData();
+  }
 
  private:
   static constexpr uint16_t kHasMarkSet = 0x10, kSelectsMarks = 0xFF10;
 
+  size_t AddCoverage(Part& part);
   bool IsSelectedMark(uint32_t glyph) const;
+  Subtable FindSubtable(ByteView data) const;  // an extension gives the subtable it points to
+  // The coverage table of the glyphs at which a subtable can apply; empty when there are none.
+  ByteView FirstCoverage(const Subtable& subtable) const;
 
   uint16_t type_, flags_, extensionType_;
-  WordArray subtables_;
   const GDEFTable& classes_;
   ByteView markSet_;
+  Vector<Part> parts_;
+  GlyphDigest glyphs_;
+  bool damaged_ = false;
 };
 
 struct Feature {
@@ -146,10 +202,9 @@ class LayoutTable final : public DictVal {
   // no features when the table has no such language system.
   LangSys SelectLangSys(const char* script, const char* language, KJFontDict& font) const;
 
+  const GDEFTable& Classes() const;
   uint32_t LookupCount() const { return Lookups().Size(); }
-  Lookup GetLookup(size_t index, const GDEFTable& classes) const {
-    return {Lookups().Table(index), extensionType_, classes};
-  }
+  const Lookup& GetLookup(size_t index, WorkBudget& budget) const;
 
   // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. They
   // serve where GSUB, which may then be empty, has no 'vert'.
@@ -163,6 +218,10 @@ class LayoutTable final : public DictVal {
   Ref<FontProgram> program_;
   ByteView table_;
   uint16_t extensionType_;
+  // Made when they are first asked for.
+  mutable std::optional<GDEFTable> classes_;
+  mutable Vector<std::unique_ptr<const Lookup>> lookups_;
+  mutable size_t partCount_ = 0;
 };
 
 // Null when the font has none.
@@ -173,19 +232,5 @@ inline Ref<LayoutTable> GPOSTable(KJFontDict& font) {
   return font.Get<LayoutTable>(key::kj_GPOSTable);
 }
 void SetLayoutValueMakers();
-
-// Ends, as a damaged table, the lookups of a font that would keep the engine busy for ever.
-class WorkBudget {
- public:
-  explicit WorkBudget(size_t glyphCount) : left_(kFixedSteps + kStepsPerGlyph * glyphCount) {}
-  void Spend(size_t steps = 1) {
-    if (steps > left_) throw platform::DamagedData();
-    left_ -= steps;
-  }
-
- private:
-  static constexpr size_t kFixedSteps = 1 << 22, kStepsPerGlyph = 1 << 15;
-  size_t left_;
-};
 
 }  // namespace kerjet

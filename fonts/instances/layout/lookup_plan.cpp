@@ -2,20 +2,21 @@
 #include "lookup_plan.h"
 
 #include <algorithm>
-#include <utility>
+#include <tuple>
 
 namespace kerjet {
 namespace {
 
-void MergeRanges(Vector<KJOTRange>& ranges) {
-  std::ranges::sort(ranges, {}, &KJOTRange::start);
-  size_t last = 0;
-  for (const KJOTRange range : ranges) {
-    if (range.start > ranges[last].end + 1) ranges[++last] = range;
-    ranges[last].end = std::max(ranges[last].end, range.end);
+struct ChosenLookup {
+  auto Key() const { return std::tuple(index, value, range.start); }
+  bool IsSameLookup(const ChosenLookup& other) const {
+    return index == other.index && value == other.value;
   }
-  ranges.resize(last + 1);
-}
+
+  uint16_t index;
+  int32_t value;
+  KJOTRange range;
+};
 
 }  // namespace
 
@@ -26,11 +27,11 @@ bool PlannedLookup::Reaches(uint32_t position) const {
   return range != ranges.end() && range->start <= at;
 }
 
-std::optional<Vector<PlannedLookup>> PlanLookups(const LayoutTable& table, KJFontDict& font,
-                                                 const KJOTRequest& request, size_t glyphCount) {
+std::optional<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font,
+                                      const KJOTRequest& request, size_t glyphCount) {
   const LangSys langSys = table.SelectLangSys(request.script, request.language, font);
   const KJOTRange wholeRun{0, static_cast<int32_t>(glyphCount) - 1};
-  Map<std::pair<uint16_t, int32_t>, Vector<KJOTRange>> chosen;
+  Vector<ChosenLookup> chosen;
   WorkBudget budget(0);
   bool matched = false;
   const auto add = [&](const Feature& feature, int32_t value, KJOTRange range) {
@@ -40,7 +41,7 @@ std::optional<Vector<PlannedLookup>> PlanLookups(const LayoutTable& table, KJFon
     budget.Spend(feature.lookups.Size());
     for (size_t i = 0; i < feature.lookups.Size(); ++i) {
       const uint16_t index = feature.lookups[i];
-      if (index < table.LookupCount()) chosen[{index, value}].push_back(range);
+      if (index < table.LookupCount()) chosen.push_back({index, value, range});
     }
   };
 
@@ -54,11 +55,21 @@ std::optional<Vector<PlannedLookup>> PlanLookups(const LayoutTable& table, KJFon
   }
   if (!matched) return std::nullopt;
 
-  Vector<PlannedLookup> plan;
-  for (auto& [lookup, ranges] : chosen) {
-    MergeRanges(ranges);
-    if (ranges[0].start == 0 && ranges[0].end == wholeRun.end) ranges.clear();
-    plan.push_back({lookup.first, lookup.second, std::move(ranges)});
+  std::ranges::sort(chosen, {}, &ChosenLookup::Key);
+  LookupPlan plan;
+  plan.ranges.reserve(chosen.size());  // spans of it are handed out
+  for (size_t at = 0; at < chosen.size();) {
+    const ChosenLookup& first = chosen[at];
+    const size_t start = plan.ranges.size();
+    for (; at < chosen.size() && chosen[at].IsSameLookup(first); ++at) {
+      const KJOTRange range = chosen[at].range;
+      const bool touches = plan.ranges.size() > start && range.start <= plan.ranges.back().end + 1;
+      if (!touches) plan.ranges.push_back(range);
+      plan.ranges.back().end = std::max(plan.ranges.back().end, range.end);
+    }
+    std::span<const KJOTRange> ranges(plan.ranges.data() + start, plan.ranges.size() - start);
+    if (ranges[0].start == 0 && ranges[0].end == wholeRun.end) ranges = {};
+    plan.lookups.push_back({first.index, first.value, ranges});
   }
   return plan;
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "kerjet.h"
 #include "layout_table.h"
@@ -15,11 +16,16 @@ struct PlannedLookup {
 
   uint16_t index;
   int32_t value;
-  Vector<KJOTRange> ranges;  // ascending and apart; none for the whole run
+  std::span<const KJOTRange> ranges;  // ascending and apart; none for the whole run
 };
 
-// Ascending by index, then by value. Nothing when the font has none of the features.
-std::optional<Vector<PlannedLookup>> PlanLookups(const LayoutTable& table, KJFontDict& font,
-                                                 const KJOTRequest& request, size_t glyphCount);
+struct LookupPlan {
+  Vector<PlannedLookup> lookups;  // ascending by index, then by value
+  Vector<KJOTRange> ranges;       // of all lookups
+};
+
+// Nothing when the font has none of the features.
+std::optional<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font,
+                                      const KJOTRequest& request, size_t glyphCount);
 
 }  // namespace kerjet

@@ -192,7 +192,7 @@ class PositioningRun final : public LayoutRun {
   }
 
   void BeginLookup(const Lookup& lookup) override {
-    if (lookup.SubtableCount() > 0) NoteMarks(lookup.GetSubtable(0));
+    if (!lookup.Parts().empty()) NoteMarks(lookup.Parts()[0].subtable);
   }
   void NoteMarks(const Subtable& subtable) {
     if (subtable.type >= kMarkToBase && subtable.type <= kMarkToMark) placesMarks_ = true;
@@ -358,7 +358,7 @@ Status ApplyGPOSFeature(KJFontDict& font, std::span<KJGlyphEntry> run, const KJM
   const auto plan = table ? PlanLookups(*table, font, request, run.size()) : std::nullopt;
   if (!plan) return Status::Absent;
   PositioningRun work(*table, run, matrix);
-  work.ApplyLookups(*plan);
+  work.ApplyLookups(plan->lookups);
   work.Move(run);
   return Status::Ok;
 }

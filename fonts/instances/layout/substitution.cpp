@@ -214,7 +214,7 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
   }
 
   SubstitutionRun work(*table, input);
-  work.ApplyLookups(*plan);
+  work.ApplyLookups(plan->lookups);
   const GlyphBuffer& glyphs = work.Glyphs();
   if (std::cmp_greater(glyphs.Size(), capacity)) {
     if (!std::in_range<int32_t>(glyphs.Size())) return Status::Refused;
@@ -245,12 +245,13 @@ Status CountGSUBAlternates(KJGlyphEntry* run, int32_t& capacity, KJFontDict& fon
   request.count = 1;
   request.values = &kValueListAlternates;
   if (FindGSUBFeature(font, request.tags, nullptr, nullptr) != Status::Ok) return Status::Absent;
-  Vector<PlannedLookup> plan = PlanLookups(*table, font, request, 1).value();
-  std::erase_if(plan, [](const auto& lookup) { return lookup.value != kValueListAlternates; });
+  LookupPlan plan = PlanLookups(*table, font, request, 1).value();
+  std::erase_if(plan.lookups,
+                [](const auto& lookup) { return lookup.value != kValueListAlternates; });
 
   SubstitutionRun work(*table, {run, 1});
   work.listing = true;
-  work.ApplyLookups(plan);
+  work.ApplyLookups(plan.lookups);
   alternates = static_cast<int32_t>(work.listed.size());
   if (alternates > capacity) {
     capacity = alternates;
