@@ -39,6 +39,13 @@ int32_t LoadFlags(Hinting hinting) {
          (hinting == Hinting::BiLevel ? FT_LOAD_TARGET_MONO : FT_LOAD_TARGET_NORMAL);
 }
 
+FT_F26Dot6 ToSubpixels(double pixels) { return std::lround(pixels * kSubpixels); }
+
+bool LoadOutline(FT_Face face, uint32_t glyph, Hinting hinting) {
+  return FT_Load_Glyph(face, glyph, LoadFlags(hinting)) == FT_Err_Ok &&
+         face->glyph->format == FT_GLYPH_FORMAT_OUTLINE;
+}
+
 // Collects contours as closed runs of lines and cubic curves. The closing line is left to Close.
 class OutlineCollector {
  public:
@@ -167,13 +174,7 @@ std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
 
   const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);
   const double c = FixedToDouble(job.matrix.c), d = FixedToDouble(job.matrix.d);
-  const auto loadAt = [&](double width, double height, Hinting hinting) -> std::optional<Mapping> {
-    if (!SelectContext(static_cast<int32_t>(std::lround(width * kSubpixels)),
-                       static_cast<int32_t>(std::lround(height * kSubpixels)), hinting) ||
-        FT_Load_Glyph(face_, job.glyph, LoadFlags(hinting)) != FT_Err_Ok ||
-        face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
-      return std::nullopt;
-    }
+  const auto mappingAt = [&](double width, double height) {
     const double x = job.gridFactor / (width * kSubpixels);
     const double y = -job.gridFactor / (height * kSubpixels);
     return Mapping{a * x, b * x, c * y, d * y};
@@ -183,10 +184,36 @@ std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
   if (job.hinting != Hinting::None && (a == 0 || b == 0)) {
     const double width = std::abs(a + b), height = std::abs(b == 0 ? d : c);
     if (std::min(width, height) >= kSmallestHinted && std::max(width, height) <= kLargestHinted) {
-      if (const auto mapping = loadAt(width, height, job.hinting)) return mapping;
+      if (LoadHinted(job, width, height)) return mappingAt(width, height);
     }
   }
-  return loadAt(face_->units_per_EM, face_->units_per_EM, Hinting::None);
+  const double unhinted = face_->units_per_EM;
+  if (!SelectContext(ToSubpixels(unhinted), ToSubpixels(unhinted), Hinting::None) ||
+      !LoadOutline(face_, job.glyph, Hinting::None)) {
+    return std::nullopt;
+  }
+  return mappingAt(unhinted, unhinted);
+}
+
+// False when there is no such outline, or none that can be trusted: the programs of some fonts fail
+// where an em is much narrower than high, and throw points far away.
+bool GlyphScaler::LoadHinted(const GlyphJob& job, double width, double height) {
+  constexpr double kSquare = 0.9;
+  constexpr long kFurthestMove = 2 * kSubpixels;
+  if (!SelectContext(ToSubpixels(width), ToSubpixels(height), job.hinting)) return false;
+  const FT_Outline& outline = face_->glyph->outline;
+  Vector<FT_Vector> plain;
+  if (std::min(width, height) < kSquare * std::max(width, height)) {
+    if (!LoadOutline(face_, job.glyph, Hinting::None)) return false;
+    plain.assign(outline.points, outline.points + outline.n_points);
+  }
+  if (!LoadOutline(face_, job.glyph, job.hinting)) return false;
+  if (plain.size() != size_t(outline.n_points)) return true;
+  return std::ranges::equal(plain, std::span(outline.points, plain.size()),
+                            [](const FT_Vector& from, const FT_Vector& to) {
+                              return std::abs(to.x - from.x) <= kFurthestMove &&
+                                     std::abs(to.y - from.y) <= kFurthestMove;
+                            });
 }
 
 std::optional<FixedPoint> GlyphScaler::GetAdvance(const GlyphJob& job) {

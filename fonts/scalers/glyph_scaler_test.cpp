@@ -45,6 +45,22 @@ TEST(GlyphScalers, StrokesThinnerThanAPixelDontVanish) {
   }
 }
 
+// The programs of some fonts fail where an em is narrower than high.
+TEST(GlyphScalers, HintsThatThrowPointsFarAwayDontCount) {
+  std::ifstream file(TEST_FONTS_FOLDER "/../coded_fonts/Unsteady.ttf", std::ios::binary);
+  const std::string bytes(std::istreambuf_iterator<char>(file), {});
+  GlyphScaler scaler(platform::ByteView(bytes), 0);
+  GlyphJob job;
+  job.glyph = kA;
+  job.matrix.a = 10 * kFixedOne;
+  job.matrix.d = 20 * kFixedOne;
+  job.hinting = Hinting::BiLevel;
+  GlyphBitmap bitmap;
+  ASSERT_TRUE(scaler.RenderGlyphJob(job, bitmap));
+  EXPECT_EQ(bitmap.width, 4);
+  EXPECT_EQ(bitmap.rows, 14);
+}
+
 TEST(GlyphScalers, ComposedGlyphsInACircleAreFound) {
   FontFile font;
   const size_t head = font.Table("head"), loca = font.Table("loca");

@@ -11,6 +11,7 @@ from pathlib import Path
 
 from fontTools.fontBuilder import FontBuilder
 from fontTools.pens.t2CharStringPen import T2CharStringPen
+from fontTools.pens.ttGlyphPen import TTGlyphPen
 from fontTools.ttLib import TTFont
 from fontTools.ttLib.tables._c_m_a_p import CmapSubtable
 from fontTools.ttLib.tables._g_l_y_f import Glyph
@@ -39,6 +40,10 @@ FONTS = {
     "Osaka": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x253C]),
     "ArabicOnly": (3, 1, 4, 6, [0x20, 0x41, 0x627, 0x628]),
     "AllOfCJK": (3, 1, 4, KOREAN, [0x20, 0x41, 0xAC00, 0x4E2D]),
+    "ThaiOnly": (3, 1, 4, 16, [0x20, 0x41, 0xE01]),
+    "LongCodes": (3, 10, 12, 0, [0x20, 0x41, 0xE4, 0x1F600]),
+    "VerticalForms": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x3001, 0xFE11]),
+    "Unsteady": (3, 1, 4, 0, [0x20, 0x41]),
     "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
 }
 
@@ -56,7 +61,7 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     builder = FontBuilder(1000, isTTF=True)
     builder.setupGlyphOrder(glyphs)
     builder.setupCharacterMap({})
-    builder.setupGlyf({glyph: Glyph() for glyph in glyphs})
+    builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | ({"glyph2": thrown_box()} if name == "Unsteady" else {}))
     builder.setupHorizontalMetrics({glyph: (0 if name == "NoAdvances" else 500, 0) for glyph in glyphs})
     builder.setupHorizontalHeader()
     builder.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
@@ -79,6 +84,18 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
         tables.append(cmap_subtable(1, 3, 2, {0x41: "glyph2", 0xECED: "glyph3"}))
     builder.font["cmap"].tables = tables
     return builder.font
+
+
+def thrown_box():
+    """A box whose program moves one corner by 400 pixels."""
+    pen = TTGlyphPen(None)
+    pen.moveTo((100, 0))
+    for corner in ((100, 700), (500, 700), (500, 0)):
+        pen.lineTo(corner)
+    pen.closePath()
+    glyph = pen.glyph()
+    glyph.program.fromAssembly(["PUSHW[ ]", "0 25600", "SHPIX[ ]"])
+    return glyph
 
 
 def cmap_subtable(platform, encoding, subtable_format, cmap):

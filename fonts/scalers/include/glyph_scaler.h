@@ -63,6 +63,7 @@ class GlyphScaler {
   bool SelectContext(int32_t width, int32_t height, Hinting hinting);
   void SetScalerWeightVector(std::span<const Fixed> weights);
   std::optional<Mapping> Load(const GlyphJob& job);
+  bool LoadHinted(const GlyphJob& job, double width, double height);
 
   platform::ByteView program_;
   uint32_t indexInCollection_;
