@@ -292,6 +292,39 @@ TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
             KJStatusNoDecoder);
 }
 
+TEST_F(Codes, FontsOfOneKindShowTheirText) {
+  StartWithCodedFonts();
+  ExpectBothWays(Find("LongCodes"), Predefined(KJEncodingWindows), "A\xE4", {2, 3}, u"Aä");
+  EXPECT_EQ(Decode(Find("LongCodes"), u"A\U0001F600ä"), (Glyphs{2, 4, 3}));
+  ExpectBothWays(Find("ThaiOnly"), Predefined(KJEncodingPlatform), "A\xA1", {2, 3}, u"Aก");
+  ExpectBothWays(Find("ThaiOnly"), OfCodePage(874), "A\xA1", {2, 3}, u"Aก");
+
+  // Glyphs whose names are no characters, from code 0 on.
+  std::vector<const char*> names(256);
+  names[0] = "glyph7";
+  names[1] = "A";
+  KJEncoding* byNames = OfCodePage(-1);
+  KJSetType1Encoding(byNames, names.data(), false, true);
+  EXPECT_EQ(Decode(Find("MacNamed"), "\0\1"s, byNames), (Glyphs{7, 2}));
+
+  // Without 'vert', vertical text takes the characters of vertical forms.
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  EXPECT_EQ(Decode(Find("VerticalForms"), U(u"A、"), utf16, 0), (Glyphs{2, 3}));
+  EXPECT_EQ(Decode(Find("VerticalForms"), U(u"A、"), utf16, 1), (Glyphs{2, 4}));
+  EXPECT_EQ(Decode(Find("VerticalForms"), "A\x81\x41", nullptr, 1), (Glyphs{2, 4}));
+}
+
+TEST_F(Codes, CharactersThatTheTargetLacksAreLeftOut) {
+  StartWithCodedFonts();
+  KJTranslator* toUCS2 = KJNewTranslator(Find("UniNamed"), Predefined(KJEncodingUCS2BigEndian));
+  for (const auto& [cmap, text] :
+       {std::pair{"HKscs-B5-H", "\x8F\xA1"s}, std::pair{"GBK2K-H", "\x95\x32\x82\x36"s}}) {
+    const Translation result = Translate(toUCS2, text, OfCMap(cmap));
+    EXPECT_EQ(result.status, KJStatusUntranslated) << cmap;
+    EXPECT_EQ(result.text, "") << cmap;
+  }
+}
+
 TEST_F(Codes, TheCodesOfASingleByteSubtableAreBytes) {
   StartWithCodedFonts();
   for (const char* name : {"MacRoman0", "MacRoman6"}) {

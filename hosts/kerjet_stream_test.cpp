@@ -27,6 +27,17 @@ constexpr const char* kCMap = R"(%!PS
 1 begincidrange <0041> <0042> 1 endcidrange
 endcmap)";
 
+// A CMap with the code A for that CID, and one without codes of its own that uses it.
+std::string CMapOf(int cid) {
+  std::string text = kCMap;
+  return text.replace(text.find("<0042> 1"), 8, "<0042> " + std::to_string(cid));
+}
+constexpr const char* kUser = R"(%!PS
+/CIDInit /ProcSet findresource begin 12 dict begin begincmap /Streamed-H usecmap
+/CIDSystemInfo 3 dict dup begin /Registry (Quennel) def /Ordering (Japan1) def end def
+/CMapName /User-H def
+endcmap)";
+
 class StreamFonts : public FontEngine {
  protected:
   void SetUp() override { ASSERT_TRUE(Start()); }
@@ -147,6 +158,31 @@ TEST_F(StreamFonts, ACMapIsRegisteredAndKeepsItsFile) {
   EXPECT_EQ(TempFiles(), 1);
   Stop();
   EXPECT_EQ(TempFiles(), 0);
+}
+
+TEST_F(StreamFonts, DocumentsKeepTheirOwnCMapsOfTheSameName) {
+  MemoryStream file = MemoryStream::OfTestFont("cid.otf"), user(kUser);
+  std::vector<std::unique_ptr<MemoryStream>> cmaps;
+  std::vector<KJFontDict*> fonts;
+  for (int cid : {1, 2}) {
+    KJFontContext* document = KJCreateFontContext();
+    cmaps.push_back(std::make_unique<MemoryStream>(CMapOf(cid)));
+    EXPECT_EQ(KJNewFont(document, cmaps.back().get(), 0), KJ_FONT_IS_CMAP);
+    EXPECT_EQ(KJNewFont(document, &user, 0), KJ_FONT_IS_CMAP);
+    fonts.push_back(KJNewFont(document, &file, 0));
+  }
+  for (const char* name : {"Streamed-H", "User-H"}) {
+    KJEncoding* encoding = KJNewEncoding();
+    KJSetCIDEncoding(encoding, name, true);
+    for (uint32_t cid : {1, 2}) {
+      KJGlyphEntry entry{};
+      int32_t count = 1;
+      const uint8_t text[] = {0, 'A'};
+      EXPECT_EQ(KJGetGlyphIDs(fonts[cid - 1], text, 2, encoding, 0, &entry, &count), KJStatusOk);
+      EXPECT_EQ(entry.glyph, cid) << name;
+    }
+    KJDeleteEncoding(encoding);
+  }
 }
 
 TEST_F(StreamFonts, FontsAndCMapsAreWrittenBack) {

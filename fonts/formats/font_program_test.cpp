@@ -61,6 +61,9 @@ TEST_F(FontFormats, OtherFilesAreToldApart) {
   EXPECT_EQ(technologyOf(""), Technology::Invalid);
   EXPECT_EQ(technologyOf("%!PS\n/Helvetica findfont showpage"), Technology::Invalid);
   EXPECT_EQ(technologyOf("%!PS\nbegincmap /CMapName /Mine-H def endcmap"), Technology::CMap);
+  EXPECT_EQ(
+      technologyOf("/CIDInit/ProcSet findresource begin begincmap /CMapName/Mine-H def endcmap"),
+      Technology::CMap);
   EXPECT_EQ(technologyOf("%!PS\n/Mix [/One /Two] beginrearrangedfont"), Technology::Rearranged);
   using namespace std::literals;
   EXPECT_EQ(technologyOf("ttcf\0\1\0\0\x7F\xFF\xFF\xFF\0\0\0\x10"sv), Technology::Invalid);

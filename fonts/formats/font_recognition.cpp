@@ -110,7 +110,12 @@ Technology ReadCMap(ByteView file, FontNameRecord& names) {
 Technology ReadPostScript(const FontContainer& container, FontNameRecord& names) {
   const ByteView file = container.postScript;
   const string_view text = FirstTextSegment(file).Text();
-  if (!text.starts_with("%!") && !container.isSfnt) return Technology::Invalid;
+  if (!text.starts_with("%!") && !container.isSfnt) {
+    // Only the CMaps of documents come without that.
+    const PsToken first = PsScanner(text).Next();
+    const bool isCMap = first.kind == PsToken::Kind::Name && first.text == "CIDInit";
+    return isCMap ? ReadCMap(file, names) : Technology::Invalid;
+  }
 
   // The first line tells the kind of resource, if the file keeps to the conventions.
   const string_view firstLine = text.substr(0, text.find_first_of("\r\n"));

@@ -47,7 +47,8 @@ int32_t ScriptOfCodePages(uint32_t bits, std::span<const NameEntry> entries) {
   constexpr std::pair<uint32_t, int32_t> kAlphabetBits[] = {{1 << 2, KJScriptCyrillic},
                                                             {1 << 3, KJScriptGreek},
                                                             {1 << 5, KJScriptHebrew},
-                                                            {1 << 6, KJScriptArabic}};
+                                                            {1 << 6, KJScriptArabic},
+                                                            {1 << 16, script::kThai}};
   int32_t first = KJScriptRoman;
   for (const auto& [bit, script] : kCJKBits) {
     if (!(bits >> bit & 1)) continue;

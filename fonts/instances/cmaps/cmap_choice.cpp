@@ -130,9 +130,9 @@ bool ServesFont(const CMapObj* cmap, KJFontDict& font) {
 }
 
 template <typename Accept>
-CMapObj* FirstCMap(Names names, Accept accept) {
+CMapObj* FirstCMap(const KJFontContext* context, Names names, Accept accept) {
   for (std::string_view name : names) {
-    CMapObj* cmap = FindCMapObj(name);
+    CMapObj* cmap = FindCMapObj(name, context);
     if (cmap && accept(cmap)) return cmap;
   }
   return nullptr;
@@ -143,17 +143,17 @@ CMapObj* FirstListedCMap(KJFontDict& font, Accept accept) {
   const Ref<AtomArrayObj> listed = font.Get<AtomArrayObj>(key::availableCMaps);
   if (!listed) return nullptr;
   for (Atom name : listed->items) {
-    CMapObj* cmap = FindCMapObj(name);
+    CMapObj* cmap = FindCMapObj(name, font.context);
     if (cmap && accept(cmap)) return cmap;
   }
   return nullptr;
 }
 
-CMapObj* VerticalTwinOf(Atom name) {
+CMapObj* VerticalTwinOf(Atom name, const KJFontContext* context) {
   if (name.view() != "H" && !name.view().ends_with("-H")) return nullptr;
   String twin(name.view());
   twin.back() = 'V';
-  return FindCMapObj(std::string_view(twin));
+  return FindCMapObj(std::string_view(twin), context);
 }
 
 CMapObj* UnicodeCMapOfScript(int32_t script, UnicodeCMapForm form) {
@@ -246,9 +246,13 @@ int GetBidiCharSet(KJFontDict& font) {
 std::optional<CmapRecord> FindCmapRecord(std::span<const CmapRecord> records, CmapIds wanted) {
   // Fonts often have a small subtable of a legacy code page beside the one that holds everything.
   const auto rank = [](CmapIds ids) { return ids.IsUnicode() ? 2 : ids.IsSymbol() ? 1 : 0; };
+  const bool needsLong = std::ranges::none_of(records, [](const CmapRecord& record) {
+    return !record.IsLong() && record.Ids().IsUnicode();
+  });
   std::optional<CmapRecord> fallback;
   for (const CmapRecord& record : records) {
-    if (record.format >= kFirstLongCmapFormat || record.platform != wanted.platform) continue;
+    if (record.IsLong() && !(needsLong && record.IsLongUnicode())) continue;
+    if (record.platform != wanted.platform) continue;
     if (wanted.encoding != kAny && record.encoding != wanted.encoding) continue;
     if (record.language == wanted.language) return record;
     const bool isUsable =
@@ -290,6 +294,7 @@ std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font) {
   std::optional<CmapRecord> record =
       FindCmapRecord(records, {CmapIds::kWindows, CmapIds::kUnicodeBMP});
   if (!record) record = FindCmapRecord(records, {CmapIds::kUnicodePlatform});
+  if (!record) record = FindCmapRecord(records, {CmapIds::kWindows, CmapIds::kUnicodeFull});
   return record ? CopyCmapSubtable(font, record->Ids()) : nullptr;
 }
 
@@ -332,11 +337,12 @@ CMapObj* FindCMapByName(KJFontDict& font, Atom name, bool vertical, bool anyTech
     if (program && program->FirstEncoding()) name = program->FirstEncoding()->cmapName;
   }
   if (!name) {
-    CMapObj* cmap = FirstCMap(DefaultCMapNames(font, vertical),
+    CMapObj* cmap = FirstCMap(font.context, DefaultCMapNames(font, vertical),
                               [&](CMapObj* candidate) { return ServesFont(candidate, font); });
     return cmap ? cmap : FirstListedCMap(font, [](CMapObj*) { return true; });
   }
-  for (CMapObj* cmap : {vertical ? VerticalTwinOf(name) : nullptr, FindCMapObj(name)}) {
+  for (CMapObj* cmap :
+       {vertical ? VerticalTwinOf(name, font.context) : nullptr, FindCMapObj(name, font.context)}) {
     if (IsCMapAvailableForFont(font, cmap)) return cmap;
   }
   return nullptr;
@@ -344,7 +350,7 @@ CMapObj* FindCMapByName(KJFontDict& font, Atom name, bool vertical, bool anyTech
 
 CMapObj* FindCMapForCodePage(KJFontDict& font, int32_t codePage, bool vertical, bool strict) {
   CMapObj* cmap =
-      FirstCMap(NamesOfCodePage(codePage, vertical, HasProportionalLatin(font)),
+      FirstCMap(font.context, NamesOfCodePage(codePage, vertical, HasProportionalLatin(font)),
                 [&](CMapObj* candidate) { return IsCMapAvailableForFont(font, candidate); });
   if (cmap || strict) return cmap;
   return FirstListedCMap(font, [&](CMapObj* listed) { return listed->IsVertical() == vertical; });
@@ -372,7 +378,7 @@ CMapObj* FindCMapOfText(KJFontDict& font, const KJEncoding& encoding, bool verti
 }
 
 CMapObj* FindDefaultCMap(int32_t codePage) {
-  return FirstCMap(NamesOfCodePage(codePage, false, false), [](CMapObj*) { return true; });
+  return FirstCMap(nullptr, NamesOfCodePage(codePage, false, false), [](CMapObj*) { return true; });
 }
 
 CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form) {

@@ -24,7 +24,11 @@ auto CMapsOf(KJFontContext* context) {
 }  // namespace
 
 CMapObj::CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names)
-    : KJCacheBlock(OnPurge::Keep, kPurgeWeight), context_(context), names_(names) {
+    : KJCacheBlock(OnPurge::Keep, kPurgeWeight),
+      context_(context),
+      cameWithDocument_(record && record->handler == HandlerId::Stream &&
+                        context != systemFontContext),
+      names_(names) {
   if (record) fileRecord_ = *record;
   if (names_.useCMap.empty()) names_.useCMap = Atom();
   cmaps->push_back(this);
@@ -40,7 +44,7 @@ CMapObj::~CMapObj() {
 
 // The link may lead to another context's CMap, which has been hidden since.
 CMapObj* CMapObj::UseCMap() {
-  if (useCMap_ && useCMap_->hidden_) useCMap_ = FindCMapObj(names_.useCMap, true);
+  if (useCMap_ && useCMap_->hidden_) useCMap_ = FindCMapObj(names_.useCMap, context_, true);
   return useCMap_;
 }
 
@@ -153,7 +157,7 @@ bool CMapObj::HasWholeChain() const {
   const CMapObj* cmap = this;
   for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; ++depth) {
     if (!cmap->names_.useCMap) return true;
-    cmap = FindCMapObj(cmap->names_.useCMap, /*includeUnavailable=*/true);
+    cmap = FindCMapObj(cmap->names_.useCMap, cmap->context_, /*includeUnavailable=*/true);
   }
   return false;
 }
@@ -177,14 +181,20 @@ void AddScannedCMap(KJFontContext* context, const FontRecord& record, const CMap
   std::rotate(first, std::ranges::find(*cmaps, added), cmaps->end());
 }
 
-CMapObj* FindCMapObj(Atom name, bool includeUnavailable, bool includeHidden) {
+CMapObj* FindCMapObj(Atom name, const KJFontContext* context, bool includeUnavailable,
+                     bool includeHidden) {
+  CMapObj* installed = nullptr;
+  CMapObj* ofOthers = nullptr;
   for (CMapObj* cmap : AllCMaps() | std::views::reverse) {
-    if (cmap->Name() == name && (includeUnavailable || cmap->IsAvailable()) &&
-        (includeHidden || !cmap->IsHidden())) {
-      return cmap;
+    if (cmap->Name() != name || (!includeUnavailable && !cmap->IsAvailable()) ||
+        (!includeHidden && cmap->IsHidden())) {
+      continue;
     }
+    if (cmap->CameWithDocument() && context && cmap->Context() == context) return cmap;
+    CMapObj*& found = cmap->CameWithDocument() ? ofOthers : installed;
+    if (!found) found = cmap;
   }
-  return nullptr;
+  return installed ? installed : ofOthers;
 }
 
 std::span<CMapObj* const> AllCMaps() {
@@ -200,7 +210,7 @@ void ResolveUseCMaps(KJFontContext* context) {
   for (CMapObj* cmap : CMapsOf(context)) {
     if (!cmap->names_.useCMap || cmap->useCMap_) continue;
     cmap->available_ = cmap->HasWholeChain();
-    if (cmap->available_) cmap->useCMap_ = FindCMapObj(cmap->names_.useCMap, true);
+    if (cmap->available_) cmap->useCMap_ = FindCMapObj(cmap->names_.useCMap, cmap->context_, true);
   }
 }
 

@@ -9,6 +9,10 @@
 //              offsets from that field to the segment's glyphs (0: glyph = code + delta), glyphs
 //     6        first code, count, glyphs
 //
+// Format 12 has numbers of 32 bits but for the first two:
+//
+//   12, 0, length, language, count, then for each group: first character, last character, first glyph
+//
 // The length field is not believed: in format 4 it overflows in large fonts.
 #include "cmap_subtable.h"
 
@@ -88,7 +92,7 @@ std::unique_ptr<CmapSubtable> CopyCmapSubtable(ByteView table, CmapIds ids) {
   };
   std::unique_ptr<CmapSubtable> found;
   ForEachSubtable(table, [&](const CmapRecord& record, ByteView bytes) {
-    if (record.format < kFirstLongCmapFormat && matches(ids.platform, record.platform) &&
+    if ((!record.IsLong() || record.IsLongUnicode()) && matches(ids.platform, record.platform) &&
         matches(ids.encoding, record.encoding) && matches(ids.language, record.language)) {
       found = CmapSubtable::Read(bytes, record.Ids());
     }
@@ -112,6 +116,9 @@ std::unique_ptr<CmapSubtable> CmapSubtable::Read(ByteView bytes, CmapIds ids) tr
       return subtable;
     case 6:
       subtable->ReadFormat6(bytes);
+      return subtable;
+    case kLongUnicodeFormat:
+      subtable->ReadLongUnicode(bytes);
       return subtable;
     default:
       return nullptr;
@@ -184,6 +191,32 @@ void CmapSubtable::ReadFormat6(ByteView bytes) {
   const unsigned first = bytes.U16(kSubtableHeaderSize);
   const unsigned count = std::min<unsigned>(bytes.U16(kSubtableHeaderSize + 2), 0x10000 - first);
   for (unsigned i = 0; i < count; ++i) Set(first + i, ArrayGlyph(bytes, kGlyphs + 2 * i, 0));
+}
+
+void CmapSubtable::ReadLongUnicode(ByteView bytes) {
+  isLead_.set();
+  for (const auto& [first, last, glyph] : ReadCharacterGroups(bytes, 0, 0xFFFE)) {
+    segments_.push_back({static_cast<uint16_t>(first), static_cast<uint16_t>(last), false});
+    for (char32_t code = first; code <= last; ++code) {
+      const uint32_t index = glyph + (code - first);
+      if (index <= UINT16_MAX) Set(code, static_cast<uint16_t>(index));
+    }
+  }
+}
+
+Vector<CharacterGroup> ReadCharacterGroups(ByteView subtable, char32_t first, char32_t last) {
+  constexpr size_t kCount = 12, kGroups = 16, kGroupSize = 12;
+  Vector<CharacterGroup> groups;
+  const size_t count = subtable.Has(kCount, 4) ? subtable.U32(kCount) : 0;
+  for (size_t i = 0, at = kGroups; i < count && subtable.Has(at, kGroupSize);
+       ++i, at += kGroupSize) {
+    const char32_t start = subtable.U32(at), from = std::max(start, first);
+    const char32_t to = std::min<char32_t>(subtable.U32(at + 4), last);
+    if (from > to) continue;
+    groups.push_back({from, to, subtable.U32(at + 8) + (from - start)});
+    first = to + 1;
+  }
+  return groups;
 }
 
 }  // namespace kerjet

@@ -199,7 +199,7 @@ TEST_F(CMaps, ThatUseEachOtherAreUnavailable) {
   ResolveUseCMaps(nullptr);
   EXPECT_EQ(FindCMapObj(a), nullptr);
   EXPECT_EQ(FindCMapObj(b), nullptr);
-  EXPECT_NE(FindCMapObj(b, true), nullptr);
+  EXPECT_NE(FindCMapObj(b, nullptr, true), nullptr);
 }
 
 TEST_F(CMaps, AreReversedWithEquivalents) {
@@ -258,7 +258,7 @@ TEST(CmapSubtables, Formats0And2And6) {
 }
 
 TEST(CmapSubtables, DamagedOnesGiveNothingOrFewerGlyphs) {
-  EXPECT_EQ(Subtable({12, 0, 0, 0}), nullptr);
+  EXPECT_EQ(Subtable({14, 0, 0, 0}), nullptr);
   EXPECT_EQ(Subtable({kFormat4.begin(), kFormat4.end() - 3}), nullptr);
   const auto cut = Subtable({kFormat4.begin(), kFormat4.end() - 1});
   EXPECT_EQ(cut->GlyphOf(0x3A8), 9);

@@ -69,8 +69,9 @@ void BuildRevcmap2(const CmapSubtable& subtable, RevcmapBuilder& builder) {
 }
 
 void BuildRevcmap4(const CmapSubtable& subtable, RevcmapBuilder& builder) {
-  // In the subtables of double-byte code pages, the values below 256 are one-byte codes.
-  const bool mixed = subtable.Ids().IsWindowsCJK();
+  // In the subtables of the Macintosh and of double-byte code pages, the values below 256 are one-byte
+  // codes.
+  const bool mixed = subtable.Ids().IsWindowsCJK() || subtable.Ids().IsMacintosh();
   for (const CmapSubtable::Segment& segment : subtable.Segments() | std::views::reverse) {
     for (unsigned code = segment.first; code <= segment.last; ++code) {
       builder.Add(subtable.GlyphOf(code), mixed ? Code::Shortest(code) : Code::TwoBytes(code));
@@ -204,8 +205,9 @@ std::unique_ptr<Revcmap> NewRevcmapTable(std::span<const uint32_t, 256> glyphs) 
 }
 
 std::unique_ptr<Revcmap> NewSfntRevcmap(const CmapSubtable& subtable, bool keepDuplicates) {
-  RevcmapBuilder builder(keepDuplicates && subtable.Format() == 4 && subtable.Ids().IsUnicode());
-  if (subtable.Format() == 4) {
+  RevcmapBuilder builder(keepDuplicates && !subtable.Segments().empty() &&
+                         subtable.Ids().IsUnicode());
+  if (!subtable.Segments().empty()) {
     BuildRevcmap4(subtable, builder);
   } else if (subtable.Format() == 2) {
     BuildRevcmap2(subtable, builder);

@@ -90,9 +90,9 @@ class ByteStringDecoder final : public FontDecoder {
     // It has the glyphs of codes without a character.
     UseSubtable(CopyCodePageSubtable(font_, characters_.codePage));
     textScript_ = CodePageToScript(characters_.codePage);
-    cmap_ = encoding.usesCMap && encoding.cmapName ? FindCMapObj(encoding.cmapName)
+    cmap_ = encoding.usesCMap && encoding.cmapName ? FindCMapObj(encoding.cmapName, font_.context)
                                                    : FindDefaultCMap(characters_.codePage);
-    if (cmap_) translator_ = NewCMapUnicodeTranslator(cmap_->Name());
+    translator_ = NewCMapUnicodeTranslator(cmap_);
     if (!cmap_ && !IsCJKScript(textScript_)) {
       return FillTable([this](uint8_t byte) -> uint32_t {
         const uint32_t glyph = GlyphOfCode({&byte, 1});
@@ -313,7 +313,7 @@ class ByteStringDecoder final : public FontDecoder {
       }
       if (code && subtable_->GlyphOf(code)) return subtable_->GlyphOf(code);
       const auto named = glyphs.find(name);
-      if (named != glyphs.end() && byte != 0) return named->second;
+      if (named != glyphs.end()) return named->second;
       const uint32_t numbered = NumberedGlyph(name.view());
       return numbered ? numbered : GlyphOfName(name.view());
     });

@@ -46,7 +46,7 @@ bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font) {
   const bool hasCIDs = technology == Technology::CID || technology == Technology::Rearranged;
   const bool hasOwnCMaps = hasCIDs || (technology != Technology::Type1 && IsCJKScript(font.script));
   return encoding.usesCMap && encoding.cmapName && !hasOwnCMaps &&
-         CharacterSet::OfCMap(encoding.cmapName);
+         CharacterSet::OfCMap(FindCMapObj(encoding.cmapName, font.context));
 }
 
 FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
@@ -134,6 +134,15 @@ uint32_t FontDecoder::DecodeByCmap(const CmapSubtable& subtable, Code code, bool
   const uint16_t index = subtable.Ids().IsUnicode() && &subtable == subtable_.get()
                              ? IndexOfUnit(code.Value())
                              : subtable.GlyphOf(Variant(code, verticalForm).Value());
+  return FinishGlyph(index, verticalForm);
+}
+
+uint32_t FontDecoder::GlyphOfUnit(char16_t value, bool verticalForm) {
+  const uint16_t index = IndexOfUnit(value);
+  if (index && (vertical_ || verticalForm) && verticalForms_.FormOf(font_, index) == index) {
+    const char16_t form = VerticalFormCharacter(value);
+    if (const uint16_t found = form ? subtable_->GlyphOf(form) : 0) return numbering_.IdOf(found);
+  }
   return FinishGlyph(index, verticalForm);
 }
 

@@ -74,6 +74,9 @@ class FontDecoder : public StringDecoder {
     if (index && (vertical_ || verticalForm)) index = verticalForms_.FormOf(font_, index);
     return numbering_.IdOf(index);
   }
+  // The glyph of a character of the Unicode subtable. Fonts without 'vert' may have its vertical form
+  // as a character of its own.
+  uint32_t GlyphOfUnit(char16_t value, bool verticalForm = false);
   // The index, with the currency fallback.
   uint16_t IndexOfUnit(char16_t value) const {
     const uint16_t index = subtable_->GlyphOf(value);

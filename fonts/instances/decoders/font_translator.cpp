@@ -269,17 +269,22 @@ class DirectPath {
     const CodeRun recoded = recoder_.Recode(code);
     const bool decomposes = job_.flags & KJTranslateDecompose;
     if (recoded && !decomposes && Decodes(*to_, recoded.Bytes(), glyph)) return recoded;
-    if (!fromUnicode && !toUnicode && Decodes(*to_, code, glyph)) return own;
+    const bool isMissing = glyph == from_->NotdefGlyph();
+    if (!fromUnicode && !toUnicode && !(isMissing && recoder_) && Decodes(*to_, code, glyph))
+      return CodeRun(code);
     if (own.Value() < ' ' && job_.source.kind != EncodingKind::Custom)
       return job_.Plain(own.Value());
 
-    if (glyph != from_->NotdefGlyph()) {
+    if (!isMissing) {
       if (const CodeRun run = job_.coder.Translate(glyph, job_.flags)) return run;
     }
     // A character that the font lacks stays what it is, where the target can say that.
     const Technology technology = job_.font.technology();
-    if (toUnicode && (fromUnicode || technology == Technology::Type1))
-      return job_.Plain(own.Value());
+    if (toUnicode && fromUnicode) return job_.Plain(own.Value());
+    if (toUnicode && technology == Technology::Type1)
+      return !recoder_                     ? job_.Plain(own.Value())
+             : recoded.Bytes().size() == 2 ? recoded
+                                           : CodeRun();
     const bool isPrintableASCII = own.Length() == 1 && own.Value() >= ' ' && own.Value() < 0x7F;
     const bool fallsBack = isPrintableASCII && job_.AllowsEquivalents() &&
                            technology == Technology::TrueType && job_.font.script == script::kRoman;

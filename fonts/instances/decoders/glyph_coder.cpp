@@ -16,8 +16,11 @@ namespace kerjet {
 
 CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
   if (IsUnicodeText(target_)) return TranslateByMaps(glyph, flags);
-  const CodeRun run = TranslateByCharacter(glyph, flags);
-  return run ? run : TranslateByMaps(glyph, flags);
+  if (const CodeRun run = TranslateByCharacter(glyph, flags)) return run;
+  // All codes that the font lacks have glyph 0, which stands for none of them.
+  const bool isMissing =
+      glyph == 0 && font_.technology() == Technology::TrueType && CharacterSet::Of(target_, font_);
+  return isMissing ? CodeRun() : TranslateByMaps(glyph, flags);
 }
 
 // The decoders go by way of Unicode, and so does this. It leaves what doesn't lead back.

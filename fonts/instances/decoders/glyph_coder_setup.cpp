@@ -177,7 +177,7 @@ void GlyphCoder::SetUpForBytes(const KJEncoding& encoding) {
       return;
     case Technology::System:
       if (IsCJKScript(font_.script) && IsIdentityEncoding(encoding))
-        AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName));
+        AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName, font_.context));
       return;
     case Technology::Rearranged:
       return SetUpRearranged();
@@ -197,10 +197,10 @@ void GlyphCoder::SetUpTrueTypeForBytes(const KJEncoding& encoding) {
     if (!isHostCodes) SetUpFromUnicode(encoding);
   } else if (ids.IsWindowsCJK() && choice.throughCMap && encoding.cmapName) {
     AdjustThroughCMaps(FindDefaultCMap(CmapIdsToCodePage(ids.platform, ids.encoding)),
-                       FindCMapObj(encoding.cmapName));
+                       FindCMapObj(encoding.cmapName, font_.context));
   } else if (IsForeignToMacJapanese(encoding, ids) ||
              (ids.IsMacintoshCJK() && IsIdentityEncoding(encoding))) {
-    AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName));
+    AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName, font_.context));
   } else if (ids.IsSymbol() && GetBidiCharSet(font_)) {
     fromUnicode_ = Required(GetSharedCIDTranslator(targetCodePage_));
     codesCodePage_ = fontCodePage_;
@@ -214,7 +214,7 @@ void GlyphCoder::SetUpTrueTypeForBytes(const KJEncoding& encoding) {
 // The reverse map gives Unicode values.
 void GlyphCoder::SetUpFromUnicode(const KJEncoding& encoding) {
   if (encoding.cmapName && IsCJKScript(font_.script)) {
-    CMapObj* cmap = Required(FindCMapObj(encoding.cmapName));
+    CMapObj* cmap = Required(FindCMapObj(encoding.cmapName, font_.context));
     return AdjustThroughCMaps(cmap->IsIdentity()
                                   ? FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal)
                                   : FindUnicodeCMapOfCollection(*cmap),

@@ -17,7 +17,7 @@ bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xF
 CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   const bool usesCMap = encoding.usesCMap || font.technology() == Technology::CID ||
                         font.technology() == Technology::Rearranged;
-  if (encoding.cmapName && usesCMap) return OfCMap(encoding.cmapName);
+  if (encoding.cmapName && usesCMap) return OfCMap(FindCMapObj(encoding.cmapName, font.context));
   const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
                         !IsPredefinedEncoding(encoding, KJEncodingFont);
   if (isCustom) return {};
@@ -29,30 +29,31 @@ CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   return {codePage};
 }
 
-CharacterSet CharacterSet::OfCMap(Atom name) {
-  const CMapObj* cmap = FindCMapObj(name);
+CharacterSet CharacterSet::OfCMap(CMapObj* cmap) {
   if (!cmap || cmap->IsIdentity()) return {};
   if (cmap->HasUnicodeCodes()) return {codepage::kUnicode};
-  if (const std::optional<int32_t> codePage = CodePageOfCMap(name.view())) return {*codePage};
-  return {.cmapName = name};
+  if (const std::optional<int32_t> codePage = CodePageOfCMap(cmap->Name().view()))
+    return {*codePage};
+  return {.cmap = cmap};
 }
 
 Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(from && from == to) {
   if (isSame_ || !from || !to) return;
-  if (from.cmapName) {
-    cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmapName);
-    systemToUnicode_ = SystemConverter(SystemCharacterSetOfCMap(from.cmapName.view()), "UTF-16BE");
+  if (from.cmap) {
+    cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmap);
+    systemToUnicode_ =
+        SystemConverter(SystemCharacterSetOfCMap(from.cmap->Name().view()), "UTF-16BE");
   }
-  if (to.cmapName) {
-    unicodeToCMap_ = NewCIDTranslator(to.cmapName);
-    CMapObj* target = FindCMapObj(to.cmapName);
-    keepsASCII_ = target && target->KeepsASCII();
-    unicodeToSystem_ = SystemConverter("UTF-16BE", SystemCharacterSetOfCMap(to.cmapName.view()));
+  if (to.cmap) {
+    unicodeToCMap_ = NewCIDTranslator(to.cmap);
+    keepsASCII_ = to.cmap->KeepsASCII();
+    unicodeToSystem_ =
+        SystemConverter("UTF-16BE", SystemCharacterSetOfCMap(to.cmap->Name().view()));
   }
-  const bool hasCMaps = (!from.cmapName || cmapToUnicode_) && (!to.cmapName || unicodeToCMap_);
-  if (!hasCMaps || (from.cmapName && to.cmapName)) return;
-  const Status status = GetTranscoder(from.cmapName ? codepage::kUnicode : from.codePage,
-                                      to.cmapName ? codepage::kUnicode : to.codePage, transcoder_);
+  const bool hasCMaps = (!from.cmap || cmapToUnicode_) && (!to.cmap || unicodeToCMap_);
+  if (!hasCMaps || (from.cmap && to.cmap)) return;
+  const Status status = GetTranscoder(from.cmap ? codepage::kUnicode : from.codePage,
+                                      to.cmap ? codepage::kUnicode : to.codePage, transcoder_);
   if (status == Status::Refused) throw std::bad_alloc();  // whoever keeps this tries again later
 }
 

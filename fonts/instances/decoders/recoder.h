@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "cmap_obj.h"
 #include "code_pages.h"
 #include "encoding.h"
 #include "font_dict.h"
@@ -19,19 +20,21 @@ namespace kerjet {
 // CIDs or the codes of a subtable.
 struct CharacterSet {
   static CharacterSet Of(const KJEncoding& encoding, KJFontDict& font);
-  static CharacterSet OfCMap(Atom name);
+  static CharacterSet OfCMap(CMapObj* cmap);
 
-  explicit operator bool() const { return codePage != codepage::kNone || cmapName; }
+  explicit operator bool() const { return codePage != codepage::kNone || cmap; }
   bool operator==(const CharacterSet&) const = default;
 
   int32_t codePage = codepage::kNone;
-  Atom cmapName = {};
+  CMapObj* cmap = nullptr;
 };
 
 class Recoder {
  public:
   Recoder() = default;  // knows no code
   Recoder(const CharacterSet& from, const CharacterSet& to);
+
+  explicit operator bool() const { return isSame_ || transcoder_ || cmapToUnicode_; }
 
   // One code, which may become a sequence. Empty when there is no counterpart.
   CodeRun Recode(CodeBytes code) const;

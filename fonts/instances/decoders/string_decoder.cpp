@@ -135,8 +135,9 @@ Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding&
   };
   if (decoder->CodeTable()) return collect([](CodeBytes) { return 1; });
   // Where a CMap cuts the text, there is no need to look for glyphs.
-  CMapObj* cmap =
-      encoding.usesCMap && !IsIdentityEncoding(encoding) ? FindCMapObj(encoding.cmapName) : nullptr;
+  CMapObj* cmap = encoding.usesCMap && !IsIdentityEncoding(encoding)
+                      ? FindCMapObj(encoding.cmapName, font.context)
+                      : nullptr;
   if (cmap) return collect([&](CodeBytes rest) { return cmap->MapCode(rest).length; });
   return collect([&](CodeBytes rest) { return decoder->Decode(rest).used; });
 }

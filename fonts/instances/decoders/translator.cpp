@@ -24,8 +24,8 @@ class KJCIDTranslator final : public FontlessTranslator {
                        uint32_t flags) override {
     if (!encoding) return {Status::Refused};
     const bool isUnicode = IsUnicodeText(*encoding);
-    CMapObj* cmap =
-        isUnicode ? FindUnicodeCMapOfCollection(target_) : FindCMapObj(encoding->cmapName);
+    CMapObj* cmap = isUnicode ? FindUnicodeCMapOfCollection(target_)
+                              : FindCMapObj(encoding->cmapName, target_.Context());
     if (!cmap) return {Status::Refused};
 
     bool allMapped = true;
@@ -109,8 +109,7 @@ CodeRun KJTranslator::TranslateGlyph(uint32_t, uint32_t) {
   throw StatusError(Status::NoTranslator);
 }
 
-std::unique_ptr<FontlessTranslator> NewCIDTranslator(Atom cmapName) {
-  CMapObj* cmap = FindCMapObj(cmapName);
+std::unique_ptr<FontlessTranslator> NewCIDTranslator(CMapObj* cmap) {
   return cmap ? MakeUnlocked<KJCIDTranslator>(*cmap) : nullptr;
 }
 

@@ -110,7 +110,7 @@ class Ucs2StringDecoder final : public FontDecoder {
   // ---- Procedures ----
 
   uint32_t DecodeNothing(char16_t) { return 0; }
-  uint32_t DecodeBySubtable(char16_t value) { return FinishGlyph(IndexOfUnit(value)); }
+  uint32_t DecodeBySubtable(char16_t value) { return GlyphOfUnit(value); }
   uint32_t DecodeBySubtableThenName(char16_t value) {
     const uint32_t glyph = subtable_ ? DecodeBySubtable(value) : 0;
     return glyph ? glyph : DecodeByGlyphName(value);

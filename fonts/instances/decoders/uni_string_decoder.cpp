@@ -137,11 +137,11 @@ class UniStringDecoder final : public FontDecoder {
 
   void SetUpRearranged(const KJEncoding&) override {
     Required(UseRearrangedProgram());
-    const CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
+    CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
     decode_ = &Self::DecodeUnicodeIdentityRearranged;
     if (fontCMap.IsIdentity()) return;
     // The codes are those of its CMap, whatever the script of its first component.
-    toFontCodes_ = Recoder({encodingCodePage_}, CharacterSet::OfCMap(fontCMap.Name()));
+    toFontCodes_ = Recoder({encodingCodePage_}, CharacterSet::OfCMap(&fontCMap));
     SetRearrangedFlags(fontCMap);
     decode_ = &Self::DecodeUnicodeRearranged;
   }
@@ -171,7 +171,7 @@ class UniStringDecoder final : public FontDecoder {
 
   uint32_t DecodeUnicodeCmap(const Cluster& cluster) {
     if (!subtable_ || !(cluster.IsOneUnit() || cluster.verticalForm)) return 0;
-    return FinishGlyph(IndexOfUnit(cluster.first), cluster.verticalForm);
+    return GlyphOfUnit(cluster.first, cluster.verticalForm);
   }
 
   uint32_t DecodeUnicodeThenName(const Cluster& cluster) {

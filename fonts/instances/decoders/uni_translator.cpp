@@ -91,7 +91,7 @@ constexpr SharedCMap kSharedCMaps[] = {
 };
 
 struct SharedTranslators {
-  HashMap<Atom, std::unique_ptr<KJUniTranslator>> byCMap;
+  HashMap<const CMapObj*, std::unique_ptr<KJUniTranslator>> byCMap;
   HashMap<const UnicodeTable*, std::unique_ptr<KJUniTranslator>> byTable;
 };
 constinit EngineLocal<SharedTranslators> sharedTranslators;
@@ -129,19 +129,18 @@ Conversion KJUniTranslator::Translate(CodeBytes source, std::span<uint8_t> outpu
   return out.Result();
 }
 
-UniTranslatorPtr NewCMapUnicodeTranslator(Atom cmapName) {
-  CMapObj* source = FindCMapObj(cmapName);
+UniTranslatorPtr NewCMapUnicodeTranslator(CMapObj* source) {
   CMapObj* unicode = source ? FindUnicodeCMapOfCollection(*source) : nullptr;
   if (!unicode) return nullptr;
   const auto make = [&] { return MakeUnlocked<KJCMapUniTranslator>(*source, *unicode).release(); };
-  const bool isShared = std::ranges::count(kSharedCMaps, cmapName.view(), &SharedCMap::name);
-  return isShared ? Share(sharedTranslators->byCMap[cmapName], make) : UniTranslatorPtr(make());
+  const bool isShared = std::ranges::count(kSharedCMaps, source->Name().view(), &SharedCMap::name);
+  return isShared ? Share(sharedTranslators->byCMap[source], make) : UniTranslatorPtr(make());
 }
 
 UniTranslatorPtr GetSharedUnicodeTranslator(int32_t codePage) {
   for (const SharedCMap& cmap : kSharedCMaps) {
     if (codePage != 0 && std::ranges::count(cmap.codePages, codePage)) {
-      return NewCMapUnicodeTranslator(FindAtom(cmap.name));
+      return NewCMapUnicodeTranslator(FindCMapObj(cmap.name));
     }
   }
   const UnicodeTable* table = GetCodePageUnicodeTable(codePage);

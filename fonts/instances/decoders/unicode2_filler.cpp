@@ -16,7 +16,7 @@ void AddEncoding(int32_t codePage, std::string_view cmapName, bool byCMapOnly, T
                  TransMap& deprecated) try {
   CMapObj* cmap = FindCMapObj(cmapName);
   if (!cmap) return;
-  const UniTranslatorPtr translator = byCMapOnly ? nullptr : NewCMapUnicodeTranslator(cmap->Name());
+  const UniTranslatorPtr translator = byCMapOnly ? nullptr : NewCMapUnicodeTranslator(cmap);
   if (!translator && !byCMapOnly) return;
 
   const Locked<TransMapCache> cache = GetTransMapCache(codePage);

@@ -106,7 +106,7 @@ KJTranslator* KJNewTranslator(KJFontDict* font, const KJEncoding* target) {
 }
 
 KJTranslator* KJNewCIDTranslator(const char* cmapName) {
-  return Exported([&] { return NewCIDTranslator(FindAtom(cmapName)).release(); });
+  return Exported([&] { return NewCIDTranslator(FindCMapObj(FindAtom(cmapName))).release(); });
 }
 
 void KJDeleteTranslator(KJTranslator* translator) { delete Live(translator); }
@@ -135,8 +135,9 @@ KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* o
   });
 }
 
-KJUniTranslator* KJNewCMapUnicodeTranslator(KJFontContext*, const char* cmapName) {
-  return Exported([&] { return NewCMapUnicodeTranslator(FindAtom(cmapName)).release(); });
+KJUniTranslator* KJNewCMapUnicodeTranslator(KJFontContext* context, const char* cmapName) {
+  return Exported(
+      [&] { return NewCMapUnicodeTranslator(FindCMapObj(FindAtom(cmapName), context)).release(); });
 }
 
 void KJDeleteUniTranslator(KJUniTranslator* translator) {

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "cmap_obj.h"
+#include "code_pages.h"
 #include "components.h"
 #include "engine_observer.h"
 #include "font_groups.h"
@@ -16,7 +17,7 @@ namespace kerjet {
 namespace {
 
 bool IsListedScript(int32_t script) {
-  return (script >= KJScriptRoman && script <= KJScriptCyrillic) ||
+  return (script >= KJScriptRoman && script <= KJScriptCyrillic) || script == script::kThai ||
          script == KJScriptSimplifiedChinese || script == KJScriptEastEuropeanRoman;
 }
 

@@ -16,7 +16,7 @@ bool HasOneByteCodes(CMapObj* cmap) {
 }  // namespace
 
 PrinterCodes::PrinterCodes(KJFontDict& font, const PrinterFontName& name)
-    : font_(font), name_(name), cmap_(FindCMapObj(name.cmap)) {
+    : font_(font), name_(name), cmap_(FindCMapObj(name.cmap, font.context)) {
   if (name.codesAreCIDs || (name.cmap && !cmap_)) return;
   if (font.technology() == Technology::CID) {
     if (cmap_ && CMapServesOrdering(*cmap_, font.GetAtom(key::ordering)))

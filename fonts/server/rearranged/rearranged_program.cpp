@@ -88,7 +88,7 @@ bool RearrangedProgram::ChooseEncodings(KJFontDict& font) {
   SharedEncoding first = StatedEncoding(font, 0);
   if (!first) first = Predefined(KJEncodingPlatform);
   if (first->cmapName || IsUnicodeText(*first)) {
-    cmap_ = FindCMapObj(IsUnicodeText(*first) ? atom::kIdentityH : first->cmapName);
+    cmap_ = FindCMapObj(IsUnicodeText(*first) ? atom::kIdentityH : first->cmapName, font.context);
     if (!cmap_) return false;
   } else {
     const int32_t codePage = GetEncodingCodePage(*first, FirstFont());

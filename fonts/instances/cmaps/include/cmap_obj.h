@@ -54,6 +54,7 @@ class CMapObj : public KJCacheBlock {
   bool KeepsASCII();  // its one-byte codes are ASCII, as wherever there are longer ones too
   bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
   bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
+  bool CameWithDocument() const { return cameWithDocument_; }  // in a context of its own
   // Makes a hidden CMap usable again: a scan has found its name in this file.
   void Reveal(const FontRecord& record);
 
@@ -89,6 +90,7 @@ class CMapObj : public KJCacheBlock {
 
   KJFontContext* context_;  // null once that has gone, which the CMap may outlive
   std::optional<FontRecord> fileRecord_;
+  const bool cameWithDocument_;
   CMapNames names_;
   CMapObj* useCMap_ = nullptr;
   std::unique_ptr<CMapTrees> trees_;
@@ -110,9 +112,14 @@ inline size_t FindCMapDash(std::string_view name, size_t from = 0) {
   return name.find('-', std::max(from, name.size() - std::min(name.size(), kReach)));
 }
 
-// The newest CMap of that name, or null.
-CMapObj* FindCMapObj(Atom name, bool includeUnavailable = false, bool includeHidden = false);
-inline CMapObj* FindCMapObj(std::string_view name) { return FindCMapObj(FindAtom(name)); }
+// The newest CMap of that name, or null. Documents bring CMaps of their own, whose names others have
+// too: a document's fonts, which are in its context, prefer those; all others prefer what was
+// installed.
+CMapObj* FindCMapObj(Atom name, const KJFontContext* context = nullptr,
+                     bool includeUnavailable = false, bool includeHidden = false);
+inline CMapObj* FindCMapObj(std::string_view name, const KJFontContext* context = nullptr) {
+  return FindCMapObj(FindAtom(name), context);
+}
 
 // All CMaps, the oldest first. Valid until one is made or deleted.
 std::span<CMapObj* const> AllCMaps();

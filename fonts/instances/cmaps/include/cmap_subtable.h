@@ -14,8 +14,10 @@
 
 namespace kerjet {
 
-// The formats from this one on have codes of 32 bits. Of them only supplementary_characters.h reads.
+// The formats from this one on have codes of 32 bits. Of them the engine reads one, whose characters
+// up to U+FFFF serve only where the font has no other Unicode subtable.
 constexpr int kFirstLongCmapFormat = 8;
+constexpr int kLongUnicodeFormat = 12;
 
 // A record of a font's "availablecmaps".
 struct CmapRecord {
@@ -25,6 +27,8 @@ struct CmapRecord {
   int32_t language;
 
   CmapIds Ids() const { return {platform, encoding, language}; }
+  bool IsLong() const { return format >= kFirstLongCmapFormat; }
+  bool IsLongUnicode() const { return format == kLongUnicodeFormat && Ids().IsUnicode(); }
 };
 
 // The subtables whose header lies within the table, but for empty ones.
@@ -36,10 +40,20 @@ struct Decoded {
   uint32_t used = 1;
 };
 
-// Format 0, 2, 4 or 6. The object doesn't refer to the font's bytes.
+// Characters whose glyphs follow one another.
+struct CharacterGroup {
+  char32_t first, last;
+  uint32_t glyph;  // of the first
+};
+// Those of a subtable of kLongUnicodeFormat from `first` to `last`, ascending and without overlaps. A
+// damaged one ends where the damage begins.
+Vector<CharacterGroup> ReadCharacterGroups(platform::ByteView subtable, char32_t first,
+                                           char32_t last);
+
+// Format 0, 2, 4, 6 or kLongUnicodeFormat. The object doesn't refer to the font's bytes.
 class CmapSubtable : public Allocated {
  public:
-  // A run of codes in format 4. They ascend and don't overlap.
+  // A run of codes in format 4 or the long one. They ascend and don't overlap.
   struct Segment {
     uint16_t first;
     uint16_t last;
@@ -57,8 +71,8 @@ class CmapSubtable : public Allocated {
   // 0 when the code has no glyph. One-byte codes are the values below 256.
   uint16_t GlyphOf(uint16_t code) const { return glyphs_.Find16(code); }
 
-  // The first code of a text that isn't empty: one byte in format 0, two in formats 4 and 6 (if the
-  // text has them), and in format 2 as its first byte says.
+  // The first code of a text that isn't empty: one byte in format 0, in format 2 as its first byte
+  // says, else two (if the text has them).
   Code Cut(CodeBytes text) const {
     return isLead_[text[0]] ? Code::Head(text) : Code::OneByte(text[0]);
   }
@@ -72,6 +86,7 @@ class CmapSubtable : public Allocated {
   void ReadFormat2(platform::ByteView bytes);
   void ReadFormat4(platform::ByteView bytes);
   void ReadFormat6(platform::ByteView bytes);
+  void ReadLongUnicode(platform::ByteView bytes);
   void Set(unsigned code, uint16_t glyph) {
     if (glyph) glyphs_.Set16(code, glyph);
   }

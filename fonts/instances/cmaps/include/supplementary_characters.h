@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "byte_view.h"
+#include "cmap_subtable.h"
 #include "code.h"
 #include "engine_memory.h"
 
@@ -20,7 +21,7 @@ constexpr char32_t CharacterOfPair(char16_t high, char16_t low) {
 class SupplementaryCharacters {
  public:
   SupplementaryCharacters() = default;  // none
-  // From the first Unicode subtable of format 12. A damaged one ends where the damage begins.
+  // From the first subtable of kLongUnicodeFormat.
   explicit SupplementaryCharacters(platform::ByteView cmapTable);
 
   // 0 when the font lacks the character.
@@ -29,11 +30,7 @@ class SupplementaryCharacters {
   char32_t CharacterOf(uint16_t glyph);
 
  private:
-  struct Group {
-    char32_t first, last;
-    uint32_t glyph;  // of the first
-  };
-  Vector<Group> groups_;  // ascending, without overlaps
+  Vector<CharacterGroup> groups_;
   std::optional<HashMap<uint16_t, char32_t>> charactersOfGlyphs_;
 };
 

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "cache_block.h"
+#include "cmap_obj.h"
 #include "code.h"
 #include "conversion.h"
 #include "encoding.h"
@@ -77,7 +78,7 @@ std::unique_ptr<KJTranslator> NewTranslator(KJFontDict& font, const KJEncoding* 
                                             bool option = false);
 
 // From the codes of any CMap, or from UCS-2, to those of this CMap. Null when it is missing.
-std::unique_ptr<FontlessTranslator> NewCIDTranslator(Atom cmapName);
+std::unique_ptr<FontlessTranslator> NewCIDTranslator(CMapObj* cmap);
 
 // The engine's own translator into a code page, or null.
 FontlessTranslator* GetSharedCIDTranslator(int32_t codePage);

@@ -8,6 +8,7 @@
 
 #include "atom.h"
 #include "cache_block.h"
+#include "cmap_obj.h"
 #include "code.h"
 #include "conversion.h"
 
@@ -46,7 +47,7 @@ using UniTranslatorPtr = std::unique_ptr<KJUniTranslator, DeleteUniTranslator>;
 
 // Null when the CMap or its collection's Unicode CMap is missing. The usual CMaps have a shared
 // one.
-UniTranslatorPtr NewCMapUnicodeTranslator(Atom cmapName);
+UniTranslatorPtr NewCMapUnicodeTranslator(CMapObj* cmap);
 // Null for a code page that has none.
 UniTranslatorPtr GetSharedUnicodeTranslator(int32_t codePage);
 

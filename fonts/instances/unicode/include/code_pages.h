@@ -113,7 +113,16 @@ std::optional<int32_t> CMapNameToCodePage(std::string_view name);
 struct CmapIds {
   static constexpr int32_t kAny = -1;
   enum Platform : int32_t { kUnicodePlatform = 0, kMacintosh = 1, kWindows = 3 };
-  enum WindowsEncoding : int32_t { kSymbol, kUnicodeBMP, kShiftJIS, kGBK, kBig5, kWansung, kJohab };
+  enum WindowsEncoding : int32_t {
+    kSymbol,
+    kUnicodeBMP,
+    kShiftJIS,
+    kGBK,
+    kBig5,
+    kWansung,
+    kJohab,
+    kUnicodeFull = 10,
+  };
 
   int32_t platform = kAny;
   int32_t encoding = kAny;
@@ -121,7 +130,7 @@ struct CmapIds {
 
   constexpr bool IsWindows(int32_t id) const { return platform == kWindows && encoding == id; }
   constexpr bool IsUnicode() const {
-    return platform == kUnicodePlatform || IsWindows(kUnicodeBMP);
+    return platform == kUnicodePlatform || IsWindows(kUnicodeBMP) || IsWindows(kUnicodeFull);
   }
   constexpr bool IsSymbol() const { return IsWindows(kSymbol); }
   constexpr bool IsMacintosh() const { return platform == kMacintosh; }
