@@ -82,7 +82,7 @@ TEST_F(FontDatabase, ARecordCountsOnlyForAnOlderFileOfItsLength) {
   EXPECT_EQ(menuAfter([&] { EditCache("DirectoryHandler", "OtherHandler"); }), real);
   EXPECT_EQ(menuAfter([&] { last_write_time(CacheFile(), last_write_time(file)); }), real);
   EXPECT_EQ(menuAfter([] {}), "Test TrueType: Cached; ");
-  EditCache("Roman", "Thai\nFamilyNameNative:\nFullNameNative:");
+  EditCache("Roman", "Khmer\nFamilyNameNative:\nFullNameNative:");
   EXPECT_EQ(MenuAfterRestart(), "");
 }
 
