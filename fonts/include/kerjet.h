@@ -282,7 +282,7 @@ KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* grou
 
 /* ==== Fonts from streams, composed fonts and menu names ==== */
 
-/* What KJNewFont and KJNewTempFont answer when the data were a CMap, which is now available. */
+/* What KJNewFont answers for a CMap, which its context's fonts prefer to others of that name. */
 #define KJ_FONT_IS_CMAP ((KJFontDict*)(intptr_t)(-1))
 
 /* A font of the context that reads from `stream`, which must outlast the font and its copies (for a
@@ -302,9 +302,9 @@ KJ_EXPORT void KJDeleteTempFontsHandle(KJTempFontsHandle* handle); /* with its f
  * A rearranged font of up to 256 components, named as KJFindFontPS understands. It can't be used
  * while one is missing. Both other arrays, and their members, may be null; all is copied.
  *   - A matrix scales and shifts its component, in ems; a positive ty raises it.
- *   - The font's codes are those of the first encoding: without one, of the CMap in the first
- *     name, else of KJEncodingPlatform. A Unicode encoding needs the CMap "Identity-H", and that
- *     CMap stands for Unicode here.
+ *   - The font's codes are those of the first encoding: without one, of the CMap that ends the
+ *     first name, as in "Gothic-90ms-RKSJ-H" (then end all names so), else of KJEncodingPlatform.
+ *     A Unicode encoding needs the CMap "Identity-H", which stands for Unicode here.
  *   - A code goes to the first component that has a glyph for it. A component reads it by its own
  *     encoding; by the first one if it has none, or if either is Unicode.
  */
@@ -520,7 +520,7 @@ KJ_EXPORT KJBool KJSetType1Encoding(KJEncoding* encoding, const char* const* nam
                                     KJBool keepBuiltIn, KJBool matchTrueTypeNames);
 KJ_EXPORT KJBool KJGetType1Encoding(const KJEncoding* encoding, const char** names,
                                     KJBool* keepBuiltIn, KJBool* matchTrueTypeNames);
-/* The cmap subtable to use; a language of -1 matches any. */
+/* The cmap subtable whose codes the text has. A language of -1 matches any; `option` is unused. */
 KJ_EXPORT KJBool KJSetTrueTypeEncoding(KJEncoding* encoding, int32_t platform, int32_t encodingID,
                                        int32_t option, int32_t language);
 KJ_EXPORT KJBool KJGetTrueTypeEncoding(const KJEncoding* encoding, int32_t* platform,
@@ -534,8 +534,8 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
                                   KJBool* useCMap);
 
 /* ==== From text to glyphs ====
- * A null encoding is KJEncodingPlatform (for a rearranged font, that of its first component).
- */
+ * A null encoding is KJEncodingPlatform, or the first component's. "Identity-H" has the CIDs of the
+ * font that draws: text of a missing font needs its collection's CMap, such as "Adobe-Japan1-6". */
 
 /* Sets `glyph` in one entry for each code of the text; a code that the font lacks gives .notdef.
  * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
