@@ -328,6 +328,22 @@ TEST_F(PrintedPage, CJKTrueTypeFontsPrintInEveryForm) {
   }
 }
 
+// Whatever asks for memory makes the printer lose all fonts and procedure sets that it may.
+TEST_F(PrintedPage, APrinterShortOfMemoryGetsWholePages) {
+  StartWith({kChineseTrueType, "cid_type1.ps", kSans});
+  for (int32_t setting : {KJTTDownloadDefault, KJTTDownloadBitmaps, KJTTDownloadType42}) {
+    SCOPED_TRACE(setting);
+    BeginPage({false, setting, KJPSDownloadDefault, 2});
+    job->isShortOfMemory = true;
+    for (const char* text : {"中文a", "文字b中", "ŋ中ő"}) {
+      Show(Find("WenQuanYiMicroHei"), text);
+      Show(Find("TestCIDType1"), "AV", "83pv-RKSJ-H");
+      if (text[0] != '\xC5') Show(Find("NimbusSans-Regular"), "Sans");
+    }
+    ExpectAsOnScreen(Print());
+  }
+}
+
 // What the first line sends bears the font's name, and has none of the second line's glyphs.
 TEST_F(PrintedPage, TheJobsOwnFontIsNotTakenForThePrinters) {
   StartWith({kChineseTrueType});

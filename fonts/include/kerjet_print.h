@@ -4,9 +4,17 @@
  *
  *     DownloadProcSets, DocSetup
  *     for each page:  PageSetup
- *                     for each text:  PrepareDownload, then the procedure that it gives
+ *                     for each text:  PrepareDownload, which gives a block and a procedure
+ *                     once, for all these blocks:  the procedure
  *                     PageTrailer, and the host's showpage
  *     DocTrailer
+ *
+ * Collect the blocks, and pass them in one call wherever nothing else is drawn between the texts.
+ * Each call sends the letters that the printer lacks under an encoding of their own, and text whose
+ * letters came in several calls switches between these: jobs printed text by text are more than
+ * twice as large. The procedure is the same for all texts, and frees the blocks. If it fails without
+ * a call of AbortJob, it has shown none of them. While it runs, the fonts of all its texts are in
+ * use, which a host may have to limit for a printer short of memory.
  *
  * Device space is the printer's current user space, in which y must grow downward. Fonts are sent
  * once a job, and only the glyphs that were shown. What the printer holds is known from records
@@ -36,7 +44,7 @@ struct KJPSResource {
   const void* key;
   void (*Purge)(KJPSResource* record, ZEVContainer* controller, int32_t kind);
   void (*Free)(KJPSResource* record);
-  int32_t useCount; /* not 0 while it is being sent: don't purge it then */
+  int32_t useCount; /* not 0 while it is needed for what is being sent: don't purge it then */
   int32_t vmInUse, vmBaseline;
 };
 

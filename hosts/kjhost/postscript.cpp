@@ -135,7 +135,7 @@ void Print(const FontHost& host, Arguments arguments) {
   double baseline = kMargin;
   for (std::string line; std::getline(lines, line) && baseline <= kFarthestPlace;) {
     const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, line);
-    job.Show(RunOfGlyphs(font, size, glyphs, kMargin, baseline));
+    job.Add(RunOfGlyphs(font, size, glyphs, kMargin, baseline));
     baseline += kLineSpacing * size;
   }
   WriteFile(options.path, job.Finish());

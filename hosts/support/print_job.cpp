@@ -1,6 +1,7 @@
 #include "print_job.h"
 
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -19,7 +20,13 @@ StringStream::StringStream() {
 }
 
 const _t_OLMPrintDeviceControllerInterface PrintJob::kMethods = {
-    .MakePSVMAvail = [](ZEVContainer*, int32_t) {},
+    .MakePSVMAvail =
+        [](ZEVContainer* controller, int32_t) {
+          if (!job->isShortOfMemory) return;
+          for (const auto& [key, record] : job->resources_) {
+            if (record->useCount == 0) record->Purge(record, controller, KJPurgeUndefine);
+          }
+        },
     .FindPSResource = [](ZEVContainer*, const void* key) -> KJPSResource* {
       const auto found = job->resources_.find(key);
       return found == job->resources_.end() ? nullptr : found->second;
@@ -91,6 +98,8 @@ void PrintJob::MakeController(ZEVGetProcAddress* binder) {
 }
 
 PrintJob::~PrintJob() {
+  // The engine frees the blocks also when it can't show them.
+  if (!added_.empty()) download_(added_.data(), static_cast<int32_t>(added_.size()), nullptr);
   for (const auto& [key, record] : resources_) record->Free(record);
   if (controller_) containers_.Release(controller_);
   if (binder_.ZEVUnregisterInterface) binder_.ZEVUnregisterInterface(kInterfaceName);
@@ -98,13 +107,26 @@ PrintJob::~PrintJob() {
 }
 
 void PrintJob::Show(const OLMTextRun& run) {
+  Add(run);
+  ShowAdded();
+}
+
+void PrintJob::Add(const OLMTextRun& run) {
   constexpr OLMMatrix kIdentity = {1, 0, 0, 1, 0, 0};
   OLMFixedPoint origin = {run.originX, run.originY};
   OLMDownloadRunsProc* download = nullptr;
   OLMTextRun* block = nullptr;
   server_->PrepareDownload(server_, &run, &kIdentity, &origin, &download, &block);
-  if (!block || !download(&block, 1, controller_))
-    throw std::runtime_error("the font can't be downloaded with these settings");
+  if (!block) throw std::runtime_error("the text can't be prepared for the printer");
+  download_ = download;
+  added_.push_back(block);
+}
+
+void PrintJob::ShowAdded() {
+  if (added_.empty()) return;
+  std::vector<OLMTextRun*> blocks = std::exchange(added_, {});
+  if (!download_(blocks.data(), static_cast<int32_t>(blocks.size()), controller_))
+    throw std::runtime_error("a font can't be downloaded with these settings");
 }
 
 void PrintJob::PurgeResources(int32_t kind) {
@@ -112,6 +134,7 @@ void PrintJob::PurgeResources(int32_t kind) {
 }
 
 std::string PrintJob::Finish() {
+  ShowAdded();
   server_->PageTrailer(server_, controller_);
   output.bytes += "showpage\r\n%%Trailer\r\n";
   server_->DocTrailer(server_, controller_);

@@ -1,4 +1,5 @@
-// A PostScript page in three font technologies. Each line sends the glyphs that the printer lacks.
+// A PostScript page in three font technologies. Its lines are shown by one call, which sends each
+// font's glyphs together.
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -37,7 +38,7 @@ std::string SpecimenPage(ZEVGetProcAddress* binder) {
   for (const Specimen& specimen : kSpecimens) {
     KJFontDict* font = FontOf(specimen);
     const auto line = [&](double size, const char* text) {
-      job.Show(RunOfGlyphs(font, size, GlyphsOfText(font, text), 72, y += 1.4 * size));
+      job.Add(RunOfGlyphs(font, size, GlyphsOfText(font, text), 72, y += 1.4 * size));
     };
     y += 30;
     line(30, specimen.title);

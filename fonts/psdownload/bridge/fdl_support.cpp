@@ -119,18 +119,21 @@ size_t FDLSupport::Write(OutputKind kind, std::span<const uint8_t> data) {
 }
 
 bool FDLSupport::NeedProcSet(ProcSet set) {
-  if (noProcSets) return true;
-  KJPSResource* record = RecordOfProcSet(controller_, set);
+  return noProcSets || HoldProcSet(controller_, set).has_value();
+}
+
+std::optional<ResourceInUse> HoldProcSet(const ControllerRef& controller, ProcSet set) {
+  KJPSResource* record = RecordOfProcSet(controller, set);
+  ResourceInUse held(record);
   // A controller that refuses the record provides the set itself.
-  if (!record || record->vmInUse != 0) return true;
+  if (!record || record->vmInUse != 0) return held;
 
   const String text = ProcedureSetText(set);
-  ++record->useCount;
-  controller_.Call<&Controller::MakePSVMAvail>(kProcSetVM);
-  const bool sent = Write(OutputKind::Text, BytesOf(text)) == text.size();
-  --record->useCount;
-  if (sent) record->vmInUse = kProcSetVM;
-  return sent;
+  controller.Call<&Controller::MakePSVMAvail>(kProcSetVM);
+  if (WriteToStream(controller.Call<&Controller::GetASCIIStream>(), BytesOf(text)) != text.size())
+    return std::nullopt;
+  record->vmInUse = kProcSetVM;
+  return held;
 }
 
 void NoteProcSetSent(const ControllerRef& controller, ProcSet set) {

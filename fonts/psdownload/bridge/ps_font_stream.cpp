@@ -144,8 +144,6 @@ bool KJPSFontStream::DownloadGlyphNames(std::span<const Atom> names,
   return Download({usedIds, usedNames});
 }
 
-bool KJPSFontStream::DownloadProcSet(ProcSet set) { return Output().NeedProcSet(set); }
-
 uint32_t KJPSFontStream::EstimateMemory(const GlyphList& glyphs) {
   uint32_t vm = 0;
   WithCompleteList(glyphs, [&](const GlyphList& list) { return bridge_->EstimateVM(list, vm); });

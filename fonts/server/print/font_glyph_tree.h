@@ -83,14 +83,16 @@ class FontGlyphTree final : public Allocated {
   // font_setup.cpp
   void OpenFont(const PrintDevice& device);
   void OpenStream(const PrintDevice& device);
-  void SendProcSets(const PrintDevice& device);
-  void DownloadComponent(uint32_t component, const PrintDevice& device);
+  uint32_t MemoryFor(const Component& component, bool withFont);
+  Vector<ResourceInUse> HoldProcSets(const PrintDevice& device);
+  void DownloadComponent(uint32_t component, bool withFont, const PrintDevice& device);
   void DownloadFirst(const Component& component, const PrintDevice& device);
   bool SendGlyphsOf(const Component& component);
   bool SendWholeFont(const PrintDevice& device);
   template <typename Send>
   void Download(int32_t before, int32_t after, const PrintDevice& device, Send send);
   void WriteEncoding(uint32_t component, const PrintDevice& device);
+  bool NeedsEncoding(const Component& component) const;
   void Reserve(uint32_t bytes, const PrintDevice& device);
   void AnnounceName(const PrintDevice& device) const;
   void ReportStatus(int32_t status, const PrintDevice& device) const;

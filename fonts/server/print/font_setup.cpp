@@ -83,36 +83,54 @@ void FontGlyphTree::OpenStream(const PrintDevice& device) {
 
 // Other fonts ask for their sets as they go. But a set inside a procedure that the printer skips
 // would count as sent, and be missing for the next font.
-void FontGlyphTree::SendProcSets(const PrintDevice& device) {
-  const auto send = [&](ProcSet set) {
-    if (!stream_->DownloadProcSet(set)) AbortJob(device);
+Vector<ResourceInUse> FontGlyphTree::HoldProcSets(const PrintDevice& device) {
+  Vector<ResourceInUse> sets;
+  const auto hold = [&](ProcSet set) {
+    std::optional<ResourceInUse> held = HoldProcSet(device, set);
+    if (!held) AbortJob(device);
+    sets.push_back(std::move(*held));
   };
-  if (blended_) send(ProcSet::MMFauxFont);
-  if (!composite_) return;
+  if (blended_) hold(ProcSet::MMFauxFont);
+  if (!composite_ || !mustDownload_) return sets;
   const bool cidKeyed = stream_->Kind() == PSFontKind::CID;
   const bool systemOutlines = cidKeyed && font_.technology() == Technology::System;
-  if (cidKeyed) send(ProcSet::MakeComposite);
-  if (systemOutlines) send(ProcSet::Mix);
-  if (systemOutlines || stream_->Kind() == PSFontKind::Type3) send(ProcSet::Type3Header);
+  if (cidKeyed) hold(ProcSet::MakeComposite);
+  if (systemOutlines) hold(ProcSet::Mix);
+  if (systemOutlines || stream_->Kind() == PSFontKind::Type3) hold(ProcSet::Type3Header);
+  return sets;
 }
 
+// When the host's progress object asks to stop, only single glyphs are sent.
 void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
   if (components_[index].defined) return;
-  if (mustDownload_) SendProcSets(device);
+  if (conditional_ && index != 0) SetupComponent(0, device);
+  const bool withFont = mustDownload_ && !defined_ &&
+                        !UpdateProgress(device, font_.FontName().c_str(), kProgressDownloadingFont);
+  // A printer that makes room loses other fonts and sets. Their commands have no place in a
+  // procedure, so all memory is asked for first, and the sets are held until the font is sent.
+  if (const uint32_t bytes = MemoryFor(components_[index], withFont)) Reserve(bytes, device);
+  const Vector<ResourceInUse> sets = HoldProcSets(device);
   if (!conditional_) {
-    DownloadComponent(index, device);
+    DownloadComponent(index, withFont, device);
   } else if (index == 0) {
     device.WriteLine("%s %s {", PSName(downloadName_), PSName(OwnFontName(0)));
-    DownloadComponent(0, device);
+    DownloadComponent(0, withFont, device);
     device.WriteLine("\r\n}%s ?set", PSName(ShownFontName(0)));
   } else {
-    SetupComponent(0, device);
     device.WriteLine("%s %s{", PSName(ShownFontName(0)),
                      HasGlyphNames() ? FormatText("%d ", index + 1) : "");
-    DownloadComponent(index, device);
+    DownloadComponent(index, withFont, device);
     device.WriteLine("\r\n} ?add");
   }
   components_[index].defined = true;
+}
+
+uint32_t FontGlyphTree::MemoryFor(const Component& component, bool withFont) {
+  const uint32_t encoding = NeedsEncoding(component) ? kEncodingVM : 0;
+  if (!withFont) return encoding;
+  const uint32_t font = stream_->EstimateMemory(
+      SendsGlyphsLater() ? GlyphList{component.glyphs} : GlyphList::WholeFont());
+  return encoding + std::min<uint32_t>(font, INT32_MAX);
 }
 
 template <typename Send>
@@ -123,16 +141,14 @@ void FontGlyphTree::Download(int32_t before, int32_t after, const PrintDevice& d
   if (!sent) AbortJob(device);
 }
 
-// When the host's progress object asks to stop, only single glyphs are sent.
-void FontGlyphTree::DownloadComponent(uint32_t index, const PrintDevice& device) {
+void FontGlyphTree::DownloadComponent(uint32_t index, bool withFont, const PrintDevice& device) {
   const Component& component = components_[index];
   if (!mustDownload_) {
     if (!std::exchange(defined_, true)) {
       AnnounceName(device);
       ReportStatus(KJFontResident, device);
     }
-  } else if (!defined_ &&
-             !UpdateProgress(device, font_.FontName().c_str(), kProgressDownloadingFont)) {
+  } else if (withFont) {
     DownloadFirst(component, device);
   } else if (SendsGlyphsLater()) {
     Download(KJFontMoreGlyphsBegin, KJFontMoreGlyphsEnd, device,
@@ -148,8 +164,6 @@ void FontGlyphTree::DownloadFirst(const Component& component, const PrintDevice&
     AbortJob(device);
   }
   const bool byGlyph = SendsGlyphsLater();
-  Reserve(stream_->EstimateMemory(byGlyph ? GlyphList{component.glyphs} : GlyphList::WholeFont()),
-          device);
   AnnounceName(device);
   Download(incremental_ ? KJFontFirstGlyphsBegin : KJFontWholeBegins,
            incremental_ ? KJFontFirstGlyphsEnd : KJFontWholeEnds, device,
@@ -188,8 +202,12 @@ bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
   return WriteFauxFontPS(font_, stream_->Output(), /*withChecks=*/true);
 }
 
+bool FontGlyphTree::NeedsEncoding(const Component& component) const {
+  return HasGlyphNames() && !component.unchanged;
+}
+
 void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
-  if (!HasGlyphNames() || components_[index].unchanged) return;
+  if (!NeedsEncoding(components_[index])) return;
   const auto& names = components_[index].names;
   String vector;
   size_t items = 0;
@@ -203,7 +221,6 @@ void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
     name += std::max<ptrdiff_t>(unused, 1);
     if (++items % kNamesPerLine == 0 || name == names.end()) vector += kLineEnd;
   }
-  Reserve(kEncodingVM, device);
   device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector, PSName(ownName_));
 }
 

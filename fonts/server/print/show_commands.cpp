@@ -57,10 +57,6 @@ struct PlacedGlyph {
 class TreesInUse {
  public:
   explicit TreesInUse(const PrintDevice& device) : device_(device) {}
-  TreesInUse(const TreesInUse&) = delete;
-  ~TreesInUse() {
-    for (const Entry& entry : entries_) --entry.record->useCount;
-  }
 
   FontGlyphTree& OfText(const Face& face) { return *Find(face).ofText; }
 
@@ -81,6 +77,7 @@ class TreesInUse {
     bool vertical;
     FontResource* record;
     FontGlyphTree* ofText;
+    ResourceInUse inUse;
     FontGlyphTree* ofIDs = nullptr;
   };
 
@@ -92,9 +89,8 @@ class TreesInUse {
     FontResource& record = FontResource::Of(*face.font, device_);
     FontGlyphTree& tree =
         record.TreeNamed(PrinterFontName::ForText(*face.font, face.cmap, face.vertical), device_);
-    entries_.push_back({face.font, face.cmap, face.vertical, &record, &tree});
-    ++record.useCount;
-    return entries_.back();
+    return entries_.emplace_back(face.font, face.cmap, face.vertical, &record, &tree,
+                                 ResourceInUse(&record));
   }
 
   bool Assign(PlacedGlyph& glyph, FontGlyphTree& tree) {

@@ -27,7 +27,11 @@ class PrintJob {
   PrintJob(const PrintJob&) = delete;
   ~PrintJob();
 
-  void Show(const OLMTextRun& run);  // from the run's origin
+  // Takes a text, from the run's origin, for the next ShowAdded or Finish. What one of these shows
+  // gets its glyphs and encodings together, so jobs are smallest with one call a page.
+  void Add(const OLMTextRun& run);
+  void ShowAdded();
+  void Show(const OLMTextRun& run);  // at once
   std::string Finish();              // the whole job
 
   ZEVContainer* Controller() const { return controller_; }
@@ -38,6 +42,7 @@ class PrintJob {
   std::vector<std::string> fontQueries;  // the names that QueryPrinterRes was asked for
   std::vector<int32_t> fontStatuses;     // as FontResStatusChng was told them
   bool aborted = false;
+  bool isShortOfMemory = false;  // whoever asks for room gets that of all records not in use
 
  private:
   PrintJob() = default;
@@ -51,4 +56,6 @@ class PrintJob {
   const OLMFontServer* server_ = nullptr;
   KJPSDeviceSettings settings_{};
   std::map<const void*, KJPSResource*> resources_;
+  OLMDownloadRunsProc* download_ = nullptr;
+  std::vector<OLMTextRun*> added_;
 };

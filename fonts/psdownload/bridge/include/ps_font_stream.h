@@ -48,6 +48,9 @@ int32_t FormatOfSetting(int32_t ttFontDownload);
 // By the names that kerjet.h lists.
 std::optional<ProcSet> ProcSetByName(std::string_view name);
 
+// Sends the set unless the printer has it, and keeps it there as long as the answer lives. Nothing
+// when it can't be sent.
+std::optional<ResourceInUse> HoldProcSet(const ControllerRef& controller, ProcSet set);
 // For a set that the caller has sent itself: streams on this controller won't send it again.
 void NoteProcSetSent(const ControllerRef& controller, ProcSet set);
 
@@ -68,7 +71,6 @@ class KJPSFontStream final : public EngineObject {
   // The same by two tables of kCodeCount slots; those named ".notdef" are empty. The font's
   // Encoding stays as it is.
   bool DownloadGlyphNames(std::span<const Atom> names, std::span<const uint32_t> ids);
-  bool DownloadProcSet(ProcSet set);  // unless the printer has it
   // The printer memory that Download would use; 0 if that isn't known. Only the first answer
   // includes what the font needs without any glyph.
   uint32_t EstimateMemory(const GlyphList& glyphs);
