@@ -42,16 +42,19 @@ class Printing : public FontEngine {
 
 TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   PrintJob job(binder, kTextOnly);
-  EXPECT_TRUE(Has(Show(job, "ab"), "[\r\n97{/.notdef}repeat /a /b 157{/.notdef}repeat\r\n]"));
+  EXPECT_TRUE(Has(Show(job, "ab"), "[\r\n32{/.notdef}repeat /space /exclam "));
   EXPECT_EQ(Show(job, "ba"),
             "/NimbusMonoPS-Regular*1 findfont [10 0 0 -10 0 0 ]mfnt sfnt\r\n"
             "72 72 mov\r\n(ba) sh\r\n");
-  EXPECT_TRUE(Has(Show(job, "(a"), "(\\() sh\r\n/NimbusMonoPS-Regular*1 findfont"));
+  // The encoding has the usual letters from the start, and others go to a new one.
+  const std::string more = Show(job, "(a");
+  EXPECT_TRUE(Has(more, "*1 findfont") && Has(more, "(\\(a) sh") && !Has(more, "nfnt")) << more;
+  EXPECT_TRUE(Has(Show(job, "őa"), " sh\r\n/NimbusMonoPS-Regular*1 findfont"));
 
   job.PurgeResources(KJPurgeUndefine);
   EXPECT_TRUE(job.output.bytes.ends_with("/NimbusMonoPS-Regular*2 ufnt\r\n"));
   Show(job, "a");
-  EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 7, 8}));
+  EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 9, 10, 7, 8}));
 }
 
 TEST_F(Printing, AFileOnTheMachineReplacesTheCoreProcedures) {
@@ -149,7 +152,7 @@ TEST_F(Printing, AWholeFontKeepsItsEncodingUntilThatIsPurged) {
   EXPECT_TRUE(Has(first, "dup 122 /z put") && !Has(first, "nfnt"));
   EXPECT_TRUE(Show(job, "z").starts_with("/NimbusMonoPS-Regular findfont"));
   job.PurgeResources(KJPurgeEncodings);
-  EXPECT_TRUE(Has(Show(job, "a"), "/a /b 23{/.notdef}repeat /z "));
+  EXPECT_TRUE(Has(Show(job, "a"), "/a /b /c "));
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{KJFontWholeBegins, KJFontWholeEnds}));
 }
 

@@ -593,7 +593,7 @@ TEST_F(PrintedPage, AFauxFontOnTheSubstituteMastersIsBlendedByThePrinter) {
   Show(font, "VAV");
   ExpectAsOnScreen(Print());
   ExpectWritten({"/QuennelSansMM*1", "%%BeginFile: MMFauxFont.prc", "%%BeginFont: Blended",
-                 "/Blended*2 findfont"});
+                 "/Blended*1 findfont"});
 }
 
 TEST_F(PrintedPage, ARearrangedFontPrintsThroughItsComponents) {

@@ -141,8 +141,12 @@ GlyphCode FontGlyphTree::AssignUnnamedGlyph(uint32_t glyph, Code code) {
 // A glyph gets its usual code where that is free, which keeps the job's strings readable.
 GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
   const std::optional<uint16_t> usual = UsualCode(glyph);
+  const String* name = &glyphNames_->names.at(glyph);
   const auto freeCode = [&](const Component& component) -> std::optional<uint16_t> {
-    if (component.defined) return component.unchanged ? usual : std::nullopt;
+    if (component.defined) {
+      const bool isListed = component.unchanged || (usual && component.names[*usual] == name);
+      return isListed ? usual : std::nullopt;
+    }
     if (usual && !component.names[*usual]) return usual;
     for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
       if (!component.names[code]) return code;
@@ -151,7 +155,7 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
   };
 
   auto component = std::ranges::find_if(components_, [&](const Component& candidate) {
-    return (candidate.unchanged || &candidate == &components_.back()) && freeCode(candidate);
+    return (candidate.defined || &candidate == &components_.back()) && freeCode(candidate);
   });
   if (component == components_.end()) {
     const bool unchanged = BuiltInEncodingServes();
@@ -162,8 +166,18 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
   component->unchanged &= code == usual;
   component->glyphs.push_back(glyph);
   component->codes.push_back(code);
-  component->names[code] = &glyphNames_->names.at(glyph);
+  component->names[code] = name;
   return {static_cast<uint32_t>(component - components_.begin()), Code::OneByte(code)};
+}
+
+// For the letters of later calls, which would else need an encoding of their own each time.
+void FontGlyphTree::ListUsualGlyphs(Component& component) {
+  for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
+    if (component.names[code]) continue;
+    const uint32_t glyph = Codes().GlyphOf(static_cast<uint8_t>(code));
+    if (glyph != notdef_ && glyph < glyphCount_ && !codes_.contains(glyph))
+      component.names[code] = &glyphNames_->names.at(glyph);
+  }
 }
 
 // ---- Names ----

@@ -1,7 +1,8 @@
 // What a printer holds of one font under one name, for the length of a job.
 //
-// The glyphs in use are divided into components of up to 256. A component takes no more glyphs once
-// it is defined in the printer. The PostScript font that shows it is, for
+// The glyphs in use are divided into components of up to 256. Once a component is defined in the
+// printer, it takes only the glyphs that its encoding vector lists already: where codes were left,
+// those are the font's usual ones. The PostScript font that shows it is, for
 //
 //   a font with glyph names     "NAME*1", "NAME*2": copies with an encoding vector of their own; or
 //                               NAME itself, where its built-in encoding serves
@@ -64,6 +65,7 @@ class FontGlyphTree final : public Allocated {
     Vector<uint32_t> glyphs;
     Vector<uint16_t> codes;                         // of the glyphs, if they have names
     std::array<const String*, kCodeCount> names{};  // by code, into glyphNames_; null: free
+    size_t sentGlyphs = 0;
     bool defined = false;
     bool unchanged = false;  // every glyph has its code of the built-in encoding
   };
@@ -73,6 +75,7 @@ class FontGlyphTree final : public Allocated {
   bool SendsGlyphsLater() const { return mustDownload_ && incremental_ && !blended_; }
   bool BuiltInEncodingServes() const;
   Fixed FauxWidth(uint32_t glyph) const;
+  void ListUsualGlyphs(Component& component);
   const PrinterCodes& Codes();
   std::optional<uint16_t> UsualCode(uint32_t glyph);
   GlyphCode AssignNamedGlyph(uint32_t glyph);
@@ -86,8 +89,8 @@ class FontGlyphTree final : public Allocated {
   uint32_t MemoryFor(const Component& component, bool withFont);
   Vector<ResourceInUse> HoldProcSets(const PrintDevice& device);
   void DownloadComponent(uint32_t component, bool withFont, const PrintDevice& device);
-  void DownloadFirst(const Component& component, const PrintDevice& device);
-  bool SendGlyphsOf(const Component& component);
+  void DownloadFirst(Component& component, const PrintDevice& device);
+  bool SendGlyphsOf(Component& component);
   bool SendWholeFont(const PrintDevice& device);
   template <typename Send>
   void Download(int32_t before, int32_t after, const PrintDevice& device, Send send);

@@ -102,13 +102,16 @@ Vector<ResourceInUse> FontGlyphTree::HoldProcSets(const PrintDevice& device) {
 
 // When the host's progress object asks to stop, only single glyphs are sent.
 void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
-  if (components_[index].defined) return;
+  Component& component = components_[index];
+  const bool isComplete = !SendsGlyphsLater() || component.sentGlyphs == component.glyphs.size();
+  if (component.defined && isComplete) return;
   if (conditional_ && index != 0) SetupComponent(0, device);
+  if (NeedsEncoding(component) && !conditional_) ListUsualGlyphs(component);
   const bool withFont = mustDownload_ && !defined_ &&
                         !UpdateProgress(device, font_.FontName().c_str(), kProgressDownloadingFont);
   // A printer that makes room loses other fonts and sets. Their commands have no place in a
   // procedure, so all memory is asked for first, and the sets are held until the font is sent.
-  if (const uint32_t bytes = MemoryFor(components_[index], withFont)) Reserve(bytes, device);
+  if (const uint32_t bytes = MemoryFor(component, withFont)) Reserve(bytes, device);
   const Vector<ResourceInUse> sets = HoldProcSets(device);
   if (!conditional_) {
     DownloadComponent(index, withFont, device);
@@ -122,14 +125,14 @@ void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
     DownloadComponent(index, withFont, device);
     device.WriteLine("\r\n} ?add");
   }
-  components_[index].defined = true;
+  component.defined = true;
 }
 
 uint32_t FontGlyphTree::MemoryFor(const Component& component, bool withFont) {
   const uint32_t encoding = NeedsEncoding(component) ? kEncodingVM : 0;
   if (!withFont) return encoding;
-  const uint32_t font = stream_->EstimateMemory(
-      SendsGlyphsLater() ? GlyphList{component.glyphs} : GlyphList::WholeFont());
+  const uint32_t font = stream_->EstimateMemory(SendsGlyphsLater() ? GlyphList{component.glyphs}
+                                                                   : GlyphList::WholeFont());
   return encoding + std::min<uint32_t>(font, INT32_MAX);
 }
 
@@ -142,7 +145,7 @@ void FontGlyphTree::Download(int32_t before, int32_t after, const PrintDevice& d
 }
 
 void FontGlyphTree::DownloadComponent(uint32_t index, bool withFont, const PrintDevice& device) {
-  const Component& component = components_[index];
+  Component& component = components_[index];
   if (!mustDownload_) {
     if (!std::exchange(defined_, true)) {
       AnnounceName(device);
@@ -157,7 +160,7 @@ void FontGlyphTree::DownloadComponent(uint32_t index, bool withFont, const Print
   WriteEncoding(index, device);
 }
 
-void FontGlyphTree::DownloadFirst(const Component& component, const PrintDevice& device) {
+void FontGlyphTree::DownloadFirst(Component& component, const PrintDevice& device) {
   if (!incremental_ && IsDownloadForbidden(font_.technology(), device)) {
     ReportStatus(KJFontResident, device);
     UpdateProgress(device, nullptr, kProgressDone);
@@ -172,8 +175,14 @@ void FontGlyphTree::DownloadFirst(const Component& component, const PrintDevice&
   UpdateProgress(device, nullptr, kProgressDone);
 }
 
-bool FontGlyphTree::SendGlyphsOf(const Component& component) {
-  return stream_->Download({.ids = component.glyphs, .codes = component.codes});
+bool FontGlyphTree::SendGlyphsOf(Component& component) {
+  const auto unsent = [&](const auto& list) {
+    return std::span(list).subspan(std::min(component.sentGlyphs, list.size()));
+  };
+  if (!stream_->Download({.ids = unsent(component.glyphs), .codes = unsent(component.codes)}))
+    return false;
+  component.sentGlyphs = component.glyphs.size();
+  return true;
 }
 
 bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
@@ -203,7 +212,7 @@ bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
 }
 
 bool FontGlyphTree::NeedsEncoding(const Component& component) const {
-  return HasGlyphNames() && !component.unchanged;
+  return HasGlyphNames() && !component.unchanged && !component.defined;
 }
 
 void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {

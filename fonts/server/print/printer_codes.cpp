@@ -54,6 +54,13 @@ Code PrinterCodes::CodeOf(uint32_t glyph) const {
   });
 }
 
+uint32_t PrinterCodes::GlyphOf(uint8_t code) const {
+  if (!translator_) return 0;
+  return Guarded([&] {
+    return GetStringDecoder(font_, encoding_.get(), name_.vertical)->Decode({&code, 1}).glyph;
+  });
+}
+
 Code PrinterCodes::NotdefCode() const {
   if (!codesOfCIDs_ && !translator_) return CodeOf(0);
   return cmap_ && !HasOneByteCodes(cmap_) ? Code::TwoBytes(0) : Code::OneByte(0);

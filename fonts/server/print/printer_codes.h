@@ -18,6 +18,8 @@ class PrinterCodes : public Allocated {
 
   // Empty when no code leads to exactly this glyph.
   Code CodeOf(uint32_t glyph) const;
+  // The glyph that the code leads to; 0 for none.
+  uint32_t GlyphOf(uint8_t code) const;
   // Code 0, as long as the shortest codes are.
   Code NotdefCode() const;
 
