@@ -28,28 +28,6 @@ void SyncVerticalKernels(ControlTable& controls) {
   controls.SetShadowBlurVRaw(controls.GetShadowBlurRaw());
 }
 
-// How much of the progress bar a pass gets, by a guess at how many there will be.
-int ProgressStep(const ControlTable& controls, size_t display) {
-  const int32_t switches[] = {
-      controls.GetSubject(),      controls.GetScreenCorrect(), controls.GetScreenCorrect(),
-      controls.GetRedCorrect(),   controls.GetInterp(),        controls.GetCompressionCorrection(),
-      controls.GetMpfg(),         controls.GetCleanPlate(),    controls.GetFlare(),
-      controls.GetColorConform(), controls.GetCleanup(),       controls.GetShadow(),
-      controls.GetGarbage(),      controls.GetProxy() > 1,
-  };
-  const auto passes = 1 + std::ranges::count_if(switches, [](int32_t isOn) { return isOn != 0; });
-  return 100 / std::max(ToInt(passes * (display + 1) / 25.0) + 1, 1) + 1;
-}
-
-void ClearBitPlane(const KelImg& region) {
-  const auto others = static_cast<uint8_t>(~region.order);
-  const int bytes = region.rowStride;
-  for (int y = 0; y < region.height; ++y) {
-    auto* const row = reinterpret_cast<uint8_t*>(RowAddress(region, y));
-    for (int x = 0; x < bytes; ++x) row[x] &= others;
-  }
-}
-
 }  // namespace
 
 Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
@@ -60,23 +38,28 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       firstStale_(firstStale),
       mergedBefore_(renderer.merged_),
       proxy_(working_.ProxyStep()),
-      hasBacking_(working_.HasBacking()) {
+      hasBacking_(working_.HasBacking()),
+      display_(renderer.ShownBuffer()),
+      matteOnly_(renderer.ShowsOnlyMatte()) {
   std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
   // Without a plate the shot would be its own reference, and all of it backing.
   if (!buffers_.Full(kCleanPlate)) controls_.SetCleanPlate(0);
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
-
-  const auto shown = [&](int buffer) {
-    return renderer.ResolveBufferIndex(
-        static_cast<size_t>(std::clamp<int>(buffer, 0, kBuffers - 1)));
-  };
-  display_ = shown(controls_.GetCurrBuff());
-  if (controls_.GetSplit()) display_ = std::max(display_, shown(controls_.GetCurrBuff2()));
-  progressStep_ = ProgressStep(controls_, display_);
-  matteOnly_ = !controls_.GetSplit() &&
-               (display_ == kMainMatte || display_ == kCleanupMatte || display_ == kShadowedMatte);
+  for (const Pass& pass : Passes())
+    if (pass.isClassic == controls_.IsClassic() && pass.Writes(display_)) last_ = &pass;
+  progressStep_ = ProgressStep();
   working_.SetMattePipe(matteOnly_);
+}
+
+// How much of the progress bar each step gets. The last one begins before its end.
+int Pipeline::ProgressStep() const {
+  int steps = 2 + (controls_.GetGarbage() != 0) + (controls_.GetHoldout() != 0);
+  for (const Pass& pass : Passes()) {
+    steps += pass.IsUsed(controls_);
+    if (&pass == last_) break;
+  }
+  return 100 / steps;
 }
 
 void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
@@ -103,7 +86,6 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
     if (!rects.offscreen[i].IsValid()) continue;
     LogPrintf("%s: %s is dirty, will re-render", kOffscreen[i], names_.GetName(firstStale_));
     buffers_.InvalidateFrom(firstStale_);
-    if (wholeFrameCorrected_) Keep(kCorrectedForeground);
     SetView(rects.offscreen[i]);
     KeyRect();
     window.Send("update");
@@ -164,8 +146,8 @@ PassContext Pipeline::Context() const {
           .frameWidth = renderer_.width_ / proxy_};
 }
 
-bool Pipeline::Begin(const char* logLine, const char* label) {
-  LogPrintf("%s", logLine);
+bool Pipeline::Begin(const char* task, const char* label) {
+  LogPrintf("%s", task);
   progress_ += progressStep_;
   // With a window open, wait for the queued passes, so that the progress bar names the pass that is
   // running.
@@ -173,11 +155,6 @@ bool Pipeline::Begin(const char* logLine, const char* label) {
   renderer_.UpdateProgress(label, progress_, 100);
   if (working_.GetAbort()) finished_ = true;
   return !finished_;
-}
-
-void Pipeline::Complete(size_t slot) {
-  buffers_.MarkComputed(slot);
-  Keep(slot);
 }
 
 void Pipeline::Keep(size_t slot) {
@@ -214,7 +191,7 @@ void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
     };
     if (window) showShot(kOverlay);
     // Compression is corrected in the whole frame, red only where it is keyed.
-    if (window && controls_.GetRedCorrect() && !controls_.GetCompressionCorrection())
+    if (window && buffers_.Full(kCorrectedForeground) && !controls_.GetCompressionCorrection())
       showShot(kCorrectedForeground);
     if (window || display_ == kComposite) ComposeBackground(processed, matte);
   }
@@ -227,215 +204,50 @@ void Pipeline::KeyRect() {
     LogPrintf("......................skipping all processes");
     finished_ = true;
   }
-  if (controls_.IsClassic() && !finished_) {
-    PullClassicMatte();
-  } else {
-    CorrectForeground();
-    FindRegions();
-    MakeReference();
-    PullMatte();
-    FinishForeground();
-    MergeMattes();
+  for (const Pass& pass : Passes()) {
+    if (pass.IsUsed(controls_)) RunPass(pass);
+    if (&pass == last_) finished_ = true;
   }
+  if (!controls_.IsClassic()) MergeMattes();
   if (display_ == kComposite || display_ == kSnapshot) Composite();
   // Without a window the output is written in the same go.
   if (controls_.GetGUI()) renderer_.workers_->Finish();
   if (made_.any()) working_.SetUpdateThumbs(1);
 }
 
-void Pipeline::CorrectForeground() {
-  if (controls_.GetRedCorrect() && Needs(kSubjectRegion) &&
-      Begin("Computing Subject Region", "SubjectRegion")) {
-    ComputeSubjectRegion(Context(), At(kForeground), At(kSubjectRegion));
-    Complete(kSubjectRegion);
-  }
-
-  if (controls_.GetCompressionCorrection() && Needs(kCorrectedForeground) &&
-      Begin("Computing Compression Corrected FG", "CompressionCorrection")) {
-    // Samples are shared in places that only the whole frame tells.
-    PassContext whole = Context();
-    whole.width = renderer_.width_;
-    whole.height = renderer_.height_;
-    const std::array<int32_t, KEL_CONTROLS> before = block_;
-    CorrectCompression(whole, controls_, *buffers_.Full(kForeground),
-                       *buffers_.Full(kCorrectedForeground));
-    Complete(kCorrectedForeground);
-    if (controls_.GetCleanPlate() && buffers_.Full(kCleanPlate)) {
-      CorrectCompression(whole, controls_, *buffers_.Full(kCleanPlate),
-                         *buffers_.Full(kCorrectedCleanPlate));
-      Keep(kCorrectedCleanPlate);
-    }
-    wholeFrameCorrected_ = true;
-    // What it found out about the picture is no change that asks for another render.
-    for (size_t i = 0; i < block_.size(); ++i) {
-      if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.previousBlock_[i] = block_[i];
-    }
-  }
-
-  if (controls_.GetRedCorrect() && Needs(kCorrectedForeground) &&
-      Begin("Computing Red Corrected FG", "RedCorrect")) {
-    RedCorrectFG(Context(), At(kForeground), At(kSubjectRegion), At(kCorrectedForeground));
-    Complete(kCorrectedForeground);
-  }
-  // It is a later buffer than the foreground, but made before.
-  if (made_[kSubjectRegion]) Keep(kSubjectRegion);
-  FinishAt(kCorrectedForeground);
+void Pipeline::RunPass(const Pass& pass) {
+  const bool stale =
+      IsStale(pass.image) || IsStale(pass.matte) || (!matteOnly_ && IsStale(pass.processed));
+  if (finished_ || !stale || !Begin(pass.task, pass.label)) return;
+  buffers_.InvalidateFrom(pass.LastMade() + 1);
+  for (const size_t slot : {pass.image, pass.matte, matteOnly_ ? kForeground : pass.processed})
+    if (slot != kForeground) Keep(slot);
+  running_ = &pass;
+  pass.run(*this);
 }
 
-void Pipeline::FindRegions() {
-  if (!buffers_.Full(kClearRegion)) return;
-  // Without the screen correction the clear region serves the overlay only, and is cleared after
-  // it.
-  const bool screenCorrect = controls_.GetScreenCorrect();
-  const bool hasOverlay = renderer_.messenger_.HasWindow() && controls_.GetGUI();
-  const bool overlayStale = hasOverlay && Needs(kOverlay);
-  const bool wanted = screenCorrect || controls_.GetUpdateThumbs() || overlayStale;
-  if (overlayStale && !screenCorrect) names_.Invalidate(kClearRegion);
-  const auto clear = [&] {
-    LogPrintf("Clearing overlay");
-    ClearBitPlane(*buffers_.Full(kClearRegion));
-  };
-  if (!wanted) clear();
-  if (Needs(kClearRegion) && wanted && Begin("Computing Clear Region", "PrelimMatte")) {
-    ComputeClearRegion(Context(), At(CorrectedForeground()),
-                       IfOn(controls_.GetCleanPlate(), CorrectedCleanPlate()),
-                       IfOn(controls_.GetHoldout(), kHoldoutMatte), At(kClearRegion),
-                       At(kCrudeMatte));
-    Complete(kClearRegion);
-    Keep(kCrudeMatte);
+void Pipeline::CorrectWholeFrame() {
+  // Samples are shared in places that only the whole frame tells.
+  PassContext whole = Context();
+  whole.width = renderer_.width_;
+  whole.height = renderer_.height_;
+  const std::array<int32_t, KEL_CONTROLS> before = block_;
+  CorrectCompression(whole, controls_, *Full(kForeground), *Full(kCorrectedForeground));
+  if (controls_.GetCleanPlate()) {
+    CorrectCompression(whole, controls_, *Full(kCleanPlate), *Full(kCorrectedCleanPlate));
+    Keep(kCorrectedCleanPlate);
   }
-  if (hasOverlay && Needs(kOverlay) && Begin("Rendering Foreground Overlay", "RenderOverlay")) {
-    const size_t region =
-        controls_.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
-    RenderForegroundOverlay(Context(), At(kForeground), IfOn(controls_.GetGarbage(), kGarbageMatte),
-                            At(region), At(kOverlay));
-    Keep(kOverlay);
-  }
-  if (wanted && !screenCorrect) clear();
-  FinishAt(kOverlay);
-}
-
-void Pipeline::MakeReference() {
-  if (!controls_.GetScreenCorrect()) return;
-  const KelImg* const cleanPlate = IfOn(controls_.GetCleanPlate(), CorrectedCleanPlate());
-  const bool needsDetail = cleanPlate && Needs(kCleanPlateReference);
-  // The clean plate's detail goes into a fresh reference, once.
-  if ((Needs(kReference) || needsDetail) && Begin("Computing KVX_BG_REF", "Interpolate")) {
-    InterpolateBGRef(Context(), At(CorrectedForeground()), At(kClearRegion), At(kDistance),
-                     At(kReference));
-    ComputeShadowChannel(Context(), At(kReference), At(kShadowChannel));
-    Complete(kReference);
-    Complete(kShadowChannel);
-  }
-  FinishAt(kReference);
-  if (cleanPlate && Needs(kCleanPlateReference) &&
-      Begin("Computing KVX_FINAL_BG_REF", "ClearFrame")) {
-    InterpolateBGRef(Context(), *cleanPlate, At(kClearRegion), At(kDistance),
-                     At(kCleanPlateReference));
-    FinalBGRef(Context(), *cleanPlate, At(kCleanPlateReference), At(kReference),
-               At(kShadowChannel));
-    Complete(kCleanPlateReference);
-  }
-  FinishAt(kShadowChannel);
-}
-
-void Pipeline::PullMatte() {
-  size_t reference = kForeground;
-  if (names_.IsValid(kReference)) {
-    reference = kReference;
-  } else if (buffers_.Full(kCleanPlate)) {
-    reference = CorrectedCleanPlate();
-  }
-  LogPrintf("Ref buffer is %s", names_.GetName(reference));
-
-  const bool stale = Needs(kMainMatte) || (!matteOnly_ && Needs(kMainForeground));
-  if (stale && Begin("Computing Matte and PFG", "MainMatte")) {
-    const KelImg& foreground = At(CorrectedForeground());
-    const KelImg* const clear = IfOn(controls_.GetScreenCorrect(), kClearRegion);
-    if (controls_.GetAlgorithm() == kSoftEdgeAlgorithm) {
-      ComputeDerivativeMatte(Context(), foreground, At(reference), clear,
-                             {.opaque = At(kOpaqueRegion),
-                              .backing = At(kBackingRegion),
-                              .between = At(kBetweenRegion),
-                              .distance = At(kDistance)},
-                             At(kMainForeground), At(kMainMatte));
-    } else {
-      ComputeMatteAndPFG(Context(), foreground, At(reference), clear, At(kMainForeground),
-                         At(kMainMatte));
-    }
-    Complete(kMainMatte);
-    if (controls_.GetRedCorrect())
-      TransparencyBalance(Context(), At(kMainMatte), At(kMainForeground));
-    if (!matteOnly_) Keep(kMainForeground);
-  }
-  FinishAt(kMainMatte);
-  FinishAt(kMainForeground);
-}
-
-void Pipeline::FinishForeground() {
-  const KelImg* const clear = IfOn(controls_.GetScreenCorrect(), kClearRegion);
-  if (!matteOnly_ && controls_.GetFlare() && Needs(kFlareForeground) &&
-      Begin("Computing Flare Corrected PFG", "Spill")) {
-    FlareCorrectPass(Context(), At(kMainForeground), At(kMainMatte), clear, At(kFlareForeground));
-    Complete(kFlareForeground);
-  }
-  FinishAt(kFlareForeground);
-
-  if (!matteOnly_ && controls_.GetColorConform() && Needs(kConformForeground) &&
-      Begin("Computing Color Conformed PFG", "ColorCorrect")) {
-    ColorConformPass(Context(), At(NewestForeground(kConformForeground)), At(kMainMatte),
-                     At(kConformForeground));
-    Complete(kConformForeground);
-  }
-  FinishAt(kConformForeground);
-
-  if (controls_.GetCleanup() &&
-      (Needs(kCleanupMatte) || (!matteOnly_ && Needs(kCleanupForeground))) &&
-      Begin("Computing Cleanup Matte and PFG", "CleanUp")) {
-    CleanupPass(Context(), At(NewestForeground(kCleanupForeground)), At(kMainMatte),
-                At(kCleanupForeground), At(kCleanupMatte));
-    Complete(kCleanupMatte);
-    if (!matteOnly_) Keep(kCleanupForeground);
-  }
-  FinishAt(kCleanupMatte);
-  FinishAt(kCleanupForeground);
-
-  if (controls_.GetScreenCorrect() && controls_.GetShadow() &&
-      (Needs(kShadowedMatte) || (!matteOnly_ && Needs(kShadowForeground))) &&
-      Begin("Computing Shadow Enhanced Matte and PFG", "ShadowFilter")) {
-    const size_t matte = names_.IsValid(kCleanupMatte) ? kCleanupMatte : kMainMatte;
-    ShadowPass(Context(), At(NewestForeground(kShadowForeground)), At(matte), At(kShadowChannel),
-               At(kShadowForeground), At(kShadowedMatte), At(kShadowMatte));
-    Complete(kShadowedMatte);
-    Keep(kShadowMatte);
-    if (!matteOnly_) Keep(kShadowForeground);
-  }
-  FinishAt(kShadowedMatte);
-  FinishAt(kShadowForeground);
-}
-
-void Pipeline::PullClassicMatte() {
-  if (firstStale_ <= kConformForeground && Begin("Computing Classic Matte", "LinearMatte")) {
-    const ClassicImages images{.foreground = At(kForeground),
-                               .cleanPlate = IfOn(controls_.GetCleanPlate(), kCleanPlate),
-                               .background = nullptr,
-                               .garbage = IfOn(controls_.GetGarbage(), kGarbageMatte),
-                               .holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte),
-                               .matte = &At(kMainMatte),
-                               .output = At(kFlareForeground)};
-    const bool fast = !controls_.GetClassicShrink() && !controls_.GetClassicBlur() &&
-                      !controls_.GetColorConform();
-    (fast ? ClassicFastRender : ClassicRender)(Context(), images);
-    Complete(kMainMatte);
-    Keep(kFlareForeground);
+  // What it found out about the picture is no change that asks for another render.
+  for (size_t i = 0; i < block_.size(); ++i) {
+    if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.previousBlock_[i] = block_[i];
   }
 }
 
 // Garbage and holdout matte go into the newest matte and processed foreground, in place and once:
 // when these were made, or when later stages that had taken them were switched off.
 void Pipeline::MergeMattes() {
-  const size_t matte = renderer_.NewestMatte(controls_);
-  const size_t processed = renderer_.NewestProcessed(controls_);
+  const size_t matte = renderer_.NewestStage(&Pass::matte, controls_);
+  const size_t processed = renderer_.NewestStage(&Pass::processed, controls_);
   const auto lacksThem = [&](size_t slot) {
     return made_[slot] || (names_.IsValid(slot) && !mergedBefore_[slot]);
   };
@@ -458,8 +270,8 @@ void Pipeline::MergeMattes() {
     LogPrintf("Computing Holdout area for %s and %s", names_.GetName(processed),
               names_.GetName(matte));
     renderer_.UpdateProgress("HoldoutMatte", progress_ += progressStep_, 100);
-    InBands([=, hold = *holdout, foreground = At(CorrectedForeground()), colors = At(processed),
-             opacity = At(matte)](int first, int last) {
+    InBands([=, hold = *holdout, foreground = Shot(), colors = At(processed), opacity = At(matte)](
+                int first, int last) {
       kvxImgUtils::ApplyHoldout(RowsOf(foreground, first, last), RowsOf(hold, first, last),
                                 newMatte, RowsOf(colors, first, last),
                                 RowsOf(opacity, first, last));
@@ -469,9 +281,11 @@ void Pipeline::MergeMattes() {
 }
 
 void Pipeline::Composite() {
-  if (!controls_.GetComposite() || !Needs(kComposite) || !Begin("Compositing", "Composite")) return;
-  const size_t matte = renderer_.NewestMatte(controls_);
-  const size_t processed = renderer_.NewestProcessed(controls_);
+  if (!controls_.GetComposite() || finished_ || !IsStale(kComposite) ||
+      !Begin("Compositing", "Composite"))
+    return;
+  const size_t matte = renderer_.NewestStage(&Pass::matte, controls_);
+  const size_t processed = renderer_.NewestStage(&Pass::processed, controls_);
   LogPrintf("kvxRenderer::process: composite using %s and %s", names_.GetName(processed),
             names_.GetName(matte));
   if (ComposeBackground(processed, matte)) Keep(kComposite);
@@ -500,19 +314,31 @@ bool Pipeline::ComposeBackground(size_t processed, size_t matte) {
   }
 }
 
-size_t Pipeline::CorrectedForeground() const {
-  return names_.IsValid(kCorrectedForeground) ? kCorrectedForeground : kForeground;
+const KelImg& Pipeline::Shot() const {
+  return At(names_.IsValid(kCorrectedForeground) ? kCorrectedForeground : kForeground);
 }
 
-size_t Pipeline::CorrectedCleanPlate() const {
-  return names_.IsValid(kCorrectedCleanPlate) ? kCorrectedCleanPlate : kCleanPlate;
+const KelImg* Pipeline::CleanPlate() const {
+  return IfOn(controls_.GetCleanPlate(),
+              names_.IsValid(kCorrectedCleanPlate) ? kCorrectedCleanPlate : kCleanPlate);
 }
 
-// The processed foreground that the pass for `slot` starts from.
-size_t Pipeline::NewestForeground(size_t slot) const {
-  for (const size_t earlier : {kCleanupForeground, kConformForeground, kFlareForeground})
-    if (earlier < slot && names_.IsValid(earlier)) return earlier;
-  return kMainForeground;
+const KelImg* Pipeline::ClearRegion() const {
+  return IfOn(controls_.GetScreenCorrect(), kClearRegion);
+}
+
+const KelImg& Pipeline::Reference() const {
+  if (names_.IsValid(kReference)) return At(kReference);
+  const KelImg* const plate = CleanPlate();
+  return plate ? *plate : At(kForeground);
+}
+
+const KelImg& Pipeline::Matte() const {
+  return At(renderer_.NewestStage(&Pass::matte, controls_, running_));
+}
+
+const KelImg& Pipeline::Processed() const {
+  return At(renderer_.NewestStage(&Pass::processed, controls_, running_));
 }
 
 }  // namespace kvx

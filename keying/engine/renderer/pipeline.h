@@ -7,13 +7,14 @@
 
 #include "controls.h"
 #include "pass_context.h"
+#include "pass_table.h"
 #include "renderer.h"
 
 namespace kvx {
 
-// Made by the renderer when inputs and buffers are ready. Passes run in a fixed order; each runs
-// when it is switched on and its result is not valid. A pass that runs invalidates all that comes
-// after it, so work cascades downstream, never upstream.
+// Made by the renderer when inputs and buffers are ready. Passes run in the order of their table;
+// each runs when it is switched on and its result is not valid. A pass that runs invalidates all
+// that comes after it, so work cascades downstream, never upstream.
 class Pipeline {
  public:
   // `firstStale` is the first buffer that has to be made again; kBuffers: none.
@@ -24,24 +25,33 @@ class Pipeline {
   // For the classic algorithm without a window: straight into the output, or a buffer like it.
   void RunClassicOutput(const ProcessRects& rects, size_t output);
 
+  // For the passes in the table, which work on one rectangle at a time.
+  const ControlTable& GetControls() const { return controls_; }
+  PassContext Context() const;
+  const KelImg& At(size_t slot) const { return *buffers_.View(slot); }
+  const KelImg* IfOn(bool on, size_t slot) const { return on ? buffers_.View(slot) : nullptr; }
+  const KelImg* Full(size_t slot) const { return buffers_.Full(slot); }
+  const KelImg& Shot() const;         // with the corrections that are on
+  const KelImg* CleanPlate() const;   // the same; null when none is in use
+  const KelImg* ClearRegion() const;  // null without the screen correction
+  const KelImg& Reference() const;    // what the backing looks like without the subject
+  const KelImg& Matte() const;        // the newest stage before the pass that runs
+  const KelImg& Processed() const;    // the same of the processed foreground
+  void Keep(size_t slot);             // a by-product is up to date
+  void CorrectWholeFrame();           // the compression correction
+
  private:
   using Slots = std::bitset<kBuffers>;
 
   void FillNoProcessAreas(const ProcessRects& rects);
   void KeyRect();
-  void CorrectForeground();
-  void FindRegions();
-  void MakeReference();
-  void PullMatte();
-  void FinishForeground();
-  void PullClassicMatte();
+  void RunPass(const Pass& pass);
   void MergeMattes();
   void Composite();
   // False, and nothing done, when the compositing mode is none.
   bool ComposeBackground(size_t processed, size_t matte);
 
   void SetView(const ImgRect& rect);
-  PassContext Context() const;
 
   // Calls body(first, last) for all rows of the rectangle, together with the passes that follow.
   // What it uses it has to keep by value.
@@ -51,23 +61,10 @@ class Pipeline {
     renderer_.workers_->ForRowsLater(At(kForeground).height, std::move(body));
   }
 
-  // Whether a pass has to run for a buffer.
-  bool Needs(size_t slot) const { return !finished_ && !names_.IsValid(slot); }
+  bool IsStale(size_t slot) const { return slot != kForeground && !names_.IsValid(slot); }
   // Announces a pass. False when the user has asked for something else meanwhile.
-  bool Begin(const char* logLine, const char* label);
-  // The buffer is up to date; those after it are not.
-  void Complete(size_t slot);
-  // The buffer is up to date.
-  void Keep(size_t slot);
-  // Nobody looks at what comes after this buffer.
-  void FinishAt(size_t slot) { finished_ |= display_ == slot; }
-
-  size_t CorrectedForeground() const;
-  size_t CorrectedCleanPlate() const;
-  size_t NewestForeground(size_t slot) const;
-
-  const KelImg& At(size_t slot) const { return *buffers_.View(slot); }
-  const KelImg* IfOn(bool on, size_t slot) const { return on ? buffers_.View(slot) : nullptr; }
+  bool Begin(const char* task, const char* label);
+  int ProgressStep() const;
 
   kvxRenderer& renderer_;
   ControlTable& working_;
@@ -82,15 +79,16 @@ class Pipeline {
   const Slots mergedBefore_;  // buffers that hold garbage and holdout matte from an earlier run
   const int proxy_;
   const bool hasBacking_;
-  size_t display_;  // the buffer that is looked at
-  bool matteOnly_;  // only the matte is looked at
+  const size_t display_;        // the buffer that is looked at
+  const bool matteOnly_;        // only the matte is looked at
+  const Pass* last_ = nullptr;  // nobody looks at what comes after this pass; null: all are wanted
   int progressStep_;
   int progress_ = 0;
 
   ImgRect rect_;
-  Slots made_;             // by this run, for the present rectangle
+  Slots made_;  // by this run, for the present rectangle
+  const Pass* running_ = nullptr;
   bool finished_ = false;  // nothing more is wanted
-  bool wholeFrameCorrected_ = false;
 };
 
 }  // namespace kvx

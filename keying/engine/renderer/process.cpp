@@ -31,29 +31,6 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
-// Whether a pass from buffer `stale` on works out pixels from their surroundings. Run for the
-// visible part and the rest one after the other, it would leave seams that the output doesn't have.
-bool NeedsWholeFrame(const ControlTable& controls, size_t stale) {
-  if (controls.IsClassic())
-    return stale <= kConformForeground &&
-           (controls.GetClassicShrink() || controls.GetClassicBlur());
-  // Kernels for fewer pixels are never nothing.
-  const bool reduced = controls.ProxyStep() > 1;
-  const struct {
-    Buffer last;  // that the pass makes
-    bool on;
-  } passes[] = {{kSubjectRegion, controls.GetRedCorrect() != 0},
-                {kOverlay, controls.GetGUI() != 0},
-                {kCleanPlateReference, controls.GetScreenCorrect() != 0},
-                {kMainMatte, reduced || controls.GetKernelRadius() > 0 ||
-                                 controls.GetAlgorithm() == kSoftEdgeAlgorithm},
-                {kCleanupMatte, controls.GetCleanup() &&
-                                    (reduced || controls.GetCUShrink() || controls.GetCUBlur())},
-                {kShadowedMatte, controls.GetShadow() && (reduced || controls.GetShadowBlur())}};
-  return std::ranges::any_of(passes,
-                             [stale](const auto& pass) { return pass.on && stale <= pass.last; });
-}
-
 // After a change of algorithm: the open panel may have a counterpart for the new one.
 void OpenCounterpartBank(const ControlTable& controls, const kvxMessenger& window) {
   static constexpr struct {
@@ -80,61 +57,56 @@ const char* CursorCommand(int tool) {
 }
 
 void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool hasBackground) {
-  const bool cleanPlate = controls.GetCleanPlate(), screen = controls.GetScreenCorrect();
-  const bool red = controls.GetRedCorrect(), garbage = controls.GetGarbage();
-  const bool holdout = controls.GetHoldout(), composite = controls.GetComposite();
-  const struct {
-    const char* name;
-    bool shown;
-  } nodes[] = {{"Foreground", true},
-               {"CleanPlate", cleanPlate},
-               {"Holdout", holdout},
-               {"DeCompress", controls.GetCompressionCorrection() != 0},
-               {"SubjectOverlay", red},
-               {"RedCorrect", red},
-               {"ScreenOverlay", screen},
-               {"Interp", screen},
-               {"Clearf", cleanPlate && screen},
-               {"MPFG", true},
-               {"Flare", true},
-               {"ColorC", controls.GetColorConform() != 0},
-               {"CleanUp", controls.GetCleanup() != 0},
-               {"Shadow", controls.GetShadow() != 0},
-               {"Garbage", garbage},
-               {"Min", garbage},
-               {"Holdout", holdout},
-               {"Max", holdout},
-               {"Background", hasBackground && controls.GetBGMode() == kOverImage},
-               {"Comp", composite},
-               {"Out", composite}};
+  const auto send = [&](bool shown, const char* node) {
+    if (shown) window.Send("make_node %s", node);
+  };
+  const bool garbage = controls.GetGarbage(), holdout = controls.GetHoldout();
+  const bool composite = controls.GetComposite();
   window.Send("clear_tree");
-  for (const auto& node : nodes)
-    if (node.shown) window.Send("make_node %s", node.name);
+  send(true, "Foreground");
+  send(controls.GetCleanPlate(), "CleanPlate");
+  send(holdout, "Holdout");
+  for (const Pass& pass : Passes()) {
+    // The spill correction keeps its place in the tree when it is off.
+    if (pass.node) send(pass.isOn(controls) || pass.processed == kFlareForeground, pass.node);
+  }
+  send(garbage, "Garbage");
+  send(garbage, "Min");
+  send(holdout, "Holdout");
+  send(holdout, "Max");
+  send(hasBackground && controls.GetBGMode() == kOverImage, "Background");
+  send(composite, "Comp");
+  send(composite, "Out");
 }
 
 }  // namespace
 
+bool kvxRenderer::IsUsed(const Pass& pass) const {
+  return pass.IsUsed(controls_) && buffers_.Full(pass.input);
+}
+
 // The first buffer that the present controls need and that is not valid.
 size_t kvxRenderer::NextStaleBuffer() const {
-  const bool screen = controls_.GetScreenCorrect(), shadow = controls_.GetShadow();
-  const struct {
-    size_t slot;
-    bool needed;
-  } order[] = {
-      {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
-      {kClearRegion, screen},
-      {kOverlay, messenger_.HasWindow() && controls_.GetGUI() && !controls_.IsClassic()},
-      {kReference, screen},
-      {kMainMatte, true},
-      {kFlareForeground, controls_.GetFlare() || controls_.IsClassic()},
-      {kConformForeground, controls_.GetColorConform() && !controls_.IsClassic()},
-      {kCleanupMatte, controls_.GetCleanup() && !controls_.IsClassic()},
-      {kShadowChannel, shadow},
-      {kShadowForeground, shadow},
-      {kComposite, true}};
-  for (const auto& [slot, needed] : order)
-    if (needed && !buffers_.names.IsValid(slot)) return slot;
-  return kBuffers;
+  const bool matteOnly = ShowsOnlyMatte();
+  for (const Pass& pass : Passes()) {
+    if (!IsUsed(pass)) continue;
+    for (const size_t slot : {pass.image, pass.matte, matteOnly ? kForeground : pass.processed})
+      if (!buffers_.names.IsValid(slot)) return slot;
+  }
+  return buffers_.names.IsValid(kComposite) ? size_t{kBuffers} : size_t{kComposite};
+}
+
+// The first buffer that has to be made again when all from `stale` on are.
+size_t kvxRenderer::FirstDependent(size_t stale) const {
+  for (const Pass& pass : Passes())
+    if (IsUsed(pass) && stale <= pass.staleUpTo) stale = std::min(stale, pass.FirstMade());
+  return stale;
+}
+
+bool kvxRenderer::NeedsWholeFrame(size_t stale) const {
+  return std::ranges::any_of(Passes(), [&](const Pass& pass) {
+    return IsUsed(pass) && stale <= pass.LastMade() && pass.spreads && pass.spreads(controls_);
+  });
 }
 
 void kvxRenderer::PrepareControls() {
@@ -189,7 +161,7 @@ int kvxRenderer::process() {
     do {
       PrepareControls();  // those that others bring along may call for buffers of their own
       done = PrepareInputs() && AllocateBuffers();
-    } while (done && allocatedFor_ != BufferToggles());
+    } while (done && !HasBuffers());
     if (done) RunPasses();
     workers.Finish();
   } catch (const std::bad_alloc&) {
@@ -217,9 +189,7 @@ void kvxRenderer::RunPasses() {
   if (!KeepsStages()) InvalidateAll();
   const Change change = FirstChange(previousBlock_, controls_);
   buffers_.InvalidateFrom(change.stale);
-  size_t stale = std::min(change.stale, NextStaleBuffer());
-  // The red correction spares the subject region, which is the later buffer of the two.
-  if (stale == kSubjectRegion && controls_.GetRedCorrect()) stale = kCorrectedForeground;
+  size_t stale = FirstDependent(std::min(change.stale, NextStaleBuffer()));
   // Passes after a buffer that garbage or holdout matte went into would take them in twice.
   if (stale < kComposite) {
     for (size_t slot = kMainForeground; slot < stale; ++slot)
@@ -242,7 +212,7 @@ void kvxRenderer::RunPasses() {
     InvalidateAll();
     stale = kCorrectedForeground;
   }
-  if (NeedsWholeFrame(controls_, stale)) {
+  if (NeedsWholeFrame(stale)) {
     rects.view = rects.process;
     rects.offscreen = {};
   }

@@ -4,6 +4,7 @@
 
 #include "control_text.h"
 #include "log.h"
+#include "pass_table.h"
 
 namespace kvx {
 namespace {
@@ -204,45 +205,40 @@ void kvxRenderer::RecordChanges(const ControlTable& before) {
   }
 }
 
-size_t kvxRenderer::NewestMatte(const ControlTable& controls) const {
-  if (controls.IsClassic()) return kMainMatte;
-  for (const size_t slot : {kShadowedMatte, kCleanupMatte})
-    if (buffers_.names.IsValid(slot)) return slot;
-  return kMainMatte;
+size_t kvxRenderer::MatteBufferIndex() const { return NewestStage(&Pass::matte, controls_); }
+
+size_t kvxRenderer::ForegroundBufferIndex() const {
+  return NewestStage(&Pass::processed, controls_);
 }
 
-size_t kvxRenderer::NewestProcessed(const ControlTable& controls) const {
-  if (controls.IsClassic()) return kFlareForeground;
-  for (const size_t slot : {kShadowForeground, kCleanupForeground, kConformForeground})
-    if (buffers_.names.IsValid(slot)) return slot;
-  return controls.GetFlare() && buffers_.names.IsValid(kFlareForeground) ? kFlareForeground
-                                                                         : kMainForeground;
+size_t kvxRenderer::NewestStage(Buffer Pass::*stage, const ControlTable& controls,
+                                const Pass* end) const {
+  return LastStage(stage, controls.IsClassic(), end,
+                   [&](const Pass& pass) { return buffers_.names.IsValid(pass.*stage); });
 }
 
 size_t kvxRenderer::ResolveBufferIndex(size_t slot) const {
-  const bool classic = controls_.IsClassic();
-  switch (slot) {
-    case kMainMatte:
-    case kCleanupMatte:
-    case kShadowedMatte:
-      if (classic) return kMainMatte;
-      return controls_.GetShadow()    ? kShadowedMatte
-             : controls_.GetCleanup() ? kCleanupMatte
-                                      : kMainMatte;
-    case kMainForeground:
-    case kFlareForeground:
-    case kConformForeground:
-    case kCleanupForeground:
-    case kShadowForeground:
-      if (classic) return kFlareForeground;
-      return controls_.GetShadow()         ? kShadowForeground
-             : controls_.GetCleanup()      ? kCleanupForeground
-             : controls_.GetColorConform() ? kConformForeground
-             : controls_.GetFlare()        ? kFlareForeground
-                                           : kMainForeground;
-    default:
-      return slot;
+  for (const auto stage : {&Pass::matte, &Pass::processed}) {
+    const auto isStage = [&](const Pass& pass) { return slot && pass.*stage == slot; };
+    if (!std::ranges::any_of(Passes(), isStage)) continue;
+    return LastStage(stage, controls_.IsClassic(), nullptr,
+                     [&](const Pass& pass) { return pass.isOn(controls_); });
   }
+  return slot;
+}
+
+size_t kvxRenderer::ShownBuffer() const {
+  const auto shown = [&](int buffer) {
+    return ResolveBufferIndex(static_cast<size_t>(std::clamp<int>(buffer, 0, kBuffers - 1)));
+  };
+  const size_t current = shown(controls_.GetCurrBuff());
+  return controls_.GetSplit() ? std::max(current, shown(controls_.GetCurrBuff2())) : current;
+}
+
+bool kvxRenderer::ShowsOnlyMatte() const {
+  const size_t shown = ShownBuffer();
+  return !controls_.GetSplit() && shown != kForeground &&
+         std::ranges::any_of(Passes(), [&](const Pass& pass) { return pass.matte == shown; });
 }
 
 void kvxRenderer::UpdateProgress(const char* label, int part, int whole) const {

@@ -1,10 +1,11 @@
 // Allocates the image buffers that a render needs, and converts inputs to fit the foreground.
 
+#include <algorithm>
 #include <cstring>
-#include <vector>
 
 #include "host_memory.h"
 #include "log.h"
+#include "pass_table.h"
 #include "renderer.h"
 
 namespace kvx {
@@ -17,12 +18,30 @@ enum class Shape {
   Distance,   // one component of 16 bits
 };
 
-struct Need {
+constexpr struct Need {
   Buffer slot;
   Shape shape;
-  bool wanted;
   int progress;                  // percent, told once the buffer is there; 0: nothing is told
   Buffer stageOf = kForeground;  // the first of the stages that this is one of
+} kNeeds[] = {
+    {kCorrectedForeground, Shape::Color, 25},
+    {kCorrectedCleanPlate, Shape::Color, 35},
+    {kOverlay, Shape::Color, 0},
+    {kSnapshot, Shape::Color, 40},
+    {kReference, Shape::Color, 45},
+    {kDistance, Shape::Distance, 0},
+    {kShadowChannel, Shape::Matte, 48},
+    {kCleanPlateReference, Shape::Color, 53},
+    {kMainMatte, Shape::Matte, 0},
+    {kMainForeground, Shape::Color, 59},
+    {kFlareForeground, Shape::Color, 0, kMainForeground},
+    {kConformForeground, Shape::Color, 0, kMainForeground},
+    {kCleanupMatte, Shape::Matte, 0, kMainMatte},
+    {kCleanupForeground, Shape::Color, 65, kMainForeground},
+    {kShadowMatte, Shape::Matte, 0},
+    {kShadowedMatte, Shape::Matte, 0, kMainMatte},
+    {kShadowForeground, Shape::Color, 68, kMainForeground},
+    {kComposite, Shape::Composite, 95},
 };
 
 // One byte a pixel holds a bit of each of these.
@@ -58,23 +77,24 @@ bool kvxRenderer::PrepareInputs() {
   return true;
 }
 
-kvxRenderer::Toggles kvxRenderer::BufferToggles() const {
-  return {controls_.GetScreenCorrect(), controls_.GetCompressionCorrection(),
-          controls_.GetRedCorrect(),    controls_.GetCleanup(),
-          controls_.GetColorConform(),  controls_.GetShadow(),
-          controls_.GetAlgorithm(),     controls_.GetCleanPlate()};
+bool kvxRenderer::IsNeeded(size_t slot) const {
+  // The window also shows these with the classic algorithm, which doesn't make them.
+  const bool isShown = slot == kOverlay || slot == kSnapshot || slot == kClearRegion;
+  return slot == kComposite || (isShown && controls_.GetGUI()) ||
+         std::ranges::any_of(Passes(),
+                             [&](const Pass& pass) { return pass.Writes(slot) && IsUsed(pass); });
+}
+
+bool kvxRenderer::HasBuffers() const {
+  const auto isThere = [&](const auto& need) {
+    return buffers_.Full(need.slot) || !IsNeeded(need.slot);
+  };
+  return std::ranges::all_of(kRegions, isThere) && std::ranges::all_of(kNeeds, isThere);
 }
 
 // Makes the buffers that are missing. False when there is no memory, or the user cancelled.
 bool kvxRenderer::AllocateBuffers() {
-  const bool window = controls_.GetGUI(), screenCorrect = controls_.GetScreenCorrect();
-  const int algorithm = controls_.GetAlgorithm();
-  const bool main = algorithm != kClassicAlgorithm;
-  const bool correct = controls_.GetCompressionCorrection() || controls_.GetRedCorrect();
-  const bool cleanup = controls_.GetCleanup(), shadow = controls_.GetShadow();
-  const Toggles toggles = BufferToggles();
-  if (toggles == allocatedFor_ && window && !aborted_ && !controls_.GetClassicBlur() &&
-      !controls_.GetClassicShrink() && buffers_.Full(kFlareForeground)) {
+  if (HasBuffers()) {
     LogPrintf("process toggles match previous render, no buffers allocated");
     return true;
   }
@@ -87,9 +107,8 @@ bool kvxRenderer::AllocateBuffers() {
       foreground.order == KEL_ARGB || foreground.order == KEL_ABGR || foreground.order == KEL_GRAB;
 
   UpdateProgress("Loading", 5, 100);
-  const bool regions = window || screenCorrect || controls_.GetRedCorrect() ||
-                       algorithm == kSoftEdgeAlgorithm || controls_.GetUpdateThumbs();
-  if (regions && !buffers_.Full(kClearRegion)) {
+  const auto isNeeded = [&](const auto& region) { return IsNeeded(region.slot); };
+  if (!buffers_.Full(kClearRegion) && std::ranges::any_of(kRegions, isNeeded)) {
     if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT, kRegions[0].mask))
       return false;
     KelImg region = *buffers_.Full(kClearRegion);
@@ -101,29 +120,9 @@ bool kvxRenderer::AllocateBuffers() {
   }
   UpdateProgress("Loading", 15, 100);
 
-  const Need needs[] = {
-      {kCorrectedForeground, Shape::Color, correct, 25},
-      {kCorrectedCleanPlate, Shape::Color, correct, 35},
-      {kOverlay, Shape::Color, window, 0},
-      {kSnapshot, Shape::Color, window, 40},
-      {kReference, Shape::Color, screenCorrect && main, 45},
-      {kDistance, Shape::Distance, (screenCorrect && main) || algorithm == kSoftEdgeAlgorithm, 0},
-      {kShadowChannel, Shape::Matte, screenCorrect, 48},
-      {kCleanPlateReference, Shape::Color, screenCorrect || controls_.GetCleanPlate(), 53},
-      {kMainMatte, Shape::Matte, true, 0},
-      {kMainForeground, Shape::Color, main, 59},
-      {kFlareForeground, Shape::Color, true, 0, kMainForeground},
-      {kConformForeground, Shape::Color, controls_.GetColorConform() != 0, 0, kMainForeground},
-      {kCleanupMatte, Shape::Matte, cleanup, 0, kMainMatte},
-      {kCleanupForeground, Shape::Color, cleanup, 65, kMainForeground},
-      {kShadowMatte, Shape::Matte, shadow, 0},
-      {kShadowedMatte, Shape::Matte, shadow, 0, kMainMatte},
-      {kShadowForeground, Shape::Color, shadow, 68, kMainForeground},
-      {kComposite, Shape::Composite, true, 95},
-  };
-  for (const Need& need : needs) {
+  for (const Need& need : kNeeds) {
     if (controls_.GetCancel()) return false;
-    if (need.wanted && !buffers_.Full(need.slot)) {
+    if (IsNeeded(need.slot) && !buffers_.Full(need.slot)) {
       const bool isColor = need.shape == Shape::Color;
       const int channels = need.shape == Shape::Composite ? 4 : isColor ? (wide ? 4 : 3) : 1;
       const int order = need.shape == Shape::Matte ? KEL_ARGB : foreground.order;
@@ -136,7 +135,7 @@ bool kvxRenderer::AllocateBuffers() {
                            need.shape == Shape::Distance ? KEL_16_BIT : type, order))
         return false;
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
-      if (window) {
+      if (controls_.GetGUI()) {
         const KelImg& image = *buffers_.Full(need.slot);
         // The window may show a buffer before it is computed: opaque black, not old memory.
         workers_->ForRows(height_, [&image](int first, int last) {
@@ -147,7 +146,6 @@ bool kvxRenderer::AllocateBuffers() {
     }
     if (need.progress) UpdateProgress("Loading", need.progress, 100);
   }
-  allocatedFor_ = toggles;
   UpdateProgress("Loading", 100, 100);
   return true;
 }

@@ -330,6 +330,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
                  {Control::FlareStrength, 100},
                  {Control::ClassicBlur, 2}};
   auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
+  auto plate = Plain({32, 62, 190});
   garbage.SetPixel(10, 4, {0});
   holdout.SetPixel(3, 4, {255});
   hostCallbacks.allocateBytes = [](int bytes) {
@@ -340,6 +341,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   controls.SetGUI(1);
   kvxRenderer renderer(controls, images, &window);
   renderer.LoadInput(&background.image, KEL_BACKGROUND);
+  renderer.LoadInput(&plate.image, KEL_CLEAN_PLATE);
   renderer.LoadInput(&garbage.image, KEL_GARBAGE_MATTE);
   renderer.LoadInput(&holdout.image, KEL_HOLDOUT_MATTE);
   controls.SetBackingColorRaw(-1, -1, -1);

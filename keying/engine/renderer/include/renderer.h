@@ -20,6 +20,8 @@
 
 namespace kvx {
 
+struct Pass;
+
 class kvxRenderer {
  public:
   // Works on the controls and the array of 48 images of the caller, which both outlive it. `window`
@@ -62,8 +64,8 @@ class kvxRenderer {
   const KelImg* GetImage(size_t slot) const { return buffers_.View(slot); }
 
   // The newest matte and processed foreground there are,
-  size_t MatteBufferIndex() const { return NewestMatte(controls_); }
-  size_t ForegroundBufferIndex() const { return NewestProcessed(controls_); }
+  size_t MatteBufferIndex() const;
+  size_t ForegroundBufferIndex() const;
   // and for one of their slots, the one that will hold the last stage of the present controls.
   // Other slots are their own.
   size_t ResolveBufferIndex(size_t slot) const;
@@ -135,15 +137,21 @@ class kvxRenderer {
   void RunPasses();
   void PrepareControls();  // those that follow from others
   size_t NextStaleBuffer() const;
+  bool IsUsed(const Pass& pass) const;
+  size_t FirstDependent(size_t stale) const;
+  bool NeedsWholeFrame(size_t stale) const;
 
   // output.cpp
   const KelImg* FindOutput() const;
   void WriteOutput(size_t choice);
   bool IsInput(const KelImg& image) const;
 
-  // A render asks with its own copy of the controls: the user may change the others meanwhile.
-  size_t NewestMatte(const ControlTable& controls) const;
-  size_t NewestProcessed(const ControlTable& controls) const;
+  // The newest valid matte (&Pass::matte) or processed foreground before the pass `end`; null: of
+  // all. A render asks with its own copy of the controls: the user may change the others meanwhile.
+  size_t NewestStage(Buffer Pass::*stage, const ControlTable& controls,
+                     const Pass* end = nullptr) const;
+  size_t ShownBuffer() const;  // of two the later one
+  bool ShowsOnlyMatte() const;
 
   void NotePixelsChanged() { ++(muted_ ? offscreenRevision_ : revision_); }
 
@@ -152,9 +160,9 @@ class kvxRenderer {
   void ContinueShot();
 
   // renderer_buffers.cpp
-  using Toggles = std::array<int, 8>;  // the controls that decide which buffers are needed
-  Toggles BufferToggles() const;
   bool PrepareInputs();
+  bool IsNeeded(size_t slot) const;
+  bool HasBuffers() const;  // all that the controls call for
   bool AllocateBuffers();
   bool AdoptOutput(KelPixelType type, int order);
 
@@ -173,7 +181,6 @@ class kvxRenderer {
   std::array<int32_t, KEL_CONTROLS> previousBlock_;
   ControlTable previous_{previousBlock_.data()};
 
-  Toggles allocatedFor_{};               // the toggles that chose the buffers there are
   std::unique_ptr<WorkerPool> workers_;  // while something is rendered
 
   int width_ = 0, height_ = 0;    // of the foreground

@@ -1,0 +1,271 @@
+#include "pass_table.h"
+
+#include "log.h"
+#include "passes.h"
+#include "pipeline.h"
+
+namespace kvx {
+namespace {
+
+using Controls = ControlTable;
+
+bool Always(const Controls&) { return true; }
+
+// Kernels for fewer pixels are never nothing.
+bool IsReduced(const Controls& controls) { return controls.ProxyStep() > 1; }
+
+bool IsSoftEdge(const Controls& controls) { return controls.GetAlgorithm() == kSoftEdgeAlgorithm; }
+
+// The whole classic render, which takes in the garbage and holdout mattes too.
+void RunClassic(Pipeline& key) {
+  const Controls& controls = key.GetControls();
+  const ClassicImages images{.foreground = key.At(kForeground),
+                             .cleanPlate = key.IfOn(controls.GetCleanPlate(), kCleanPlate),
+                             .background = nullptr,
+                             .garbage = key.IfOn(controls.GetGarbage(), kGarbageMatte),
+                             .holdout = key.IfOn(controls.GetHoldout(), kHoldoutMatte),
+                             .matte = &key.At(kMainMatte),
+                             .output = key.At(kFlareForeground)};
+  const bool fast =
+      !controls.GetClassicShrink() && !controls.GetClassicBlur() && !controls.GetColorConform();
+  (fast ? ClassicFastRender : ClassicRender)(key.Context(), images);
+}
+
+void FindClearRegion(Pipeline& key) {
+  ComputeClearRegion(key.Context(), key.Shot(), key.CleanPlate(),
+                     key.IfOn(key.GetControls().GetHoldout(), kHoldoutMatte), key.At(kClearRegion),
+                     key.At(kCrudeMatte));
+  key.Keep(kCrudeMatte);
+}
+
+void ClearBitPlane(const KelImg& region) {
+  const auto others = static_cast<uint8_t>(~region.order);
+  const int bytes = region.rowStride;
+  for (int y = 0; y < region.height; ++y) {
+    auto* const row = reinterpret_cast<uint8_t*>(RowAddress(region, y));
+    for (int x = 0; x < bytes; ++x) row[x] &= others;
+  }
+}
+
+void RenderOverlay(Pipeline& key) {
+  const Controls& controls = key.GetControls();
+  // Without the screen correction the clear region serves the overlay only.
+  const bool isOwnRegion = !controls.GetScreenCorrect();
+  if (isOwnRegion) FindClearRegion(key);
+  const size_t region =
+      controls.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
+  RenderForegroundOverlay(key.Context(), key.At(kForeground),
+                          key.IfOn(controls.GetGarbage(), kGarbageMatte), key.At(region),
+                          key.At(kOverlay));
+  if (isOwnRegion) {
+    LogPrintf("Clearing overlay");
+    ClearBitPlane(*key.Full(kClearRegion));
+    key.Keep(kClearRegion);
+  }
+}
+
+void BalanceTransparency(Pipeline& key) {
+  if (key.GetControls().GetRedCorrect())
+    TransparencyBalance(key.Context(), key.At(kMainMatte), key.At(kMainForeground));
+}
+
+constexpr Pass kPasses[] = {
+    {.label = "CompressionCorrection",
+     .task = "Computing Compression Corrected FG",
+     .node = "DeCompress",
+     .isOn = [](const Controls& controls) { return controls.GetCompressionCorrection() != 0; },
+     .image = kCorrectedForeground,
+     .alsoWrites = {kCorrectedCleanPlate},
+     .run = [](Pipeline& key) { key.CorrectWholeFrame(); }},
+
+    {.label = "SubjectRegion",
+     .task = "Computing Subject Region",
+     .node = "SubjectOverlay",
+     .isOn = [](const Controls& controls) { return controls.GetRedCorrect() != 0; },
+     .spreads = Always,
+     .image = kSubjectRegion,
+     .run =
+         [](Pipeline& key) {
+           ComputeSubjectRegion(key.Context(), key.At(kForeground), key.At(kSubjectRegion));
+         }},
+
+    // After the compression correction, which makes the same buffer, it has nothing to do.
+    {.label = "RedCorrect",
+     .task = "Computing Red Corrected FG",
+     .node = "RedCorrect",
+     .isOn = [](const Controls& controls) { return controls.GetRedCorrect() != 0; },
+     .spreads = Always,
+     .image = kCorrectedForeground,
+     .staleUpTo = kSubjectRegion,
+     .run =
+         [](Pipeline& key) {
+           RedCorrectFG(key.Context(), key.At(kForeground), key.At(kSubjectRegion),
+                        key.At(kCorrectedForeground));
+           key.Keep(kSubjectRegion);  // a later buffer, but made before
+         }},
+
+    {.label = "PrelimMatte",
+     .task = "Computing Clear Region",
+     .node = "ScreenOverlay",
+     .isOn = [](const Controls& controls) { return controls.GetScreenCorrect() != 0; },
+     .spreads = Always,
+     .image = kClearRegion,
+     .alsoWrites = {kCrudeMatte},
+     .run = FindClearRegion},
+
+    {.label = "RenderOverlay",
+     .task = "Rendering Foreground Overlay",
+     .isOn = [](const Controls& controls) { return controls.GetGUI() != 0; },
+     .spreads = Always,
+     .image = kOverlay,
+     .alsoWrites = {kClearRegion, kCrudeMatte},
+     .run = RenderOverlay},
+
+    {.label = "Interpolate",
+     .task = "Computing KVX_BG_REF",
+     .node = "Interp",
+     .isOn = [](const Controls& controls) { return controls.GetScreenCorrect() != 0; },
+     .spreads = Always,
+     .image = kReference,
+     .alsoWrites = {kShadowChannel, kDistance},
+     .staleUpTo = kCleanPlateReference,  // whose detail goes into a fresh reference, once
+     .run =
+         [](Pipeline& key) {
+           InterpolateBGRef(key.Context(), key.Shot(), key.At(kClearRegion), key.At(kDistance),
+                            key.At(kReference));
+           ComputeShadowChannel(key.Context(), key.At(kReference), key.At(kShadowChannel));
+           key.Keep(kShadowChannel);
+         }},
+
+    {.label = "ClearFrame",
+     .task = "Computing KVX_FINAL_BG_REF",
+     .node = "Clearf",
+     .isOn =
+         [](const Controls& controls) {
+           return controls.GetCleanPlate() && controls.GetScreenCorrect();
+         },
+     .input = kCleanPlate,
+     .spreads = Always,
+     .image = kCleanPlateReference,
+     .alsoWrites = {kReference, kShadowChannel, kDistance},
+     .run =
+         [](Pipeline& key) {
+           const KelImg& plate = *key.CleanPlate();
+           InterpolateBGRef(key.Context(), plate, key.At(kClearRegion), key.At(kDistance),
+                            key.At(kCleanPlateReference));
+           FinalBGRef(key.Context(), plate, key.At(kCleanPlateReference), key.At(kReference),
+                      key.At(kShadowChannel));
+         }},
+
+    {.label = "MainMatte",
+     .task = "Computing Matte and PFG",
+     .node = "MPFG",
+     .isOn = [](const Controls& controls) { return !IsSoftEdge(controls); },
+     .spreads =
+         [](const Controls& controls) {
+           return IsReduced(controls) || controls.GetKernelRadius() > 0;
+         },
+     .matte = kMainMatte,
+     .processed = kMainForeground,
+     .run =
+         [](Pipeline& key) {
+           ComputeMatteAndPFG(key.Context(), key.Shot(), key.Reference(), key.ClearRegion(),
+                              key.At(kMainForeground), key.At(kMainMatte));
+           BalanceTransparency(key);
+         }},
+
+    {.label = "MainMatte",
+     .task = "Computing Matte and PFG",
+     .node = "MPFG",
+     .isOn = IsSoftEdge,
+     .spreads = Always,
+     .matte = kMainMatte,
+     .processed = kMainForeground,
+     .alsoWrites = {kOpaqueRegion, kBackingRegion, kBetweenRegion, kDistance},
+     .run =
+         [](Pipeline& key) {
+           ComputeDerivativeMatte(key.Context(), key.Shot(), key.Reference(), key.ClearRegion(),
+                                  {.opaque = key.At(kOpaqueRegion),
+                                   .backing = key.At(kBackingRegion),
+                                   .between = key.At(kBetweenRegion),
+                                   .distance = key.At(kDistance)},
+                                  key.At(kMainForeground), key.At(kMainMatte));
+           BalanceTransparency(key);
+         }},
+
+    {.label = "Spill",
+     .task = "Computing Flare Corrected PFG",
+     .node = "Flare",
+     .isOn = [](const Controls& controls) { return controls.GetFlare() != 0; },
+     .processed = kFlareForeground,
+     .run =
+         [](Pipeline& key) {
+           FlareCorrectPass(key.Context(), key.Processed(), key.Matte(), key.ClearRegion(),
+                            key.At(kFlareForeground));
+         }},
+
+    {.label = "ColorCorrect",
+     .task = "Computing Color Conformed PFG",
+     .node = "ColorC",
+     .isOn = [](const Controls& controls) { return controls.GetColorConform() != 0; },
+     .processed = kConformForeground,
+     .run =
+         [](Pipeline& key) {
+           ColorConformPass(key.Context(), key.Processed(), key.Matte(),
+                            key.At(kConformForeground));
+         }},
+
+    {.label = "CleanUp",
+     .task = "Computing Cleanup Matte and PFG",
+     .node = "CleanUp",
+     .isOn = [](const Controls& controls) { return controls.GetCleanup() != 0; },
+     .spreads =
+         [](const Controls& controls) {
+           return IsReduced(controls) || controls.GetCUShrink() || controls.GetCUBlur();
+         },
+     .matte = kCleanupMatte,
+     .processed = kCleanupForeground,
+     .run =
+         [](Pipeline& key) {
+           CleanupPass(key.Context(), key.Processed(), key.Matte(), key.At(kCleanupForeground),
+                       key.At(kCleanupMatte));
+         }},
+
+    {.label = "ShadowFilter",
+     .task = "Computing Shadow Enhanced Matte and PFG",
+     .node = "Shadow",
+     .isOn =
+         [](const Controls& controls) {
+           return controls.GetShadow() && controls.GetScreenCorrect();
+         },
+     .spreads =
+         [](const Controls& controls) { return IsReduced(controls) || controls.GetShadowBlur(); },
+     .matte = kShadowedMatte,
+     .processed = kShadowForeground,
+     .alsoWrites = {kShadowMatte},
+     .run =
+         [](Pipeline& key) {
+           ShadowPass(key.Context(), key.Processed(), key.Matte(), key.At(kShadowChannel),
+                      key.At(kShadowForeground), key.At(kShadowedMatte), key.At(kShadowMatte));
+           key.Keep(kShadowMatte);
+         }},
+
+    {.label = "LinearMatte",
+     .task = "Computing Classic Matte",
+     .isClassic = true,
+     .isOn = Always,
+     .spreads =
+         [](const Controls& controls) {
+           return controls.GetClassicShrink() || controls.GetClassicBlur();
+         },
+     .matte = kMainMatte,
+     .processed = kFlareForeground,
+     .staleUpTo = kConformForeground,
+     .run = RunClassic},
+};
+
+}  // namespace
+
+std::span<const Pass> Passes() { return kPasses; }
+
+}  // namespace kvx

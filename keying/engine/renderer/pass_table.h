@@ -1,0 +1,75 @@
+// The passes that key a frame, in the order in which they run: when each is on, what it makes and
+// what makes that stale. All that the renderer knows of a pass is its row in pass_table.cpp; a new
+// one needs no other place besides its function (passes.h) and its buffers (buffer_names.h).
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+#include "buffer_names.h"
+#include "controls.h"
+
+namespace kvx {
+
+class Pipeline;
+
+struct Pass {
+  const char* label;           // in the progress bar
+  const char* task;            // in the log
+  const char* node = nullptr;  // in the window's node tree
+
+  // The classic algorithm has one pass of its own, and uses none of the others.
+  bool isClassic = false;
+  bool (*isOn)(const ControlTable&);
+  Buffer input = kForeground;  // without this optional input it is off
+
+  // Whether it works out pixels from their surroundings. Run for the visible part and the rest one
+  // after the other, it would leave seams that the output doesn't have.
+  bool (*spreads)(const ControlTable&) = nullptr;
+
+  // What it makes, and makes again when that isn't valid; kForeground: nothing of the kind. Mattes
+  // and processed foregrounds are stages: a pass takes the newest of those before it.
+  Buffer image = kForeground;
+  Buffer matte = kForeground;
+  Buffer processed = kForeground;
+  std::array<Buffer, 4> alsoWrites = {};  // by-products, scratch memory and changes in place
+
+  // Changes of controls concern a buffer and all after it (control_list.def). This pass also has to
+  // run again for those that name one up to this.
+  Buffer staleUpTo = kForeground;
+
+  void (*run)(Pipeline&);
+
+  bool IsUsed(const ControlTable& controls) const {
+    return isClassic == controls.IsClassic() && isOn(controls);
+  }
+  bool Writes(size_t slot) const {
+    return slot != kForeground && (slot == image || slot == matte || slot == processed ||
+                                   std::ranges::find(alsoWrites, slot) != alsoWrites.end());
+  }
+  size_t FirstMade() const {
+    size_t first = kBuffers;
+    for (const size_t slot : {image, matte, processed})
+      if (slot != kForeground) first = std::min(first, slot);
+    return first;
+  }
+  size_t LastMade() const { return std::max({image, matte, processed}); }
+};
+
+std::span<const Pass> Passes();
+
+// Of the stages that `counts` accepts, the last before the pass `end` (null: of all). Without any it
+// is the first there is. `stage` is &Pass::matte or &Pass::processed.
+template <typename Counts>
+size_t LastStage(Buffer Pass::*stage, bool isClassic, const Pass* end, Counts counts) {
+  size_t last = kForeground;
+  for (const Pass& pass : Passes()) {
+    if (&pass == end) break;
+    if (pass.isClassic != isClassic || pass.*stage == kForeground) continue;
+    if (last == kForeground || counts(pass)) last = pass.*stage;
+  }
+  return last;
+}
+
+}  // namespace kvx
