@@ -3,11 +3,13 @@
 #include <chrono>
 #include <thread>
 
+#include "glyph_runs.h"
 #include "test_font_engine.h"
 
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 
 class FontDatabase : public FontEngine {
  protected:
@@ -39,6 +41,13 @@ class FontDatabase : public FontEngine {
 
   // So that a cache file written by the test itself is younger, however coarse the clock.
   static void Age(const Path& file) { last_write_time(file, last_write_time(file) - 1h); }
+
+  static size_t TableOffset(const std::string& font, const char* table) {
+    const size_t offset = font.find(table) + 8;
+    size_t value = 0;
+    for (size_t i = 0; i < 4; ++i) value = value << 8 | uint8_t(font[offset + i]);
+    return value;
+  }
 
   int32_t Seed() const { return KJGetFontSetSeed(context, 0, 0); }
 };
@@ -260,6 +269,33 @@ TEST_F(FontDatabase, InstalledFontsComeFromFontconfig) {
   ASSERT_TRUE(Start(KJFlagIgnoreFontChanges));
   Install("cid.otf");
   EXPECT_EQ(Seed(), 0);
+}
+
+// Small files are copied when they are read, and large ones mapped.
+TEST_F(FontDatabase, AnInstalledFontThatIsOverwrittenInPlaceIsReadAnew) {
+  UseOwnInstalledFonts();
+  const Path file = Install(Path(kDejaVuFolder) / "DejaVuSansMono.ttf", "mono.ttf");
+  const std::string font = machine.Read(file);
+  for (size_t padding : {0, 4 << 20}) {
+    machine.Write(file, font + std::string(padding, '\0'));
+    ASSERT_TRUE(Start(0));
+    KJFontDict* handle = Find("DejaVuSansMono");
+    const auto advance = [&] {
+      KJGlyphEntry glyph = GlyphsOfText(handle, "A").at(0);
+      KJFixedPoint end = {};
+      KJGetGlyphLocations(handle, &glyph, 1, nullptr, nullptr, &end, false);
+      return std::lround(2048 * FromFixed(end.x));
+    };
+    EXPECT_EQ(advance(), 1233);
+    std::string changed = font;
+    for (size_t at = TableOffset(font, "hmtx"), i = 0; i < 100; ++i)
+      changed.replace(at + 4 * i, 2, "\2\0"s);
+    machine.Write(file, changed + std::string(padding + 4, '\0'));
+    Seed();
+    EXPECT_EQ(Find("DejaVuSansMono"), handle);
+    EXPECT_EQ(advance(), 512) << padding;
+    Stop();
+  }
 }
 
 TEST_F(FontDatabase, TheConfigurationNamesTheSystemsFolderAndCache) {

@@ -5,8 +5,11 @@
 
 #include "glyph_runs.h"
 #include "test_font_engine.h"
+#include "test_memory_stream.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 class Substitutes : public FontEngine {
  protected:
@@ -275,6 +278,70 @@ TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
   EXPECT_EQ(shownIn(gone), "NimbusSans-Bold");
 }
 
+TEST_F(Substitutes, OneFamilyServesAllStylesOfAMissingOne) {
+  const Path folder = nimbusSans.parent_path();
+  for (const auto& file : std::filesystem::directory_iterator(folder))
+    if (file.path().extension() == ".otf") Install(file);
+  StartWith({DejaVu("Sans"), DejaVu("Sans-Bold"), DejaVu("Serif"), DejaVu("SansMono")});
+  constexpr std::string_view kStyles[] = {"", "-Bold", "-Italic", "-BoldItalic"};
+  for (const auto& [missing, family] : {std::pair{"Calibri", "Nimbus Sans"},
+                                        {"Aptos", "Nimbus Sans"},
+                                        {"Cambria", "Nimbus Roman"},
+                                        {"ArialNarrow", "Nimbus Sans Narrow"},
+                                        {"BookmanOldStyle", "URW Bookman"},
+                                        {"Futura", "URW Gothic"},
+                                        {"Garamond", "P052"},
+                                        {"Consolas", "Nimbus Mono PS"}}) {
+    for (std::string_view style : kStyles) {
+      if (missing == "Consolas"s && style != "-BoldItalic") continue;  // DejaVu has that alone
+      const std::string name = missing + std::string(style);
+      KJFontDict* font = KJFindOrFauxFont(context, name.c_str(), nullptr, nullptr, nullptr);
+      EXPECT_EQ(NameOf(KJGetShadowFont(font), "familyname"), family) << name;
+    }
+  }
+}
+
+// By whichever step it is found.
+TEST_F(Substitutes, AStandInHasTheWidthsThatTheHostKnows) {
+  StartWith({nimbusSans, nimbusSans.parent_path() / "NimbusRoman-Italic.otf", DejaVu("Serif")});
+  widths['H'] = 555;
+  param.fauxInfo = &info;
+  for (const char* name : {"Calibri", "Times-Italic", "Unknown", "Unknown-Italic"}) {
+    KJFontDict* font = KJFindOrFauxFont(context, name, nullptr, &param, &result);
+    EXPECT_NEAR(ShapeOf(font, 'H').advance, 555, 0.1) << name;
+    EXPECT_EQ(result.relation, kjFontFaux) << name;
+  }
+  // The host doesn't know the angle, so the italic font keeps its own.
+  KJFontDict* italic = Search("Times-Italic", {kjFindPanose});
+  const Shape own = ShapeOf(Find("NimbusRoman-Italic"), 'I'), fitted = ShapeOf(italic, 'I');
+  EXPECT_NEAR(fitted.right - fitted.left, own.right - own.left, 1);
+  EXPECT_EQ(NameOf(Search("Sample", {kjCopyScriptDefault})), "Sample");
+}
+
+// Documents embed few of a font's letters.
+TEST_F(Substitutes, AnEmbeddedFontStandsInOnlyWhereNothingIsInstalled) {
+  MemoryStream subset(machine.Read(nimbusSans));
+  ASSERT_TRUE(Start());
+  KJFontDict* embedded = KJNewFont(context, &subset, 0);
+  ASSERT_TRUE(embedded);
+  const char* const names[] = {"Helvetica", "Missing", "ABCDEF+NimbusSans-Regular", "Missing,Bold"};
+  const auto shownIn = [&](KJFontDict* font) {
+    KJFontDict* shadow = KJGetShadowFont(font);
+    return shadow ? shadow : font;
+  };
+  for (const char* name : names)
+    EXPECT_EQ(shownIn(KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr)), embedded)
+        << name;
+
+  Install(DejaVu("Serif"));
+  ASSERT_TRUE(AddFolder(Fonts()));
+  KJFontDict* whole = Find("DejaVuSerif");
+  for (const char* name : names)
+    EXPECT_EQ(shownIn(KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr)), whole) << name;
+  EXPECT_FALSE(Faux("Fitted", 0)) << "there is no other font without serifs";
+  EXPECT_EQ(KJFindOrFauxFont(context, "NimbusSans-Regular", nullptr, nullptr, nullptr), embedded);
+}
+
 TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusRoman-Regular.otf", nimbusSans, folder / "Z003-MediumItalic.otf",
@@ -374,6 +441,14 @@ TEST_F(Substitutes, LowercaseShrinksOrBecomesCapitals) {
     EXPECT_NEAR(capital.advance, 900, 0.1);
     EXPECT_EQ(capital.right, ShapeOf(font, 'H').right);
     KJDeleteFont(context, Find(name));
+  }
+}
+
+TEST_F(Substitutes, AnXHeightThatNoFontHasCountsAsUnknown) {
+  StartWith({nimbusSans});
+  for (const auto& [told, drawn] : {std::pair{0, 500}, {250, 500}, {-546, 500}, {400, 400}}) {
+    info.xHeight = told;
+    EXPECT_NEAR(ShapeOf(Faux("Fitted", 0), 'x').top, -drawn, 1) << told;
   }
 }
 

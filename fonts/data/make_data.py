@@ -92,28 +92,40 @@ SCREEN_MONOSPACED = ("2 11 6 9 3 8 4 2 2 4", "2 11 7 9 3 6 4 2 2 4",
 HANDWRITTEN = "3 2 6 2 4 3 4 2 2 2"
 DINGBATS = "5 2 1 2 1 8 4 8 7 8"
 
-# The PostScript names of the four faces. The second list of a row is of Debian's fonts-urw-base35,
-# which have no numbers of their own; the last fonts, which are like no other, got them here.
+# The PostScript names of the four faces. The other lists of a row are of Debian's fonts-urw-base35
+# and fonts-texgyre, whose own numbers tell nothing; the last fonts, which are like no other, got
+# theirs here.
 STANDARD_FONTS = [
     (SANS, "Helvetica Helvetica-Bold Helvetica-Oblique Helvetica-BoldOblique",
-     "NimbusSans-Regular NimbusSans-Bold NimbusSans-Italic NimbusSans-BoldItalic"),
+     "NimbusSans-Regular NimbusSans-Bold NimbusSans-Italic NimbusSans-BoldItalic",
+     "TeXGyreHeros-Regular TeXGyreHeros-Bold TeXGyreHeros-Italic TeXGyreHeros-BoldItalic"),
     (NARROW_SANS, "Helvetica-Narrow Helvetica-Narrow-Bold Helvetica-Narrow-Oblique "
      "Helvetica-Narrow-BoldOblique", "NimbusSansNarrow-Regular NimbusSansNarrow-Bold "
-     "NimbusSansNarrow-Oblique NimbusSansNarrow-BoldOblique"),
+     "NimbusSansNarrow-Oblique NimbusSansNarrow-BoldOblique",
+     "TeXGyreHerosCondensed-Regular TeXGyreHerosCondensed-Bold TeXGyreHerosCondensed-Italic "
+     "TeXGyreHerosCondensed-BoldItalic"),
     (GEOMETRIC_SANS, "AvantGarde-Book AvantGarde-Demi AvantGarde-BookOblique "
      "AvantGarde-DemiOblique",
-     "URWGothic-Book URWGothic-Demi URWGothic-BookOblique URWGothic-DemiOblique"),
+     "URWGothic-Book URWGothic-Demi URWGothic-BookOblique URWGothic-DemiOblique",
+     "TeXGyreAdventor-Regular TeXGyreAdventor-Bold TeXGyreAdventor-Italic "
+     "TeXGyreAdventor-BoldItalic"),
     (SERIF, "Times-Roman Times-Bold Times-Italic Times-BoldItalic",
-     "NimbusRoman-Regular NimbusRoman-Bold NimbusRoman-Italic NimbusRoman-BoldItalic"),
+     "NimbusRoman-Regular NimbusRoman-Bold NimbusRoman-Italic NimbusRoman-BoldItalic",
+     "TeXGyreTermes-Regular TeXGyreTermes-Bold TeXGyreTermes-Italic TeXGyreTermes-BoldItalic"),
     (BOOK_SERIF, "Palatino-Roman Palatino-Bold Palatino-Italic Palatino-BoldItalic",
-     "P052-Roman P052-Bold P052-Italic P052-BoldItalic"),
+     "P052-Roman P052-Bold P052-Italic P052-BoldItalic",
+     "TeXGyrePagella-Regular TeXGyrePagella-Bold TeXGyrePagella-Italic TeXGyrePagella-BoldItalic"),
     (SCREEN_SERIF, "NewCenturySchlbk-Roman NewCenturySchlbk-Bold NewCenturySchlbk-Italic "
-     "NewCenturySchlbk-BoldItalic", "C059-Roman C059-Bold C059-Italic C059-BdIta"),
+     "NewCenturySchlbk-BoldItalic", "C059-Roman C059-Bold C059-Italic C059-BdIta",
+     "TeXGyreSchola-Regular TeXGyreSchola-Bold TeXGyreSchola-Italic TeXGyreSchola-BoldItalic"),
     (LIGHT_SERIF, "Bookman-Light Bookman-Demi Bookman-LightItalic Bookman-DemiItalic",
-     "URWBookman-Light URWBookman-Demi URWBookman-LightItalic URWBookman-DemiItalic"),
+     "URWBookman-Light URWBookman-Demi URWBookman-LightItalic URWBookman-DemiItalic",
+     "TeXGyreBonum-Regular TeXGyreBonum-Bold TeXGyreBonum-Italic TeXGyreBonum-BoldItalic"),
     (MONOSPACED, "Courier Courier-Bold Courier-Oblique Courier-BoldOblique",
-     "NimbusMonoPS-Regular NimbusMonoPS-Bold NimbusMonoPS-Italic NimbusMonoPS-BoldItalic"),
-    ([HANDWRITTEN], "ZapfChancery-MediumItalic", "Z003-MediumItalic"),
+     "NimbusMonoPS-Regular NimbusMonoPS-Bold NimbusMonoPS-Italic NimbusMonoPS-BoldItalic",
+     "TeXGyreCursor-Regular TeXGyreCursor-Bold TeXGyreCursor-Italic TeXGyreCursor-BoldItalic"),
+    ([HANDWRITTEN], "ZapfChancery-MediumItalic", "Z003-MediumItalic",
+     "TeXGyreChorus-MediumItalic"),
     (["5 5 1 2 1 7 6 2 5 7"], "Symbol", "StandardSymbolsPS"),
     ([DINGBATS], "ZapfDingbats", "D050000L"),
 ]

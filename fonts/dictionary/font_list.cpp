@@ -88,7 +88,7 @@ void MoveInNameIndex(KJFontDict& font, Atom newName) {
 bool FontFilter::Accepts(KJFontDict& font) const {
   return (technology == Technology::Any || technology == font.technology()) &&
          (script == KJScriptAny || script == font.script) && font.IsUsable() &&
-         (!genuineOnly || font.IsGenuine());
+         (!genuineOnly || font.IsGenuine()) && !(noEmbedded && IsEmbedded(font));
 }
 
 int BestFont::Rank(const KJFontDict& font) const {

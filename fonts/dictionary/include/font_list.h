@@ -13,11 +13,18 @@ const FontList& AllFonts();
 // Those of one PostScript name, in any context and state. Valid until a font is named or deleted.
 std::span<KJFontDict* const> FontsNamed(Atom name);
 
+// Whether a host made the font from a stream. Documents embed few of a font's letters, so such a font
+// should serve no other name than its own.
+inline bool IsEmbedded(const KJFontDict& font) {
+  return font.fontRecord.handler == HandlerId::Stream;
+}
+
 // Which fonts a search accepts, besides being usable.
 struct FontFilter {
   Technology technology = Technology::Any;
   int32_t script = KJScriptAny;
   bool genuineOnly = false;  // no faux font or substitute
+  bool noEmbedded = false;   // no font that a host made from a stream
 
   bool Accepts(KJFontDict& font) const;  // refreshes the font if it is due
 };

@@ -152,11 +152,15 @@ std::string_view PathFromDriver(const Face& face, std::string_view fullName, Cff
   return path ? path.view() : std::string_view();
 }
 
+std::span<FcPattern* const> PatternsOf(FcConfig* config) {
+  const FcFontSet* set = FcConfigGetFonts(config, FcSetSystem);
+  return std::span(set ? set->fonts : nullptr, set ? set->nfont : 0);
+}
+
 Vector<Face> InstalledFaces(FcConfig* config) {
   Vector<Face> faces;
   const CffSupport cffSupport = FindCffSupport();
-  const FcFontSet* set = FcConfigGetFonts(config, FcSetSystem);
-  for (FcPattern* pattern : std::span(set ? set->fonts : nullptr, set ? set->nfont : 0)) {
+  for (FcPattern* pattern : PatternsOf(config)) {
     Face face(pattern);
     if (cffSupport != CffSupport::System && TextOf(pattern, FC_FONTFORMAT) == "CFF") {
       face.path = PathFromDriver(face, TextOf(pattern, FC_FULLNAME), cffSupport);
@@ -205,7 +209,7 @@ void WinTTFontHandler::Scan(FontScan& scan) {
   if (!scan.Request().folder.empty()) return;
   ReplaceFontSet(FcInitLoadConfigAndFonts());
   if (!fontSet) return;
-  folderSignature_ = FolderSignature();
+  signature_ = SourceSignature();
 
   const Vector<Face> faces = InstalledFaces(fontSet);
   for (auto next = faces.begin(); next != faces.end();) {
@@ -234,22 +238,31 @@ void WinTTFontHandler::Scan(FontScan& scan) {
   }
 }
 
-// Fontconfig compares whole seconds, and so misses a change in the second of its last look.
-size_t WinTTFontHandler::FolderSignature() const {
+// Fontconfig compares whole seconds, and so misses a change in the second of its last look. It also
+// looks at folders only, whose time a file that is overwritten in place leaves alone.
+size_t WinTTFontHandler::SourceSignature() const {
   size_t signature = 0;
-  FcStrList* folders = FcConfigGetFontDirs(fontSet);
-  if (!folders) return signature;
-  while (const FcChar8* folder = FcStrListNext(folders)) {
-    const auto status = GetFileStatus(reinterpret_cast<const char*>(folder));
+  const auto add = [&](const char* path) {
+    const auto status = GetFileStatus(path);
     signature = signature * 31 + (status ? status->time : 0);
+    signature = signature * 31 + (status ? status->length : 0);
+  };
+  if (FcStrList* folders = FcConfigGetFontDirs(fontSet)) {
+    while (const FcChar8* folder = FcStrListNext(folders))
+      add(reinterpret_cast<const char*>(folder));
+    FcStrListDone(folders);
   }
-  FcStrListDone(folders);
+  std::string_view last;  // the faces of a collection follow one another
+  for (FcPattern* pattern : PatternsOf(fontSet)) {
+    const std::string_view path = TextOf(pattern, FC_FILE);
+    if (path != std::exchange(last, path)) add(path.data());
+  }
   return signature;
 }
 
 bool WinTTFontHandler::CheckForChanges() {
   if (!fontSet || (engineFlags & KJFlagIgnoreFontChanges)) return false;
-  return FolderSignature() != folderSignature_ || !FcConfigUptoDate(fontSet);
+  return SourceSignature() != signature_ || !FcConfigUptoDate(fontSet);
 }
 
 Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "coded_names.h"
 #include "logical_font.h"
 #include "style_names.h"
 
@@ -10,9 +11,6 @@ namespace kerjet {
 namespace {
 
 constexpr int32_t kSemiBoldWeight = 600, kLargestWidth = 9, kNormalWidth = 5;
-
-// -1 for a condensed face, 1 for an expanded one.
-int32_t WidthSide(int32_t width) { return (width > kNormalWidth) - (width < kNormalWidth); }
 
 // Makers of CJK fonts number their weights: W3 is that of books. 0 when the name has no such
 // number.
@@ -25,6 +23,8 @@ int32_t NumberedWeight(std::string_view name) {
 }
 
 }  // namespace
+
+int32_t WidthSide(int32_t width) { return (width > kNormalWidth) - (width < kNormalWidth); }
 
 bool FaceStyle::IsBold() const { return weight >= kSemiBoldWeight; }
 
@@ -49,7 +49,7 @@ FaceStyle StyleOfRequest(const KJStyleRequest& request) {
 }
 
 FaceStyle StyleOfPSName(std::string_view name) {
-  String spelt(name), family, styleName;
+  String spelt = SpellOutPSName(name), family, styleName;
   std::ranges::replace(spelt, ',', '-');
   // The regular face of DFKai bears what means semibold elsewhere.
   constexpr std::string_view kSeries = "-SB";

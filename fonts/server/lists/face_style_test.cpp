@@ -26,6 +26,10 @@ TEST(FaceStyles, AreToldByTheWordsOfAPostScriptName) {
       {"DFKaiShu-SB-Estd-BF,Bold", {700, 5, false}},
       {"SampleGothic-W7", {700, 5, false}},
       {"SampleMincho-W3-90ms-RKSJ-H", {}},
+      {"CMBXTI10", {700, 5, true}},
+      {"CMTT10", {}},
+      {"NimbusRomNo9L-MediItal", {700, 5, true}},
+      {"NimbusMonL-BoldObli", {700, 5, true}},
       {"", {}},
   };
   for (const auto& [name, style] : cases) {

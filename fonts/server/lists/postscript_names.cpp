@@ -53,8 +53,12 @@ PSNameMatch FindFontByPSName(KJFontContext* context, Text name, const FontFilter
       finds(name.substr(0, name.size() - kWindowsSuffix.size()))) {
     return match;
   }
+  FontFilter forOtherName = filter;
+  forOtherName.noEmbedded = true;
   for (const auto& [one, other] : kSpellings) {
-    if ((name == one && finds(other)) || (name == other && finds(one))) return match;
+    if (name != one && name != other) continue;
+    match.font = FindFontByName(context, FindAtom(name == one ? other : one), forOtherName);
+    if (match.font) return match;
   }
   return FindInstance(context, name, filter);
 }

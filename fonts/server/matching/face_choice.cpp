@@ -1,10 +1,14 @@
 #include "face_choice.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cstdlib>
 #include <tuple>
 
+#include "coded_names.h"
 #include "font_groups.h"
 #include "genuine_fonts.h"
+#include "known_families.h"
 #include "name_words.h"
 #include "shadow_font_table.h"
 #include "style_names.h"
@@ -15,9 +19,20 @@ namespace {
 constexpr int32_t kResemblance = 90;  // the largest distance of faces that look about alike
 constexpr Panose kBookFace = {2, 2, 6, 3, 5, 4, 5, 2, 3, 4};
 
-// What a face of another boldness or slant than wanted costs before anything else is compared.
+// What a face of another boldness, slant or width than wanted costs before anything else is
+// compared.
 int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face) {
-  return 2 * (wanted.IsBold() != face.IsBold()) + (wanted.italic != face.italic);
+  return 4 * (wanted.IsBold() != face.IsBold()) + 2 * (wanted.italic != face.italic) +
+         (WidthSide(wanted.width) != WidthSide(face.width));
+}
+
+// Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
+int32_t DesignSizeOf(std::string_view name) {
+  constexpr int32_t kUsualSize = 10;
+  const size_t at = name.find_first_of("0123456789");
+  int32_t size = kUsualSize;
+  if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), size);
+  return size;
 }
 
 // What the exact weight and width cost besides. In the sum with the distance of the designs, a
@@ -153,6 +168,34 @@ KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
       if (IsUsableBaseFont(*font) && filter.Accepts(*font) &&
           (!best || StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))))
         best = font;
+    }
+  }
+  return best;
+}
+
+KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
+                                    const FaceStyle& style, const FontFilter& filter) {
+  const Vector<std::string_view> families = StandInFamiliesFor(name);
+  if (families.empty()) return nullptr;
+  const int32_t size = DesignSizeOf(SpellOutPSName(name));
+  using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
+  Rank bestRank;
+  KJFontDict* best = nullptr;
+  for (const KJFontGroup* family : ListFontGroups(GroupSet::Family, context)) {
+    const auto isOfFamily = [&](std::string_view letters) {
+      return IsSpeltWith(family->name.view(), letters);
+    };
+    const auto place = std::ranges::find_if(families, isOfFamily);
+    if (place == families.end()) continue;
+    for (KJFontDict* font : family->members) {
+      if (!IsUsableBaseFont(*font) || !filter.Accepts(*font)) continue;
+      const FaceStyle found = StyleOf(*font);
+      const Rank rank(ClassMismatch(style, found), place - families.begin(),
+                      StyleDistance(style, found),
+                      std::abs(DesignSizeOf(font->FontName().view()) - size));
+      if (best && rank >= bestRank) continue;
+      best = font;
+      bestRank = rank;
     }
   }
   return best;

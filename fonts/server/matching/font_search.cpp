@@ -119,6 +119,7 @@ class FontSearch {
       : table_(table),
         context_(context),
         name_(NameToSearch(context, name, forShadow)),
+        askedName_(name),
         subsetName_(name_ == name ? "" : name),
         param_(param),
         knownStyle_(knownStyle),
@@ -174,7 +175,10 @@ class FontSearch {
     return {};
   }
 
-  FontFilter Filter() const { return {Technology(param_.technology), param_.script, forShadow_}; }
+  // For the missing font. An embedded font answers only to the very name that was asked for.
+  FontFilter Filter() const {
+    return {Technology(param_.technology), param_.script, forShadow_, name_ != askedName_};
+  }
 
   KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
     return FindFontByName(context_, FindAtom(name), filter);
@@ -227,8 +231,10 @@ class FontSearch {
   }
 
   Finding FindInOtherTechnology(bool genuineOnly) const {
-    Finding found = FindFontByPSName(
-        context_, name_, {Technology(param_.altTechnology), param_.script, genuineOnly});
+    FontFilter filter = Filter();
+    filter.technology = Technology(param_.altTechnology);
+    filter.genuineOnly = genuineOnly;
+    Finding found = FindFontByPSName(context_, name_, filter);
     found.isSubstitute = found && found.match.font->IsGenuine();
     return found;
   }
@@ -302,8 +308,9 @@ class FontSearch {
     KJFontDict* base = imposedBase ? imposedBase : InStyle(FindFauxBaseFont(context_, info.flags));
     if (!base) return {};
     if (imposedBase) info.flags |= KJFauxKeepBaseMetrics;
-    RomanFauxHandler::Recipe recipe(info, imposedBase != nullptr);
-    Finding found = StandInPlan{base, MakeRef<RomanFauxHandler>(*base, std::move(recipe))};
+    Finding found = StandInPlan{
+        base, imposedBase ? MakeRef<RomanFauxHandler>(*base, RomanFauxHandler::Recipe(info, true))
+                          : FittedTo(info, *base)};
     found.reportedBase = base;
     return found;
   }
@@ -328,6 +335,11 @@ class FontSearch {
       if (!design && relative) design = table_.PanoseOf(*relative);
       if (!design && param_.script == KJScriptRoman)
         design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
+      if (design && style == FaceStyle()) style = StyleOfPanose(*design);
+      if (param_.script == KJScriptRoman) {
+        KJFontDict* font = FindFaceOfStandInFamily(context_, name_, style, Filter());
+        if (font) return SubstituteOf(font);
+      }
     }
     if (!design) return {};
     if (style == FaceStyle()) style = StyleOfPanose(*design);
@@ -341,10 +353,24 @@ class FontSearch {
     return font ? SubstituteOf(font) : Finding();
   }
 
-  static Finding SubstituteOf(KJFontDict* font) {
-    Finding found = StandInPlan{font, nullptr};
+  Finding SubstituteOf(KJFontDict* font) const {
+    Finding found = StandInPlan{font, FittedToWidths(*font)};
     found.reportedBase = font;
     return found;
+  }
+
+  // Null when the host didn't pass the widths of the missing font.
+  Ref<FittedHandler> FittedToWidths(KJFontDict& base) const {
+    const KJFauxInfo* info = param_.fauxInfo;
+    if (!info || !info->widths || info->widthCount <= 0 || base.script != KJScriptRoman)
+      return nullptr;
+    return Guarded([&]() -> Ref<FittedHandler> { return FittedTo(*info, base); });
+  }
+
+  // A host that doesn't know the angle of an italic font passes 0.
+  Ref<RomanFauxHandler> FittedTo(KJFauxInfo info, KJFontDict& base) const {
+    if (!info.italicAngle && Style().italic) info.italicAngle = ItalicAngleOf(base);
+    return MakeRef<RomanFauxHandler>(base, RomanFauxHandler::Recipe(info, false));
   }
 
   FaceStyle Style() const { return knownStyle_ ? *knownStyle_ : StyleOfSearch(name_, param_); }
@@ -354,7 +380,10 @@ class FontSearch {
   }
 
   Finding Replacement(KJFontDict* font) const {
-    Finding found = InStyle(font);
+    font = InStyle(font);
+    Ref<FittedHandler> handler = font ? FittedToWidths(*font) : nullptr;
+    if (handler) return StandInPlan{font, std::move(handler)};
+    Finding found = font;
     found.isSubstitute = !name_.empty();
     return found;
   }
@@ -386,14 +415,27 @@ class FontSearch {
     if (!font) font = table_.defaults.FindScriptDefault(context_, KJScriptRoman);
     if (!font) font = firstWithLetters(KJScriptAny);
     if (!font) font = FirstGenuineFont(context_, param_.script);
-    return Replacement(font ? font : FirstGenuineFont(context_, KJScriptAny));
+    if (!font) font = FirstGenuineFont(context_, KJScriptAny);
+    return Replacement(font ? font : FullestEmbeddedFont());
+  }
+
+  // Where nothing is installed.
+  KJFontDict* FullestEmbeddedFont() const {
+    KJFontDict* fullest = nullptr;
+    for (KJFontDict& font : AllFonts()) {
+      if (IsVisibleIn(font.context, context_) && IsUsableGenuineFont(font) &&
+          (!fullest || table_.CharactersOf(font).latin > table_.CharactersOf(*fullest).latin))
+        fullest = &font;
+    }
+    return fullest;
   }
 
   Finding MakeSyntheticStyle(const KJStyleRequest& style) const {
     const Text baseName = param_.baseName ? param_.baseName : "";
     FontFilter filter = Filter();
+    filter.noEmbedded = false;  // the host names the base
     if (!style.bold && !style.italic) return FindFontByPSName(context_, baseName, filter);
-    if (Finding itself = FindFontByPSName(context_, name_, filter)) {
+    if (Finding itself = FindFontByPSName(context_, name_, Filter())) {
       return std::move(itself).ReportedAs(kjFindPSName);
     }
     filter.genuineOnly = true;
@@ -425,7 +467,7 @@ class FontSearch {
 
   // Of a default font that is a stand-in itself, the shadow font is copied.
   Finding CopyAsSubstitute(Finding found) const {
-    if (!found) return {};
+    if (!found || found.plan.base) return found;
     KJFontDict* font = std::exchange(found.match.font, nullptr);
     found.plan.base = font->IsGenuine() ? font : table_.FindShadow(*font);
     return found;
@@ -434,7 +476,8 @@ class FontSearch {
   ShadowFontTable& table_;
   KJFontContext* const context_;
   String name_;
-  const String subsetName_;  // the name asked for, when it is not the one to search by
+  const String askedName_;
+  const String subsetName_;  // the name asked for, when it has the tag of a subset
   KJSearchParam param_;
   const std::optional<FaceStyle> knownStyle_;
   const bool forShadow_;
@@ -472,7 +515,7 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
 
   KJFontDict* base = found.match.font;
   if (base && !base->IsGenuine()) base = table.FindShadow(*base);
-  if (!base || !IsUsableBaseFont(*base)) {
+  if (!base || !IsUsableGenuineFont(*base)) {
     base = FindFaceInStyle(table, font.context, FirstGenuineFont(font.context, font.script), style,
                            font.script);
   }

@@ -101,14 +101,9 @@ bool EndsWord(std::string_view name, size_t end) {
 // Whether whole words of the name are spelt with these plain letters.
 bool HasWords(std::string_view name, std::string_view letters) {
   for (size_t start = 0; start < name.size(); ++start) {
-    if (ToLower(name[start]) != letters.front() || !BeginsWord(name, start)) continue;
-    size_t at = start, matched = 0;
-    for (; at < name.size() && matched < letters.size(); ++at) {
-      if (IsBlank(name[at])) continue;
-      if (ToLower(name[at]) != letters[matched]) break;
-      ++matched;
-    }
-    if (matched == letters.size() && EndsWord(name, at)) return true;
+    if (ToLower(name[start]) == letters.front() && BeginsWord(name, start) &&
+        LengthOfFirstWords(name.substr(start), letters) > 0)
+      return true;
   }
   return false;
 }
@@ -145,6 +140,16 @@ bool IsSpeltWith(std::string_view name, std::string_view letters) {
     letters.remove_prefix(1);
   }
   return letters.empty();
+}
+
+size_t LengthOfFirstWords(std::string_view name, std::string_view letters) {
+  size_t at = 0, matched = 0;
+  for (; at < name.size() && matched < letters.size(); ++at) {
+    if (IsBlank(name[at])) continue;
+    if (ToLower(name[at]) != letters[matched]) return 0;
+    ++matched;
+  }
+  return matched == letters.size() && EndsWord(name, at) ? at : 0;
 }
 
 int32_t ScriptOfNameWords(std::string_view name) {

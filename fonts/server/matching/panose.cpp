@@ -82,7 +82,8 @@ std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b) {
   return sum;
 }
 
-bool HasClassDigits(const Panose& panose) {
+bool TellsDesign(const Panose& panose) {
+  if (panose[0] == kLatinText) return panose[kSerifStyle] != kAny;
   return std::any_of(panose.begin() + 1, panose.end(), [](uint8_t digit) { return digit != kAny; });
 }
 
@@ -126,7 +127,7 @@ bool IsSameKindOfFace(const Panose& a, const Panose& b) {
 }
 
 std::optional<int32_t> PanoseDistanceOfFont(const Panose& request, const Panose& font) {
-  if (!HasClassDigits(font)) return std::nullopt;
+  if (!TellsDesign(font)) return std::nullopt;
   std::optional<int32_t> distance = PanoseDistance(request, font);
   const Family* family = std::ranges::find(kFamilies, request[0], &Family::digit);
   if (!distance || family == std::end(kFamilies)) return distance;

@@ -65,17 +65,15 @@ RomanFauxHandler::WidthList::WidthList(const int16_t* first, int32_t count, cons
 RomanFauxHandler::Recipe::Recipe(const KJFauxInfo& given, bool baseIsImposed)
     : info(given),
       widthLists{WidthList(given.widths, given.widthCount, given.encoding)},
-      metricsDefaulted(!given.capHeight || !given.xHeight),
+      metricsDefaulted(given.capHeight <= 0 || given.xHeight < kLowestXHeight),
       keepsAxes(baseIsImposed) {
   info.widthCount = 0;
   info.widths = nullptr;
   info.encoding = nullptr;
   info.sourceFontType =
       info.flags & KJFauxHasOrigin ? InternString(given.sourceFontType).c_str() : nullptr;
-  if (metricsDefaulted) {
-    info.capHeight = kUsualCapHeight;
-    info.xHeight = kUsualXHeight;
-  }
+  if (info.capHeight <= 0) info.capHeight = kUsualCapHeight;
+  if (info.xHeight < kLowestXHeight) info.xHeight = kUsualXHeight;
 }
 
 RomanFauxHandler::RomanFauxHandler(KJFontDict& base, Recipe recipe)

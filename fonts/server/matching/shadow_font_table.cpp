@@ -233,7 +233,7 @@ std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
   }
   if (value && value->GetDataLength() == sizeof(Panose)) {
     const Panose panose = CopyPanose(value->As<uint8_t>().data());
-    if (IsValidPanose(panose) && HasClassDigits(panose)) return panose;
+    if (IsValidPanose(panose) && TellsDesign(panose)) return panose;
   }
   const std::optional<Panose> known = Database().LookupPanoseByName(font.FontName().view());
   return known && IsValidPanose(*known) ? known : std::nullopt;

@@ -15,9 +15,9 @@ class WinTTFontHandler final : public FontHandler {
   bool CheckForChanges() override;
 
  private:
-  size_t FolderSignature() const;
+  size_t SourceSignature() const;  // of the folders and files as they are
 
-  size_t folderSignature_ = 0;
+  size_t signature_ = 0;
 };
 
 // The PostScript names of the installed fonts that have `letter`, the best for `language` (a tag

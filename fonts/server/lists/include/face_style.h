@@ -23,6 +23,9 @@ FaceStyle StyleOfRequest(const KJStyleRequest& request);
 // "SampleGothic-W7". A name without such words is that of a plain face.
 FaceStyle StyleOfPSName(std::string_view name);
 
+// -1 for a condensed face, 1 for an expanded one.
+int32_t WidthSide(int32_t width);
+
 // 0 for the very style. Another slant, and bold for plain or the reverse, count more than all the
 // rest; then each step of the weight and, less, of the width. Of two weights as near, the heavier
 // one is nearer.

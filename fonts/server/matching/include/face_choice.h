@@ -26,6 +26,12 @@ KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, con
 KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
                                   const FaceStyle& style, const FontFilter& filter);
 
+// The face nearest to that style in the families that may stand in for a missing font
+// (known_families.h). All its styles get the best of these families that is installed, but for
+// boldness, slant and width, which a later one may have alone. Null when none is installed.
+KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
+                                    const FaceStyle& style, const FontFilter& filter);
+
 // For text of a script in a font of which nothing but the style is known: `base`, the font that
 // would serve it, or the face that takes its place in this style. That is one of its family; another
 // family comes in only for boldness, slant or narrowness. Null for a null base.

@@ -18,8 +18,8 @@ inline constexpr uint8_t kPictorialFamily = 5;  // fonts of symbols
 
 Panose CopyPanose(const uint8_t* digits);
 bool IsValidPanose(const Panose& panose);
-// Many fonts name at most their family, which says nothing about their look.
-bool HasClassDigits(const Panose& panose);
+// Many fonts name little but their family and weight, which says next to nothing about their look.
+bool TellsDesign(const Panose& panose);
 
 // What the digits of a text face tell of its style. Handwriting leans; any other font is a plain one.
 FaceStyle StyleOfPanose(const Panose& panose);

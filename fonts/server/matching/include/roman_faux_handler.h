@@ -28,8 +28,8 @@ class RomanFauxHandler final : public FittedHandler {
 
     KJFauxInfo info;
     Vector<WidthList> widthLists;  // the first width for a glyph counts
-    bool metricsDefaulted;         // the request had no cap height or x-height
-    bool keepsAxes;                // the font is a multiple-master font if its base is
+    bool metricsDefaulted;  // the request had no cap height, or no x-height that a font can have
+    bool keepsAxes;         // the font is a multiple-master font if its base is
   };
 
   struct FauxGlyphEntry {

@@ -1,0 +1,148 @@
+// Each row of the table holds families that were made to the same measures, as fontconfig's
+// 30-metric-aliases.conf lists them, and what else may stand in for them.
+#include "known_families.h"
+
+#include <array>
+#include <ranges>
+
+#include "coded_names.h"
+#include "name_words.h"
+
+namespace kerjet {
+namespace {
+
+using Names = std::string_view;  // plain letters of family names, parted by blanks
+
+// clang-format off
+// Installed families by their design, the best first.
+constexpr Names kSans =
+    "liberationsans arimo nimbussans texgyreheros helvetica arial freesans liberationsansnarrow "
+    "nimbussansnarrow texgyreheroscn roboto robotocondensed sourcesanspro sourcesans3 opensans "
+    "opensanscondensed notosans ubuntu firasans dejavusans";
+constexpr Names kSerif =
+    "liberationserif tinos nimbusroman texgyretermes timesnewroman times freeserif sourceserifpro "
+    "ptserif notoserif dejavuserif latinmodernroman";
+constexpr Names kMonospaced =
+    "liberationmono cousine nimbusmonops texgyrecursor couriernew courier freemono dejavusansmono "
+    "notosansmono latinmodernmono";
+constexpr Names kTextSans = "carlito lato sourcesanspro sourcesans3 ptsans";
+constexpr Names kScreenSans = "opensans notosans droidsans dejavusans";
+constexpr Names kGeometricSans = "urwgothic texgyreadventor centurygothic montserrat poppins";
+constexpr Names kBookSerif = "ebgaramond p052 texgyrepagella palatinolinotype palatino";
+constexpr Names kSturdySerif = "c059 texgyreschola centuryschoolbook";
+constexpr Names kScreenMonospaced =
+    "dejavusansmono bitstreamverasansmono notosansmono robotomono ubuntumono sourcecodepro firamono";
+constexpr Names kHandwritten = "z003 texgyrechorus monotypecorsiva";
+constexpr Names kDingbats = "zapfdingbats itczapfdingbats d050000l dingbats monotypesorts";
+
+// Of one design and one set of measures. Some have a twin of another design.
+constexpr Names kHelvetica =
+    "helvetica nimbussans nimbussansl nimbussanl texgyreheros helveticanarrow nimbussansnarrow "
+    "texgyreheroscn texgyreheroscondensed";
+constexpr Names kArial =
+    "arial liberationsans arimo albany albanyamt aerial arialnarrow liberationsansnarrow";
+constexpr Names kTimes =
+    "times nimbusroman nimbusromno9l nimbusromanno9l texgyretermes";
+constexpr Names kTimesNewRoman =
+    "timesnewroman timesnewromanps liberationserif tinos thorndale thorndaleamt tymes";
+constexpr Names kCourier =
+    "courier nimbusmonops nimbusmono nimbusmonol nimbusmonl texgyrecursor freemono";
+constexpr Names kCourierNew =
+    "couriernew couriernewps liberationmono cousine cumberland cumberlandamt";
+
+// Families made to the same measures.
+struct TwinRow {
+  Names alike;         // of one design
+  Names twins = {};    // the same measures in another design
+  Names similar = {};  // other measures, but the nearest designs
+  Names kind = {};     // the rest of this kind
+};
+constexpr TwinRow kTwins[] = {
+    {kHelvetica, kArial, {}, kSans},
+    {kArial, kHelvetica, {}, kSans},
+    {kTimes, kTimesNewRoman, {}, kSerif},
+    {kTimesNewRoman, kTimes, {}, kSerif},
+    {kCourier, kCourierNew, {}, kMonospaced},
+    {kCourierNew, kCourier, {}, kMonospaced},
+    {"calibri carlito", {}, kTextSans, kSans},
+    {"cambria caladea", {}, {}, kSerif},
+    {"georgia gelasio", {}, kSturdySerif, kSerif},
+    {"segoeui segoe selawik", {}, kScreenSans, kSans},
+    {"bitstreamverasans dejavusans", "verdana", kScreenSans, kSans},
+    {"bitstreamverasansmono dejavusansmono", {}, kScreenMonospaced, kMonospaced},
+    {"bitstreamveraserif dejavuserif", {}, kSturdySerif, kSerif},
+    {"avantgarde itcavantgarde itcavantgardegothic centurygothic urwgothic urwgothicl "
+     "texgyreadventor", {}, kGeometricSans, kSans},
+    {"palatino palatinolinotype bookantiqua p052 urwpalladio urwpalladiol palladiourw "
+     "texgyrepagella", {}, kBookSerif, kSerif},
+    {"newcenturyschlbk newcenturyschoolbook centuryschoolbook centuryschoolbookl "
+     "centuryschoolbookurw centuryschl c059 texgyreschola", {}, {}, kSerif},
+    {"bookman itcbookman bookmanoldstyle urwbookman urwbookmanl bookmanurw texgyrebonum", {},
+     kSturdySerif, kSerif},
+    {"zapfchancery itczapfchancery monotypecorsiva z003 urwchancery urwchanceryl chanceryurw "
+     "texgyrechorus"},
+    {"symbol symbolneu standardsymbolsps standardsymbolsl standardsyml"},
+    {kDingbats},
+    {"latinmodernroman lmroman", {}, {}, kSerif},
+    {"latinmodernsans lmsans", {}, {}, kSans},
+    {"latinmodernmono lmmono", {}, {}, kMonospaced}};
+
+// Families without twins.
+struct DesignRow {
+  Names families;
+  Names similar, kind = {};
+};
+constexpr DesignRow kDesigns[] = {
+    {"myriad myriadpro frutiger optima gillsans candara corbel comicsans humanist521bt "
+     "humanist777bt", kTextSans, kSans},
+    {"verdana lucidasansunicode lucidasans lucidagrande", "dejavusans bitstreamverasans", kSans},
+    {"tahoma trebuchet", kScreenSans, kSans},
+    {"univers avenir aptos roboto lato montserrat proximanova din dinpro dinnext bahnschrift "
+     "interstate swiss721bt sfuitext sfuidisplay sfpro .sfnstext .sfnsdisplay inter poppins "
+     "raleway ubuntu eurostile geneva akkurat impact haettenschweiler", {}, kSans},
+    {"futura gotham", kGeometricSans, kSans},
+    {"garamond agaramond ebgaramond minion minionpro", kBookSerif, kSerif},
+    {"constantia", {}, kSerif},
+    {"consolas menlo monaco lucidaconsole lucidasanstypewriter lettergothic andalemono ocra ocrb "
+     "ocrastd ocrbstd ocraextended", kScreenMonospaced, kMonospaced},
+    {"brushscript zapfino lucidahandwriting lucidacalligraphy mistral vivaldi snellroundhand",
+     kHandwritten},
+    {"wingdings wingdings2 wingdings3 webdings", kDingbats}};
+// clang-format on
+
+// What the table tells of the longest family that a name begins with.
+struct Known {
+  size_t length = 0;  // of the family's part of the name
+  std::array<Names, 4> standIns;
+};
+
+Known FindKnownFamily(std::string_view name) {
+  Known known;
+  const auto offer = [&](Names families, const std::array<Names, 4>& standIns) {
+    for (const auto word : std::views::split(families, ' ')) {
+      const size_t length = LengthOfFirstWords(name, std::string_view(word.begin(), word.end()));
+      if (length > known.length) known = {length, standIns};
+    }
+  };
+  for (const TwinRow& row : kTwins) offer(row.alike, {row.alike, row.twins, row.similar, row.kind});
+  for (const DesignRow& row : kDesigns) offer(row.families, {row.similar, row.kind});
+  return known;
+}
+
+}  // namespace
+
+Vector<std::string_view> StandInFamiliesFor(std::string_view missingName) {
+  const String name = SpellOutPSName(missingName);
+  Known known = FindKnownFamily(name);
+  // "RobotoMono" isn't of the design of "Roboto".
+  const std::string_view ofWords = FontOfDesignWords(std::string_view(name).substr(known.length));
+  if (!ofWords.empty()) known = FindKnownFamily(ofWords);
+  Vector<std::string_view> families;
+  for (Names names : known.standIns) {
+    for (const auto word : std::views::split(names, ' '))
+      families.emplace_back(word.begin(), word.end());
+  }
+  return families;
+}
+
+}  // namespace kerjet
