@@ -146,8 +146,12 @@ TEST_F(Patterns, TurnedTilesHaveNoSpecksAtTheirEdges) {
   Fill(cell, 0, {0, 0, 10, 10});
   const float white = 1;
   p.SetColorServer(cell, paints.NewConstantServer(NewSpace(OLMFamilyGray), &white), nullptr, 0);
-  for (const auto& [x, y] : {std::pair(5, 0), {8, 9}, {2, 9}})
-    y ? p.LineTo(cell, float(x), float(y)) : p.MoveTo(cell, float(x), float(y));
+  for (int i = 0; i < 10; ++i) {  // a star
+    const double radius = i % 2 ? 2 : 5, angle = M_PI * i / 5;
+    const auto x = static_cast<float>(5 + radius * std::sin(angle)),
+               y = static_cast<float>(5 - radius * std::cos(angle));
+    i ? p.LineTo(cell, x, y) : p.MoveTo(cell, x, y);
+  }
   errors.Release(p.Fill(cell));
   ZEVContainer* page =
       Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, {0.8f, 0.6f, -0.6f, 0.8f, 0, 0}), 60, 60,

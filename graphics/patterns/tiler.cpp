@@ -94,6 +94,7 @@ Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid
   constexpr double kMostTileRowsOnPixel = 256;
   if (!((place.bottom - place.top) / grid.StepArea() <= kMostTileRowsOnPixel))
     throw OLMInternalException("too many tiles of a pattern lie on one pixel");
+  if (grid.IsUpright()) LaySideBySide();
 }
 
 Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns,
@@ -106,6 +107,44 @@ Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns,
       lieSideBySide_(true),
       columns_(std::move(columns)),
       rows_(rows.begin(), rows.end()) {}
+
+namespace {
+
+// The pieces of tiles that begin at `places`, as they are painted one after the other.
+Vector<Tiler::Piece> PiecesOf(std::span<const int> places, int size) {
+  Vector<Tiler::Piece> pieces;
+  for (const int place : places) {
+    if (!pieces.empty()) {  // the tile hides what it overlaps of the one before
+      Tiler::Piece& last = pieces.back();
+      if (place > last.start) {
+        last.end = std::min(last.end, place);
+      } else if (place + size > last.start) {
+        last.from += place + size - last.start;
+        last.start = place + size;
+      }
+    }
+    pieces.push_back({place, place + size, 0});
+  }
+  return pieces;
+}
+
+}  // namespace
+
+// Upright tiles that lie apart, or of which the next hides what it overlaps, need not be merged.
+void Tiler::LaySideBySide() {
+  const int width = place_.right - place_.left, height = place_.bottom - place_.top;
+  if (!cell_->isOpaque && (columnsOverlap_ || height > grid_.RowStep())) return;
+  Vector<int> lefts, tops;
+  grid_.ForEachColumn(double(band_.left) - place_.right, double(band_.right) - place_.left,
+                      [&](double dx) { lefts.push_back(int(place_.left + Round(dx))); });
+  grid_.ForEachRow(double(band_.top) - place_.bottom, double(band_.bottom) - place_.top,
+                   [&](double dy) { tops.push_back(int(place_.top + Round(dy))); });
+  columns_ = PiecesOf(lefts, width);
+  rows_ = PiecesOf(tops, height);
+  columnsOverlap_ = false;
+  lieSideBySide_ = true;
+  hasGaps_ = width < grid_.ColumnStep();
+}
 
 // ---- Rows ----
 
@@ -175,7 +214,7 @@ const uint8_t* Tiler::StripOf(int cellRow) {
   }
   const DrawnCell::Row& row = cell_->rows[cellRow];
   const Rect16& cell = cell_->pixels.bounds;
-  const double needed = lieSideBySide_ ? cell.right - cell.left : grid_.ColumnStep();
+  const double needed = lieSideBySide_ && !hasGaps_ ? cell.right - cell.left : grid_.ColumnStep();
   strip = {static_cast<int>(start / bytes), row.isOpaque && row.end - row.first >= needed};
   return &strips_[start];
 }
@@ -185,6 +224,7 @@ const uint8_t* Tiler::UprightRow(int x, int y, int count, uint8_t* buffer) {
   const size_t offset = (x - band_.left) * pixelBytes_;
   if (const int only = cellRowAt_[y - band_.top]; only >= 0) return StripOf(only) + offset;
   std::memset(buffer, 0, count * pixelBytes_);
+  if (lieSideBySide_) return buffer;  // between the tiles
   grid_.ForEachRow(y + 0.25 - place_.bottom, y + 0.75 - place_.top, [&](double dy) {
     const int64_t cellRow = y - (place_.top + Round(dy));
     if (cellRow < 0 || cellRow >= std::ssize(cell_->rows) || cell_->rows[cellRow].end == 0) return;
@@ -223,14 +263,6 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
     PaintPieces(target);
     return true;
   }
-  if (CanPaintInTurn(target)) {
-    if (!PixelTransfer::Knows(target.rows.format, Format())) return false;
-    if (place_.right - place_.left >= std::min(kWideCell, band_.right - band_.left))
-      PaintWholeTiles(target);
-    else
-      PaintRowsOfTiles(target);
-    return true;
-  }
   for (int y = band_.top; y < band_.bottom;) {
     const PixelRows block = Block(y);
     if (!PaintFromPixels(target, block, 0, 0)) return false;  // the first, if any
@@ -239,30 +271,7 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
   return true;
 }
 
-// Upright tiles that lie apart, or of which the next hides what it overlaps, need not be merged.
-bool Tiler::CanPaintInTurn(const DirectTarget& target) const {
-  return grid_.IsUpright() && !lieSideBySide_ &&
-         ((cell_->isOpaque && target.alpha == 255) ||
-          (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep()));
-}
-
 // Each straight from the cell.
-void Tiler::PaintWholeTiles(const DirectTarget& target) const {
-  PixelRows pixels = cell_->pixels;
-  if (cell_->isOpaque) IgnoreAlpha(pixels.format);
-  const PixelTransfer transfer(target.rows.format, pixels.format, target.onOpaqueBackdrop);
-  const TileGrid::Area offsets{double(band_.left) - place_.right, double(band_.top) - place_.bottom,
-                               double(band_.right) - place_.left,
-                               double(band_.bottom) - place_.top};
-  grid_.ForEachIn(offsets, [&](double dx, double dy) {
-    const int left = int(place_.left + Round(dx)) - pixels.bounds.left;
-    const int top = int(place_.top + Round(dy)) - pixels.bounds.top;
-    Rect16 area;
-    if (IntersectRect(MovedRect(pixels.bounds, left, top), target.band, area))
-      transfer.Paint(target.rows, pixels, area, left, top, target.alpha);
-  });
-}
-
 void Tiler::PaintPieces(const DirectTarget& target) const {
   PixelRows pixels = cell_->pixels;
   if (cell_->isOpaque) IgnoreAlpha(pixels.format);
@@ -278,66 +287,6 @@ void Tiler::PaintPieces(const DirectTarget& target) const {
         transfer.Paint(target.rows, pixels, area, column.start - column.from - pixels.bounds.left,
                        row.start - row.from - pixels.bounds.top, target.alpha);
     }
-}
-
-// A row of tiles at a time.
-void Tiler::PaintRowsOfTiles(const DirectTarget& target) const {
-  const int height = place_.bottom - place_.top;
-  const auto forEachRow = [&](auto visit) {
-    grid_.ForEachRow(double(band_.top) - place_.bottom, double(band_.bottom) - place_.top,
-                     [&](double dy) {
-                       const int top = static_cast<int>(place_.top + Round(dy));
-                       const int start = std::max<int>(top, band_.top);
-                       const int end = std::min<int>(top + height, band_.bottom);
-                       if (start < end) visit(top, start, end);
-                     });
-  };
-  int first = height, last = 0;  // of the cell's rows that show
-  forEachRow([&](int top, int start, int end) {
-    first = std::min(first, start - top);
-    last = std::max(last, end - top);
-  });
-  if (first >= last) return;
-
-  const ByteBlock strips = RepeatRows(first, last);
-  PixelRows rows{Format(), band_, strips.get(), StripBytes()};
-  if (cell_->isOpaque && place_.right - place_.left >= grid_.ColumnStep()) IgnoreAlpha(rows.format);
-  const PixelTransfer transfer(target.rows.format, rows.format, target.onOpaqueBackdrop);
-  forEachRow([&](int top, int start, int end) {
-    const Rect16 area{band_.left, static_cast<int16_t>(start), band_.right,
-                      static_cast<int16_t>(end)};
-    transfer.Paint(target.rows, rows, area, 0, top + first - band_.top, target.alpha);
-  });
-}
-
-// Some rows of the cell, repeated across the band, where tiles hide or miss one another.
-ByteBlock Tiler::RepeatRows(int first, int end) const {
-  const int width = band_.right - band_.left, cellWidth = place_.right - place_.left;
-  const double step = grid_.ColumnStep();
-  const size_t rowBytes = StripBytes(), rows = static_cast<size_t>(end - first);
-  ByteBlock strips = NewByteBlock(rowBytes * rows);
-  if (!cell_->isOpaque || cellWidth < step) std::memset(strips.get(), 0, rowBytes * rows);
-
-  // What repeats at whole pixels is put together once.
-  const bool isPeriodic = !columnsOverlap_ && step == std::floor(step);
-  const int period = isPeriodic && step < width ? static_cast<int>(step) : width;
-  const PixelRows& cell = cell_->pixels;
-  grid_.ForEachColumn(
-      double(band_.left) - place_.right, double(band_.left) + period - place_.left, [&](double dx) {
-        const int left = static_cast<int>(place_.left + Round(dx)) - band_.left;
-        const int start = std::max(left, 0), stop = std::min(left + cellWidth, period);
-        if (start >= stop) return;
-        const uint8_t* from =
-            cell.base + static_cast<size_t>(first) * cell.rowBytes + (start - left) * pixelBytes_;
-        uint8_t* to = strips.get() + start * pixelBytes_;
-        for (size_t row = 0; row < rows; ++row, from += cell.rowBytes, to += rowBytes)
-          std::memcpy(to, from, (stop - start) * pixelBytes_);
-      });
-  const size_t bytes = width * pixelBytes_;
-  for (size_t done = period * pixelBytes_; done < bytes; done *= 2)
-    for (uint8_t* row = strips.get(); row < strips.get() + rows * rowBytes; row += rowBytes)
-      std::memcpy(row + done, row, std::min(done, bytes - done));
-  return strips;
 }
 
 // Whole rows of the band from `y` on: as many as lie together, at least one. They are valid until

@@ -49,11 +49,8 @@ class Tiler {
   void StartStrips();
   const uint8_t* StripOf(int cellRow);
   const uint8_t* UprightRow(int x, int y, int count, uint8_t* buffer);
-  bool CanPaintInTurn(const DirectTarget& target) const;
+  void LaySideBySide();
   void PaintPieces(const DirectTarget& target) const;
-  void PaintWholeTiles(const DirectTarget& target) const;
-  void PaintRowsOfTiles(const DirectTarget& target) const;
-  ByteBlock RepeatRows(int first, int end) const;
   PixelRows Block(int y);
 
   std::shared_ptr<const DrawnCell> cell_;
@@ -64,6 +61,7 @@ class Tiler {
   MergeProc* merge_;
   bool columnsOverlap_;  // or might: the grid isn't upright
   bool lieSideBySide_ = false;
+  bool hasGaps_ = false;  // between their columns
 
   // On an upright grid every row of tiles is the same, so each row of the cell is repeated across
   // the band once, when it is first needed.
