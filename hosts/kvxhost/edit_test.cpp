@@ -165,7 +165,13 @@ TEST_F(Kvxhost, SmallScreensReachAllButtons) {
   Open();
   Do("wm attributes . -fullscreen 0; wm geometry . 800x600+0+0; update");
   ASSERT_EQ(Ask("winfo width .cLess"), "800");
-  // The pointer's way along the toolbar pans it, so that 800 pixels reach all 1,024.
+  // The pointer pans the lower panel and the toolbar, so that 800 pixels reach all 1,024. In the panel it
+  // moves over widgets.
+  Do("show_lower_panel 1; update; event generate .list <Motion> -x 0 -y 9");
+  EXPECT_LT(std::stod(Ask(".cmore canvasx 0")), 9);
+  Do("event generate .ccolorbox <Motion> -x 0 -y 9 -rootx 799 -rooty [winfo rooty .ccolorbox]");
+  EXPECT_GT(std::stod(Ask(".cmore canvasx 800")), 1000);
+
   const int x =
       std::stoi(Ask("lassign [.cLess bbox hok] l t r b; expr {($l + $r) * 800 / 2 / 1024}"));
   const int y = std::stoi(

@@ -5,6 +5,7 @@
 
 #include <png.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -40,6 +41,25 @@ void KeepAppearance(png_structp png) {
   png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_ALWAYS, kAppearance, sizeof kAppearance / 5);
 }
 
+// Tells libpng which of the chunks that it hands over unread to forget: all but these, the profile of
+// a grey picture, since results are coloured, and what is damaged. Written again, that would get a
+// valid checksum, and other programs would believe it.
+int ChooseChunk(png_structp png, png_unknown_chunkp chunk) {
+  constexpr int kKeep = 0, kDrop = 1;
+  if (png_handle_as_unknown(png, chunk->name) != PNG_HANDLE_CHUNK_ALWAYS) return kDrop;
+  const auto* const info = static_cast<png_infop>(png_get_user_chunk_ptr(png));
+  const bool isColored = png_get_color_type(png, info) & PNG_COLOR_MASK_COLOR;
+  if (!isColored && std::memcmp(chunk->name, "iCCP", 4) == 0) return kDrop;
+  // libpng has just read the checksum that follows the chunk.
+  FILE* const file = static_cast<FILE*>(png_get_io_ptr(png));
+  png_byte stored[4];
+  if (std::fseek(file, -long{sizeof stored}, SEEK_CUR) != 0) return kKeep;
+  if (std::fread(stored, 1, sizeof stored, file) != sizeof stored) return kDrop;
+  const uLong name = crc32(0, chunk->name, 4);
+  const uLong sum = chunk->size ? crc32_z(name, chunk->data, chunk->size) : name;
+  return sum == png_get_uint_32(stored) ? kKeep : kDrop;
+}
+
 struct Reader {
   explicit Reader(std::string& message)
       : png(png_create_read_struct(PNG_LIBPNG_VER_STRING, &message, KeepMessage, IgnoreWarning)),
@@ -66,6 +86,7 @@ bool ReadHeader(const Reader& reader, FILE* file, Picture& picture) {
   if (setjmp(png_jmpbuf(reader.png))) return false;
   png_init_io(reader.png, file);
   KeepAppearance(reader.png);
+  png_set_read_user_chunk_fn(reader.png, reader.info, ChooseChunk);
   png_read_info(reader.png, reader.info);
   png_set_expand(reader.png);  // palettes, few bits, and transparency kept apart
   png_set_swap(reader.png);
@@ -90,20 +111,13 @@ bool ReadPixels(const Reader& reader, uint8_t** rows) {
   return true;
 }
 
-// A grey picture's profile doesn't fit the coloured one that is made of it.
-void DropProfile(Picture& picture) {
-  std::erase_if(picture.appearance, [](const PngChunk& chunk) { return chunk.name == "iCCP"; });
-}
-
 void TakeAppearance(const Reader& reader, Picture& picture) {
   png_unknown_chunkp chunks = nullptr;
-  const bool wasColored = png_get_color_type(reader.png, reader.info) & PNG_COLOR_MASK_COLOR;
   const int count = png_get_unknown_chunks(reader.png, reader.info, &chunks);
   for (const png_unknown_chunk& chunk : std::span(chunks, std::max(count, 0))) {
     picture.appearance.push_back({reinterpret_cast<const char*>(chunk.name),
                                   std::vector(chunk.data, chunk.data + chunk.size)});
   }
-  if (picture.channels > 1 && !wasColored) DropProfile(picture);
 }
 
 std::vector<png_unknown_chunk> StoredAppearance(const Picture& picture) {
@@ -238,7 +252,6 @@ Picture InColor(Picture picture) {
   }
   picture.channels = 3;
   picture.pixels = std::move(pixels);
-  DropProfile(picture);
   return picture;
 }
 

@@ -30,23 +30,32 @@ TEST(PngFileTest, PicturesComeBackAsTheyWere) {
 }
 
 TEST(PngFileTest, ProfilesAndThePixelsShapeAreKept) {
-  Picture picture{.width = 1, .height = 1, .channels = 1, .depth = 8, .pixels = {9}};
+  Picture picture{.width = 1, .height = 1, .channels = 3, .depth = 8, .pixels = {9, 9, 9}};
   const std::vector<uint8_t> gamma = {0, 0, 0xB1, 0x8F}, shape = {0, 0, 0, 16, 0, 0, 0, 11, 0},
                              profile = {'x', 0, 0, 1, 2, 3};
   picture.appearance = {{"iCCP", profile}, {"gAMA", gamma}, {"pHYs", shape}};
   const std::string path = Path("tagged.png");
-  WritePng(path, picture);
-  const auto names = [](const Picture& from) {
+  const auto names = [&] {
     std::string all;
-    for (const PngChunk& chunk : from.appearance) all += chunk.name;
+    for (const PngChunk& chunk : ReadPng(path).appearance) all += chunk.name;
     return all;
   };
-  const Picture read = ReadPng(path);
+  WritePng(path, picture);
+  ASSERT_EQ(names(), "iCCPgAMApHYs");
+  EXPECT_EQ(ReadPng(path).appearance[0].data, profile);
+  EXPECT_EQ(ReadPng(path).appearance[2].data, shape);
+
+  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+  std::string bytes(std::istreambuf_iterator<char>(file), {});
+  file.seekp(bytes.find("gAMA") + 6).put('\1');
+  file.close();
+  EXPECT_EQ(names(), "iCCPpHYs") << "a damaged chunk";
+
+  picture.channels = 1;
+  picture.pixels.resize(1);
+  WritePng(path, picture);
+  EXPECT_EQ(names(), "gAMApHYs") << "a grey profile doesn't fit the coloured result";
   std::remove(path.c_str());
-  ASSERT_EQ(names(read), "iCCPgAMApHYs");
-  EXPECT_EQ(read.appearance[0].data, profile);
-  EXPECT_EQ(read.appearance[2].data, shape);
-  EXPECT_EQ(names(InColor(read)), "gAMApHYs") << "a grey profile doesn't fit colours";
 }
 
 // Paint programs save a black and white matte with an alpha that is opaque everywhere.

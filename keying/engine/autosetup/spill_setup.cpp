@@ -181,11 +181,12 @@ class Fit {
     });
     // A gate above 1 takes more than all of the backing's light away, and skin turns crimson. Samples
     // that restore colour may still come down from wherever the gate stands.
+    const double highest = std::clamp(gate, 1.0, range.high);
     if (!range.lowered) {
-      range.high = std::clamp(gate, 1.0, range.high);
+      range.high = highest;
       range.low = std::min(range.low, range.high);
     }
-    gate = range.Place(gate);
+    gate = std::min(range.Place(gate), highest);
   }
 
   const std::vector<FlareSample>& samples_;

@@ -63,15 +63,13 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   width_ = image->width;
   height_ = image->height;
   planes_.SetSize(width_, height_);
-  std::array<int32_t, KEL_CONTROLS> before;
-  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, before.begin());
   if (!controls_.HasBacking()) {
     StartShot(*image);
   } else {
     ContinueShot();
   }
   // Recorded in the history, so that undo doesn't bring back the controls of the previous shot.
-  RecordChanges(ControlTable(before.data()));
+  RecordChanges();
 }
 
 int kvxRenderer::ChangeFrame(int offset) {
@@ -196,14 +194,7 @@ void kvxRenderer::Record(Control control) {
     history_.AddChange(info.entries[i], controls_.GetValue(info.entries[i]));
 }
 
-void kvxRenderer::RecordChanges(const ControlTable& before) {
-  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
-    const int32_t value = controls_.GetValue(entry);
-    if (value != before.GetValue(entry) && IsHistoryControl(entry)) {
-      history_.AddChange(entry, value);
-    }
-  }
-}
+void kvxRenderer::RecordChanges() { history_.AddChanges(controls_.GetBlock()); }
 
 size_t kvxRenderer::MatteBufferIndex() const { return NewestStage(&Pass::matte, controls_); }
 

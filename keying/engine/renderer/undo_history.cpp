@@ -1,6 +1,7 @@
 #include "undo_history.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 
 #include "controls.h"
@@ -38,7 +39,32 @@ UndoHistory::UndoHistory(const int32_t* block) {
   for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) AddChange(entry, block[entry]);
 }
 
-void UndoHistory::AddChange(size_t entry, int32_t value) { changes_.push_back({entry, value}); }
+void UndoHistory::AddChange(size_t entry, int32_t value) {
+  changes_.push_back({entry, value, ++changesEver_});
+}
+
+template <typename Use>
+void UndoHistory::ForPresent(Use&& use) const {
+  const size_t covered = bookmarks_.empty() ? 0 : bookmarks_[current_];
+  const size_t pending = bookmarks_.empty() ? 0 : bookmarks_.back();
+  for (size_t i = 0; i < covered; ++i) use(changes_[i]);
+  for (size_t i = pending; i < changes_.size(); ++i) use(changes_[i]);
+}
+
+void UndoHistory::AddChanges(const int32_t* block) {
+  std::array<int32_t, KEL_CONTROLS> present{};
+  ForPresent([&](const ControlChange& change) { present[change.entry] = change.value; });
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry)
+    if (block[entry] != present[entry] && IsHistoryControl(entry)) AddChange(entry, block[entry]);
+}
+
+size_t UndoHistory::LastChange(size_t entry) const {
+  size_t number = 0;
+  ForPresent([&](const ControlChange& change) {
+    if (change.entry == entry) number = change.number;
+  });
+  return number;
+}
 
 size_t UndoHistory::Checkpoint() {
   current_ = bookmarks_.size();

@@ -6,9 +6,7 @@
 
 namespace kvx {
 
-void WindowOperations::RecordChangedControls() {
-  renderer_.RecordChanges(renderer_.GetPreviousControls());
-}
+void WindowOperations::RecordChangedControls() { renderer_.RecordChanges(); }
 
 // Moves through the history. It begins with a value for every control; those that don't describe
 // the key stay as they are all the same.

@@ -208,19 +208,21 @@ const char* WindowOperations::Sampler::MatchColor() {
 const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   LogPrintf("samplesToIntelligence Sample Clear Begin...");
   if (cleanPlate_.image) LogPrintf("samplesToIntelligence will use clean plate sample points");
-  std::vector<ClearPoint>&yes = w_.yesPoints_, &no = w_.noPoints_;
-  yes.resize(std::clamp<size_t>(std::max(controls_.GetRotoYesPoints(), 0), 0, yes.size()));
-  no.resize(std::clamp<size_t>(std::max(controls_.GetRotoNoPoints(), 0), 0, no.size()));
+  const size_t before = w_.StateOfSamples(RotoYesPoints);
+  std::vector<ClearPoint> yes = w_.yesPoints_.At(before), no = w_.noPoints_.At(before), added;
   // Points that the region treats right already tell nothing new.
   for (const Point at : w_.clicked_) {
     if (IsClear(at) == add && !yes.empty() && !no.empty()) continue;
-    (add ? yes : no).push_back({RolesAt(foreground_, at), BackingAt(at)});
+    added.push_back({RolesAt(foreground_, at), BackingAt(at)});
+    (add ? yes : no).push_back(added.back());
   }
-  controls_.SetRotoYesPoints(static_cast<int32_t>(yes.size()));
-  controls_.SetRotoNoPoints(static_cast<int32_t>(no.size()));
+  w_.CountSamples(RotoYesPoints, yes.size(), RotoNoPoints, no.size());
+  const size_t after = w_.StateOfSamples(RotoYesPoints);
+  (add ? w_.noPoints_ : w_.yesPoints_).AddStep(before, after, {});
+  (add ? w_.yesPoints_ : w_.noPoints_).AddStep(before, after, std::move(added));
   LogPrintf("samplesToIntelligence::calling autoPrelim::%d yes points, %d no points, skp size = %d",
             int(yes.size()), int(no.size()), int(std::max(yes.size(), no.size())));
-  for (const auto& [name, points] : {std::pair{"yes", &yes}, std::pair{"no", &no}}) {
+  for (const auto& [name, points] : {std::pair{"yes", &yes}, {"no", &no}}) {
     if (points->empty()) continue;
     const auto [r, g, b] = points->back().color;
     LogPrintf("samplesToIntelligence:: %s point r = %d g = %d b = %d", name, r, g, b);
@@ -319,20 +321,19 @@ const char* WindowOperations::Sampler::RemoveNoise() {
 }
 
 const char* WindowOperations::Sampler::SampleSpill(bool remove) {
-  int32_t removing = controls_.GetFlareYesPoints(), restoring = controls_.GetFlareNoPoints();
-  std::erase_if(w_.flareSamples_, [&](const FlareSample& sample) {
-    return (sample.remove ? removing : restoring)-- <= 0;
-  });
+  const size_t before = w_.StateOfSamples(FlareYesPoints);
+  std::vector<FlareSample> samples = w_.flareSamples_.At(before), added;
   for (const Point at : w_.clicked_) {
     const Triple color = RolesAt(processed_, at);
     const double transparency = double(TransparencyAt(matte_, at)) / fullScale_;
-    w_.flareSamples_.push_back(
+    added.push_back(
         {color, transparency, FlareSampleModel(color, transparency, controls_), remove});
   }
-  const auto removed = std::ranges::count(w_.flareSamples_, true, &FlareSample::remove);
-  controls_.SetFlareYesPoints(static_cast<int32_t>(removed));
-  controls_.SetFlareNoPoints(static_cast<int32_t>(w_.flareSamples_.size() - removed));
-  FitFlareControls(w_.flareSamples_, controls_);
+  samples.insert(samples.end(), added.begin(), added.end());
+  const size_t removed = std::ranges::count(samples, true, &FlareSample::remove);
+  w_.CountSamples(FlareYesPoints, removed, FlareNoPoints, samples.size() - removed);
+  w_.flareSamples_.AddStep(before, w_.StateOfSamples(FlareYesPoints), std::move(added));
+  FitFlareControls(samples, controls_);
   renderer_.InvalidateFrom(kFlareForeground);
   w_.window_.Send("flip_down_fc");
   for (const Control control : {Gate2, Gate1, WhiteBalance, BlackBalance}) Sync(control);

@@ -21,6 +21,12 @@ void WindowOperations::ResetControls(std::initializer_list<Control> controls) {
   }
 }
 
+void WindowOperations::CountSamples(Control yes, size_t yesCount, Control no, size_t noCount) {
+  controls_.Set(yes, {static_cast<int32_t>(yesCount)});
+  controls_.Set(no, {static_cast<int32_t>(noCount)});
+  renderer_.Record(yes);
+}
+
 void WindowOperations::ResetFilm() {
   ResetControls(
       {InnerShrink, InnerMatteDensity, InnerBlackGloss, Correction, FCStrength, Transparency});
@@ -37,8 +43,7 @@ void WindowOperations::ResetVideo() {
 void WindowOperations::ResetRoto() {
   ResetControls({Tolerance, OuterMatteDensity, OuterBlackGloss, OuterMatteDensity2,
                  OuterBlackGloss2, OuterShrink, MonoRotoDensity, MonoRotoGloss});
-  controls_.SetRotoYesPoints(0);
-  controls_.SetRotoNoPoints(0);
+  CountSamples(RotoYesPoints, 0, RotoNoPoints, 0);
   renderer_.InvalidateAll();
   RecordChangedControls();
 }
@@ -55,8 +60,7 @@ void WindowOperations::ResetFlare() {
   ResetControls({ClassicWhiteBalance, ClassicGrayBalance, ClassicBlackBalance, ClassicGate1,
                  ClassicGate2, ClassicVeiling, ClassicReflected, WhiteBalance, GrayBalance,
                  BlackBalance, Gate1, Gate2, FlareStrength, Veiling, Reflected});
-  controls_.SetFlareYesPoints(0);
-  controls_.SetFlareNoPoints(0);
+  CountSamples(FlareYesPoints, 0, FlareNoPoints, 0);
   if (controls_.GetColorIndex() == kGreenBacking) {
     controls_.SetClassicGate2(0);
     controls_.SetClassicGate1(50);

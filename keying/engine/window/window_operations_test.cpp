@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <fstream>
 #include <functional>
+#include <random>
 
 namespace kvx {
 namespace {
@@ -242,6 +243,93 @@ TEST_F(MouseToolTest, UndoneSamplesNoLongerAct) {
   undoLast();
   Click(15, kWidth - 5);
   EXPECT_EQ(controls.GetFlareNoPoints(), 2) << "the reset was undone";
+  endStep();
+
+  operations.ResetFlare();
+  endStep();
+  Click(10, kWidth - 5);
+  undoLast();
+  operations.Undo();
+  Click(15, kWidth - 5);
+  EXPECT_EQ(controls.GetFlareNoPoints(), 3) << "with a sample after the reset";
+  EXPECT_EQ(controls.GetFlareYesPoints(), 0);
+}
+
+// After any walk through the history, the controls are what the steps in force make of a fresh shot.
+TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    const int patch = i % kWidth / 8;
+    pixels[i] = patch < 2 ? Pixel{30, 200, 40}
+                          : Pixel{uint8_t(60 + 20 * patch), uint8_t(205 - 15 * patch), 90};
+  }
+  struct Step {
+    int tool, x;
+  };
+  class Session {
+   public:
+    explicit Session(KelImg foreground) { renderer.LoadInput(&foreground, KEL_FOREGROUND); }
+    void Do(const Step& step) {
+      if (step.tool == 0) {
+        step.x % 2 ? operations.ResetFlare() : operations.ResetRoto();
+      } else {
+        controls.SetMouseTool(step.tool);
+        operations.AddSamplePoint(step.x, kHeight / 2);
+        operations.samplesToIntelligence();
+      }
+      renderer.GetHistory().DiscardRedo();
+      renderer.GetHistory().Checkpoint();
+      Render();
+    }
+    void Render() {
+      controls.SetCurrBuff(kComposite);
+      renderer.process();
+    }
+    std::vector<int32_t> Key() const {
+      std::vector<int32_t> key;
+      for (size_t entry = 0; entry < KEL_CONTROLS; ++entry)
+        if (IsHistoryControl(entry)) key.push_back(controls.GetValue(entry));
+      return key;
+    }
+
+    ControlBlock block;
+    ControlTable controls = FactorySettings(block);
+    ImageSlotArray images{};
+    Recorder window, settings;
+    kvxRenderer renderer{controls, images, &window};
+    WindowOperations operations{renderer, settings};
+  };
+
+  std::mt19937 random;
+  for (int walk = 0; walk < 8; ++walk) {
+    Session session(foreground);
+    std::vector<Step> steps = {{kSampleBacking, 0}};
+    session.Do(steps[0]);
+    size_t done = 1;
+    std::string history;
+    for (int i = 0; i < 15; ++i) {
+      const int choice = random() % 10;
+      if (choice < 3 && done > 1) {
+        session.operations.Undo();
+        session.Render();
+        --done;
+        history += "undo ";
+      } else if (choice == 3 && done < steps.size()) {
+        session.operations.Redo();
+        session.Render();
+        ++done;
+        history += "redo ";
+      } else {
+        constexpr int kTools[] = {0, 3, 4, kRemoveSpill, kRemoveSpill, kRestoreSpill};
+        steps.resize(done++);
+        steps.push_back({kTools[random() % std::size(kTools)], int(random() % kWidth)});
+        session.Do(steps.back());
+        history += std::to_string(steps.back().tool) + "@" + std::to_string(steps.back().x) + " ";
+      }
+    }
+    Session fresh(foreground);
+    for (size_t i = 0; i < done; ++i) fresh.Do(steps[i]);
+    ASSERT_EQ(session.Key(), fresh.Key()) << history;
+  }
 }
 
 TEST_F(WindowOperationsTest, UndoReplaysTheKeyAndLeavesTheView) {

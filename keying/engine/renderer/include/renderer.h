@@ -91,12 +91,9 @@ class kvxRenderer {
   // Hands the buffer on display to the host's second monitor, if it has one.
   void ShowOnAuxiliaryDisplay();
 
-  // The controls of the last render.
-  const ControlTable& GetPreviousControls() const { return previous_; }
-
-  // Adds the present value of a control to the history, or of all that have changed.
+  // Adds the present value of a control to the history, or of all that differ from it.
   void Record(Control control);
-  void RecordChanges(const ControlTable& before);
+  void RecordChanges();
 
   // Fits controls made for a frame of another size, or for pixels of another depth, to the
   // foreground.

@@ -20,6 +20,12 @@ class UndoHistory {
 
   // Belongs to the bookmark that is closed next.
   void AddChange(size_t entry, int32_t value);
+  // The same for all controls of a block that describe the key and differ from the last change.
+  void AddChanges(const int32_t* block);
+
+  // The number of the change that a control has its present value from. No other change ever gets
+  // it, while undo and redo bring it back: it names a state of the control.
+  size_t LastChange(size_t entry) const;
 
   // Closes a bookmark, makes it current and returns its index.
   size_t Checkpoint();
@@ -54,9 +60,15 @@ class UndoHistory {
   struct ControlChange {
     size_t entry;
     int32_t value;
+    size_t number;
   };
 
+  // Calls use(change) for those in force, from the first on.
+  template <typename Use>
+  void ForPresent(Use&& use) const;
+
   size_t current_ = 0;
+  size_t changesEver_ = 0;
   std::vector<size_t> bookmarks_;  // never descend
   std::vector<ControlChange> changes_;
 };

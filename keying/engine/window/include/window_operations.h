@@ -10,6 +10,7 @@
 #include "controls.h"
 #include "messenger.h"
 #include "renderer.h"
+#include "standing_samples.h"
 
 namespace kvx {
 
@@ -79,6 +80,13 @@ class WindowOperations {
   void Replay(Move&& move);
   void ResetControls(std::initializer_list<Control> controls);
 
+  // The number of standing samples is kept in two controls. The history's last change of the first
+  // of them tells which samples stand.
+  void CountSamples(Control yes, size_t yesCount, Control no, size_t noCount);
+  size_t StateOfSamples(Control yes) const {
+    return renderer_.GetHistory().LastChange(InfoOf(yes).entries[0]);
+  }
+
   kvxRenderer& renderer_;
   ControlTable& controls_;
   const kvxMessenger& window_;
@@ -87,10 +95,8 @@ class WindowOperations {
   std::vector<Point> clicked_;  // since the last evaluation,
   int clickedWith_ = 0;         // all with this tool
 
-  // Samples that later set-ups still heed. Controls (RotoYesPoints and its kin) say how many count.
-  // Undo and resets lower them, redo raises them, and the next click drops the samples beyond them.
-  std::vector<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
-  std::vector<FlareSample> flareSamples_;
+  StandingSamples<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
+  StandingSamples<FlareSample> flareSamples_;
 };
 
 }  // namespace kvx

@@ -54,6 +54,7 @@ make_resets
 make_history
 sample_dot
 bind_display
+bind . <Motion> {pan_to_pointer %X %Y %s}
 wm protocol . WM_DELETE_WINDOW close_window
 customCursorsCreate
 

@@ -57,23 +57,28 @@ proc typed_integer {text} {
     scan $digits %d
 }
 
-# A canvas that has the size of its background picture. Where the screen is narrower, the pointer pans it.
+# A canvas that has the size of its background picture.
 proc picture_canvas {canvas picture {tag base}} {
     set width [image width $picture]
     set height [image height $picture]
     canvas $canvas -width $width -height $height -scrollregion [list 0 0 $width $height] \
         -background $::color(window)
     $canvas create image 0 0 -anchor nw -image $picture -tags $tag
-    bind $canvas <Motion> {pan_to_pointer %W %x}
     return $canvas
 }
 
-# Shows a canvas's left end while the pointer is at the left, and its right end at the right.
-proc pan_to_pointer {canvas x} {
-    set hidden [expr {[$canvas cget -width] - [winfo width $canvas]}]
-    if {$hidden <= 0} return
-    set offset [expr {double($hidden) * $x / [winfo width $canvas]}]
-    $canvas xview moveto [expr {$offset / [$canvas cget -width]}]
+# Where the screen is narrower than the toolbar and its kin, the pointer pans them: it shows their left
+# end while it is at the left, and their right end at the right. `x` and `y` count from the screen's corner.
+proc pan_to_pointer {x y state} {
+    set anyButton 0x1F00
+    if {$state & $anyButton} return
+    foreach canvas {.cLess .cmore .cStatus} {
+        set hidden [expr {[$canvas cget -width] - [winfo width $canvas]}]
+        set below [expr {$y - [winfo rooty $canvas]}]
+        if {$hidden <= 0 || $below < 0 || $below >= [winfo height $canvas]} continue
+        set offset [expr {double($hidden) * ($x - [winfo rootx $canvas]) / [winfo width $canvas]}]
+        $canvas xview moveto [expr {$offset / [$canvas cget -width]}]
+    }
 }
 
 # Shows a widget on a canvas, in front of everything else, as the only window item with this tag.
