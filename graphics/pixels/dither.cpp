@@ -58,7 +58,6 @@ struct Rgb {
     return std::abs(c[0] - other.c[0]) + std::abs(c[1] - other.c[1]) + std::abs(c[2] - other.c[2]);
   }
   bool IsGray() const { return c[0] == c[1] && c[1] == c[2]; }
-  uint32_t Packed() const { return static_cast<uint32_t>(c[0] << 16 | c[1] << 8 | c[2]); }
 };
 
 Rgb ColorOf(const PixelFormat& format, int index) {
@@ -123,12 +122,12 @@ std::array<uint8_t, 256> BuildGrayLevels(int bitsPerPixel, bool inverted) {
 
 PaletteSearch::PaletteSearch(const PixelFormat& format)
     : levels_(format.bitsPerPixel == 8 ? 6 : 2) {
+  entryAt_.fill(kNone);
   for (int i = 0; i < format.paletteEntries; ++i) {
-    const uint32_t color = ColorOf(format, i).Packed();
-    size_t place = PlaceOf(color);
-    while (exact_[place].entry != kNone && exact_[place].color != color)
-      place = (place + 1) % exact_.size();
-    if (exact_[place].entry == kNone) exact_[place] = {color, static_cast<int16_t>(i)};
+    const Rgb color = ColorOf(format, i);
+    colors_[i] = Packed(color.c[0], color.c[1], color.c[2]);
+    int16_t& entry = entryAt_[PlaceOf(colors_[i])];
+    if (entry == kNone) entry = static_cast<int16_t>(i);  // the first of equal ones
   }
 
   const int step = 255 / (levels_ - 1);
@@ -152,14 +151,6 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
     gray_[sum] = FindNearest(format, {gray, gray, gray}, true);
     hasGray_[sum] = ColorOf(format, gray_[sum]).DistanceTo({gray, gray, gray}) <= 3 * nearness;
   }
-}
-
-int PaletteSearch::FindExact(uint8_t red, uint8_t green, uint8_t blue) const {
-  const uint32_t color = Rgb{{red, green, blue}}.Packed();
-  size_t place = PlaceOf(color);
-  while (exact_[place].entry != kNone && exact_[place].color != color)
-    place = (place + 1) % exact_.size();
-  return exact_[place].entry;
 }
 
 bool PaletteSearch::HasGrays(int halfGray, const DitherCell& cell) const {

@@ -38,7 +38,9 @@ class PaletteSearch {
 
   // The entry that has the very colour, which needs no dither; kNone if there is none.
   static constexpr int kNone = -1;
-  int FindExact(uint8_t red, uint8_t green, uint8_t blue) const;
+  int FindExact(uint8_t red, uint8_t green, uint8_t blue) const {
+    return entryAt_[PlaceOf(Packed(red, green, blue))];
+  }
   // Of a colour whose components are halved and raised.
   uint8_t Find(int red, int green, int blue) const {
     return nearest_[Level(red) * levels_ * levels_ + Level(green) * levels_ + Level(blue)];
@@ -58,14 +60,20 @@ class PaletteSearch {
   }();
   int Level(int value) const { return levels_ == 2 ? value >= 127 : kSixLevels[value]; }
 
-  // A hash table of the palette's colours, with at least as many free places.
-  struct Exact {
-    uint32_t color = 0;
-    int16_t entry = kNone;
-  };
-  std::array<Exact, 512> exact_{};
-  static size_t PlaceOf(uint32_t color) { return color * 0x9E3779B1u >> 23; }
+  static constexpr uint32_t Packed(int red, int green, int blue) {
+    return static_cast<uint32_t>(red << 16 | green << 8 | blue);
+  }
+  // Where a colour stands in the hash table, or the free place where it would.
+  size_t PlaceOf(uint32_t color) const {
+    size_t place = color * 0x9E3779B1u >> 20;
+    while (entryAt_[place] != kNone && colors_[entryAt_[place]] != color)
+      place = (place + 1) % entryAt_.size();
+    return place;
+  }
 
+  std::array<uint32_t, 256> colors_{};  // of the palette's entries
+  // A hash table of them, so sparse that most other colours meet a free place at once.
+  std::array<int16_t, 4096> entryAt_;
   int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};
   std::array<uint8_t, 256> gray_{};
