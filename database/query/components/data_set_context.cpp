@@ -26,6 +26,8 @@ TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName
   const std::lock_guard lock(SessionListLock());
   if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
     return GetSession();
+  for (TKRVDatabase* database : others_)
+    if (EqualIgnoringCase(database->DatabaseName(), databaseName)) return *database->Handle();
   TKRVDatabase& other =
       *others_.emplace_back(&session.OpenDatabase(databaseName, dataSet_.Owner()));
   // The data set may show a table of that database, so it has to close when the database does.

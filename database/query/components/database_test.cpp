@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -279,6 +280,35 @@ TEST_F(DatabaseTest, SaysThatItsOwnConnectionEditsAnotherRecord) {
   }
   first.Cancel();
   second.Edit();
+}
+
+// The session closes its databases after other static objects have ended.
+TEST_F(DatabaseTest, IsClosedInOrderWhenTheProgramExits) {
+  database.CreateDatabase();
+  AddPeople(2);
+  database.Close();
+  const auto leave = [&] {
+    TKRVTable master, detail;
+    for (TKRVTable* const table : {&master, &detail}) {
+      table->SetDatabaseName("Company");
+      table->SetTableName("People");
+      table->SetIndexName("Key");
+    }
+    TDataSource source;
+    source.SetDataSet(&master);
+    detail.SetMasterFields("Id");
+    detail.SetMasterSource(&source);
+    master.Open();
+    detail.Open();
+    detail.Edit();
+    detail.FieldByName("Name").SetAsString("changed");
+    std::exit(0);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+  bool isAsked = false;
+  database.OnNeedRepair = [&](TKRVDatabase&, bool&) { isAsked = true; };
+  EXPECT_EQ(CountPeople(), 2);
+  EXPECT_FALSE(isAsked);
 }
 
 TEST_F(DatabaseTest, IsRepairedWhereItLies) {

@@ -1,5 +1,7 @@
 #include "query.h"
 
+#include <optional>
+
 #include "data_set_context.h"
 #include "sql_processor.h"
 
@@ -7,6 +9,7 @@ namespace krv {
 
 struct TKRVQuery::Context {
   explicit Context(TKRVQuery& query) : context(query) {}
+  std::optional<DatabaseUse> use;  // by tables that stay open
   TKRVDataSetContext context;
   TKRVSQLProcessor processor{context};
 };
@@ -66,7 +69,11 @@ void TKRVQuery::SetPrepared(bool prepared) {
   if (Cursor())
     throw EKRVException(errors::PrepareWhileOpen,
                         "Cannot perform this operation on an open dataset");
-  if (Prepared()) return;
+  if (!Prepared()) Prepare();
+  context_->processor.KeepsTables = true;
+}
+
+void TKRVQuery::Prepare() {
   rowsAffected_ = -1;
   if (sql_.size() < 2)
     throw EKRVException(errors::PrepareWithoutStatement, "No SQL statement available");
@@ -85,9 +92,11 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
   }
-  SetPrepared(true);
+  if (!Prepared()) Prepare();
   context_->context.Start(isSilent);
   TKRVSQLProcessor& processor = context_->processor;
+  if (processor.KeepsTables && !context_->use) context_->use.emplace(*this);
+  processor.Params.Clear();
   for (const TParam& param : Params) {
     TKRVSQLParam& given = processor.Params.Add();
     given.Name = param.Name;
@@ -103,20 +112,29 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
     failedLine_ = processor.LastLine();
     notes_ = processor.Notes();
     if (failedLine_ > 0) rowsAffected_ = processor.RowsAffected();
-    context_.reset();
+    EndRun();
     throw;
   }
   rowsAffected_ = processor.RowsAffected();
   notes_ = processor.Notes();
-  if (!rows) context_.reset();
+  if (!rows) EndRun();
   return rows;
+}
+
+void TKRVQuery::EndRun() {
+  if (!context_) return;
+  context_->processor.KeepsTables ? context_->processor.CloseRows() : context_.reset();
+}
+
+int TKRVQuery::RestingUses() const {
+  return TKRVDataSet::RestingUses() + (context_ && context_->use);
 }
 
 void TKRVQuery::ExecSQL() {
   CheckInactive();
   const DatabaseUse use(*this);
   Execute(false);
-  context_.reset();
+  EndRun();
 }
 
 bool TKRVQuery::Run() {
@@ -133,7 +151,7 @@ TKRVLocalCursor* TKRVQuery::CreateHandle() {
   return rows;
 }
 
-void TKRVQuery::DestroyHandle() { context_.reset(); }
+void TKRVQuery::DestroyHandle() { EndRun(); }
 
 bool TKRVQuery::GetCanModify() const {
   return TKRVDataSet::GetCanModify() && context_ && !context_->processor.ResultReadOnly();

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine_error.h"
 #include "expect_error.h"
 #include "table.h"
 
@@ -90,6 +91,40 @@ TEST_F(QueryTest, TakesParameters) {
   query.Params.ParamByName("Param1").SetValue(value);
   query.Open();
   EXPECT_EQ(Show(query), "Carl | ") << "each has its own";
+}
+
+TEST_F(QueryTest, StaysPreparedForTheNextRun) {
+  query.SetSQL("INSERT INTO cities VALUES (:id, 'new')");
+  query.SetPrepared(true);
+  TKRVVariant id;
+  for (const int number : {3, 4, 4, 5}) {
+    id.SetAsInteger(number);
+    query.Params[0].SetValue(id);
+    try {
+      query.ExecSQL();
+    } catch (const EKRVEngineError& error) {
+      EXPECT_EQ(error.ErrorCode, -8) << "the key is taken";
+    }
+    EXPECT_TRUE(query.Prepared());
+  }
+  TKRVTable cities;
+  cities.SetInMemory(true);
+  cities.SetTableName("cities");
+  EXPECT_ANY_THROW(cities.RenameTable("towns")) << "it is open";
+  query.UnPrepare();
+  cities.Open();
+  EXPECT_EQ(cities.GetRecordCount(), 5);
+  cities.Close();
+
+  query.SetSQL("SELECT name FROM cities WHERE id = :id");
+  query.SetPrepared(true);
+  for (const char* name : {"Ulm | ", "Bern | "}) {
+    id.SetAsInteger(name[0] == 'U' ? 1 : 2);
+    query.Params[0].SetValue(id);
+    query.Open();
+    EXPECT_EQ(Show(query), name);
+    query.Close();
+  }
 }
 
 TEST_F(QueryTest, RemembersWhatWasDone) {

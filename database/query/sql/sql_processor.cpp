@@ -10,16 +10,16 @@
 
 namespace krv {
 
-// The script at work: its text, its statements and the tables that they have open.
+// The script at work: its text and its statements.
 //
 // All statements are parsed before the first one runs. Of a long script, as dumps of tables are,
 // none is kept from that: each is parsed again when its turn comes. That takes less time than
 // filling the memory with all of them.
 class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  public:
-  TScript(TKRVSQLContext& context, const std::string& text, TTextEncoding encoding,
+  TScript(TKRVSQLTables& tables, const std::string& text, TTextEncoding encoding,
           const TKRVSQLParams& params)
-      : lexer_(text, &params, encoding), tables_(context) {
+      : lexer_(text, &params, encoding), tables_(tables) {
     constexpr size_t kMostKept = 64;
     for (; lexer_.NextCommand(); ++count_) {
       commands_.push_back(ParseCommand());
@@ -41,7 +41,6 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
       notes.insert(notes.end(), last_->Notes.begin(), last_->Notes.end());
       rows += last_->RowsAffected;
     }
-    tables_.CloseIdle();
   }
 
   TKRVSQLCommand& LastCommand() { return *last_; }
@@ -76,7 +75,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   }
 
   TKRVLexer lexer_;
-  TKRVSQLTables tables_;
+  TKRVSQLTables& tables_;
   size_t count_ = 0;  // of statements
   std::vector<std::unique_ptr<TKRVSQLCommand>> commands_;
   std::unique_ptr<TKRVSQLCommand> last_;
@@ -131,17 +130,30 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   notes_.clear();
   resultReadOnly_ = true;
   script_.reset();
-  auto script = std::make_unique<TScript>(context_, SQLText, Encoding, Params);
-  script->Run(RequestLive, rowsAffected_, lastLine_, notes_);
-  script_ = std::move(script);
+  if (!tables_ || !KeepsTables) tables_ = std::make_unique<TKRVSQLTables>(context_);
+  tables_->MayChange = false;
+  try {
+    auto script = std::make_unique<TScript>(*tables_, SQLText, Encoding, Params);
+    script->Run(RequestLive, rowsAffected_, lastLine_, notes_);
+    script_ = std::move(script);
+  } catch (...) {
+    tables_.reset();
+    throw;
+  }
+  if (!KeepsTables) tables_->CloseIdle();
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;
   TKRVLocalCursor* const rows = last.GetResultCursor();
   if (rows)
     rows->SetToBegin();
   else
-    script_.reset();  // with the tables that the last statement read
+    CloseRows();  // with the tables that the last statement read
   return rows;
+}
+
+void TKRVSQLProcessor::CloseRows() {
+  script_.reset();
+  if (!KeepsTables) tables_.reset();
 }
 
 }  // namespace krv

@@ -31,6 +31,7 @@ class TKRVQuery : public TKRVDataSet {
   // Of the text. Like all strings of components it is in code page 1252, unless this says UTF-8:
   // quoted texts may then have any character.
   TTextEncoding SQLEncoding = TTextEncoding::CodePage1252;
+  // Each needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of that type.
   TParams Params;
   bool ParamCheck = true;    // otherwise Params are the application's own
   bool RequestLive = false;  // a SELECT over one table shall give the table itself, to be edited
@@ -45,8 +46,11 @@ class TKRVQuery : public TKRVDataSet {
                            std::vector<TField*>& detailFields) const;
 
   // A prepared query has its processor, with the text and RequestLive as they were then. Running
-  // prepares it, and the end of the run or of its rows unprepares it. Preparing raises
-  // PrepareWhileOpen while it is open, and PrepareWithoutStatement without a statement.
+  // prepares it, and the end of the run or of its rows unprepares it. One that the application has
+  // prepared stays so, and keeps its tables open: statements that run often, with other values for
+  // their parameters, take much less time then. Nobody else can delete or restructure these tables
+  // until UnPrepare. Preparing raises PrepareWhileOpen while it is open, and PrepareWithoutStatement
+  // without a statement.
   bool Prepared() const { return context_ != nullptr; }
   void SetPrepared(bool prepared);
   void UnPrepare() { SetPrepared(false); }
@@ -78,6 +82,7 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
   void InternalRefresh() override;
+  int RestingUses() const override;
 
  private:
   struct Context;
@@ -98,6 +103,8 @@ class TKRVQuery : public TKRVDataSet {
     TKRVQuery& query_;
   };
 
+  void Prepare();
+  void EndRun();
   TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
 

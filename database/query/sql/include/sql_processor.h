@@ -31,10 +31,16 @@ class TKRVSQLProcessor {
   TKRVSQLParams Params;
   bool RequestLive = false;  // a SELECT over one table may give the table itself, to be edited
 
+  // Tables stay open from one call to the next, which saves a script that runs often most of its time.
+  // Meanwhile nobody else can delete or restructure them.
+  bool KeepsTables = false;
+
   // Parses the whole script, so that an error anywhere in it leaves everything as it was, and then
   // executes its statements in order. An error ends the script there. Returns the rows of the last
   // statement, before the first one, or null; they stay until the next call.
   TKRVLocalCursor* ExecQuery();
+
+  void CloseRows();  // of the last call
 
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
   int32_t LastLine() const { return lastLine_; }  // of the last statement begun, 0 without one
@@ -47,6 +53,7 @@ class TKRVSQLProcessor {
   class TScript;
 
   TKRVSQLContext& context_;
+  std::unique_ptr<TKRVSQLTables> tables_;  // that the script works on
   std::unique_ptr<TScript> script_;
   int64_t rowsAffected_ = 0;
   int32_t lastLine_ = 0;
