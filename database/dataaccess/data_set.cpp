@@ -75,7 +75,7 @@ void TDataSet::CheckCanMove() const {
 
 void TDataSet::CheckCanSearch() const {
   if (!inHand_ || !inHand_->IsScanning) return;
-  DatabaseError("Cannot look for other records while the dataset filters one", this);
+  DatabaseError("Cannot count or look up records while the dataset filters one", this);
 }
 
 void TDataSet::SetState(TDataSetState state) {

@@ -1,5 +1,7 @@
 #include "field.h"
 
+#include <span>
+
 #include "data_set.h"
 
 namespace krv {
@@ -40,7 +42,12 @@ bool TField::IsNull() const {
 
 std::string TField::AsString() const {
   const TKRVVariant value = GetValue();
-  return value.IsNull() ? "" : value.GetAsString();
+  if (value.IsNull()) return "";
+  // Text ends at its first zero, a photo goes on.
+  if (value.DataType() != BaseType::Blob && value.DataType() != BaseType::Memo)
+    return value.GetAsString();
+  const std::span<const std::byte> bytes = value.Data();
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 int64_t TField::AsLargeInt() const { return Read(&TKRVVariant::GetAsLargeInt); }
@@ -48,7 +55,12 @@ double TField::AsFloat() const { return Read(&TKRVVariant::GetAsDouble); }
 bool TField::AsBoolean() const { return Read(&TKRVVariant::GetAsBoolean); }
 TDateTime TField::AsDateTime() const { return Read(&TKRVVariant::GetAsDateTime); }
 
-void TField::SetAsString(std::string_view text) { Write(&TKRVVariant::SetAsString, text); }
+void TField::SetAsString(std::string_view text) {
+  if (!IsBlob() || text.empty()) return Write(&TKRVVariant::SetAsString, text);
+  TKRVVariant value;
+  value.SetData(std::as_bytes(std::span(text)), BaseType::Memo);
+  SetValue(value);
+}
 void TField::SetAsLargeInt(int64_t number) { Write(&TKRVVariant::SetAsLargeInt, number); }
 void TField::SetAsFloat(double number) { Write(&TKRVVariant::SetAsDouble, number); }
 void TField::SetAsBoolean(bool truth) { Write(&TKRVVariant::SetAsBoolean, truth); }

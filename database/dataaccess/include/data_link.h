@@ -74,10 +74,14 @@ class TMasterDataLink : public TDataLink {
     return fields_;
   }  // empty while the master is closed
 
-  std::function<void()> OnMasterChange, OnMasterDisable;
+  // OnMasterLeave is called before the master moves or is edited: what it raises prevents that.
+  std::function<void()> OnMasterLeave, OnMasterChange, OnMasterDisable;
 
  protected:
   void ActiveChanged() override;
+  void CheckBrowseMode() override {
+    if (!fields_.empty() && OnMasterLeave) OnMasterLeave();
+  }
   void RecordChanged(TField* field) override;
 
  private:

@@ -20,7 +20,8 @@
 //                    Lookup, and comparing bookmarks.
 //   all others       the current one
 //
-// What isn't possible raises EDatabaseError at once.
+// What isn't possible raises EDatabaseError at once. What OnFilterRecord raises ends the operation that
+// looked for a record.
 #pragma once
 
 #include <cstddef>

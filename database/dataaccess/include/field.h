@@ -66,7 +66,7 @@ class TField {
 
   bool IsNull() const;
 
-  // NULL reads as nothing, 0 and false.
+  // NULL reads as nothing, 0 and false. The text of a large object is all of its bytes.
   std::string AsString() const;
   int32_t AsInteger() const { return static_cast<int32_t>(AsLargeInt()); }
   int64_t AsLargeInt() const;

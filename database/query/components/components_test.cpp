@@ -357,6 +357,26 @@ TEST_F(TableTest, FiltersRecords) {
   EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl");
   EXPECT_FALSE(table.FindNext());
   EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl");
+
+  table.SetOnFilterRecord([](TDataSet& self, bool& accept) { accept = self.GetRecNo() > 1; });
+  EXPECT_THROW(table.SetFiltered(true), EDatabaseError);
+  EXPECT_THROW(table.Names(), EDatabaseError) << "without an answer, all records would pass";
+  EXPECT_THROW(table.Delete(), EDatabaseError);
+  table.SetFiltered(false);
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, KeepsAllBytesOfALargeObject) {
+  MemoryTable photos("Photos");
+  photos.FieldDefs = {{.Name = "Photo", .DataType = ftBlob}, {.Name = "Note", .DataType = ftMemo}};
+  photos.CreateTable();
+  photos.Open();
+  const std::string bytes("\x89PNG\0\0\x1a\0", 8);
+  photos.Append();
+  for (const auto& field : photos.Fields()) field->SetAsString(bytes);
+  photos.Post();
+  for (const auto& field : photos.Fields()) EXPECT_EQ(field->AsString(), bytes);
+  photos.DeleteTable();
 }
 
 TEST_F(TableTest, FindsRecordsByTheirValues) {
@@ -519,12 +539,26 @@ TEST_F(TableTest, FollowsItsMaster) {
   EXPECT_EQ(table.Names(), "Bert ");
   table.Append();
   EXPECT_EQ(table.FieldByName("Year").AsInteger(), 1985);
-  table.Cancel();
+  table.FieldByName("Name").SetAsString("Emil");
+  EXPECT_THROW(years.Next(), EDatabaseError) << "the new record has no Id";
+  EXPECT_EQ(years.FieldByName("Number").AsInteger(), 1985) << "the master waits for it";
+  table.FieldByName("Id").SetAsInteger(5);
+  years.Next();
+  years.First();
+  EXPECT_EQ(table.Names(), "Bert Emil ");
+  MemoryTable copy("Copy");
+  copy.OnImportProgress = [&](TComponent&, int, bool&) {
+    EXPECT_THROW(years.Next(), EDatabaseError);
+    EXPECT_EQ(years.FieldByName("Number").AsInteger(), 1985);
+  };
+  std::string log;
+  EXPECT_TRUE(copy.ImportTable(table, log)) << log;
+  copy.DeleteTable();
   EXPECT_THROW(years.SetMasterSource(&source), EDatabaseError);
   EXPECT_THROW(table.SetIndexName(""), EDatabaseError) << "all records would be shown";
-  EXPECT_EQ(table.Names(), "Bert ");
+  EXPECT_EQ(table.Names(), "Bert Emil ");
   table.SetMasterSource(nullptr);
-  EXPECT_EQ(table.GetRecordCount(), 4);
+  EXPECT_EQ(table.GetRecordCount(), 5);
   years.DeleteTable();
 }
 

@@ -718,6 +718,7 @@ TEST_F(DatabaseTest, StaysAsItWasWhenSomebodyEndsAStatement) {
 
 TEST(TerminalDialogs, EndTheProgramWhenTheWorkHasEnded) {
   const auto work = [] {
+    std::signal(SIGINT, SIG_DFL);  // programs started in the background ignore it
     const auto dialogs = MakeTerminalDialogs();
     dialogs->StartWait("Work...");
     if (!dialogs->ShowProgress(1)) _exit(1);

@@ -508,11 +508,7 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
                       true);  // nothing writes to it
   tested.HasCalcFields = false;
   bool accept = true;
-  try {
-    OnFilterRecord()(*this, accept);
-  } catch (const std::exception& error) {
-    Dialogs().ShowMessage(error.what());  // the scan goes on
-  }
+  OnFilterRecord()(*this, accept);  // a failure ends the scan: the record would seem to pass
   return accept;
 }
 

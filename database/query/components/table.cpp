@@ -8,12 +8,15 @@
 namespace krv {
 
 TKRVTable::TKRVTable(TComponent* owner) : TKRVDataSet(owner) {
+  masterLink_.OnMasterLeave = [this] {
+    if (Active()) CheckBrowseMode();
+  };
   masterLink_.OnMasterChange = [this] { MasterChanged(); };
   masterLink_.OnMasterDisable = [this] { MasterDisabled(); };
 }
 
 TKRVTable::~TKRVTable() {
-  masterLink_.OnMasterChange = masterLink_.OnMasterDisable = {};
+  masterLink_.OnMasterLeave = masterLink_.OnMasterChange = masterLink_.OnMasterDisable = {};
   Close();
 }
 
