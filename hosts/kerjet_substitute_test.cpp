@@ -342,6 +342,16 @@ TEST_F(Substitutes, AnEmbeddedFontStandsInOnlyWhereNothingIsInstalled) {
   EXPECT_EQ(KJFindOrFauxFont(context, "NimbusSans-Regular", nullptr, nullptr, nullptr), embedded);
 }
 
+// Whatever design numbers the host has for it.
+TEST_F(Substitutes, AFontOfTheSameMeasuresGoesBeforeDesignNumbers) {
+  StartWith({nimbusSans, DejaVu("Sans")});
+  const auto panose = ValueOf<std::array<uint8_t, 10>>(Find("DejaVuSans"), "PANOSE").value();
+  const KJPanoseRequest request = {panose.data(), 0};
+  param.panoseRequest = &request;
+  EXPECT_EQ(NameOf(KJGetShadowFont(Search("ArialMT", {kjFindPanose}))), "NimbusSans-Regular");
+  EXPECT_EQ(NameOf(KJGetShadowFont(Search("Tahoma", {kjFindPanose}))), "DejaVuSans");
+}
+
 TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusRoman-Regular.otf", nimbusSans, folder / "Z003-MediumItalic.otf",

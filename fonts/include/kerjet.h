@@ -374,7 +374,7 @@ enum {
   kjFindStyleLinked = 3,    /* the face of the system's family of that name that has `style` */
   kjFindAnyTechnology = 4,  /* as kjFindPSName, in `altTechnology` */
   kjFauxRoman = 5,          /* (c) a faux font made by `fauxInfo` */
-  kjFindPanose = 6,         /* (c) a substitute: of its family, else the nearest by style, PANOSE */
+  kjFindPanose = 6,         /* (c) a substitute: its family, one of its measures, or the nearest */
   kjFindScriptDefault = 9,  /* the script's default font itself, in the style of the name */
   kjFindAnyFont = 10,       /* any font itself, preferably of the script and that style */
   kjSyntheticBold = 11,     /* (c) `baseName` made bold */
@@ -411,7 +411,7 @@ typedef struct KJFauxInfo {
   int32_t stemWidth, capHeight, xHeight;
   int32_t italicAngle; /* degrees; negative leans right */
   int32_t widthCount;
-  const int16_t* widths;      /* by character code; 0: the base font's own */
+  const int16_t* widths;      /* by character code, for all steps; 0: the base font's own */
   const KJEncoding* encoding; /* of those codes; null: KJEncodingPDFDocBuiltin */
   KJFixed fontBBox[4];
   int32_t ascent, descent;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <span>
 #include <tuple>
 
 #include "coded_names.h"
@@ -174,8 +175,11 @@ KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
 }
 
 KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter) {
-  const Vector<std::string_view> families = StandInFamiliesFor(name);
+                                    const FaceStyle& style, const FontFilter& filter,
+                                    StandInKind kind) {
+  const StandInFamilies known = StandInFamiliesFor(name);
+  const std::span families =
+      std::span(known.names).first(kind == StandInKind::Twins ? known.twins : known.names.size());
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;

@@ -1,4 +1,6 @@
-// The plain faces of the families that faux fonts are built on, the best first.
+// The plain faces of the families that faux fonts are built on, the best first. Where none of them
+// is installed, the families that stand in for missing fonts serve.
+#include "face_choice.h"
 #include "genuine_fonts.h"
 #include "roman_faux_handler.h"
 
@@ -12,10 +14,10 @@ constexpr std::string_view kScript[] = {
     "Z003-MediumItalic"};
 constexpr std::string_view kSerif[] = {
     "QuennelSerifMM", "TessaMM", "Times-Roman", "TimesNew-Roman", "TimesNewRomanPSMT",
-    "CenturySchoolbook", "NewYork", "NimbusRoman-Regular", "C059-Roman", "DejaVuSerif"};
+    "CenturySchoolbook", "NewYork"};
 constexpr std::string_view kSans[] = {
     "QuennelSansMM", "QuennelSansXMM", "Helvetica", "GillSans", "ArialMT", "CenturyGothic",
-    "Monaco", "NimbusSans-Regular", "URWGothic-Book", "DejaVuSans"};
+    "Monaco"};
 constexpr std::string_view kSerifMasters[] = {"QuennelSerifMM"};
 constexpr std::string_view kSansMasters[] = {"QuennelSansMM"};
 // clang-format on
@@ -30,7 +32,10 @@ FontNames ListFor(uint32_t flags) {
 }  // namespace
 
 KJFontDict* FindFauxBaseFont(KJFontContext* context, uint32_t flags) {
-  return FirstFontNamed(context, ListFor(flags));
+  if (KJFontDict* font = FirstFontNamed(context, ListFor(flags))) return font;
+  if (flags & (KJFauxScriptFace | KJFauxUseMasters)) return nullptr;
+  return FindFaceOfStandInFamily(context, flags & KJFauxSerif ? "Times-Roman" : "Helvetica", {},
+                                 {.script = KJScriptRoman, .genuineOnly = true});
 }
 
 }  // namespace kerjet

@@ -326,6 +326,11 @@ class FontSearch {
     FaceStyle style = Style();
     if (request.panose) {
       design = CopyPanose(request.panose);
+      KJFontDict* const twin =
+          param_.script == KJScriptRoman
+              ? FindFaceOfStandInFamily(context_, name_, style, Filter(), StandInKind::Twins)
+              : nullptr;
+      if (twin && IsSameStyleClass(style, StyleOf(*twin))) return SubstituteOf(twin);
     } else {
       KJFontDict* const relative = FindFaceOfNamedFamily(context_, name_, style, Filter());
       if (relative && IsSameStyleClass(style, StyleOf(*relative))) return SubstituteOf(relative);

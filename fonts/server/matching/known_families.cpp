@@ -99,10 +99,13 @@ constexpr DesignRow kDesigns[] = {
     {"tahoma trebuchet", kScreenSans, kSans},
     {"univers avenir aptos roboto lato montserrat proximanova din dinpro dinnext bahnschrift "
      "interstate swiss721bt sfuitext sfuidisplay sfpro .sfnstext .sfnsdisplay inter poppins "
-     "raleway ubuntu eurostile geneva akkurat impact haettenschweiler", {}, kSans},
-    {"futura gotham", kGeometricSans, kSans},
+     "raleway ubuntu eurostile geneva akkurat impact haettenschweiler oswald nunito rubik barlow "
+     "karla mulish quicksand manrope figtree heebo cantarell oxygen brandon circular graphik "
+     "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb", {}, kSans},
+    {"futura gotham twcen", kGeometricSans, kSans},
     {"garamond agaramond ebgaramond minion minionpro", kBookSerif, kSerif},
     {"constantia", {}, kSerif},
+    {"century rockwell clarendon", kSturdySerif, kSerif},
     {"consolas menlo monaco lucidaconsole lucidasanstypewriter lettergothic andalemono ocra ocrb "
      "ocrastd ocrbstd ocraextended", kScreenMonospaced, kMonospaced},
     {"brushscript zapfino lucidahandwriting lucidacalligraphy mistral vivaldi snellroundhand",
@@ -113,35 +116,42 @@ constexpr DesignRow kDesigns[] = {
 // What the table tells of the longest family that a name begins with.
 struct Known {
   size_t length = 0;  // of the family's part of the name
-  std::array<Names, 4> standIns;
+  std::array<Names, 2> twins, others;
 };
 
 Known FindKnownFamily(std::string_view name) {
   Known known;
-  const auto offer = [&](Names families, const std::array<Names, 4>& standIns) {
+  const auto offer = [&](Names families, const std::array<Names, 2>& twins,
+                         const std::array<Names, 2>& others) {
     for (const auto word : std::views::split(families, ' ')) {
       const size_t length = LengthOfFirstWords(name, std::string_view(word.begin(), word.end()));
-      if (length > known.length) known = {length, standIns};
+      if (length > known.length) known = {length, twins, others};
     }
   };
-  for (const TwinRow& row : kTwins) offer(row.alike, {row.alike, row.twins, row.similar, row.kind});
-  for (const DesignRow& row : kDesigns) offer(row.families, {row.similar, row.kind});
+  for (const TwinRow& row : kTwins)
+    offer(row.alike, {row.alike, row.twins}, {row.similar, row.kind});
+  for (const DesignRow& row : kDesigns) offer(row.families, {}, {row.similar, row.kind});
   return known;
 }
 
 }  // namespace
 
-Vector<std::string_view> StandInFamiliesFor(std::string_view missingName) {
+StandInFamilies StandInFamiliesFor(std::string_view missingName) {
   const String name = SpellOutPSName(missingName);
   Known known = FindKnownFamily(name);
   // "RobotoMono" isn't of the design of "Roboto".
   const std::string_view ofWords = FontOfDesignWords(std::string_view(name).substr(known.length));
   if (!ofWords.empty()) known = FindKnownFamily(ofWords);
-  Vector<std::string_view> families;
-  for (Names names : known.standIns) {
-    for (const auto word : std::views::split(names, ' '))
-      families.emplace_back(word.begin(), word.end());
-  }
+  StandInFamilies families;
+  const auto add = [&](const std::array<Names, 2>& lists) {
+    for (Names names : lists) {
+      for (const auto word : std::views::split(names, ' '))
+        families.names.emplace_back(word.begin(), word.end());
+    }
+  };
+  add(known.twins);
+  if (ofWords.empty()) families.twins = families.names.size();
+  add(known.others);
   return families;
 }
 

@@ -23,7 +23,7 @@ constexpr std::string_view kTeXGyre =
 // The best of the families on a machine with these lists of them.
 std::string StandInFor(std::string_view missing,
                        std::initializer_list<std::string_view> installed) {
-  for (std::string_view letters : StandInFamiliesFor(missing)) {
+  for (std::string_view letters : StandInFamiliesFor(missing).names) {
     for (std::string_view list : installed) {
       for (size_t start = 0, end = 0; end < list.size(); start = end + 1) {
         end = std::min(list.find(',', start), list.size());

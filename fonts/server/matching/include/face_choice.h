@@ -29,8 +29,10 @@ KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
 // The face nearest to that style in the families that may stand in for a missing font
 // (known_families.h). All its styles get the best of these families that is installed, but for
 // boldness, slant and width, which a later one may have alone. Null when none is installed.
+enum class StandInKind { Twins, All };
 KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter);
+                                    const FaceStyle& style, const FontFilter& filter,
+                                    StandInKind kind = StandInKind::All);
 
 // For text of a script in a font of which nothing but the style is known: `base`, the font that
 // would serve it, or the face that takes its place in this style. That is one of its family; another

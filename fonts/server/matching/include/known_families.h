@@ -7,9 +7,14 @@
 
 namespace kerjet {
 
-// The families that may stand in for a missing font, the best first, as PlainLetters gives their
-// names. First come those made to the same measures, whose text runs alike; then those of a similar
-// design. None for a family that isn't known, unless the words of its name tell its design.
-Vector<std::string_view> StandInFamiliesFor(std::string_view missingName);
+// Families that may stand in for a missing font, the best first, as PlainLetters gives their names.
+struct StandInFamilies {
+  Vector<std::string_view> names;
+  size_t twins = 0;  // so many of them were made to the same measures, so that text runs alike
+};
+
+// The others are of a similar design. None for a family that isn't known, unless the words of its
+// name tell its design.
+StandInFamilies StandInFamiliesFor(std::string_view missingName);
 
 }  // namespace kerjet
