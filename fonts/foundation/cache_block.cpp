@@ -1,5 +1,9 @@
 #include "cache_block.h"
 
+#include <algorithm>
+
+#include "working_set.h"
+
 namespace kerjet {
 
 // After Sort the head is the block of the least weighted age, and a purge starts at the tail.
@@ -23,7 +27,7 @@ class CacheBlockList {
   bool PurgeNext() {
     while (KJCacheBlock* block = cursor_) {
       cursor_ = List::Previous(block);
-      if (block->locks_) continue;
+      if (block->locks_ || block->stamp_ >= workingSetStart_) continue;
       if (block->onPurge_ == OnPurge::Delete) {
         delete block;
         return true;
@@ -36,6 +40,14 @@ class CacheBlockList {
   void EndScan() {
     if (nesting_ > 0 && --nesting_ == 0) cursor_ = nullptr;
   }
+
+  // Returns when the outer working set began.
+  int64_t BeginWorkingSet() {
+    const int64_t now = ++KJCacheBlock::useClock_;
+    return std::exchange(workingSetStart_, std::min(workingSetStart_, now));
+  }
+
+  void EndWorkingSet(int64_t outerStart) { workingSetStart_ = outerStart; }
 
   void DeleteAll() {
     while (KJCacheBlock* block = blocks_.Head()) delete block;
@@ -76,6 +88,7 @@ class CacheBlockList {
   KJCacheBlock* cursor_ = nullptr;
   int nesting_ = 0;
   int64_t clockAtSort_ = 0;
+  int64_t workingSetStart_ = INT64_MAX;  // by the clock of the blocks' stamps
 };
 
 namespace {
@@ -94,6 +107,9 @@ KJCacheBlock::~KJCacheBlock() {
 void BeginPurgeScan() { allBlocks.BeginScan(); }
 bool PurgeNextCacheBlock() { return allBlocks.PurgeNext(); }
 void EndPurgeScan() { allBlocks.EndScan(); }
+WorkingSet::WorkingSet() : outerStart_(allBlocks.BeginWorkingSet()) {}
+WorkingSet::~WorkingSet() { allBlocks.EndWorkingSet(outerStart_); }
+
 void DeleteAllCacheBlocks() { allBlocks.DeleteAll(); }
 
 }  // namespace kerjet

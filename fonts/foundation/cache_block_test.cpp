@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "working_set.h"
+
 namespace kerjet {
 namespace {
 
@@ -49,6 +51,20 @@ TEST(CacheBlocks, GoByWeightedAgeUnlessLocked) {
     EXPECT_EQ(heavy.Get(), nullptr);
   }
   EXPECT_EQ(PurgeAll(), "c");
+}
+
+TEST(CacheBlocks, AWorkingSetKeepsWhatWasUsedSinceItBegan) {
+  Block a('a', OnPurge::Keep, 1), b('b', OnPurge::Keep, 1), c('c', OnPurge::Keep, 1);
+  {
+    const WorkingSet outer;
+    a.Touch();
+    {
+      const WorkingSet inner;
+      b.Touch();
+    }
+    EXPECT_EQ(PurgeAll(), "c");
+  }
+  EXPECT_EQ(PurgeAll(), "ab");
 }
 
 TEST(CacheBlocks, AScanSurvivesNestingAndTheLossOfItsNextBlock) {

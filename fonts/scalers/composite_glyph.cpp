@@ -1,7 +1,14 @@
+// Counts the parts of each glyph once: its components, and theirs. While a glyph is being counted it
+// stands for too many, which is what a circle that leads back to it comes to. FreeType keeps the
+// counts with the face.
+
 #include "composite_glyph.h"
 
+#include <algorithm>
 #include <array>
+#include <span>
 
+#include "byte_view.h"
 #include "engine_memory.h"
 #include "glyph_components.h"
 #include "scaler_library.h"
@@ -11,17 +18,66 @@
 namespace kerjet {
 namespace {
 
-constexpr size_t kMostParts = 1000;
+using platform::ByteView;
 
-// A big-endian number, or 0 beyond the table's end.
-template <size_t kSize>
-uint32_t NumberAt(FT_Face face, FT_ULong table, size_t offset) {
-  std::array<FT_Byte, kSize> bytes;
-  FT_ULong size = kSize;
-  if (FT_Load_Sfnt_Table(face, table, static_cast<FT_Long>(offset), bytes.data(), &size)) return 0;
-  uint32_t number = 0;
-  for (FT_Byte byte : bytes) number = number << 8 | byte;
-  return number;
+constexpr uint32_t kMostParts = 1000;
+constexpr size_t kLargestComponent = 16;
+
+// The numbers of parts of the glyphs met so far, by where their data lies: a damaged font can claim
+// many more glyphs than it has data for.
+struct PartCounts : Allocated {
+  HashMap<size_t, uint32_t> atOffset;
+};
+
+PartCounts& PartCountsOf(FT_Face face) {
+  if (!face->generic.data) {
+    face->generic.data = new PartCounts;
+    face->generic.finalizer = [](void* object) {
+      delete static_cast<PartCounts*>(static_cast<FT_Face>(object)->generic.data);
+    };
+  }
+  return *static_cast<PartCounts*>(face->generic.data);
+}
+
+struct OpenGlyph {
+  size_t offset;
+  Vector<uint16_t> components;
+  uint32_t parts = 0;
+};
+
+// What a table has from `offset` on, as far as there is room.
+ByteView ReadTable(FT_Face face, FT_ULong table, size_t offset, std::span<FT_Byte> room) {
+  FT_ULong size = 0;
+  if (FT_Load_Sfnt_Table(face, table, 0, nullptr, &size) || offset >= size) return {};
+  size = std::min<FT_ULong>(size - offset, room.size());
+  if (FT_Load_Sfnt_Table(face, table, static_cast<FT_Long>(offset), room.data(), &size)) return {};
+  return ByteView(room.first(size));
+}
+
+size_t OffsetOf(FT_Face face, const TT_Header& head, uint32_t glyph) {
+  std::array<FT_Byte, 4> room;
+  const size_t size = head.Index_To_Loc_Format ? 4 : 2;
+  const ByteView entry = ReadTable(face, TTAG_loca, size * glyph, std::span(room).first(size));
+  if (!entry.Has(0, size)) return 0;
+  return size == 4 ? entry.U32(0) : 2 * size_t{entry.U16(0)};
+}
+
+// Of the glyph whose data begins there. One with too many isn't read to its end.
+Vector<uint16_t> ComponentsAt(FT_Face face, size_t offset) {
+  Vector<uint16_t> components;
+  std::array<FT_Byte, kGlyphHeaderSize> headerRoom;
+  const ByteView header = ReadTable(face, TTAG_glyf, offset, headerRoom);
+  if (!header.Has(0, kGlyphHeaderSize) || header.I16(0) >= 0) return components;
+  std::array<FT_Byte, (kMostParts + 1) * kLargestComponent> room;
+  const ByteView list = ReadTable(face, TTAG_glyf, offset + kGlyphHeaderSize, room);
+  size_t at = 0;
+  for (uint32_t flags = kMoreComponents; flags & kMoreComponents && list.Has(at, 4);
+       at += ComponentSize(flags)) {
+    flags = list.U16(at);
+    components.push_back(list.U16(at + 2));
+    if (components.size() > kMostParts) break;
+  }
+  return components;
 }
 
 }  // namespace
@@ -30,22 +86,35 @@ bool HasFewParts(FT_Face face, uint32_t glyph) {
   const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
   FT_ULong size = 0;
   if (!head || FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size)) return true;
-  size_t parts = 0;
-  Vector<uint32_t> open;
-  for (uint32_t part = glyph;; part = open.back(), open.pop_back()) {
-    size_t at = head->Index_To_Loc_Format ? NumberAt<4>(face, TTAG_loca, 4 * size_t{part})
-                                          : 2 * NumberAt<2>(face, TTAG_loca, 2 * size_t{part});
-    const bool isComposed = NumberAt<2>(face, TTAG_glyf, at) & 0x8000;
-    at += kGlyphHeaderSize;
-    for (uint32_t flags = kMoreComponents; isComposed && flags & kMoreComponents;
-         at += ComponentSize(flags)) {
-      if (++parts > kMostParts) return false;
-      const uint32_t component = NumberAt<4>(face, TTAG_glyf, at);
-      flags = component >> 16;
-      open.push_back(component & 0xFFFF);
+
+  auto& partCounts = PartCountsOf(face).atOffset;
+  Vector<OpenGlyph> open;
+  // The count so far. A glyph not met before is opened, and has to be asked for again.
+  const auto partsAt = [&](size_t offset) {
+    const auto [known, isNew] = partCounts.try_emplace(offset, kMostParts + 1);
+    if (isNew) open.push_back({offset, ComponentsAt(face, offset)});
+    return known->second;
+  };
+  const size_t root = OffsetOf(face, *head, glyph);
+  try {
+    partsAt(root);
+    while (!open.empty()) {
+      const size_t depth = open.size();
+      if (open.back().components.empty() || open.back().parts > kMostParts) {
+        partCounts[open.back().offset] = std::min(open.back().parts, kMostParts + 1);
+        open.pop_back();
+        continue;
+      }
+      const uint32_t parts = partsAt(OffsetOf(face, *head, open.back().components.back()));
+      if (open.size() != depth) continue;
+      open.back().parts += 1 + parts;
+      open.back().components.pop_back();
     }
-    if (open.empty()) return true;
+  } catch (...) {
+    partCounts.clear();  // some were still open
+    throw;
   }
+  return partCounts.at(root) <= kMostParts;
 }
 
 }  // namespace kerjet

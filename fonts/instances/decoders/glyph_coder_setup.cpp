@@ -7,6 +7,7 @@
 #include "font_queries.h"
 #include "glyph_coder.h"
 #include "rearranged_codes.h"
+#include "working_set.h"
 
 namespace kerjet {
 
@@ -256,6 +257,7 @@ void GlyphCoder::SetUpRearranged() {
     ReverseCMap(fontCMap && !fontCMap->IsIdentity() ? fontCMap : nullptr, false);
   }
 
+  const WorkingSet cmapsAndDecoders;
   // Every code of the font is tried. Of those that share a glyph, the one with the most natural
   // character wins, or else the first.
   const Recoder toUnicode(CharacterSet::Of(*componentEncoding_, first), {codepage::kUnicode});

@@ -55,14 +55,13 @@ constexpr KeyRule kRules[] = {
 
 // The text goes into the font program as it is, so it must be a number and nothing else.
 String NumberText(const CffOperand& operand) {
-  if (!operand.IsReal()) return FormatReal(operand.value, 10);
-  String text = CffRealToText(operand.real);
-  if (text.empty()) return "0";
-  double value;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size())
-    CffConvFail(CffConvFault::BadNumber);
-  return text;
+  if (operand.IsReal()) {
+    String text = CffRealToText(operand.real);
+    double value;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error == std::errc() && end == text.data() + text.size()) return text;
+  }
+  return FormatReal(operand.value, 10);
 }
 
 }  // namespace
@@ -73,11 +72,9 @@ void DictValues::Parse(platform::ByteView dict) {
     if (rule == std::end(kRules) || Has(entry.Key())) continue;
     const auto operands = entry.Operands();
     const bool blendable = rule->form == Form::Fixed || rule->form == Form::Fixed230;
-    if (operands.size() < rule->fewest || operands.size() > rule->most ||
-        (entry.Masters() != 0 && !blendable)) {
-      CffConvFail(CffConvFault::BadOperandCount);
-    }
-    if (operands.empty()) continue;
+    const bool fits = operands.size() >= rule->fewest && operands.size() <= rule->most &&
+                      (entry.Masters() == 0 || blendable);
+    if (!fits || operands.empty()) continue;
 
     Value& value = values_[entry.Key()];
     if (blendable) {
@@ -89,7 +86,6 @@ void DictValues::Parse(platform::ByteView dict) {
       if (rule->form == Form::Text) {
         value.texts.push_back(NumberText(operand));
       } else {
-        if (operand.IsReal()) CffConvFail(CffConvFault::BadOperand);
         value.integers.push_back(operand.Integer());
       }
     }

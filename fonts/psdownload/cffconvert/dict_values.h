@@ -19,7 +19,8 @@ using DictNumber = MasterValues<kMaxMasters>;
 // three forms; the getters give nothing for a key that is absent.
 class DictValues {
  public:
-  // A key that is there already keeps its value.
+  // A key that is there already keeps its value. As on the screen, an entry with a wrong number of
+  // operands is passed over.
   void Parse(platform::ByteView dict);
   void ApplyDefaults();
 

@@ -49,10 +49,25 @@ GlyphPrograms::GlyphPrograms(const SourceFont& font, const CffConvOptions& optio
   if (font.IsMultipleMaster() && !font.cidKeyed) AddDesignPrograms();
 }
 
+// As on the screen, a damaged glyph fails alone: it has no outline. Each may take a while to fail.
+AccentCodes GlyphPrograms::Convert(size_t glyph) {
+  constexpr size_t kMostDamagedGlyphs = 1000;
+  current_.clear();
+  try {
+    return ConvertType2Glyph(context_, glyph, current_);
+  } catch (const platform::DamagedData&) {
+    if (++damagedGlyphs_ > kMostDamagedGlyphs) throw;
+  }
+  current_.clear();
+  for (int32_t number : {0, 0}) PutType1Int(current_, number);
+  PutOperator(current_, CharOp::Hsbw);
+  PutOperator(current_, CharOp::EndChar);
+  return std::nullopt;
+}
+
 void GlyphPrograms::ConvertAll() {
   for (size_t glyph = 0; glyph < font_.glyphCount; ++glyph) {
-    current_.clear();
-    accents_.push_back(ConvertType2Glyph(context_, glyph, current_));
+    accents_.push_back(Convert(glyph));
     glyphs_.Add(current_);
   }
 }
@@ -96,7 +111,7 @@ std::optional<GlyphProgram> GlyphPrograms::Glyph(size_t glyph) {
   } else if (convertedWhole_) {
     program = {glyphs_[glyph], 0, accents_[glyph]};
   } else if (converts_) {
-    const AccentCodes accents = ConvertType2Glyph(context_, glyph, current_);
+    const AccentCodes accents = Convert(glyph);
     program = {ByteView(current_), font_.DictNumberOf(glyph), accents};
   } else {
     program.dict = font_.DictNumberOf(glyph);

@@ -30,6 +30,7 @@ class GlyphPrograms {
   bool MayUseFlex() const { return !convertedWhole_ || context_.flexUsed; }
 
  private:
+  AccentCodes Convert(size_t glyph);
   void ConvertAll();
   void CopySubrs();
   void AddDesignPrograms();
@@ -44,6 +45,7 @@ class GlyphPrograms {
   IndexBuilder glyphs_;
   Vector<AccentCodes> accents_;
   Bytes current_;
+  size_t damagedGlyphs_ = 0;
 };
 
 }  // namespace kerjet

@@ -111,7 +111,10 @@ class Type2Converter {
           Execute(op);
       }
     }
-    CffConvFail(CffConvFault::BadCharstring);
+    // Where the program stops short, a subroutine returns and the glyph ends, as on the screen.
+    if (depth > 0 || !isGlyph_) return false;
+    EndGlyph();
+    return true;
   }
 
   bool Call(const CffIndex& subrs, int depth) {

@@ -49,12 +49,17 @@ Bytes Converted(const std::string& glyph, const std::vector<std::string>& subrs 
                 int languageGroup = 0) {
   const Bytes cff = FontOf(glyph, subrs, languageGroup);
   const SourceFont font(ByteView(cff), {});
-  return Copy(GlyphPrograms(font, {}).Glyph(0)->code);
+  ConversionContext context = {font};
+  Bytes code;
+  ConvertType2Glyph(context, 0, code);
+  return code;
 }
 
 TEST(Type2ToType1, WidthsNumbersAndHints) {
   const std::pair<const char*, const char*> cases[] = {
       {"endchar", "0 400 hsbw endchar"},
+      {"", "0 400 hsbw endchar"},
+      {"7 9 hmoveto", "0 507 hsbw 9 hmoveto endchar"},
       {"7 9 hmoveto endchar", "0 507 hsbw 9 hmoveto endchar"},
       {"1 2 rlineto 0 0 rmoveto endchar",
        "0 400 hsbw 0 vmoveto 1 2 rlineto closepath 0 vmoveto endchar"},
@@ -102,6 +107,34 @@ TEST(Type2ToType1, AWholeFontKeepsHintChangesInSubroutines) {
   EXPECT_EQ(Copy(programs.Subrs(0)[5]), Assemble(Type1, "60 40 hstem return"));
 }
 
+TEST(Type2ToType1, DictionariesPassOverWhatReadersOfFontsPassOver) {
+  Bytes dict;
+  for (int i = 0; i < 20; ++i) CffEncodeInt(dict, i);
+  PutOperator(dict, CffKey::XUID);
+  constexpr uint8_t kMinusAlone[] = {30, 0xEF}, kThousandth[] = {30, 0xA0, 0x01, 0xFF};
+  for (int i = 0; i < 6; ++i) {
+    if (i % 3 == 0) {
+      PutBytes(dict, kThousandth);
+    } else {
+      PutBytes(dict, kMinusAlone);
+    }
+  }
+  PutOperator(dict, CffKey::FontMatrix);
+  DictValues values;
+  values.Parse(ByteView(dict));
+  EXPECT_FALSE(values.Has(CffKey::XUID));
+  const auto matrix = values.Texts(CffKey::FontMatrix);
+  ASSERT_EQ(matrix.size(), 6u);
+  EXPECT_EQ(matrix[0], ".001");
+  EXPECT_EQ(matrix[1], "0");
+}
+
+TEST(Type2ToType1, ADamagedGlyphHasNoOutline) {
+  const Bytes cff = FontOf("1 2 3 hflex", {}, 0);
+  const SourceFont font(ByteView(cff), {});
+  EXPECT_EQ(Copy(GlyphPrograms(font, {}).Glyph(0)->code), Assemble(Type1, "0 0 hsbw endchar"));
+}
+
 TEST(Type2ToType1, RefusesBadCharstrings) {
   using enum CffConvFault;
   // Subroutine 0 calls itself; from 1 on, each calls the next twenty times.
@@ -110,7 +143,6 @@ TEST(Type2ToType1, RefusesBadCharstrings) {
     subrs.push_back(Repeated(std::to_string(i - 106) + " callsubr ", 20) + "return");
   subrs.push_back("return");
   const std::pair<std::string, CffConvFault> cases[] = {
-      {"1 hmoveto", BadCharstring},
       {"1 2 endchar", BadCharstring},
       {"return", BadCharstring},
       {"0 callgsubr", BadCharstring},

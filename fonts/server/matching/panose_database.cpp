@@ -8,6 +8,7 @@
 //   entry        u16  offset of its name in the block, 0 if unused; 10 PANOSE digits
 #include "panose_database.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "byte_view.h"
@@ -78,7 +79,8 @@ std::optional<Panose> PanoseDatabase::LookupPanoseByName(std::string_view name) 
 
 std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name,
                                                            const FaceStyle& style) const {
-  constexpr size_t kShortestFamily = 3;
+  // Documents bring names of any length, but those in the file are of PostScript fonts.
+  constexpr size_t kShortestFamily = 3, kLongestFamily = 127;
   const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
   const auto isCapital = [](char c) { return c >= 'A' && c <= 'Z'; };
   const auto lookup = [&](const String& family) {
@@ -89,7 +91,9 @@ std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name
   String family(name);
   std::erase(family, ' ');
   const String whole = family;
-  for (char next = '\0'; family.size() >= kShortestFamily; family.pop_back()) {
+  family.resize(std::min(family.size(), kLongestFamily));
+  for (char next = whole.c_str()[family.size()]; family.size() >= kShortestFamily;
+       family.pop_back()) {
     // A word ends before a capital, as in "FamilyBold"; a name like "SegoeUI" before a hyphen.
     const char follower = std::exchange(next, family.back());
     const bool isWhole = !isSmall(follower) && (isSmall(family.back()) || !isCapital(follower));

@@ -1,0 +1,20 @@
+// While one lives, a purge leaves all cache blocks that have been used since it was made. For loops
+// that use the same blocks in each round: a host that purges whenever the engine asks for memory
+// would have them made anew every time.
+#pragma once
+
+#include <cstdint>
+
+namespace kerjet {
+
+class WorkingSet {
+ public:
+  WorkingSet();
+  WorkingSet(const WorkingSet&) = delete;
+  ~WorkingSet();
+
+ private:
+  const int64_t outerStart_;
+};
+
+}  // namespace kerjet
