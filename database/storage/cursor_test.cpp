@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "expect_error.h"
@@ -732,6 +733,67 @@ TEST_P(CursorTest, ServesThreads) {
   EXPECT_EQ(people.GetRecordCount(), kThreads * kRecords / 2);
   people.SetIndexName("byName");
   EXPECT_EQ(people.Rows().size(), static_cast<size_t>(kThreads * kRecords / 2));
+}
+
+// What a statement reads is of one time, large objects included, though others change the table.
+TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
+  if (GetParam() == Place::File) GTEST_SKIP() << "the only user has no locks of tables";
+  CreatePeople();
+  constexpr size_t kAge = 2, kNotes = 3;
+  constexpr int kRounds = 20;
+  People people(session_);
+  for (const char* name : {"Ann", "Bo", "Cy", "Di", "Ed"}) people.Insert(name, "0");
+
+  std::atomic<bool> isDone = false;
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 3; ++i) {
+    readers.emplace_back([&] {
+      try {
+        TKRVLocalSession session;
+        session.DatabaseName = session_.DatabaseName;
+        session.DatabaseFileName = session_.DatabaseFileName;
+        session.MultiUser = session_.MultiUser;
+        session.SetConnected(true);
+        People seen(session);
+        while (!isDone) {
+          ASSERT_TRUE(seen.LockTable(TKRVTableLockType::Read, 900, 100));
+          std::set<std::string> ages;
+          const auto rows = seen.Rows();
+          for (seen.SetToBegin(); seen.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+            ages.insert(seen.Get(kAge));
+            TKRVLocalBLOBStream* const notes = seen.OpenBlob(kNotes, TKRVBlobOpenMode::Read);
+            EXPECT_THAT(ReadAll(*notes), testing::StartsWith("no"));
+            seen.CloseBlob(notes);
+          }
+          EXPECT_THAT(ages, testing::SizeIs(1));
+          EXPECT_EQ(seen.Rows(), rows);
+          seen.UnlockTable(TKRVTableLockType::Read);
+        }
+      } catch (const std::exception& failure) {
+        ADD_FAILURE() << failure.what();
+      }
+    });
+  }
+  struct Ending {
+    std::atomic<bool>& isDone;
+    ~Ending() { isDone = true; }
+  } const ending{isDone};
+  for (int i = 1; i <= kRounds; ++i) {
+    const std::string age = std::to_string(i);
+    ASSERT_TRUE(people.LockTable(TKRVTableLockType::Write, 900, 100));
+    for (people.SetToBegin(); people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+      std::copy_n(people.RecordBuffer, people.BufferSize, people.OldRecordBuffer);
+      people.Set(kAge, age);
+      WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write, false, true), "note " + age);
+      people.Post(false);
+      EXPECT_EQ(people.StatusCode, csOk);
+    }
+    people.UnlockTable(TKRVTableLockType::Write);
+    people.Insert("Guest", age);
+    EXPECT_EQ(people.StatusCode, csOk);
+    people.Delete();
+    EXPECT_EQ(people.StatusCode, csOk);
+  }
 }
 
 TEST_P(CursorTest, FindsKeys) {

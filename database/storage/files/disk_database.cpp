@@ -131,8 +131,10 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
     // A commit failed, and the disk doesn't let it be taken back: whoever opens the file next does.
   }
   session.InTransaction = false;
+  // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
+  // still reserved would be taken for those of a killed program.
+  if (sessions_.empty()) return CloseFile();
   if (pages_->IsMultiUser()) sessionsFile_->Disconnect(session.SessionID);
-  if (sessions_.empty()) CloseFile();
 }
 
 // Transactions

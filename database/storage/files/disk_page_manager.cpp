@@ -280,6 +280,11 @@ void TKRVDiskPageManager::SetSoleWriter(bool sole) {
       // The file shows the last commit: some free pages may count as used.
     }
   }
+  if (sole && !soleWriter_ && !readOnly_) {
+    // From here on the header in memory counts, and others may have written since it was read.
+    CheckForCommitsOfOthers();
+    const HeaderUse readsIt(*this, errors::HeaderLocked, HeaderUse::Always);
+  }
   soleWriter_ = sole && !readOnly_;
 }
 
@@ -484,9 +489,12 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   }
   try {
     file_->CheckRoomToOverwrite(parts);
-  } catch (...) {
+  } catch (const EKRVException&) {
     CutJournal();
-    throw;
+    if (place == 0) throw;
+    // The room that the journal took may be what is missing.
+    file_->CheckRoomToOverwrite(parts);
+    place = 0;
   }
   return place;
 }

@@ -11,6 +11,30 @@
 #include "table_data.h"
 
 namespace krv {
+namespace {
+
+// A record's change is no part of what a statement of another thread sees.
+class WritingRecord {
+ public:
+  WritingRecord(TKRVTableData& table, int32_t session)
+      : table_(table),
+        session_(session),
+        isLocked_(table.WaitForTable(session, TKRVTableLockType::Write, 2250, 40)) {}
+  ~WritingRecord() {
+    if (isLocked_) table_.UnlockTable(session_, TKRVTableLockType::Write, false);
+  }
+  WritingRecord(const WritingRecord&) = delete;
+  WritingRecord& operator=(const WritingRecord&) = delete;
+
+  explicit operator bool() const { return isLocked_; }
+
+ private:
+  TKRVTableData& table_;
+  const int32_t session_;
+  const bool isLocked_;
+};
+
+}  // namespace
 
 // The current record as it is stored now: valid until the next call. Null when it is gone.
 const std::byte* TKRVLocalCursor::ReadStored() {
@@ -77,7 +101,8 @@ void TKRVLocalCursor::Post(bool isInsert) {
   const std::lock_guard lock(table.Database.Lock());
   if (!Session->MultiUser) {
     table.Database.AwaitOtherChanges(*Session);
-    PostRecord(isInsert);
+    StatusCode = csTableLocked;
+    if (const WritingRecord writing(table, Session->SessionID); writing) PostRecord(isInsert);
     return;
   }
   const TKRVTableLockType type =
@@ -147,7 +172,8 @@ void TKRVLocalCursor::Delete() {
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   if (!Session->MultiUser) {
     table.Database.AwaitOtherChanges(*Session);
-    DeleteRecord();
+    StatusCode = csTableLocked;
+    if (const WritingRecord writing(table, Session->SessionID); writing) DeleteRecord();
     return;
   }
   const int32_t session = Session->SessionID;
