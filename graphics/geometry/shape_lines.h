@@ -57,17 +57,23 @@ class ShapeLines {
     void Begin(size_t bands) {
       found_.clear();
       ends_.assign(bands, 0);
+      latest_ = 0;
+      isInOrder_ = true;
     }
     Record& Add(int band) {
+      isInOrder_ &= band >= latest_;
+      latest_ = band;
       ++ends_[static_cast<size_t>(band)];
       return found_.emplace_back();
     }
     // `bandOf` tells the band of a record.
     template <typename BandOf>
     void Sort(BandOf bandOf) {
-      if (found_.size() == ends_.back())
-        return records_.swap(found_);  // none, or all in the last one
       uint32_t sum = 0;
+      if (isInOrder_) {  // as most small shapes are, whose time a copy would show in
+        for (uint32_t& end : ends_) end = sum += end;
+        return records_.swap(found_);
+      }
       for (uint32_t& end : ends_) sum += std::exchange(end, sum);  // where each begins
       if (records_.size() < sum) records_.resize(sum);
       for (const Record& record : found_)
@@ -77,6 +83,8 @@ class ShapeLines {
    private:
     Vector<Record> found_, records_;
     Vector<uint32_t> ends_;  // of each band; before they are sorted, how many it has
+    int latest_;             // the band of the latest record
+    bool isInOrder_;
   };
 
   // Takes apart a path. Rows outside the clip are left out; `area` must hold the others.

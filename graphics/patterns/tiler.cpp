@@ -377,10 +377,9 @@ bool RepairTileEdges(const PixelRows& cell, const PixelRows& filled, const TileG
   Vector<std::pair<uint8_t*, uint8_t>> seams;  // with the alpha beside the shape
   const size_t filledBytes = filled.format.bitsPerPixel / 8u;
   for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y) {
-    const uint8_t* most = filled.Row(y);
+    const uint8_t* most = filled.Row(y);  // 0 beside the cell, 255 within it: nearly everywhere
     for (int x = cell.bounds.left; x < cell.bounds.right; ++x, most += filledBytes)
-      if (*most != 0 && *most != 255 &&
-          isSeam(x, y))  // most pixels lie within the cell, or beside it
+      if (*most != 0 && *most != 255 && isSeam(x, y))
         seams.emplace_back(edges.Pixel(x, y),
                            cell.format.hasShape ? AlphaWithoutShape(cell, x, y) : 0);
   }

@@ -74,8 +74,8 @@ class Tiler {
 };
 
 // Slanted tiles that abut show seams, since they are placed on whole pixels and cover those of their
-// edges in part. This makes them opaque where the cells on both sides are filled up to the edge. `filled` has the same
-// cell, filled all over. False when no pixel has changed.
+// edges in part. This makes them opaque where the cells on both sides are filled up to the edge.
+// `filled` has the same cell, filled all over. False when no pixel has changed.
 bool RepairTileEdges(const PixelRows& cell, const PixelRows& filled, const TileGrid& grid);
 
 }  // namespace olm
