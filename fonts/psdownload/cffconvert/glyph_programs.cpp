@@ -25,6 +25,18 @@ AccentCodes FindAccentCodes(ByteView charstring, bool type1) {
   return std::nullopt;
 }
 
+// The length of a Type 1 charstring up to its width; 0 if it doesn't get that far.
+size_t EndOfWidth(ByteView charstring) {
+  for (CharstringReader code(charstring); !code.AtEnd();) {
+    if (code.AtType1Number()) {
+      code.Type1Number();
+    } else if (code.Operator() == CharOp::Hsbw) {
+      return code.Position();
+    }
+  }
+  return 0;
+}
+
 }  // namespace
 
 GlyphPrograms::GlyphPrograms(const SourceFont& font, const CffConvOptions& options)
@@ -58,9 +70,11 @@ AccentCodes GlyphPrograms::Convert(size_t glyph) {
   } catch (const platform::DamagedData&) {
     if (++damagedGlyphs_ > kMostDamagedGlyphs) throw;
   }
-  current_.clear();
-  for (int32_t number : {0, 0}) PutType1Int(current_, number);
-  PutOperator(current_, CharOp::Hsbw);
+  current_.resize(EndOfWidth(ByteView(current_)));
+  if (current_.empty()) {
+    for (int32_t number : {0, 0}) PutType1Int(current_, number);
+    PutOperator(current_, CharOp::Hsbw);
+  }
   PutOperator(current_, CharOp::EndChar);
   return std::nullopt;
 }

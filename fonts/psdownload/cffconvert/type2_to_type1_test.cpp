@@ -129,10 +129,14 @@ TEST(Type2ToType1, DictionariesPassOverWhatReadersOfFontsPassOver) {
   EXPECT_EQ(matrix[1], "0");
 }
 
-TEST(Type2ToType1, ADamagedGlyphHasNoOutline) {
-  const Bytes cff = FontOf("1 2 3 hflex", {}, 0);
-  const SourceFont font(ByteView(cff), {});
-  EXPECT_EQ(Copy(GlyphPrograms(font, {}).Glyph(0)->code), Assemble(Type1, "0 0 hsbw endchar"));
+TEST(Type2ToType1, OfADamagedGlyphTheWidthIsLeft) {
+  for (const auto& [glyph, expected] :
+       {std::pair("1 2 3 hflex", "0 0 hsbw endchar"),
+        std::pair("7 9 hmoveto 1 2 3 hflex", "0 507 hsbw endchar")}) {
+    const Bytes cff = FontOf(glyph, {}, 0);
+    const SourceFont font(ByteView(cff), {});
+    EXPECT_EQ(Copy(GlyphPrograms(font, {}).Glyph(0)->code), Assemble(Type1, expected));
+  }
 }
 
 TEST(Type2ToType1, RefusesBadCharstrings) {

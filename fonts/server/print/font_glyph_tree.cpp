@@ -7,6 +7,7 @@
 
 #include "faux_font_download.h"
 #include "faux_handler.h"
+#include "font_program.h"
 #include "font_queries.h"
 
 namespace kerjet {
@@ -102,6 +103,12 @@ Fixed FontGlyphTree::FauxWidth(uint32_t glyph) const {
   return font_.GetFauxHandler<FauxHandler>()->FauxGlyphWidth(glyph).x;
 }
 
+bool FontGlyphTree::IsDamaged(uint32_t glyph) const {
+  if (font_.technology() != Technology::Type1) return false;
+  const Ref<FontProgram> program = GetFontProgram(font_);
+  return program && !program->Scaler().GetAdvance({.glyph = glyph});
+}
+
 // The printer has all glyphs of the font, under the codes that the engine knows.
 bool FontGlyphTree::BuiltInEncodingServes() const {
   return font_.technology() == Technology::Type1 && !font_.GetFauxBaseFont() &&
@@ -125,6 +132,7 @@ std::optional<GlyphCode> FontGlyphTree::AssignGlyphCode(uint32_t glyph, const Pr
           ? AssignNamedGlyph(glyph)
           : AssignUnnamedGlyph(glyph, mustDownload_ ? Code::TwoBytes(glyph) : character);
   if (conditional_) assigned.alternate = character;
+  if (HasGlyphNames() && IsDamaged(glyph)) damagedGlyphs_.insert(glyph);
   return codes_[glyph] = assigned;
 }
 

@@ -46,8 +46,11 @@ class FontGlyphTree final : public Allocated {
   // False when all components are shown by one PostScript font, and codes may have two bytes.
   bool HasGlyphNames() const { return static_cast<bool>(glyphNames_); }
   // Whether the printer's glyph is sure to be as wide as the engine's. Copies of a font disagree
-  // about .notdef, and so do the charstrings and the 'hmtx' table of some OpenType fonts.
-  bool KnowsAdvanceOf(uint32_t glyph) const { return glyph != notdef_ && glyph < glyphCount_; }
+  // about .notdef, and so do the charstrings and the 'hmtx' table of some OpenType fonts. A damaged
+  // charstring may not even tell a width.
+  bool KnowsAdvanceOf(uint32_t glyph) const {
+    return glyph != notdef_ && glyph < glyphCount_ && !damagedGlyphs_.contains(glyph);
+  }
 
   // Where the glyph is shown; one not met before gets a code. An id beyond the font's glyphs stands
   // for .notdef. Nothing when the printer's composite font has no code for the glyph, or when a
@@ -75,6 +78,7 @@ class FontGlyphTree final : public Allocated {
   bool SendsGlyphsLater() const { return mustDownload_ && incremental_ && !blended_; }
   bool BuiltInEncodingServes() const;
   Fixed FauxWidth(uint32_t glyph) const;
+  bool IsDamaged(uint32_t glyph) const;
   void ListUsualGlyphs(Component& component);
   const PrinterCodes& Codes();
   std::optional<uint16_t> UsualCode(uint32_t glyph);
@@ -122,6 +126,7 @@ class FontGlyphTree final : public Allocated {
   bool defined_ = false;         // the font is in the printer
   Vector<Fixed> blendedWidths_;  // by glyph, as sent; a host may give a faux font more widths later
   HashMap<uint32_t, std::optional<GlyphCode>> codes_;
+  HashSet<uint32_t> damagedGlyphs_;  // among those with names
   Vector<Component> components_;
 };
 
