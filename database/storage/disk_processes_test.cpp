@@ -857,7 +857,9 @@ TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUser) {
       for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
         ++found[log.Integer(1)];
       log.UnlockTable(TKRVTableLockType::Read);
-      if (found.size() != 1 || found.begin()->first < before || found.begin()->second != kRecords)
+      // The value of a commit is counted before it is committed.
+      if (found.size() != 1 || found.begin()->first < before - 1 ||
+          found.begin()->second != kRecords)
         throw std::runtime_error("half a transaction");
     }
   });
