@@ -8,10 +8,12 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <memory>
 #include <stdexcept>
 #include <system_error>
 #include <vector>
 
+#include "cursor.h"
 #include "database.h"
 #include "database_data.h"
 #include "database_error.h"
@@ -78,6 +80,41 @@ void PutInFront(const std::string& file, int64_t size, const std::string& copy) 
   if (!error) error = {unsaved, std::generic_category()};
   if (error) throw std::system_error(error, copy);
 }
+
+// Others commit nothing while this lives, so that a copy has the whole of each transaction or nothing of
+// it, also of one that changed several tables.
+class TablesAtRest {
+ public:
+  explicit TablesAtRest(TKRVLocalSession& source) {
+    source.StartTransaction();  // other connections of this program wait for its end
+    for (const std::string& name : source.GetTablesList()) {
+      auto table = std::make_unique<TKRVLocalCursor>(source, name);
+      try {
+        table->Open();
+      } catch (const std::exception&) {
+        continue;  // copying it says what is wrong
+      }
+      constexpr int kTries = 900, kDelayMs = 100;
+      if (!table->LockTable(TKRVTableLockType::Read, kTries, kDelayMs))
+        throw EKRVException::CreateFmt(errors::CopyTableLocked,
+                                       "Cannot copy table '%s'. Table is locked", name);
+      tables_.push_back(std::move(table));
+    }
+  }
+  ~TablesAtRest() {
+    for (const auto& table : tables_) {
+      try {
+        table->UnlockTable(TKRVTableLockType::Read);
+      } catch (const std::exception&) {
+        // It ends with the session.
+      }
+    }
+  }
+  TablesAtRest(const TablesAtRest&) = delete;
+
+ private:
+  std::vector<std::unique_ptr<TKRVLocalCursor>> tables_;
+};
 
 [[noreturn]] void RaiseNotCreated(const std::exception& error) {
   throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",
@@ -158,7 +195,10 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     RaiseNotCreated(
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(copy.Target)));
   }
-  if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
+  {
+    const TablesAtRest unchanged(*source);
+    if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
+  }
   copy.TakePlace();
   return true;
 }
@@ -175,6 +215,17 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
   CheckClosed();
   BindSession(true);
   auto source = MakeHandle();
+  // Beside several users, a copy keeps to the locks that they have.
+  if (!isReplaced && !MultiUser && platform::SharedFile::IsInUse(fileName_)) {
+    source->MultiUser = true;
+    try {
+      source->SetConnected(true);
+      source->SetIgnorePageOwner(true);
+      return source;
+    } catch (const std::exception&) {
+      source = MakeHandle();  // its user is a single one
+    }
+  }
   source->Exclusive = true;
   if (isReplaced) {
     // A single user would make do with reading a file that others have open.

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -12,6 +13,7 @@
 #include <iterator>
 #include <memory>
 #include <random>
+#include <thread>
 
 #include "database_session.h"
 #include "engine_error.h"
@@ -689,6 +691,53 @@ TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   EXPECT_EQ(table.GetRecordCount(), 50);
   EXPECT_EQ(table.FieldByName("FullName").AsString(), "Name0");
   EXPECT_EQ(table.FieldByName("Notes").AsString().size(), 300u);
+}
+
+// A transaction moves money from one table to the other.
+TEST_F(DatabaseTest, IsCopiedWithWholeTransactionsWhileOthersWork) {
+  for (const bool isMultiUser : {false, true}) {
+    database.MultiUser = isMultiUser;
+    database.CreateDatabase();
+    database.Open();
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL(
+        "CREATE TABLE purse (money INTEGER); INSERT INTO purse VALUES (1000);"
+        "CREATE TABLE safe (money INTEGER); INSERT INTO safe VALUES (0)");
+    query.ExecSQL();
+    std::atomic<bool> isDone = false;
+    std::thread worker([&] {
+      query.SetSQL(
+          "START TRANSACTION; UPDATE purse SET money = money - 1;"
+          "UPDATE safe SET money = money + 1; COMMIT");
+      while (!isDone) query.ExecSQL();
+    });
+    for (int i = 0; i < 10; ++i) {
+      TKRVDatabase source, copy;
+      source.SetDatabaseName("Source");
+      source.SetDatabaseFileName(database.DatabaseFileName());
+      source.MultiUser = isMultiUser;
+      copy.SetDatabaseName("Copy");
+      copy.SetDatabaseFileName(database.DatabaseFileName() + ".copy");
+      std::string errors;
+      EXPECT_TRUE(source.CopyDatabase(copy.DatabaseFileName(), {}, {}, false, errors)) << errors;
+      int32_t sum = 0;
+      for (const char* name : {"purse", "safe"}) {
+        TKRVTable table;
+        table.SetDatabaseName("Copy");
+        table.SetTableName(name);
+        table.Open();
+        sum += table.FieldByName("money").AsInteger();
+      }
+      EXPECT_EQ(sum, 1000);
+      copy.Close();
+      copy.DeleteDatabase();
+    }
+    isDone = true;
+    worker.join();
+    database.Close();
+    database.DeleteDatabase();
+  }
 }
 
 // Ends all long work at its first word.

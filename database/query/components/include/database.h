@@ -94,6 +94,8 @@ class TKRVDatabase : public TComponent {
   // and on the disk; a link goes on pointing there. Without `settings` it gets those of this one.
   // With `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is
   // raised. False when `progress` ended it, or no table could be copied.
+  // Others may have the file open and go on working: the copy has whole transactions only, since
+  // theirs end when it is done.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,
