@@ -215,14 +215,18 @@ class TileScanner {
   void ReadBand(size_t band, size_t below) {
     scan_.room.repeats.clear();
     const int end = static_cast<int>(below) * kRows;
-    size_t kept = 0;
-    CrossAll<kPlanes>(goingOn_, [&](const Chain& chain) {
-      if (chain.reached > end) goingOn_[kept++] = chain;
-    });
+    constexpr size_t kAhead = 6;  // chains whose places are on their way from memory
+    size_t kept = 0;              // of them all, side by side
+    for (const std::span chains : {std::span<const Chain>(goingOn_), lines_.chains.In(band)}) {
+      for (size_t i = 0; i < chains.size(); ++i) {
+        if (i + kAhead < chains.size()) Prefetch(chains[i + kAhead]);
+        Cross<kPlanes>(chains[i]);
+        if (chains[i].reached <= end) continue;
+        if (kept == goingOn_.size()) goingOn_.emplace_back();
+        goingOn_[kept++] = chains[i];
+      }
+    }
     goingOn_.resize(kept);
-    CrossAll<kPlanes>(lines_.chains.In(band), [&](const Chain& chain) {
-      if (chain.reached > end) goingOn_.push_back(chain);
-    });
     for (const ShapeLines::Touch& touch : lines_.touches.In(band)) Touch(touch);
     if (const std::span tips = lines_.tips.In(band); !tips.empty() || !tips_.empty())
       TouchTips<kPlanes>(tips);
@@ -234,16 +238,6 @@ class TileScanner {
       ResolveMarked<kPlanes>();
   }
 
-  // Calls visit(chain) after each.
-  template <int kPlanes, typename Visit>
-  void CrossAll(std::span<const Chain> chains, Visit visit) {
-    constexpr size_t kAhead = 6;  // chains whose places are on their way from memory
-    for (size_t i = 0; i < chains.size(); ++i) {
-      if (i + kAhead < chains.size()) Prefetch(chains[i + kAhead]);
-      Cross<kPlanes>(chains[i]);
-      visit(chains[i]);
-    }
-  }
   void Prefetch(const Chain& chain) const {
     if (chain.isLine) return;
     const Fixed* places = lines_.Places(chain) + (row_ - chain.top);
