@@ -48,9 +48,20 @@ FontProgram::FontProgram(Ref<FontData> data, const FontRecord& record) : data_(s
   } else if (head) {
     glyphCount_ = SfntGlyphCount(tables_);
     unitsPerEm_ = head->unitsPerEm;
+    hasHintedIdeographs_ = HasWideGlyphsMostly();
   }
   if (glyphCount_ == 0) throw platform::DamagedData();
   scaler_.emplace(File(), container.indexInCollection);
+}
+
+// Among those that advance at all.
+bool FontProgram::HasWideGlyphsMostly() const {
+  uint32_t wide = 0, others = 0;
+  for (uint32_t glyph = 0; glyph < glyphCount_ && !horizontal_.Empty(); ++glyph) {
+    const int32_t advance = horizontal_.Advance(glyph);
+    if (advance) ++(IsWide(advance) ? wide : others);
+  }
+  return wide > others;
 }
 
 void FontProgram::LoadType1(ByteView program) {

@@ -44,6 +44,8 @@ FONTS = {
     "LongCodes": (3, 10, 12, 0, [0x20, 0x41, 0xE4, 0x1F600]),
     "VerticalForms": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x3001, 0xFE11]),
     "Unsteady": (3, 1, 4, 0, [0x20, 0x41]),
+    "HintedLetters": (3, 1, 4, 0, [0x20, 0x41]),
+    "HintedIdeographs": (3, 1, 4, 0, [0x20, 0x41]),
     "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
 }
 
@@ -53,6 +55,13 @@ INSTALLED = {
     "NotoSansCJKjp-Regular": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
 }
 
+ADVANCES = {"NoAdvances": 0, "HintedIdeographs": 1000}
+
+# What programs do to a box: move one corner by 400 pixels, or round its top to the grid.
+THROW = ["PUSHW[ ]", "0 25600", "SHPIX[ ]"]
+ROUND = ["SVTCA[0]", "PUSHB[ ]", "1 2", "MDAP[1]", "MDAP[1]"]
+PROGRAMS = {"Unsteady": THROW, "HintedLetters": ROUND, "HintedIdeographs": ROUND}
+
 
 def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     glyphs = [".notdef"] + [f"glyph{number}" for number in range(1, 10)]
@@ -61,8 +70,9 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     builder = FontBuilder(1000, isTTF=True)
     builder.setupGlyphOrder(glyphs)
     builder.setupCharacterMap({})
-    builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | ({"glyph2": thrown_box()} if name == "Unsteady" else {}))
-    builder.setupHorizontalMetrics({glyph: (0 if name == "NoAdvances" else 500, 0) for glyph in glyphs})
+    hinted = {"glyph2": hinted_box(PROGRAMS[name])} if name in PROGRAMS else {}
+    builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | hinted)
+    builder.setupHorizontalMetrics({glyph: (ADVANCES.get(name, 500), 0) for glyph in glyphs})
     builder.setupHorizontalHeader()
     builder.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
     builder.setupOS2(ulCodePageRange1=1 << code_page_bit, xAvgCharWidth=500)
@@ -86,15 +96,14 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     return builder.font
 
 
-def thrown_box():
-    """A box whose program moves one corner by 400 pixels."""
+def hinted_box(program):
     pen = TTGlyphPen(None)
     pen.moveTo((100, 0))
     for corner in ((100, 700), (500, 700), (500, 0)):
         pen.lineTo(corner)
     pen.closePath()
     glyph = pen.glyph()
-    glyph.program.fromAssembly(["PUSHW[ ]", "0 25600", "SHPIX[ ]"])
+    glyph.program.fromAssembly(program)
     return glyph
 
 

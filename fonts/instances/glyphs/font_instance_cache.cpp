@@ -68,8 +68,6 @@ FontInstanceCache::FontInstanceCache(const InstanceKey& key)
   }
   if (!program_ && !systemFace_ && !rearranged_) throw StatusError(Status::Refused);
   quirks_ = QuirksOf(font);
-  // On the device's own grid the hints of dense ideographs close their strokes.
-  if (IsCJKScript(font.script)) raster_.hintsFineGrid = raster_.oversampling > 1;
   instances->emplace(key_, this);
 }
 

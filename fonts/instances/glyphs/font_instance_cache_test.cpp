@@ -51,6 +51,19 @@ class Instances : public TestFonts {
   }
 };
 
+// The programs of both fonts round a height of 8.4 pixels to the grid that they get. Both count as Roman,
+// as do the subsets in documents, but the second one's glyphs are as wide as an em.
+TEST_F(Instances, IdeographsAreHintedOnTheFineGrid) {
+  const FixedMatrix size = Scale(12, 12);
+  const auto rows = [&](const std::string& name) {
+    KJFontDict& font = Load("../coded_fonts/" + name + ".ttf");
+    const Locked instance = GetFontInst(font, &size, nullptr, RasterMode::Grey);
+    return instance->MakeGlyphMap(2, 0, NibbleOrder::LowFirst)->rows;
+  };
+  EXPECT_EQ(rows("HintedLetters"), 8);
+  EXPECT_EQ(rows("HintedIdeographs"), 9);
+}
+
 TEST_F(Instances, AreSharedUntilTheyDifferOrArePurged) {
   KJFontDict& font = Load("truetype.ttf");
   const FixedMatrix small = Scale(10, 10), large = Scale(20, 20);

@@ -189,7 +189,8 @@ GlyphJob FontInstanceCache::PreparedGlyph::PlainJob() const {
 GlyphJob FontInstanceCache::PreparedGlyph::Job(const RasterParameters& raster, bool hinted) const {
   GlyphJob job = PlainJob();
   if (hinted) job.hinting = raster.oversampling == 1 ? Hinting::BiLevel : Hinting::Grey;
-  if (raster.hintsFineGrid) {
+  // On the device's own grid the hints of dense ideographs close their strokes.
+  if (raster.hintsFineGrid || program->IsHintedIdeograph(glyph)) {
     job.matrix = Enlarged(matrix, raster.oversampling);
   } else {
     job.gridFactor = raster.oversampling;
