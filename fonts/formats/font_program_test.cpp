@@ -71,14 +71,6 @@ TEST_F(FontFormats, OtherFilesAreToldApart) {
   EXPECT_EQ(Load("hex.afm").FontName().view(), "TestHex");
 }
 
-TEST_F(FontFormats, PfbSegmentsAreChecked) {
-  using namespace std::literals;
-  const auto join = [](std::string_view bytes) { return JoinSegments(platform::ByteView(bytes)); };
-  EXPECT_EQ(join("\x80\1\2\0\0\0ab\x80\2\1\0\0\0c\x80\3 and rubbish"sv), "abc");
-  EXPECT_THROW(join("\x80\1\xFF\xFF\xFF\x7F."sv), platform::DamagedData);
-  EXPECT_THROW(join("\x80\1\0\0\0\0\x80\7\0\0\0\0"sv), platform::DamagedData);
-}
-
 TEST_F(FontFormats, CodesLeadToGlyphsByName) {
   const auto glyphOfA = [&](const char* file) {
     KJFontDict& font = Load(file);

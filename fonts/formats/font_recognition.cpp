@@ -12,6 +12,7 @@
 #include "sfnt_names.h"
 #include "standard_strings.h"
 #include "style_names.h"
+#include "type1_file.h"
 #include "type1_program.h"
 
 namespace kerjet {
@@ -85,7 +86,7 @@ Technology ReadRearranged(string_view text, FontNameRecord& names) {
   PsScanner scanner(text);
   PsToken name, components;
   for (PsToken token; (token = scanner.Next()); name = std::exchange(components, token)) {
-    if (!token.Is("beginrearrangedfont") || components.kind != PsToken::Kind::Array) continue;
+    if (!token.Is("beginrearrangedfont") || !components.IsList()) continue;
     names.fontName = CleanName(name.Text());
     PsScanner members(components.text);
     while (const PsToken member = members.Next()) {
@@ -124,7 +125,8 @@ Technology ReadPostScript(const FontContainer& container, FontNameRecord& names)
     return ReadCID(text, names);
   Technology found = ReadType1(text, names);
   if (found != Technology::Invalid) return found;
-  if (text.size() != file.Size()) return ReadType1(JoinSegments(file), names);
+  if (text.size() != file.Size())
+    return ReadType1(JoinSegments(file, DamagedSegments::Refuse), names);
   found = ReadRearranged(text, names);
   return found != Technology::Invalid ? found : ReadCMap(file, names);
 }

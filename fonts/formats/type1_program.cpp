@@ -1,12 +1,3 @@
-// A program is clear text up to "eexec", then an encrypted part, in binary or hexadecimal, with the
-// Private dictionary and the charstrings. A PFB file cuts it into segments:
-//
-//   offset  size  content
-//        0     1  0x80
-//        1     1  1 text, 2 binary, 3 the end (which has no length)
-//        2     4  length, little-endian
-//        6     *  the bytes
-
 #include "type1_program.h"
 
 #include <algorithm>
@@ -14,6 +5,7 @@
 #include "font_limits.h"
 #include "standard_strings.h"
 #include "type1_cipher.h"
+#include "type1_file.h"
 
 namespace kerjet {
 namespace {
@@ -22,28 +14,10 @@ using platform::ByteView;
 using platform::DamagedData;
 using Kind = PsToken::Kind;
 
-constexpr uint8_t kSegmentMark = 0x80;
-constexpr size_t kSegmentHeaderSize = 6;
-enum SegmentType : uint8_t { kTextSegment = 1, kBinarySegment = 2, kLastSegment = 3 };
-
-bool IsSegmented(ByteView file) {
-  return file.Size() >= kSegmentHeaderSize && file.U8(0) == kSegmentMark &&
-         file.U8(1) == kTextSegment;
-}
-
-uint32_t SegmentLength(ByteView segment) {
-  return platform::LittleEndianView(segment.Bytes()).U32(2);
-}
-
 String Decrypt(std::string_view encrypted) {
   encrypted.remove_prefix(std::min(encrypted.find_first_not_of(" \t\r\n"), encrypted.size()));
-  const std::string_view lead = encrypted.substr(0, Type1Cipher::kLeadBytes);
-  const bool isHex = lead.find_first_not_of("0123456789abcdefABCDEF") == lead.npos;
-  String plain = isHex ? DecodeHex(encrypted) : String(encrypted);
-  Type1Cipher(Type1Cipher::kEexecKey)
-      .DecryptInPlace({reinterpret_cast<uint8_t*>(plain.data()), plain.size()});
-  plain.erase(0, Type1Cipher::kLeadBytes);
-  return plain;
+  const bool isHex = std::ranges::all_of(encrypted.substr(0, Type1Cipher::kLeadBytes), IsHexDigit);
+  return DecryptEexec(encrypted, isHex).erase(0, Type1Cipher::kLeadBytes);
 }
 
 // An encoding is a name, an array of names, or "256 array ... dup 32 /space put ... def".
@@ -54,7 +28,7 @@ void ReadEncoding(PsScanner& scanner, Type1Header& header) {
     header.usesStandardEncoding = true;
   } else if (first.Is("ExpertEncoding")) {
     std::ranges::transform(PredefinedEncoding(kExpertEncodingID), names.begin(), StandardString);
-  } else if (first.kind == Kind::Array) {
+  } else if (first.IsList()) {
     PsScanner members(first.text);
     for (std::string_view& name : names) name = members.Next().text;
   } else if (first.Integer()) {
@@ -68,7 +42,7 @@ void ReadEncoding(PsScanner& scanner, Type1Header& header) {
 
 // "dup 5 23 RD <23 bytes> NP", for each subroutine.
 void SkipSubrs(PsScanner& scanner) {
-  for (PsToken token; (token = scanner.Peek()) && token.kind == Kind::Word;) {
+  for (PsToken token; (token = scanner.Peek()).IsNumber() || token.kind == Kind::Word;) {
     scanner.Next();
     if (!token.Is("dup") || !scanner.Peek().Integer()) continue;
     scanner.Next();
@@ -80,26 +54,6 @@ void SkipSubrs(PsScanner& scanner) {
 }
 
 }  // namespace
-
-ByteView FirstTextSegment(ByteView file) {
-  if (!IsSegmented(file)) return file;
-  const ByteView rest = file.From(kSegmentHeaderSize);
-  return rest.Slice(0, std::min<size_t>(SegmentLength(file), rest.Size()));
-}
-
-String JoinSegments(ByteView file) {
-  if (!IsSegmented(file)) return String(file.Text());
-  String text;
-  text.reserve(file.Size());
-  while (file.Size() >= kSegmentHeaderSize && file.U8(1) != kLastSegment) {
-    if (file.U8(0) != kSegmentMark || (file.U8(1) != kTextSegment && file.U8(1) != kBinarySegment))
-      throw DamagedData();
-    const ByteView bytes = file.Slice(kSegmentHeaderSize, SegmentLength(file));
-    text += bytes.Text();
-    file = file.From(kSegmentHeaderSize + bytes.Size());
-  }
-  return text;
-}
 
 Type1Header::Type1Header(std::string_view text) {
   PsScanner scanner(text);
@@ -116,7 +70,9 @@ Type1Header::Type1Header(std::string_view text) {
 }
 
 Type1Program::Type1Program(ByteView file)
-    : text_(JoinSegments(file)), header_(text_), decrypted_(Decrypt(header_.encrypted)) {
+    : text_(JoinSegments(file, DamagedSegments::Refuse)),
+      header_(text_),
+      decrypted_(Decrypt(header_.encrypted)) {
   ReadPrivate(PsScanner(decrypted_));
   if (glyphNames_.empty()) throw DamagedData();
   PutNotdefFirst();

@@ -8,7 +8,7 @@
 
 #include "byte_view.h"
 #include "engine_memory.h"
-#include "ps_scanner.h"
+#include "ps_entries.h"
 
 namespace kerjet {
 

@@ -12,7 +12,7 @@
 #include "engine_memory.h"
 #include "fixed_point.h"
 #include "font_limits.h"
-#include "ps_scanner.h"
+#include "ps_entries.h"
 
 namespace kerjet {
 

@@ -10,16 +10,9 @@
 #include "byte_view.h"
 #include "engine_memory.h"
 #include "mm_handler.h"
-#include "ps_scanner.h"
+#include "ps_entries.h"
 
 namespace kerjet {
-
-// The first text segment of a PFB file; any other file as it is.
-platform::ByteView FirstTextSegment(platform::ByteView file);
-
-// The segments of a PFB file without their headers; any other file as it is. Throws DamagedData for
-// a bad header, or a segment that the file doesn't hold.
-String JoinSegments(platform::ByteView file);
 
 // What a program defines in clear text, before "eexec". It points into the text.
 struct Type1Header {

@@ -143,32 +143,32 @@ bool DictWriter::PutROS(const Rule&, Bytes& dict) {
 
 // Strings keep their PostScript escapes.
 bool DictWriter::PutStringKey(const Rule& rule, Bytes& dict) {
-  const Token& value = keys_.Value(rule.keyword);
-  const bool isName = value.type == TokenType::LiteralName && rule.keyword != K::Notice;
-  CffEncodeInt(
-      dict, strings_.AddString(isName ? value.NameContents() : keys_.KeywordString(rule.keyword)));
+  const PsToken& value = keys_.Value(rule.keyword);
+  const bool isName = value.kind == PsToken::Kind::Name && rule.keyword != K::Notice;
+  CffEncodeInt(dict, strings_.AddString(isName ? value.text : keys_.KeywordString(rule.keyword)));
   return true;
 }
 
 bool DictWriter::PutBooleanKey(const Rule& rule, Bytes& dict) {
-  const Token& value = keys_.Value(rule.keyword);
-  if (value.IsWord("false")) return false;
-  if (!value.IsWord("true")) keys_.BadValue(rule.keyword);
+  const PsToken& value = keys_.Value(rule.keyword);
+  if (value.Is("false")) return false;
+  if (!value.Is("true")) keys_.BadValue(rule.keyword);
   CffEncodeInt(dict, 1);
   return true;
 }
 
 bool DictWriter::PutNumberKey(const Rule& rule, Bytes& dict) {
-  const Token& value = keys_.Value(rule.keyword);
-  if (value.type != TokenType::Integer && value.type != TokenType::Real)
-    keys_.BadValue(rule.keyword);
-  if (value.RealValue() == rule.byDefault) return false;
-  DictPutReal(dict, value.RealValue());
+  const PsToken& value = keys_.Value(rule.keyword);
+  if (!value.IsNumber()) keys_.BadValue(rule.keyword);
+  const double number = value.kind == PsToken::Kind::Integer ? value.IntegerValue()
+                                                             : ParseDecimal(value.text).value_or(0);
+  if (number == rule.byDefault) return false;
+  DictPutReal(dict, number);
   return true;
 }
 
 bool DictWriter::PutNumberOrBlend(const Rule& rule, Bytes& dict) {
-  if (keys_.Value(rule.keyword).type != TokenType::Array) return PutNumberKey(rule, dict);
+  if (keys_.Value(rule.keyword).kind != PsToken::Kind::Array) return PutNumberKey(rule, dict);
   return PutBlend(rule, keys_.ReadNumberArray(rule.keyword, kMaxMasters), dict);
 }
 

@@ -250,7 +250,7 @@ TEST_F(Compiler, RefusesTwoFontsOfOneName) {
 }
 
 TEST(FontTokenizer, ClassifiesTokensAcrossPfbSegments) {
-  using enum TokenType;
+  using enum PsToken::Kind;
   using namespace std::string_literals;
   const std::string text = "7F 1.5E3 1.5E + .5 //a (a\\)(b)) << /a <0> (>>) >> [(])] {%}\n} <~z~>";
   const std::string file = "\x80\1\3\0\0\0"s + "16#" + "\x80\2"s + static_cast<char>(text.size()) +
@@ -258,9 +258,9 @@ TEST(FontTokenizer, ClassifiesTokensAcrossPfbSegments) {
   CompilerMessages messages;
   FontTokenizer tokenizer(ByteView(file), messages);
   EXPECT_EQ(tokenizer.NextToken().IntegerValue(), 127);
-  for (TokenType type : {Real, Word, Word, Real, ImmediateName, Text, Dictionary, Array, Procedure,
-                         ASCII85Text, End}) {
-    EXPECT_EQ(tokenizer.NextToken().type, type);
+  for (PsToken::Kind kind : {Real, Word, Word, Real, ImmediateName, String, Dictionary, Array,
+                             Procedure, ASCII85String, End}) {
+    EXPECT_EQ(tokenizer.NextToken().kind, kind);
   }
 }
 
@@ -275,11 +275,11 @@ TEST(FontTokenizer, ReadsOnInClearAfterAnEncryptedSection) {
     const std::string file = "eexec\n" + section + "after";
     CompilerMessages messages;
     FontTokenizer tokenizer(ByteView(file), messages);
-    EXPECT_TRUE(tokenizer.NextToken().IsWord("eexec"));
+    EXPECT_TRUE(tokenizer.NextToken().Is("eexec"));
     tokenizer.StartEexec();
-    EXPECT_TRUE(tokenizer.NextToken().IsWord("closefile"));
+    EXPECT_TRUE(tokenizer.NextToken().Is("closefile"));
     tokenizer.EndEexec();
-    EXPECT_TRUE(tokenizer.NextToken().IsWord("after"));
+    EXPECT_TRUE(tokenizer.NextToken().Is("after"));
   }
 }
 

@@ -6,7 +6,7 @@
 namespace kerjet {
 namespace {
 
-using enum TokenType;
+using enum PsToken::Kind;
 
 constexpr int32_t kMaxFontDicts = 255;
 constexpr int32_t kMaxSubrs = 65536;
@@ -18,20 +18,20 @@ class FontParser {
 
   ParsedFont Parse() {
     while (!done_) {
-      switch (const Token token = Next(); token.type) {
+      switch (const PsToken token = Next(); token.kind) {
         case End:
           messages_.ParseFatal("premature EOF");
         case Integer:
           lastInteger_ = token;
           break;
-        case Text:
+        case String:
           lastText_ = token;
           break;
         case Word:
           HandleExecutable(token.text);
           break;
-        case LiteralName:
-          if (const auto keyword = FindKeyword(token.NameContents())) DispatchKeyword(*keyword);
+        case Name:
+          if (const auto keyword = FindKeyword(token.text)) DispatchKeyword(*keyword);
           break;
         default:
           break;
@@ -41,7 +41,7 @@ class FontParser {
   }
 
  private:
-  Token Next() { return tokenizer_.NextToken(); }
+  PsToken Next() { return tokenizer_.NextToken(); }
   KeywordValues& Keys() { return font_.fontDicts.empty() ? font_.keys : font_.fontDicts.back(); }
 
   int32_t ReadIntegerFor(Keyword keyword) {
@@ -101,13 +101,13 @@ class FontParser {
 
   void HandleExecutable(std::string_view word) {
     if (word == "currentfile") {
-      const Token next = Next();
-      if (next.IsWord("eexec")) tokenizer_.StartEexec();
-      if (next.IsWord("closefile")) tokenizer_.EndEexec();
+      const PsToken next = Next();
+      if (next.Is("eexec")) tokenizer_.StartEexec();
+      if (next.Is("closefile")) tokenizer_.EndEexec();
     } else if (word == "FontDirectory" && font_.keys.Seen(Keyword::Private) && !font_.baseName) {
-      const Token name = Next();
-      if (name.type != LiteralName) messages_.ParseFatal("expecting synthetic base name\n");
-      font_.baseName = name.NameContents();
+      const PsToken name = Next();
+      if (name.kind != Name) messages_.ParseFatal("expecting synthetic base name\n");
+      font_.baseName = name.text;
       font_.syntheticEncoding = std::exchange(font_.encoding, std::nullopt);
       font_.subrs.clear();
     } else if (word == "StartData" && font_.cidKeyed) {
@@ -116,53 +116,53 @@ class FontParser {
   }
 
   void ReadFontName() {
-    const Token name = Next();
-    if (name.type != LiteralName) font_.keys.BadValue(Keyword::FontName);
-    font_.name = name.NameContents();
+    const PsToken name = Next();
+    if (name.kind != Name) font_.keys.BadValue(Keyword::FontName);
+    font_.name = name.text;
   }
 
   void ReadEncoding() {
-    Token token = Next();
+    PsToken token = Next();
     font_.encoding.reset();
-    if (token.IsWord("StandardEncoding")) return;
+    if (token.Is("StandardEncoding")) return;
     EncodingNames& names = font_.encoding.emplace();
-    for (; !token.IsWord("dup") && !token.IsWord("def"); token = Next()) {
-      if (token.type == End) messages_.ParseFatal("premature EOF");
+    for (; !token.Is("dup") && !token.Is("def"); token = Next()) {
+      if (token.kind == End) messages_.ParseFatal("premature EOF");
     }
-    for (; token.IsWord("dup"); token = Next()) {
-      const Token code = Next(), name = Next();
-      if (code.type != Integer || code.IntegerValue() < 0 || code.IntegerValue() > 255 ||
-          name.type != LiteralName || !Next().IsWord("put")) {
+    for (; token.Is("dup"); token = Next()) {
+      const PsToken code = Next(), name = Next();
+      if (code.kind != Integer || code.IntegerValue() < 0 || code.IntegerValue() > 255 ||
+          name.kind != Name || !Next().Is("put")) {
         messages_.ParseFatal("bad encoding");
       }
-      names[code.IntegerValue()] = name.NameContents();
+      names[code.IntegerValue()] = name.text;
     }
   }
 
   // "length RD bytes". None for another shape.
   std::optional<platform::ByteView> ReadCountedBytes(int32_t most) {
-    const Token length = Next();
-    if (length.type != Integer || length.IntegerValue() < 0 || length.IntegerValue() > most ||
-        Next().type != Word)
+    const PsToken length = Next();
+    if (length.kind != Integer || length.IntegerValue() < 0 || length.IntegerValue() > most ||
+        Next().kind != Word)
       return std::nullopt;
     return tokenizer_.ReadBytes(length.IntegerValue());
   }
 
   // The NP or ND after a charstring, which may be spelt out.
   bool ReadClosingWord() {
-    const Token word = Next();
-    return (word.IsWord("noaccess") ? Next() : word).type == Word;
+    const PsToken word = Next();
+    return (word.Is("noaccess") ? Next() : word).kind == Word;
   }
 
   void ReadSubrs() {
-    const Token count = Next();
-    if (count.type != Integer || count.IntegerValue() < 0 || count.IntegerValue() > kMaxSubrs)
+    const PsToken count = Next();
+    if (count.kind != Integer || count.IntegerValue() < 0 || count.IntegerValue() > kMaxSubrs)
       messages_.ParseFatal("bad /Subr count");
     font_.subrs.assign(count.IntegerValue(), {});
     tokenizer_.SkipToToken("array");
-    for (size_t slot = 0; slot < font_.subrs.size() && Next().IsWord("dup"); ++slot) {
-      const Token index = Next();
-      const auto subr = index.type == Integer ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
+    for (size_t slot = 0; slot < font_.subrs.size() && Next().Is("dup"); ++slot) {
+      const PsToken index = Next();
+      const auto subr = index.kind == Integer ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
       if (!subr || !ReadClosingWord()) messages_.ParseFatal("bad Subr");
       if (static_cast<size_t>(index.IntegerValue()) >= font_.subrs.size())
         messages_.ParseFatal("subr index out of range");
@@ -172,17 +172,16 @@ class FontParser {
 
   void ReadCharStrings() {
     tokenizer_.SkipToToken("begin");
-    for (Token name; !(name = Next()).IsWord("end");) {
-      const auto charstring =
-          name.type == LiteralName ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
+    for (PsToken name; !(name = Next()).Is("end");) {
+      const auto charstring = name.kind == Name ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
       if (!charstring || font_.glyphs.size() == kMaxGlyphs - 1)
         messages_.ParseFatal("bad CharString format");
-      if (name.NameContents().empty()) {
+      if (name.text.empty()) {
         messages_.ParseWarning("null charstring name (discarded)");
       } else {
-        font_.glyphs.push_back({name.NameContents(), *charstring});
+        font_.glyphs.push_back({name.text, *charstring});
       }
-      if (!ReadClosingWord()) messages_.ParseFatal("bad CharString <%s>", name.NameContents());
+      if (!ReadClosingWord()) messages_.ParseFatal("bad CharString <%s>", name.text);
     }
     done_ = true;
   }
@@ -206,10 +205,10 @@ class FontParser {
   void ReadStartData() {
     if (fdCount_ == 0 || std::ssize(font_.fontDicts) != fdCount_)
       messages_.ParseFatal("bad FDCount");
-    if (lastText_.type != Text || lastInteger_.type != Integer)
+    if (lastText_.kind != String || lastInteger_.kind != Integer)
       messages_.ParseFatal("bad StartData format");
-    font_.cidDataIsHex = lastText_.text == "(Hex)";
-    if (!font_.cidDataIsHex && lastText_.text != "(Binary)")
+    font_.cidDataIsHex = lastText_.text == "Hex";
+    if (!font_.cidDataIsHex && lastText_.text != "Binary")
       messages_.ParseFatal("bad StartData type");
     font_.cidData = font_.cidDataIsHex ? tokenizer_.ReadHexBytes()
                                        : tokenizer_.ReadBytes(lastInteger_.IntegerValue());
@@ -219,8 +218,8 @@ class FontParser {
   FontTokenizer& tokenizer_;
   CompilerMessages& messages_;
   ParsedFont font_;
-  Token lastInteger_;
-  Token lastText_;
+  PsToken lastInteger_;
+  PsToken lastText_;
   int32_t fdCount_ = 0;
   bool done_ = false;
 };

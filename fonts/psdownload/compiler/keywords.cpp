@@ -1,6 +1,8 @@
 #include "keywords.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 
 namespace kerjet {
 namespace {
@@ -19,19 +21,28 @@ std::optional<Keyword> FindKeyword(std::string_view name) {
   return static_cast<Keyword>(found - kNames);
 }
 
-const Token& KeywordValues::Value(Keyword keyword) const {
+std::optional<double> ParseDecimal(std::string_view word) {
+  if (word.starts_with('+')) word.remove_prefix(1);
+  double value = 0;
+  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
+  if (error != std::errc() || end != word.data() + word.size() || !(std::abs(value) < 1e30))
+    return std::nullopt;
+  return value;
+}
+
+const PsToken& KeywordValues::Value(Keyword keyword) const {
   if (!Seen(keyword)) messages_->ParseFatal("/%s missing", KeywordName(keyword));
   return *Slot(keyword);
 }
 
 int32_t KeywordValues::KeywordInteger(Keyword keyword) const {
-  if (Value(keyword).type != TokenType::Integer) BadValue(keyword);
+  if (Value(keyword).kind != PsToken::Kind::Integer) BadValue(keyword);
   return Value(keyword).IntegerValue();
 }
 
 std::string_view KeywordValues::KeywordString(Keyword keyword) const {
-  if (Value(keyword).type != TokenType::Text) BadValue(keyword);
-  return Value(keyword).StringContents();
+  if (Value(keyword).kind != PsToken::Kind::String) BadValue(keyword);
+  return Value(keyword).text;
 }
 
 Vector<std::string_view> KeywordValues::Words(Keyword keyword) const {

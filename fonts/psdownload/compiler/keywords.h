@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "compiler_messages.h"
-#include "font_tokenizer.h"
+#include "ps_scanner.h"
 
 namespace kerjet {
 
@@ -34,6 +34,9 @@ enum class Keyword { KERJET_KEYWORDS(KERJET_ENUMERATOR) Count };
 std::string_view KeywordName(Keyword keyword);
 std::optional<Keyword> FindKeyword(std::string_view name);
 
+// None unless the whole word is a finite decimal number.
+std::optional<double> ParseDecimal(std::string_view word);
+
 // The last value of each keyword in one dictionary and its Private dictionary. A value of the wrong
 // type, or none where one is required, is fatal.
 class KeywordValues {
@@ -41,9 +44,9 @@ class KeywordValues {
   explicit KeywordValues(CompilerMessages& messages) : messages_(&messages) {}
 
   bool Seen(Keyword keyword) const { return Slot(keyword).has_value(); }
-  void Set(Keyword keyword, const Token& value) { values_[static_cast<size_t>(keyword)] = value; }
+  void Set(Keyword keyword, const PsToken& value) { values_[static_cast<size_t>(keyword)] = value; }
 
-  const Token& Value(Keyword keyword) const;
+  const PsToken& Value(Keyword keyword) const;
   int32_t KeywordInteger(Keyword keyword) const;
   int32_t KeywordInteger(Keyword keyword, int32_t absent) const {
     return Seen(keyword) ? KeywordInteger(keyword) : absent;
@@ -54,7 +57,7 @@ class KeywordValues {
   // Warns, and drops the rest, if there are more than `most`.
   Vector<double> ReadNumberArray(Keyword keyword, size_t most) const;
   bool IsNestedArray(Keyword keyword) const {
-    return Value(keyword).text.find_first_of("[{", 1) != std::string_view::npos;
+    return Value(keyword).text.find_first_of("[{") != std::string_view::npos;
   }
 
   [[noreturn]] void BadValue(Keyword keyword) const {
@@ -62,12 +65,12 @@ class KeywordValues {
   }
 
  private:
-  const std::optional<Token>& Slot(Keyword keyword) const {
+  const std::optional<PsToken>& Slot(Keyword keyword) const {
     return values_[static_cast<size_t>(keyword)];
   }
 
   CompilerMessages* messages_;
-  std::array<std::optional<Token>, static_cast<size_t>(Keyword::Count)> values_;
+  std::array<std::optional<PsToken>, static_cast<size_t>(Keyword::Count)> values_;
 };
 
 }  // namespace kerjet
