@@ -52,14 +52,15 @@ void RetireKeyProfile() {
   const std::string profile = AppendPath(WindowsFolder(), kKeyProfile);
   const std::string retired = AppendPath(WindowsFolder(), kRetiredKeyProfile);
   if (!FileExists(profile)) return;
+  RecordForeignFile(retired, profile);
   try {
+    CInstallFile::CommitOwners();
     if (FileExists(retired)) SetAside(retired);
   } catch (const CInstallException&) {
     RaiseFileError(retired, kAccessDenied, SystemError::AccessDenied);
   }
   const SystemError error = MoveFile(profile, retired, IfExists::Replace);
   if (Failed(error)) RaiseFileError(profile, kAccessDenied, error);
-  RecordForeignFile(retired);
 }
 
 }  // namespace

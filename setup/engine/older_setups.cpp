@@ -116,7 +116,7 @@ std::vector<std::string> ControlPanelHelpFiles() {
 
 void CompleteFileRecords(const std::string& installFolder, std::span<const FileTableEntry> files) {
   const std::string program = AppendPath(installFolder, kSetupFolder, kProgramFile);
-  if (HasCompleteRecords(program)) return;
+  if (HasCompleteRecords()) return NoteCompleteRecords(program);  // the folder may be a new one
   const RecordedNames found(kFoundFilesValue);
   const bool isInstalled =
       MachineRegistry().HasKey(ApplicationKey("")) && IsStoredInstallFolder(installFolder);

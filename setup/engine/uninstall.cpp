@@ -160,9 +160,10 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   }
   if (isForeign && !kept && IsReplacedAtRestart(file.TargetPath()))
     UndoReplaceAtRestart(file.TargetPath());
-  if (kept || isForeign || failure != None) return failure;
+  if (kept || failure != None) return failure;
 
   file.DeleteLeftovers();
+  if (isForeign) return None;
   if (present)
     failure = Attempt([&] {
       if (file.restartNeeded) return file.DeleteAtRestart();
@@ -199,7 +200,8 @@ void InstallEngine::RemoveSupportFiles() {
         Succeeds([&] { ScheduleDeleteAtRestart(path); });
     }
     GiveBack(path);
-    ForgetPath(path);
+    // The other records go with the key. A removal that is repeated after a kill needs them until then.
+    if (!IsRecordedForeign(path)) ForgetPath(path);
   }
   if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);
 }

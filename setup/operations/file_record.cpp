@@ -21,6 +21,7 @@
 #include "install_exception.h"
 #include "machine.h"
 #include "paths.h"
+#include "product.h"
 #include "restart_changes.h"
 #include "restart_list.h"
 
@@ -89,13 +90,17 @@ std::string VersionOf(const std::string& path) {
   return version;
 }
 
-// A crash of the machine can empty a file. A program that has lost its version, or kept it, is what
-// became of the setup's; one of another version comes from somebody else.
+std::string_view SizeIn(std::string_view digest) { return digest.substr(digest.find(':') + 1); }
+
+// A crash of the machine can empty a file. A program that has lost its version, or kept it and its
+// size, is what became of the setup's; any other comes from somebody else.
 bool IsDamagedCopy(const std::string& path, const std::string& digest, const Record& record) {
   if (digest == MarkOfText("").digest) return true;
   if (record.version.empty() || digest.empty()) return false;
   const std::string version = VersionOf(path);
-  return version == kNoVersion || version == record.version;
+  const auto hasSize = [&](const std::string& own) { return SizeIn(own) == SizeIn(digest); };
+  return version == kNoVersion ||
+         (version == record.version && std::ranges::any_of(record.own, hasSize));
 }
 
 Holder HolderOf(const std::string& path, const std::string& digest, const Record& record) {
@@ -113,6 +118,15 @@ Holder HolderOf(const std::string& path, const std::string& digest, const Record
 std::string AsSpelled(const std::string& path) {
   const std::string host = HostPath(path);
   return AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1));
+}
+
+// The installed setup program: several where the install folder has changed.
+std::vector<std::string> RecordedPrograms() {
+  std::vector<std::string> paths = RecordedPaths();
+  std::erase_if(paths, [](const std::string& path) {
+    return !platform::EqualIgnoringCase(PathPart(path, kFileName), kProgramFile);
+  });
+  return paths;
 }
 
 std::string FoundMark(const std::string& digest) { return digest.empty() ? kUnreadable : digest; }
@@ -158,10 +172,12 @@ void AdoptFile(const std::string& path, const FileMark& mark) {
   WriteRecord(path, record);
 }
 
-void RecordForeignFile(const std::string& path) {
+void RecordForeignFile(const std::string& path) { RecordForeignFile(path, path); }
+
+void RecordForeignFile(const std::string& path, const std::string& file) {
   Record record = ReadRecord(path);
   record.own.clear();
-  record.found = FoundMark(CopyDigest(path));
+  record.found = FoundMark(CopyDigest(file));
   WriteRecord(path, record);
 }
 
@@ -195,14 +211,21 @@ std::vector<std::string> RecordedPaths() {
   return paths;
 }
 
-bool HasCompleteRecords(const std::string& installedProgram) {
-  return ReadRecord(installedProgram).complete;
+bool HasCompleteRecords() {
+  const std::vector<std::string> programs = RecordedPrograms();
+  return !programs.empty() && std::ranges::all_of(programs, [](const std::string& program) {
+    return ReadRecord(program).complete;
+  });
 }
 
 void NoteCompleteRecords(const std::string& installedProgram) {
-  Record record = ReadRecord(installedProgram);
-  record.complete = true;
-  WriteRecord(installedProgram, record);
+  std::vector<std::string> programs = RecordedPrograms();
+  programs.push_back(installedProgram);
+  for (const std::string& program : programs) {
+    Record record = ReadRecord(program);
+    record.complete = true;
+    WriteRecord(program, record);
+  }
 }
 
 bool HasFileRecords() { return MachineRegistry().HasKey(kRecordsKey); }

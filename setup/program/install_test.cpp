@@ -107,10 +107,11 @@ TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
                 false, 204},
                {Versioned(12), Versioned(11), false, 0}};
   for (const auto& [installed, source, replaced, status] : cases) {
+    const bool isDamaged = installed == "no version";
     fs::remove(machine.Root() / kRuntime);
-    Add("NqWin32.dll", Versioned(10));
+    Add("NqWin32.dll", isDamaged ? Versioned(10) : installed);
     ASSERT_EQ(Install(), 0);
-    machine.Write(kRuntime, installed);
+    if (isDamaged) machine.Write(kRuntime, installed);
     Add("NqWin32.dll", source);
     EXPECT_EQ(Install(), status) << Log();
     EXPECT_EQ(machine.Read(kRuntime), replaced ? source : installed) << Log();

@@ -257,15 +257,47 @@ TEST_F(Removal, GivesBackTheFilesOfOthersAndLeavesWhatTheyPutThereLater) {
   EXPECT_EQ(Names(kSystem) + Names(kSystem / "DRIVERS") + Names("C/WINDOWS/INF"),
             "DRIVERS NQCPL_US.HLP NqWin32.dll Duvokey.sys DUVOKEY.INF ");
 
-  // Another program updates the runtime, while a tool is damaged.
-  fs::remove(machine.Root() / kRuntime);
-  fs::remove_all(machine.Root() / kInstalled);
+  // Another program brings a newer runtime, or another build of the same, while a tool is damaged.
+  for (const std::string& later : {Versioned(12), Versioned(11, "another build")}) {
+    fs::remove(machine.Root() / kRuntime);
+    fs::remove_all(machine.Root() / kInstalled);
+    ASSERT_EQ(Install(), 0);
+    machine.Write(kRuntime, later);
+    machine.Write(kInstalled / "Bin/NQU.EXE", "torn");
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(machine.Read(kRuntime), later);
+    EXPECT_FALSE(machine.Has(kInstalled));
+  }
+}
+
+TEST_F(Removal, ThatIsRepeatedAfterAPowerFailureStillKnowsTheFilesOfOthers) {
+  const fs::path help = kSystem / "NQCPL_US.HLP";
+  machine.Write(help, "mine");
+  machine.Write(kRuntime, Versioned(9));
+  bool isFinished = false;
+  for (size_t sync = 1; !isFinished; ++sync) {
+    ASSERT_EQ(Install(), 0);
+    CutPowerAt(sync);
+    int state = 0;
+    waitpid(Start({"/RS:" + kIdA}), &state, 0);
+    isFinished = WIFEXITED(state);
+    environment.clear();
+    Remove();  // fails where the first one had come to its end
+    EXPECT_EQ(machine.Read(help), "mine") << sync;
+    EXPECT_EQ(machine.Read(kRuntime), Versioned(9)) << sync;
+    EXPECT_FALSE(machine.Has(kInstalled) || HasKey(kProductKey + "\\Setup\\Files")) << sync;
+  }
+}
+
+TEST_F(Removal, LeavesWhatOthersBroughtBeforeTheInstallFolderChanged) {
   ASSERT_EQ(Install(), 0);
+  fs::remove_all(machine.Root() / kInstalled);
   machine.Write(kRuntime, Versioned(12));
-  machine.Write(kInstalled / "Bin/NQU.EXE", "torn");
+  InstallInto("C:\\Keys");
+  ASSERT_EQ(Install(), 0);
   EXPECT_EQ(Remove(), 0);
   EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
-  EXPECT_FALSE(machine.Has(kInstalled));
+  EXPECT_FALSE(machine.Has("C/Keys"));
 }
 
 TEST_F(Removal, LeavesTheDriversAndLibrariesOfOthersInService) {

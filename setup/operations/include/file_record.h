@@ -40,6 +40,8 @@ Holder ClaimPath(const std::string& path, const FileMark& mark);
 void AdoptFile(const std::string& path, const FileMark& mark);
 // Records a file that is there as somebody else's.
 void RecordForeignFile(const std::string& path);
+// The same for a file that is going to get this path.
+void RecordForeignFile(const std::string& path, const std::string& file);
 // Whether the file is one that was there before the setup, and hasn't been changed since.
 bool IsRecordedForeign(const std::string& path);
 // Notes that the file which was there is also registered, or a service.
@@ -50,8 +52,9 @@ void ForgetPath(const std::string& path);
 std::vector<std::string> RecordedPaths();
 
 // Older setups store their records under the same key, without those of programs, and write that of
-// the installed setup program anew. So a note in that record tells that no older one has run since.
-bool HasCompleteRecords(const std::string& installedProgram);
+// the installed setup program anew. So a note in that record tells that no older one has run since,
+// in whatever folder.
+bool HasCompleteRecords();
 void NoteCompleteRecords(const std::string& installedProgram);
 // Whether there are records at all.
 bool HasFileRecords();
