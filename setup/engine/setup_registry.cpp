@@ -111,7 +111,9 @@ void RemoveApplicationKeys(const std::string& appId, bool isLast) {
   registry.DeleteKey(UninstallKey(appId));
   for (const char* company : kCompanyKeys) {
     if (isLast) registry.DeleteKey(AppendPath(company, kProductName));
-    if (isLast && registry.Subkeys(company).empty()) registry.DeleteKey(company);
+    // Other products of the company may have settings there.
+    if (isLast && registry.Subkeys(company).empty() && registry.Values(company).empty())
+      registry.DeleteKey(company);
   }
   Require(CommitRegistry());
 }

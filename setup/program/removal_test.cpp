@@ -300,6 +300,16 @@ TEST_F(Removal, LeavesWhatOthersBroughtBeforeTheInstallFolderChanged) {
   EXPECT_FALSE(machine.Has("C/Keys"));
 }
 
+TEST_F(Removal, LeavesTheSettingsOfTheCompanysOtherProducts) {
+  ASSERT_EQ(Install(), 0);
+  const std::string company = "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS";
+  SetText(company, "Licence", "mine");
+  SetText(company + "\\DUVO-KEY", "Address", "server");
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(Text(company, "Licence"), "mine");
+  EXPECT_FALSE(HasKey(company + "\\DUVO-KEY"));
+}
+
 TEST_F(Removal, LeavesTheDriversAndLibrariesOfOthersInService) {
   const std::string probe = machine.Read(REGISTER_PROBE);
   for (const int minor : {9, 11}) {  // replaced, and kept
