@@ -67,11 +67,12 @@ bool CSetupApp::InitInstance() {
     if (!FindSetupIni(options)) return end(status::kBadConfiguration);
     // Going on would install the default package, which may not be the one that was meant.
     if (!line.valid) return end(status::kBadCommandLine);
-    if (!ReadSetupIni(options, engine->files)) return end(status::kBadConfiguration);
+    const bool isSound = ReadSetupIni(options, engine->files);
     for (const std::string& name : options.unknownFiles)
-      if (options.errorMessages)
+      if (options.errorMessages || !isSound)
         ShowMessage(
             {FormatText(GetText(message::kUnknownFile), {name}), MessageBox::Icon::Warning});
+    if (!isSound) return end(status::kBadConfiguration);
     ApplySetupSettings(options, engine->files, engine->languages);
   }
 

@@ -71,7 +71,10 @@ std::string GetCommandTail(std::span<const std::string> arguments) {
   for (const std::string& argument : arguments) {
     if (!line.empty()) line += ' ';
     std::error_code error;
-    if (fs::is_regular_file(argument, error)) {
+    // A mistyped name in a folder is a path too, as no switch has a folder before it.
+    const bool hasFolder = argument.find('/', 1) != std::string::npos &&
+                           fs::is_directory(fs::path(argument).parent_path(), error);
+    if (hasFolder || fs::is_regular_file(argument, error)) {
       const fs::path file = fs::absolute(argument, error);
       const std::string folder = platform::DrivePathOf(file.parent_path());
       line += '"' + platform::FullDrivePath(".\\" + file.filename().string(), folder) + '"';

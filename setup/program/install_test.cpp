@@ -527,6 +527,9 @@ TEST_F(Silent, ACommandLineThatIsNotUnderstoodInstallsNothing) {
     EXPECT_THAT(output, HasSubstr("Command line"));
     EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-3");
   }
+  EXPECT_EQ(Run({package / "SETPU.INI"}), 255);
+  EXPECT_THAT(output, HasSubstr("configuration file not found"));
+  EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-4");
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
