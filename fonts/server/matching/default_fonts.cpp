@@ -18,7 +18,8 @@ namespace {
 // clang-format off
 constexpr std::string_view kRoman[] = {
     "TimesNewRomanPSMT", "ArialMT", "Algerian", "CourierNewPSMT", "NimbusRoman-Regular",
-    "LiberationSerif", "Tinos", "TeXGyreTermes-Regular", "NimbusSans-Regular", "DejaVuSerif", "DejaVuSans", "NimbusMonoPS-Regular", "DejaVuSansMono"};
+    "LiberationSerif", "Tinos", "TeXGyreTermes-Regular", "NimbusSans-Regular", "DejaVuSerif",
+    "DejaVuSans", "NimbusMonoPS-Regular", "DejaVuSansMono"};
 constexpr std::string_view kJapanese[] = {
     "MS-Gothic", "MS-PGothic", "MS-Mincho", "MS-PMincho", "Asuka-W06", "FGPCandGHankoin-M",
     "FGPReishoINT-BD", "FGPReishoINT-MD", "FGPGyoshoINT-MD", "FGPntcNewKaisyotai",

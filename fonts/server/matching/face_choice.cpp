@@ -145,41 +145,11 @@ KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const Face
   return *best;
 }
 
-}  // namespace
-
-KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
-                             const FaceStyle& style, const FontFilter& filter, int32_t limit) {
-  KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
-  if (!font || design[0] == kPictorialFamily || ClassMismatch(style, StyleOf(*font)) == 0)
-    return font;
-  return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
-}
-
-KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
-                                  const FaceStyle& style, const FontFilter& filter) {
-  String derived, styleName;
-  DeriveFamilyAndStyle({name, "", ""}, derived, styleName, false);
-  const String letters[] = {PlainLetters(name.substr(0, name.find_first_of("-,"))),
-                            PlainLetters(derived)};
-  KJFontDict* best = nullptr;
-  for (const KJFontGroup* family : ListFontGroups(GroupSet::Family, context)) {
-    const std::string_view familyName = family->name.view();
-    if (!IsSpeltWith(familyName, letters[0]) && !IsSpeltWith(familyName, letters[1])) continue;
-    for (KJFontDict* font : family->members) {
-      if (IsUsableBaseFont(*font) && filter.Accepts(*font) &&
-          (!best || StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))))
-        best = font;
-    }
-  }
-  return best;
-}
-
-KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter,
-                                    StandInKind kind) {
-  const StandInFamilies known = StandInFamiliesFor(name);
-  const std::span families =
-      std::span(known.names).first(kind == StandInKind::Twins ? known.twins : known.names.size());
+// The face nearest to that style in these families, the best first. Boldness, slant and width count
+// before the family, and the size for which a face was drawn last.
+KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::string_view> families,
+                               std::string_view name, const FaceStyle& style,
+                               const FontFilter& filter) {
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
@@ -203,6 +173,36 @@ KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view nam
     }
   }
   return best;
+}
+
+}  // namespace
+
+KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
+                             const FaceStyle& style, const FontFilter& filter, int32_t limit) {
+  KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
+  if (!font || design[0] == kPictorialFamily || ClassMismatch(style, StyleOf(*font)) == 0)
+    return font;
+  return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
+}
+
+KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
+                                  const FaceStyle& style, const FontFilter& filter) {
+  String derived, styleName;
+  DeriveFamilyAndStyle({name, "", ""}, derived, styleName, false);
+  const String whole = PlainLetters(name.substr(0, name.find_first_of("-,")));
+  const String withoutStyle = PlainLetters(derived);
+  // "Sample Sans Mono" may be a family beside "Sample Sans".
+  const std::string_view families[] = {whole, withoutStyle};
+  return FindFaceOfFamilies(context, families, name, style, filter);
+}
+
+KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
+                                    const FaceStyle& style, const FontFilter& filter,
+                                    StandInKind kind) {
+  const StandInFamilies known = StandInFamiliesFor(name);
+  const std::span families =
+      std::span(known.names).first(kind == StandInKind::Twins ? known.twins : known.names.size());
+  return FindFaceOfFamilies(context, families, name, style, filter);
 }
 
 KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
