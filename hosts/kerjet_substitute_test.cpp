@@ -366,6 +366,7 @@ TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {
                                        {"Georgiana", "NimbusRoman-Regular"},
                                        {"Monotony", "NimbusRoman-Regular"},
                                        {"DejaVuSans-Book", "DejaVuSans"},
+                                       {"DejaVu Sans Mono", "DejaVuSansMono"},
                                        {"SampleHebrew-Regular", "DejaVuSans"},
                                        {"AngsanaNew", "NimbusRoman-Regular"}}) {
     KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr);

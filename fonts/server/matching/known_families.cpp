@@ -2,6 +2,7 @@
 // 30-metric-aliases.conf lists them, and what else may stand in for them.
 #include "known_families.h"
 
+#include <algorithm>
 #include <array>
 #include <ranges>
 
@@ -83,9 +84,9 @@ constexpr TwinRow kTwins[] = {
      "texgyrechorus"},
     {"symbol symbolneu standardsymbolsps standardsymbolsl standardsyml"},
     {kDingbats},
-    {"latinmodernroman lmroman", {}, {}, kSerif},
-    {"latinmodernsans lmsans", {}, {}, kSans},
-    {"latinmodernmono lmmono", {}, {}, kMonospaced}};
+    {"latinmodernroman lmroman cmuserif", {}, {}, kSerif},
+    {"latinmodernsans lmsans cmusansserif", {}, {}, kSans},
+    {"latinmodernmono lmmono cmutypewritertext cmutypewriter", {}, {}, kMonospaced}};
 
 // Families without twins.
 struct DesignRow {
@@ -101,31 +102,35 @@ constexpr DesignRow kDesigns[] = {
      "interstate swiss721bt sfuitext sfuidisplay sfpro .sfnstext .sfnsdisplay inter poppins "
      "raleway ubuntu eurostile geneva akkurat impact haettenschweiler oswald nunito rubik barlow "
      "karla mulish quicksand manrope figtree heebo cantarell oxygen brandon circular graphik "
-     "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb", {}, kSans},
-    {"futura gotham twcen", kGeometricSans, kSans},
+     "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb franklin "
+     "archivo cabin dosis titillium exo bebasneue anton syntax meta linbiolinum britannic eras "
+     "dialog itcsymbol", {}, kSans},
+    {"futura gotham twcen twentiethcentury", kGeometricSans, kSans},
     {"garamond agaramond ebgaramond minion minionpro", kBookSerif, kSerif},
     {"constantia", {}, kSerif},
-    {"century rockwell clarendon", kSturdySerif, kSerif},
+    {"century rockwell clarendon americantypewriter", kSturdySerif, kSerif},
     {"consolas menlo monaco lucidaconsole lucidasanstypewriter lettergothic andalemono ocra ocrb "
-     "ocrastd ocrbstd ocraextended", kScreenMonospaced, kMonospaced},
+     "ocrastd ocrbstd ocraextended inconsolata prestigeelite fixedsys terminal dialoginput",
+     kScreenMonospaced, kMonospaced},
     {"brushscript zapfino lucidahandwriting lucidacalligraphy mistral vivaldi snellroundhand",
      kHandwritten},
     {"wingdings wingdings2 wingdings3 webdings", kDingbats}};
 // clang-format on
 
-// What the table tells of the longest family that a name begins with.
+// What the table tells of a family.
 struct Known {
-  size_t length = 0;  // of the family's part of the name
+  size_t end = 0;  // of the family's part of the name
   std::array<Names, 2> twins, others;
 };
 
-Known FindKnownFamily(std::string_view name) {
+// The longest family that a name begins with.
+Known FindFirstFamily(std::string_view name) {
   Known known;
   const auto offer = [&](Names families, const std::array<Names, 2>& twins,
                          const std::array<Names, 2>& others) {
     for (const auto word : std::views::split(families, ' ')) {
-      const size_t length = LengthOfFirstWords(name, std::string_view(word.begin(), word.end()));
-      if (length > known.length) known = {length, twins, others};
+      const size_t end = LengthOfFirstWords(name, std::string_view(word.begin(), word.end()));
+      if (end > known.end) known = {end, twins, others};
     }
   };
   for (const TwinRow& row : kTwins)
@@ -134,13 +139,26 @@ Known FindKnownFamily(std::string_view name) {
   return known;
 }
 
+// The maker's name may stand before the family's, as in "ITC Garamond".
+Known FindKnownFamily(std::string_view name) {
+  constexpr size_t kLongestPrefix = 20;
+  for (size_t start = 0; start < std::min(name.size(), kLongestPrefix); ++start) {
+    if (!BeginsWord(name, start)) continue;
+    Known known = FindFirstFamily(name.substr(start));
+    if (known.end == 0) continue;
+    known.end += start;
+    return known;
+  }
+  return {};
+}
+
 }  // namespace
 
 StandInFamilies StandInFamiliesFor(std::string_view missingName) {
   const String name = SpellOutPSName(missingName);
   Known known = FindKnownFamily(name);
   // "RobotoMono" isn't of the design of "Roboto".
-  const std::string_view ofWords = FontOfDesignWords(std::string_view(name).substr(known.length));
+  const std::string_view ofWords = FontOfDesignWords(std::string_view(name).substr(known.end));
   if (!ofWords.empty()) known = FindKnownFamily(ofWords);
   StandInFamilies families;
   const auto add = [&](const std::array<Names, 2>& lists) {

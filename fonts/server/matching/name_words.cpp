@@ -89,11 +89,7 @@ char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
 bool IsBlank(char c) { return c == ' ' || c == '-'; }
 
-// A word of a name begins with a capital, or behind something that is no letter, and ends before
-// anything but a small letter: "Georgiana" isn't Georgian.
-bool BeginsWord(std::string_view name, size_t at) {
-  return at == 0 || !IsSmall(name[at]) || !IsSmall(ToLower(name[at - 1]));
-}
+// So that "Georgiana" isn't Georgian.
 bool EndsWord(std::string_view name, size_t end) {
   return end == name.size() || !IsSmall(name[end]);
 }
@@ -142,6 +138,11 @@ bool IsSpeltWith(std::string_view name, std::string_view letters) {
   return letters.empty();
 }
 
+bool BeginsWord(std::string_view name, size_t at) {
+  if (IsBlank(name[at])) return false;
+  return at == 0 || !IsSmall(name[at]) || !IsSmall(ToLower(name[at - 1]));
+}
+
 size_t LengthOfFirstWords(std::string_view name, std::string_view letters) {
   size_t at = 0, matched = 0;
   for (; at < name.size() && matched < letters.size(); ++at) {
@@ -171,10 +172,11 @@ std::string_view FontOfDesignWords(std::string_view name) {
   // In the order of their weight: a "Sans Mono" has one width for all letters, and a "Sans Serif"
   // has none.
   constexpr std::pair<std::string_view, std::string_view> kDesigns[] = {
-      {"dingbats", "ZapfDingbats"}, {"mono", "Consolas"},          {"monospace", "Consolas"},
-      {"monospaced", "Consolas"},   {"code", "Consolas"},          {"script", "BrushScript"},
-      {"sans", "Helvetica"},        {"gothic", "Helvetica"},       {"grotesque", "Helvetica"},
-      {"grotesk", "Helvetica"},     {"slab", "CenturySchoolbook"}, {"serif", "TimesNewRoman"}};
+      {"dingbats", "ZapfDingbats"}, {"mono", "Consolas"},       {"monospace", "Consolas"},
+      {"monospaced", "Consolas"},   {"typewriter", "Consolas"}, {"code", "Consolas"},
+      {"script", "BrushScript"},    {"sans", "Helvetica"},      {"gothic", "Helvetica"},
+      {"grotesque", "Helvetica"},   {"grotesk", "Helvetica"},   {"slab", "CenturySchoolbook"},
+      {"serif", "TimesNewRoman"}};
   const auto design =
       std::ranges::find_if(kDesigns, [&](const auto& row) { return HasWords(name, row.first); });
   return design == std::end(kDesigns) ? std::string_view() : design->second;

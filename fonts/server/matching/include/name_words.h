@@ -12,6 +12,9 @@ namespace kerjet {
 String PlainLetters(std::string_view name);
 // Whether these are the name's plain letters.
 bool IsSpeltWith(std::string_view name, std::string_view letters);
+// Whether a word begins there: with a capital, or behind something that is no letter. It ends before
+// anything but a small letter.
+bool BeginsWord(std::string_view name, size_t at);
 // How much of the name its first whole words take that are spelt with these plain letters: 11 of
 // "Courier New-Bold" for "couriernew". 0 when it begins otherwise.
 size_t LengthOfFirstWords(std::string_view name, std::string_view letters);
