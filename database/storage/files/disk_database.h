@@ -10,6 +10,7 @@
 #include "database_data.h"
 #include "disk_page_manager.h"
 #include "system_files.h"
+#include "table_definitions.h"
 #include "table_locks.h"
 
 namespace krv {
@@ -48,6 +49,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }
+  TKnownTableDefinitions& KnownDefinitions() { return knownDefinitions_; }  // with the lock
   int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
 
   // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
@@ -87,6 +89,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::unique_ptr<TKRVActiveSessionsFile> sessionsFile_;
   std::unique_ptr<TKRVTableListFile> tableList_;
   TKRVDatabaseTableLockManager locks_;
+  TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
 };
 

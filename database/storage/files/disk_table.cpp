@@ -110,24 +110,19 @@ void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
 // Definitions and counters
 
 void TKRVDiskTableData::ReadMetadata(int32_t session) {
-  TKRVMemoryStream stream(metadata_->ReadFile(session));
-  TKRVFieldDefs fields;
-  TKRVIndexDefs indexes;
-  fields.LoadFromStream(stream);
-  indexes.LoadFromStream(stream);
-  Constraints.Defs.LoadFromStream(stream);
-  if (fields.IsEmpty())
-    throw EKRVException(errors::DiskTableWithoutFields,
-                        "Error creating table - no fields were specified");
+  const TTableDefinitions& stored =
+      database_.KnownDefinitions().Parse(metadata_->ReadStored(session));
+  TKRVIndexDefs indexes = stored.Indexes;
   // Temporary indexes of those who have the table open stay.
   for (const TKRVIndexDef& index : Indexes->Defs)
     if (index.Temporary) indexes.Add(index);
-  Fields.SetDefs(fields);
+  Constraints.Defs = stored.Constraints;
+  Fields.SetDefs(stored.Fields);
   Indexes->SetDefs(indexes);
   countersOf_ = kNoSession;
   DiskRecords().Init();
-  DiskRecords().SetRootPageNo(LoadValue<int32_t>(stream, errors::LoadTableRoots));
-  blobs_->SetRootPageNo(LoadValue<int32_t>(stream, errors::LoadTableRoots));
+  DiskRecords().SetRootPageNo(stored.RecordsRoot);
+  blobs_->SetRootPageNo(stored.BlobsRoot);
 }
 
 void TKRVDiskTableData::WriteMetadata(int32_t session) {

@@ -65,7 +65,7 @@ void TKRVInternalDBTransactedAccessFile::DeleteFile(int32_t session) {
   startPage_ = -1;
 }
 
-std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t session) const {
+TStoredContent TKRVInternalDBTransactedAccessFile::ReadStored(int32_t session) const {
   HeldPage page = manager_.GetPage(session, startPage_, type_);
   const FileHeader header = FileHeader::Read(page.Data());
   const size_t wanted = static_cast<uint32_t>(header.storedSize);
@@ -85,11 +85,14 @@ std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t sess
           header.storedSize, wanted, content.size());
     page = manager_.GetPage(session, next, type_);
   }
-  if (header.algorithm == TKRVCompressionAlgorithm::None) return content;
+  return {header.dataSize, header.algorithm, std::move(content)};
+}
 
-  if (header.dataSize >= 0 && header.dataSize <= kLargestCompressed) {
-    const size_t size = static_cast<size_t>(header.dataSize);
-    auto plain = DecompressBuffer(header.algorithm, content, size);
+std::vector<std::byte> TStoredContent::Unpack() && {
+  if (algorithm == TKRVCompressionAlgorithm::None) return std::move(bytes);
+  if (dataSize >= 0 && dataSize <= kLargestCompressed) {
+    const size_t size = static_cast<size_t>(dataSize);
+    auto plain = DecompressBuffer(algorithm, bytes, size);
     if (plain && plain->size() == size) return std::move(*plain);
   }
   throw EKRVException(errors::LoadTableRoots,

@@ -11,6 +11,16 @@
 
 namespace krv {
 
+// The content of a file as its pages have it.
+struct TStoredContent {
+  int32_t dataSize;  // before compression
+  TKRVCompressionAlgorithm algorithm;
+  std::vector<std::byte> bytes;
+
+  bool operator==(const TStoredContent&) const = default;
+  std::vector<std::byte> Unpack() &&;  // LoadTableRoots when it is damaged
+};
+
 // Read and written whole, as part of a session's changes.
 class TKRVInternalDBTransactedAccessFile {
  public:
@@ -23,7 +33,8 @@ class TKRVInternalDBTransactedAccessFile {
   void DeleteFile(int32_t session);
 
   // ReadBeyondFileEnd, LoadTableRoots for damaged files.
-  std::vector<std::byte> ReadFile(int32_t session) const;
+  std::vector<std::byte> ReadFile(int32_t session) const { return ReadStored(session).Unpack(); }
+  TStoredContent ReadStored(int32_t session) const;  // ReadBeyondFileEnd
 
   // Another one after every commit that changed the beginning of the file.
   int32_t GetChangeCounter(int32_t session) const {

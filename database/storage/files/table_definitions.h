@@ -1,0 +1,43 @@
+// What a table is made of, as its file of definitions says. disk_table.cpp draws that.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+#include "constraint_definitions.h"
+#include "field_definitions.h"
+#include "index_definitions.h"
+#include "internal_file.h"
+
+namespace krv {
+
+struct TTableDefinitions {
+  // DiskTableWithoutFields, LoadTableRoots and the codes of the lists for damaged files.
+  explicit TTableDefinitions(std::vector<std::byte> content);
+
+  TKRVFieldDefs Fields;
+  TKRVIndexDefs Indexes;
+  TKRVConstraintDefs Constraints;
+  int32_t RecordsRoot;  // page of the index of record pages
+  int32_t BlobsRoot;    // and of that of BLOB pages
+};
+
+// Programs open the same few tables for one statement after the other. Their files are still read
+// each time, since anybody may have changed them, but the same bytes aren't unpacked and parsed
+// again.
+class TKnownTableDefinitions {
+ public:
+  // Valid until the next call.
+  const TTableDefinitions& Parse(TStoredContent file);
+
+ private:
+  struct TKnown {
+    TStoredContent File;
+    TTableDefinitions Definitions;
+  };
+  std::deque<TKnown> known_;  // the oldest first
+};
+
+}  // namespace krv
