@@ -779,6 +779,54 @@ TEST_F(DiskProcesses, SearchWhileOthersWrite) {
   });
 }
 
+// A table that is closed may come back with other columns and indexes, on the same pages.
+TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
+  CreateDatabase();
+  constexpr int kRounds = 30;
+  const Shared<std::atomic<int>> made, seen;
+  const auto await = [](std::atomic<int>& step, int value) {
+    if (!RetryWithSleep(10'000, std::chrono::milliseconds(1), [&] { return step >= value; }))
+      throw std::runtime_error("The other process has stopped");
+  };
+  const pid_t maker = Start([&] {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    for (int round = 1; round <= kRounds; ++round) {
+      TKRVFieldDefs fields;
+      for (int i = 0; i <= round % 4; ++i)
+        fields.AddFieldDef("F" + std::to_string(i + round), AdvancedType::Integer);
+      TKRVIndexDefs indexes;
+      if (round % 3 == 0) indexes.AddIndexDef("I", {{.Name = fields[0].Name}});
+      TKRVLocalCursor(session, "T").CreateTable(fields, indexes);
+      Cursor cursor(session, "T");
+      cursor.InitRecord(cursor.RecordBuffer);
+      cursor.Set(fields.GetCount() - 1, round);
+      cursor.Post(true);
+      cursor.Close();
+      *made = round;
+      await(*seen, round);
+    }
+  });
+  TKRVLocalSession session;
+  Name(session, true);
+  session.SetConnected(true);
+  for (int round = 1; round <= kRounds; ++round) {
+    await(*made, round);
+    for (int i = 0; i < 3; ++i) {
+      Cursor cursor(session, "T");
+      const size_t last = cursor.FieldDefs.GetCount() - 1;
+      EXPECT_EQ(last, round % 4);
+      EXPECT_EQ(cursor.FieldDefs[0].Name, "F" + std::to_string(round));
+      EXPECT_EQ(cursor.IndexDefs.GetCount(), round % 3 == 0 ? 1 : 0);
+      EXPECT_EQ(cursor.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+      EXPECT_EQ(cursor.Integer(last), round);
+    }
+    *seen = round;
+  }
+  EXPECT_EQ(WaitFor(maker), 0);
+}
+
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   CreateDatabase();
   const Shared<std::atomic<int>> written;

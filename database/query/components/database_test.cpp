@@ -284,6 +284,73 @@ TEST_F(DatabaseTest, SaysThatItsOwnConnectionEditsAnotherRecord) {
   second.Edit();
 }
 
+// A query that isn't prepared keeps nobody from changing its table between two runs.
+TEST_F(DatabaseTest, RunsAQueryAgainWhateverHasBecomeOfItsTable) {
+  for (const bool multiUser : {false, true}) {
+    SCOPED_TRACE(multiUser);
+    database.MultiUser = multiUser;
+    database.CreateDatabase();
+    TKRVQuery insert, other;
+    for (TKRVQuery* query : {&insert, &other}) query->SetDatabaseName("Company");
+    insert.SetSQL("INSERT INTO t (id, name) VALUES (:id, :name)");
+    const auto add = [&](std::initializer_list<int> ids) {
+      for (const int id : ids) {
+        insert.Params[0].Value.SetAsInteger(id);
+        insert.Params[1].Value.SetAsString("n" + std::to_string(id));
+        insert.ExecSQL();
+      }
+    };
+    const auto run = [&](std::string_view sql) {
+      other.SetSQL(sql);
+      other.ExecSQL();
+    };
+    const auto expect = [&](std::string_view rows) {
+      std::string text;
+      other.SetSQL("SELECT * FROM t");
+      other.Open();
+      for (; !other.Eof(); other.Next()) {
+        for (const auto& field : other.Fields()) text += field->AsString() + " ";
+        text += "| ";
+      }
+      other.Close();
+      EXPECT_EQ(text, rows);
+    };
+
+    run("CREATE TABLE t (id INTEGER PRIMARY KEY, name VARCHAR(9))");
+    add({1, 2, 3});
+    EXPECT_ANY_THROW(add({3}));
+    expect("1 n1 | 2 n2 | 3 n3 | ");
+    TKRVTable alone;
+    alone.SetDatabaseName("Company");
+    alone.SetTableName("t");
+    alone.Exclusive = true;
+    alone.Open();
+    alone.Close();
+    run("DELETE FROM t WHERE id > 1; ALTER TABLE t ADD (more INTEGER DEFAULT 7)");
+    add({2});
+    run("START TRANSACTION");
+    add({3, 4});
+    run("ROLLBACK");
+    add({3});
+    expect("1 n1 7 | 2 n2 7 | 3 n3 7 | ");
+    run("CREATE UNIQUE INDEX names ON t (name); UPDATE t SET id = 4 WHERE id = 3");
+    EXPECT_ANY_THROW(add({3})) << "the name is taken";
+    run("DROP INDEX t.names");
+    add({3});
+    run("ALTER TABLE t RENAME COLUMN name TO label");
+    EXPECT_ANY_THROW(add({5}));
+    run("DROP TABLE t");
+    EXPECT_ANY_THROW(add({5}));
+    run("CREATE TABLE t (name VARCHAR(9), id VARCHAR(3))");
+    add({5, 5});
+    database.Close();
+    add({6});
+    expect("n5 5 | n5 5 | n6 6 | ");
+    database.Close();
+    std::filesystem::remove(file);
+  }
+}
+
 // The session closes its databases after other static objects have ended.
 TEST_F(DatabaseTest, IsClosedInOrderWhenTheProgramExits) {
   database.CreateDatabase();

@@ -194,24 +194,25 @@ void TKRVDiskDatabaseData::TruncateFreeTail() {
 
 // Tables
 
-TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database) : database_(database) {
+TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Purpose purpose)
+    : database_(database), isNeeded_(purpose == Changing || !database.Pages().IsSoleWriter()) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
-    if (!RetryAreaLock([&] { return pages.LockAllTablesByte(); }))
+    if (isNeeded_ && !RetryAreaLock([&] { return pages.LockAllTablesByte(); }))
       throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();
       database.tableList_->Refresh();
     } catch (...) {
-      pages.UnlockAllTablesByte();
+      if (isNeeded_) pages.UnlockAllTablesByte();
       throw;
     }
   }
-  ++database.tablesLocks_;
+  if (isNeeded_) ++database.tablesLocks_;
 }
 
 TKRVDiskDatabaseData::TablesLock::~TablesLock() {
-  if (--database_.tablesLocks_ == 0) database_.pages_->UnlockAllTablesByte();
+  if (isNeeded_ && --database_.tablesLocks_ == 0) database_.pages_->UnlockAllTablesByte();
 }
 
 void TKRVDiskDatabaseData::TablesLock::Commit() const {
@@ -231,21 +232,22 @@ void TKRVDiskDatabaseData::TablesLock::Cancel() const {
 
 std::vector<std::string> TKRVDiskDatabaseData::GetTablesList() {
   const std::lock_guard lock(lock_);
-  const TablesLock tables(*this);
+  const TablesLock tables(*this, TablesLock::Reading);
   std::vector<std::string> names;
   for (const TKRVTableInfo& table : tables.List().Tables()) names.push_back(table.name);
   return names;
 }
 
-TKRVTableData* TKRVDiskDatabaseData::FindTableToOpen(std::string_view name) {
+void TKRVDiskDatabaseData::OpenTable(std::string_view name,
+                                     const std::function<void(TKRVTableData*)>& open) {
   const std::lock_guard lock(lock_);
-  const TablesLock tables(*this);
-  return tables.List().FindTable(name) ? &GetTableData(name) : nullptr;
+  const TablesLock tables(*this, TablesLock::Reading);
+  open(tables.List().FindTable(name) ? &GetTableData(name) : nullptr);
 }
 
 void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
   const std::lock_guard lock(lock_);
-  const TablesLock tables(*this);
+  const TablesLock tables(*this, TablesLock::Changing);
   if (!first.IsOpen()) {
     second.Close();
     tables.List().RenameTable(second.TableName, first.TableName);

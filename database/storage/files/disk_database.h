@@ -44,7 +44,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
   void TruncateFreeTail() override;
-  TKRVTableData* FindTableToOpen(std::string_view name) override;
+  void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) override;
   void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
 
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
@@ -53,10 +53,12 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
 
   // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
-  // of tables up to date. It nests.
+  // of tables up to date. It nests. Reading the list and opening tables takes no lock of the file
+  // where no other process can change that.
   class TablesLock {
    public:
-    explicit TablesLock(TKRVDiskDatabaseData& database);  // DatabaseTablesLocked
+    enum Purpose { Reading, Changing };
+    TablesLock(TKRVDiskDatabaseData& database, Purpose purpose);  // DatabaseTablesLocked
     ~TablesLock();
     TablesLock(const TablesLock&) = delete;
     TablesLock& operator=(const TablesLock&) = delete;
@@ -69,6 +71,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
    private:
     TKRVDiskDatabaseData& database_;
+    const bool isNeeded_;
   };
 
  protected:

@@ -63,6 +63,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Says that no other process will write while this manager lives: what it knows of the file stays
   // true, and page allocation reaches the file with the next commit.
   void SetSoleWriter(bool sole);
+  bool IsSoleWriter() const { return soleWriter_; }
 
   // Pages are only read under a lock that keeps others from committing changes of them: one that
   // is written meanwhile could come half old, half new. Each time such a lock was taken, this finds

@@ -64,7 +64,7 @@ void TKRVDiskTableData::Unload() {
 
 void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  const TablesLock tables(database_, TablesLock::Reading);
   if (HasCursors() && cursor.Exclusive && !isExclusive_)
     throw EKRVException::CreateFmt(errors::ExclusiveAccessRefused,
                                    "Cannot access table '%s' in exclusive mode. Probably the table "
@@ -73,7 +73,7 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   try {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
-    if (!HasCursors()) locksFile_.emplace(database_.Pages()).OpenFile(table.locksPage);
+    if (!HasCursors()) OpenLocksFile(table);
     if ((cursor.Exclusive && !database_.IsOnlyChanger(*cursor.Session)) ||
         LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
       throw TKRVTableInUse(cursor.Exclusive ? ExclusiveFailure(errors::ExclusiveOpenLocked)
@@ -89,6 +89,15 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
     throw;
   }
   isExclusive_ = cursor.Exclusive;
+}
+
+void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table) {
+  if (!table.locks) {
+    const auto file = std::make_shared<TKRVTableLocksFile>(database_.Pages());
+    file->OpenFile(table.locksPage);
+    table.locks = file;
+  }
+  locksFile_.emplace(*table.locks);
 }
 
 EKRVException TKRVDiskTableData::ExclusiveFailure(int32_t errorCode) const {
@@ -258,7 +267,7 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
   for (const TKRVFieldDef& field : fields) CheckNameSize(field.Name);
   for (const TKRVIndexDef& index : indexes) CheckNameSize(index.Name);
   const std::lock_guard lock(Database.Lock());
-  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  const TablesLock tables(database_, TablesLock::Changing);
   TKRVDiskPageManager& pages = database_.Pages();
   TKRVTableInfo table{.name = Name, .tableID = database_.GetNextObjectID()};
   try {
@@ -305,7 +314,7 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
     throw EKRVException::CreateFmt(errors::DeleteTableInUse,
                                    "Cannot delete table '%s'. Table is open by another dataset",
                                    Name);
-  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  const TablesLock tables(database_, TablesLock::Changing);
   TKRVDiskPageManager& pages = database_.Pages();
   const ExclusiveOpening opening(*this, cursor);
   try {
@@ -348,7 +357,7 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
 void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName) {
   database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
-  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  const TablesLock tables(database_, TablesLock::Changing);
   const ExclusiveOpening opening(*this, cursor);
   tables.List().RenameTable(Name, newName);
   tables.Commit();

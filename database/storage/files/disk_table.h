@@ -59,11 +59,13 @@ class TKRVDiskTableData : public TKRVTableData {
 
  private:
   class ExclusiveOpening;
+  using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
   bool IsOnlooker();
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
+  void OpenLocksFile(const TKRVTableInfo& table);
   EKRVException ExclusiveFailure(int32_t errorCode) const;
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);

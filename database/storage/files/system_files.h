@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,12 +53,17 @@ class TKRVActiveSessionsFile {
   TKRVInternalDBDirectAccessFile file_;
 };
 
+class TKRVTableLocksFile;
+
 struct TKRVTableInfo {
   std::string name;
   int32_t tableID = -1;
   int32_t metadataPage = -1;  // start pages of the table's own files
   int32_t mostUpdatedPage = -1;
   int32_t locksPage = -1;  // also names the table among locks
+
+  // That file, once a cursor needed it: its pages stay the same as long as there is the table.
+  mutable std::shared_ptr<const TKRVTableLocksFile> locks = nullptr;
 };
 
 // Other processes change the list too: Refresh() it, with the lock of all tables, before anything

@@ -140,20 +140,21 @@ void TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
 void TKRVLocalCursor::Open() {
   if (tableData_) return;
   WaitForOthers([&] {
-    TKRVTableData* const table = Database().FindTableToOpen(TableName);
-    if (!table)
-      throw EKRVException::CreateFmt(errors::CursorTableMissing, "Table not found, table name = %s",
-                                     TableName);
-    try {
-      table->OpenCursor(*this);
-    } catch (...) {
-      FreeIfUnused(*table);
-      throw;
-    }
-    tableData_ = table;
+    Database().OpenTable(TableName, [this](TKRVTableData* table) {
+      if (!table)
+        throw EKRVException::CreateFmt(errors::CursorTableMissing,
+                                       "Table not found, table name = %s", TableName);
+      try {
+        table->OpenCursor(*this);
+      } catch (...) {
+        FreeIfUnused(*table);
+        throw;
+      }
+      tableData_ = table;
+    });
     try {
       InitFieldDefs();
-      scan_ = std::make_unique<TKRVScan>(*table, *this);
+      scan_ = std::make_unique<TKRVScan>(*tableData_, *this);
     } catch (...) {
       Close();
       throw;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -52,7 +53,10 @@ class TKRVDatabaseData {
   // An object for a table that is in use, or about to be created. It stays until its last cursor is
   // closed, and longer where the object is all that there is of the table.
   TKRVTableData* FindTableData(std::string_view name);
-  virtual TKRVTableData* FindTableToOpen(std::string_view name) { return FindTableData(name); }
+  // Calls `open` with the table of that name, or null. Nobody deletes or renames it meanwhile.
+  virtual void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) {
+    open(FindTableData(name));
+  }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
   // Of a table that is deleted: sessions would keep the last value of each autoincrement field.
   void ForgetSequences(const TKRVFieldDefs& fields);
