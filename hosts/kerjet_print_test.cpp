@@ -57,6 +57,14 @@ TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 9, 10, 7, 8}));
 }
 
+// Else the words and the spaces of all later calls would need different encodings.
+TEST_F(Printing, UnusualGlyphsLeaveCommonCharactersTheirCodes) {
+  PrintJob job(binder, kTextOnly);
+  Show(job, "őűŋ");
+  const std::string text = Show(job, "A b, \"c\" 1-2");
+  EXPECT_TRUE(Has(text, "*1 findfont") && Has(text, "(A b, \"c\" 1-2) sh")) << text;
+}
+
 TEST_F(Printing, AFileOnTheMachineReplacesTheCoreProcedures) {
   machine.Write("C/Program Files/Common Files/Quennel/VeriVar/Quennel_Kerjet_Core.ps", "% own\n");
   const PrintJob job(binder, kTextOnly);

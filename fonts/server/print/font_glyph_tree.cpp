@@ -14,6 +14,8 @@ namespace kerjet {
 namespace {
 
 constexpr uint16_t kFirstFreeCode = 32;
+// The usual codes of characters that texts can spare, for glyphs without a usual code.
+constexpr std::string_view kRareCharacters = "~`^|{}_@#$%&*+<=>[]";
 constexpr uint32_t kSmallFontGlyphs = 350;
 
 bool IsIncremental(Technology technology, uint32_t glyphCount, const PrintDevice& device) {
@@ -146,7 +148,9 @@ GlyphCode FontGlyphTree::AssignUnnamedGlyph(uint32_t glyph, Code code) {
   return {static_cast<uint32_t>(components_.size() - 1), code};
 }
 
-// A glyph gets its usual code where that is free, which keeps the job's strings readable.
+// A glyph gets its usual code where that is free, which keeps the job's strings readable. The others
+// leave the space its code as long as they can: if it needed another encoding in later calls, these
+// would switch between the two at every word.
 GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
   const std::optional<uint16_t> usual = UsualCode(glyph);
   const String* name = &glyphNames_->names.at(glyph);
@@ -155,11 +159,14 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
       const bool isListed = component.unchanged || (usual && component.names[*usual] == name);
       return isListed ? usual : std::nullopt;
     }
-    if (usual && !component.names[*usual]) return usual;
-    for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
-      if (!component.names[code]) return code;
+    const auto isFree = [&](uint16_t code) { return !component.names[code]; };
+    if (usual && isFree(*usual)) return usual;
+    const auto rare = std::ranges::find_if(kRareCharacters, isFree);
+    if (rare != kRareCharacters.end()) return *rare;
+    for (uint16_t code = ' ' + 1; code < kCodeCount; ++code) {
+      if (isFree(code)) return code;
     }
-    return std::nullopt;
+    return isFree(' ') ? std::optional<uint16_t>(' ') : std::nullopt;
   };
 
   auto component = std::ranges::find_if(components_, [&](const Component& candidate) {
