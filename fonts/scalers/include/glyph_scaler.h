@@ -31,7 +31,7 @@ struct GlyphJob {
   int gridFactor = 1;                    // results are this many times larger than that
   // Rotated glyphs and those above 400 pixels an em are never hinted.
   Hinting hinting = Hinting::None;
-  std::span<const Fixed> weights;  // of the masters; empty for the font's default
+  std::span<const Fixed> weights = {};  // of the masters; empty for the font's default
 };
 
 class GlyphScaler {
