@@ -22,6 +22,7 @@ using platform::ByteView;
 
 constexpr uint32_t kMostParts = 1000;
 constexpr size_t kLargestComponent = 16;
+constexpr size_t kNoData = SIZE_MAX;  // an offset beyond any table
 
 // The numbers of parts of the glyphs met so far, by where their data lies: a damaged font can claim
 // many more glyphs than it has data for.
@@ -54,12 +55,18 @@ ByteView ReadTable(FT_Face face, FT_ULong table, size_t offset, std::span<FT_Byt
   return ByteView(room.first(size));
 }
 
+// The data of an empty glyph would begin where that of the next one does.
 size_t OffsetOf(FT_Face face, const TT_Header& head, uint32_t glyph) {
-  std::array<FT_Byte, 4> room;
+  std::array<FT_Byte, 8> room;
   const size_t size = head.Index_To_Loc_Format ? 4 : 2;
-  const ByteView entry = ReadTable(face, TTAG_loca, size * glyph, std::span(room).first(size));
-  if (!entry.Has(0, size)) return 0;
-  return size == 4 ? entry.U32(0) : 2 * size_t{entry.U16(0)};
+  const ByteView entries =
+      ReadTable(face, TTAG_loca, size * glyph, std::span(room).first(2 * size));
+  const auto entry = [&](size_t at) {
+    return size == 4 ? size_t{entries.U32(at)} : 2 * size_t{entries.U16(at)};
+  };
+  if (!entries.Has(0, size)) return 0;
+  const bool isEmpty = entries.Has(size, size) && entry(size) == entry(0);
+  return isEmpty ? kNoData : entry(0);
 }
 
 // Of the glyph whose data begins there. One with too many isn't read to its end.

@@ -81,6 +81,9 @@ TEST(GlyphScalers, ComposedGlyphsInACircleAreFound) {
   font.bytes.replace(glyph, 2, "\xFF\xFF");
   font.bytes.replace(glyph + 10, 6, std::string("\0\0\0\2\0\0", 6));
   EXPECT_FALSE(hasFewParts());
+  // The empty glyph before it has the same offset, and is no circle.
+  font.bytes[glyph + 13] = 1;
+  EXPECT_TRUE(hasFewParts());
 }
 
 }  // namespace
