@@ -12,9 +12,9 @@
  * Collect the blocks, and pass them in one call wherever nothing else is drawn between the texts.
  * Each call selects its fonts anew, and sends unusual letters that the printer lacks under an
  * encoding of their own, so that later text switches between these: jobs printed word by word are
- * more than twice as large. The procedure is the same for all texts, and frees the blocks. If it fails without
- * a call of AbortJob, it has shown none of them. While it runs, the fonts of all its texts are in
- * use, which a host may have to limit for a printer short of memory.
+ * more than twice as large. The procedure is the same for all texts, and frees the blocks. If it
+ * fails without a call of AbortJob, it has shown none of them. While it runs, the fonts of all its
+ * texts are in use, which a host may have to limit for a printer short of memory.
  *
  * Device space is the printer's current user space, in which y must grow downward. Fonts are sent
  * once a job, and only the glyphs that were shown. What the printer holds is known from records
