@@ -161,6 +161,8 @@ TEST_F(Printing, AWholeFontKeepsItsEncodingUntilThatIsPurged) {
   EXPECT_TRUE(Show(job, "z").starts_with("/NimbusMonoPS-Regular findfont"));
   job.PurgeResources(KJPurgeEncodings);
   EXPECT_TRUE(Has(Show(job, "a"), "/a /b /c "));
+  job.PurgeResources(KJPurgeEncodings);
+  EXPECT_TRUE(Has(Show(job, "aQő"), "(aQ~) sh"));
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{KJFontWholeBegins, KJFontWholeEnds}));
 }
 

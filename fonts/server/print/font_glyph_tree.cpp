@@ -169,9 +169,8 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
     return isFree(' ') ? std::optional<uint16_t>(' ') : std::nullopt;
   };
 
-  auto component = std::ranges::find_if(components_, [&](const Component& candidate) {
-    return (candidate.defined || &candidate == &components_.back()) && freeCode(candidate);
-  });
+  auto component = std::ranges::find_if(
+      components_, [&](const Component& candidate) { return freeCode(candidate).has_value(); });
   if (component == components_.end()) {
     const bool unchanged = BuiltInEncodingServes();
     component = components_.emplace(component);
@@ -243,7 +242,13 @@ void FontGlyphTree::Purge(int32_t kind, ZEVContainer* controller) noexcept {
     });
   }
   if (kind == KJPurgeEncodings && !incremental_ && !conditional_) {
-    for (Component& component : components_) component.defined = component.unchanged = false;
+    for (Component& component : components_) {
+      component.defined = component.unchanged = false;
+      // Codes that were only listed are free again.
+      component.names = {};
+      for (size_t i = 0; i < component.codes.size(); ++i)
+        component.names[component.codes[i]] = &glyphNames_->names.at(component.glyphs[i]);
+    }
     return;
   }
   codes_.clear();
