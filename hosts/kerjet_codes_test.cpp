@@ -387,6 +387,13 @@ TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
   }
 }
 
+TEST_F(Codes, HalfACodeAtATextsEndSaysNothingOfTheWholeOne) {
+  StartWithCodedFonts();
+  const KJEncoding* encoding = OfCMap("UniGB-UCS2-H");
+  EXPECT_EQ(Decode(Find("UnicodeOnly"), "A", encoding), Glyphs{0});
+  EXPECT_EQ(Decode(Find("UnicodeOnly"), U(u"A"), encoding), Glyphs{2});
+}
+
 TEST_F(Codes, Type1FontsGoByGlyphNames) {
   StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1",
              "/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"},

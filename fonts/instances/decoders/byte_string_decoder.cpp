@@ -408,11 +408,13 @@ class ByteStringDecoder final : public FontDecoder {
     const CodeBytes code = text.first(length);
     const uint16_t value = Code::Head(code).Value();
     const bool isShort = code.size() <= 2;
-    uint32_t glyph = isShort ? known_.Find16(value) : kUnknown;
+    // A text that ends within a code may leave one byte with the value of two.
+    ByteTrie<uint32_t>& known = code.size() == 1 ? knownBytes_ : knownPairs_;
+    uint32_t glyph = isShort ? known.Find16(value) : kUnknown;
     if (glyph == kUnknown) {
       glyph = GlyphOfCode(code);
       if (!glyph && subtable_) glyph = DecodeByCmap(Code::Head(code));
-      if (isShort) known_.Set16(value, glyph);
+      if (isShort) known.Set16(value, glyph);
     }
     return {glyph, static_cast<uint32_t>(code.size())};
   }
@@ -463,7 +465,8 @@ class ByteStringDecoder final : public FontDecoder {
   std::optional<GlyphTable> table_;
   UniTranslatorPtr translator_;
   std::optional<SystemCodePage> system_;
-  ByteTrie<uint32_t> known_{kUnknown};  // by codes of at most two bytes
+  ByteTrie<uint32_t> knownBytes_{kUnknown};  // by codes of one byte
+  ByteTrie<uint32_t> knownPairs_{kUnknown};  // by codes of two
 };
 
 }  // namespace
