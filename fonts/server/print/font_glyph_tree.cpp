@@ -108,7 +108,7 @@ Fixed FontGlyphTree::FauxWidth(uint32_t glyph) const {
 bool FontGlyphTree::IsDamaged(uint32_t glyph) const {
   if (font_.technology() != Technology::Type1) return false;
   const Ref<FontProgram> program = GetFontProgram(font_);
-  return program && !program->Scaler().GetAdvance({.glyph = glyph, .weights = {}});
+  return program && !program->Scaler().GetAdvance({.glyph = glyph});
 }
 
 // The printer has all glyphs of the font, under the codes that the engine knows.
