@@ -1,6 +1,5 @@
 // Counts the parts of each glyph once: its components, and theirs. While a glyph is being counted it
-// stands for too many, which is what a circle that leads back to it comes to. FreeType keeps the
-// counts with the face.
+// stands for too many, which is what a circle that leads back to it comes to.
 
 #include "composite_glyph.h"
 
@@ -23,22 +22,6 @@ using platform::ByteView;
 constexpr uint32_t kMostParts = 1000;
 constexpr size_t kLargestComponent = 16;
 constexpr size_t kNoData = SIZE_MAX;  // an offset beyond any table
-
-// The numbers of parts of the glyphs met so far, by where their data lies: a damaged font can claim
-// many more glyphs than it has data for.
-struct PartCounts : Allocated {
-  HashMap<size_t, uint32_t> atOffset;
-};
-
-PartCounts& PartCountsOf(FT_Face face) {
-  if (!face->generic.data) {
-    face->generic.data = new PartCounts;
-    face->generic.finalizer = [](void* object) {
-      delete static_cast<PartCounts*>(static_cast<FT_Face>(object)->generic.data);
-    };
-  }
-  return *static_cast<PartCounts*>(face->generic.data);
-}
 
 struct OpenGlyph {
   size_t offset;
@@ -89,12 +72,11 @@ Vector<uint16_t> ComponentsAt(FT_Face face, size_t offset) {
 
 }  // namespace
 
-bool HasFewParts(FT_Face face, uint32_t glyph) {
+bool HasFewParts(FT_Face face, uint32_t glyph, PartCounts& partCounts) {
   const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
   FT_ULong size = 0;
   if (!head || FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size)) return true;
 
-  auto& partCounts = PartCountsOf(face).atOffset;
   Vector<OpenGlyph> open;
   // The count so far. A glyph not met before is opened, and has to be asked for again.
   const auto partsAt = [&](size_t offset) {

@@ -169,7 +169,7 @@ void GlyphScaler::SetScalerWeightVector(std::span<const Fixed> weights) {
 }
 
 std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
-  if (!CanScale() || !HasFewParts(face_, job.glyph)) return std::nullopt;
+  if (!CanScale() || !HasFewParts(face_, job.glyph, partCounts_)) return std::nullopt;
   SetScalerWeightVector(job.weights);
 
   const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);

@@ -72,7 +72,8 @@ TEST(GlyphScalers, ComposedGlyphsInACircleAreFound) {
         FT_New_Memory_Face(ScalerLibrary(), reinterpret_cast<const FT_Byte*>(font.bytes.data()),
                            FT_Long(font.bytes.size()), 0, &face),
         0);
-    const bool few = HasFewParts(face, kA);
+    PartCounts counts;
+    const bool few = HasFewParts(face, kA, counts);
     FT_Done_Face(face);
     return few;
   };

@@ -3,6 +3,7 @@
 // scaler is usable afterwards.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -74,6 +75,7 @@ class GlyphScaler {
   bool unreadable_ = false;
   Vector<ScalerContext> contexts_;  // the latest used comes first
   Vector<Fixed> weights_;
+  HashMap<size_t, uint32_t> partCounts_;  // composite_glyph.h
 };
 
 }  // namespace kerjet
