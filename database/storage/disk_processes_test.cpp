@@ -134,8 +134,18 @@ class DiskProcesses : public testing::Test {
     }
     std::vector<pid_t> children;
     for (int i = 0; i < count; ++i) children.push_back(Start([&, i] { work(i); }));
-    for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
+    // All of them first: a test that ends before them would take away what they work with.
+    std::vector<int> ends;
+    for (const pid_t child : children) ends.push_back(WaitFor(child));
+    ASSERT_EQ(ends, std::vector<int>(children.size()));
   }
+  // By the state in the file's header.
+  bool IsBeingWritten() const {
+    constexpr int kStatePlace = 42, kWriting = 1;
+    return std::ifstream(file.path).seekg(kStatePlace).get() == kWriting;
+  }
+  void ChangeAllAlike(std::atomic<int>& committed) const;
+  static int ReadAlike(Cursor& log);
   void ShareTables(bool asThreads);
   void ComeAndGo(bool asThreads);
   void MoveMoney(bool asThreads);
@@ -186,12 +196,6 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     }
   };
 
-  // By the state in the file's header.
-  const auto isBeingWritten = [this] {
-    constexpr int kStatePlace = 42, kWriting = 1;
-    return std::ifstream(file.path).seekg(kStatePlace).get() == kWriting;
-  };
-
   {
     CreateDatabase();
     TKRVLocalSession session;
@@ -208,11 +212,11 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
     const bool isAsked = round % 3 == 0;  // to end, as by Ctrl-C
-    for (int looks = 0; looks < 100000 && !isBeingWritten(); ++looks) {
+    for (int looks = 0; looks < 100000 && !IsBeingWritten(); ++looks) {
     }
     kill(child, isAsked ? SIGTERM : SIGKILL);
     ASSERT_TRUE(WIFSIGNALED(WaitFor(child)));
-    const bool isInterrupted = isBeingWritten();
+    const bool isInterrupted = IsBeingWritten();
     ASSERT_FALSE(isInterrupted && isAsked && round % 2 == 1);
     interrupted += isInterrupted;
 
@@ -867,29 +871,52 @@ TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   EXPECT_GE(count, *written);
 }
 
-TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUser) {
-  constexpr int kRecords = 500;
-  CreateDatabase();
-  const Shared<std::atomic<int>> committed;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+// A single user changes all records with each commit, so that they have one number at any time.
+constexpr int kAlike = 500;
+
+void DiskProcesses::ChangeAllAlike(std::atomic<int>& committed) const {
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  if (session.ReadOnly) throw std::runtime_error("read-only");
+  if (!session.TableExists("Log")) {
     CreateTable(session, "Log");
     Cursor log(session, "Log");
     session.StartTransaction();
-    for (int i = 0; i < kRecords; ++i) log.Insert(0, std::string(50, 'x'));
-    for (;; ++*committed) {
-      session.Commit();
-      session.StartTransaction();
-      for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
-        std::memcpy(log.old.get(), log.buffer.get(), log.RecordSize());
-        log.Edit();
-        log.Set(1, *committed + 1);
-        log.Post(false);
-      }
+    for (int i = 0; i < kAlike; ++i) log.Insert(0, std::string(50, 'x'));
+    session.Commit();
+  }
+  Cursor log(session, "Log");
+  for (;; ++committed) {
+    session.StartTransaction();
+    for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+      std::memcpy(log.old.get(), log.buffer.get(), log.RecordSize());
+      log.Edit();
+      log.Set(1, committed + 1);
+      log.Post(false);
     }
-  });
+    session.Commit();
+  }
+}
+
+// The number that all records have.
+int DiskProcesses::ReadAlike(Cursor& log) {
+  if (!log.LockTable(TKRVTableLockType::Read, 900, 100)) throw std::runtime_error("locked");
+  std::map<int, int> found;
+  for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+    ++found[log.Integer(1)];
+  log.UnlockTable(TKRVTableLockType::Read);
+  if (found.size() == 1 && found.begin()->second == kAlike) return found.begin()->first;
+  std::string text = "half a transaction:";
+  for (const auto& [number, records] : found)
+    text += ' ' + std::to_string(number) + 'x' + std::to_string(records);
+  throw std::runtime_error(text);
+}
+
+TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUser) {
+  CreateDatabase();
+  const Shared<std::atomic<int>> committed;
+  const pid_t writer = Start([&] { ChangeAllAlike(*committed); });
   while (*committed == 0) std::this_thread::yield();
 
   // Two who look on, and leave the writer no pause.
@@ -900,19 +927,44 @@ TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUser) {
     Cursor log(session, "Log");
     for (int round = 0, first = *committed; round < 50 || *committed < first + 3; ++round) {
       const int before = *committed;
-      if (!log.LockTable(TKRVTableLockType::Read, 900, 1)) throw std::runtime_error("locked");
-      std::map<int, int> found;
-      for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
-        ++found[log.Integer(1)];
-      log.UnlockTable(TKRVTableLockType::Read);
-      // The value of a commit is counted before it is committed.
-      if (found.size() != 1 || found.begin()->first < before - 1 ||
-          found.begin()->second != kRecords)
-        throw std::runtime_error("half a transaction");
+      if (ReadAlike(log) < before) throw std::runtime_error("an old transaction");
     }
   });
   kill(writer, SIGKILL);
   WaitFor(writer);
+}
+
+// Those who look on can't take back what is left of a commit.
+TEST_F(DiskProcesses, SeeWholeTransactionsOfASingleUserWhoIsKilled) {
+  constexpr int kRounds = 20;
+  CreateDatabase();
+  const Shared<std::atomic<int>> committed;
+  int interrupted = 0;
+  for (int round = 0; round < kRounds; ++round) {
+    const int first = *committed;
+    const pid_t writer = Start([&] { ChangeAllAlike(*committed); });
+    while (*committed < first + 2) std::this_thread::yield();
+    TKRVLocalSession session;
+    const auto read = [&] {
+      session.SetConnected(true);
+      EXPECT_FALSE(session.NeedsRepair);
+      Cursor log(session, "Log");
+      return ReadAlike(log);
+    };
+    Name(session, false);
+    ASSERT_GE(read(), first);
+    for (int looks = 0; looks < 100000 && !IsBeingWritten(); ++looks) {
+    }
+    kill(writer, SIGKILL);
+    WaitFor(writer);
+    interrupted += IsBeingWritten();
+    const int last = read();
+    EXPECT_GE(last, *committed);
+    session.SetConnected(false);
+    session.ReadOnly = true;
+    EXPECT_EQ(read(), last) << "also when the file is opened now";
+  }
+  std::cout << interrupted << " of " << kRounds << " killed in the middle of a commit" << std::endl;
 }
 
 TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {

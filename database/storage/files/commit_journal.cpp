@@ -89,43 +89,56 @@ int64_t TKRVCommitJournal::Finish() {
   return written_;
 }
 
-TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t start,
-                                                     const DatabaseHeader& database) {
+std::optional<TKRVCommitJournal::Content> TKRVCommitJournal::Find(TKRVDatabaseFile& file,
+                                                                  int64_t start,
+                                                                  const DatabaseHeader& database) {
   const int64_t place = database.journal, fileSize = file.GetSize();
-  if (place <= 0 || place > fileSize - static_cast<int64_t>(kHeaderSize)) return Result::NotWhole;
+  if (place <= 0 || place > fileSize - static_cast<int64_t>(kHeaderSize)) return {};
   int64_t at = place + static_cast<int64_t>(kHeaderSize);
   std::vector<std::byte> header(kHeaderSize), content;
   file.ReadBuffer(header, errors::LoadPage, place);
   const auto size = Load<int64_t>(header, 8);
   if (std::memcmp(header.data(), kSignature.data(), kSignature.size()) != 0 ||
       size < static_cast<int64_t>(kPartHeaderSize + DatabaseHeader::kSize) || size > fileSize - at)
-    return Result::NotWhole;
+    return {};
 
   const int64_t end = at + size;
-  if (!IsOfCommit(file, end, start, database.commitCounter)) return Result::NotWhole;
+  if (!IsOfCommit(file, end, start, database.commitCounter)) return {};
   uint32_t crc = 0;
   for (int64_t from = at; from < end; from += static_cast<int64_t>(content.size())) {
     content.resize(static_cast<size_t>(std::min<int64_t>(kChunkSize, end - from)));
     file.ReadBuffer(content, errors::LoadPage, from);
     crc = CRC32(crc, content);
   }
-  if (crc != Load<uint32_t>(header, 16)) return Result::NotWhole;
+  if (crc != Load<uint32_t>(header, 16)) return {};
 
+  Content found;
+  found.isFromBeforeRestart =
+      std::memcmp(&header[kStartIDPlace], GetSystemStartID().data(), kSystemStartIDSize) != 0;
+  std::array<std::byte, kPartHeaderSize> part;
   while (end - at >= static_cast<int64_t>(kPartHeaderSize)) {
-    content.resize(kPartHeaderSize);
-    file.ReadBuffer(content, errors::LoadPage, at);
+    file.ReadBuffer(part, errors::LoadPage, at);
     at += static_cast<int64_t>(kPartHeaderSize);
-    const auto position = Load<int64_t>(content, 0);
-    const int64_t partSize = Load<uint32_t>(content, 8);
-    if (position < 0 || partSize > end - at || position > place - partSize) return Result::NotWhole;
-    content.resize(static_cast<size_t>(partSize));
-    file.ReadBuffer(content, errors::LoadPage, at);
-    file.WriteBuffer(content, errors::SavePage, position);
+    const auto position = Load<int64_t>(part, 0);
+    const int64_t partSize = Load<uint32_t>(part, 8);
+    if (position < 0 || partSize > end - at || position > place - partSize) return {};
+    found.parts.push_back({position, partSize, at});
     at += partSize;
   }
-  return std::memcmp(&header[kStartIDPlace], GetSystemStartID().data(), kSystemStartIDSize) == 0
-             ? Result::Restored
-             : Result::AfterRestart;
+  return found;
+}
+
+TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t start,
+                                                     const DatabaseHeader& database) {
+  const auto found = Find(file, start, database);
+  if (!found) return Result::NotWhole;
+  std::vector<std::byte> content;
+  for (const Part& part : found->parts) {
+    content.resize(static_cast<size_t>(part.size));
+    file.ReadBuffer(content, errors::LoadPage, part.place);
+    file.WriteBuffer(content, errors::SavePage, part.position);
+  }
+  return found->isFromBeforeRestart ? Result::AfterRestart : Result::Restored;
 }
 
 }  // namespace krv

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -27,13 +28,24 @@ class TKRVCommitJournal {
   void Keep(int64_t position, std::span<const std::byte> content);
   int64_t Finish();  // returns the size of the journal
 
-  enum class Result {
-    NotWhole,     // nothing was put back: there is none of this commit, or only a part of it
-    Restored,     // the file is as it was before the commit
-    AfterRestart  // likewise, but the system has gone down since, perhaps with other writes
+  // A part of the old content: `size` bytes that belong to `position` of the file, and are at `place`.
+  struct Part {
+    int64_t position, size, place;
   };
-  // Puts the parts back in the order in which they were kept. `header` is that of the database at
-  // `start` of the file, and names the place.
+  struct Content {
+    std::vector<Part> parts;   // in the order in which they were kept
+    bool isFromBeforeRestart;  // the system has gone down since, perhaps with other writes
+  };
+  // What the journal has that `header` names, as read from the database at `start` of the file. Nothing
+  // when there is none of this commit, or only a part of it.
+  static std::optional<Content> Find(TKRVDatabaseFile& file, int64_t start,
+                                     const DatabaseHeader& header);
+
+  enum class Result {
+    NotWhole,     // nothing was put back
+    Restored,     // the file is as it was before the commit
+    AfterRestart  // likewise, but other writes may be lost
+  };
   static Result Restore(TKRVDatabaseFile& file, int64_t start, const DatabaseHeader& header);
 
  private:

@@ -84,10 +84,14 @@ bool TKRVDiskCommit::IsLeftByOthers() const {
 }
 
 void TKRVDiskCommit::RequireNoneLeftByOthers() const {
-  if (IsLeftByOthers())
+  if (!IsLeftByOthers()) return;
+  if (file_.IsLockedElsewhere(failedCommitLock_, 1))
     throw EKRVException(errors::CommitUnfinished,
-                        "A program ended while it changed the database, which now needs repair. "
-                        "Close the database everywhere and open it again");
+                        "Another program couldn't write its last change of the database whole, as "
+                        "on a full disk. It has to commit it again or to roll it back first");
+  throw EKRVException(errors::CommitUnfinished,
+                      "A program ended while it changed the database, which now needs repair. "
+                      "Close the database everywhere and open it again");
 }
 
 void TKRVDiskCommit::RequireNoRollbackOfOthers(int32_t session) const {

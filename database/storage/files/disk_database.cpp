@@ -52,15 +52,15 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   TKRVDiskPageManager::OpenMode mode{
       .multiUser = session.MultiUser, .exclusive = session.Exclusive, .readOnly = session.ReadOnly};
   pages_ = TKRVDiskPageManager::OpenDatabaseFile(Name, session.Password, mode);
+  // What a killed process left of a commit is taken back by the next one that comes.
+  const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
+  needsRepair_ = mode.needsRepair || !isWhole;
   const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_);
   sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
   sessionsFile_->OpenFile(directory.sessions);
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
 
   multiUserWanted_ = mode.multiUser;
-  // What a killed process left of a commit is taken back by the next one that comes.
-  const bool isWhole = !mode.isUnfinished || (!mode.readOnly && pages_->TakeBackUnfinishedCommit());
-  needsRepair_ = mode.needsRepair || !isWhole;
   // Whether this process is the only writer. If an earlier process still has the file open, this
   // one only reads, and leaves the session slots to that one.
   const bool alone = !pages_->IsMultiUser() && !mode.isInUse && sessionsFile_->LockAllSlots();

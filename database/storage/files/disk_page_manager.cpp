@@ -57,9 +57,7 @@ class TKRVDiskPageManager::HeaderUse {
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
         // With the commit's lock, this would look like a commit that goes on.
-        if (lock != ForCommit && manager.multiUser_ && !manager.readOnly_ &&
-            manager.commit_.IsLeftByOthers())
-          manager.RestoreFromJournal();
+        if (lock != ForCommit) manager.TakeBackWhatOthersLeft();
       } catch (...) {
         manager.file_->UnlockByte(byte, byteCount_);
         throw;
@@ -109,6 +107,7 @@ bool TKRVDiskPageManager::HoldOffCommits() {
       return false;
     try {
       ReadHeader();
+      TakeBackWhatOthersLeft();
     } catch (...) {
       file_->UnlockByte(lock);
       throw;
@@ -153,6 +152,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       header_(*file_, start_, opened.header),
       commit_(*file_, start_, header_),
       journal_(*file_),
+      oldContent_(*file_, start_),
       knownCommits_(opened.header.commitCounter),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
@@ -294,6 +294,7 @@ void TKRVDiskPageManager::ReadHeader() {
   header_.Load();
   LimitPageCount();
   freeSpace_.ForgetMaps();
+  if (readOnly_) oldContent_.Follow(header_);
 }
 
 // Trims the page count to the file's size: a process may have died between truncating the file and
@@ -506,12 +507,17 @@ void TKRVDiskPageManager::CutJournal() {
 
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
   const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  RestoreFromJournal();
+  if (oldContent_.IsNeeded()) return !oldContent_.IsFromBeforeRestart();
+  if (!readOnly_) RestoreFromJournal();
   commit_.AcceptFile();
   return !commit_.IsKnownDamaged();
 }
 
-// Under the database lock.
+// Both under the database lock.
+void TKRVDiskPageManager::TakeBackWhatOthersLeft() {
+  if (!readOnly_ && !soleWriter_ && commit_.IsLeftByOthers()) RestoreFromJournal();
+}
+
 void TKRVDiskPageManager::RestoreFromJournal() {
   if (!commit_.Restore()) return;
   ReadHeader();
@@ -563,18 +569,17 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   LastCommit last = ReadLastCommit();
   // A commit that is being written changes other tables than those that the caller has locked, as
   // long as its process lives.
-  if (multiUser_ && !readOnly_ && headerUses_ == 0 && last.state == DatabaseHeader::Writing &&
-      last.journal != 0 && !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2)) {
+  const bool holdsCommitsOff = !multiUser_ && headerUses_ > 0;
+  if (last.state == DatabaseHeader::Writing && !commit_.IsKnownDamaged() && file_->HasLocks() &&
+      (holdsCommitsOff || !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2))) {
     const HeaderUse takesItBack(*this, errors::HeaderLocked);
+    if (!oldContent_.IsNeeded()) commit_.RequireNoneLeftByOthers();
     last = ReadLastCommit();
   }
   const int32_t counter = last.counter;
   if (counter == knownCommits_) return;
   knownCommits_ = counter;
   ++generation_;
-  // Who can't take a commit back may have read pages of one that somebody else took back since, and
-  // their change counters come again.
-  if (readOnly_) ForgetCommittedPages();
 }
 
 bool TKRVDiskPageManager::KnowsLastCommit() {
@@ -585,7 +590,7 @@ bool TKRVDiskPageManager::KnowsLastCommit() {
 void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   if (memoryOnly_) throw NotInMemory();
   std::array<std::byte, 4> stored;
-  file_->ReadBuffer(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
+  ReadCommitted(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
   if (counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
   try {
@@ -676,12 +681,20 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   use.Finish();
 }
 
+// Who has no table locks holds commits off while it reads, be it only one page. So does who reads around
+// an interrupted commit, which others may take back.
+void TKRVDiskPageManager::ReadCommitted(std::span<std::byte> bytes, int32_t errorCode,
+                                        int64_t position) {
+  std::optional<HeaderUse> noCommits;
+  if ((!multiUser_ || oldContent_.IsNeeded()) && headerUses_ == 0)
+    noCommits.emplace(*this, errors::HeaderLocked);
+  file_->ReadBuffer(bytes, errorCode, position);
+  oldContent_.PutInto(bytes, position);
+}
+
 void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   AllocBuffer(page);
-  // Who has no table locks holds commits off while it reads, be it only this page.
-  std::optional<HeaderUse> noCommits;
-  if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, errors::HeaderLocked);
-  file_->ReadBuffer({page.Buffer, PageSize()}, errors::LoadPage, GetPagePosition(page.PageNo));
+  ReadCommitted({page.Buffer, PageSize()}, errors::LoadPage, GetPagePosition(page.PageNo));
 }
 
 // A single pass through a table leaves the cache small; pages that are wanted again make it grow.
@@ -768,7 +781,7 @@ void TKRVDiskPageManager::ReadPagePart(int32_t pageNo, size_t offset, std::span<
     throw EKRVException::CreateFmt(errors::PageReadOffsetInvalid,
                                    "Error - invalid page offset = %d, page size = %d",
                                    offset + buffer.size(), PageSize());
-  file_->ReadBuffer(buffer, errors::LoadPage, GetPagePosition(pageNo, offset));
+  ReadCommitted(buffer, errors::LoadPage, GetPagePosition(pageNo, offset));
 }
 
 void TKRVDiskPageManager::WritePagePart(int32_t pageNo, size_t offset,

@@ -19,6 +19,7 @@
 #include "disk_commit.h"
 #include "file_header.h"
 #include "free_space.h"
+#include "old_content.h"
 #include "page_manager.h"
 #include "reserved_pages.h"
 
@@ -68,7 +69,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Pages are only read under a lock that keeps others from committing changes of them: one that
   // is written meanwhile could come half old, half new. Each time such a lock was taken, this finds
   // out whether pages in memory may be outdated. What a process that ended in the middle of a commit
-  // has left of that is taken back first.
+  // has left of that is taken back first. Throws (CommitUnfinished) when that can't be.
   void CheckForCommitsOfOthers();
 
   // Another number after every one that was found so.
@@ -101,7 +102,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // When a commit fails after it has begun to write, the file is whole again once the same session
   // commits once more or rolls back. On a full disk there may be no journal: then only the former.
   bool CanRollBack() const { return commit_.CanRollBack(); }
-  // Puts back what an interrupted commit has overwritten. False when the file needs a repair.
+  // Puts back what an interrupted commit has overwritten. Who may only read the file reads as if it had been
+  // put back. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back
@@ -160,6 +162,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void LimitPageCount();
   void ReservePages();
   void ReturnReservedPages();
+  void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
   void ReadPlainPage(TKRVPage& page);
   static void CountChange(TKRVPage& page);
 
@@ -175,6 +178,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<platform::SharedFile::ByteRange> ListOldContent(int32_t session);
   int64_t KeepOldContent(int32_t session);
   void CutJournal();
+  void TakeBackWhatOthersLeft();
   void RestoreFromJournal();
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
@@ -195,6 +199,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int commitsHeldOff_ = 0;
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
+  TKRVOldContent oldContent_;            // for who may only read the file
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file

@@ -392,13 +392,32 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   manager->ApplyChanges(2);
   EXPECT_EQ(ContentOf(*manager, 2), 'a');
 
-  // Who may only read doesn't try to mend what a killed process left.
-  const Manager reader = Open(killed, {.multiUser = true, .readOnly = true});
-  reader->CheckForCommitsOfOthers();
-  EXPECT_GT(reader->GetPageCount(), 0);
+  // One page had been written when the process was killed. Who may only read sees nothing of it either,
+  // whether somebody takes it back or not.
+  std::fstream(killed.path, std::ios::binary | std::ios::in | std::ios::out)
+      .seekp(380 + 2 * 4096 + 40)
+      .put('b');
+  const Manager readers[] = {Open(killed, {.multiUser = true, .readOnly = true}),
+                             Open(killed, {.readOnly = true})};
+  for (const Manager& reader : readers) {
+    EXPECT_TRUE(reader->TakeBackUnfinishedCommit());
+    EXPECT_EQ(ContentOf(*reader, 2), 'a');
+  }
   const Manager writer = Open(killed, {.multiUser = true});
   writer->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*writer, 2), 'a');
+  for (const char content : {'a', 'c'}) {
+    for (const Manager& reader : readers) {
+      reader->CheckForCommitsOfOthers();
+      EXPECT_EQ(ContentOf(*reader, 2), content);
+      EXPECT_EQ(ContentOf(*reader, 3), 'a');
+    }
+    HeldPage page = writer->GetPage(1, 2, PageType::Records);
+    page.SetModified();
+    page.Data()[0] = std::byte{'c'};
+    page.Release();
+    writer->ApplyChanges(1);
+  }
 }
 
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
