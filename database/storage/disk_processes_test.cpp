@@ -871,6 +871,40 @@ TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   EXPECT_GE(count, *written);
 }
 
+// A statement that reads several tables opens the second one while it holds off the writer's commits.
+TEST_F(DiskProcesses, LookOnWhileASingleUserWaitsToCreateATable) {
+  CreateDatabase();
+  const Shared<std::atomic<int>> step;
+  const auto await = [&step](int value) {
+    while (*step < value) std::this_thread::yield();
+  };
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    for (const char* name : {"First", "Second"}) CreateTable(session, name);
+    *step = 1;
+    await(2);
+    SleepBetweenTries = [&](auto) { *step = 3; };
+    CreateTable(session, "Third");
+  });
+  await(1);
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  Cursor first(session, "First");
+  ASSERT_TRUE(first.LockTable(TKRVTableLockType::Read, 900, 100));
+  *step = 2;
+  await(3);
+  const auto sleep = std::exchange(SleepBetweenTries, [](auto) { FAIL() << "waits"; });
+  EXPECT_EQ(Cursor(session, "Second").GetRecordCount(), 0);
+  EXPECT_EQ(session.GetTablesList().size(), 2u);
+  SleepBetweenTries = sleep;
+  first.UnlockTable(TKRVTableLockType::Read);
+  EXPECT_EQ(WaitFor(writer), 0);
+  EXPECT_EQ(session.GetTablesList().size(), 3u);
+}
+
 // A single user changes all records with each commit, so that they have one number at any time.
 constexpr int kAlike = 500;
 

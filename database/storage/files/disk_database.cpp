@@ -195,7 +195,9 @@ void TKRVDiskDatabaseData::TruncateFreeTail() {
 // Tables
 
 TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Purpose purpose)
-    : database_(database), isNeeded_(purpose == Changing || !database.Pages().IsSoleWriter()) {
+    : database_(database),
+      isNeeded_(purpose == Changing ||
+                !(database.Pages().IsSoleWriter() || database.Pages().AreCommitsHeldOff())) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
     if (isNeeded_ && !RetryAreaLock([&] { return pages.LockAllTablesByte(); }))

@@ -54,7 +54,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
   // of tables up to date. It nests. Reading the list and opening tables takes no lock of the file
-  // where no other process can change that.
+  // where no other process can change that: whoever holds commits off would wait for one who waits
+  // to commit.
   class TablesLock {
    public:
     enum Purpose { Reading, Changing };

@@ -90,6 +90,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // locks. Counted; one try each. Whoever is about to begin lets a waiting commit go first.
   bool HoldOffCommits();
   void AllowCommits();
+  bool AreCommitsHeldOff() const { return commitsHeldOff_ > 0; }
 
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
