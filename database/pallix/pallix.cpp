@@ -54,21 +54,30 @@ struct Options {
   bool repair = false;
 };
 
-std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
+// The words on the command line can't be understood.
+struct UsageError : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+Options ParseOptions(const std::vector<std::string>& words) {
   Options options;
   std::vector<std::string> names;
   for (size_t i = 0; i < words.size(); ++i) {
-    if (words[i] == "--password-file" && i + 1 < words.size()) {
-      options.passwordFile = words[++i];
+    if (words[i] == "--password-file") {
+      if (++i == words.size()) throw UsageError("--password-file needs a FILE");
+      options.passwordFile = words[i];
     } else if (words[i] == "--repair") {
       options.repair = true;
     } else if (words[i].starts_with('-')) {  // a file of such a name is "./-name"
-      return {};
+      throw UsageError("There is no option '" + words[i] + "'");
     } else {
       names.push_back(words[i]);
     }
   }
-  if (names.empty() || names.size() > 2) return {};
+  if (names.empty()) throw UsageError("The DATABASE is missing");
+  if (names.size() > 2) {
+    throw UsageError("'" + names[2] + "' is one word too many");
+  }
   options.database = names[0];
   if (names.size() == 2) options.script = names[1];
   return options;
@@ -249,6 +258,9 @@ void Open(TKRVDatabase& database, bool wanted) {
 
 void Run(const Options& options) {
   SetDialogs(MakeTerminalDialogs());
+  if (options.script.empty() && isatty(STDIN_FILENO)) {
+    std::fputs("Type SQL statements. Ctrl-D on a new line runs them.\n", stderr);
+  }
   const std::string script =
       options.script.empty() ? ReadAll(stdin, "standard input") : ReadFile(options.script);
 
@@ -304,18 +316,17 @@ int main(int count, char** words) {
   OccupyStandardStreams();
   PrepareHeap();
   const std::vector<std::string> arguments(words + 1, words + count);
-  if (arguments.size() == 1 && arguments[0] == "--help") {
-    std::fputs(kUsage, stdout);
-    return 0;
-  }
-  const auto options = ParseOptions(arguments);
-  if (!options) {
-    std::fputs(kUsage, stderr);
-    return 2;
+  const bool wantsHelp = std::ranges::count(arguments, "--help") != 0;
+  if (wantsHelp || arguments.empty()) {
+    std::fputs(kUsage, wantsHelp ? stdout : stderr);
+    return wantsHelp ? 0 : 2;
   }
   try {
-    Run(*options);
+    Run(ParseOptions(arguments));
     return 0;
+  } catch (const UsageError& error) {
+    std::fprintf(stderr, "%s. Pallix --help tells more.\n", error.what());
+    return 2;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", ToUtf8(TextOf(error)).c_str());
     return 1;

@@ -91,7 +91,9 @@ TEST_F(Pallix, ReportsErrors) {
   EXPECT_EQ(open.status, 1) << "nothing was stored";
   EXPECT_EQ(Run("", "").status, 2);
   EXPECT_EQ(Run("-h", "CREATE TABLE t (a INTEGER)").status, 2) << "no file of that name";
-  EXPECT_EQ(Run("--password secret " + Path("a.krv"), "").status, 2);
+  const Outcome mistyped = Run("--password secret " + Path("a.krv"), "");
+  EXPECT_EQ(mistyped.status, 2);
+  EXPECT_EQ(mistyped.output, "There is no option '--password'. Pallix --help tells more.\n");
 }
 
 // As some services start their programs.
