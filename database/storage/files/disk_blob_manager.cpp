@@ -78,22 +78,27 @@ class SmallBlobPage {
   size_t ForEach(Visit visit) const {
     size_t offset = 2;
     for (size_t i = 0, count = Count(); i < count; ++i) {
-      if (offset + kValueHeader > size_) FailDamaged();
-      const ValueHeader header = ValueHeader::Read(At(offset));
-      if (header.imageSize < 0 ||
-          header.imageSize > static_cast<int64_t>(size_ - offset - kValueHeader))
-        FailDamaged();
+      const ValueHeader header = HeaderAt(offset);
       if (!visit(header, offset)) break;
       offset += kValueHeader + static_cast<size_t>(header.imageSize);
     }
     return offset;
   }
+  // Values are mostly read one after the other: the one behind the last is looked at first.
   std::optional<size_t> Find(int16_t id) const {
-    std::optional<size_t> found;
-    ForEach([&](const ValueHeader& header, size_t offset) {
-      if (header.id == id) found = offset;
-      return !found;
-    });
+    TKRVPlaceInPage place = page_.KnownPlace();
+    if (place.Number == 0 || place.Number >= Count() || HeaderAt(place.Offset).id != id) {
+      place.Number = 0;
+      place.Offset = static_cast<uint32_t>(ForEach([&](const ValueHeader& header, size_t) {
+        const bool isOther = header.id != id;
+        place.Number += isOther;
+        return isOther;
+      }));
+      if (place.Number == Count()) return {};
+    }
+    const size_t found = place.Offset;
+    const size_t end = found + kValueHeader + static_cast<size_t>(HeaderAt(found).imageSize);
+    page_.KnownPlace() = {place.Number + 1, static_cast<uint32_t>(end)};
     return found;
   }
 
@@ -121,6 +126,16 @@ class SmallBlobPage {
   void Touch(size_t offset, size_t size) const { page_.SetModified(offset, size); }
 
  private:
+  // Of a value that lies in the page as a whole.
+  ValueHeader HeaderAt(size_t offset) const {
+    if (offset + kValueHeader > size_) FailDamaged();
+    const ValueHeader header = ValueHeader::Read(At(offset));
+    if (header.imageSize < 0 ||
+        header.imageSize > static_cast<int64_t>(size_ - offset - kValueHeader))
+      FailDamaged();
+    return header;
+  }
+
   HeldPage page_;
   size_t size_;
 };
@@ -159,8 +174,22 @@ TKRVBlobReference TKRVDiskBlobManager::WriteBlob(int32_t session, const TKRVBlob
 void TKRVDiskBlobManager::ReadBlob(int32_t session, TKRVBlobReference reference,
                                    TKRVBlobImage& image) {
   Dispatch(
-      session, reference, [&] { ReadSmall(session, reference, image); },
+      session, reference,
+      [&] {
+        const TKRVBlobView value = ViewSmall(session, reference);
+        image.BlockCount = value.BlockCount;
+        image.UncompressedSize = value.UncompressedSize;
+        SaveDataToStream(value.Image, *image.Stream, errors::BlobUnreadable);
+      },
       [&] { ReadLarge(session, reference, image); });
+}
+
+std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(int32_t session,
+                                                          TKRVBlobReference reference) {
+  std::optional<TKRVBlobView> view;
+  Dispatch(
+      session, reference, [&] { view = ViewSmall(session, reference); }, [] {});
+  return view;
 }
 
 void TKRVDiskBlobManager::DeleteBlob(int32_t session, TKRVBlobReference reference) {
@@ -201,16 +230,15 @@ TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlo
   return {page.PageNo(), id};
 }
 
-void TKRVDiskBlobManager::ReadSmall(int32_t session, TKRVBlobReference reference,
-                                    TKRVBlobImage& image) {
+TKRVBlobView TKRVDiskBlobManager::ViewSmall(int32_t session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
   const auto offset = page.Find(reference.BlobID);
   if (!offset) FailDamaged();
   const ValueHeader header = ValueHeader::Read(page.At(*offset));
-  header.Describe(image);
-  SaveDataToStream({page.At(*offset + kValueHeader), static_cast<size_t>(header.imageSize)},
-                   *image.Stream, errors::BlobUnreadable);
+  return {{page.At(*offset + kValueHeader), static_cast<size_t>(header.imageSize)},
+          header.blockCount,
+          header.uncompressedSize};
 }
 
 void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {

@@ -29,13 +29,14 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
+  std::optional<TKRVBlobView> ViewBlob(int32_t session, TKRVBlobReference reference) override;
 
  private:
   struct LargeValue;
 
   TKRVBlobReference WriteSmall(int32_t session, const TKRVBlobImage& image, size_t size);
   TKRVBlobReference WriteLarge(int32_t session, const TKRVBlobImage& image, int64_t size);
-  void ReadSmall(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image);
+  TKRVBlobView ViewSmall(int32_t session, TKRVBlobReference reference);
   void ReadLarge(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image);
   void DeleteSmall(int32_t session, TKRVBlobReference reference);
   void DeleteLarge(int32_t session, TKRVBlobReference reference);

@@ -81,6 +81,34 @@ TEST_F(DiskBlobManager, SharesPagesAmongSmallValues) {
   EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(0, {b.Page, 77}); }), 20171);
 }
 
+// Each reader leaves a note in the page where the next value lies.
+TEST_F(DiskBlobManager, FindsValuesThatHaveMovedSinceTheLastOneWasRead) {
+  std::vector<TKRVBlobReference> references;
+  for (int i = 0; i < 6; ++i) references.push_back(Write(Content(50 + 10 * i, i)));
+  manager->ApplyChanges(0);
+  const auto readFrom = [&](int first) {
+    for (int i = first; i < 6; ++i) EXPECT_EQ(Read(references[i]), Content(50 + 10 * i, i)) << i;
+  };
+  readFrom(0);
+  {
+    const PageSavepoint savepoint(*manager, 0);
+    Read(references[2]);
+    blobs.DeleteBlob(0, references[1]);
+    readFrom(3);
+    Read(references[2]);
+  }
+  readFrom(3);
+  Read(references[2]);
+  blobs.DeleteBlob(0, references[0]);
+  readFrom(3);
+  Read(references[2]);
+  manager->CancelChanges(0);
+  readFrom(3);
+  readFrom(0);
+  EXPECT_EQ(ErrorOf([&] { Read({references[0].Page, 77}); }), 20162);
+  readFrom(5);
+}
+
 TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   const auto small = Write(Content(100)), large = Write(Content(20000));
   manager->ApplyChanges(0);

@@ -105,6 +105,7 @@ TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   if (headerSize_ > 0)
     PageHeader{.changeCounter = RandomChangeCounter(), .type = type}.Write(page->Buffer);
   page->ChangedEnd = pageSize_;
+  page->KnownPlace = {};
   page->EncryptOnWrite = true;
   return page;
 }
@@ -121,6 +122,7 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
     page = Insert(std::move(read));
     Cache(page);
   } else if (page->ChangedBy == kNoSession) {
+    page->KnownPlace = {};
     RefreshIfChanged(*page);
   }
   page->Generation = generation_;
@@ -201,6 +203,7 @@ void TKRVPageManager::UndoChanges() {
     const auto& [page, offset, size] = undo_.ranges[i];
     end -= size;
     std::memcpy(page->Buffer + offset, undo_.bytes.data() + end, size);
+    page->KnownPlace = {};
   }
 
   SessionPages& changes = PagesOf(undo_.session);

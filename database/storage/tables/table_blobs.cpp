@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "btree_record_index.h"
 #include "compressed_blob_stream.h"
@@ -122,19 +123,13 @@ void TKRVTableData::ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, s
   const auto reference = TKRVBlobReference::Read(slot);
   if (field.BlobCompressionAlgorithm == TKRVCompressionAlgorithm::None && reference.IsValue() &&
       PendingBlobs::NumberIn(slot) == 0) {
-    TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
-    {
-      const std::lock_guard lock(Database.Lock());
-      Blobs()->ReadBlob(cursor.Session->SessionID, reference, image);
-    }
-    // It is the value, unless that is damaged.
-    const int64_t size = image.UncompressedSize;
-    if (size >= 0 && size <= image.Stream->GetSize()) {
-      std::vector<std::byte> bytes(static_cast<size_t>(size));
-      image.Stream->SetPosition(0);
-      LoadDataFromStream(bytes, *image.Stream, errors::BlobUnreadable);
-      return value.SetData(bytes, field.Type);
-    }
+    const std::lock_guard lock(Database.Lock());
+    const auto view = Blobs()->ViewBlob(cursor.Session->SessionID, reference);
+    // The image begins with the value, unless that is damaged.
+    if (view && view->UncompressedSize >= 0 &&
+        std::cmp_less_equal(view->UncompressedSize, view->Image.size()))
+      return value.SetData(view->Image.first(static_cast<size_t>(view->UncompressedSize)),
+                           field.Type);
   }
   const auto stream = OpenBlob(cursor, fieldNo, TKRVBlobOpenMode::Read, slot);
   std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));

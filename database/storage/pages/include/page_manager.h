@@ -32,6 +32,12 @@ class TKRVPageManager;
 inline constexpr int32_t kNoSession = -1;
 inline constexpr int32_t kSystemSession = -2;  // the engine itself, which commits at once
 
+// Where a reader of a page found something, so that the next one can go on from there. It is at 0
+// once the page may have changed.
+struct TKRVPlaceInPage {
+  uint32_t Number = 0, Offset = 0;
+};
+
 // A page in memory. Only managers look inside; everyone else has a HeldPage.
 struct TKRVPage {
   std::byte* Buffer = nullptr;  // header first
@@ -43,6 +49,7 @@ struct TKRVPage {
   uint32_t Generation = 0;         // of the manager, when the page was last known to be current
   uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
   size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
+  TKRVPlaceInPage KnownPlace;
   bool EncryptOnWrite = true;
   bool IsNew = false;    // since the session's last commit
   bool Touched = false;  // since the cache last looked for a page to drop
@@ -73,6 +80,8 @@ class HeldPage {
 
   // The same for `size` bytes from `offset` of the data only. Less is saved and written.
   inline void SetModified(size_t offset, size_t size) const;
+
+  TKRVPlaceInPage& KnownPlace() const { return page_->KnownPlace; }
 
   // Never encrypt this new page: other processes read and write its bytes in place.
   void KeepPlain() const { page_->EncryptOnWrite = false; }
@@ -290,6 +299,7 @@ std::byte* HeldPage::Data() const { return page_->Buffer + page_->Manager->heade
 void HeldPage::SetModified() const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = manager.pageSize_;
+  page_->KnownPlace = {};
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, 0, manager.pageSize_);
 }
@@ -297,6 +307,7 @@ void HeldPage::SetModified() const {
 void HeldPage::SetModified(size_t offset, size_t size) const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = std::max(page_->ChangedEnd, manager.headerSize_ + offset + size);
+  page_->KnownPlace = {};
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, manager.headerSize_ + offset, size);
 }

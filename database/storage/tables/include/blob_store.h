@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <optional>
+#include <span>
 #include <unordered_map>
 
 #include "stream.h"
@@ -47,6 +49,13 @@ struct TKRVBlobImage {
   int64_t UncompressedSize = 0;
 };
 
+// The same where it is stored.
+struct TKRVBlobView {
+  std::span<const std::byte> Image;
+  int32_t BlockCount = 0;
+  int64_t UncompressedSize = 0;
+};
+
 // Used under the lock of the database.
 class TKRVBlobStore {
  public:
@@ -56,6 +65,11 @@ class TKRVBlobStore {
   // Fills the numbers, and the stream, which is given empty. The position doesn't matter.
   virtual void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) = 0;
   virtual void DeleteBlob(int32_t session, TKRVBlobReference reference) = 0;
+
+  // Saves ReadBlob a copy, for most small values. The view ends when anybody uses the storage again.
+  virtual std::optional<TKRVBlobView> ViewBlob(int32_t /*session*/, TKRVBlobReference) {
+    return {};
+  }
 };
 
 // Values on their way from a BLOB stream to a posted record. Buffers are copied and thrown away by
