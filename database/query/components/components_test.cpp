@@ -330,6 +330,10 @@ TEST_F(TableTest, StoresLargeObjects) {
   EXPECT_TRUE(notes.Modified);
   table.Post();
   EXPECT_EQ(notes.AsString(), "nnnnn");
+  table.Edit();
+  notes.Clear();
+  EXPECT_EQ(table.CreateBlobStream(notes, bmReadWrite)->GetSize(), 0) << "emptied by this edit";
+  table.Cancel();
   EXPECT_KRV_ERROR(table.CreateBlobStream(notes, bmWrite), 10111, "Dataset not in edit or insert");
   EXPECT_EQ(table.CreateBlobStream(notes, bmRead)->GetSize(), 5);
   table.ReadOnly = true;

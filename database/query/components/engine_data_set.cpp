@@ -439,7 +439,11 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
   GoTo(record);
-  return cursor_->OpenBlob(column, mode, RecordState() == dsInsert, RecordState() == dsEdit);
+  const bool isEdited = RecordState() == dsEdit;
+  // Where the edited record has no value, perhaps no longer, what is stored doesn't matter.
+  const bool isNew =
+      RecordState() == dsInsert || (isEdited && !cursor_->GetFieldData(column, nullptr, record));
+  return cursor_->OpenBlob(column, mode, isNew, isEdited);
 }
 
 // What was written is for the record that is being edited, whatever is asked about now.
