@@ -274,6 +274,12 @@ std::string GetTextAfterPrefix(std::string_view prefix) {
   return after;
 }
 
+std::u16string GetSpelling(std::u16string_view text, bool last) {
+  std::u16string spelling(text);
+  std::ranges::transform(spelling, spelling.begin(), last ? UpperOf : LowerOf);
+  return spelling;
+}
+
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase) {
   return Compare(WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize), ignoreCase);

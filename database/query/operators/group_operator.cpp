@@ -116,8 +116,7 @@ bool TKRVAOGroupBy::TakeFromTable() {
     }
     if (aggregate->Operator != Minimum && aggregate->Operator != Maximum) return false;
     const TKRVExprNodeField* const field = aggregate->Children[0]->AsField();
-    // Of text, an index has another order.
-    if (!field || IsBaseStringType(field->GetColumn()->Type)) return false;
+    if (!field) return false;
     const ptrdiff_t column = input_->NumberOf(*field->GetColumn());
     const bool isFound =
         column >= 0 && input_->GoToEnd(static_cast<size_t>(column), aggregate->Operator == Maximum);

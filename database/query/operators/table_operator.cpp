@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "bits_array.h"
+#include "code_page.h"
+#include "collation.h"
+
 namespace krv {
 
 namespace {
@@ -45,6 +49,7 @@ TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const
 void TKRVAOTable::Bind(const TKRVScope& outer) {
   kept_.reset();
   estimate_.reset();
+  ends_.clear();
   if (!IsFiltered()) return;
   scanCondition_.Own.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
@@ -250,6 +255,7 @@ TKRVAOTable::TIndexFit TKRVAOTable::FindIndex(const TColumnOrder& order,
 }
 
 size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
+  if (order.empty()) order_.Wanted = wanted;
   const TIndexFit fit = FindIndex(order, true);
   if (!fit.Index) return 0;
   order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
@@ -262,26 +268,66 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return fit.Ordered;
 }
 
-bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
+const TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
+  const auto known = std::ranges::find_if(
+      ends_, [&](const TEnd& end) { return end.Column == column && end.IsHighest == highest; });
+  if (known != ends_.end()) return *known;
+  TEnd& end = ends_.emplace_back(column, highest);
   const TIndexFit fit = FindIndex({{column, highest}}, false);
-  if (!fit.Index) return false;
-  // Few records with a value in another column are read quicker than put in order.
-  constexpr int64_t kFewRecords = 32;
-  const bool asksForValue =
+  if (!fit.Index) return end;
+  end.Order = {fit.Index->Name, fit.IsBackwards, {}, 1};
+  end.AsksForValue =
       fit.Used == 1 && std::ranges::any_of(scanCondition_.Own.GetConditions(), [](auto* node) {
         return node->Operator == TKRVExprOperator::Equal;
       });
-  if (asksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
+  return end;
+}
+
+bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
+  const TEnd& end = FindEnd(column, highest);
+  if (end.Order.Index.empty()) return false;
+  // Few records with a value in another column are read quicker than put in order.
+  constexpr int64_t kFewRecords = 32;
+  if (end.AsksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
     return false;
   Lock();
   CountWork(kCostOfStart);
   if (StartRunInKept()) return false;
-  const TReadingOrder order{fit.Index->Name, fit.IsBackwards, {}, 1};
   scanCondition_.RequiredField = column;
-  reader_.Start(order, scanCondition_);
+  reader_.Start(end.Order, scanCondition_);
   row_[0] = reader_.Next();
   scanCondition_.RequiredField.reset();
+  if (row_[0] && IsBaseStringType(Fields[column].Column.Type)) GoToFirstSpelling(column);
   return true;
+}
+
+// From a record to the first one in the storage whose text is the same but for case, as the order
+// knows it: these texts lie together in an index.
+void TKRVAOTable::GoToFirstSpelling(size_t column) {
+  const TKRVColumn& field = Fields[column].Column;
+  TKRVVariant text, other;
+  field.Read(row_[0] + field.Offset, other);
+  text = other;
+  TRestriction spellings(scanCondition_, 1);
+  spellings.StartAlternative();
+  for (const bool isLast : {false, true}) {
+    if (text.IsWideString()) {
+      other.SetAsWideString(GetSpelling(text.GetAsWideString(), isLast));
+    } else {
+      other.SetAsString(isLast ? UpperCase(text.Text()) : LowerCase(text.Text()));
+    }
+    const auto relation = isLast ? TKRVKeyRelation::LessOrEqual : TKRVKeyRelation::GreaterOrEqual;
+    spellings.AddComparison(field, relation, other, false);
+  }
+  const TReadingOrder storageOrder;
+  reader_.Start(storageOrder, scanCondition_);
+  const auto isSame = [&](const std::byte* record) {
+    if (IsBitSet(column, record)) return false;
+    field.Read(record + field.Offset, other);
+    return other.Compare(text, true) == 0;
+  };
+  do row_[0] = reader_.Next();
+  while (row_[0] && !isSame(row_[0]));
 }
 
 // Keeps the records once the runs before have together read as much as keeping them costs.

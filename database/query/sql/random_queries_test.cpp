@@ -202,6 +202,28 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedSubqueries) {
   }
 }
 
+TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedRanges) {
+  const int sizes[kTables] = {Below(6), 30, 200, 400};
+  for (int i = 0; i < kTables; ++i) MakeTable("t" + std::to_string(i), sizes[i]);
+  const auto range = [&] {
+    const std::string column = OneOf({"v", "id", "k", "s"});
+    return OneOf({"a." + column + OneOf({" < ", " > ", " <= ", " >= "}) + "x." + column,
+                  "a.v BETWEEN x.id AND x.id + " + Number(40), "a.k = x.k", Filter("a"),
+                  "a.k > 0 AND 10 / a.k > " + Number(6)});
+  };
+  for (int i = 0; i < 60 && !HasFailure(); ++i) {
+    std::string source = " FROM t" + Number(kTables) + " a WHERE " + range();
+    for (int more = Below(3); more > 0; --more) source += " AND " + range();
+    const std::string result = OneOf({"MIN(", "MAX("}) + "a." + OneOf({"v", "id", "k", "s"}) + ")";
+    for (const std::string& query : {"SELECT x.id, (SELECT " + result + source +
+                                         "), (SELECT COUNT(*)" + source + ") FROM t3 x ORDER BY 1",
+                                     "SELECT x.id FROM t3 x WHERE" + OneOf({"", " NOT"}) +
+                                         " EXISTS (SELECT *" + source + ") ORDER BY 1"}) {
+      EXPECT_EQ(RunSQL(query), AskPeer(query)) << query << "\n" << Message();
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomQueries, testing::Range(0u, 6u));
 
 }  // namespace

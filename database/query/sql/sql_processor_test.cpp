@@ -204,6 +204,25 @@ TEST_F(Sql, TakesTheEndsOfIndexes) {
   });
 }
 
+// Of texts that differ only in case, the first row's counts.
+TEST_F(Sql, TakesTheEndsOfIndexesOnText) {
+  for (const char* type : {"VARCHAR(5)", "WIDEVARCHAR(5)"}) {
+    const std::string rows = "(id INTEGER, s " + std::string(type) +
+                             ", INDEX s (s DESC)); INSERT INTO w VALUES (1, NULL);"
+                             "INSERT INTO w VALUES (2, 'EVE'); INSERT INTO w VALUES (3, 'Ann');"
+                             "INSERT INTO w VALUES (4, 'eve'); INSERT INTO w VALUES (5, 'ann');"
+                             "INSERT INTO w VALUES (6, 'ANN'); INSERT INTO w VALUES (7, 'Eve')";
+    Check({
+        {("CREATE TABLE w " + rows).c_str(), "7 rows"},
+        {"SELECT MIN(s), MAX(s) FROM w", "Ann|EVE"},
+        {"SELECT MIN(s), MAX(s) FROM w WHERE id > 3", "ann|eve"},
+        {"SELECT id, (SELECT MIN(n.s) FROM w n WHERE n.s > w.s) FROM w",
+         "1|.; 2|.; 3|ANN; 4|EVE; 5|Ann; 6|EVE; 7|EVE"},
+        {"DROP TABLE w", "0 rows"},
+    });
+  }
+}
+
 TEST_F(Sql, JoinsTables) {
   Check({
       {"SELECT name, total FROM customers c, orders o WHERE c.id = o.customer",

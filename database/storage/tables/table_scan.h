@@ -38,7 +38,7 @@ class TKRVScan {
   // The cursor's conditions have changed.
   void Reset() {
     plannedIn_ = -1;
-    isComplete_ = readsKeys_ = false;
+    isComplete_ = readsKeys_ = isFewTried_ = false;
   }
 
   // Goes to the next or prior record of the cursor's and reads it. Without one, `record` stays.
@@ -78,6 +78,7 @@ class TKRVScan {
   void Plan(bool mayReadKeys = false);
   void MakePlan(bool mayReadKeys);
   bool PlanExactKeys();
+  std::optional<size_t> ReadFew(std::byte* records, size_t count);
   size_t ReadBatchInStorage(std::byte* records, size_t count);
   size_t ReadBatchInList(std::byte* records, size_t count);
   std::vector<TRecordNumber> ListRanges();
@@ -148,6 +149,7 @@ class TKRVScan {
   std::vector<std::byte> ahead_;       // records that are yet to be tested
   std::vector<TRecordNumber> listed_;  // of the records in ranges_, rising
   std::optional<int64_t> listedIn_;    // the table's version
+  bool isFewTried_ = false;            // ReadFew had its turn
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "table_data.h"
 #include "table_scan.h"
@@ -20,11 +21,44 @@ std::optional<size_t> TKRVScan::ReadBatch(std::byte* records, size_t count) {
       isPlanFresh_ = cursor_.Bof;
       return {};
     }
+    if (const auto found = ReadFew(records, count)) return found;
   }
   isPlanFresh_ = false;
   const size_t found =
       ranges_.empty() ? ReadBatchInStorage(records, count) : ReadBatchInList(records, count);
   if (found < count) cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
+  return found;
+}
+
+// Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of the
+// range: then there is no need to list it. The cursor stays before the first record, since whoever
+// goes on reading doesn't mind repeats. Nothing when the range has to be listed after all.
+std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
+  constexpr int64_t kFew = 16, kListedPerRead = 8;  // so many are listed in the time of one read
+  const bool isForFew = cursor_.Needed && cursor_.Needed->SkipsRepeats && cursor_.Bof &&
+                        0 < cursor_.WantedRecords && cursor_.WantedRecords <= kFew;
+  if (!isForFew || ranges_.size() > 1 || std::exchange(isFewTried_, true)) return {};
+  isPlanFresh_ = true;
+  const AccessPath& range = ranges_[0];
+  const int64_t most = kFew + expected_ / kListedPerRead;
+  BindTo(record_.get());
+  size_t found = 0;
+  TKRVKeyPath path;
+  bool isInside = range.Index->Seek(Session(), range.Low, true, path);
+  for (int64_t i = 0; isInside && i < most && found < count; ++i) {
+    TKRVBookmark place;
+    ReadAt(*range.Index, path, place);
+    isInside = range.Index->IsInside(record_.get(), range.High);
+    if (!isInside) break;
+    if (Passes(record_.get())) {
+      std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
+                  cursor_.FullRecordSize());
+    }
+    isInside = range.Index->Tree.Next(Session(), path);
+  }
+  if (found == count) return found;
+  if (isInside) return {};
+  cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
   return found;
 }
 

@@ -28,6 +28,10 @@ uint64_t GetTextPrefix(std::string_view text);
 // empty when there is none.
 std::string GetTextAfterPrefix(std::string_view prefix);
 
+// Of all texts that are equal when case is ignored, the first or the last one in the order. Of narrow
+// text these are LowerCase and UpperCase.
+std::u16string GetSpelling(std::u16string_view text, bool last);
+
 // The same as CompareText for UTF-16 text at any address, such as inside a record. The sizes are in
 // bytes.
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,

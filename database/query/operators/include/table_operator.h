@@ -54,6 +54,16 @@ class TKRVAOTable final : public TKRVAOScan {
   TIndexFit FindIndex(const TColumnOrder& order, bool usesAllColumns) const;
   TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;
   bool IsFixedByCondition(size_t field) const;
+
+  // Where the records with the lowest or highest value of a column are.
+  struct TEnd {
+    size_t Column;
+    bool IsHighest;
+    TReadingOrder Order = {};   // without an index: unknown
+    bool AsksForValue = false;  // of another column
+  };
+  const TEnd& FindEnd(size_t column, bool highest);
+  void GoToFirstSpelling(size_t column);
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
   void CountWork(int64_t work);  // and what was tested since the last call
@@ -68,6 +78,7 @@ class TKRVAOTable final : public TKRVAOScan {
   std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
   TReadingOrder order_;
   TTableReader reader_;
+  std::vector<TEnd> ends_;                // those that were asked for
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
   int64_t countedTests_ = 0;
