@@ -13,6 +13,11 @@ namespace krv {
 
 class TKRVRowSource;
 
+struct TRecordPart {
+  size_t Offset = 0, Size = 0;
+  bool operator==(const TRecordPart&) const = default;
+};
+
 // A column's place in the current record. Moving to the next row only changes the pointer that
 // `Record` points to.
 struct TKRVColumn {
@@ -41,6 +46,10 @@ struct TKRVColumn {
   void MarkNeeded() const {
     if (IsNeeded) *IsNeeded = true;
   }
+
+  // A detail (query_operator.h) is missing in a record until it is made of this part of it.
+  const TRecordPart* MadeOf = nullptr;
+  bool IsDetail() const { return MadeOf != nullptr; }
 };
 
 // What FindColumn was asked for.

@@ -35,6 +35,12 @@ void TKRVAOCommonColumns::AllowAnyOrder(bool skipRepeats) {
   if (!condition_.CountsRows()) input_->AllowAnyOrder(skipRepeats);
 }
 
+void TKRVAOCommonColumns::PostponeDetails() {
+  const bool isRead = std::ranges::any_of(others_, &TKRVColumn::IsDetail) ||
+                      (!condition_.IsEmpty() && ReadsDetails(*condition_.Root()));
+  if (!isRead) TKRVAOConverted::PostponeDetails();
+}
+
 bool TKRVAOCommonColumns::MakeRow() {
   if (!TKRVAOConverted::MakeRow()) return false;
   for (size_t i = 0; i < others_.size(); ++i) {

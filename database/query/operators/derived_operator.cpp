@@ -35,6 +35,7 @@ TKRVAODerivedTable::TKRVAODerivedTable(TKRVSQLTables& tables, Ptr input)
   SetRecords(input_->RecordSizes());
   Fields = input_->Fields;
   for (TKRVFieldLink& field : Fields) field.Column.Record = &row_[0];
+  makesDetails_ = HasDetails();
 }
 
 void TKRVAODerivedTable::Bind(const TKRVScope& outer) {
@@ -44,18 +45,15 @@ void TKRVAODerivedTable::Bind(const TKRVScope& outer) {
   around_ = std::move(around);
   scanCondition_.Own.BindToScan(std::make_unique<TAssignedRows>(*this), outer);
   willKeep_ = !around_.IsRead() && !tables_.MayChange && !HasOriginsToRestrict();
-  input_->PostponeDetails();
   SortConditions();
+  if (willKeep_ || !scanCondition_.Own.IsEmpty()) input_->PostponeDetails();
 }
 
 void TKRVAODerivedTable::SortConditions() {
   testedBefore_.clear();
   testsDetails_ = false;
   for (TKRVExprNode* condition : scanCondition_.Own.GetConditions()) {
-    // Bound to the records that the scan assigns: only their numbers lead to the columns.
-    const bool reads =
-        std::ranges::any_of(TKRVExpression::ListOwnColumns(*condition),
-                            [this](const TKRVColumn& column) { return IsDetail(column); });
+    const bool reads = ReadsDetails(*condition);
     testsDetails_ |= reads;
     if (!reads && !TKRVExpression::HasSubqueryIn(*condition)) testedBefore_.push_back(condition);
   }
@@ -72,15 +70,6 @@ bool TKRVAODerivedTable::MayPass(const std::byte* record) {
   } catch (const EKRVException&) {
     return true;  // another condition may guard the operand that failed
   }
-}
-
-bool TKRVAODerivedTable::IsDetail(const TKRVColumn& column) const {
-  return input_->IsDetail(input_->Fields[column.FieldNo].Column);
-}
-
-void TKRVAODerivedTable::MakeDetails() {
-  if (!hasDetails_) input_->MakeDetails();
-  hasDetails_ = true;
 }
 
 // Not when the enclosing queries look for values that the input computes.
@@ -126,31 +115,35 @@ void TKRVAODerivedTable::First() {
   if (willKeep_ && !kept_ && ++runs_ > 1) {
     auto kept =
         std::make_unique<TKeptRecords>(*this, scanCondition_, !tables_.Context().DisableTempFiles);
-    for (input_->First(); input_->Next();) {
-      input_->MakeDetails();
-      kept->Add(input_->Row()[0]);
-    }
+    for (input_->First(); input_->Next();) kept->Add(input_->Row()[0]);
     kept_ = std::move(kept);
+    isKeptComplete_ = false;
   }
+  if (kept_ && testsDetails_ && !isKeptComplete_) CompleteKept();
   isInKept_ = kept_ && StartInKept();
   if (isInKept_) return;
   if (!willKeep_ && !scanCondition_.Own.CountsRows()) RestrictOrigins();
   input_->First();
 }
 
+// Records are looked for by what the conditions read.
+void TKRVAODerivedTable::CompleteKept() {
+  for (size_t i = 0; i < kept_->Count(); ++i) {
+    const std::byte* const record = (*kept_)[i];
+    MakeDetailsOf(&record);
+  }
+  isKeptComplete_ = true;
+}
+
 bool TKRVAODerivedTable::MakeRow() {
-  hasDetails_ = true;
   if (isInKept_) return MakeKeptRow();
   while (input_->Next()) {
     row_[0] = input_->Row()[0];
-    hasDetails_ = false;
-    if (testsDetails_ || scanCondition_.IsRestricted()) {
+    if (testsDetails_) {
       if (!MayPass(row_[0])) continue;
-      MakeDetails();
+      input_->MakeDetails();
     }
-    if (!Passes(row_[0])) continue;
-    if (!postponesDetails_) MakeDetails();
-    return true;
+    if (Passes(row_[0])) return true;
   }
   return false;
 }
@@ -173,7 +166,9 @@ TTableColumn TKRVAODerivedTable::FindOrigin(const TKRVColumn& column) {
   if (scanCondition_.Own.CountsRows()) return {};
   if (!willKeep_) return FindOriginOf(column.FieldNo);
   // Outside subqueries there are few runs, and restrictions would only cost their making.
-  return around_.Scope.empty() ? TTableColumn() : TTableColumn{this, column.FieldNo};
+  if (around_.Scope.empty()) return {};
+  testsDetails_ |= column.IsDetail();
+  return {this, column.FieldNo};
 }
 
 void TKRVAODerivedTable::AllowAnyOrder(bool skipRepeats) {

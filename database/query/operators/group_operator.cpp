@@ -58,15 +58,14 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
         std::ranges::all_of(aggregates_, &TKRVExprNodeAggregated::IgnoresRepeats));
   }
   input_->PostponeDetails();
-  readsDetails_ = std::ranges::any_of(keys_,
-                                      [this](const TKRVGroupKey& key) {
-                                        return key.Expression.IsEmpty()
-                                                   ? input_->IsDetail(key.Source.Column)
-                                                   : input_->HasDetailsFor(*key.Expression.Root());
-                                      }) ||
-                  std::ranges::any_of(aggregates_, [this](TKRVExprNodeAggregated* aggregate) {
-                    return input_->HasDetailsFor(*aggregate);
-                  });
+  readsDetails_ =
+      std::ranges::any_of(keys_,
+                          [](const TKRVGroupKey& key) {
+                            return key.Expression.IsEmpty() ? key.Source.Column.IsDetail()
+                                                            : ReadsDetails(*key.Expression.Root());
+                          }) ||
+      std::ranges::any_of(
+          aggregates_, [](TKRVExprNodeAggregated* aggregate) { return ReadsDetails(*aggregate); });
   TKRVAO::Bind(outer);
 }
 

@@ -86,6 +86,7 @@ TKRVAOJoin::TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type,
     first += side->Records.size();
   }
   MakeUniqueFieldNames(Fields, left_.Input->Fields.size());
+  makesDetails_ = HasDetails();
 }
 
 // `others` are the partners of the columns.
@@ -195,7 +196,27 @@ void TKRVAOJoin::Bind(const TKRVScope& outer) {
     std::ranges::copy(condition_.GetConditions(), std::back_inserter(conditions));
   }
   links_.Find(conditions);
+  for (const TJoinSide* side : {&left_, &right_}) {
+    if (!ReadsDetailsOf(*side)) side->Input->PostponeDetails();
+  }
   if (type_ == TKRVJoinType::Left && on_.IsEmpty()) FindAntiJoin();
+}
+
+// To find partners.
+bool TKRVAOJoin::ReadsDetailsOf(const TJoinSide& side) const {
+  const auto reads = [&](const TKRVExpression& condition) {
+    return !condition.IsEmpty() &&
+           std::ranges::any_of(
+               TKRVExpression::ListOwnColumns(*condition.Root()),
+               [&](const TKRVColumn& column) { return column.IsDetail() && side.Has(column); });
+  };
+  return std::ranges::any_of(side.KeyColumns, &TKRVColumn::IsDetail) || reads(on_) ||
+         reads(condition_);
+}
+
+void TKRVAOJoin::MakeDetailsOf(TRow row) {
+  left_.Input->MakeDetailsOf(row);
+  right_.Input->MakeDetailsOf(row + left_.Records.size());
 }
 
 // "a LEFT JOIN b ON … WHERE b.id IS NULL" wants the rows without a partner: of the table b, only

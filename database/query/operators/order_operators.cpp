@@ -35,10 +35,24 @@ TKRVAOSorted::TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presor
       store_(useFiles) {
   SetRecords(input_->RecordSizes());
   Fields = TakeOverFields(*input_, &row_[0], this);
-  for (const auto& [column, isDescending] : columns) {
-    if (Fields[column].Column.Type == BaseType::Blob) continue;  // has no order
-    columns_.emplace_back(*this, Fields[column].Column, isDescending);
+  for (const auto& [number, isDescending] : columns) {
+    const TKRVColumn& column = Fields[number].Column;
+    readsDetails_ |= column.IsDetail();
+    if (column.Type == BaseType::Blob) continue;  // has no order
+    columns_.emplace_back(*this, column, isDescending);
   }
+  if (distinct_) {
+    for (const TKRVFieldLink& field : Fields) field.Column.MarkNeeded();
+  }
+  // Where all rows are wanted, details are made sooner in the order of the input.
+  if (readsDetails_ || limit < 0) return;
+  input_->PostponeDetails();
+  makesDetails_ = HasDetails();
+}
+
+void TKRVAOSorted::PostponeDetails() {
+  TKRVAO::PostponeDetails();
+  if (!readsDetails_) input_->PostponeDetails();
 }
 
 void TKRVAOSorted::Bind(const TKRVScope& outer) {
@@ -88,6 +102,8 @@ TKRVAOSQLTopRowCount::TKRVAOSQLTopRowCount(Ptr input, int64_t count, int64_t fir
     : input_(std::move(input)), count_(count), first_(first) {
   SetRecords(input_->RecordSizes());
   Fields = TakeOverFields(*input_, &row_[0], this);
+  input_->PostponeDetails();
+  makesDetails_ = HasDetails();
 }
 
 void TKRVAOSQLTopRowCount::Bind(const TKRVScope& outer) {

@@ -4,6 +4,17 @@
 
 namespace krv {
 
+namespace {
+
+// Subqueries are run, and memos fetched, for each row.
+bool IsCostly(const TKRVExpression& expression) {
+  const auto isLarge = [](const TKRVColumn& column) { return IsBaseBlobType(column.Type); };
+  return expression.HasSubquery() ||
+         std::ranges::any_of(TKRVExpression::ListOwnColumns(*expression.Root()), isLarge);
+}
+
+}  // namespace
+
 void DescribeOutput(TKRVOutputColumn& column) {
   if (column.Expression.IsEmpty()) {
     column.Type = column.Source.Column.Declared;
@@ -20,20 +31,52 @@ void DescribeOutput(TKRVOutputColumn& column) {
   if (IsAdvancedStringOrBytesType(column.Type)) column.Length = std::max<size_t>(column.Length, 1);
 }
 
-TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns,
-                                 std::unique_ptr<TKRVRowSource> names)
-    : input_(std::move(input)), names_(std::move(names)), columns_(std::move(columns)) {
+TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns, bool hasDetails)
+    : input_(std::move(input)),
+      columns_(std::move(columns)),
+      isNeeded_(std::make_unique<bool[]>(columns_.size())),
+      carried_(*input_) {
   SetRecords({0});
   for (const TKRVOutputColumn& column : columns_) {
-    column.Source.Column.MarkNeeded();
     Fields.push_back(column.Source);
     Fields.back().FieldName = column.Name;
     layout_.AddColumn(column.Type, column.Length);
   }
   layout_.Finish(&row_[0], this);
-  for (size_t i = 0; i < Fields.size(); ++i) Fields[i].Column = layout_.Column(i);
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const TKRVExpression& expression = columns_[i].Expression;
+    const bool isCopy = expression.IsEmpty();
+    const bool reads =
+        isCopy ? columns_[i].Source.Column.IsDetail() : ReadsDetails(*expression.Root());
+    // Aggregates show the group of the row that is being made.
+    const bool canWait = hasDetails && !expression.IsAggregated() && !expression.CountsRows();
+    const bool isDetail = canWait && (reads || (!isCopy && IsCostly(expression)));
+    (isDetail ? details_ : plain_).push_back(i);
+    (isDetail ? readsDetailsLate_ : readsDetailsAtOnce_) |= reads;
+    Fields[i].Column = layout_.Column(i);
+    Fields[i].Column.IsNeeded = &isNeeded_[i];
+    if (isDetail) Fields[i].Column.MadeOf = &madeOf_;
+  }
+  ReserveDetails();
+  record_.resize(recordSizes_[0]);
+  if (!readsDetailsAtOnce_ && !readsDetailsLate_) input_->PostponeDetails();
+}
+
+void TKRVAOTableExpr::ReserveDetails() {
   recordSizes_[0] = layout_.RecordSize();
-  record_.resize(layout_.RecordSize());
+  if (details_.empty()) return;
+  for (const size_t number : details_) {
+    const TKRVOutputColumn& column = columns_[number];
+    if (column.Expression.IsEmpty()) {
+      carried_.Add(column.Source.Column);
+    } else {
+      for (const TKRVColumn& read : TKRVExpression::ListOwnColumns(*column.Expression.Root()))
+        carried_.Add(read);
+    }
+  }
+  madeOf_ = {layout_.RecordSize(), 1 + carried_.Size()};
+  recordSizes_[0] += madeOf_.Size;
+  makesDetails_ = true;
 }
 
 bool TKRVAOTableExpr::TBoth::FindColumn(std::string_view table, std::string_view name,
@@ -45,40 +88,59 @@ bool TKRVAOTableExpr::TBoth::FindColumn(std::string_view table, std::string_view
 void TKRVAOTableExpr::Bind(const TKRVScope& outer) {
   input_->Bind(outer);
   TKRVScope scope = input_->ScopeWith(outer);
-  if (names_) scope[0] = names_.get();
   for (TKRVOutputColumn& column : columns_) column.Expression.Bind(scope);
   scope[0] = &both_;
   late_.Bind(scope);
+  testsDetails_ = !late_.IsEmpty() && ReadsDetails(*late_.Root());
   TKRVAO::Bind(outer);
-  FindDetails();
 }
 
-void TKRVAOTableExpr::FindDetails() {
-  plain_.clear();
-  details_.clear();
-  readsDetails_ = false;
-  const bool canPostpone = late_.IsEmpty() && condition_.IsEmpty() && !CountsRows();
-  if (canPostpone) input_->PostponeDetails();
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    const TKRVExpression& expression = columns_[i].Expression;
-    const bool reads = expression.IsEmpty() ? input_->IsDetail(columns_[i].Source.Column)
-                                            : input_->HasDetailsFor(*expression.Root());
-    const bool isDetail = canPostpone && (reads || expression.HasSubquery());
-    (isDetail ? details_ : plain_).push_back(i);
-    readsDetails_ |= reads && canPostpone;
+void TKRVAOTableExpr::MakeColumn(std::byte* record, size_t number) {
+  TKRVOutputColumn& column = columns_[number];
+  if (column.Expression.IsEmpty()) {
+    layout_.Copy(record, number, column.Source.Column);
+  } else {
+    layout_.Put(record, number, column.Expression.GetValue());
   }
 }
 
-bool TKRVAOTableExpr::IsDetail(const TKRVColumn& column) const {
-  return std::ranges::binary_search(details_, column.FieldNo);
+void TKRVAOTableExpr::MakeDetailsIn(std::byte* record) {
+  for (const size_t number : details_) {
+    if (isNeeded_[number]) MakeColumn(record, number);
+  }
+  AreMade(record) = std::byte{true};
+}
+
+void TKRVAOTableExpr::PostponeDetails() {
+  TKRVAO::PostponeDetails();
+  if (!readsDetailsAtOnce_) input_->PostponeDetails();
 }
 
 void TKRVAOTableExpr::MakeDetails() {
-  if (readsDetails_) input_->MakeDetails();
-  for (const size_t number : details_) MakeColumn(number);
+  if (details_.empty() || AreMade(record_.data()) != std::byte{0}) return;
+  if (readsDetailsLate_) input_->MakeDetails();
+  MakeDetailsIn(record_.data());
+}
+
+void TKRVAOTableExpr::MakeDetailsOf(TRow row) {
+  if (details_.empty() || !row[0]) return;
+  // Made records are only ever kept in memory of their own.
+  auto* const record = const_cast<std::byte*>(row[0]);
+  if (AreMade(record) != std::byte{0}) return;
+  const TShownRow shown(*input_, carried_.Read(&AreMade(record) + 1));
+  if (readsDetailsLate_) input_->MakeDetailsOf(input_->Row().data());
+  MakeDetailsIn(record);
 }
 
 void TKRVAOTableExpr::First() {
+  // Everybody who reads this operator's columns has been bound to them by now.
+  made_.clear();
+  for (const size_t number : plain_) {
+    if (isNeeded_[number]) made_.push_back(number);
+  }
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    if (isNeeded_[i]) columns_[i].Source.Column.MarkNeeded();
+  }
   layout_.ForgetLargeObjects();
   input_->First();
 }
@@ -121,21 +183,19 @@ size_t TKRVAOTableExpr::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return input_->TakeOrder(ofInput, wanted);
 }
 
-void TKRVAOTableExpr::MakeColumn(size_t number) {
-  TKRVOutputColumn& column = columns_[number];
-  if (column.Expression.IsEmpty()) {
-    layout_.Copy(record_.data(), number, column.Source.Column);
-  } else {
-    layout_.Put(record_.data(), number, column.Expression.GetValue());
-  }
-}
-
 bool TKRVAOTableExpr::MakeRow() {
-  row_[0] = record_.data();
+  std::byte* const record = record_.data();
+  row_[0] = record;
   while (input_->Next()) {
-    for (const size_t number : plain_) MakeColumn(number);
-    if (!postponesDetails_) MakeDetails();
-    if (late_.IsEmpty() || late_.IsTrue()) return true;
+    if (readsDetailsAtOnce_ || testsDetails_) input_->MakeDetails();
+    for (const size_t number : made_) MakeColumn(record, number);
+    if (!details_.empty()) {
+      AreMade(record) = std::byte{0};
+      if (!makesDetails_) carried_.Write(&AreMade(record) + 1);
+    }
+    if (late_.IsEmpty()) return true;
+    if (testsDetails_) MakeDetails();
+    if (late_.IsTrue()) return true;
   }
   return false;
 }

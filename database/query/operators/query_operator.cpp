@@ -32,9 +32,13 @@ void TKRVAO::TakeConditions(TKRVExpression& conditions) {
       conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
 }
 
-bool TKRVAO::HasDetailsFor(TKRVExprNode& node) const {
-  return std::ranges::any_of(TKRVExpression::ListOwnColumns(node),
-                             [this](const TKRVColumn& column) { return IsDetail(column); });
+bool TKRVAO::HasDetails() const {
+  return std::ranges::any_of(Fields,
+                             [](const TKRVFieldLink& field) { return field.Column.IsDetail(); });
+}
+
+bool TKRVAO::ReadsDetails(TKRVExprNode& node) {
+  return std::ranges::any_of(TKRVExpression::ListOwnColumns(node), &TKRVColumn::IsDetail);
 }
 
 void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }

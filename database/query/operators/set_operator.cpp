@@ -11,10 +11,14 @@ TKRVAOUnion::TKRVAOUnion(Ptr left, Ptr right, TKRVSetOperation operation, bool a
       useFiles_(useFiles),
       store_(useFiles) {
   SetRecords(left_->RecordSizes());
+  for (const Ptr* input : {&left_, &right_}) {
+    for (const TKRVFieldLink& field : (*input)->Fields) field.Column.MarkNeeded();
+  }
   Fields = left_->Fields;
   for (TKRVFieldLink& field : Fields) {
     field.Column.Record = &row_[0];
     field.Column.Rows = this;
+    field.Column.IsNeeded = nullptr;
     if (!IsBaseBlobType(field.Column.Type)) columns_.emplace_back(*this, field.Column);
   }
 }

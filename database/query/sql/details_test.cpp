@@ -56,6 +56,48 @@ TEST(Details, AreMadeForTheRowsThatAreSeen) {
   for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
 }
 
+// Also those of a derived table, whatever the query around it does with its rows.
+TEST(Details, OfDerivedTablesAreMadeForTheRowsThatAreSeen) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE t (id INTEGER, town INTEGER, note MEMO); CREATE TABLE u (id INTEGER, n "
+      "INTEGER);"
+      "INSERT INTO t VALUES (1, 7, 'a'); INSERT INTO t VALUES (2, 8, 'b');"
+      "INSERT INTO t VALUES (3, 8, '5'); INSERT INTO u VALUES (3, 30); INSERT INTO u VALUES (4, "
+      "40)");
+  const std::string q =
+      "(SELECT id, town, (SELECT n FROM u WHERE u.id = t.id) AS d, CAST(note AS INTEGER) AS k "
+      "FROM t) q";
+  const struct {
+    std::string query;
+    const char* rows;
+  } cases[] = {
+      {"SELECT id, d FROM " + q, "error 20249"},
+      {"SELECT id, k FROM " + q + " WHERE id = 3", "3|5"},
+      {"SELECT TOP 1 * FROM " + q + " ORDER BY id DESC", "3|8|30|5"},
+      {"SELECT TOP 1 id, d + k AS s FROM (SELECT * FROM " + q + ") r ORDER BY id DESC", "3|35"},
+      {"SELECT TOP 1, 3 * FROM (SELECT * FROM " + q + " ORDER BY town, id) r", "3|8|30|5"},
+      {"SELECT TOP 1 id, d FROM " + q + " ORDER BY d", "error 20249"},
+      {"SELECT TOP 1 * FROM " + q + " WHERE d > 5 AND id = 3 ORDER BY id", "3|8|30|5"},
+      {"SELECT q.d, u.n FROM " + q + " JOIN u ON u.id = q.id", "30|30"},
+      {"SELECT q.id, q.d FROM u LEFT JOIN " + q + " ON q.id = u.id", "3|30; .|."},
+      {"SELECT q.d, q.k FROM " + q + " FULL JOIN u ON u.id = q.id WHERE u.n IS NOT NULL",
+       "30|5; .|."},
+      {"SELECT d, n FROM " + q + " JOIN u USING (id)", "30|30"},
+      {"SELECT TOP 1 a.d + b.k AS s FROM (SELECT TOP 1 * FROM " + q + " ORDER BY id DESC) a, " +
+           "(SELECT TOP 1 * FROM " + q + " ORDER BY id DESC) b",
+       "35"},
+      {"SELECT town, COUNT(*) AS c FROM " + q + " LEFT JOIN u ON u.id = q.id GROUP BY town",
+       "7|1; 8|2"},
+      {"SELECT DISTINCT town FROM " + q, "7; 8"},
+      {"SELECT DISTINCT town, d FROM " + q, "error 20249"},
+      {"SELECT SUM(d) AS s FROM " + q + " WHERE town = 8 AND id > 2", "30"},
+      {"SELECT id FROM u WHERE id IN (SELECT id FROM " + q + ")", "3"},
+      {"SELECT id, (SELECT MAX(d) FROM " + q + " WHERE q.id = u.id) AS m FROM u", "3|30; 4|."},
+  };
+  for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
+}
+
 // A subquery in WHERE that reads one table of a join is tested there, but where it may fail.
 TEST(Details, OfOneTableAreTestedBeforeAJoin) {
   TTestSQL sql;

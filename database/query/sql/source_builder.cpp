@@ -281,7 +281,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVE
   if (reference.IsJoin()) {
     rows = BuildJoin(reference, where, pending);
   } else if (reference.Subquery) {
-    rows = std::make_unique<TKRVAODerivedTable>(tables_, Build(*reference.Subquery));
+    rows = std::make_unique<TKRVAODerivedTable>(tables_, BuildQuery(*reference.Subquery));
   } else {
     return std::make_unique<TKRVAOTable>(tables_, reference.Table, reference.Pseudonym);
   }
@@ -381,8 +381,8 @@ TKRVAO::Ptr TKRVTreeBuilder::UniteColumns(Ptr join, std::vector<TColumnNumbers> 
 }
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
-  Ptr left = Build(*query.Left);
-  Ptr right = Build(*query.Right);
+  Ptr left = BuildQuery(*query.Left);
+  Ptr right = BuildQuery(*query.Right);
   std::vector<TKRVOutputColumn> leftColumns, rightColumns;
   const auto pair = [&](const TKRVFieldLink& l, const TKRVFieldLink& r) {
     leftColumns.push_back({l.FieldName, l, {}});
@@ -420,8 +420,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
   if (leftColumns.empty()) {
     throw EKRVException::CreateFmt(errors::UnionListEmpty, "Empty field list, item count = %d", 0);
   }
-  left = std::make_unique<TKRVAOTableExpr>(std::move(left), std::move(leftColumns));
-  right = std::make_unique<TKRVAOTableExpr>(std::move(right), std::move(rightColumns));
+  left = std::make_unique<TKRVAOTableExpr>(std::move(left), std::move(leftColumns), false);
+  right = std::make_unique<TKRVAOTableExpr>(std::move(right), std::move(rightColumns), false);
   return std::make_unique<TKRVAOUnion>(std::move(left), std::move(right), query.Operation,
                                        query.All, useFiles_);
 }

@@ -9,6 +9,12 @@
 namespace krv {
 
 TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
+  Ptr rows = BuildQuery(query);
+  for (const TKRVFieldLink& field : rows->Fields) field.Column.MarkNeeded();
+  return rows;
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildQuery(TKRVQueryExpression& query) {
   if (query.Select) return BuildSelect(*query.Select, query.SortSpecs);
   return Order(BuildSetOperation(query), query.SortSpecs);
 }
@@ -60,9 +66,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   const bool isCut = select.TopCount >= 0;
   const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
   const SortSpecs& order = takesOrderOfAll ? orderOfAll : select.SortSpecs;
-  TDetails details;
-  if (isCut && !select.Distinct && late.IsEmpty()) details = TakeDetails(*rows, order, columns);
-  auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
+  auto projection =
+      std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns), !select.Distinct);
   CheckNames(late, source, *projection);
   projection->TakeLateConditions(std::move(late));
   rows = std::move(projection);
@@ -74,8 +79,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
     rows = std::make_unique<TKRVAOSQLTopRowCount>(std::move(rows), select.TopCount,
                                                   select.TopFirstRow);
   }
-  if (rows->Fields.size() > shown || !details.Columns.empty())
-    rows = KeepFirstColumns(std::move(rows), shown, std::move(details));
+  if (rows->Fields.size() > shown) rows = KeepFirstColumns(std::move(rows), shown);
   return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll);
 }
 
@@ -217,6 +221,13 @@ void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& r
   }
 }
 
+TKRVAO::Ptr TKRVTreeBuilder::KeepFirstColumns(Ptr rows, size_t count) {
+  std::vector<TKRVOutputColumn> columns;
+  for (size_t i = 0; i < count; ++i)
+    DescribeOutput(columns.emplace_back(rows->Fields[i].FieldName, rows->Fields[i]));
+  return std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
+}
+
 // With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name. Only the
 // first `limit` rows are wanted, unless that is -1.
 TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll,
@@ -244,6 +255,7 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
                  : "Column '%s' from ORDER BY clause not found",
           QualifiedName(specification.TableName, name));
     }
+    field->Column.MarkNeeded();
     columns.emplace_back(field - rows->Fields.data(), specification.Descending);
   }
   if (distinct && orderByAll) {

@@ -43,6 +43,9 @@ class TKRVTreeBuilder {
   using Ptr = TKRVAO::Ptr;
   using SortSpecs = std::vector<TKRVSortSpecification>;
 
+  // Nobody reads the columns yet.
+  Ptr BuildQuery(TKRVQueryExpression& query);
+
   // One SELECT (tree_builder.cpp).
   Ptr BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll);
   void ResolveAliases(TKRVExpression& condition, const TKRVSelect& select, TKRVAO& rows) const;
@@ -53,19 +56,9 @@ class TKRVTreeBuilder {
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
   static void AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
                                  std::vector<TKRVOutputColumn>& columns);
+  static Ptr KeepFirstColumns(Ptr rows, size_t count);
   Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
             int64_t limit = -1) const;
-
-  // Subqueries in the select list of a TOP (details_builder.cpp).
-  struct TDetails {
-    std::vector<std::pair<size_t, TKRVOutputColumn>> Columns;  // with their numbers
-    TKRVAO* Rows = nullptr;                                    // that they read
-    std::vector<TKRVColumn> Read;                              // the columns of these
-    size_t FirstRead = 0;                                      // number in the select list
-  };
-  static TDetails TakeDetails(TKRVAO& rows, const SortSpecs& order,
-                              std::vector<TKRVOutputColumn>& columns);
-  static Ptr KeepFirstColumns(Ptr rows, size_t count, TDetails details);
 
   // Groups (group_builder.cpp).
   std::unique_ptr<TKRVAOGroupBy> BuildGroups(TKRVSelect& select, Ptr source) const;

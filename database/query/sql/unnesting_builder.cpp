@@ -80,7 +80,8 @@ std::optional<TUnnestedQuery> TKRVTreeBuilder::BuildUnnested(TKRVSelect& select)
         columns.emplace_back(std::move(key.Name), std::move(key.Source), std::move(key.Expression));
     DescribeOutput(column);
   }
-  query.Rows = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
+  query.Rows = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns), false);
+  for (const TKRVFieldLink& field : query.Rows->Fields) field.Column.MarkNeeded();
   return query;
 }
 

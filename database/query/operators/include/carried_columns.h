@@ -1,33 +1,44 @@
-// Columns that are read further up than where they are made.
+// What a record carries along of the rows that it was made of, so that more can be made of them when
+// they have gone by.
+//
+//   is there  part  is there  part  ...
+//
+// "is there" is 0 where the row has no record on that side, as for the missing partner of an outer
+// join.
 #pragma once
 
 #include <cstddef>
-#include <string_view>
 #include <vector>
 
 #include "query_operator.h"
 
 namespace krv {
 
-// The rows of `source` for expressions that are evaluated once these have been put in order and cut.
-// What the expressions read was carried along: `columns` stand side by side in the rows of `carrier`,
-// from the one with the number `first` on.
-class TCarriedColumns final : public TKRVRowSource {
+class TCarriedColumns {
  public:
-  TCarriedColumns(TKRVAO& source, std::vector<TKRVColumn> columns, const TKRVAO& carrier,
-                  size_t first)
-      : source_(source), columns_(std::move(columns)), carrier_(carrier), first_(first) {}
+  explicit TCarriedColumns(const TKRVAO& rows) : rows_(rows), row_(rows.Row().size()) {}
 
-  // ColumnWithoutRecord when the source has the column, but nobody has carried it.
-  bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
-                  TKRVColumn& column) override;
-  void ReadLargeObject(const TKRVColumn&, const std::byte*, TKRVVariant&) override {}
+  // All are added before the first Write. Of a detail, also what it is made of.
+  void Add(const TKRVColumn& column);
+  size_t Size() const { return size_; }
+
+  // Those of the current row.
+  void Write(std::byte* to) const;
+  // The row as it was, but for all other columns. It holds until the next call.
+  std::vector<const std::byte*>& Read(const std::byte* from);
 
  private:
-  TKRVAO& source_;
-  const std::vector<TKRVColumn> columns_;
-  const TKRVAO& carrier_;
-  const size_t first_;
+  struct TPart : TRecordPart {
+    size_t Record;  // its number in the rows
+    bool operator==(const TPart&) const = default;
+  };
+  void Add(const TPart& part);
+
+  const TKRVAO& rows_;
+  std::vector<TPart> parts_;
+  size_t size_ = 0;
+  std::vector<std::vector<std::byte>> records_;  // that Read fills; empty where nothing is carried
+  std::vector<const std::byte*> row_;            // of these
 };
 
 }  // namespace krv

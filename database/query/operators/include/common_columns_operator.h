@@ -21,6 +21,7 @@ class TKRVAOCommonColumns final : public TKRVAOConverted {
   TTableColumn FindOrigin(const TKRVColumn&) override { return {}; }
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder&, int64_t) override { return 0; }
+  void PostponeDetails() override;
 
  protected:
   bool MakeRow() override;

@@ -2,6 +2,7 @@
 // sides differ in type.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "made_records.h"
@@ -29,6 +30,11 @@ class TKRVAOConverted : public TKRVAO {
     return input_->FindOrigin(ColumnIn(*input_, 0, column));
   }
   void AllowAnyOrder(bool skipRepeats) override { input_->AllowAnyOrder(skipRepeats); }
+  void PostponeDetails() override {
+    if (std::ranges::none_of(columns_, &TKRVColumn::IsDetail)) input_->PostponeDetails();
+  }
+  void MakeDetails() override { input_->MakeDetails(); }
+  void MakeDetailsOf(TRow row) override { input_->MakeDetailsOf(row); }
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override {
     return input_->TakeOrder(order, wanted);
   }

@@ -23,9 +23,12 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
-  bool IsDetail(const TKRVColumn& column) const override;
-  void PostponeDetails() override { postponesDetails_ = true; }
-  void MakeDetails() override;
+  void PostponeDetails() override {
+    TKRVAO::PostponeDetails();
+    input_->PostponeDetails();
+  }
+  void MakeDetails() override { isInKept_ ? MakeDetailsOf(row_.data()) : input_->MakeDetails(); }
+  void MakeDetailsOf(TRow row) override { input_->MakeDetailsOf(row); }
 
  protected:
   bool MakeRow() override;
@@ -38,6 +41,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   bool MayPass(const std::byte* record);
   bool HasOriginsToRestrict();
   void RestrictOrigins();
+  void CompleteKept();
 
   TKRVSQLTables& tables_;
   TWatchedScope around_;
@@ -45,9 +49,8 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   bool willKeep_ = false;                 // nothing restricts the input then
   std::list<TRestriction> restrictions_;  // of this run
 
-  bool postponesDetails_ = false;
-  bool hasDetails_ = false;                  // the current row does
-  bool testsDetails_ = false;                // the condition does
+  bool testsDetails_ = false;                // the condition does, or a restriction may
+  bool isKeptComplete_ = false;              // with all details
   std::vector<TKRVExprNode*> testedBefore_;  // conditions that can be tested without them
 };
 

@@ -40,6 +40,7 @@ class TKRVAOJoin final : public TKRVAO {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  void MakeDetailsOf(TRow row) override;
 
  protected:
   bool MakeRow() override;
@@ -52,6 +53,7 @@ class TKRVAOJoin final : public TKRVAO {
   bool ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const;
   void GiveConditions(TJoinSide& side, TKRVExpression& conditions) const;
   void FindAntiJoin();
+  bool ReadsDetailsOf(const TJoinSide& side) const;
   void TakeFirstRows(int64_t wanted);
 
   void StartWalk();

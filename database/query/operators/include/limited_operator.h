@@ -18,6 +18,9 @@ class TKRVAOLimited final : public TKRVAO {
   bool KeepsRecords() const override { return input_->KeepsRecords(); }
   TRowEstimate Estimate() override { return input_->Estimate(); }
   void AllowAnyOrder(bool skipRepeats) override { input_->AllowAnyOrder(skipRepeats); }
+  void PostponeDetails() override { input_->PostponeDetails(); }
+  void MakeDetails() override { input_->MakeDetails(); }
+  void MakeDetailsOf(TRow row) override { input_->MakeDetailsOf(row); }
 
  protected:
   bool MakeRow() override;

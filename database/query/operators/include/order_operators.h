@@ -37,6 +37,8 @@ class TKRVAOSorted final : public TKRVAO {
   void Bind(const TKRVScope& outer) override;
   void First() override;
   bool KeepsRecords() const override { return true; }
+  void PostponeDetails() override;
+  void MakeDetailsOf(TRow row) override { input_->MakeDetailsOf(row); }
 
  protected:
   bool MakeRow() override;
@@ -45,6 +47,7 @@ class TKRVAOSorted final : public TKRVAO {
   const Ptr input_;
   const bool distinct_, useFiles_;
   const size_t presorted_, limit_;
+  bool readsDetails_ = false;
   std::vector<TSortColumn> columns_;
   TRowStore store_;
   size_t next_ = 0;
@@ -58,6 +61,8 @@ class TKRVAOSQLTopRowCount final : public TKRVAO {
   void Bind(const TKRVScope& outer) override;
   void First() override;
   bool KeepsRecords() const override { return input_->KeepsRecords(); }
+  void MakeDetails() override { input_->MakeDetails(); }
+  void MakeDetailsOf(TRow row) override { input_->MakeDetailsOf(row); }
 
  protected:
   bool MakeRow() override;

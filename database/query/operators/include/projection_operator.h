@@ -1,9 +1,14 @@
 // The select list: one new record for each row of the input.
+//
+//   null bitmap  columns in their order  whether the details are made  what they are made of
+//
+// The last two are only there when details may be postponed.
 #pragma once
 
 #include <string>
 #include <vector>
 
+#include "carried_columns.h"
 #include "made_records.h"
 #include "query_operator.h"
 
@@ -23,9 +28,9 @@ void DescribeOutput(TKRVOutputColumn& column);
 
 class TKRVAOTableExpr final : public TKRVAO {
  public:
-  // The expressions read the columns of `names` if that is given, and else those of the input.
-  TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns,
-                  std::unique_ptr<TKRVRowSource> names = nullptr);
+  // The expressions are bound to the input's rows. Without `hasDetails`, all columns are made at
+  // once: whoever compares whole records needs them.
+  TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns, bool hasDetails = true);
 
   // Conditions that also name columns of the select list.
   void TakeLateConditions(TKRVExpression conditions) { late_ = std::move(conditions); }
@@ -38,9 +43,9 @@ class TKRVAOTableExpr final : public TKRVAO {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
-  bool IsDetail(const TKRVColumn& column) const override;
-  void PostponeDetails() override { postponesDetails_ = true; }
+  void PostponeDetails() override;
   void MakeDetails() override;
+  void MakeDetailsOf(TRow row) override;
 
  protected:
   bool MakeRow() override;
@@ -56,20 +61,26 @@ class TKRVAOTableExpr final : public TKRVAO {
   };
 
   bool CountsRows() const;
-  void FindDetails();
-  void MakeColumn(size_t number);
+  void ReserveDetails();
+  void MakeColumn(std::byte* record, size_t number);
+  void MakeDetailsIn(std::byte* record);
+  std::byte& AreMade(std::byte* record) const { return record[madeOf_.Offset]; }
 
   const Ptr input_;
-  const std::unique_ptr<TKRVRowSource> names_;
   std::vector<TKRVOutputColumn> columns_;
   TRecordLayout layout_;
   std::vector<std::byte> record_;
   TKRVExpression late_;
   TBoth both_{*this};
 
-  std::vector<size_t> plain_, details_;  // the numbers of the columns
-  bool postponesDetails_ = false;
-  bool readsDetails_ = false;  // of the input
+  const std::unique_ptr<bool[]> isNeeded_;  // by column
+  std::vector<size_t> plain_, details_;     // the numbers of the columns
+  std::vector<size_t> made_;                // the plain ones that are needed
+  TCarriedColumns carried_;                 // that the details read
+  TRecordPart madeOf_;                      // of the record
+  // Of the input.
+  bool readsDetailsAtOnce_ = false, readsDetailsLate_ = false;
+  bool testsDetails_ = false;  // late_ does, also own ones
 };
 
 }  // namespace krv

@@ -8,6 +8,7 @@
 // rows; expressions and projections read the columns where they lie.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -19,6 +20,9 @@
 #include "field_definitions.h"
 
 namespace krv {
+
+// The records of a row.
+using TRow = const std::byte* const*;
 
 // A column of an operator's rows.
 struct TKRVFieldLink {
@@ -80,7 +84,9 @@ class TKRVAO : public TKRVRowSource {
   virtual void First() = 0;
   bool Next() {
     while (MakeRow()) {
-      if (isConditionMet_ || condition_.IsEmpty() || condition_.IsTrue()) return true;
+      if (!isConditionMet_ && !condition_.IsEmpty() && !condition_.IsTrue()) continue;
+      if (makesDetails_) MakeDetails();
+      return true;
     }
     return false;
   }
@@ -105,13 +111,17 @@ class TKRVAO : public TKRVRowSource {
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
   // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
   virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
-  // Details are columns that cost a subquery for each row. After PostponeDetails, they are missing in
-  // a row until MakeDetails is called while it is the current one.
-  virtual bool IsDetail(const TKRVColumn& /*column*/) const { return false; }
-  virtual void PostponeDetails() {}
-  virtual void MakeDetails() {}
-  // Of a node that is bound to this operator's rows.
-  bool HasDetailsFor(TKRVExprNode& node) const;
+
+  // Details are columns that cost much for each row: subqueries, texts made of memos, and whatever is
+  // computed from them. Next makes them, unless whoever reads the rows has postponed them: then they
+  // are missing in a row until MakeDetails is called while it is the current one, or MakeDetailsOf
+  // while it is kept somewhere. Rows that nobody sees are left without.
+  virtual void PostponeDetails() { makesDetails_ = false; }
+  virtual void MakeDetails() { MakeDetailsOf(row_.data()); }
+  virtual void MakeDetailsOf(TRow /*row*/) {}  // of this run
+  bool HasDetails() const;
+  static bool ReadsDetails(TKRVExprNode& node);  // a bound one, in its own rows
+
   // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if that
   // is so in all. False when only a run tells.
   virtual bool GoToEnd(size_t /*column*/, bool /*highest*/) { return false; }
@@ -141,11 +151,27 @@ class TKRVAO : public TKRVRowSource {
  protected:
   virtual bool MakeRow() = 0;  // the next one, whatever the condition says
 
+  // Puts another row in the place of the current one, and takes it away again.
+  class TShownRow {
+   public:
+    TShownRow(TKRVAO& rows, std::vector<const std::byte*>& other) : rows_(rows), other_(other) {
+      Swap();
+    }
+    ~TShownRow() { Swap(); }
+    TShownRow(const TShownRow&) = delete;
+
+   private:
+    void Swap() { std::ranges::swap_ranges(rows_.row_, other_); }
+    TKRVAO& rows_;
+    std::vector<const std::byte*>& other_;
+  };
+
   // The rows will consist of records of these sizes. Before any column points to them.
   void SetRecords(std::vector<size_t> sizes);
 
   TKRVExpression condition_;
   bool isConditionMet_ = false;  // MakeRow knows that the current row meets it
+  bool makesDetails_ = false;    // of each row that Next gives
   std::vector<const std::byte*> row_;
   std::vector<size_t> recordSizes_;
 };

@@ -21,9 +21,6 @@ struct TSortColumn {
   FieldComparator compare;
 };
 
-// The records of a row.
-using TRow = const std::byte* const*;
-
 // Below 0, 0 or above 0. The columns pair up and are of the same types.
 int CompareRows(TRow left, std::span<const TSortColumn> leftColumns, TRow right,
                 std::span<const TSortColumn> rightColumns);
