@@ -104,6 +104,29 @@ TEST(Fill, ATouchedRowAddsNothingToTheOneAbove) {
             "###......\n");
 }
 
+// Two boxes that share their right, lower and left edges, under either rule.
+TEST(Fill, EdgesThatShapesHaveInCommonCoverNothing) {
+  const auto isIn = [](const Rect16& r, int x, int y) {
+    return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
+  };
+  for (const Rect16& inner : {Rect16{4, 2, 8, 5}, Rect16{3, 4, 6, 6}, Rect16{1, 2, 5, 5}}) {
+    DevicePath path = Polygon({{1, 1}, {8, 1}, {8, 6}, {1, 6}});
+    path.MoveTo(inner.left, inner.top);  // the other way round
+    path.LineTo(inner.left, inner.bottom);
+    path.LineTo(inner.right, inner.bottom);
+    path.LineTo(inner.right, inner.top);
+    std::string expected;
+    for (int y = 0; y < 8; ++y) {
+      for (int x = 0; x < 10; ++x)
+        expected += isIn({1, 1, 8, 6}, x, y) && !isIn(inner, x, y) ? '#' : '.';
+      expected += '\n';
+    }
+    for (const FillRule rule : {FillRule::EvenOdd, FillRule::NonZero})
+      for (const bool antiAlias : {false, true})
+        EXPECT_EQ(PictureOf(Filled(path, rule, antiAlias).Get(), 10, 8), expected);
+  }
+}
+
 TEST(Fill, ShapesOnWholePixelsAreExact) {
   const std::vector<FloatPoint> corners{{1, 1}, {7, 1}, {7, 3}, {5, 3}, {5, 5},
                                         {8, 5}, {8, 7}, {2, 7}, {2, 4}, {1, 4}};

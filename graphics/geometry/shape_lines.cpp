@@ -44,7 +44,6 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   firstRow_ = clip.top - area.top;
   endRow_ = clip.bottom - area.top;
   outline_ = rule == FillRule::Outline;
-  columns_.clear();
   down_ = up_ = kSpare;
   direction_ = 0;
   turns = 0;
@@ -97,7 +96,6 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
     }
   }
   EndSubpath();
-  if (columns_.size() > 1) JoinColumns(rule == FillRule::EvenOdd);
   chains.Sort([](const Chain& chain) { return chain.top / kBandRows; });
   touches.Sort([](const Touch& touch) { return touch.row / kBandRows; });
   tips.Sort(BandOfTip);
@@ -108,7 +106,8 @@ void ShapeLines::StartSubpath(FixedPoint start) {
   start_.x = last_.x = start.x;
   start_.y = last_.y = start.y;
   reach_ = {};
-  first_ = {false, {start.x, start.x}, false};
+  first_ = {.reach = {start.x, start.x}};
+  columns_.clear();
   bottom_.isOpen = false;
   turn_ = 0;
   isEmpty_ = true;
@@ -124,12 +123,13 @@ void ShapeLines::EndSubpath() {
   LeaveRow(row);
   EndChain();
   if (outline_) return;
+  if (columns_.size() > 1) JoinColumns();
   if (turn_ == 0 && IsOnBoundary(start_.y)) {  // flat
     first_.isBeside = false;
     AddTip(first_, row);
   } else if (bottom_.isOpen && first_.isOpen) {
-    bottom_.reach.Add(first_.reach.least);
-    bottom_.reach.Add(first_.reach.most);
+    bottom_.reach.Add(first_.reach);
+    bottom_.feet.Add(first_.feet);
     bottom_.isBeside |= first_.isBeside;
     AddTip(bottom_, row);
   }
@@ -342,9 +342,10 @@ ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
   return chain;
 }
 
-// Lines along the boundary of two columns touch neither. Where two of them enclose nothing, the
-// column behind them is covered all the same: no shape disappears for want of a width.
-void ShapeLines::JoinColumns(bool evenOdd) {
+// Lines along the boundary of two columns touch neither. Where two of a subpath enclose nothing, the
+// column behind them is covered all the same: no shape disappears for want of a width. Edges that
+// several shapes have in common are no such shape.
+void ShapeLines::JoinColumns() {
   std::ranges::sort(columns_, {}, [](const Column& c) { return int64_t{c.x} * kFixedOne + c.top; });
   // Along the present boundary: how far the lines so far lead that go down and up, and how far rows
   // are joined.
@@ -353,7 +354,7 @@ void ShapeLines::JoinColumns(bool evenOdd) {
   for (const Column& column : columns_) {
     if (last && last->x != column.x) downEnd = upEnd = joined = 0;
     last = &column;
-    const int opposite = evenOdd ? std::max(downEnd, upEnd) : column.turn > 0 ? upEnd : downEnd;
+    const int opposite = column.turn > 0 ? upEnd : downEnd;
     const int top = std::max(column.top, joined), end = std::min(column.end, opposite);
     int& own = column.turn > 0 ? downEnd : upEnd;
     own = std::max(own, column.end);
@@ -405,30 +406,39 @@ void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
     if (bottom_.isOpen) {
       bottom_.isBeside |= isBeside;
       bottom_.reach.Add(foot);
+      bottom_.feet.Add(from.x);
+      bottom_.feet.Add(foot);
       AddTip(bottom_, Row(from.y));
     } else if (turn_ == 0) {
       first_.isOpen = true;
       first_.reach.Add(foot);
+      first_.feet = {std::min(from.x, foot), std::max(from.x, foot)};
       first_.isBeside = isBeside;
     }
   }
   turn_ = turn;
   bottom_.isOpen = turn > 0 && IsOnBoundary(to.y);
   if (bottom_.isOpen) {
-    bottom_.reach = {std::min(to.x, foot), std::max(to.x, foot)};
+    bottom_.reach = bottom_.feet = {std::min(to.x, foot), std::max(to.x, foot)};
     bottom_.isBeside = from.x > to.x;
   }
 }
 
-// What touches a row from above is mostly covered there.
+// What touches a row from above is mostly covered there. So is all between the two lines that lead to
+// it and away: where it isn't, another shape has taken it away, and what lies below is white, too.
 void ShapeLines::AddTip(const Bottom& bottom, int row) {
-  if (bottom.isBeside && bottom.reach.least == bottom.reach.most) return;
-  if (row < firstRow_ || row >= endRow_) return;
-  const int columns = area.right - area.left;
-  const int start = bottom.reach.least >> 16, end = std::max(start + 1, End(bottom.reach.most));
-  if (start >= columns || end <= 0) return;
-  touchesTop |= row == firstRow_;
-  const Touch tip{row, start, end};
+  const Reach &reach = bottom.reach, &feet = bottom.feet;
+  if (bottom.isBeside && reach.least == reach.most) return;
+  const int start = reach.least >> 16, end = std::max(start + 1, End(reach.most));
+  if (feet.least >= feet.most) return AddTip({row, start, end});
+  AddTip({row, start, feet.least >> 16});
+  AddTip({row, End(feet.most), end});
+}
+
+void ShapeLines::AddTip(const Touch& tip) {
+  if (tip.start >= tip.end || tip.row < firstRow_ || tip.row >= endRow_) return;
+  if (tip.start >= area.right - area.left || tip.end <= 0) return;
+  touchesTop |= tip.row == firstRow_;
   tips.Add(BandOfTip(tip)) = tip;
 }
 

@@ -138,13 +138,14 @@ class ShapeLines {
   void StartChain(int direction, int row);
   void EndChain();
   Chain& AddChain(int top, int end, int turn);
-  void JoinColumns(bool evenOdd);
+  void JoinColumns();
 
   // ---- What the path reaches in the present row ----
   struct Reach {
     Fixed least = INT_MAX, most = INT_MIN;
 
     void Add(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
+    void Add(const Reach& r) { least = std::min(least, r.least), most = std::max(most, r.most); }
   };
   void TouchRow(int row, const Reach& reach);
   void LeaveRow(int row);
@@ -160,11 +161,14 @@ class ShapeLines {
 
   // The lowest end of a chain that lies on a boundary of rows, with what runs along it.
   struct Bottom {
-    bool isOpen;
+    bool isOpen = false;
     Reach reach;
-    bool isBeside;  // a line comes from the right, and so covers the column behind the boundary
+    Reach feet;  // where lines lead to the boundary and leave it
+    bool isBeside =
+        false;  // a line comes from the right, and so covers the column behind the boundary
   };
   void AddTip(const Bottom& bottom, int row);
+  void AddTip(const Touch& tip);
 
   int firstRow_, endRow_;  // of the clip
   bool outline_;
@@ -183,7 +187,7 @@ class ShapeLines {
   int turn_;               // of the last line that isn't flat; 0: none yet
   bool isEmpty_, crosses_;
 
-  // Lines along the boundary of two columns.
+  // Its lines along the boundary of two columns.
   struct Column {
     Fixed x;
     int top, end, turn;
