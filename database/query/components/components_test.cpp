@@ -368,6 +368,12 @@ TEST_F(TableTest, FiltersRecords) {
   EXPECT_THROW(table.Delete(), EDatabaseError);
   table.SetFiltered(false);
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+
+  table.SetOnFilterRecord([](TDataSet&, bool& accept) { accept = false; });
+  table.SetFiltered(true);
+  EXPECT_THROW(table.SetFilter("[Year] = "), std::exception);
+  EXPECT_THROW(table.SetOnFilterRecord({}), std::exception) << "the text is still faulty";
+  EXPECT_EQ(table.Names(), "Anna Carl ") << "by the text before";
 }
 
 TEST_F(TableTest, KeepsAllBytesOfALargeObject) {

@@ -507,6 +507,8 @@ void TKRVDataSet::DeactivateFilters() {
 }
 
 bool TKRVDataSet::AcceptRecord(const std::byte* record) {
+  // A faulty Filter is refused, and the one before stays active; meanwhile the handler may have gone.
+  if (!OnFilterRecord()) return true;
   const KeptPlace place(*cursor_);
   RecordInHand tested(*this, dsFilter, const_cast<std::byte*>(record),
                       true);  // nothing writes to it
