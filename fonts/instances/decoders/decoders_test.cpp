@@ -109,8 +109,9 @@ TEST_F(Decoders, ARearrangedFontTakesOtherEncodingsThroughItsCMap) {
 }
 
 TEST_F(Decoders, VerticalFormsComeFromTheLayoutRoom) {
-  SetVerticalFormProc(
-      [](KJFontDict&, uint16_t glyph) -> uint16_t { return glyph == 4 ? 9 : glyph; });
+  SetVerticalFormProc([](KJFontDict&, uint16_t glyph) -> std::optional<uint16_t> {
+    return glyph == 4 ? 9 : glyph;
+  });
   KJFontDict& font = Load("../coded_fonts/Unicode-JP.ttf");
   EXPECT_EQ(Decode(font, "\x30\x01\x30\x01\xF8\x7E", utf16_), (Glyphs{4, 9}));
   EXPECT_EQ(Decode(font, "\x30\x01\x30\x42", utf16_, true), (Glyphs{9, 3}));
@@ -118,6 +119,15 @@ TEST_F(Decoders, VerticalFormsComeFromTheLayoutRoom) {
   EXPECT_EQ(CodeOf(font, 9, KJEncodingWindows), "");
   EXPECT_EQ(CodeOf(font, 9, KJEncodingWindows, KJTranslateEquivalents), "\x81\x41");
   EXPECT_EQ(CodeOf(font, 9, KJEncodingUTF16BigEndian, KJTranslateEquivalents), "\x30\x01");
+}
+
+// The character of a sign's vertical form is for fonts without 'vert'.
+TEST_F(Decoders, AFontWithVertKeepsTheSignsThatItLeavesThere) {
+  SetVerticalFormProc([](KJFontDict&, uint16_t glyph) { return std::optional(glyph); });
+  EXPECT_EQ(Decode(Load("../coded_fonts/VerticalForms.ttf"), "\x30\x01", utf16_, true), Glyphs{3});
+  DeleteDecodersAndTranslators();
+  SetVerticalFormProc([](KJFontDict&, uint16_t) { return std::optional<uint16_t>(); });
+  EXPECT_EQ(Decode(Load("../coded_fonts/VerticalForms.ttf"), "\x30\x01", utf16_, true), Glyphs{4});
 }
 
 TEST_F(Decoders, AHebrewSymbolFontIsLaidOutByItsCodePage) {

@@ -13,6 +13,8 @@ namespace {
 
 constexpr uint8_t kFirstUserLead = 0xF0;
 
+bool IsDashOrDots(char16_t value) { return value >= u'–' && value <= u'…'; }
+
 // Arabic fonts from before Unicode have layouts of their own.
 int32_t ArabicLayout(KJFontDict& font, int charSet) {
   const bool isSimplified = charSet == charset::kArabic;
@@ -140,8 +142,12 @@ uint32_t FontDecoder::DecodeByCmap(const CmapSubtable& subtable, Code code, bool
 uint32_t FontDecoder::GlyphOfUnit(char16_t value, bool verticalForm) {
   const uint16_t index = IndexOfUnit(value);
   if (index && (vertical_ || verticalForm) && verticalForms_.FormOf(font_, index) == index) {
+    // With 'vert', what has no form there looks right as it is: Traditional Chinese has its commas in
+    // the middle. But fonts leave it to the layout to turn dashes and dots.
     const char16_t form = VerticalFormCharacter(value);
-    if (const uint16_t found = form ? subtable_->GlyphOf(form) : 0) return numbering_.IdOf(found);
+    const bool isWanted = form && (IsDashOrDots(value) || !verticalForms_.AreIn(font_));
+    if (const uint16_t found = isWanted ? subtable_->GlyphOf(form) : 0)
+      return numbering_.IdOf(found);
   }
   return FinishGlyph(index, verticalForm);
 }

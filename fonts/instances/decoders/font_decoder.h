@@ -74,8 +74,8 @@ class FontDecoder : public StringDecoder {
     if (index && (vertical_ || verticalForm)) index = verticalForms_.FormOf(font_, index);
     return numbering_.IdOf(index);
   }
-  // The glyph of a character of the Unicode subtable. Fonts without 'vert' may have its vertical form
-  // as a character of its own.
+  // The glyph of a character of the Unicode subtable. Where 'vert' has no vertical form of it, the
+  // font may have that as a character of its own.
   uint32_t GlyphOfUnit(char16_t value, bool verticalForm = false);
   // The index, with the currency fallback.
   uint16_t IndexOfUnit(char16_t value) const {

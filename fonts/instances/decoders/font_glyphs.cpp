@@ -34,10 +34,12 @@ GlyphNumbering::GlyphNumbering(KJFontDict& font) {
   if (program_ && program_->HasIdentityCharset()) program_ = nullptr;
 }
 
+bool VerticalForms::AreIn(KJFontDict& font) { return verticalFormOf && verticalFormOf(font, 0); }
+
 uint16_t VerticalForms::FormOf(KJFontDict& font, uint16_t glyph) {
   if (!verticalFormOf) return glyph;
   if (const auto known = forms_.find(glyph); known != forms_.end()) return known->second;
-  const uint16_t form = verticalFormOf(font, glyph);
+  const uint16_t form = verticalFormOf(font, glyph).value_or(glyph);
   return forms_[glyph] = form;
 }
 
@@ -47,7 +49,7 @@ uint16_t VerticalForms::SourceOf(KJFontDict& font, uint16_t form) {
     HashMap<uint16_t, uint16_t> sources;
     const size_t count = std::min<size_t>(font.GetInt(key::numglyphs).value_or(0), kMaxGlyphs);
     for (size_t glyph = 1; glyph < count; ++glyph) {
-      const uint16_t formOfGlyph = verticalFormOf(font, glyph);
+      const uint16_t formOfGlyph = verticalFormOf(font, glyph).value_or(glyph);
       if (formOfGlyph != glyph) sources.emplace(formOfGlyph, glyph);
     }
     sources_ = std::move(sources);

@@ -46,6 +46,7 @@ class GlyphNumbering {
 // The font's 'vert' feature in both directions, by glyph index.
 class VerticalForms {
  public:
+  bool AreIn(KJFontDict& font);
   uint16_t FormOf(KJFontDict& font, uint16_t glyph);
   // The first glyph whose vertical form this is; 0 when there is none.
   uint16_t SourceOf(KJFontDict& font, uint16_t form);

@@ -163,16 +163,17 @@ void SubstituteFromMort(const LayoutTable& table, std::span<KJGlyphEntry> run) {
   }
 }
 
-uint16_t VerticalForm(KJFontDict& font, uint16_t glyphIndex) try {
+std::optional<uint16_t> VerticalForm(KJFontDict& font, uint16_t glyphIndex) try {
   const Ref<LayoutTable> table = GSUBTable(font);
-  if (!table) return glyphIndex;
+  if (!table) return std::nullopt;
   KJGlyphEntry entry{};
   entry.glyph = table->Program().GlyphOfIndex(glyphIndex);
   KJOTRequest request{};
   request.tags = "vert";
   request.count = 1;
   int32_t count = 1, capacity = 1;
-  ApplyGSUBFeatures(&entry, count, capacity, font, request);
+  const Status status = ApplyGSUBFeatures(&entry, count, capacity, font, request);
+  if (status == Status::Absent && table->mortPairs.Empty()) return std::nullopt;
   return static_cast<uint16_t>(table->Program().IndexOfGlyph(entry.glyph));
 } catch (const platform::DamagedData&) {
   return glyphIndex;

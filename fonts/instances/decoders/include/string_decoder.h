@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "cache_block.h"
@@ -75,8 +76,8 @@ Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding&
 
 // Vertical text asks the OpenType layout room, whose start-up step installs this procedure, for a
 // glyph's 'vert' form. Both glyphs are indices, also in CID-keyed fonts; a glyph without such a
-// form is its own. The answers are remembered.
-using VerticalFormProc = uint16_t (*)(KJFontDict& font, uint16_t glyphIndex);
+// form is its own, and a font without 'vert' has no answer. The answers are remembered.
+using VerticalFormProc = std::optional<uint16_t> (*)(KJFontDict& font, uint16_t glyphIndex);
 void SetVerticalFormProc(VerticalFormProc proc);
 
 // The start-up step of decoders and translators, and its undoing.
