@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <new>
 #include <string>
+#include <utility>
 
+#include "memory_manager.h"
 #include "temporary_file.h"
 
 namespace krv {
@@ -18,7 +20,14 @@ namespace {
 constexpr size_t kLargePage = size_t{2} << 20;
 constexpr size_t kFirstChunk = 4096;
 constexpr size_t kLargestChunk = size_t{16} << 20;
-constexpr size_t kMemoryLimit = size_t{512} << 20;  // beyond it, chunks lie in files
+
+// Chunks beyond this lie in files; or beyond a tenth of the memory that is free, when that is less.
+constexpr size_t kMemoryLimit = size_t{512} << 20;
+bool IsMuch(size_t size) {
+  return size >= kMemoryLimit ||
+         (size >= kLargePage &&
+          std::cmp_greater_equal(size, MemoryManager.GetFreeMemorySize() / 10));
+}
 
 // Memory whose bytes the system may keep in a file without a name. Null when there is no room.
 std::byte* MapTemporaryFile(size_t size) {
@@ -40,7 +49,7 @@ void TRowArena::AddChunk(size_t atLeast) {
   const size_t size = std::max(atLeast, std::clamp(total_, kFirstChunk, kLargestChunk));
   std::byte* bytes = nullptr;
   TPlace place = TPlace::File;
-  if (useFiles_ && total_ >= kMemoryLimit) bytes = MapTemporaryFile(size);
+  if (useFiles_ && IsMuch(total_)) bytes = MapTemporaryFile(size);
   if (!bytes && size < kLargePage) {
     place = TPlace::Memory;
     bytes = static_cast<std::byte*>(::operator new(size));

@@ -89,8 +89,12 @@ size_t TKRVMemoryStream::Read(std::span<std::byte> buffer) {
 
 size_t TKRVMemoryStream::Write(std::span<const std::byte> data) {
   const auto start = static_cast<size_t>(position_);
-  if (start + data.size() > content_.size()) content_.resize(start + data.size());
-  std::ranges::copy(data, content_.data() + start);
+  if (start == content_.size()) {
+    content_.insert(content_.end(), data.begin(), data.end());
+  } else {
+    if (start + data.size() > content_.size()) content_.resize(start + data.size());
+    std::ranges::copy(data, content_.data() + start);
+  }
   position_ += static_cast<int64_t>(data.size());
   return data.size();
 }

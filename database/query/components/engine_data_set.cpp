@@ -466,7 +466,8 @@ void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value)
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
-  const TKRVVariant object = ToLargeObject(value, cursor_->FieldDefs[column]);
+  TKRVVariant converted;
+  const TKRVVariant& object = ToLargeObject(value, cursor_->FieldDefs[column], converted);
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Write);
   SaveDataToStream(object.Data(), *stream, errors::SaveBlobField);
   CloseBlob(stream);

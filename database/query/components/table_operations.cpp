@@ -28,11 +28,9 @@ class DataSetRecords : public TRecordSource {
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     const TKRVVariant value = source_.Fields()[field]->GetValue();
     if (value.IsNull() || !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
-      return AssignValueToField(dest, destField, value, true);
+      return AssignValueToField(dest, destField, value);
     }
-    TKRVLocalBLOBStream* stream = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
-    SaveDataToStream(WithoutGraphicHeader(value.Data()), *stream, errors::SaveGraphicField);
-    dest.CloseBlob(stream);
+    dest.SetBlob(destField, WithoutGraphicHeader(value.Data()));
   }
   void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>&) override {
     if (!cursor_) return;

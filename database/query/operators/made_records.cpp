@@ -4,7 +4,10 @@
 #include <cstring>
 
 #include "bits_array.h"
+#include "cursor.h"
+#include "field_value.h"
 #include "record_buffer.h"
+#include "table_rows.h"
 
 namespace krv {
 
@@ -39,6 +42,22 @@ size_t TextSize(const std::byte* text, size_t room, bool isWide) {
 void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value) {
   const TLargeObjectCell cell = LoadCell(field);
   cell.column->Rows->ReadLargeObject(*cell.column, cell.reference, value);
+}
+
+void CopyLargeObject(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
+                     size_t toField) {
+  TLargeObjectCell cell{&column, {}};
+  const bool isMade = column.Size == kCellSize;
+  if (isMade) cell = LoadCell(field);
+  const std::byte* const reference = isMade ? cell.reference : field;
+  const BaseType type = to.FieldDefs[toField].Type;
+  auto* const stored = dynamic_cast<TKRVTableRows*>(cell.column->Rows);
+  if (stored && (type == column.Type || type == BaseType::Blob) &&
+      to.CopyStoredBlob(toField, stored->Cursor(), cell.column->FieldNo, reference))
+    return;
+  TKRVVariant value;
+  cell.column->Rows->ReadLargeObject(*cell.column, reference, value);
+  AssignValueToField(to, toField, value);
 }
 
 std::span<const std::byte> TRecordKey::Make(const std::byte* record, size_t size,

@@ -12,6 +12,7 @@
 #include "engine_error.h"
 #include "field_value.h"
 #include "krv_exception.h"
+#include "made_records.h"
 #include "record_selection.h"
 #include "table_reader.h"
 #include "table_rows.h"
@@ -37,33 +38,46 @@ void CheckCursor(TKRVLocalCursor& cursor) {
   throw error;
 }
 
-// Whether the bytes of one field are the same value in the other.
-bool FitsAsItIs(const TKRVFieldDef& from, const TKRVFieldDef& to) {
+// Whether the bytes of a column are the same value in the field.
+bool FitsAsItIs(const TKRVColumn& from, const TKRVFieldDef& to) {
+  const auto size = static_cast<size_t>(to.MemorySize);
   if (from.Type != to.Type || IsBaseBlobType(to.Type)) return false;
-  return IsBaseStringType(to.Type) ? from.MemorySize <= to.MemorySize
-                                   : from.MemorySize == to.MemorySize;
+  return IsBaseStringType(to.Type) ? from.Size <= size : from.Size == size;
 }
 
-// Whether a whole record of the source is one of the target, where field n goes to `fields[n]`.
-bool HaveOneLayout(const TKRVCursor& source, const TKRVCursor& target,
+// Whether a whole record with these columns is one of the target, where column n goes to `fields[n]`.
+bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& target,
                    const std::vector<size_t>& fields) {
-  if (fields.size() != target.FieldDefs.GetCount() || source.DataSize != target.DataSize)
-    return false;
+  if (fields.size() != target.FieldDefs.GetCount()) return false;
   for (size_t i = 0; i < fields.size(); ++i) {
-    const TKRVFieldDef &from = source.FieldDefs[i], &to = target.FieldDefs[i];
-    if (fields[i] != i || !FitsAsItIs(from, to) || from.MemorySize != to.MemorySize) return false;
+    const TKRVColumn& from = columns[i];
+    const TKRVFieldDef& to = target.FieldDefs[i];
+    if (fields[i] != i || from.FieldNo != i || !FitsAsItIs(from, to) ||
+        std::cmp_not_equal(from.Size, to.MemorySize) ||
+        std::cmp_not_equal(from.Offset, to.MemoryOffset))
+      return false;
   }
   return true;
 }
 
-void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* target,
-                const TKRVFieldDef& to) {
-  const bool isNull = IsBitSet(from.TableFieldNo, record);
-  SetBitValue(isNull, to.TableFieldNo, target);
-  if (isNull) return;
-  std::byte* const place = target + to.MemoryOffset;
-  std::memcpy(place, record + from.MemoryOffset, from.MemorySize);
-  std::fill(place + from.MemorySize, place + to.MemorySize, std::byte{0});
+void FillField(TOpenTable& target, size_t field, const std::byte* record, const TKRVColumn& from) {
+  const TKRVFieldDef& to = target.Cursor.FieldDefs[field];
+  std::byte* const copy = target.Record.Bytes();
+  const std::byte* const value = record + from.Offset;
+  const bool isNull = IsBitSet(from.FieldNo, record);
+  if (isNull || FitsAsItIs(from, to)) {
+    SetBitValue(isNull, to.TableFieldNo, copy);
+    if (isNull) return;
+    std::byte* const place = copy + to.MemoryOffset;
+    std::memcpy(place, value, from.Size);
+    std::fill(place + from.Size, place + to.MemorySize, std::byte{0});
+  } else if (IsBaseBlobType(from.Type) && IsBaseBlobType(to.Type)) {
+    CopyLargeObject(from, value, target.Cursor, field);
+  } else {
+    TKRVVariant converted;
+    from.Read(value, converted);
+    AssignValueToField(target.Cursor, field, converted);
+  }
 }
 
 // Tables in memory have no rollback, and that of a transaction takes back all its statements. One
@@ -152,8 +166,7 @@ class TStatementUndo {
       from += field->MemorySize;
     }
     for (size_t i = 0; i < objects_.size(); ++i)
-      AssignValueToField(table_.Cursor, objects_[i].Field, values_[change * objects_.size() + i],
-                         false);
+      AssignValueToField(table_.Cursor, objects_[i].Field, values_[change * objects_.size() + i]);
   }
 
   TOpenTable& table_;
@@ -188,19 +201,28 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
     return;
   }
   const TKRVAO::Ptr rows = Query->ExecuteFor(Table, tables);
-  TKRVLocalCursor& source = *Query->GetResultCursor();
   const auto target = tables.Open(Table);
-  AsOneChange(tables, target->Cursor, [&] {
-    if (rows) {
+  std::vector<TKRVColumn> columns;
+  if (rows) {
+    for (const TKRVFieldLink& field : rows->Fields) columns.push_back(field.Column);
+    AsOneChange(tables, target->Cursor, [&] {
       rows->First();
-      InsertRows(*target, source, [&] { return rows->Next() ? rows->Row()[0] : nullptr; });
-      return;
-    }
+      InsertRows(*target, columns, [&] { return rows->Next() ? rows->Row()[0] : nullptr; });
+    });
+    return;
+  }
+  TKRVLocalCursor& result = *Query->GetResultCursor();
+  TKRVTableRows resultRows(result, {});
+  for (size_t i = 0; i < result.TableFieldDefs.GetCount(); ++i) {
+    columns.push_back(DescribeColumn(result.TableFieldDefs[i], i));
+    columns.back().Rows = &resultRows;
+  }
+  AsOneChange(tables, target->Cursor, [&] {
     const TReadingOrder storageOrder;
     TKRVExpression all;
-    TTableReader reader(source);
+    TTableReader reader(result);
     reader.Start(storageOrder, all);
-    InsertRows(*target, source, [&] { return reader.Next(); });
+    InsertRows(*target, columns, [&] { return reader.Next(); });
   });
 }
 
@@ -223,43 +245,28 @@ void TKRVSQLInsert::InsertValues(TOpenTable& target) {
   StartRecord(target);
   for (size_t i = 0; i < Values.size(); ++i) {
     Values[i].Bind({});
-    AssignValueToField(target.Cursor, fields[i], Values[i].GetValue(), true);
+    AssignValueToField(target.Cursor, fields[i], Values[i].GetValue());
   }
   target.Cursor.Post(true);
   CheckCursor(target.Cursor);
   RowsAffected = 1;
 }
 
-void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
+void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>& columns,
                                const std::function<const std::byte*()>& next) {
   RowsAffected = 0;
-  const std::vector<size_t> fields = FindFields(target.Cursor, source.FieldDefs.GetCount());
-  TKRVTableRows rows(source, {});
-  std::deque<TKRVExprNodeField> columns;
-  for (const TKRVFieldDef& field : source.FieldDefs) {
-    columns.emplace_back(std::string_view(), field.Name).Bind({&rows});
-  }
-  const auto copyFields = [&] {
-    StartRecord(target);
-    for (size_t i = 0; i < fields.size(); ++i) {
-      const TKRVFieldDef &from = source.FieldDefs[i], &to = target.Cursor.FieldDefs[fields[i]];
-      if (FitsAsItIs(from, to)) {
-        CopyAsItIs(rows.Record, from, target.Record.Bytes(), to);
-      } else {
-        AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
-      }
-    }
-  };
-  const bool copiesWhole = HaveOneLayout(source, target.Cursor, fields);
+  const std::vector<size_t> fields = FindFields(target.Cursor, columns.size());
+  const bool copiesWhole = HaveOneLayout(columns, target.Cursor, fields);
   TStatementUndo undo(target, {});
-  const auto insert = [&] {
+  const auto insert = [&](const std::byte* record) {
     if (copiesWhole) {
-      std::memcpy(target.Record.Bytes(), rows.Record, source.DataSize);
+      std::memcpy(target.Record.Bytes(), record, target.Cursor.DataSize);
       // In a table, the spare bits of the null bitmap are set.
       for (size_t i = fields.size(); i % CHAR_BIT != 0; ++i)
         SetBitValue(true, i, target.Record.Bytes());
     } else {
-      copyFields();
+      StartRecord(target);
+      for (size_t i = 0; i < fields.size(); ++i) FillField(target, fields[i], record, columns[i]);
     }
     target.Cursor.Add();
     CheckCursor(target.Cursor);
@@ -267,7 +274,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
     ++RowsAffected;
   };
   ChangeOrUndo(undo, [&] {
-    while ((rows.Record = next())) insert();
+    while (const std::byte* record = next()) insert(record);
   });
 }
 
@@ -304,7 +311,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     }
     std::memcpy(old.get(), table->Record.Bytes(), cursor.BufferSize);
     for (size_t i = 0; i < fields.size(); ++i) {
-      AssignValueToField(cursor, fields[i], computed[number * fields.size() + i], false);
+      AssignValueToField(cursor, fields[i], computed[number * fields.size() + i]);
     }
     cursor.Replace();
     CheckCursor(cursor);

@@ -26,8 +26,8 @@ class TKRVSQLInsert final : public TKRVSQLCommand {
   // The fields that take the values, in their order.
   std::vector<size_t> FindFields(const TKRVCursor& target, size_t valueCount) const;
   void InsertValues(TOpenTable& target);
-  // `next` gives records with the columns of `source`, and null behind the last one.
-  void InsertRows(TOpenTable& target, TKRVLocalCursor& source,
+  // `next` gives records with these columns, and null behind the last one.
+  void InsertRows(TOpenTable& target, const std::vector<TKRVColumn>& columns,
                   const std::function<const std::byte*()>& next);
 };
 

@@ -4,6 +4,7 @@
 
 #include "engine_error.h"
 #include "field_value.h"
+#include "made_records.h"
 #include "unique_name.h"
 
 namespace krv {
@@ -63,13 +64,13 @@ void TResultTable::TakeRows(TKRVAO& rows) {
       const TKRVColumn& column = rows.Fields[i].Column;
       if (IsBitSet(column.FieldNo, record)) continue;
       const std::byte* const field = record + column.Offset;
-      TKRVVariant value;
       if (IsBaseBlobType(column.Type)) {
-        column.Rows->ReadLargeObject(column, field, value);
-      } else {
-        value.SetReference({field, column.Size}, column.Type);
+        CopyLargeObject(column, field, cursor, i);
+        continue;
       }
-      AssignValueToField(cursor, i, value, true);
+      TKRVVariant value;
+      value.SetReference({field, column.Size}, column.Type);
+      AssignValueToField(cursor, i, value);
     }
     cursor.Post(true);
     CheckEngineResult(cursor.StatusCode, cursor.StatusText);

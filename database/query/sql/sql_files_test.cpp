@@ -325,6 +325,42 @@ TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {
   EXPECT_EQ(user.Run("DELETE FROM m WHERE note < 'p'; SELECT id FROM m"), "2; 3");
 }
 
+// Values go from one field to the other as they are stored, or packed anew where the types differ.
+TEST_F(SqlFiles, CopyLargeObjectsBetweenFieldsOfAllKinds) {
+  TUser user(path_);
+  std::string columns, turned;
+  for (const std::string kind :
+       {"MEMO", "MEMO BLOBCOMPRESSIONALGORITHM ZLIB BLOBCOMPRESSIONMODE 1", "WIDEMEMO",
+        "FORMATTEDMEMO BLOBCOMPRESSIONALGORITHM PPM BLOBCOMPRESSIONMODE 1"}) {
+    const char number = static_cast<char>('0' + std::ranges::count(columns, ','));
+    columns += std::string(", m") + number + " " + kind;
+    turned += std::string(", m") + static_cast<char>('0' + (number - '0' + 1) % 4);
+  }
+  std::string script =
+      "CREATE TABLE a (id INTEGER" + columns + "); CREATE TABLE b (id INTEGER" + columns + ");";
+  for (const size_t size : {0, 1, 30, 5000, 110000}) {
+    std::string text;
+    while (text.size() < size) text += "x" + std::to_string(text.size());
+    const std::string value = ", '" + text + "'";
+    script +=
+        "INSERT INTO a VALUES (" + std::to_string(size) + value + value + value + value + ");";
+  }
+  user.Run(script);
+  const std::string rows = user.Run("SELECT * FROM a ORDER BY id");
+  EXPECT_GT(rows.size(), 5 * 115000u);
+  for (const std::string& source : {std::string("* FROM a"), "id" + turned + " FROM a",
+                                    std::string("* FROM a ORDER BY id DESC"),
+                                    std::string("a.* FROM a, a one WHERE one.id = 1")}) {
+    user.Run("DELETE FROM b; INSERT INTO b SELECT " + source);
+    EXPECT_TRUE(user.Run("SELECT * FROM b ORDER BY id") == rows) << source;
+  }
+  EXPECT_EQ(user.Run("INSERT INTO b SELECT * FROM b"), "5 rows");
+  EXPECT_TRUE(user.Run("SELECT DISTINCT * FROM b ORDER BY id") == rows);
+  EXPECT_TRUE(user.Run("SELECT * INTO c FROM a; SELECT * FROM c ORDER BY id") == rows);
+  user.Run("UPDATE a SET m0 = m1, m1 = m2, m2 = m3, m3 = m0");
+  EXPECT_TRUE(user.Run("SELECT * FROM a ORDER BY id") == rows);
+}
+
 TEST_F(SqlFiles, ShowATableByWhatOthersNowContain) {
   TUser me(path_), other(path_);
   me.Run(

@@ -68,13 +68,7 @@ TKRVAO::Ptr TKRVSQLQuery::ExecuteFor(const TKRVTableName& target, TKRVSQLTables&
     Execute(tables);
     return nullptr;
   }
-  TKRVAO::Ptr rows = BuildRows(tables);
-  result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
-  const bool hasLargeObjects = std::ranges::any_of(
-      rows->Fields, [](const TKRVFieldLink& field) { return IsBaseBlobType(field.Column.Type); });
-  if (!hasLargeObjects) return rows;
-  result_->TakeRows(*rows);
-  return nullptr;
+  return BuildRows(tables);
 }
 
 void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {

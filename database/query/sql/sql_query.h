@@ -20,8 +20,7 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
   TKRVLocalCursor* GetResultCursor() override;
 
   // For INSERT INTO `target`. Rows that only copy records of another table needn't be kept in
-  // between: then they are returned, still to be read, and the result cursor just has their
-  // columns. Otherwise null.
+  // between: then they are returned, still to be read. Otherwise null, and the result cursor has them.
   TKRVAO::Ptr ExecuteFor(const TKRVTableName& target, TKRVSQLTables& tables);
 
  private:

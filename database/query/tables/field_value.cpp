@@ -77,18 +77,18 @@ void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   CheckLength(value, field);
 }
 
-TKRVVariant ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field) {
-  if (value.DataType() == BaseType::Blob) return value;
+const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field,
+                                 TKRVVariant& converted) {
+  if (value.DataType() == BaseType::Blob || value.DataType() == field.Type) return value;
   if (field.Type != BaseType::Blob || value.IsString() || value.IsBlob()) {
-    return ConvertToFieldType(value, field);
+    return converted = ConvertToFieldType(value, field);
   }
-  TKRVVariant text = value;
-  text.ConvertToType(BaseType::Memo);
-  return text;
+  converted = value;
+  converted.ConvertToType(BaseType::Memo);
+  return converted;
 }
 
-void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
-                        bool isInsert) {
+void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value) {
   const bool isLarge =
       field < cursor.FieldDefs.GetCount() && IsBaseBlobType(cursor.FieldDefs[field].Type);
   if (!isLarge || value.IsNull()) {
@@ -100,11 +100,8 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
     }
     return CheckLength(value, cursor.FieldDefs[field]);
   }
-  TKRVLocalBLOBStream* stream =
-      cursor.OpenBlob(field, TKRVBlobOpenMode::Write, isInsert, !isInsert);
-  const TKRVVariant object = ToLargeObject(value, cursor.FieldDefs[field]);
-  SaveDataToStream(object.Data(), *stream, errors::SaveObjectField);
-  cursor.CloseBlob(stream);
+  TKRVVariant converted;
+  cursor.SetBlob(field, ToLargeObject(value, cursor.FieldDefs[field], converted).Data());
 }
 
 }  // namespace krv

@@ -16,7 +16,10 @@ namespace {
 constexpr int64_t kRecordsPerCommit = 10000;
 
 void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
-  if (dest.CopyStoredBlob(destField, source, field)) return;
+  const auto tableField = static_cast<size_t>(source.FieldDefs[field].TableFieldNo);
+  const std::byte* const slot =
+      source.RecordBuffer + source.TableFieldDefs[tableField].MemoryOffset;
+  if (dest.CopyStoredBlob(destField, source, tableField, slot)) return;
   TKRVLocalBLOBStream* from = source.OpenBlob(field, TKRVBlobOpenMode::Read);
   try {
     TKRVLocalBLOBStream* to = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
@@ -115,7 +118,7 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
     std::vector<size_t>& kept = dest.TableData()->Fields.KeptNulls;
     if (std::ranges::find(kept, destField) == kept.end()) kept.push_back(destField);
   }
-  AssignValueToField(dest, destField, value, true);
+  AssignValueToField(dest, destField, value);
 }
 
 void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) {

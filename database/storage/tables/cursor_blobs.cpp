@@ -57,10 +57,16 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   return opened;
 }
 
-bool TKRVLocalCursor::CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField) {
+void TKRVLocalCursor::SetBlob(size_t field, std::span<const std::byte> value) {
+  Table(errors::BlobCursorClosed)
+      .SetBlob(RecordBuffer, static_cast<size_t>(FieldDefs[field].TableFieldNo), value);
+}
+
+bool TKRVLocalCursor::CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField,
+                                     const std::byte* slot) {
   return Table(errors::BlobCursorClosed)
       .CopyStoredBlob(RecordBuffer, static_cast<size_t>(FieldDefs[field].TableFieldNo), source,
-                      static_cast<size_t>(source.FieldDefs[sourceField].TableFieldNo));
+                      sourceField, slot);
 }
 
 void TKRVLocalCursor::ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value) {

@@ -145,21 +145,26 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                   isNew ? nullptr : record + Fields.Defs[fieldNo].MemoryOffset);
 }
 
-// Without a `slot` the value begins empty.
-std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
-                                                             TKRVBlobOpenMode mode,
-                                                             const std::byte* slot) {
-  const std::lock_guard lock(Database.Lock());
+// Of a new value.
+TKRVBlobDescriptor TKRVTableData::DescribeBlob(size_t fieldNo) const {
   const TKRVFieldDef& field = Fields.Defs[fieldNo];
   if (!IsBaseBlobType(field.Type))
     throw EKRVException::CreateFmt(errors::BlobFieldInvalid, "Invalid blob field '%s'", field.Name);
   if (field.BlobBlockSize <= 0)
     throw EKRVException(errors::BlobBlockSizeZero, "Stream block size = 0 is not allowed");
-  TKRVBlobDescriptor descriptor{
+  return {
       .BlockSize = field.BlobBlockSize,
       .CompressionAlgorithm = field.BlobCompressionAlgorithm,
       .CompressionMode = field.BlobCompressionMode,
   };
+}
+
+// Without a `slot` the value begins empty.
+std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
+                                                             TKRVBlobOpenMode mode,
+                                                             const std::byte* slot) {
+  const std::lock_guard lock(Database.Lock());
+  TKRVBlobDescriptor descriptor = DescribeBlob(fieldNo);
   TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
   if (slot) {
     if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
@@ -225,11 +230,24 @@ void TKRVTableData::TakeBlob(std::byte* record, const std::byte* stored, size_t 
   std::memcpy(record + offset, stored + offset, TKRVBlobReference::kSize);
 }
 
+void TKRVTableData::SetBlob(std::byte* record, size_t fieldNo, std::span<const std::byte> value) {
+  const TKRVBlobDescriptor descriptor = DescribeBlob(fieldNo);
+  const std::lock_guard lock(Database.Lock());
+  std::byte* const slot = record + Fields.Defs[fieldNo].MemoryOffset;
+  SetBitValue(value.empty(), fieldNo, record);
+  if (value.empty()) return pendingBlobs_.Drop(slot);
+  auto image = std::make_unique<TKRVMemoryStream>();
+  TKRVCompressedBLOBStream data(*image, true, descriptor);
+  data.Write(value);
+  const auto blockCount = static_cast<int32_t>(data.Descriptor().BlockCount);
+  pendingBlobs_.Put(slot, {std::move(image), blockCount, data.GetSize()});
+}
+
 bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor& source,
-                                   size_t sourceFieldNo) {
+                                   size_t sourceFieldNo, const std::byte* slot) {
   const TKRVFieldDef& to = Fields.Defs[fieldNo];
   const TKRVFieldDef& from = source.TableFieldDefs[sourceFieldNo];
-  const auto reference = ReferenceIn(source.RecordBuffer, sourceFieldNo, from);
+  const auto reference = TKRVBlobReference::Read(slot);
   TKRVTableData& table = source.scan_->Table();
   // A repair unpacks all values, to find those that are damaged.
   if (!reference.IsValue() || table.Database.IgnorePageOwner ||
@@ -239,6 +257,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
   TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(source.InMemory)};
   {
     const std::lock_guard lock(table.Database.Lock());
+    if (table.pendingBlobs_.Find(slot)) return false;
     table.Blobs()->ReadBlob(source.Session->SessionID, reference, image);
   }
   const std::lock_guard lock(Database.Lock());

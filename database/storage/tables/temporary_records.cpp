@@ -104,15 +104,11 @@ std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_
 }
 
 TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
-  const int64_t position = stream_.GetSize();
-  if (stream_.InMemory() && position >= nextLook_) {
-    stream_.SetMemoryLimit(
-        std::max(MemoryManager.GetFreeMemorySize() / 10, TKRVTemporaryStream::InMemoryLimit));
-    nextLook_ = position + position / 8;
-  }
-  stream_.SetPosition(position);
-  image.Stream->SaveToStream(stream_);
-  values_.push_back({position, image.Stream->GetSize(), image.UncompressedSize, image.BlockCount});
+  const auto size = static_cast<size_t>(image.Stream->GetSize());
+  const std::span place(images_.Allocate(size), size);
+  image.Stream->SetPosition(0);
+  LoadDataFromStream(place, *image.Stream, errors::BlobUnreadable);
+  values_.push_back({place, image.UncompressedSize, image.BlockCount});
   return {static_cast<int32_t>(values_.size()), 0};
 }
 
@@ -120,7 +116,7 @@ void TKRVTemporaryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRV
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
     throw EKRVException(errors::TemporaryRecordMissing, "Nil pointer occured");
   const Value& value = values_[reference.Page - 1];
-  image.Stream->LoadFromStreamRange(stream_, value.size, value.position);
+  SaveDataToStream(value.image, *image.Stream, errors::BlobUnreadable);
   image.BlockCount = value.blockCount;
   image.UncompressedSize = value.uncompressedSize;
 }

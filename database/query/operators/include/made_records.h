@@ -14,6 +14,8 @@
 
 namespace krv {
 
+class TKRVLocalCursor;
+
 struct TColumnType {
   AdvancedType Type;
   size_t Length;  // of text and bytes
@@ -65,6 +67,10 @@ class TRecordLayout {
 
 // Reads a large object of a made record.
 void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value);
+
+// Gives a record of a table the large object of which another record, made or stored, has `field`.
+void CopyLargeObject(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
+                     size_t toField);
 
 // Made records as keys of a hash table: equal rows have equal keys. Where a record only says where
 // a large object lies, the key has the object itself.

@@ -20,6 +20,8 @@ class TKRVTableRows final : public TKRVScanRows {
   TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias) : cursor_(cursor), alias_(alias) {}
   TKRVTableRows(const TKRVTableRows&) = delete;  // columns point into it
 
+  TKRVLocalCursor& Cursor() const { return cursor_; }
+
   using TKRVRowSource::FindColumn;
   bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
                   TKRVColumn& column) override;

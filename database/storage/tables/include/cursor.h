@@ -305,9 +305,13 @@ class TKRVLocalCursor : public TKRVCursor {
   // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
-  // Gives a new record the value that the source's record has, as it is stored there: without packing
-  // it anew. False when the fields store values differently.
-  bool CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField);
+  // The same for a whole value, which a new record gets or one that is being edited. Empty: NULL.
+  void SetBlob(size_t field, std::span<const std::byte> value);
+  // Gives such a record a value of the source's table as it is stored there, without packing it anew:
+  // `slot` are the bytes of the table's field `sourceField` in a record that nobody changes meanwhile.
+  // False when the fields store values differently.
+  bool CopyStoredBlob(size_t field, TKRVLocalCursor& source, size_t sourceField,
+                      const std::byte* slot);
   // For whoever scans, and so keeps the record from changing: the field is one of the table's, and
   // `slot` are its bytes in any record.
   void ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value);

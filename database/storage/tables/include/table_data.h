@@ -24,6 +24,8 @@
 
 namespace krv {
 
+struct TKRVBlobDescriptor;
+
 class TKRVTableData {
  public:
   virtual ~TKRVTableData();
@@ -115,9 +117,10 @@ class TKRVTableData {
   void ReadField(TKRVCursor& cursor, const std::byte* record, size_t field, TKRVVariant& value);
   void ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t field, TKRVVariant& value);
   void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
-  // Puts a value of another table into a new record as it is stored there, compressed. False when this
-  // field stores values otherwise.
-  bool CopyStoredBlob(std::byte* record, size_t field, TKRVCursor& source, size_t sourceField);
+  // For a new record, or one that is being edited: see TKRVLocalCursor.
+  void SetBlob(std::byte* record, size_t field, std::span<const std::byte> value);
+  bool CopyStoredBlob(std::byte* record, size_t field, TKRVCursor& source, size_t sourceField,
+                      const std::byte* slot);
   bool HasPendingBlob(const std::byte* record, size_t field);  // written, but not posted
   bool HasSameBlob(const std::byte* record, const std::byte* stored, size_t field) const;
   // Whether `stored` is the record that was read as `record`, perhaps changed since, and not another
@@ -230,6 +233,7 @@ class TKRVTableData {
   auto WhileReading(TKRVCursor& cursor, int32_t refusal, auto read);
   TKRVGetResult ReadCurrent(TKRVCursor& cursor);
 
+  TKRVBlobDescriptor DescribeBlob(size_t field) const;
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode, const std::byte* slot);
 

@@ -6,10 +6,12 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "blob_store.h"
 #include "record_manager.h"
+#include "row_arena.h"
 #include "stream.h"
 
 namespace krv {
@@ -60,7 +62,7 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
 // It is emptied by making a new one.
 class TKRVTemporaryBlobStore : public TKRVBlobStore {
  public:
-  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : stream_(inMemoryOnly) {}
+  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : images_(!inMemoryOnly) {}
 
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
@@ -68,14 +70,12 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
 
  private:
   struct Value {
-    int64_t position, size, uncompressedSize;
+    std::span<const std::byte> image;
+    int64_t uncompressedSize;
     int32_t blockCount;
   };
 
-  TKRVTemporaryStream stream_;
-  // The stream may take a tenth of the memory that is free. Others take some, too, so that is asked
-  // again at this size.
-  int64_t nextLook_ = TKRVTemporaryStream::InMemoryLimit / 2;
+  TRowArena images_;
   std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
 };
 
