@@ -29,12 +29,29 @@ namespace krv {
 
 namespace {
 
-// A name that no file has yet: "orders.krv.damaged", "orders.krv.damaged2" ...
-std::string FreeFileName(const std::string& name) {
-  std::string free = name;
-  for (int number = 2; std::filesystem::exists(free); ++number)
-    free = name + std::to_string(number);
-  return free;
+// The first name that no file has yet: "orders.krv.damaged", "orders.krv.damaged2" ... Files that
+// `isAbandoned` says so of are deleted on the way.
+std::string FreeFileName(const std::string& name,
+                         const std::function<bool(const std::string& file)>& isAbandoned = {}) {
+  std::string file = name, free;
+  for (int number = 2; std::filesystem::exists(file); file = name + std::to_string(number++))
+    if (isAbandoned && isAbandoned(file) && std::filesystem::remove(file) && free.empty())
+      free = file;
+  return free.empty() ? file : free;
+}
+
+// Whether a killed program has left the file: a database that nobody has finished, nor uses.
+bool IsAbandonedCopy(const std::string& file, const TKRVPassword& password) {
+  TKRVLocalSession session;
+  session.DatabaseFileName = file;
+  session.Password = password;
+  session.Exclusive = true;
+  try {
+    session.SetConnected(true);
+    return session.NeedsRepair;
+  } catch (const std::exception&) {
+    return false;  // somebody uses it, or it is something else
+  }
 }
 
 // The file behind a link, which goes on pointing there. It needn't exist.
@@ -45,11 +62,15 @@ std::string WithoutLinks(std::filesystem::path file) {
   return file;
 }
 
-// A file that is written beside the one whose place it takes in the end; otherwise it goes.
+// A database that is written beside the file whose place it takes in the end; otherwise it goes. So do
+// those that killed programs have left.
 class NewFile {
  public:
-  explicit NewFile(const std::string& target)
-      : Target(WithoutLinks(target)), Name(FreeFileName(Target + ".tmp")) {}
+  NewFile(const std::string& target, const TKRVPassword& password)
+      : Target(WithoutLinks(target)),
+        Name(FreeFileName(Target + ".tmp", [&](const std::string& file) {
+          return IsAbandonedCopy(file, password);
+        })) {}
   ~NewFile() {
     std::error_code isGone;
     std::filesystem::remove(Name, isGone);
@@ -62,6 +83,7 @@ class NewFile {
 
 // Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
 void PutInFront(const std::string& file, int64_t size, const std::string& copy) {
+  platform::RemoveAbandonedReplacements(copy);
   platform::FileReplacement joined(copy, platform::FileReplacement::Devices::AreRefused);
   std::string buffer(1 << 20, '\0');
   const auto append = [&](const std::string& source, int64_t count) {
@@ -153,7 +175,7 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   const std::lock_guard lock(SessionListLock());
   CheckNotInUse("repair");
   const auto source = OpenForCopy(true);
-  NewFile copy(fileName_);
+  NewFile copy(fileName_, source->Password);
   const std::string& file = copy.Target;
   TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
                             "Repairing Database...", SilentMode);
@@ -182,19 +204,18 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 std::string& errors) {
   const std::lock_guard lock(SessionListLock());
   const auto source = OpenForCopy(false);
-  NewFile copy(fileName);
   // Nobody may use a file that is replaced; the original is in use.
   platform::SharedFile old;
   try {
-    if (std::filesystem::exists(copy.Target)) {
-      old.Open(copy.Target, platform::SharedFile::Access::Read,
-               platform::SharedFile::Others::Nothing);
+    if (std::filesystem::exists(fileName)) {
+      old.Open(fileName, platform::SharedFile::Access::Read, platform::SharedFile::Others::Nothing);
     }
   } catch (const std::system_error& error) {
     if (error.code() != std::errc::text_file_busy) RaiseNotCreated(error);
     RaiseNotCreated(
-        std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(copy.Target)));
+        std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
   }
+  NewFile copy(fileName, settings ? settings->Password : source->Password);
   {
     const TablesAtRest unchanged(*source);
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;

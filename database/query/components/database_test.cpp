@@ -693,8 +693,13 @@ TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   EXPECT_TRUE(isAsked);
   copy.Close();
 
+  // The next copy takes it away.
+  std::filesystem::copy(killed, backup + ".tmp");
+  std::filesystem::rename(killed, backup + ".tmp2");
   isAsked = false;
   EXPECT_TRUE(database.CopyDatabase(link, {}, {}, false, errors)) << errors;
+  EXPECT_FALSE(std::filesystem::exists(backup + ".tmp"));
+  EXPECT_FALSE(std::filesystem::exists(backup + ".tmp2"));
   EXPECT_TRUE(std::filesystem::is_symlink(link));
   copy.SetDatabaseFileName(backup);
   EXPECT_EQ(CountPeople("Copy"), 40);
