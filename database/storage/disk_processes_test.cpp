@@ -905,6 +905,51 @@ TEST_F(DiskProcesses, LookOnWhileASingleUserWaitsToCreateATable) {
   EXPECT_EQ(session.GetTablesList().size(), 3u);
 }
 
+// Nothing keeps a single user from changing and replacing tables that others have open.
+TEST_F(DiskProcesses, LookOnWhileASingleUserReplacesTables) {
+  CreateDatabase();
+  const Shared<std::atomic<int>> step;
+  const auto await = [&step](int value) {
+    while (*step < value) std::this_thread::yield();
+  };
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    const auto create = [&](int batch) {
+      CreateTable(session, "Log");
+      Cursor log(session, "Log");
+      for (int i = 0; i < 1000; ++i) log.Insert(batch, TextOf(batch, i));
+    };
+    create(1);
+    *step = 1;
+    await(2);
+    Cursor(session, "Log").AddIndex({{.Name = "ByBatch"}, {{.Name = "Batch"}}});
+    *step = 3;
+    await(4);
+    create(2);
+    *step = 5;
+  });
+  await(1);
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  Cursor old(session, "Log");
+  *step = 2;
+  await(3);
+  ASSERT_EQ(old.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(Cursor(session, "Log").IndexDefs.GetCount(), 2u);
+  *step = 4;
+  await(5);
+  EXPECT_EQ(ErrorOf([&] { old.GetRecord(TKRVGetMode::Next); }), 20280);
+  Cursor log(session, "Log");
+  ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(log.Integer(1), 2);
+  EXPECT_EQ(ErrorOf([&] { old.GetRecordCount(); }), 20280);
+  EXPECT_EQ(log.GetRecordCount(), 1000);
+  EXPECT_EQ(WaitFor(writer), 0);
+}
+
 // A single user changes all records with each commit, so that they have one number at any time.
 constexpr int kAlike = 500;
 

@@ -244,7 +244,11 @@ void TKRVDiskDatabaseData::OpenTable(std::string_view name,
                                      const std::function<void(TKRVTableData*)>& open) {
   const std::lock_guard lock(lock_);
   const TablesLock tables(*this, TablesLock::Reading);
-  open(tables.List().FindTable(name) ? &GetTableData(name) : nullptr);
+  if (!tables.List().FindTable(name)) return open(nullptr);
+  TKRVTableData* const known = FindTableData(name);
+  if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent(kSystemSession))
+    known->Name.clear();  // that of another table now
+  open(&GetTableData(name));
 }
 
 void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {

@@ -119,6 +119,7 @@ void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
 // Definitions and counters
 
 void TKRVDiskTableData::ReadMetadata(int32_t session) {
+  definitionsAt_ = metadata_->GetChangeCounter(session);
   const TTableDefinitions& stored =
       database_.KnownDefinitions().Parse(metadata_->ReadStored(session));
   TKRVIndexDefs indexes = stored.Indexes;
@@ -132,6 +133,28 @@ void TKRVDiskTableData::ReadMetadata(int32_t session) {
   DiskRecords().Init();
   DiskRecords().SetRootPageNo(stored.RecordsRoot);
   blobs_->SetRootPageNo(stored.BlobsRoot);
+}
+
+bool TKRVDiskTableData::IsCurrent(int32_t session) {
+  const uint32_t commits = database_.Pages().CommitsOfOthers();
+  if (!IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;
+  try {
+    const int32_t change = metadata_->GetChangeCounter(session);
+    if (change == PageHeader::kFreed) return false;
+    if (change != definitionsAt_) {
+      // Fields keep their IDs as long as the table exists.
+      const TTableDefinitions& stored =
+          database_.KnownDefinitions().Parse(metadata_->ReadStored(session));
+      if (!std::ranges::equal(stored.Fields, Fields.Defs, {}, &TKRVFieldDef::ObjectID,
+                              &TKRVFieldDef::ObjectID))
+        return false;
+      ReadMetadata(session);
+    }
+  } catch (const EKRVException&) {
+    return false;  // the pages of its definitions are something else, or gone
+  }
+  knownCurrentAt_ = commits;
+  return true;
 }
 
 void TKRVDiskTableData::WriteMetadata(int32_t session) {
@@ -386,6 +409,10 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
   // What others committed before they let it go must be seen.
   try {
     if (mayHaveChanged) pages.CheckForCommitsOfOthers();
+    if (!IsCurrent(session))
+      throw EKRVException(errors::TableReplaced,
+                          "The table was deleted or replaced by the program that changes the "
+                          "database. Close the table and open it again");
   } catch (const EKRVException&) {
     UnlockTable(session, type, false);
     throw;

@@ -34,6 +34,9 @@ class TKRVDiskTableData : public TKRVTableData {
   void OpenCursor(TKRVCursor& cursor) override;
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
+  // Whether the table that was loaded is still there. Its locks see to that, but a single user takes none:
+  // who looks on finds out, and learns of new indexes.
+  bool IsCurrent(int32_t session);
 
   void CommitChanges(int32_t session, bool inTransaction) override;
   void AfterRollback(int32_t session) override;
@@ -84,6 +87,8 @@ class TKRVDiskTableData : public TKRVTableData {
   int32_t deferredBy_ = kNoSession;  // the session whose counters are only in memory
   int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory
   int32_t countersAt_ = 0;           // and the change counter of their file then
+  int32_t definitionsAt_ = 0;        // the change counter of their file when they were read
+  uint32_t knownCurrentAt_ = 0;      // the last commit of others after which they were looked at
 };
 
 }  // namespace krv
