@@ -19,7 +19,7 @@ bool IsHistoryControl(size_t entry) {
     Proxy, DynaProxy, Interlaced, DisplayChannel, InvertDisplay, InvertMattes, InvertOverlay,
     HideDisplay, NodeView, OutlineView, Guides, SampleDot, SliderBank, More, MiniGUI,
     // What the window and the renderer are doing
-    GUI, OK, Cancel, Abort, SuspendRendering, Logging, MouseTool, Event, SnailTrail, SampleRect,
+    GUI, OK, Cancel, Abort, Virgin, SuspendRendering, Logging, MouseTool, Event, SnailTrail, SampleRect,
     Dirty, UpdateThumbs, MattePipe, ShadowResume, AutoCC, Nothing,
     DetailRect, DetailRectX, DetailRectY, DetailRectW, DetailRectH,
     // What the key is judged over

@@ -255,6 +255,18 @@ TEST_F(MouseToolTest, UndoneSamplesNoLongerAct) {
   EXPECT_EQ(controls.GetFlareYesPoints(), 0);
 }
 
+TEST_F(MouseToolTest, SamplesThatChangeNothingLeaveTheUndoneSteps) {
+  UndoHistory& history = renderer.GetHistory();
+  Key({60, 120, 70});
+  history.Checkpoint();
+  Click(5, kMiddle);
+  EXPECT_TRUE(history.HasNewChange());
+  history.Checkpoint();
+  operations.GoToBookmark(0);
+  Click(5, kWidth - 5);  // is opaque already
+  EXPECT_FALSE(history.HasNewChange());
+}
+
 // After any walk through the history, the controls are what the steps in force make of a fresh shot.
 TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
   for (int i = 0; i < kWidth * kHeight; ++i) {
