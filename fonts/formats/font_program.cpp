@@ -48,20 +48,30 @@ FontProgram::FontProgram(Ref<FontData> data, const FontRecord& record) : data_(s
   } else if (head) {
     glyphCount_ = SfntGlyphCount(tables_);
     unitsPerEm_ = head->unitsPerEm;
-    hasHintedIdeographs_ = HasWideGlyphsMostly();
+    ideographAdvance_ = FindIdeographAdvance();
   }
   if (glyphCount_ == 0) throw platform::DamagedData();
   scaler_.emplace(File(), container.indexInCollection);
 }
 
-// Among those that advance at all.
-bool FontProgram::HasWideGlyphsMostly() const {
-  uint32_t wide = 0, others = 0;
+// Ideographs have one width in common, which tells them from wide letters such as W.
+int32_t FontProgram::FindIdeographAdvance() const {
+  uint32_t wide = 0, others = 0, most = 0;
+  int32_t commonest = 0;
+  HashMap<int32_t, uint32_t> counts;
   for (uint32_t glyph = 0; glyph < glyphCount_ && !horizontal_.Empty(); ++glyph) {
     const int32_t advance = horizontal_.Advance(glyph);
-    if (advance) ++(IsWide(advance) ? wide : others);
+    if (advance < unitsPerEm_ * 0.85) {
+      others += advance != 0;
+      continue;
+    }
+    ++wide;
+    if (const uint32_t count = ++counts[advance]; count > most) {
+      most = count;
+      commonest = advance;
+    }
   }
-  return wide > others;
+  return wide > others ? commonest : 0;
 }
 
 void FontProgram::LoadType1(ByteView program) {

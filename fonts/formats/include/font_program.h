@@ -54,7 +54,7 @@ class FontProgram final : public DictVal {
   // Whether the glyph has the hints and the width of a TrueType font's ideographs. Embedded subsets
   // say nothing else of their script.
   bool IsHintedIdeograph(uint32_t id) const {
-    return hasHintedIdeographs_ && IsWide(horizontal_.Advance(id));
+    return ideographAdvance_ && horizontal_.Advance(id) == ideographAdvance_;
   }
   // `weights` are those of the masters, or empty.
   StemWidths Stems(uint32_t id, std::span<const Fixed> weights) const;
@@ -65,8 +65,7 @@ class FontProgram final : public DictVal {
  private:
   void LoadType1(platform::ByteView program);
   void LoadCID(platform::ByteView program);
-  bool IsWide(int32_t advance) const { return advance >= unitsPerEm_ * 0.85; }
-  bool HasWideGlyphsMostly() const;
+  int32_t FindIdeographAdvance() const;
 
   Ref<FontData> data_;
   bool isOpenType_ = false;
@@ -78,7 +77,7 @@ class FontProgram final : public DictVal {
   Vector<StemWidths> stems_;  // of a Type 1 font, or by font dictionary of a CID-keyed one
   uint32_t glyphCount_ = 0;
   int32_t unitsPerEm_ = 1000;
-  bool hasHintedIdeographs_ = false;
+  int32_t ideographAdvance_ = 0;  // 0: the font has no hinted ideographs, or is mostly of letters
   std::optional<GlyphScaler> scaler_;
 };
 

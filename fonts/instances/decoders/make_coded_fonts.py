@@ -46,6 +46,7 @@ FONTS = {
     "Unsteady": (3, 1, 4, 0, [0x20, 0x41]),
     "HintedLetters": (3, 1, 4, 0, [0x20, 0x41]),
     "HintedIdeographs": (3, 1, 4, 0, [0x20, 0x41]),
+    "WideLetter": (3, 1, 4, 0, [0x20, 0x41]),
     "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
 }
 
@@ -55,12 +56,12 @@ INSTALLED = {
     "NotoSansCJKjp-Regular": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
 }
 
-ADVANCES = {"NoAdvances": 0, "HintedIdeographs": 1000}
+ADVANCES = {"NoAdvances": 0, "HintedIdeographs": 1000, "WideLetter": 1000}
 
 # What programs do to a box: move one corner by 400 pixels, or round its top to the grid.
 THROW = ["PUSHW[ ]", "0 25600", "SHPIX[ ]"]
 ROUND = ["SVTCA[0]", "PUSHB[ ]", "1 2", "MDAP[1]", "MDAP[1]"]
-PROGRAMS = {"Unsteady": THROW, "HintedLetters": ROUND, "HintedIdeographs": ROUND}
+PROGRAMS = {"Unsteady": THROW, "HintedLetters": ROUND, "HintedIdeographs": ROUND, "WideLetter": ROUND}
 
 
 def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
@@ -72,7 +73,10 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     builder.setupCharacterMap({})
     hinted = {"glyph2": hinted_box(PROGRAMS[name])} if name in PROGRAMS else {}
     builder.setupGlyf({glyph: Glyph() for glyph in glyphs} | hinted)
-    builder.setupHorizontalMetrics({glyph: (ADVANCES.get(name, 500), 0) for glyph in glyphs})
+    advances = dict.fromkeys(glyphs, (ADVANCES.get(name, 500), 0))
+    if name == "WideLetter":
+        advances["glyph2"] = (900, 0)
+    builder.setupHorizontalMetrics(advances)
     builder.setupHorizontalHeader()
     builder.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
     builder.setupOS2(ulCodePageRange1=1 << code_page_bit, xAvgCharWidth=500)

@@ -51,8 +51,8 @@ class Instances : public TestFonts {
   }
 };
 
-// The programs of both fonts round a height of 8.4 pixels to the grid that they get. Both count as Roman,
-// as do the subsets in documents, but the second one's glyphs are as wide as an em.
+// The programs of all these fonts round a height of 8.4 pixels to the grid that they get. The fonts count
+// as Roman, as do the subsets in documents, but most glyphs of the last two are as wide as an em.
 TEST_F(Instances, IdeographsAreHintedOnTheFineGrid) {
   const FixedMatrix size = Scale(12, 12);
   const auto rows = [&](const std::string& name) {
@@ -62,6 +62,7 @@ TEST_F(Instances, IdeographsAreHintedOnTheFineGrid) {
   };
   EXPECT_EQ(rows("HintedLetters"), 8);
   EXPECT_EQ(rows("HintedIdeographs"), 9);
+  EXPECT_EQ(rows("WideLetter"), 8);  // a W among ideographs
 }
 
 TEST_F(Instances, AreSharedUntilTheyDifferOrArePurged) {
