@@ -128,11 +128,14 @@ bool TKRVAOGroupBy::TakeFromTable() {
 void TKRVAOGroupBy::First() {
   next_ = 0;
   lastGroup_ = 0;
-  groups_.Clear();
   records_.clear();
-  arena_.Clear();
-  layout_.ForgetLargeObjects();
-  if (keys_.empty()) groups_.Insert(record_);
+  if (!keys_.empty()) {
+    groups_.Clear();
+    arena_.Clear();
+    layout_.ForgetLargeObjects();
+  } else if (groups_.Count() == 0) {
+    groups_.Insert(record_);
+  }
   if (!keys_.empty() || !TakeFromTable()) {
     for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
     for (input_->First(); input_->Next();) {

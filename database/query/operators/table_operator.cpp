@@ -1,6 +1,7 @@
 #include "table_operator.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "bits_array.h"
@@ -12,6 +13,8 @@ namespace krv {
 namespace {
 
 constexpr int64_t kCostOfStart = 8;  // of a run that looks into an index, in tested records
+// An index that leads to so few records does better than a search among those that are kept.
+constexpr int64_t kQuickRun = 4;
 
 bool HasCorrelatedSubquery(const TKRVExprNode& node) {
   return (node.IsSubquery() && !node.IsFixed()) ||
@@ -68,7 +71,10 @@ void TKRVAOTable::CountWork(int64_t work) {
 void TKRVAOTable::First() {
   Lock();
   CountWork(kCostOfStart);
-  isInKept_ = StartRunInKept();
+  const int64_t tested = scanCondition_.TestedCount();
+  const bool wasQuick = !isInKept_ && runs_ > 0 && tested - testedBefore_ <= kQuickRun;
+  testedBefore_ = tested;
+  isInKept_ = StartRunInKept(wasQuick);
   if (isInKept_) return;
   if (needed_ && !order_.Needed && order_.Index.empty()) {
     for (size_t i = 0; i < Fields.size(); ++i) {
@@ -268,7 +274,7 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return fit.Ordered;
 }
 
-const TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
+TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
   const auto known = std::ranges::find_if(
       ends_, [&](const TEnd& end) { return end.Column == column && end.IsHighest == highest; });
   if (known != ends_.end()) return *known;
@@ -276,6 +282,14 @@ const TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return end;
   end.Order = {fit.Index->Name, fit.IsBackwards, {}, 1};
+  end.IsRange = std::ranges::all_of(scanCondition_.Own.GetConditions(), [&](TKRVExprNode* node) {
+    return std::ranges::all_of(TKRVExpression::ListOwnColumns(*node), [&](const auto& own) {
+      const auto used = fit.Index->Columns | std::views::take(fit.Used);
+      return std::ranges::any_of(used, [&](const TKRVIndexColumn& part) {
+        return EqualIgnoringCase(part.Name, Fields[own.FieldNo].SourceName);
+      });
+    });
+  });
   end.AsksForValue =
       fit.Used == 1 && std::ranges::any_of(scanCondition_.Own.GetConditions(), [](auto* node) {
         return node->Operator == TKRVExprOperator::Equal;
@@ -284,21 +298,46 @@ const TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
 }
 
 bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
-  const TEnd& end = FindEnd(column, highest);
+  TEnd& end = FindEnd(column, highest);
   if (end.Order.Index.empty()) return false;
   // Few records with a value in another column are read quicker than put in order.
   constexpr int64_t kFewRecords = 32;
-  if (end.AsksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
-    return false;
+  if (end.AsksForValue) {
+    const int64_t tested = scanCondition_.TestedCount();
+    const bool wereFew = end.TestedBefore && tested - *end.TestedBefore <= kFewRecords;
+    end.TestedBefore.reset();
+    if (wereFew || PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords) {
+      end.TestedBefore = tested;
+      return false;
+    }
+  }
   Lock();
   CountWork(kCostOfStart);
-  if (StartRunInKept()) return false;
+  if (StartRunInKept(end.IsQuick)) return false;
+  const int64_t tested = scanCondition_.TestedCount();
   scanCondition_.RequiredField = column;
   reader_.Start(end.Order, scanCondition_);
   row_[0] = reader_.Next();
+  end.IsQuick = scanCondition_.TestedCount() - tested <= kQuickRun;
+  const bool isText = row_[0] && IsBaseStringType(Fields[column].Column.Type);
+  const bool hasOtherSpelling =
+      isText && !(end.IsRange && scanCondition_.Own.IsAllListed() && IsTextAlone(column));
   scanCondition_.RequiredField.reset();
-  if (row_[0] && IsBaseStringType(Fields[column].Column.Type)) GoToFirstSpelling(column);
+  if (hasOtherSpelling) GoToFirstSpelling(column);
   return true;
+}
+
+// Whether the next record has another text, not only in another case. The current one stays.
+bool TKRVAOTable::IsTextAlone(size_t column) {
+  const TKRVColumn& field = Fields[column].Column;
+  endRecord_.assign(row_[0], row_[0] + recordSizes_[0]);
+  row_[0] = endRecord_.data();
+  const std::byte* const next = reader_.Next();
+  if (!next) return true;
+  TKRVVariant text, other;
+  field.Read(row_[0] + field.Offset, text);
+  field.Read(next + field.Offset, other);
+  return other.Compare(text, true) != 0;
 }
 
 // From a record to the first one in the storage whose text is the same but for case, as the order
@@ -353,12 +392,12 @@ void TKRVAOTable::KeepIfWorthwhile() {
 
 // False where the table itself has to be read, or does better by an index. When that is always so,
 // the records aren't kept any longer.
-bool TKRVAOTable::StartRunInKept() {
+bool TKRVAOTable::StartRunInKept(bool wasQuick) {
   constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
   constexpr size_t kMostInVain = 256;
-  if (!kept_) KeepIfWorthwhile();
+  if (!kept_ && !wasQuick) KeepIfWorthwhile();
   ++runs_;
-  if (!kept_) return false;
+  if (!kept_ || wasQuick) return false;
   if (StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_)) {
     searchesInVain_ = 0;
     return true;

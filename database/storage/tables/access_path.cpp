@@ -85,7 +85,8 @@ bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& othe
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
                           std::span<const TKRVFieldComparison> comparisons) {
   const TKRVFieldDefs& fields = table.Fields.Defs;
-  const auto size = static_cast<size_t>(fields.GetMemoryRecordSize());
+  TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
+  const size_t size = index.Keys().RecordSize();
   AccessPath path;
   const auto keyOf = [&](int i) {
     if (!path.Keys[i]) path.Keys[i] = AllocBytes(size);
@@ -94,12 +95,10 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
 
   for (size_t columns = 0; columns < def.Columns.size(); ++columns) {
     const TKRVIndexColumn& column = def.Columns[columns];
-    const int fieldNo = fields.IndexOfName(column.Name);
-    if (fieldNo < 0) break;
+    const size_t fieldNo = index.Keys().FieldOf(columns);
     const TKRVFieldDef& field = fields[fieldNo];
     const auto serves = [&](const TKRVFieldComparison& comparison) {
-      return comparison.FieldNo == static_cast<size_t>(fieldNo) &&
-             FitsColumn(field, column, comparison);
+      return comparison.FieldNo == fieldNo && FitsColumn(field, column, comparison);
     };
 
     const TKRVFieldComparison *equal = nullptr, *low = nullptr, *high = nullptr;
@@ -137,7 +136,7 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
     if (low) path.Low = bound(low, 0);
     break;
   }
-  if (path.Low.Record || path.High.Record) path.Index = &table.Indexes->GetIndex(def.ObjectID);
+  if (path.Low.Record || path.High.Record) path.Index = &index;
   return path;
 }
 

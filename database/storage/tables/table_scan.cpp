@@ -67,6 +67,11 @@ void TKRVScan::Plan(bool mayReadKeys) {
   plannedIn_ = table_.Epoch();
 }
 
+void TKRVScan::PlanAnew() {
+  choice_.IndexID = -1;
+  Plan();
+}
+
 void TKRVScan::MakePlan(bool mayReadKeys) {
   listedIn_.reset();
   isPlanForFew_ = false;
@@ -79,20 +84,19 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
   path_.Low = low_;
   path_.High = high_;
   ranges_.clear();
+  isRepeated_ = false;
   expected_ = table_.Records->RecordCount;
   const bool hasKey = key_.Relation != TKRVKeyRelation::Any;
   if (hasKey) path_.Low = path_.High = key_;
   // Only the order of the index tells which records are the first of equal ones.
   if (cursor_.distinctKeyCount_ > 0 || hasKey) return;
 
-  comparisons_.clear();
   choices_.clear();
-  for (const TKRVBaseExpression* expression :
-       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_}) {
-    if (!expression || expression->IsEmpty()) continue;
-    expression->ListComparisons(comparisons_);
-  }
-  if (mayReadKeys && PlanExactKeys()) return;
+  ListComparisons();
+  if (RepeatChoice(mayReadKeys)) return;
+  looked_ = 0;
+  choice_.IndexID = -1;
+  if (mayReadKeys && PlanExactKeys()) return NoteChoice(mayReadKeys);
 
   int64_t cost = CostOf(path_);
   if (order_ && !comparisons_.empty()) {
@@ -125,6 +129,59 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
     isPlanForFew_ = !ranges_.empty();
     ranges_.clear();
   }
+  if (expected_ <= kFewRecords || (order_ && wanted > 0)) NoteChoice(mayReadKeys);
+}
+
+void TKRVScan::ListComparisons() {
+  comparisons_.clear();
+  for (const TKRVBaseExpression* expression :
+       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_}) {
+    if (expression && !expression->IsEmpty()) expression->ListComparisons(comparisons_);
+  }
+}
+
+void TKRVScan::NoteChoice(bool mayReadKeys) {
+  const AccessPath& path = ranges_.empty() ? path_ : ranges_[0];
+  if (!path.Index || ranges_.size() > 1 || cursor_.IsRangeSet()) return;
+  choice_ = {.IndexID = path.Index->ID,
+             .Epoch = table_.Epoch(),
+             .Order = order_,
+             .MayReadKeys = mayReadKeys,
+             .WantedRecords = cursor_.WantedRecords,
+             .IsForFew = isPlanForFew_,
+             .Low = path.Low.Relation,
+             .High = path.High.Relation,
+             .Fulfilled = path.Fulfilled,
+             .Comparisons = comparisons_};
+}
+
+// As long as an index leads to few records, looking for a better one takes longer than reading them.
+bool TKRVScan::RepeatChoice(bool mayReadKeys) {
+  const auto isAlike = [](const TKRVFieldComparison& a, const TKRVFieldComparison& b) {
+    return a.FieldNo == b.FieldNo && a.Relation == b.Relation && a.IgnoreCase == b.IgnoreCase;
+  };
+  if (choice_.IndexID < 0 || looked_ > kFewRecords || choice_.Epoch != table_.Epoch() ||
+      choice_.Order != order_ || choice_.MayReadKeys != mayReadKeys ||
+      choice_.WantedRecords != cursor_.WantedRecords || cursor_.IsRangeSet() ||
+      !std::ranges::equal(comparisons_, choice_.Comparisons, isAlike)) {
+    return false;
+  }
+  const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(choice_.IndexID);
+  AccessPath path = FindIndexRange(table_, def, comparisons_);
+  if (path.Low.Relation != choice_.Low || path.High.Relation != choice_.High ||
+      path.Fulfilled != choice_.Fulfilled) {
+    return false;
+  }
+  path.Index = &table_.Indexes->GetIndex(choice_.IndexID);
+  if (path.Index == order_) {
+    path_ = std::move(path);
+  } else {
+    ranges_.push_back(std::move(path));
+  }
+  isPlanForFew_ = choice_.IsForFew;
+  looked_ = cost_ = 0;
+  expected_ = kFewRecords;
+  return isRepeated_ = true;
 }
 
 // A record costs most when it is fetched out of turn. A path that isn't in the cursor's order has
@@ -227,6 +284,7 @@ bool TKRVScan::IsOverdone(const TKRVBookmark& place) const {
 }
 
 bool TKRVScan::Read(TKRVRecordID id) {
+  ++looked_;
   if (!table_.Records->ReadRecord(Session(), id, record_.get())) return false;
   id.Write(record_.get() + size_);
   return true;
@@ -504,7 +562,7 @@ TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
 }
 
 int64_t TKRVScan::Estimate() {
-  Plan();
+  PlanAnew();
   return expected_;
 }
 

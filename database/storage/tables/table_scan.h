@@ -70,13 +70,19 @@ class TKRVScan {
   void RecordDeleted(int64_t before, TKRVRecordID id);
 
  private:
+  static constexpr int64_t kFewRecords = 64;
+
   struct TRecordNumber {
     uint64_t prefix;  // the name by which SortByPrefix knows it
   };
 
   int32_t Session() const;
   void Plan(bool mayReadKeys = false);
+  void PlanAnew();  // whatever the last plan chose
   void MakePlan(bool mayReadKeys);
+  void ListComparisons();
+  bool RepeatChoice(bool mayReadKeys);
+  void NoteChoice(bool mayReadKeys);
   bool PlanExactKeys();
   std::optional<size_t> ReadFew(std::byte* records, size_t count);
   size_t ReadBatchInStorage(std::byte* records, size_t count);
@@ -140,6 +146,23 @@ class TKRVScan {
   int64_t cost_ = 0;
   bool isPlanFresh_ = false;   // made for the step that comes next
   bool isPlanForFew_ = false;  // for WantedRecords: a walk that goes on needs another one
+
+  // The index that a plan chose, for the next one. A correlated subquery asks for the same again and
+  // again, with other values.
+  struct TChoice {
+    int32_t IndexID = -1;  // none
+    int32_t Epoch = 0;
+    const TKRVBTreeRecordIndex* Order = nullptr;
+    bool MayReadKeys = false;
+    int64_t WantedRecords = 0;
+    bool IsForFew = false;  // because of these
+    TKRVKeyRelation Low = TKRVKeyRelation::Any, High = Low;
+    size_t Fulfilled = 0;
+    std::vector<TKRVFieldComparison> Comparisons;  // their values are gone
+  };
+  TChoice choice_;
+  bool isRepeated_ = false;  // this plan is the choice of the last one
+  int64_t looked_ = 0;       // records since the plan was made
 
   bool readsKeys_ = false;     // of ranges_, one after the other
   size_t keyRange_ = 0;        // the current one

@@ -57,6 +57,11 @@ std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
     isInside = range.Index->Tree.Next(Session(), path);
   }
   if (found == count) return found;
+  if (isInside && isRepeated_) {
+    PlanAnew();
+    isFewTried_ = false;
+    return ranges_.empty() ? std::nullopt : ReadFew(records, count);
+  }
   if (isInside) return {};
   cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
   return found;
@@ -101,6 +106,11 @@ size_t TKRVScan::ReadBatchInList(std::byte* records, size_t count) {
   auto next = listed_.begin();
   if (cursor_.Bof) {
     listed_ = ListRanges();
+    if (isRepeated_ && listed_.size() > kFewRecords) {  // now another way may be better
+      PlanAnew();
+      if (ranges_.empty()) return ReadBatchInStorage(records, count);
+      listed_ = ListRanges();
+    }
     listed_.erase(std::ranges::unique(listed_, {}, &TRecordNumber::prefix).begin(), listed_.end());
     listedIn_ = table_.Version();
     next = listed_.begin();

@@ -65,6 +65,7 @@ bool TKRVScan::ChooseKeys() {
   isPlanFresh_ = true;
   if (!ranges_.empty() && Covers(*indexes.FindByObjectID(ranges_[0].Index->ID)) && SortKeyRanges())
     return readsKeys_ = true;
+  if (isRepeated_) return false;
 
   constexpr int64_t kKeysPerRecord = 3;  // are read in the time of one record of the storage
   for (const TKRVIndexDef& def : indexes) {
@@ -78,6 +79,7 @@ bool TKRVScan::ChooseKeys() {
     ranges_.push_back(std::move(range));
     readsKeys_ = true;
   }
+  if (readsKeys_) NoteChoice(true);
   return readsKeys_;
 }
 
@@ -118,6 +120,7 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
       if (known && std::memcmp(key, known, index.Keys().KeySize) == 0) {
         if (cursor_.Needed->SkipsRepeats) continue;
       } else {
+        ++looked_;
         known = index.Keys().ReadKey(key, record) ? key : nullptr;
         if (!known && !Read(id))
           throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");

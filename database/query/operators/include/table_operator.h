@@ -60,15 +60,19 @@ class TKRVAOTable final : public TKRVAOScan {
     size_t Column;
     bool IsHighest;
     TReadingOrder Order = {};   // without an index: unknown
+    bool IsRange = false;       // no condition reads other columns than the index is used for
+    bool IsQuick = true;        // as the last run was
     bool AsksForValue = false;  // of another column
+    std::optional<int64_t> TestedBefore = {};  // the last run, if that had few such records
   };
-  const TEnd& FindEnd(size_t column, bool highest);
+  TEnd& FindEnd(size_t column, bool highest);
+  bool IsTextAlone(size_t column);
   void GoToFirstSpelling(size_t column);
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
   void CountWork(int64_t work);  // and what was tested since the last call
   void KeepIfWorthwhile();
-  bool StartRunInKept();
+  bool StartRunInKept(bool wasQuick);  // the last run, which read the table
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
@@ -78,10 +82,12 @@ class TKRVAOTable final : public TKRVAOScan {
   std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
   TReadingOrder order_;
   TTableReader reader_;
-  std::vector<TEnd> ends_;                // those that were asked for
+  std::vector<TEnd> ends_;  // those that were asked for
+  std::vector<std::byte> endRecord_;
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
   int64_t countedTests_ = 0;
+  int64_t testedBefore_ = 0;   // the last run
   int64_t nextReview_ = 1;     // the work after which keeping the records is considered again
   size_t searchesInVain_ = 0;  // among them, since the last one that was of use
   size_t recordsPerRun_ = 0;   // that the table had to read when they were kept

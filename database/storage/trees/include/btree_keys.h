@@ -73,6 +73,7 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
                    TKRVBaseRecordManager& records);
 
   size_t RecordSize() const { return recordSize_; }
+  size_t FieldOf(size_t column) const { return columns_[column].FieldNo; }
   void MakeKey(const std::byte* record, std::byte* key) const;
   // The other way round, for the key's columns. False when the key has only the beginning of one.
   bool ReadKey(const std::byte* key, std::byte* record) const;
