@@ -46,7 +46,8 @@ void TKRVAODerivedTable::Bind(const TKRVScope& outer) {
   scanCondition_.Own.BindToScan(std::make_unique<TAssignedRows>(*this), outer);
   willKeep_ = !around_.IsRead() && !tables_.MayChange && !HasOriginsToRestrict();
   SortConditions();
-  if (willKeep_ || !scanCondition_.Own.IsEmpty()) input_->PostponeDetails();
+  const bool keepsRows = willKeep_ && !around_.Scope.empty();
+  if (keepsRows || !scanCondition_.Own.IsEmpty()) input_->PostponeDetails();
 }
 
 void TKRVAODerivedTable::SortConditions() {
@@ -85,29 +86,35 @@ bool TKRVAODerivedTable::HasOriginsToRestrict() {
 }
 
 void TKRVAODerivedTable::RestrictOrigins() {
-  constexpr double kShareOfEqual = 0.01, kShareOfRange = 0.5;
   std::vector<TKRVFieldComparison> comparisons;
   try {
     scanCondition_.Own.ListComparisons(comparisons);
   } catch (const EKRVException&) {
     // Another condition may guard the operand that failed: only the conditions in order tell.
   }
+  std::vector<TTableColumn> origins;
   for (const TKRVFieldComparison& comparison : comparisons) {
-    const TTableColumn origin = FindOriginOf(comparison.FieldNo);
     // A NULL may come from an outer join, and not from the table.
-    if (!origin.Table || comparison.Value->IsNull()) continue;
-    const bool isEqual = comparison.Relation == TKRVKeyRelation::Equal;
-    TRestriction& restriction = restrictions_.emplace_back(origin.Table->ScanCondition(),
-                                                           isEqual ? kShareOfEqual : kShareOfRange);
-    restriction.StartAlternative();
-    const TKRVColumn& column = origin.Table->Fields[origin.FieldNo].Column;
-    restriction.AddComparison(column, comparison.Relation, *comparison.Value,
-                              comparison.IgnoreCase);
-    const TKeyKind kind = GetKeyKind(column.Type, comparison.Value->DataType());
-    if (!isEqual || kind == TKeyKind::None) continue;
-    restriction.StartValues(column, comparison.IgnoreCase ? InAnyCase(kind) : kind, 1);
-    restriction.AddValue(*comparison.Value);
+    if (comparison.Value->IsNull()) continue;
+    origins.clear();
+    input_->ListOrigins(input_->Fields[comparison.FieldNo].Column, origins);
+    for (const TTableColumn& origin : origins) Restrict(origin, comparison);
   }
+}
+
+void TKRVAODerivedTable::Restrict(const TTableColumn& origin,
+                                  const TKRVFieldComparison& comparison) {
+  constexpr double kShareOfEqual = 0.01, kShareOfRange = 0.5;
+  const bool isEqual = comparison.Relation == TKRVKeyRelation::Equal;
+  TRestriction& restriction = restrictions_.emplace_back(origin.Table->ScanCondition(),
+                                                         isEqual ? kShareOfEqual : kShareOfRange);
+  restriction.StartAlternative();
+  const TKRVColumn& column = origin.Table->Fields[origin.FieldNo].Column;
+  restriction.AddComparison(column, comparison.Relation, *comparison.Value, comparison.IgnoreCase);
+  const TKeyKind kind = GetKeyKind(column.Type, comparison.Value->DataType());
+  if (!isEqual || kind == TKeyKind::None) return;
+  restriction.StartValues(column, comparison.IgnoreCase ? InAnyCase(kind) : kind, 1);
+  restriction.AddValue(*comparison.Value);
 }
 
 void TKRVAODerivedTable::First() {
@@ -122,7 +129,9 @@ void TKRVAODerivedTable::First() {
   if (kept_ && testsDetails_ && !isKeptComplete_) CompleteKept();
   isInKept_ = kept_ && StartInKept();
   if (isInKept_) return;
-  if (!willKeep_ && !scanCondition_.Own.CountsRows()) RestrictOrigins();
+  // What is kept serves other values of the enclosing queries.
+  const bool isOneRun = !willKeep_ || around_.Scope.empty();
+  if (isOneRun && !scanCondition_.Own.CountsRows()) RestrictOrigins();
   input_->First();
 }
 

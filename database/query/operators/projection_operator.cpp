@@ -160,10 +160,19 @@ bool TKRVAOTableExpr::CountsRows() const {
          std::ranges::any_of(columns_, &TKRVExpression::CountsRows, &TKRVOutputColumn::Expression);
 }
 
-TTableColumn TKRVAOTableExpr::FindOrigin(const TKRVColumn& column) {
+// Of the input's column, for each of its rows.
+bool TKRVAOTableExpr::IsCopy(const TKRVColumn& column) const {
   const TKRVOutputColumn& output = columns_[column.FieldNo];
-  const bool isCopy = output.Expression.IsEmpty() && output.Source.Column.Type == column.Type;
-  return isCopy && !CountsRows() ? input_->FindOrigin(output.Source.Column) : TTableColumn();
+  return output.Expression.IsEmpty() && output.Source.Column.Type == column.Type && !CountsRows();
+}
+
+TTableColumn TKRVAOTableExpr::FindOrigin(const TKRVColumn& column) {
+  if (!IsCopy(column)) return {};
+  return input_->FindOrigin(columns_[column.FieldNo].Source.Column);
+}
+
+void TKRVAOTableExpr::ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) {
+  if (IsCopy(column)) input_->ListOrigins(columns_[column.FieldNo].Source.Column, origins);
 }
 
 void TKRVAOTableExpr::AllowAnyOrder(bool skipRepeats) {

@@ -29,6 +29,12 @@ void TKRVAOUnion::Bind(const TKRVScope& outer) {
   TKRVAO::Bind(outer);
 }
 
+// Equal rows have equal values, so that both inputs can be restricted.
+void TKRVAOUnion::ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) {
+  for (const Ptr* input : {&left_, &right_})
+    (*input)->ListOrigins((*input)->Fields[column.FieldNo].Column, origins);
+}
+
 void TKRVAOUnion::First() {
   next_ = 0;
   isRight_ = false;

@@ -89,6 +89,8 @@ TEST(Details, OfDerivedTablesAreMadeForTheRowsThatAreSeen) {
        "35"},
       {"SELECT town, COUNT(*) AS c FROM " + q + " LEFT JOIN u ON u.id = q.id GROUP BY town",
        "7|1; 8|2"},
+      {"SELECT id, d FROM (SELECT id, d FROM " + q + " UNION ALL SELECT * FROM u) r WHERE id = 3",
+       "3|30; 3|30"},
       {"SELECT DISTINCT town FROM " + q, "7; 8"},
       {"SELECT DISTINCT town, d FROM " + q, "error 20249"},
       {"SELECT SUM(d) AS s FROM " + q + " WHERE town = 8 AND id > 2", "30"},

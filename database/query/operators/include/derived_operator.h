@@ -21,6 +21,10 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   int64_t CountRows() override;
   TRowEstimate Estimate() override;
   TTableColumn FindOrigin(const TKRVColumn& column) override;
+  void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) override {
+    if (!scanCondition_.Own.CountsRows())
+      input_->ListOrigins(input_->Fields[column.FieldNo].Column, origins);
+  }
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
   void PostponeDetails() override {
@@ -41,6 +45,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   bool MayPass(const std::byte* record);
   bool HasOriginsToRestrict();
   void RestrictOrigins();
+  void Restrict(const TTableColumn& origin, const TKRVFieldComparison& comparison);
   void CompleteKept();
 
   TKRVSQLTables& tables_;

@@ -41,6 +41,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   int64_t CountRows() override;
   TRowEstimate Estimate() override;
   TTableColumn FindOrigin(const TKRVColumn& column) override;
+  void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) override;
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
   void PostponeDetails() override;
@@ -61,6 +62,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   };
 
   bool CountsRows() const;
+  bool IsCopy(const TKRVColumn& column) const;
   void ReserveDetails();
   void MakeColumn(std::byte* record, size_t number);
   void MakeDetailsIn(std::byte* record);

@@ -106,6 +106,10 @@ class TKRVAO : public TKRVRowSource {
   // The table whose column this one shows, if leaving out records of that table takes only their
   // own rows away; else none.
   virtual TTableColumn FindOrigin(const TKRVColumn& /*column*/) { return {}; }
+  // Adds that table, or all of them for a column of a set operation.
+  virtual void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) {
+    if (const TTableColumn origin = FindOrigin(column); origin.Table) origins.push_back(origin);
+  }
   // Only the first `wanted` rows in this order will be read. Returns by how many of its columns the
   // rows come in order from then on, without being sorted.
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }

@@ -16,6 +16,7 @@ class TKRVAOUnion final : public TKRVAO {
   void Bind(const TKRVScope& outer) override;
   void First() override;
   bool KeepsRecords() const override { return !isStreamed_; }
+  void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) override;
 
  protected:
   bool MakeRow() override;
