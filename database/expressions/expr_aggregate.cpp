@@ -61,6 +61,10 @@ void TKRVExprNodeAggregated::Accumulate(size_t number) {
     ++group.count;
     return;
   }
+  if (Operator == Count && !distinct_) {
+    group.count += !Children[0]->IsNull();
+    return;
+  }
   const TKRVVariant& value = Children[0]->GetValue();
   if (value.IsNull() || (distinct_ && !IsNew(number, value))) return;
   switch (Operator) {

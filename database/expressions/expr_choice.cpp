@@ -10,7 +10,7 @@ namespace krv {
 
 namespace {
 
-bool IsNull(const TKRVExprNode& node) {
+bool IsNullConstant(const TKRVExprNode& node) {
   const auto* constant = dynamic_cast<const TKRVExprNodeConst*>(&node);
   return constant && constant->Value.IsNull();
 }
@@ -131,7 +131,7 @@ void TKRVExprNodeCase::ForEachResult(const std::function<void(size_t)>& visit) c
 AdvancedType TKRVExprNodeCase::GetDataType() const {
   std::optional<AdvancedType> type;
   ForEachResult([&](size_t child) {
-    if (IsNull(*Children[child])) return;
+    if (IsNullConstant(*Children[child])) return;
     const AdvancedType other = Children[child]->GetDataType();
     type = type && *type != other ? GetHoldingDataType(*type, other) : other;
     if (type == AdvancedType::None)

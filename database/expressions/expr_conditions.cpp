@@ -163,14 +163,10 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
       return IsBetween();
     case TKRVExprOperator::NotBetween:
       return Opposite(IsBetween());
-    case TKRVExprOperator::Like:
-      return IsLike();
-    case TKRVExprOperator::NotLike:
-      return Opposite(IsLike());
     case TKRVExprOperator::IsNull:
-      return ToTruth(Children[0]->GetValue().IsNull());
+      return ToTruth(Children[0]->IsNull());
     case TKRVExprOperator::IsNotNull:
-      return ToTruth(!Children[0]->GetValue().IsNull());
+      return ToTruth(!Children[0]->IsNull());
     default:
       throw EKRVException::CreateFmt(errors::ConditionOperatorUnknown, "Unknown operator: '%s'",
                                      OperatorToString(Operator));
@@ -185,22 +181,26 @@ TTruth TKRVExprNodeBoolean::IsBetween() {
   return ToTruth(value.Compare(low, true) >= 0 && value.Compare(high, true) <= 0);
 }
 
-TTruth TKRVExprNodeBoolean::IsLike() {
+TTruth TKRVExprNodeLike::GetTruth() {
   const TKRVVariant& value = Children[0]->GetValue();
   const TKRVVariant& pattern = Children[1]->GetValue();
   if (value.IsNull() || pattern.IsNull()) return TTruth::Unknown;
-  if (value.IsString() && pattern.IsString() && !value.IsWideString() && !pattern.IsWideString()) {
-    return ToTruth(MatchLikePattern(value.Text(), pattern.Text(), false));
-  }
+  const auto answer = [this](bool matches) {
+    return ToTruth(matches == (Operator == TKRVExprOperator::Like));
+  };
+  if (value.HasNarrowText() && pattern.HasNarrowText())
+    return answer(MatchLikePattern(value.Text(), pattern.Text(), false));
+
   const BaseType common = GetCommonBaseDataType(value.DataType(), pattern.DataType());
   if (!IsBaseStringType(common)) {
     throw EKRVException::CreateFmt(errors::TextArgumentExpected,
                                    "Not string argument in function '%s'", "LIKE");
   }
-  return ToTruth(
-      IsBaseWideStringType(common)
-          ? MatchLikePatternWide(value.GetAsWideString(), pattern.GetAsWideString(), false)
-          : MatchLikePattern(value.GetAsString(), pattern.GetAsString(), false));
+  if (!IsBaseWideStringType(common))
+    return answer(MatchLikePattern(value.GetAsString(), pattern.GetAsString(), false));
+  value.GetAsWideString(text_);
+  pattern.GetAsWideString(pattern_);
+  return answer(MatchLikePatternWide(text_, pattern_, false));
 }
 
 }  // namespace krv

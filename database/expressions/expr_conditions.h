@@ -68,7 +68,7 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
   TKRVExprNodeSubquery* subquery_;
 };
 
-// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN; LIKE.
+// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN.
 class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
@@ -82,7 +82,21 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
 
  private:
   TTruth IsBetween();
-  TTruth IsLike();
+};
+
+// "text LIKE pattern" and its opposite.
+class TKRVExprNodeLike final : public TKRVExprNodeCondition {
+ public:
+  using TKRVExprNodeCondition::TKRVExprNodeCondition;
+  TTruth GetTruth() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return MakeCopy<TKRVExprNodeLike>(std::move(children));
+  }
+
+ private:
+  std::u16string text_, pattern_;  // room for wide ones
 };
 
 // EXISTS (SELECT …), and IN over a SELECT.

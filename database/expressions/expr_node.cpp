@@ -71,14 +71,18 @@ size_t TKRVExprNodeConst::GetDataSize() {
   return static_cast<size_t>(std::max<int64_t>(Value.GetStringLength(), 0));
 }
 
-const TKRVVariant& TKRVExprNodeField::GetValue() {
+const std::byte* TKRVExprNodeField::FindField() const {
   if (!column_.Record)
     throw EKRVException(errors::ColumnWithoutRecord, "Dataset and AO not assigned");
-  const std::byte* record = *column_.Record;
-  if (!record || IsBitSet(column_.FieldNo, record)) {
-    value_.Clear(column_.Type);
+  const std::byte* const record = *column_.Record;
+  return record && !IsBitSet(column_.FieldNo, record) ? record + column_.Offset : nullptr;
+}
+
+const TKRVVariant& TKRVExprNodeField::GetValue() {
+  if (const std::byte* const field = FindField()) {
+    column_.Read(field, value_);
   } else {
-    column_.Read(record + column_.Offset, value_);
+    value_.Clear(column_.Type);
   }
   return value_;
 }

@@ -3,6 +3,7 @@
 #include "code_page.h"
 #include "expr_values.h"
 #include "krv_exception.h"
+#include "text_search.h"
 
 namespace krv {
 
@@ -33,9 +34,10 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
           type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
       size_t length = 0;
       if (!argument.IsNull()) {
-        length = isBinary              ? argument.Data().size()
-                 : argument.IsString() ? static_cast<size_t>(argument.GetStringLength())
-                                       : argument.GetAsString().size();
+        length = isBinary                   ? argument.Data().size()
+                 : argument.HasNarrowText() ? argument.Text().size()
+                 : argument.HasWideText()   ? argument.WideText().size() / 2
+                                            : argument.GetAsString().size();
       }
       value_.Put(BaseType::Integer, static_cast<int32_t>(length));
       break;
@@ -60,33 +62,40 @@ void TKRVExprNodeStringFunction::Concatenate() {
 }
 
 void TKRVExprNodeStringFunction::FindPosition() {
-  const auto textOf = [this](size_t child) {
-    TKRVVariant text = Children[child]->GetValue();
-    if (text.IsNull()) text.SetData({}, BaseType::String);  // that is an empty text
-    text.ReadLargeObjectAsText();
-    return text;
-  };
-  const TKRVVariant wanted = textOf(0), text = textOf(1);
-  const bool isWide = text.IsWideString() || wanted.IsWideString();
-  const size_t position = isWide ? text.GetAsWideString().find(wanted.GetAsWideString())
-                                 : text.GetAsString().find(wanted.GetAsString());
+  const TKRVVariant& wanted = Children[0]->GetValue();
+  const TKRVVariant& text = Children[1]->GetValue();
+  // Null is an empty text.
+  size_t position;
+  if (wanted.HasWideText() || text.HasWideText()) {
+    const auto read = [](const TKRVVariant& value) {
+      return value.IsNull() ? std::u16string() : value.GetAsWideString();
+    };
+    position = FindText(read(text), read(wanted));
+  } else {
+    std::string converted[2];
+    const auto read = [](const TKRVVariant& value, std::string& room) -> std::string_view {
+      if (value.IsNull()) return {};
+      if (value.HasNarrowText()) return value.Text();
+      return room = value.GetAsString();
+    };
+    position = FindText(read(text, converted[0]), read(wanted, converted[1]));
+  }
   value_.Put(BaseType::Integer, static_cast<int32_t>(position + 1));  // npos gives 0
 }
 
 void TKRVExprNodeStringFunction::CutSubstring() {
-  TKRVVariant text = Children[0]->GetValue();
-  text.ReadLargeObjectAsText();
+  const TKRVVariant& text = Children[0]->GetValue();
   const TKRVVariant& first = Children[1]->GetValue();
   if (first.IsNull()) return value_.Clear(BaseType::String);
   const int64_t start = std::max(GetCount(first), 1);
   const int64_t count = Children.size() > 2 ? GetCount(Children[2]->GetValue()) : INT32_MAX;
-  value_.Clear(text.IsWideString() ? BaseType::WideString : BaseType::String);
+  value_.Clear(text.HasWideText() ? BaseType::WideString : BaseType::String);
   if (text.IsNull()) return;
   const auto cut = [&](auto whole) {
     const size_t from = std::min(static_cast<size_t>(start - 1), whole.size());
     return whole.substr(from, static_cast<size_t>(count));
   };
-  if (text.IsWideString()) {
+  if (text.HasWideText()) {
     value_.SetAsWideString(cut(text.GetAsWideString()));
   } else {
     value_.SetAsString(cut(text.GetAsString()));
@@ -95,9 +104,8 @@ void TKRVExprNodeStringFunction::CutSubstring() {
 
 void TKRVExprNodeStringFunction::ChangeText() {
   using enum TKRVExprOperator;
-  TKRVVariant argument = Children[0]->GetValue();
-  argument.ReadLargeObjectAsText();
-  value_.Clear(argument.IsWideString() ? BaseType::WideString : BaseType::String);
+  const TKRVVariant& argument = Children[0]->GetValue();
+  value_.Clear(argument.HasWideText() ? BaseType::WideString : BaseType::String);
   if (argument.IsNull()) return;
   const auto changed = [this](const auto& text) {
     using Text = std::decay_t<decltype(text)>;
@@ -116,7 +124,7 @@ void TKRVExprNodeStringFunction::ChangeText() {
                                        OperatorToString(Operator));
     }
   };
-  if (argument.IsWideString()) {
+  if (argument.HasWideText()) {
     value_.SetAsWideString(changed(argument.GetAsWideString()));
   } else {
     value_.SetAsString(changed(argument.GetAsString()));

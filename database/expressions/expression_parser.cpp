@@ -141,8 +141,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   }
   const bool isNegated = Accept(Keyword::Not);
   if (Accept(Keyword::Like)) {
-    return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotLike : Like, std::move(value),
-                                                 ParseOperand());
+    return std::make_unique<TKRVExprNodeLike>(isNegated ? NotLike : Like, std::move(value),
+                                              ParseOperand());
   }
   if (Accept(Keyword::Between)) {
     Ptr low = ParseOperand();

@@ -47,6 +47,8 @@ class TKRVExprNode {
   virtual const TKRVVariant& GetValue() = 0;
   // The same, read as a condition.
   virtual TTruth GetTruth();
+  // Whether it is null: a column says so without reading a large object.
+  virtual bool IsNull() { return GetValue().IsNull(); }
 
   // Resolves each column in the innermost scope that has it; throws (FieldUnknown) when none has.
   // Can be repeated with other rows.
@@ -134,6 +136,7 @@ class TKRVExprNodeField final : public TKRVExprNode {
   const TKRVColumn* GetColumn() const { return column_.Record ? &column_ : nullptr; }
 
   const TKRVVariant& GetValue() override;
+  bool IsNull() override { return !FindField(); }
   void Bind(const TKRVScope& scope) override;
   size_t GetOuterDepth() const override { return outerDepth_; }
   bool IsFixed() const override { return outerDepth_ > 0; }
@@ -146,6 +149,8 @@ class TKRVExprNodeField final : public TKRVExprNode {
   Ptr CopyWith(std::vector<Ptr>) const override;
 
  private:
+  const std::byte* FindField() const;  // its bytes in the current record; null for NULL
+
   TKRVColumn column_;
   size_t outerDepth_ = 0;
   // False once the qualifier was found among visible names: it then means no table with an alias.

@@ -13,6 +13,7 @@
 
 #include "characters.h"
 #include "letter_cases.h"
+#include "text_search.h"
 
 namespace krv {
 
@@ -117,38 +118,45 @@ const std::byte* BytesOf(std::u16string_view text) {
   return reinterpret_cast<const std::byte*>(text.data());
 }
 
-// Wildcard matching: "%" first matches as little as possible. On a mismatch only the last "%" is
-// extended, since backtracking to an earlier one can't help. `find` gives the next place of the plain
-// characters behind it.
+// Whether `text`, which is as long, has the pattern's characters; "_" stands for any one.
+template <class Text>
+bool FitsCharacters(Text text, Text pattern, auto isSame) {
+  return std::ranges::equal(
+      text, pattern, [&](auto c, auto wanted) { return wanted == '_' || isSame(c, wanted); });
+}
+
+// Wildcard matching. What the pattern has before its first "%" begins the text, and what it has behind
+// the last one ends it. The parts in between follow one another in the rest: where each is taken as
+// early as it comes, there is most room for the next. `find` gives the first place of plain characters.
 template <class Text>
 bool MatchLike(Text text, Text pattern, auto isSame, auto find) {
-  constexpr typename Text::value_type kWildcards[] = {'%', '_', 0};
-  size_t at = 0, next = 0;
-  size_t run = Text::npos;  // behind the last "%" met
-  size_t runEnd = 0;
-  Text part;  // the plain characters there
-  const auto extendRun = [&](size_t from) {
-    runEnd = find(text, part, from);
-    at = runEnd + part.size();
-    next = run + part.size();
-    return runEnd != Text::npos;
-  };
-  while (true) {
-    if (next < pattern.size() && pattern[next] == '%') {
-      run = next + 1;
-      part = pattern.substr(run, pattern.find_first_of(kWildcards, run) - run);
-      if (!extendRun(at)) return false;
-    } else if (at == text.size()) {
-      return next == pattern.size();
-    } else if (next < pattern.size() && (pattern[next] == '_' || isSame(text[at], pattern[next]))) {
-      ++at;
-      ++next;
-    } else if (run == Text::npos || run == pattern.size()) {
-      return run != Text::npos;
-    } else if (!extendRun(runEnd + 1)) {
-      return false;
+  size_t run = pattern.find('%');
+  if (run == Text::npos)
+    return text.size() == pattern.size() && FitsCharacters(text, pattern, isSame);
+  const size_t lastRun = pattern.rfind('%');
+  const Text start = pattern.substr(0, run), end = pattern.substr(lastRun + 1);
+  if (text.size() < start.size() + end.size() ||
+      !FitsCharacters(text.substr(0, start.size()), start, isSame) ||
+      !FitsCharacters(text.substr(text.size() - end.size()), end, isSame))
+    return false;
+
+  text = text.substr(start.size(), text.size() - start.size() - end.size());
+  while (run != lastRun) {
+    const size_t next = pattern.find('%', run + 1);
+    const Text part = pattern.substr(run + 1, next - run - 1);
+    const Text plain = part.substr(0, part.find('_'));
+    for (size_t place = 0;; ++place) {
+      place = find(text, plain, place);
+      if (place == Text::npos || text.size() - place < part.size()) return false;
+      if (!FitsCharacters(text.substr(place + plain.size(), part.size() - plain.size()),
+                          part.substr(plain.size()), isSame))
+        continue;
+      text.remove_prefix(place + part.size());
+      break;
     }
+    run = next;
   }
+  return true;
 }
 
 template <class Text>
@@ -161,13 +169,9 @@ bool MatchLike(Text text, Text pattern, auto isSame) {
   });
 }
 
-size_t FindBytes(std::string_view text, std::string_view part, size_t from) {
-  if (from > text.size()) return std::string_view::npos;
-  const void* const found =
-      memmem(text.data() + from, text.size() - from, part.data(), part.size());
-  return found ? static_cast<size_t>(static_cast<const char*>(found) - text.data())
-               : std::string_view::npos;
-}
+constexpr auto kFindText = [](auto text, auto part, size_t from) {
+  return FindText(text, part, from);
+};
 
 constexpr char16_t kFinalSigma = 0x3C2, kDottedI = 0x130, kDotlessI = 0x131, kLongS = 0x17F;
 
@@ -249,6 +253,18 @@ uint64_t GetTextPrefix(std::string_view text) {
     const unsigned char c = hasEnded ? 0 : characters(i);
     hasEnded = c == 0;
     prefix = prefix << kLetterBits | WeightOf(c).letter;
+  }
+  return prefix;
+}
+
+uint64_t GetWideTextPrefix(const std::byte* text, size_t size) {
+  const auto characters = WideCharactersOf(text, size);
+  uint64_t prefix = 0;
+  bool hasEnded = false;
+  for (size_t i = 0; i < kWideTextPrefixLetters; ++i) {
+    const char16_t c = hasEnded ? u'\0' : characters(i);
+    hasEnded = c == 0;
+    prefix = prefix << 16 | WeightOf(c).letter;
   }
   return prefix;
 }
@@ -342,14 +358,14 @@ uint64_t HashWideText(const std::byte* text, size_t size) {
 }
 
 bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase) {
-  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to(), FindBytes);
+  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to(), kFindText);
   return MatchLike(text, pattern, [](unsigned char a, unsigned char b) {
     return kWeights[a].letter == kWeights[b].letter && kWeights[a].accent == kWeights[b].accent;
   });
 }
 
 bool MatchLikePatternWide(std::u16string_view text, std::u16string_view pattern, bool ignoreCase) {
-  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to());
+  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to(), kFindText);
   return MatchLike(text, pattern, [](char16_t a, char16_t b) { return Fold(a) == Fold(b); });
 }
 

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <set>
 #include <string>
 
 #include "code_page.h"
+#include "text_search.h"
 
 namespace krv {
 namespace {
@@ -128,6 +130,55 @@ TEST(Like, MatchesPatterns) {
   std::string runs;
   for (int i = 0; i < 1000; ++i) runs += "%a";
   EXPECT_FALSE(MatchLikePattern(std::string(5000, 'a'), runs + "b", false));
+}
+
+TEST(Like, FindsWhatTryingAllLengthsFinds) {
+  // "%" tries every length.
+  const auto matches = [](auto& self, std::string_view text, std::string_view pattern) -> bool {
+    if (pattern.empty()) return text.empty();
+    if (pattern[0] == '%')
+      return self(self, text, pattern.substr(1)) ||
+             (!text.empty() && self(self, text.substr(1), pattern));
+    return !text.empty() && (pattern[0] == '_' || pattern[0] == text[0]) &&
+           self(self, text.substr(1), pattern.substr(1));
+  };
+  std::mt19937 random(1);
+  const auto any = [&](std::string_view characters, size_t most) {
+    std::string text(random() % (most + 1), '\0');
+    for (char& c : text) c = characters[random() % characters.size()];
+    return text;
+  };
+  for (int i = 0; i < 20000; ++i) {
+    const std::string text = any("aab", i % 2 ? 12 : 40), pattern = any("aab%%_", 7);
+    const bool expected = matches(matches, text, pattern);
+    ASSERT_EQ(MatchLikePattern(text, pattern, false), expected) << text << " " << pattern;
+    ASSERT_EQ(MatchLikePattern(text, pattern, true), expected) << text << " " << pattern;
+    ASSERT_EQ(MatchLikePatternWide(WidenText(text), WidenText(pattern), false), expected)
+        << text << " " << pattern;
+  }
+}
+
+TEST(TextSearch, FindsTheFirstPlaceInTextOfAnyLength) {
+  std::mt19937 random(1);
+  for (int i = 0; i < 20000; ++i) {
+    std::string text(random() % 70, 'a'), part(random() % 5, 'a');
+    for (char& c : text) c = static_cast<char>(c + random() % 3);
+    for (char& c : part) c = static_cast<char>(c + random() % 3);
+    const size_t from = random() % 72, expected = text.find(part, from);
+    ASSERT_EQ(FindText(text, part, from), expected) << text << " " << part << " " << from;
+    ASSERT_EQ(FindText(WidenText(text), WidenText(part), from), expected);
+  }
+  // A zero byte is the half of many characters.
+  std::u16string text = u"\u0100a\u0200bcdefghijklmnopqrst";
+  const auto* const bytes = reinterpret_cast<const std::byte*>(text.data());
+  for (size_t size = 0; size <= text.size(); ++size) {
+    EXPECT_EQ(GetWideTextSize(bytes, 2 * size), 2 * size);
+    EXPECT_EQ(GetWideTextSize(bytes, 2 * size + 1), 2 * size);
+  }
+  for (size_t end = text.size(); end-- > 0;) {
+    text[end] = 0;
+    EXPECT_EQ(GetWideTextSize(bytes, 2 * text.size()), 2 * end);
+  }
 }
 
 TEST(CodePage, GoesToUtf8AndBack) {

@@ -124,11 +124,13 @@ char32_t Find(std::span<const Run> runs, char32_t c) {
 }  // namespace
 
 char32_t ToSmallLetter(char32_t c) {
+  if (c < 0x80) return c >= 'A' && c <= 'Z' ? c + 0x20 : c;
   const char32_t small = Find(kPairs, c);
   return small != c ? small : Find(kToSmall, c);
 }
 
 char32_t ToCapitalLetter(char32_t c) {
+  if (c < 0x80) return c >= 'a' && c <= 'z' ? c - 0x20 : c;
   const char32_t capital = Find(kSmallToCapital, c);
   return capital != c ? capital : Find(kToCapital, c);
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "collation.h"
+#include "text_search.h"
 
 namespace krv {
 
@@ -66,6 +67,10 @@ uint64_t OrderOf(BaseType type, const std::byte* field) {
 }  // namespace
 
 uint64_t GetFieldPrefix(BaseType type, const std::byte* field, size_t size, size_t from) {
+  if (IsBaseWideStringType(type)) {
+    const size_t whole = GetWideTextSize(field, size), start = std::min(2 * from, whole);
+    return GetWideTextPrefix(field + start, whole - start);
+  }
   if (!IsNarrowText(type)) return OrderOf(type, field);
   const auto* const text = reinterpret_cast<const char*>(field);
   const std::string_view whole(text, strnlen(text, size));
@@ -73,8 +78,9 @@ uint64_t GetFieldPrefix(BaseType type, const std::byte* field, size_t size, size
 }
 
 size_t GetNextPrefix(BaseType type, size_t size, size_t from) {
-  const size_t next = from + kTextPrefixLetters;
-  return IsNarrowText(type) && next < size ? next : 0;
+  const bool isWide = IsBaseWideStringType(type);
+  const size_t next = from + (isWide ? kWideTextPrefixLetters : kTextPrefixLetters);
+  return (isWide || IsNarrowText(type)) && next < (isWide ? size / 2 : size) ? next : 0;
 }
 
 bool IsWholePrefix(BaseType type) {

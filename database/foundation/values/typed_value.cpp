@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "stream.h"
+#include "text_search.h"
 #include "value_conversion.h"
 
 namespace krv {
@@ -22,12 +23,7 @@ size_t TextSize(std::span<const std::byte> data, bool wide) {
     return end ? static_cast<size_t>(static_cast<const std::byte*>(end) - data.data())
                : data.size();
   }
-  size_t size = 0;
-  while (size + 2 <= data.size() &&
-         (data[size] != std::byte{0} || data[size + 1] != std::byte{0})) {
-    size += 2;
-  }
-  return size;
+  return GetWideTextSize(data.data(), data.size());
 }
 
 }  // namespace
@@ -182,17 +178,27 @@ void TKRVVariant::SetAsExtended(long double value) {
 }
 
 std::string TKRVVariant::GetAsString() const {
-  if (!null_ && (type_ == BaseType::String || type_ == BaseType::Char)) return std::string(Text());
+  if (!null_ && HasNarrowText()) return std::string(Text());
   if (!null_ && IsNumeric() && IsInteger(type_)) return std::to_string(ReadInteger(*this));
   const TKRVVariant text = Converted(BaseType::String);
   return std::string(text.Text());
 }
 
+std::span<const std::byte> TKRVVariant::WideText() const {
+  return Data().first(type_ == BaseType::WideMemo ? GetWideTextSize(Bytes(), size_) : size_ - 2);
+}
+
 std::u16string TKRVVariant::GetAsWideString() const {
-  if (null_ || !IsWideString()) return Converted(BaseType::WideString).GetAsWideString();
-  std::u16string text(size_ / 2 - 1, u'\0');
-  std::memcpy(text.data(), Bytes(), text.size() * 2);
+  std::u16string text;
+  GetAsWideString(text);
   return text;
+}
+
+void TKRVVariant::GetAsWideString(std::u16string& text) const {
+  if (null_ || !HasWideText()) return Converted(BaseType::WideString).GetAsWideString(text);
+  const std::span<const std::byte> characters = WideText();
+  text.resize(characters.size() / 2);
+  std::memcpy(text.data(), characters.data(), characters.size());
 }
 
 void TKRVVariant::SetAsString(std::string_view value) {

@@ -81,21 +81,16 @@ int CompareAsBytes(const TKRVVariant& left, const TKRVVariant& right) {
   return order != 0 ? order : Order(a.size(), b.size());
 }
 
-// Two texts of one kind, of which the shorter may be the beginning of the longer.
+// Two texts, both narrow or both wide, of which the shorter may be the beginning of the longer.
 int CompareTexts(const TKRVVariant& left, const TKRVVariant& right, bool ignoreCase, bool partial) {
-  auto a = left.Data();
-  auto b = right.Data();
-  if (partial) {
-    const size_t terminator = left.IsWideString() ? 2 : 1;
-    const size_t shorter = std::min(a.size(), b.size()) - terminator;
-    a = a.first(shorter);
-    b = b.first(shorter);
-  }
-  if (left.IsWideString()) {
+  if (left.HasWideText()) {
+    auto a = left.WideText(), b = right.WideText();
+    if (partial) a = a.first(std::min(a.size(), b.size())), b = b.first(a.size());
     return CompareWideText(a.data(), a.size(), b.data(), b.size(), ignoreCase);
   }
-  return CompareText({reinterpret_cast<const char*>(a.data()), a.size()},
-                     {reinterpret_cast<const char*>(b.data()), b.size()}, ignoreCase);
+  const std::string_view a = left.Text(), b = right.Text();
+  const size_t most = partial ? std::min(a.size(), b.size()) : std::string_view::npos;
+  return CompareText(a.substr(0, most), b.substr(0, most), ignoreCase);
 }
 
 }  // namespace
@@ -151,9 +146,9 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
   };
   if (isWhole(type_) && isWhole(other.type_)) return Order(ReadInteger(*this), ReadInteger(other));
 
-  const bool asText = type_ == BaseType::Memo || type_ == BaseType::WideMemo;
-  if (type_ == other.type_ && !asText) {
-    if (IsString()) return CompareTexts(*this, other, ignoreCase, partial);
+  if ((HasNarrowText() && other.HasNarrowText()) || (HasWideText() && other.HasWideText()))
+    return CompareTexts(*this, other, ignoreCase, partial);
+  if (type_ == other.type_) {
     if (HoldsBytes(type_)) return CompareAsBytes(*this, other);
     return GetFieldComparator(type_, ignoreCase)(Bytes(), other.Bytes(), size_);
   }

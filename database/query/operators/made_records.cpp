@@ -8,6 +8,7 @@
 #include "field_value.h"
 #include "record_buffer.h"
 #include "table_rows.h"
+#include "text_search.h"
 
 namespace krv {
 
@@ -25,16 +26,6 @@ TLargeObjectCell LoadCell(const std::byte* field) {
   TLargeObjectCell cell;
   std::memcpy(&cell, field, kCellSize);
   return cell;
-}
-
-// The bytes of a text before its closing zero.
-size_t TextSize(const std::byte* text, size_t room, bool isWide) {
-  if (!isWide) return strnlen(reinterpret_cast<const char*>(text), room);
-  size_t size = 0;
-  while (size + 2 <= room && (text[size] != std::byte{0} || text[size + 1] != std::byte{0})) {
-    size += 2;
-  }
-  return size;
 }
 
 }  // namespace
@@ -136,7 +127,9 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     Put(record, number, value);
   } else if (IsBaseStringType(column.Type)) {
     // What a record has behind a text may be left from another one.
-    const size_t size = TextSize(field, source.Size, IsBaseWideStringType(column.Type));
+    const size_t size = IsBaseWideStringType(column.Type)
+                            ? GetWideTextSize(field, source.Size)
+                            : strnlen(reinterpret_cast<const char*>(field), source.Size);
     std::memcpy(to, field, size);
     std::memset(to + size, 0, column.Size - size);
   } else if (!IsBaseBlobType(column.Type) || source.Size == kCellSize) {

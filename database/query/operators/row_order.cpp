@@ -23,8 +23,10 @@ bool IsMemo(BaseType type) { return type == BaseType::Memo || type == BaseType::
 TKRVVariant ReadMemo(const std::byte* cell) {
   TKRVVariant text;
   ReadLargeObjectCell(cell, text);
-  text.ReadLargeObjectAsText();
   return text;
+}
+BaseType TextTypeOf(BaseType memo) {
+  return memo == BaseType::WideMemo ? BaseType::WideString : BaseType::String;
 }
 
 int CompareMemos(const std::byte* left, const std::byte* right, size_t) {
@@ -37,14 +39,22 @@ uint64_t GetPrefix(TRow row, const TSortColumn& column, size_t from) {
   uint64_t prefix = 0;
   if (record && !IsBitSet(column.fieldNo, record)) {
     const std::byte* const field = record + column.offset;
-    if (column.type == BaseType::Memo) {
+    if (IsMemo(column.type)) {
       const TKRVVariant text = ReadMemo(field);
-      prefix = kTop | GetFieldPrefix(BaseType::String, text.Data().data(), text.Data().size());
+      prefix = kTop | GetFieldPrefix(TextTypeOf(column.type), text.Data().data(),
+                                     text.Data().size(), from);
     } else {
       prefix = kTop | GetFieldPrefix(column.type, field, column.size, from);
     }
   }
   return column.descending ? ~prefix : prefix;
+}
+
+// Long equal beginnings of memos are cheaper to compare than to read again and again.
+size_t NextPrefix(const TSortColumn& column, size_t from) {
+  constexpr size_t kLongestBeginning = 64;
+  return IsMemo(column.type) ? GetNextPrefix(TextTypeOf(column.type), kLongestBeginning, from)
+                             : GetNextPrefix(column.type, column.size, from);
 }
 
 class TSorter {
@@ -63,7 +73,7 @@ class TSorter {
     ForEachRun(rows, [&](std::span<TSortedRow> run) {
       if (AreEqual(run, first)) {
         Sort(run, column + 1);
-      } else if (const size_t next = GetNextPrefix(first.type, first.size, from)) {
+      } else if (const size_t next = NextPrefix(first, from)) {
         Sort(run, column, next);
       } else {
         SortByComparison(run, column);

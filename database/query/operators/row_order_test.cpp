@@ -14,10 +14,10 @@ namespace {
 // Rows of a number, a text and a fraction.
 class Numbered final : public TKRVAO {
  public:
-  Numbered() {
+  explicit Numbered(AdvancedType textType = AdvancedType::String) {
     SetRecords({0});
     layout_.AddColumn(AdvancedType::LargeInt, 0);
-    layout_.AddColumn(AdvancedType::String, 30);
+    layout_.AddColumn(textType, 30);
     layout_.AddColumn(AdvancedType::Float, 0);
     layout_.Finish(&row_[0], this);
     recordSizes_[0] = layout_.RecordSize();
@@ -53,12 +53,22 @@ TEST(RowOrder, IsThatOfComparisonsAndStable) {
   const auto any = [&](int count) { return static_cast<int>(random() % count); };
   const char* const words[] = {"a",    "A",        "\xE4",       "ab",         "aB",
                                "same", "same beg", "same begin", "same Begin", "Zz"};
-  Numbered rows;
-  for (const int count : {5, 300, 3000}) {
+  const struct {
+    AdvancedType text;
+    int count;
+  } cases[] = {{AdvancedType::String, 5},        {AdvancedType::String, 300},
+               {AdvancedType::String, 3000},     {AdvancedType::WideString, 300},
+               {AdvancedType::WideString, 3000}, {AdvancedType::Memo, 2000},
+               {AdvancedType::WideMemo, 2000}};
+  for (const auto& [textType, count] : cases) {
+    Numbered rows(textType);
     TRowStore store(false);
+    const bool isWide = textType == AdvancedType::WideString || textType == AdvancedType::WideMemo;
     for (int i = 0; i < count; ++i) {
-      TKRVVariant text(BaseType::String);
+      TKRVVariant text(isWide ? BaseType::WideString : BaseType::String);
       if (any(10) > 0) text.SetAsString(std::string(words[any(10)]) + words[any(10)]);
+      if (isWide && !text.IsNull() && any(3) == 0)
+        text.SetAsWideString(std::u16string(any(4), u's') + u"\u0416" + text.GetAsWideString());
       // Two neighbours that a shorter number would not tell apart.
       const int64_t number = (any(2) ? INT64_MAX : INT64_MIN / 2) - any(2);
       rows.Set({ValueOf(BaseType::LargeInt, number), text,

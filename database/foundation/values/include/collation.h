@@ -24,6 +24,10 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase =
 inline constexpr size_t kTextPrefixLetters = 7;
 uint64_t GetTextPrefix(std::string_view text);
 
+// The same of UTF-16 text, with `size` in bytes.
+inline constexpr size_t kWideTextPrefixLetters = 3;
+uint64_t GetWideTextPrefix(const std::byte* text, size_t size);
+
 // A text that comes after every text that begins with `prefix`, whatever their case and accents;
 // empty when there is none.
 std::string GetTextAfterPrefix(std::string_view prefix);

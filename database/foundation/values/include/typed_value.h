@@ -73,8 +73,17 @@ class TKRVVariant {
     std::memcpy(&value, Bytes(), sizeof value);
     return value;
   }
-  // Of Char, String: the characters where they lie.
-  std::string_view Text() const { return {reinterpret_cast<const char*>(Bytes()), size_ - 1}; }
+  // Text, in a memo or not. That of a memo, too, ends at its first zero character.
+  bool HasNarrowText() const {
+    return type_ == BaseType::String || type_ == BaseType::Char || type_ == BaseType::Memo;
+  }
+  bool HasWideText() const { return IsWideString() || type_ == BaseType::WideMemo; }
+  // The characters where they lie: of narrow text, and the bytes of those of wide text.
+  std::string_view Text() const {
+    const auto* const text = reinterpret_cast<const char*>(Bytes());
+    return {text, type_ == BaseType::Memo ? strnlen(text, size_) : size_ - 1};
+  }
+  std::span<const std::byte> WideText() const;
 
   int64_t GetStringLength() const;  // in characters; -1 for null and for what is no text
 
@@ -98,6 +107,7 @@ class TKRVVariant {
   TDateTime GetAsDateTime() const { return TimeStampToDateTime(GetAsTimeStamp()); }
   std::string GetAsString() const;
   std::u16string GetAsWideString() const;
+  void GetAsWideString(std::u16string& text) const;  // reuses its memory
 
   void SetAsInteger(int32_t value) { Set(BaseType::Integer, value); }
   void SetAsLargeInt(int64_t value) { Set(BaseType::LargeInt, value); }
