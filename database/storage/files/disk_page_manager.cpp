@@ -101,10 +101,12 @@ TKRVDiskPageManager::NoCommits::~NoCommits() = default;
 
 bool TKRVDiskPageManager::HoldOffCommits() {
   const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
-  if (commitsHeldOff_ == 0) {
-    if (file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1) ||
-        !file_->LockByte(lock))
-      return false;
+  const std::thread::id thread = std::this_thread::get_id();
+  if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() &&
+      file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1))
+    return false;
+  if (holdCommitsOff_.empty()) {
+    if (!file_->LockByte(lock)) return false;
     try {
       ReadHeader();
       TakeBackWhatOthersLeft();
@@ -114,12 +116,16 @@ bool TKRVDiskPageManager::HoldOffCommits() {
     }
     ++headerUses_;  // other uses need no lock meanwhile
   }
-  ++commitsHeldOff_;
+  holdCommitsOff_.push_back(thread);
   return true;
 }
 
 void TKRVDiskPageManager::AllowCommits() {
-  if (commitsHeldOff_ == 0 || --commitsHeldOff_ > 0) return;
+  if (holdCommitsOff_.empty()) return;
+  // It may be another thread that ends what one has begun.
+  const auto own = std::ranges::find(holdCommitsOff_, std::this_thread::get_id());
+  holdCommitsOff_.erase(own == holdCommitsOff_.end() ? holdCommitsOff_.begin() : own);
+  if (!holdCommitsOff_.empty()) return;
   --headerUses_;
   file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }

@@ -11,6 +11,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "commit_journal.h"
@@ -87,10 +88,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   };
 
   // The same for a statement, or whatever takes longer: for a file whose single user has no table
-  // locks. Counted; one try each. Whoever is about to begin lets a waiting commit go first.
+  // locks. Counted; one try each. A thread that is about to begin lets a waiting commit go first, also
+  // while others hold it off: by turns, they would do so for ever.
   bool HoldOffCommits();
   void AllowCommits();
-  bool AreCommitsHeldOff() const { return commitsHeldOff_ > 0; }
+  bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
@@ -197,7 +199,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVFileHeader header_;
   int headerUses_ = 0;
-  int commitsHeldOff_ = 0;
+  std::vector<std::thread::id> holdCommitsOff_;  // a thread as often as it does
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
   TKRVOldContent oldContent_;            // for who may only read the file

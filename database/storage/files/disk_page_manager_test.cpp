@@ -1,10 +1,14 @@
 #include "disk_page_manager.h"
 
+#include <atomic>
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <thread>
+#include <utility>
 
 #include "little_endian.h"
+#include "retry.h"
 #include "test_files.h"
 
 namespace krv {
@@ -418,6 +422,30 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
     page.Release();
     writer->ApplyChanges(1);
   }
+}
+
+// Readers whose statements overlap must not keep a writer out for ever.
+TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
+  const TestFile file;
+  Create(file)->ApplyChanges(0);
+  const Manager writer = Open(file), reader = Open(file, {.readOnly = true});
+  writer->SetSoleWriter(true);
+  AddPage(*writer, 'a');
+  ASSERT_TRUE(reader->HoldOffCommits());
+  std::atomic<bool> isWaiting = false;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) { isWaiting = true; });
+  std::jthread commit([&] { writer->ApplyChanges(0); });
+  while (!isWaiting) std::this_thread::yield();
+
+  std::jthread([&] { EXPECT_FALSE(reader->HoldOffCommits()); }).join();
+  EXPECT_TRUE(reader->HoldOffCommits()) << "what has begun goes on";
+  reader->AllowCommits();
+  reader->AllowCommits();
+  commit.join();
+  SleepBetweenTries = sleep;
+  std::jthread([&] { EXPECT_TRUE(reader->HoldOffCommits()); }).join();
+  reader->AllowCommits();
+  EXPECT_EQ(ContentOf(*reader, 2), 'a');
 }
 
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
