@@ -17,6 +17,7 @@ namespace {
 // value itself. False when there is no such key.
 bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVariant& value) {
   if (value.IsNull()) return false;
+  if (value.DataType() == column.Type && !IsBaseStringType(column.Type)) return true;
   const TKRVVariant given = value;
   value.SetDataType(column.Type);
   if (value.IsNull() || value.Compare(given) != 0) return false;
@@ -41,7 +42,7 @@ class TLister {
  public:
   using TFound = std::vector<TKRVFieldComparison>;
 
-  explicit TLister(std::forward_list<TKRVVariant>& keys) : keys_(keys) {}
+  explicit TLister(TListedKeys& keys) : keys_(keys) {}
 
   // Collects the key conditions that the node implies. Returns whether they are also sufficient.
   bool List(TKRVExprNode& node, TFound& found) {
@@ -118,7 +119,7 @@ class TLister {
   bool AddNull(TKRVExprNode& tested, TKRVKeyRelation relation, TFound& found) {
     const TKRVColumn* column = OwnColumn(tested);
     if (!column) return false;
-    found.push_back({column->FieldNo, relation, &keys_.emplace_front(column->Type), false});
+    found.push_back({column->FieldNo, relation, &keys_.Add(TKRVVariant(column->Type)), false});
     return true;
   }
 
@@ -171,7 +172,7 @@ class TLister {
       // No record can equal the value; scanning the neighbouring key is still cheaper than a full
       // scan.
       if (relation == TKRVKeyRelation::Equal && dropsFraction && !key.IsNull()) {
-        found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), false});
+        found.push_back({column.FieldNo, relation, &keys_.Add(std::move(key)), false});
       }
       return false;
     }
@@ -181,13 +182,13 @@ class TLister {
       if (!last) return false;
       if (*last != first) {
         relation = TKRVKeyRelation::GreaterOrEqual;
-        TKRVVariant& end = keys_.emplace_front(key);
+        TKRVVariant& end = keys_.Add(key);
         end.SetAsWideString(*last);
         found.push_back({column.FieldNo, TKRVKeyRelation::LessOrEqual, &end, true});
       }
     }
-    found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)),
-                     ignoreCase || isInOneCase});
+    found.push_back(
+        {column.FieldNo, relation, &keys_.Add(std::move(key)), ignoreCase || isInOneCase});
     // In an index NULL is below all values, but no comparison is true for it.
     if (relation == TKRVKeyRelation::Less || relation == TKRVKeyRelation::LessOrEqual) {
       AddNull(InAnyCase(tested), TKRVKeyRelation::Greater, found);
@@ -195,18 +196,18 @@ class TLister {
     return true;
   }
 
-  std::forward_list<TKRVVariant>& keys_;
+  TListedKeys& keys_;
 };
 
 }  // namespace
 
 void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
-  keys_.clear();
+  keys_.Clear();
   isAllListed_ = !root_ || TLister(keys_).List(*root_, found);
 }
 
 void TKRVExpression::ListAlternatives(std::vector<TKRVAlternatives>& found) const {
-  otherKeys_.clear();
+  otherKeys_.Clear();
   if (!root_) return;
   const auto list = [&](TKRVExprNode& node, auto&& self) -> void {
     if (node.Operator == TKRVExprOperator::And) {

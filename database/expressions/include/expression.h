@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base_expression.h"
@@ -12,6 +13,21 @@
 #include "expression_parser.h"
 
 namespace krv {
+
+// The values of the comparisons that an expression lists. They stay where they are when more come,
+// and clearing them keeps their room for the next ones.
+class TListedKeys {
+ public:
+  TKRVVariant& Add(TKRVVariant value) {
+    if (spare_.empty()) spare_.emplace_front();
+    used_.splice_after(used_.before_begin(), spare_, spare_.before_begin());
+    return used_.front() = std::move(value);
+  }
+  void Clear() { spare_.splice_after(spare_.before_begin(), used_); }
+
+ private:
+  std::forward_list<TKRVVariant> used_, spare_;
+};
 
 // A condition or a value. Bind it to the rows that it reads, then evaluate it for each of them.
 class TKRVExpression final : public TKRVBaseExpression {
@@ -83,7 +99,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   std::unique_ptr<TKRVScanRows> rows_;  // of a scan's condition
 
   // Storage for the keys that ListComparisons and ListAlternatives returned by pointer.
-  mutable std::forward_list<TKRVVariant> keys_, otherKeys_;
+  mutable TListedKeys keys_, otherKeys_;
   mutable bool isAllListed_ = false;
 };
 

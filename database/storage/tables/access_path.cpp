@@ -6,6 +6,7 @@
 #include "access_path.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "collation.h"
 #include "record_fields.h"
@@ -83,11 +84,13 @@ bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& othe
 }  // namespace
 
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
-                          std::span<const TKRVFieldComparison> comparisons) {
+                          std::span<const TKRVFieldComparison> comparisons,
+                          std::array<OwnedRecord, 2> keys) {
   const TKRVFieldDefs& fields = table.Fields.Defs;
   TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
   const size_t size = index.Keys().RecordSize();
   AccessPath path;
+  path.Keys = std::move(keys);
   const auto keyOf = [&](int i) {
     if (!path.Keys[i]) path.Keys[i] = AllocBytes(size);
     return path.Keys[i].get();

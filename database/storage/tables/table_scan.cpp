@@ -79,6 +79,7 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
   low_ = BoundOf(cursor_.low_, true);
   high_ = BoundOf(cursor_.high_, false);
+  if (choice_.IndexID >= 0) choice_.Keys = std::move((ranges_.empty() ? path_ : ranges_[0]).Keys);
   path_ = {};
   path_.Index = order_;
   path_.Low = low_;
@@ -167,7 +168,7 @@ bool TKRVScan::RepeatChoice(bool mayReadKeys) {
     return false;
   }
   const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(choice_.IndexID);
-  AccessPath path = FindIndexRange(table_, def, comparisons_);
+  AccessPath path = FindIndexRange(table_, def, comparisons_, std::move(choice_.Keys));
   if (path.Low.Relation != choice_.Low || path.High.Relation != choice_.High ||
       path.Fulfilled != choice_.Fulfilled) {
     return false;

@@ -90,6 +90,7 @@ class TKRVScan {
   std::vector<TRecordNumber> ListRanges();
   bool Covers(const TKRVIndexDef& def) const;
   bool SortKeyRanges();
+  bool ChooseCheaperKeys();
   size_t ReadKeysOf(const AccessPath& range, std::byte* records, size_t count);
   int64_t CostOfRecord(const AccessPath& path) const;
   int64_t CostOf(const AccessPath& path) const;
@@ -153,12 +154,14 @@ class TKRVScan {
     int32_t IndexID = -1;  // none
     int32_t Epoch = 0;
     const TKRVBTreeRecordIndex* Order = nullptr;
-    bool MayReadKeys = false;
+    bool MayReadKeys = false, ReadsKeys = false;
+    std::vector<size_t> Needed = {};  // fields of the keys
     int64_t WantedRecords = 0;
     bool IsForFew = false;  // because of these
     TKRVKeyRelation Low = TKRVKeyRelation::Any, High = Low;
     size_t Fulfilled = 0;
     std::vector<TKRVFieldComparison> Comparisons;  // their values are gone
+    std::array<OwnedRecord, 2> Keys = {};          // room for those of the next plan
   };
   TChoice choice_;
   bool isRepeated_ = false;  // this plan is the choice of the last one

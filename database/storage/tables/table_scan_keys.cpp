@@ -60,15 +60,25 @@ bool TKRVScan::ChooseKeys() {
   keyRange_ = 0;
   const TKRVIndexDefs& indexes = table_.Indexes->Defs;
   const auto covers = [this](const TKRVIndexDef& def) { return Covers(def); };
-  if (cursor_.IsIndexSelected() || std::ranges::none_of(indexes, covers)) return false;
+  const bool isKnown = choice_.IndexID >= 0 && choice_.MayReadKeys &&
+                       choice_.Epoch == table_.Epoch() && choice_.Needed == cursor_.Needed->Fields;
+  if (cursor_.IsIndexSelected() || (!isKnown && std::ranges::none_of(indexes, covers)))
+    return false;
   Plan(true);
   isPlanFresh_ = true;
-  if (!ranges_.empty() && Covers(*indexes.FindByObjectID(ranges_[0].Index->ID)) && SortKeyRanges())
-    return readsKeys_ = true;
-  if (isRepeated_) return false;
+  if (isKnown && isRepeated_) return readsKeys_ = choice_.ReadsKeys;
+  readsKeys_ =
+      !ranges_.empty() && Covers(*indexes.FindByObjectID(ranges_[0].Index->ID)) && SortKeyRanges();
+  if (!readsKeys_ && !isRepeated_ && ChooseCheaperKeys()) NoteChoice(true);
+  choice_.ReadsKeys = readsKeys_;
+  choice_.Needed = cursor_.Needed->Fields;
+  return readsKeys_;
+}
 
+// Where no range leads to the keys, an index may still be read quicker than the records.
+bool TKRVScan::ChooseCheaperKeys() {
   constexpr int64_t kKeysPerRecord = 3;  // are read in the time of one record of the storage
-  for (const TKRVIndexDef& def : indexes) {
+  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
     if (!Covers(def)) continue;
     AccessPath range = FindIndexRange(table_, def, comparisons_);
     const int64_t cost = EstimateRecords(Session(), table_, range) / kKeysPerRecord;
@@ -79,7 +89,6 @@ bool TKRVScan::ChooseKeys() {
     ranges_.push_back(std::move(range));
     readsKeys_ = true;
   }
-  if (readsKeys_) NoteChoice(true);
   return readsKeys_;
 }
 
