@@ -162,10 +162,9 @@ class ShapeLines {
   // The lowest end of a chain that lies on a boundary of rows, with what runs along it.
   struct Bottom {
     bool isOpen = false;
-    Reach reach;
-    Reach feet;  // where lines lead to the boundary and leave it
-    bool isBeside =
-        false;  // a line comes from the right, and so covers the column behind the boundary
+    Reach reach{};
+    Reach feet{};           // where lines lead to the boundary and leave it
+    bool isBeside = false;  // a line comes from the right, and so covers the column behind it
   };
   void AddTip(const Bottom& bottom, int row);
   void AddTip(const Touch& tip);
