@@ -1,5 +1,7 @@
 #include <zlib.h>
 
+#include <algorithm>
+#include <bit>
 #include <limits>
 #include <span>
 
@@ -9,12 +11,22 @@
 namespace krv {
 
 CodedBuffer ZlibCompressBuffer(std::span<const std::byte> input, int level) {
-  uLongf size = compressBound(input.size());
-  std::vector<std::byte> output(size);
-  const int result = compress2(reinterpret_cast<Bytef*>(output.data()), &size,
-                               reinterpret_cast<const Bytef*>(input.data()), input.size(), level);
-  if (result != Z_OK) return {};
-  output.resize(size);
+  if (input.size() > std::numeric_limits<uInt>::max()) return {};
+  // Most of the time for a short text is that for clearing tables, so these are no larger than it.
+  const int windowBits = std::clamp(static_cast<int>(std::bit_width(input.size())), 9, MAX_WBITS);
+  const int tableSize = std::clamp(windowBits - 6, 1, 8);
+  z_stream stream{};
+  if (deflateInit2(&stream, level, Z_DEFLATED, windowBits, tableSize, Z_DEFAULT_STRATEGY) != Z_OK)
+    return {};
+  std::vector<std::byte> output(deflateBound(&stream, static_cast<uLong>(input.size())));
+  stream.next_in = reinterpret_cast<Bytef*>(const_cast<std::byte*>(input.data()));
+  stream.avail_in = static_cast<uInt>(input.size());
+  stream.next_out = reinterpret_cast<Bytef*>(output.data());
+  stream.avail_out = static_cast<uInt>(output.size());
+  const int result = deflate(&stream, Z_FINISH);
+  output.resize(stream.total_out);
+  deflateEnd(&stream);
+  if (result != Z_STREAM_END) return {};
   return output;
 }
 

@@ -35,6 +35,7 @@ constexpr size_t kValueHeader = 22;
 constexpr size_t kListPointer = kValueHeader;
 constexpr size_t kFirstImage = 32;
 constexpr int16_t kLargeID = -1;
+constexpr int64_t kMuch = 1 << 20;  // bytes of a value, before the size of the file is asked for
 
 // Files written by some old versions use it for large values too.
 constexpr int16_t kAmbiguousID = 255;
@@ -86,7 +87,7 @@ class SmallBlobPage {
   }
   // Values are mostly read one after the other: the one behind the last is looked at first.
   std::optional<size_t> Find(int16_t id) const {
-    TKRVPlaceInPage place = page_.KnownPlace();
+    TKRVPageNotes place = page_.Notes();
     if (place.Number == 0 || place.Number >= Count() || HeaderAt(place.Offset).id != id) {
       place.Number = 0;
       place.Offset = static_cast<uint32_t>(ForEach([&](const ValueHeader& header, size_t) {
@@ -98,34 +99,79 @@ class SmallBlobPage {
     }
     const size_t found = place.Offset;
     const size_t end = found + kValueHeader + static_cast<size_t>(HeaderAt(found).imageSize);
-    page_.KnownPlace() = {place.Number + 1, static_cast<uint32_t>(end)};
+    ++place.Number;
+    place.Offset = static_cast<uint32_t>(end);
+    page_.Notes() = place;
     return found;
   }
 
-  // Where the next value goes, and its ID: among twice as many as there are values, one is free.
-  struct Place {
-    size_t offset;
-    int16_t id;
-  };
-  Place FindPlace() const {
+  size_t End() const {
+    if (page_.Notes().End == 0) FindEnd();
+    return page_.Notes().End;
+  }
+
+  // Adds a value, whose image the caller writes behind its header, and gives it an ID.
+  std::byte* Add(ValueHeader header) const {
+    const size_t offset = End(), size = kValueHeader + static_cast<size_t>(header.imageSize);
+    if (offset + size > size_)
+      throw EKRVException(errors::BlobPageFull, "Cannot add blob. Page is full");
+    TKRVPageNotes notes = page_.Notes();
+    if (notes.FreeID == kAmbiguousID) ++notes.FreeID;
+    header.id = notes.FreeID <= INT16_MAX ? static_cast<int16_t>(notes.FreeID) : FindFreeID();
+    page_.SetModified(offset, size);
+    header.Write(At(offset));
+    SetCount(Count() + 1);
+    notes.End += static_cast<uint32_t>(size);
+    notes.FreeID = std::max<uint32_t>(notes.FreeID, header.id + 1);
+    page_.Notes() = notes;
+    return At(offset);
+  }
+
+  // Those behind it move up. Returns its size.
+  size_t Remove(size_t offset) const {
+    const size_t end = End(), size = kValueHeader + static_cast<size_t>(HeaderAt(offset).imageSize);
+    TKRVPageNotes notes = page_.Notes();
+    page_.SetModified(offset, end - offset);
+    std::memmove(At(offset), At(offset + size), end - offset - size);
+    SetCount(Count() - 1);
+    // It was found just now: so the notes tell of the one behind it.
+    --notes.Number;
+    notes.Offset = static_cast<uint32_t>(offset);
+    notes.End -= static_cast<uint32_t>(size);
+    page_.Notes() = notes;
+    return size;
+  }
+
+ private:
+  void SetCount(size_t count) const {
+    page_.SetModified(0, 2);
+    Store(page_.Data(), static_cast<uint16_t>(count));
+  }
+
+  void FindEnd() const {
+    uint32_t free = 0;
+    const size_t end = ForEach([&](const ValueHeader& header, size_t) {
+      free = std::max(free, static_cast<uint16_t>(header.id) + 1u);
+      return true;
+    });
+    page_.Notes().End = static_cast<uint32_t>(end);
+    page_.Notes().FreeID = free;
+  }
+
+  // After very many values that came and went: among twice as many as there are, one is free.
+  int16_t FindFreeID() const {
     const size_t count = Count();
     std::bitset<UINT16_MAX / kValueHeader + 1> taken;
-    const size_t end = ForEach([&](const ValueHeader& header, size_t) {
+    ForEach([&](const ValueHeader& header, size_t) {
       const size_t id = static_cast<uint16_t>(header.id);
       if (id >= count && id - count < taken.size()) taken[id - count] = true;
       return true;
     });
     size_t id = 0;
     while (taken[id]) ++id;
-    return {end, static_cast<int16_t>(count + id)};
+    return static_cast<int16_t>(count + id);
   }
-  void SetCount(size_t count) const {
-    page_.SetModified(0, 2);
-    Store(page_.Data(), static_cast<uint16_t>(count));
-  }
-  void Touch(size_t offset, size_t size) const { page_.SetModified(offset, size); }
 
- private:
   // Of a value that lies in the page as a whole.
   ValueHeader HeaderAt(size_t offset) const {
     if (offset + kValueHeader > size_) FailDamaged();
@@ -219,15 +265,10 @@ TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlo
                                  : pages_.AddPage(session, PageType::Blobs),
                            pages_.PageDataSize());
   if (!known) index_.AddUsage(session, needed, page.PageNo());
-  const auto [offset, id] = page.FindPlace();
-  if (offset + needed > pages_.PageDataSize())
-    throw EKRVException(errors::BlobPageFull, "Cannot add blob. Page is full");
-  page.Touch(offset, needed);
-  ValueHeader{id, image.BlockCount, static_cast<int64_t>(size), image.UncompressedSize}.Write(
-      page.At(offset));
-  LoadDataFromStream({page.At(offset + kValueHeader), size}, *image.Stream, errors::BlobUnreadable);
-  page.SetCount(page.Count() + 1);
-  return {page.PageNo(), id};
+  std::byte* const value =
+      page.Add({0, image.BlockCount, static_cast<int64_t>(size), image.UncompressedSize});
+  LoadDataFromStream({value + kValueHeader, size}, *image.Stream, errors::BlobUnreadable);
+  return {page.PageNo(), ValueHeader::Read(value).id};
 }
 
 TKRVBlobView TKRVDiskBlobManager::ViewSmall(int32_t session, TKRVBlobReference reference) {
@@ -244,18 +285,9 @@ TKRVBlobView TKRVDiskBlobManager::ViewSmall(int32_t session, TKRVBlobReference r
 void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
-  std::optional<size_t> offset;
-  const size_t end = page.ForEach([&](const ValueHeader& header, size_t at) {
-    if (header.id == reference.BlobID && !offset) offset = at;
-    return true;
-  });
+  const auto offset = page.Find(reference.BlobID);
   if (!offset) throw EKRVException(errors::BlobNotFound, "Cannot find blob field");
-  const size_t freed =
-      kValueHeader + static_cast<size_t>(ValueHeader::Read(page.At(*offset)).imageSize);
-  page.Touch(*offset, end - *offset);
-  std::memmove(page.At(*offset), page.At(*offset + freed), end - *offset - freed);
-  page.SetCount(page.Count() - 1);
-  index_.RemoveUsage(session, freed, reference.Page);
+  index_.RemoveUsage(session, page.Remove(*offset), reference.Page);
   if (page.Count() == 0) pages_.RemovePage(session, reference.Page);
 }
 
@@ -320,8 +352,8 @@ TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(int32_t session,
   // Sizes that belong together, and no more pages than the file has.
   const int64_t bytes = count * static_cast<int64_t>(pageSize);
   const int64_t unused = bytes - static_cast<int64_t>(kFirstImage) - value.header.imageSize;
-  if (bytes > pages_.File().GetSize() || value.header.imageSize <= 0 || unused < 0 ||
-      unused >= static_cast<int64_t>(pageSize) || at > pageSize)
+  if ((bytes > kMuch && bytes > pages_.File().GetSize()) || value.header.imageSize <= 0 ||
+      unused < 0 || unused >= static_cast<int64_t>(pageSize) || at > pageSize)
     FailDamaged();
 
   if (listPage != reference.Page) page = pages_.GetPage(session, listPage, PageType::Blobs);
@@ -344,14 +376,22 @@ void TKRVDiskBlobManager::ReadLarge(int32_t session, TKRVBlobReference reference
                                     TKRVBlobImage& image) {
   const LargeValue value = FindLarge(session, reference);
   value.header.Describe(image);
+  constexpr size_t kTogether = 64;
   int64_t rest = value.header.imageSize;
   size_t at = kFirstImage;
-  for (const int32_t number : value.pages) {
-    const HeldPage page = pages_.GetPage(session, number, PageType::Blobs);
-    const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pages_.PageDataSize() - at));
-    SaveDataToStream({page.Data() + at, count}, *image.Stream, errors::BlobUnreadable);
-    rest -= static_cast<int64_t>(count);
-    at = 0;
+  images_.resize(
+      std::max(images_.size(), std::min(kTogether, value.pages.size()) * pages_.PageSize()));
+  for (size_t first = 0; first < value.pages.size(); first += kTogether) {
+    const auto pages =
+        std::span(value.pages).subspan(first, std::min(kTogether, value.pages.size() - first));
+    pages_.ReadPages(session, pages, images_);
+    const std::byte* data = images_.data() + pages_.PageHeaderSize();
+    for (size_t i = 0; i < pages.size(); ++i, data += pages_.PageSize()) {
+      const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pages_.PageDataSize() - at));
+      SaveDataToStream({data + at, count}, *image.Stream, errors::BlobUnreadable);
+      rest -= static_cast<int64_t>(count);
+      at = 0;
+    }
   }
 }
 

@@ -47,6 +47,7 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
 
   TKRVDiskPageManager& pages_;
   TKRVBTreeBlobPageIndex index_;
+  std::vector<std::byte> images_;  // of some pages of a large value, as they are read
 };
 
 }  // namespace krv

@@ -109,6 +109,61 @@ TEST_F(DiskBlobManager, FindsValuesThatHaveMovedSinceTheLastOneWasRead) {
   readFrom(5);
 }
 
+// The pages of many values are in the file before they are committed.
+TEST_F(DiskBlobManager, ManyValuesLeaveTheMemoryBeforeTheirCommit) {
+  struct Value {
+    TKRVBlobReference reference;
+    size_t size;
+    int seed;
+  };
+  std::vector<Value> values;
+  const auto write = [&](size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+      const size_t size = i % 3 == 0 ? 9000 : 100 + i % 1500;
+      const int seed = static_cast<int>(values.size());
+      values.push_back({Write(Content(size, seed)), size, seed});
+    }
+  };
+  const auto check = [&](int step) {
+    for (size_t i = 0; i < values.size(); i += 7)
+      ASSERT_EQ(Read(values[i].reference), Content(values[i].size, values[i].seed)) << step;
+  };
+  const auto removeSome = [&] {
+    for (size_t i = 0; i < values.size(); i += 2) {
+      blobs.DeleteBlob(0, values[i].reference);
+      values.erase(values.begin() + static_cast<ptrdiff_t>(i));
+    }
+  };
+  write(1000);
+  check(1);
+  {
+    const auto before = values;
+    const PageSavepoint savepoint(*manager, 0);
+    removeSome();
+    write(700);
+    check(2);
+    values = before;
+  }
+  check(3);
+  removeSome();
+  write(700);
+  manager->ApplyChanges(0);
+  check(4);
+
+  const auto committed = values;
+  const int32_t pages = manager->GetPageCount();
+  removeSome();
+  write(1000);
+  manager->CancelChanges(0);
+  values = committed;
+  check(5);
+  write(1000);
+  for (const Value& value : values) blobs.DeleteBlob(0, value.reference);
+  manager->ApplyChanges(0);
+  manager->TruncateFreeTail();
+  EXPECT_LT(manager->GetPageCount(), pages / 10) << "all pages came back";
+}
+
 TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   const auto small = Write(Content(100)), large = Write(Content(20000));
   manager->ApplyChanges(0);

@@ -631,6 +631,27 @@ void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
   page.PageNo = reserved_.Take();
 }
 
+void TKRVDiskPageManager::ReadPages(int32_t session, std::span<const int32_t> pages,
+                                    std::span<std::byte> images) {
+  const auto isOnlyInFile = [&](size_t i) {
+    return !header_.encrypted && !memoryOnly_ && !IsInMemory(session, pages[i]);
+  };
+  std::optional<HeaderUse> noCommits;
+  if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, errors::HeaderLocked);
+  for (size_t first = 0, end; first < pages.size(); first = end) {
+    std::byte* const image = images.data() + first * PageSize();
+    end = first + 1;
+    if (!isOnlyInFile(first)) {
+      std::memcpy(image, GetPage(session, pages[first], PageType::Blobs).Header(), PageSize());
+      continue;
+    }
+    while (end < pages.size() && pages[end] == pages[end - 1] + 1 && isOnlyInFile(end)) ++end;
+    file_->ReadBuffer({image, (end - first) * PageSize()}, errors::LoadPage,
+                      GetPagePosition(pages[first]));
+    for (size_t i = first; i < end; ++i) CheckType(images.data() + i * PageSize(), PageType::Blobs);
+  }
+}
+
 void TKRVDiskPageManager::ReservePages() {
   HeaderUse use(*this, errors::HeaderLocked);
   commit_.RequireNoneLeftByOthers();
@@ -641,8 +662,8 @@ void TKRVDiskPageManager::ReservePages() {
     pages.push_back(freeSpace_.AllocatePage());
   // Alone, the file says so only with a commit.
   if (!soleWriter_) {
-    for (const int32_t page : pages)
-      file_->WriteBuffer(GetUncommittedMark(), errors::SavePageCounter, GetPagePosition(page));
+    const std::vector<std::byte> empty(PageSize());
+    MarkUncommitted(pages, [&](size_t) { return std::span(empty); });
     header_.CountUncommittedPages(static_cast<int32_t>(pages.size()));
   }
   use.Finish();
@@ -755,7 +776,44 @@ void TKRVDiskPageManager::PrepareWrites(std::span<TKRVPage* const> pages) {
     throw EKRVException(errors::EncryptionFailed, "Cannot encrypt pages");
 }
 
+bool TKRVDiskPageManager::StoreEarly(std::span<TKRVPage* const> pages) {
+  if (header_.encrypted) return false;
+  std::vector<int32_t> numbers;
+  for (const TKRVPage* page : pages) numbers.push_back(page->PageNo);
+  try {
+    MarkUncommitted(numbers, [&](size_t i) { return std::span(pages[i]->Buffer, PageSize()); });
+  } catch (const EKRVException&) {
+    return false;  // the commit will try again, and say why it fails
+  }
+  return true;
+}
+
+// Writes pages with the mark in place of their headers; `dataOf`(i) is a whole page. Neighbours are
+// written at once.
+void TKRVDiskPageManager::MarkUncommitted(std::span<const int32_t> pages, auto dataOf) {
+  constexpr size_t kMost = 64;
+  const std::span mark = GetUncommittedMark();
+  for (size_t first = 0, end; first < pages.size(); first = end) {
+    neighbours_.clear();
+    for (end = first; end < pages.size() && end - first < kMost &&
+                      pages[end] == pages[first] + static_cast<int32_t>(end - first);
+         ++end) {
+      neighbours_.insert(neighbours_.end(), mark.begin(), mark.end());
+      const std::span<const std::byte> data = dataOf(end).subspan(mark.size());
+      neighbours_.insert(neighbours_.end(), data.begin(), data.end());
+    }
+    file_->WriteBuffer(neighbours_, errors::SavePageCounter, GetPagePosition(pages[first]));
+  }
+}
+
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
+  if (!page.Buffer) {
+    std::array<std::byte, PageHeader::kSize> header;
+    PageHeader{.changeCounter = RandomChangeCounter(), .type = PageType::Blobs}.Write(
+        header.data());
+    file_->WriteBuffer(header, errors::SavePage, GetPagePosition(page.PageNo));
+    return;
+  }
   CountChange(page);
   std::span<const std::byte> image(page.Buffer, page.ChangedEnd);
   if (header_.encrypted && page.EncryptOnWrite) {

@@ -94,6 +94,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void AllowCommits();
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
+  // Reads whole pages of values. Those that aren't in memory don't stay there either.
+  void ReadPages(int32_t session, std::span<const int32_t> pages, std::span<std::byte> images);
+
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
@@ -141,6 +144,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void InternalReadPage(TKRVPage& page) override;
   void PrepareWrites(std::span<TKRVPage* const> pages) override;
   void InternalWritePage(TKRVPage& page) override;
+  bool StoreEarly(std::span<TKRVPage* const> pages) override;
   void RefreshIfChanged(TKRVPage& page) override;
   bool KnowsLastCommit() override;
 
@@ -167,6 +171,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReturnReservedPages();
   void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
   void ReadPlainPage(TKRVPage& page);
+  void MarkUncommitted(std::span<const int32_t> pages, auto dataOf);
   static void CountChange(TKRVPage& page);
 
   // For the free-space manager, whose maps pass the cache by.
@@ -208,6 +213,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::optional<int32_t> lastObjectID_;  // of a read-only file
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
+  std::vector<std::byte> neighbours_;    // that are written at once
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
   TKRVReservedPages reserved_;

@@ -7,9 +7,10 @@
 
 #include "page_manager.h"
 
-#include <unistd.h>
+#include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <random>
 
@@ -21,18 +22,6 @@ namespace {
 constexpr size_t kSparePages = 64;
 constexpr int32_t kFreed =
     -3;  // in ChangedBy: the page is gone, its change has yet to be forgotten
-
-// A random first change counter, so that other processes notice a reused page. The generator is
-// seeded anew after a fork.
-int32_t RandomChangeCounter() {
-  thread_local std::mt19937 random;
-  thread_local pid_t seededBy = 0;
-  if (const pid_t process = getpid(); process != seededBy) {
-    random.seed(std::random_device{}());
-    seededBy = process;
-  }
-  return std::uniform_int_distribution<int32_t>(0, 0x3FFFFFFE)(random);
-}
 
 // The next push_back won't fail. Grows as that does: a change may have very many pages.
 void MakeRoomForOne(auto& list) {
@@ -54,11 +43,31 @@ TKRVPageManager::~TKRVPageManager() {
     for (TKRVPage* page = buckets_[i]; page;) delete std::exchange(page, page->Next);
 }
 
+// The generator is seeded anew after a fork.
+int32_t TKRVPageManager::RandomChangeCounter() {
+  static std::atomic<uint32_t> forks = 1;
+  static const int isTold = pthread_atfork(nullptr, nullptr, [] { ++forks; });
+  thread_local std::mt19937 random;
+  thread_local uint32_t seededAfter = 0;
+  if (seededAfter != forks || isTold != 0) {
+    random.seed(std::random_device{}());
+    seededAfter = forks;
+  }
+  return std::uniform_int_distribution<int32_t>(0, 0x3FFFFFFE)(random);
+}
+
 // Taking pages
 
 HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   SessionPages& changes = PagesOf(session);
-  if (TKRVPage* const page = Reuse(changes, type)) return HeldPage(page);
+  TKRVPage* const reused = Reuse(changes, type);
+  HeldPage page(reused ? reused : MakePage(changes, type));
+  if (type == PageType::Blobs) KeepValuePage(changes, page.PageNo());
+  return page;
+}
+
+TKRVPage* TKRVPageManager::MakePage(SessionPages& changes, PageType type) {
+  const int32_t session = changes.session;
   MakeRoomForOne(changes.dirty);
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
@@ -81,7 +90,45 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   page->Generation = generation_;
   TKRVPage* const inserted = Insert(std::move(page));
   changes.dirty.push_back(inserted);
-  return HeldPage(inserted);
+  return inserted;
+}
+
+// Many values make a transaction large, and are hardly looked at again before it ends: when there
+// are many such pages, the oldest ones leave the memory.
+void TKRVPageManager::KeepValuePage(SessionPages& changes, int32_t pageNo) {
+  constexpr size_t kMost = 1024, kLeaving = 768;
+  changes.values.push_back(pageNo);
+  if (changes.values.size() < kMost) return;
+  std::vector<int32_t> staying;
+  std::vector<TKRVPage*> leaving;
+  for (const int32_t number : std::span(changes.values).first(kLeaving)) {
+    TKRVPage* const page = Find(changes.session, number);
+    // The number may belong to something else by now.
+    if (!page || page->ChangedBy != changes.session || !page->IsNew || !page->Buffer ||
+        PageHeader::ReadType(page->Buffer) != PageType::Blobs)
+      continue;
+    if (CanLeaveMemory(*page))
+      leaving.push_back(page);
+    else
+      staying.push_back(number);
+  }
+  std::ranges::sort(leaving, {}, &TKRVPage::PageNo);
+  leaving.erase(std::ranges::unique(leaving).begin(), leaving.end());
+  if (StoreEarly(leaving))
+    for (TKRVPage* const page : leaving) {
+      page->OwnBuffer.reset();
+      page->Buffer = nullptr;
+      page->Generation = generation_ - 1;  // the next use fetches it
+    }
+  changes.values.erase(changes.values.begin(), changes.values.begin() + kLeaving);
+  changes.values.insert(changes.values.begin(), staying.begin(), staying.end());
+}
+
+// Not while somebody uses the page, or a savepoint has to restore parts of it; nor one of a chain,
+// whose header says more than the type.
+bool TKRVPageManager::CanLeaveMemory(const TKRVPage& page) const {
+  return page.UseCount == 0 && PageHeader::ReadNextPage(page.Buffer) == -1 &&
+         std::ranges::find(undo_.ranges, &page, &Undo::Range::page) == undo_.ranges.end();
 }
 
 // A page that the same transaction added and gave up, if there is one. Without this, a transaction
@@ -89,8 +136,9 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
 TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   if (changes.reusable.empty()) return nullptr;
   const int32_t pageNo = changes.reusable.back();
-  TKRVPage* const page = Find(changes.session, pageNo);
+  TKRVPage* page = Find(changes.session, pageNo);
   if (page->UseCount > 0) return nullptr;  // who gave it up still reads it
+  if (!page->Buffer) page = Fetch(changes.session, pageNo);
   page->SessionID = changes.session;
   if (undo_.savepoint && undo_.session == changes.session) {
     MakeRoomForOne(undo_.reused);
@@ -105,7 +153,7 @@ TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   if (headerSize_ > 0)
     PageHeader{.changeCounter = RandomChangeCounter(), .type = type}.Write(page->Buffer);
   page->ChangedEnd = pageSize_;
-  page->KnownPlace = {};
+  page->Notes = {};
   page->EncryptOnWrite = true;
   return page;
 }
@@ -121,8 +169,17 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
     InternalReadPage(*read);
     page = Insert(std::move(read));
     Cache(page);
+  } else if (!page->Buffer) {
+    TKRVPage read;
+    read.PageNo = pageNo;
+    InternalReadPage(read);
+    PageHeader{.changeCounter = RandomChangeCounter(), .type = PageType::Blobs}.Write(read.Buffer);
+    page->OwnBuffer = std::move(read.OwnBuffer);
+    page->Buffer = page->OwnBuffer.get();
+    page->Notes = {};
+    PagesOf(session).values.push_back(pageNo);
   } else if (page->ChangedBy == kNoSession) {
-    page->KnownPlace = {};
+    page->Notes = {};
     RefreshIfChanged(*page);
   }
   page->Generation = generation_;
@@ -203,7 +260,7 @@ void TKRVPageManager::UndoChanges() {
     const auto& [page, offset, size] = undo_.ranges[i];
     end -= size;
     std::memcpy(page->Buffer + offset, undo_.bytes.data() + end, size);
-    page->KnownPlace = {};
+    page->Notes = {};
   }
 
   SessionPages& changes = PagesOf(undo_.session);
@@ -250,6 +307,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
     }
   }
   changes.added.clear();
+  changes.values.clear();
 
   std::ranges::sort(changes.dirty, std::greater(), &TKRVPage::PageNo);
   for (size_t prepared = 0; !changes.dirty.empty(); changes.dirty.pop_back(), --prepared) {
@@ -271,7 +329,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
     }
     // Pages exempt from encryption (locks, sessions) aren't cached: other processes change them in
     // the file directly, and may free and reuse their numbers.
-    if (cachedPages_ < maxCachedPages_ && page->EncryptOnWrite) {
+    if (cachedPages_ < maxCachedPages_ && page->EncryptOnWrite && page->Buffer) {
       page->ChangedBy = kNoSession;
       Cache(page);
     } else {
@@ -289,6 +347,7 @@ void TKRVPageManager::ForgetChanges(int32_t session) {
   for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());
   changes.removed.clear();
   changes.reusable.clear();
+  changes.values.clear();
 }
 
 void TKRVPageManager::CancelChanges(int32_t session) {
@@ -314,7 +373,7 @@ void TKRVPageManager::RemoveAdded(SessionPages& changes, size_t count) {
 TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {
   for (SessionPages& changes : sessions_)
     if (changes.session == session) return changes;
-  return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}});
+  return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}, {}});
 }
 
 // Pages in memory

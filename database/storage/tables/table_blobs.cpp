@@ -254,11 +254,17 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
       from.BlobCompressionAlgorithm != to.BlobCompressionAlgorithm ||
       from.BlobCompressionMode != to.BlobCompressionMode || from.BlobBlockSize != to.BlobBlockSize)
     return false;
-  TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(source.InMemory)};
+  TKRVBlobImage image;
   {
     const std::lock_guard lock(table.Database.Lock());
     if (table.pendingBlobs_.Find(slot)) return false;
-    table.Blobs()->ReadBlob(source.Session->SessionID, reference, image);
+    const int32_t session = source.Session->SessionID;
+    if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
+      image = view->Copy();
+    } else {
+      image.Stream = std::make_unique<TKRVTemporaryStream>(source.InMemory);
+      table.Blobs()->ReadBlob(session, reference, image);
+    }
   }
   const std::lock_guard lock(Database.Lock());
   pendingBlobs_.Put(record + to.MemoryOffset, std::move(image));

@@ -108,17 +108,22 @@ TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage
   const std::span place(images_.Allocate(size), size);
   image.Stream->SetPosition(0);
   LoadDataFromStream(place, *image.Stream, errors::BlobUnreadable);
-  values_.push_back({place, image.UncompressedSize, image.BlockCount});
+  values_.push_back({place, image.BlockCount, image.UncompressedSize});
   return {static_cast<int32_t>(values_.size()), 0};
 }
 
-void TKRVTemporaryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
+std::optional<TKRVBlobView> TKRVTemporaryBlobStore::ViewBlob(int32_t, TKRVBlobReference reference) {
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
     throw EKRVException(errors::TemporaryRecordMissing, "Nil pointer occured");
-  const Value& value = values_[reference.Page - 1];
-  SaveDataToStream(value.image, *image.Stream, errors::BlobUnreadable);
-  image.BlockCount = value.blockCount;
-  image.UncompressedSize = value.uncompressedSize;
+  return values_[reference.Page - 1];
+}
+
+void TKRVTemporaryBlobStore::ReadBlob(int32_t session, TKRVBlobReference reference,
+                                      TKRVBlobImage& image) {
+  const TKRVBlobView value = *ViewBlob(session, reference);
+  SaveDataToStream(value.Image, *image.Stream, errors::BlobUnreadable);
+  image.BlockCount = value.BlockCount;
+  image.UncompressedSize = value.UncompressedSize;
 }
 
 }  // namespace krv

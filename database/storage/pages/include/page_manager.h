@@ -32,15 +32,15 @@ class TKRVPageManager;
 inline constexpr int32_t kNoSession = -1;
 inline constexpr int32_t kSystemSession = -2;  // the engine itself, which commits at once
 
-// Where a reader of a page found something, so that the next one can go on from there. It is at 0
-// once the page may have changed.
-struct TKRVPlaceInPage {
-  uint32_t Number = 0, Offset = 0;
+// What the users of a page note for each other. All of it is at 0 once the page may have changed.
+struct TKRVPageNotes {
+  uint32_t Number = 0, Offset = 0;  // a reader: which thing comes next, and where it lies
+  uint32_t End = 0, FreeID = 0;     // a writer: where there is room, and an ID above all others
 };
 
 // A page in memory. Only managers look inside; everyone else has a HeldPage.
 struct TKRVPage {
-  std::byte* Buffer = nullptr;  // header first
+  std::byte* Buffer = nullptr;  // header first; null: a new page of values that was stored early
   EngineBytes OwnBuffer;        // empty: `Buffer` is where the manager stores the page
   int32_t PageNo = -1;
   int32_t UseCount = 0;
@@ -49,7 +49,7 @@ struct TKRVPage {
   uint32_t Generation = 0;         // of the manager, when the page was last known to be current
   uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
   size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
-  TKRVPlaceInPage KnownPlace;
+  TKRVPageNotes Notes;
   bool EncryptOnWrite = true;
   bool IsNew = false;    // since the session's last commit
   bool Touched = false;  // since the cache last looked for a page to drop
@@ -81,7 +81,7 @@ class HeldPage {
   // The same for `size` bytes from `offset` of the data only. Less is saved and written.
   inline void SetModified(size_t offset, size_t size) const;
 
-  TKRVPlaceInPage& KnownPlace() const { return page_->KnownPlace; }
+  TKRVPageNotes& Notes() const { return page_->Notes; }
 
   // Never encrypt this new page: other processes read and write its bytes in place.
   void KeepPlain() const { page_->EncryptOnWrite = false; }
@@ -117,7 +117,7 @@ class TKRVPageManager {
     TKRVPage* page = Find(session, pageNo);
     if (!page || page->Generation != generation_) page = Fetch(session, pageNo);
     if (page->SessionID != session) Take(*page, session);
-    if (headerSize_ > 0) CheckType(*page, type);
+    if (headerSize_ > 0) CheckType(page->Buffer, type);
     page->Touched = true;
     return HeldPage(page);
   }
@@ -154,6 +154,15 @@ class TKRVPageManager {
  protected:
   TKRVPageManager(size_t pageSize, size_t headerSize);
 
+  static void CheckType(const std::byte* header, PageType wanted) {
+    const PageType found = PageHeader::ReadType(header);
+    if (found != wanted && wanted != PageType::Any) FailType(wanted, found);
+  }
+  [[noreturn]] static void FailType(PageType wanted, PageType found);
+
+  // Else the storage has the latest version of the page, if there is one.
+  bool IsInMemory(int32_t session, int32_t pageNo) const { return Find(session, pageNo); }
+
   // Whether nobody has committed since pages were last known to be current.
   virtual bool KnowsLastCommit() { return false; }
   bool memoryOnly_ = false;
@@ -167,6 +176,13 @@ class TKRVPageManager {
   static constexpr size_t kPreparedPages = 8;
   virtual void PrepareWrites(std::span<TKRVPage* const>) {}
   virtual void InternalWritePage(TKRVPage& page) = 0;
+
+  // For new pages, so that other processes notice a number that was used before.
+  static int32_t RandomChangeCounter();
+
+  // Writes the data of new pages before their commit, so that they can leave the memory: the commit
+  // then finds them without a buffer, and only adds the headers. False when the storage can't.
+  virtual bool StoreEarly(std::span<TKRVPage* const>) { return false; }
 
   // Where other processes write too: makes sure that the page is as stored. Each committed page
   // passes here once after generation_ has changed.
@@ -206,6 +222,7 @@ class TKRVPageManager {
     std::vector<TKRVPage*> dirty;
     std::vector<int32_t> added, removed;
     std::vector<int32_t> reusable;  // added and given up again
+    std::vector<int32_t> values;    // added for BLOB values and still in memory, the latest last
   };
 
   // What the current savepoint needs to undo its session's changes.
@@ -237,15 +254,13 @@ class TKRVPageManager {
     return buckets_[static_cast<uint32_t>(pageNo) & (bucketCount_ - 1)];
   }
 
-  static void CheckType(const TKRVPage& page, PageType wanted) {
-    const PageType found = PageHeader::ReadType(page.Buffer);
-    if (found != wanted && wanted != PageType::Any) FailType(wanted, found);
-  }
-  [[noreturn]] static void FailType(PageType wanted, PageType found);
   static void Take(TKRVPage& page, int32_t session);
 
   TKRVPage* Reuse(SessionPages& changes, PageType type);
   TKRVPage* Fetch(int32_t session, int32_t pageNo);
+  void KeepValuePage(SessionPages& changes, int32_t pageNo);
+  bool CanLeaveMemory(const TKRVPage& page) const;
+  TKRVPage* MakePage(SessionPages& changes, PageType type);
   void Change(TKRVPage& page, size_t offset, size_t size);
   void UndoChanges();
   void RemoveAdded(SessionPages& changes, size_t count);
@@ -299,7 +314,7 @@ std::byte* HeldPage::Data() const { return page_->Buffer + page_->Manager->heade
 void HeldPage::SetModified() const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = manager.pageSize_;
-  page_->KnownPlace = {};
+  page_->Notes = {};
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, 0, manager.pageSize_);
 }
@@ -307,7 +322,7 @@ void HeldPage::SetModified() const {
 void HeldPage::SetModified(size_t offset, size_t size) const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = std::max(page_->ChangedEnd, manager.headerSize_ + offset + size);
-  page_->KnownPlace = {};
+  page_->Notes = {};
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, manager.headerSize_ + offset, size);
 }

@@ -13,6 +13,7 @@
 #include <optional>
 #include <span>
 #include <unordered_map>
+#include <vector>
 
 #include "stream.h"
 
@@ -54,6 +55,11 @@ struct TKRVBlobView {
   std::span<const std::byte> Image;
   int32_t BlockCount = 0;
   int64_t UncompressedSize = 0;
+
+  TKRVBlobImage Copy() const {
+    return {std::make_unique<TKRVMemoryStream>(std::vector(Image.begin(), Image.end())), BlockCount,
+            UncompressedSize};
+  }
 };
 
 // Used under the lock of the database.

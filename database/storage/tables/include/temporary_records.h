@@ -67,16 +67,11 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(int32_t, TKRVBlobReference) override {}
+  std::optional<TKRVBlobView> ViewBlob(int32_t session, TKRVBlobReference reference) override;
 
  private:
-  struct Value {
-    std::span<const std::byte> image;
-    int64_t uncompressedSize;
-    int32_t blockCount;
-  };
-
   TRowArena images_;
-  std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
+  std::vector<TKRVBlobView> values_;  // a reference's page is the place in here, counted from 1
 };
 
 }  // namespace krv
