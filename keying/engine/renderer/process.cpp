@@ -125,14 +125,17 @@ void kvxRenderer::PrepareControls() {
   if (controls_.GetMono()) controls_.SetFlare(0);
   if (controls_.GetAutoCC() && controls_.HasColorMatch()) {
     AutoConformColors(controls_);
-    for (const Control control : {Control::Level, Control::Black, Control::Gamma}) Record(control);
+    controls_.SetBGSample(-1, -1, -1);
+    controls_.SetFGSample(-1, -1, -1);
+    controls_.SetAutoCC(0);
+    // The step has the samples as used up, or returning to it would match the next one with an old one.
+    for (const Control control :
+         {Control::Level, Control::Black, Control::Gamma, Control::BGSample, Control::FGSample})
+      Record(control);
     messenger_.Send("appendHistory 176 Conform colors");
     for (const Control control : {Control::Level, Control::Gamma, Control::Black})
       messenger_.Send(" sync_auto_%s %s", InfoOf(control).key,
                       ValuesText(controls_, control).c_str());
-    controls_.SetBGSample(-1, -1, -1);
-    controls_.SetFGSample(-1, -1, -1);
-    controls_.SetAutoCC(0);
   }
 }
 

@@ -267,6 +267,22 @@ TEST_F(MouseToolTest, SamplesThatChangeNothingLeaveTheUndoneSteps) {
   EXPECT_FALSE(history.HasNewChange());
 }
 
+TEST_F(MouseToolTest, MatchedColoursAreUsedUpWhereverTheHistoryReturnsTo) {
+  UndoHistory& history = renderer.GetHistory();
+  Key({120, 90, 70});
+  history.Checkpoint();
+  Click(2, kMiddle);
+  EXPECT_TRUE(controls.GetAutoCC()) << "the background is still to be clicked";
+  Click(2, 2);
+  EXPECT_FALSE(controls.GetAutoCC());
+  history.Checkpoint();
+  operations.ResetMatte();
+  history.Checkpoint();
+  operations.Undo();
+  Click(2, kMiddle);
+  EXPECT_TRUE(controls.GetAutoCC()) << "the background was clicked for the first match only";
+}
+
 // After any walk through the history, the controls are what the steps in force make of a fresh shot.
 TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
   for (int i = 0; i < kWidth * kHeight; ++i) {
