@@ -257,16 +257,20 @@ uint64_t GetTextPrefix(std::string_view text) {
   return prefix;
 }
 
+// Whole letters, and of the next one as much as there is room for.
 uint64_t GetWideTextPrefix(const std::byte* text, size_t size) {
+  constexpr int kLetterBits = 16, kPrefixBits = 63;
+  constexpr int kRest = kPrefixBits - kWideTextPrefixLetters * kLetterBits;
   const auto characters = WideCharactersOf(text, size);
   uint64_t prefix = 0;
   bool hasEnded = false;
-  for (size_t i = 0; i < kWideTextPrefixLetters; ++i) {
+  for (size_t i = 0;; ++i) {
     const char16_t c = hasEnded ? u'\0' : characters(i);
     hasEnded = c == 0;
-    prefix = prefix << 16 | WeightOf(c).letter;
+    const uint64_t letter = WeightOf(c).letter;
+    if (i == kWideTextPrefixLetters) return prefix << kRest | letter >> (kLetterBits - kRest);
+    prefix = prefix << kLetterBits | letter;
   }
-  return prefix;
 }
 
 std::string GetTextAfterPrefix(std::string_view prefix) {

@@ -39,6 +39,10 @@ TEST(Collation, OrdersSymbolsDigitsAndLetters) {
                                "\xE6",
                                "b",
                                "z"};
+  const auto prefixOf = [](const char* word) {
+    const std::u16string wide = WidenText(word);
+    return GetWideTextPrefix(reinterpret_cast<const std::byte*>(wide.data()), 2 * wide.size());
+  };
   for (size_t i = 0; i < std::size(words); ++i) {
     for (size_t k = 0; k < std::size(words); ++k) {
       const int sign = (i > k) - (i < k);
@@ -49,9 +53,13 @@ TEST(Collation, OrdersSymbolsDigitsAndLetters) {
       const uint64_t left = GetTextPrefix(words[i]);
       const uint64_t right = GetTextPrefix(words[k]);
       EXPECT_TRUE(left == right || (left < right) == (i < k)) << words[i] << " " << words[k];
+      const uint64_t wideLeft = prefixOf(words[i]), wideRight = prefixOf(words[k]);
+      EXPECT_TRUE(wideLeft == wideRight || (wideLeft < wideRight) == (i < k))
+          << words[i] << " " << words[k];
     }
   }
   EXPECT_LT(GetTextPrefix("abcdefg"), GetTextPrefix("abcdefh"));
+  EXPECT_LT(prefixOf("abcd"), prefixOf("abce"));
 }
 
 TEST(Collation, TellsLettersFromAccentsAndCase) {
