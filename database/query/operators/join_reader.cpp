@@ -10,6 +10,13 @@ double ShareOf(const TRowEstimate& estimate) {
   return std::min(1.0, estimate.Rows / std::max(1.0, estimate.Unfiltered));
 }
 
+// Memos that aren't a table's own are lost when the rows are made again.
+bool MakesLargeObjects(TKRVAO& rows) {
+  return std::ranges::any_of(rows.Fields, [&](const TKRVFieldLink& field) {
+    return IsBaseBlobType(field.Column.Type) && !rows.FindOrigin(field.Column).Table;
+  });
+}
+
 }  // namespace
 
 bool TJoinReader::ChoosesOuterByCount() const {
@@ -70,8 +77,9 @@ void TJoinReader::StartBatches() {
   const double firstBatch = std::clamp(static_cast<double>(wanted_) / partners, 1.0, kMost);
   batches_.Size = static_cast<size_t>(firstBatch);
   // A small inner input is read at once: it may leave few rows of the outer one.
-  batches_.HasWholeInner =
-      way_ == TWay::BatchesOfLarger || estimate.Rows <= kFewRows + 4 * firstBatch;
+  batches_.HasWholeInner = way_ == TWay::BatchesOfLarger ||
+                           estimate.Rows <= kFewRows + 4 * firstBatch ||
+                           MakesLargeObjects(*inner.Input);
   if (batches_.HasWholeInner) Read(inner);
   const bool needsPartners = batches_.HasWholeInner && !outer_->KeepsAll;
   batches_.HasRows = !needsPartners || inner.Store.Count() > 0;

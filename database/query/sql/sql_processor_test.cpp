@@ -86,6 +86,18 @@ TEST_F(Sql, JoinsTablesInTheOrderOfTheirConnections) {
   EXPECT_EQ(Names(late), "id|name|city|id_1|name_1|city_1|id_12|customer|total|note");
 }
 
+// The join reads `a` in batches, and looks for the partners of each.
+TEST_F(Sql, KeepsMemosThatWereMadeForAnEarlierBatch) {
+  std::string script = "CREATE TABLE a (id INTEGER PRIMARY KEY); INSERT INTO a VALUES (1);";
+  for (int count = 1; count < 8192; count *= 2)
+    script += "INSERT INTO a SELECT id + " + std::to_string(count) + " FROM a;";
+  RunSQL(script);
+  EXPECT_EQ(RunSQL("SELECT COUNT(*) AS n FROM (SELECT * FROM (SELECT TOP 100 a.id, q.u FROM a JOIN "
+                   "(SELECT id, CAST(id AS MEMO) AS u FROM a) q ON q.id = a.id WHERE q.id > 80 "
+                   "ORDER BY a.id) r ORDER BY id DESC) s WHERE CAST(u AS INTEGER) = id"),
+            "100");
+}
+
 TEST_F(Sql, JoinsLargeTablesByTheirKeysFirst) {
   const auto start = std::clock();
   Check({
