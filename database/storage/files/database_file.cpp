@@ -122,13 +122,17 @@ void TKRVDatabaseFile::CheckRoomToOverwrite(
   }
 }
 
+// The first one tells whether there are locks. Later, one that fails is as good as taken by others: the
+// system may be short of memory for it.
 template <class Action>
 bool TKRVDatabaseFile::Locking(Action action) {
   try {
-    return action() || locksUnsupported_;
+    const bool isDone = action();
+    if (!hasLocks_) hasLocks_ = true;
+    return isDone || !*hasLocks_;
   } catch (const std::system_error&) {
-    locksUnsupported_ = true;
-    return true;
+    if (!hasLocks_) hasLocks_ = false;
+    return !*hasLocks_;
   }
 }
 

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -51,7 +52,7 @@ class TKRVDatabaseFile {
 
   // Locks of bytes between all who have the file open, this object included. On a file system
   // without such locks, where processes can't be kept apart, everything is granted.
-  bool HasLocks() const { return !locksUnsupported_; }  // as found by those that were tried
+  bool HasLocks() const { return hasLocks_ != false; }  // as found by the first that was tried
   bool LockByte(int64_t position, int64_t count = 1);
   bool UnlockByte(int64_t position, int64_t count = 1);
   bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object
@@ -68,7 +69,7 @@ class TKRVDatabaseFile {
 
   platform::SharedFile file_;
   std::string name_;
-  bool locksUnsupported_ = false;
+  std::optional<bool> hasLocks_;
 };
 
 }  // namespace krv

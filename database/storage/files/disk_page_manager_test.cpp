@@ -41,6 +41,21 @@ char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, int32_t session = 0
   return static_cast<char>(manager.GetPage(session, pageNo, PageType::Records).Data()[0]);
 }
 
+TEST(DatabaseFile, ALockThatFailsIsNotHeld) {
+  const TestFile name;
+  Create(name);
+  TKRVDatabaseFile file, other;
+  for (TKRVDatabaseFile* each : {&file, &other})
+    each->OpenFile(name.path, TKRVDatabaseFile::Access::ReadWrite,
+                   TKRVDatabaseFile::Others::ReadWrite);
+  EXPECT_TRUE(file.LockByte(5));
+  EXPECT_FALSE(other.LockByte(5));
+  EXPECT_FALSE(other.LockByte(-5))
+      << "the system refuses that, as when it has no memory for a lock";
+  EXPECT_FALSE(other.LockByte(5)) << "the file system still has locks";
+  EXPECT_TRUE(other.HasLocks());
+}
+
 TEST(DiskPageManager, WritesTheFormatToTheByte) {
   const TestFile file;
   {
