@@ -34,6 +34,15 @@ constexpr std::array<uint8_t, 256> MakeCharClasses() {
 }
 constexpr std::array<uint8_t, 256> kCharClasses = MakeCharClasses();
 
+// Most characters of a long text neither end it nor change lines and columns.
+constexpr std::array<bool, 256> MakePlainInQuotes() {
+  std::array<bool, 256> plain{};
+  std::fill_n(plain.begin(), 0x80, true);
+  for (unsigned char c : {'\'', '"', ']', '`', '\\', '\r', '\n'}) plain[c] = false;
+  return plain;
+}
+constexpr std::array<bool, 256> kPlainInQuotes = MakePlainInQuotes();
+
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
 bool IsPlain(std::string_view text) {
@@ -206,7 +215,9 @@ class TTokenizer {
     std::string dropped;  // the text before `start` once something had to be left out
     bool whole = true;
     while (next_ != end_) {
-      if (*next_ == closing) {
+      if (kPlainInQuotes[static_cast<unsigned char>(*next_)]) {
+        ++next_;
+      } else if (*next_ == closing) {
         if (Peek(1) != closing) break;
         dropped.append(start, ++next_);
         whole = false;

@@ -1,6 +1,7 @@
 // Pallix runs an SQL script on a database file and prints the rows of its last statement.
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -85,6 +86,9 @@ Options ParseOptions(const std::vector<std::string>& words) {
 
 std::string ReadAll(std::FILE* file, const std::string& name) {
   std::string text;
+  struct stat status;
+  if (fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode))
+    text.reserve(static_cast<size_t>(status.st_size) + 1);
   char part[1 << 16];
   // Less than asked for is the end; a terminal would have to say so again.
   for (size_t count = sizeof part; count == sizeof part;) {

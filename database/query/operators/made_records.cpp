@@ -35,8 +35,13 @@ void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value) {
   cell.column->Rows->ReadLargeObject(*cell.column, cell.reference, value);
 }
 
-void CopyLargeObject(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
+void CopyColumnValue(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
                      size_t toField) {
+  TKRVVariant value;
+  if (!IsBaseBlobType(column.Type) || !IsBaseBlobType(to.FieldDefs[toField].Type)) {
+    column.Read(field, value);
+    return AssignValueToField(to, toField, value);
+  }
   TLargeObjectCell cell{&column, {}};
   const bool isMade = column.Size == kCellSize;
   if (isMade) cell = LoadCell(field);
@@ -46,7 +51,6 @@ void CopyLargeObject(const TKRVColumn& column, const std::byte* field, TKRVLocal
   if (stored && (type == column.Type || type == BaseType::Blob) &&
       to.CopyStoredBlob(toField, stored->Cursor(), cell.column->FieldNo, reference))
     return;
-  TKRVVariant value;
   cell.column->Rows->ReadLargeObject(*cell.column, reference, value);
   AssignValueToField(to, toField, value);
 }

@@ -71,12 +71,8 @@ void FillField(TOpenTable& target, size_t field, const std::byte* record, const 
     std::byte* const place = copy + to.MemoryOffset;
     std::memcpy(place, value, from.Size);
     std::fill(place + from.Size, place + to.MemorySize, std::byte{0});
-  } else if (IsBaseBlobType(from.Type) && IsBaseBlobType(to.Type)) {
-    CopyLargeObject(from, value, target.Cursor, field);
   } else {
-    TKRVVariant converted;
-    from.Read(value, converted);
-    AssignValueToField(target.Cursor, field, converted);
+    CopyColumnValue(from, value, target.Cursor, field);
   }
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine_error.h"
-#include "field_value.h"
 #include "made_records.h"
 #include "unique_name.h"
 
@@ -63,14 +62,7 @@ void TResultTable::TakeRows(TKRVAO& rows) {
     for (size_t i = 0; i < rows.Fields.size(); ++i) {
       const TKRVColumn& column = rows.Fields[i].Column;
       if (IsBitSet(column.FieldNo, record)) continue;
-      const std::byte* const field = record + column.Offset;
-      if (IsBaseBlobType(column.Type)) {
-        CopyLargeObject(column, field, cursor, i);
-        continue;
-      }
-      TKRVVariant value;
-      value.SetReference({field, column.Size}, column.Type);
-      AssignValueToField(cursor, i, value);
+      CopyColumnValue(column, record + column.Offset, cursor, i);
     }
     cursor.Post(true);
     CheckEngineResult(cursor.StatusCode, cursor.StatusText);

@@ -1,12 +1,45 @@
 #include "sql_query.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "bits_array.h"
 #include "code_page.h"
+#include "made_records.h"
 #include "table_maintenance.h"
 #include "tree_builder.h"
 
 namespace krv {
+
+namespace {
+
+// The rows of a query, to be copied into a table with the same columns.
+class TQueryRecords final : public TRecordSource {
+ public:
+  explicit TQueryRecords(TKRVAO& rows) : rows_(rows) {}
+
+  int64_t GetRecordCount() override {
+    const int64_t count = rows_.CountRows();
+    return count >= 0 ? count : static_cast<int64_t>(rows_.Estimate().Rows);
+  }
+  bool Next() override {
+    if (!std::exchange(isStarted_, true)) rows_.First();
+    return rows_.Next();
+  }
+  std::string_view FieldName(size_t field) const override { return rows_.Fields[field].FieldName; }
+  void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
+    const TKRVColumn& column = rows_.Fields[field].Column;
+    const std::byte* const record = rows_.Row()[0];
+    if (!IsBitSet(column.FieldNo, record))
+      CopyColumnValue(column, record + column.Offset, dest, destField);
+  }
+
+ private:
+  TKRVAO& rows_;
+  bool isStarted_ = false;
+};
+
+}  // namespace
 
 void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   if (RequestLive && IsResultWanted) {
@@ -24,10 +57,10 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
     return;
   }
   result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
-  result_->TakeRows(*rows);
-  if (into.TableName.empty()) return;
-  rows = nullptr;
-  WriteInto(tables, into);
+  if (into.TableName.empty())
+    result_->TakeRows(*rows);
+  else
+    WriteInto(tables, std::move(rows), into);
 }
 
 TKRVAO::Ptr TKRVSQLQuery::BuildRows(TKRVSQLTables& tables) {
@@ -71,7 +104,8 @@ TKRVAO::Ptr TKRVSQLQuery::ExecuteFor(const TKRVTableName& target, TKRVSQLTables&
   return BuildRows(tables);
 }
 
-void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
+// The rows go into a table that nobody sees yet: its name may be that of one which they come from.
+void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRVIntoTable& into) {
   TKRVSQLContext& context = tables.Context();
   TKRVTableName target;
   target.TableName = into.TableName;
@@ -80,23 +114,22 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   TKRVLocalSession& session =
       isElsewhere ? context.GetSessionOf(into.DatabaseName) : tables.GetSession(target);
   context.RunLongWork("Copy Table...", [&](const TKRVSQLContext::TProgress& progress) {
-    CopyResult(tables.GetTempSession(), session, target.TableName, progress);
+    TKRVTableCopyOptions options;
+    options.Overwrite = true;
+    options.Progress = progress;
+    std::string log;
+    TQueryRecords records(*rows);
+    const auto closeSources = [&] {
+      rows = nullptr;
+      tables.CloseIdle();
+    };
+    if (!MakeTableOf(records, ReadStructure(result_->Cursor()), session, target.TableName, options,
+                     log, closeSources))
+      throw std::runtime_error(log);
   });
   result_ = nullptr;
   into_ = std::make_unique<TOpenTable>(session, target);
   ResultReadOnly = !RequestLive;
-}
-
-// The rows are all there before the table is made, which may replace one that they come from.
-void TKRVSQLQuery::CopyResult(TKRVLocalSession& from, TKRVLocalSession& session,
-                              const std::string& target,
-                              const TKRVSQLContext::TProgress& progress) const {
-  TKRVTableCopyOptions options;
-  options.Overwrite = true;
-  options.Progress = progress;
-  std::string log;
-  if (!CopyTable(from, result_->Name(), session, target, options, log))
-    throw std::runtime_error(log);
 }
 
 TKRVLocalCursor* TKRVSQLQuery::GetResultCursor() {

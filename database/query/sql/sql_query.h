@@ -26,9 +26,7 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
  private:
   bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
   TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);
-  void WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into);
-  void CopyResult(TKRVLocalSession& from, TKRVLocalSession& session, const std::string& target,
-                  const TKRVSQLContext::TProgress& progress) const;
+  void WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRVIntoTable& into);
 
   std::unique_ptr<TKRVQueryExpression> query_;
   std::unique_ptr<TResultTable> result_;

@@ -50,13 +50,16 @@ TKRVVariant ReadBlob(TKRVLocalCursor& source, size_t field) {
 // Ends the copy's implicit transaction, with a rollback unless the last record went well.
 class CopyTransaction {
  public:
-  explicit CopyTransaction(TKRVLocalCursor& cursor) : cursor_(cursor) {
-    cursor_.BeginImplicitTransaction();
+  // `isAllOrNothing`: no record is left out.
+  CopyTransaction(TKRVLocalCursor& cursor, bool isAllOrNothing)
+      : cursor_(cursor), isAllOrNothing_(isAllOrNothing) {
+    Begin();
   }
   ~CopyTransaction() {
     if (done_) return;
     try {
       cursor_.RollbackImplicitTransaction();
+      if (isAllOrNothing_) cursor_.EndChanges();
     } catch (const std::exception&) {
       // The changes are gone all the same, and the first error says why.
     }
@@ -64,16 +67,26 @@ class CopyTransaction {
   CopyTransaction(const CopyTransaction&) = delete;
 
   void CommitSoFar() {
-    cursor_.CommitImplicitTransaction();
-    cursor_.BeginImplicitTransaction();
+    End();
+    Begin();
   }
   void Commit() {
-    cursor_.CommitImplicitTransaction();
+    End();
     done_ = true;
   }
 
  private:
+  void Begin() {
+    cursor_.BeginImplicitTransaction();
+    if (isAllOrNothing_) cursor_.BeginChanges();
+  }
+  void End() {
+    if (isAllOrNothing_) cursor_.EndChanges();
+    cursor_.CommitImplicitTransaction();
+  }
+
   TKRVLocalCursor& cursor_;
+  const bool isAllOrNothing_;
   bool done_ = false;
 };
 
@@ -134,7 +147,9 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
 
   CursorRecord record(dest);
   bool complete = true;
-  CopyTransaction transaction(dest);
+  // Who has the table to himself needs no locks for each record.
+  const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;
+  CopyTransaction transaction(dest, isAlone && !options.IgnoreErrors);
   // Goes on behind what can't be read. The same error again means that there is no way on.
   const auto next = [&] {
     for (std::string last;;) {
@@ -170,7 +185,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       }
     }
     try {
-      dest.Post(true);
+      isAlone ? dest.Add() : dest.Post(true);
       CheckEngineResult(dest.StatusCode, dest.StatusText);
     } catch (const std::exception& error) {
       log += FormatText("Error copying table. Record #%d was not imported due to error: %s\r\n\r\n",
@@ -182,7 +197,8 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
     if (number % kRecordsPerCommit == 0) transaction.CommitSoFar();
     if ((number - 1) % step == 0 && options.Progress) {
       const double part = count > 0 ? static_cast<double>(number) / static_cast<double>(count) : 1;
-      const int percent = static_cast<int>(std::nearbyint(part * span)) + options.ProgressFrom;
+      const int percent =
+          static_cast<int>(std::nearbyint(std::min(part, 1.0) * span)) + options.ProgressFrom;
       if (!options.Progress(percent)) {
         log += "Terminated by User.\r\n";
         complete = false;

@@ -32,6 +32,29 @@ class ReadLock {
   TKRVLocalCursor& cursor_;
 };
 
+// The records of a table, which is locked from the first question about them on.
+class LockedRecords final : public TCursorRecords {
+ public:
+  explicit LockedRecords(TKRVLocalCursor& cursor) : TCursorRecords(cursor), cursor_(cursor) {}
+  int64_t GetRecordCount() override {
+    lock_.emplace(cursor_);
+    return TCursorRecords::GetRecordCount();
+  }
+  void Unlock() { lock_.reset(); }
+
+ private:
+  TKRVLocalCursor& cursor_;
+  std::optional<ReadLock> lock_;
+};
+
+// What can't be copied is named in the log, or raised.
+bool Fail(const EKRVException& error, const TKRVCopyOptions& options, std::string& log) {
+  if (!options.IgnoreErrors) throw error;
+  log += error.what();
+  log += "\r\n";
+  return false;
+}
+
 // Where the data of each old field go. One that was dropped has a namesake only if that is new: a
 // field that was renamed so brings its own data.
 std::vector<int> MatchFields(const TKRVFieldDefs& old, const TKRVAdvFieldDefs& wanted) {
@@ -56,21 +79,25 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
   from.Open();
   TKRVTableStructure structure = ReadStructure(from);
   if (!options.CopyIndexes) structure.Indexes.Clear();
-
-  const auto fail = [&](const EKRVException& error) {
-    if (!options.IgnoreErrors) throw error;
-    log += error.what();
-    log += "\r\n";
-    return false;
-  };
-  const std::string& file = dest.DatabaseFileName;
   if (source.DatabaseData() == dest.DatabaseData() && EqualIgnoringCase(name, newName)) {
-    return fail(EKRVException::CreateFmt(errors::CopyTableOntoItself,
-                                         "Cannot copy table '%s.%s' into it self", file, name));
+    return Fail(EKRVException::CreateFmt(errors::CopyTableOntoItself,
+                                         "Cannot copy table '%s.%s' into it self",
+                                         dest.DatabaseFileName, name),
+                options, log);
   }
+  LockedRecords records(from);
+  return MakeTableOf(records, structure, dest, newName, options, log, [&] { records.Unlock(); });
+}
+
+bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
+                 TKRVLocalSession& dest, std::string_view newName,
+                 const TKRVTableCopyOptions& options, std::string& log,
+                 const std::function<void()>& onRead) {
+  const std::string& file = dest.DatabaseFileName;
   if (!options.Overwrite && dest.TableExists(newName)) {
-    return fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
-                                         file, newName));
+    return Fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
+                                         file, newName),
+                options, log);
   }
   std::optional<TUnfinishedTable> table;
   const auto tryTo = [&](auto work) {
@@ -79,9 +106,10 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
       return true;
     } catch (const std::exception& error) {
       if (options.IgnoreErrors && IsWriteFailure(error)) throw;
-      return fail(EKRVException::CreateFmt(errors::CopyTableNotCreated,
-                                           "Create table '%s.%s' error: '%s'", file, newName,
-                                           std::string_view(error.what())));
+      return Fail(
+          EKRVException::CreateFmt(errors::CopyTableNotCreated, "Create table '%s.%s' error: '%s'",
+                                   file, newName, std::string_view(error.what())),
+          options, log);
     }
   };
   if (!tryTo([&] { table.emplace(dest, newName, structure); })) return false;
@@ -94,14 +122,10 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
       return !isEnded;
     };
   }
-  std::vector<int> destFields(from.FieldDefs.GetCount());
+  std::vector<int> destFields(structure.Fields.GetCount());
   std::iota(destFields.begin(), destFields.end(), 0);
-  bool complete;
-  {
-    const ReadLock unchanged(from);
-    TCursorRecords records(from);
-    complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
-  }
+  const bool complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
+  onRead();
   return !isEnded && tryTo([&] { table->TakeName(); }) && complete;
 }
 

@@ -68,8 +68,9 @@ class TRecordLayout {
 // Reads a large object of a made record.
 void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value);
 
-// Gives a record of a table the large object of which another record, made or stored, has `field`.
-void CopyLargeObject(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
+// Gives a record of a table the value of which another record, made or stored, has `field`. Large
+// objects are copied as they are stored, where that can be.
+void CopyColumnValue(const TKRVColumn& column, const std::byte* field, TKRVLocalCursor& to,
                      size_t toField);
 
 // Made records as keys of a hash table: equal rows have equal keys. Where a record only says where

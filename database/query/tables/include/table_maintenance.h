@@ -1,6 +1,7 @@
 // Tables copied and rebuilt, whole.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -19,6 +20,13 @@ struct TKRVTableCopyOptions : TKRVCopyOptions {
 // table is there once it is complete; until then the one that it replaces stays.
 bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
                std::string_view newName, const TKRVTableCopyOptions& options, std::string& log);
+
+// The same for records from anywhere. `onRead` is called when all were read, before the
+// new table takes the place of another one.
+bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
+                 TKRVLocalSession& dest, std::string_view newName,
+                 const TKRVTableCopyOptions& options, std::string& log,
+                 const std::function<void()>& onRead);
 
 // Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
 // name. The old table stays until the new one is complete; when that fails, or Progress ends it,
