@@ -823,5 +823,35 @@ TEST_P(CursorTest, FindsKeys) {
   EXPECT_EQ(people.Get(0), "3");  // the cursor stayed
 }
 
+// The same question with another value may need another index: one name is rare, the other common.
+TEST_P(CursorTest, FindsOtherValuesByOtherWays) {
+  struct CountedSearch : FieldSearch {
+    using FieldSearch::FieldSearch;
+    bool IsTrue() override { return ++Tests, FieldSearch::IsTrue(); }
+    int Tests = 0;
+  };
+  CreatePeople();
+  People people(session_);
+  for (int i = 1; i <= 1500; ++i) people.Insert(i <= 500 ? "n" + std::to_string(i) : "Bo", "1");
+  for (const char* index : {"", "PK"}) {
+    people.SetIndexName(index);
+    for (const bool isCommon : {false, true, false, true, true, false, false}) {
+      CountedSearch search(people);
+      TKRVVariant name, id;
+      name.SetAsString(isCommon ? "Bo" : "n500");
+      id.SetAsInteger(isCommon ? 1490 : 1);
+      search.Add("name", TKRVKeyRelation::Equal, name);
+      search.Add("id", TKRVKeyRelation::Greater, id);
+      people.WantedRecords = 1;
+      people.SetSQLFilterExpression(&search);
+      people.SetToBegin();
+      ASSERT_EQ(people.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+      EXPECT_EQ(people.Get(0), isCommon ? "1491" : "500");
+      EXPECT_LT(search.Tests, 100) << "in the order of '" << index << "'";
+      people.SetSQLFilterExpression(nullptr);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace krv

@@ -96,6 +96,7 @@ TKRVLocalCursor& TKRVAOTable::PrepareCursor(TKRVBaseExpression* filter) {
   cursor.SetIndexName({});
   cursor.CancelRange();
   cursor.Needed = nullptr;
+  cursor.WantedRecords = 0;
   cursor.SetSQLFilterExpression(filter);
   return cursor;
 }
@@ -302,15 +303,8 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   if (end.Order.Index.empty()) return false;
   // Few records with a value in another column are read quicker than put in order.
   constexpr int64_t kFewRecords = 32;
-  if (end.AsksForValue) {
-    const int64_t tested = scanCondition_.TestedCount();
-    const bool wereFew = end.TestedBefore && tested - *end.TestedBefore <= kFewRecords;
-    end.TestedBefore.reset();
-    if (wereFew || PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords) {
-      end.TestedBefore = tested;
-      return false;
-    }
-  }
+  if (end.AsksForValue && PrepareCursor(&scanCondition_).EstimateRecordCount() <= kFewRecords)
+    return false;
   Lock();
   CountWork(kCostOfStart);
   if (StartRunInKept(end.IsQuick)) return false;

@@ -174,6 +174,14 @@ bool TKRVScan::RepeatChoice(bool mayReadKeys) {
     return false;
   }
   path.Index = &table_.Indexes->GetIndex(choice_.IndexID);
+  // There may be many more records with other values, and a better way to them. Who wants only a few
+  // notices that on the way, and no range is shorter than one of keys that holds all comparisons.
+  const bool isNoticed =
+      (path.Index == order_ && cursor_.WantedRecords > 0) || (WantsAnyFew() && !choice_.ReadsKeys);
+  const bool isShortest = choice_.ReadsKeys && path.Fulfilled == comparisons_.size();
+  const int64_t count =
+      isNoticed || isShortest ? kFewRecords : EstimateRecords(Session(), table_, path);
+  if (count > kFewRecords) return false;
   if (path.Index == order_) {
     path_ = std::move(path);
   } else {
@@ -181,7 +189,7 @@ bool TKRVScan::RepeatChoice(bool mayReadKeys) {
   }
   isPlanForFew_ = choice_.IsForFew;
   looked_ = cost_ = 0;
-  expected_ = kFewRecords;
+  expected_ = count;
   return isRepeated_ = true;
 }
 
@@ -363,7 +371,14 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
     ReadAt(index, path, place);
     if (!index.IsInside(record_.get(), end)) break;
     if (!isAtEnd && place.RecordID == here) continue;  // it has moved a little
-    if (!Passes(record_.get())) continue;
+    if (!Passes(record_.get())) {
+      if (!isRepeated_ || looked_ <= kFewRecords) continue;
+      PlanAnew();  // with these values, another way may be better
+      if (!ranges_.empty()) Collect();
+      BindTo(record_.get());
+      if (!ranges_.empty()) return StepInSet(place, forward);
+      continue;
+    }
     if (isDistinct && !forward && !ToFirstOfEqual(place, path)) continue;
     cache.IndexID = index.ID;
     cache.Version = version;
@@ -563,7 +578,7 @@ TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
 }
 
 int64_t TKRVScan::Estimate() {
-  PlanAnew();
+  Plan();
   return expected_;
 }
 

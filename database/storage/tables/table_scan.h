@@ -84,6 +84,7 @@ class TKRVScan {
   bool RepeatChoice(bool mayReadKeys);
   void NoteChoice(bool mayReadKeys);
   bool PlanExactKeys();
+  bool WantsAnyFew() const;
   std::optional<size_t> ReadFew(std::byte* records, size_t count);
   size_t ReadBatchInStorage(std::byte* records, size_t count);
   size_t ReadBatchInList(std::byte* records, size_t count);

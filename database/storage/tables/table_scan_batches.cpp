@@ -30,14 +30,20 @@ std::optional<size_t> TKRVScan::ReadBatch(std::byte* records, size_t count) {
   return found;
 }
 
+// Whether a few records will do, whichever they are.
+bool TKRVScan::WantsAnyFew() const {
+  constexpr int64_t kMost = 16;
+  return cursor_.Needed && cursor_.Needed->SkipsRepeats && 0 < cursor_.WantedRecords &&
+         cursor_.WantedRecords <= kMost;
+}
+
 // Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of the
 // range: then there is no need to list it. The cursor stays before the first record, since whoever
 // goes on reading doesn't mind repeats. Nothing when the range has to be listed after all.
 std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
   constexpr int64_t kFew = 16, kListedPerRead = 8;  // so many are listed in the time of one read
-  const bool isForFew = cursor_.Needed && cursor_.Needed->SkipsRepeats && cursor_.Bof &&
-                        0 < cursor_.WantedRecords && cursor_.WantedRecords <= kFew;
-  if (!isForFew || ranges_.size() > 1 || std::exchange(isFewTried_, true)) return {};
+  if (!WantsAnyFew() || !cursor_.Bof || ranges_.size() > 1 || std::exchange(isFewTried_, true))
+    return {};
   isPlanFresh_ = true;
   const AccessPath& range = ranges_[0];
   const int64_t most = kFew + expected_ / kListedPerRead;
@@ -106,11 +112,6 @@ size_t TKRVScan::ReadBatchInList(std::byte* records, size_t count) {
   auto next = listed_.begin();
   if (cursor_.Bof) {
     listed_ = ListRanges();
-    if (isRepeated_ && listed_.size() > kFewRecords) {  // now another way may be better
-      PlanAnew();
-      if (ranges_.empty()) return ReadBatchInStorage(records, count);
-      listed_ = ListRanges();
-    }
     listed_.erase(std::ranges::unique(listed_, {}, &TRecordNumber::prefix).begin(), listed_.end());
     listedIn_ = table_.Version();
     next = listed_.begin();

@@ -63,7 +63,6 @@ class TKRVAOTable final : public TKRVAOScan {
     bool IsRange = false;       // no condition reads other columns than the index is used for
     bool IsQuick = true;        // as the last run was
     bool AsksForValue = false;  // of another column
-    std::optional<int64_t> TestedBefore = {};  // the last run, if that had few such records
   };
   TEnd& FindEnd(size_t column, bool highest);
   bool IsTextAlone(size_t column);
