@@ -315,7 +315,9 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
       {"EXISTS a",
        "Token 'SELECT' expected, but 'a' found at line 1, column 8 - Native error: 30066"},
       {"SUM(1 + COUNT(a)) = 3", "Function 'COUNT' cannot be used here - Native error: 30609"},
-      {"a != 1", "Unexpected token '!' found at line 1, column 3 - Native error: 30066"},
+      {"a != 1",
+       "Unexpected token '!' found at line 1, column 3. Instead of !, write a <> b - "
+       "Native error: 30066"},
       {"a IN (1, )",
        "Expression expected, but ')' found at line 1, column 10 - Native error: 30066"},
       {"a = 1 IS 5",

@@ -9,6 +9,7 @@
 #include "expression_parser.h"
 #include "krv_exception.h"
 #include "string_formats.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -260,7 +261,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
   if (!IsCastableAdvancedType(type)) {
     throw EKRVException::CreateFmt(
         errors::CastImpossible,
-        "Cannot convert an expression to specified type: '%s' at line %d, column %d",
+        "Cannot convert an expression to specified type: '%s' at line %d, column %d" +
+            GetTypeHint(Token.Text),
         type == AdvancedType::None ? Token.Text : AdvancedTypeToSQLName(type), Token.LineNum,
         Token.ColumnNum);
   }

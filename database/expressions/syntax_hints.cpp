@@ -43,6 +43,7 @@ constexpr TOtherWord kFunctions[] = {
     {"DATEADD", "date + days"},
     {"DATEDIFF", "date - date"},
     {"GETDATE", "NOW"},
+    {"NOW", "NOW"},
     {"CURDATE", "CURRENT_DATE"},
     {"CONCAT", "a || b"},
     {"SUBSTR", kPartOfText},
@@ -66,7 +67,62 @@ constexpr TOtherWord kClauses[] = {{"LIMIT", kCut},
                                    {"OFFSET", kCut},
                                    {"FETCH", kCut},
                                    {"BEGIN", "START TRANSACTION"},
+                                   {"WITH", "FROM (SELECT ...) name"},
+                                   {"COLUMN", "ADD (column type)"},
+                                   {"ILIKE", "UPPER(a) LIKE UPPER(b)"},
+                                   {"!", "a <> b"},
                                    {"%", "a - a / b * b"}};
+
+constexpr std::string_view kFraction = "MONEY or FLOAT",
+                           kAnyText = "VARCHAR(length), or MEMO for a column of long texts",
+                           kCounter = "AUTOINC";
+
+constexpr TOtherWord kTypes[] = {
+    {"INT", "INTEGER"},
+    {"TINYINT", "SHORTINT or BYTE"},
+    {"MEDIUMINT", "INTEGER"},
+    {"BIGINT", "LARGEINT"},
+    {"SERIAL", kCounter},
+    {"IDENTITY", kCounter},
+    {"REAL", "FLOAT"},
+    {"DECIMAL", kFraction},
+    {"NUMERIC", kFraction},
+    {"NUMBER", kFraction},
+    {"TEXT", kAnyText},
+    {"VARCHAR2", "VARCHAR(length)"},
+    {"CHARACTER", "CHAR(length)"},
+    {"NCHAR", "WIDECHAR(length)"},
+    {"NVARCHAR", "WIDEVARCHAR(length)"},
+    {"NTEXT", "WIDEMEMO"},
+    {"BINARY", "BYTES(length)"},
+    {"VARBINARY", "VARBYTES(length)"},
+    {"BYTEA", "BLOB"},
+    {"UUID", "GUID"},
+};
+
+std::string FindHint(std::span<const TOtherWord> known, std::string_view word,
+                     std::string_view behind = {}) {
+  const auto found = std::ranges::find_if(
+      known, [&](const TOtherWord& other) { return EqualIgnoringCase(other.Word, word); });
+  if (found == known.end()) return {};
+  const std::string_view shown = found->Word == "%" ? "%%" : found->Word;
+  return ". Instead of " + std::string(shown) + std::string(behind) + ", write " +
+         std::string(found->Instead);
+}
+
+// Whether the lexer stands between two rows of VALUES.
+bool IsBetweenRows(const TKRVLexer& lexer) {
+  TToken token;
+  size_t position = lexer.GetPosition();
+  if (!lexer.TokenAt(position, token) || token.TokenType != tktComma) return false;
+  for (int open = 0; position-- > 0 && lexer.TokenAt(position, token);) {
+    if (token.TokenType == tktRightParenthesis) ++open;
+    if (token.TokenType == tktLeftParenthesis) --open;
+    if (open == 0) break;
+  }
+  return position > 0 && lexer.TokenAt(position - 1, token) &&
+         IsReservedWord(token, Keyword::Values);
+}
 
 // Whether the lexer stands in the list behind ORDER BY, and there behind a column.
 bool IsBehindOrderedColumn(const TKRVLexer& lexer) {
@@ -90,15 +146,11 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     if (position > here || !lexer.TokenAt(position, word)) continue;
     if (word.TokenType != tktString && word.TokenType != tktReservedWord) continue;
     const bool isCall = lexer.TokenAt(position + 1, next) && next.TokenType == tktLeftParenthesis;
-    const std::span<const TOtherWord> known =
-        isCall ? std::span<const TOtherWord>(kFunctions) : std::span<const TOtherWord>(kClauses);
-    const auto found = std::ranges::find_if(
-        known, [&](const TOtherWord& other) { return EqualIgnoringCase(other.Word, word.Text); });
-    if (found != known.end()) {
-      const std::string_view shown = found->Word == "%" ? "%%" : found->Word;
-      return ". Instead of " + std::string(shown) + ", write " + std::string(found->Instead);
-    }
+    const std::string hint =
+        isCall ? FindHint(kFunctions, word.Text, "()") : FindHint(kClauses, word.Text);
+    if (!hint.empty()) return hint;
   }
+  if (IsBetweenRows(lexer)) return ". VALUES takes one row: write an INSERT for each";
   TToken token;
   lexer.GetCurrentToken(token);
   constexpr std::string_view kOperators[] = {"+", "-", "*", "/", "||"};
@@ -108,5 +160,7 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     return ". ORDER BY takes columns: select the expression AS a name, and order by that name";
   return {};
 }
+
+std::string GetTypeHint(std::string_view type) { return FindHint(kTypes, type); }
 
 }  // namespace krv

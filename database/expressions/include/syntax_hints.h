@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace krv {
 
@@ -11,5 +12,8 @@ class TKRVLexer;
 // or right before, has something else here; and ORDER BY takes no expressions. Else the hint is empty.
 // It is meant for the end of a format (krv_exception.h).
 std::string GetSyntaxHint(const TKRVLexer& lexer);
+
+// The same for the name of a type that isn't known.
+std::string GetTypeHint(std::string_view type);
 
 }  // namespace krv

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "krv_exception.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -317,7 +318,8 @@ void TKRVDDLParser::ParseColumn(TSQLColumnList& columns) {
 void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
   field.DataType = SQLNameToAdvancedType(Token.Text);
   if (field.DataType == AdvancedType::None) {
-    Fail(errors::ColumnTypeUnknown, "Unknown field type '%s' at line %d, column %d");
+    Fail(errors::ColumnTypeUnknown,
+         "Unknown field type '%s' at line %d, column %d" + GetTypeHint(Token.Text));
   }
   NextToken();
   if (IsAdvancedStringOrBytesType(field.DataType)) {
