@@ -128,7 +128,9 @@ bool TKeptRecords::ReadField(const std::byte* record, size_t field, TKRVVariant&
 
 TKeyKind TKeptRecords::KindFor(const TKRVFieldComparison& comparison) const {
   const BaseType type = rows_.Fields[comparison.FieldNo].Column.Type;
-  const TKeyKind kind = GetKeyKind(type, comparison.Value->DataType());
+  TKeyKind kind = GetKeyKind(type, comparison.Value->DataType());
+  // The value has the field's type by now, and perhaps zeros that a BYTES column has filled it up with.
+  if (kind == TKeyKind::Bytes) kind = TKeyKind::FilledBytes;
   const bool isEquality = comparison.Relation == TKRVKeyRelation::Equal;
   return isEquality && comparison.IgnoreCase ? InAnyCase(kind) : kind;
 }

@@ -88,6 +88,22 @@ TEST(TextAndDate, AnIndexFindsEverySpellingOfADate) {
   EXPECT_EQ(sql.RunSQL("CREATE INDEX i ON t (s); " + count), "2");
 }
 
+TEST(FilledBytes, AreFoundAmongBlobs) {
+  TTestSQL sql;
+  std::string script =
+      "CREATE TABLE a (id INTEGER, x VARBYTES(6)); CREATE TABLE b (id INTEGER, x BLOB)";
+  for (int i = 0; i < 60; ++i) {
+    const std::string row = " VALUES (" + std::to_string(i) + ", MIMETOBIN('QUJD'))";
+    if (i < 3) script += "; INSERT INTO a" + row;
+    script += "; INSERT INTO b" + row;
+  }
+  sql.RunSQL(script);
+  // From the third run on, the records are kept, and looked for by their values.
+  EXPECT_EQ(
+      sql.RunSQL("SELECT (SELECT COUNT(*) FROM b WHERE b.x = a.x AND b.id + 0 >= a.id) FROM a"),
+      "60; 59; 58");
+}
+
 TEST(DenseKeys, JoinKeepsBothEndsOfTheRange) {
   TTestSQL sql;
   std::string script = "CREATE TABLE t (id INTEGER PRIMARY KEY)";
