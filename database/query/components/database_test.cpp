@@ -657,6 +657,30 @@ TEST_F(DatabaseTest, IsCopiedIntoAFileWithOtherSettings) {
   EXPECT_EQ(copy.Settings.Password.Text, "secret");
 }
 
+// By another name, a file is opened as by another process.
+TEST_F(DatabaseTest, StatementsOfAnOnlookerFindTablesThatWereReplaced) {
+  database.CreateDatabase();
+  AddPeople(3);
+  const std::string otherName = folder / "onlooker.krv";
+  std::filesystem::create_hard_link(file, otherName);
+  TKRVDatabase onlooker;
+  onlooker.SetDatabaseName("Onlooker");
+  onlooker.SetDatabaseFileName(otherName);
+  TKRVQuery change, count;
+  change.SetDatabaseName("Company");
+  count.SetDatabaseName("Onlooker");
+  count.SetSQL("SELECT COUNT(*) AS n FROM People");
+  count.SetPrepared(true);  // keeps the table open
+  for (const int people : {3, 2, 1}) {
+    count.Open();
+    EXPECT_EQ(count.FieldByName("n").AsInteger(), people);
+    count.Close();
+    change.SetSQL("SELECT * INTO People FROM People WHERE Id < " + std::to_string(people));
+    change.ExecSQL();
+  }
+  EXPECT_TRUE(onlooker.ReadOnly);
+}
+
 TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   database.CreateDatabase();
   AddPeople(30);

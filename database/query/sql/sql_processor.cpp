@@ -34,10 +34,13 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
     for (size_t i = 0; i < count_; ++i) {
       last_.reset();
       last_ = TakeCommand(i);
-      line = last_->LineNum;
-      last_->RequestLive = requestLive;
-      last_->IsResultWanted = i + 1 == count_;
-      last_->Execute(tables_);
+      for (int tries = 1;; ++tries) {
+        line = last_->LineNum;
+        last_->RequestLive = requestLive;
+        last_->IsResultWanted = i + 1 == count_;
+        if (IsExecuted(tries == kMostTries)) break;
+        last_ = ParseAgain(i);
+      }
       notes.insert(notes.end(), last_->Notes.begin(), last_->Notes.end());
       rows += last_->RowsAffected;
     }
@@ -46,9 +49,30 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   TKRVSQLCommand& LastCommand() { return *last_; }
 
  private:
+  static constexpr int kMostTries = 100;
+
+  // False when a table was replaced before an onlooker's statement had locked it, which then has to
+  // begin anew.
+  bool IsExecuted(bool isLastTry) {
+    try {
+      last_->Execute(tables_);
+      return true;
+    } catch (const EKRVException& error) {
+      if (error.NativeError != errors::TableReplaced || isLastTry) throw;
+    }
+    last_.reset();
+    tables_.CloseIdle();
+    return false;
+  }
+
   std::unique_ptr<TKRVSQLCommand> TakeCommand(size_t number) {
     if (!commands_.empty()) return std::move(commands_[number]);
     lexer_.NextCommand();
+    return ParseCommand();
+  }
+  std::unique_ptr<TKRVSQLCommand> ParseAgain(size_t number) {
+    lexer_.Restart();
+    for (size_t i = 0; i <= number; ++i) lexer_.NextCommand();
     return ParseCommand();
   }
   std::unique_ptr<TKRVSQLCommand> ParseCommand() {

@@ -646,8 +646,8 @@ void TKRVDiskPageManager::ReadPages(int32_t session, std::span<const int32_t> pa
       continue;
     }
     while (end < pages.size() && pages[end] == pages[end - 1] + 1 && isOnlyInFile(end)) ++end;
-    file_->ReadBuffer({image, (end - first) * PageSize()}, errors::LoadPage,
-                      GetPagePosition(pages[first]));
+    ReadCommitted({image, (end - first) * PageSize()}, errors::LoadPage,
+                  GetPagePosition(pages[first]));
     for (size_t i = first; i < end; ++i) CheckType(images.data() + i * PageSize(), PageType::Blobs);
   }
 }
