@@ -97,16 +97,16 @@ void TKRVLocalSession::Commit(bool flushBuffers) {
                         "A statement failed and could not be taken back whole, as on a full disk. "
                         "The transaction can only be rolled back");
   databaseData_->Commit(SessionID, flushBuffers);
+  // Other sessions wait for this under the lock.
+  const std::lock_guard lock(databaseData_->Lock());
   InTransaction = false;
 }
 
 void TKRVLocalSession::Rollback() {
   RequireTransaction();
-  {
-    const std::lock_guard lock(databaseData_->Lock());
-    databaseData_->RequireNoHandler();
-    databaseData_->Rollback(SessionID);
-  }
+  const std::lock_guard lock(databaseData_->Lock());
+  databaseData_->RequireNoHandler();
+  databaseData_->Rollback(SessionID);
   InTransaction = false;
 }
 
