@@ -67,7 +67,7 @@ struct DatabaseLayout {
   static constexpr size_t kLockAreaSize = 20;
   static constexpr int64_t kAllTablesLock = kLockArea + 3;
   static constexpr int64_t kDatabaseLock = kLockArea + 4;
-  static constexpr int64_t kCommitLock = kDatabaseLock + 1;  // locked with the one before
+  static constexpr int64_t kCommitLock = kDatabaseLock + 1;  // locked after the one before
   static constexpr int64_t kFailedCommitLock = kCommitLock + 1;
   static constexpr int64_t kCommitRequest = kFailedCommitLock + 1;
   static constexpr int64_t kNextObjectID = kLockArea + kLockAreaSize;

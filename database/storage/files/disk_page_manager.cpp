@@ -49,17 +49,20 @@ class TKRVDiskPageManager::HeaderUse {
   HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
       : manager_(manager),
         locked_(manager.headerUses_ == 0 && (lock != ForOthers || !manager.soleWriter_)),
-        byteCount_(lock == ForCommit ? 2 : 1) {
+        isForCommit_(lock == ForCommit) {
     if (locked_) {
+      TKRVDatabaseFile& file = *manager.file_;
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (!manager.file_->LockByte(byte, byteCount_) && !WaitForLock(byte))
+      if (!file.LockByte(byte) && !WaitForLock(byte))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
-        // With the commit's lock, this would look like a commit that goes on.
-        if (lock != ForCommit) manager.TakeBackWhatOthersLeft();
+        manager.TakeBackWhatOthersLeft();
+        // Not before: what a killed process has left would look like a commit that goes on.
+        if (isForCommit_ && !file.LockByte(manager.start_ + DatabaseLayout::kCommitLock))
+          throw EKRVException(errorCode, "Database is locked");
       } catch (...) {
-        manager.file_->UnlockByte(byte, byteCount_);
+        file.UnlockByte(byte);
         throw;
       }
     }
@@ -68,8 +71,9 @@ class TKRVDiskPageManager::HeaderUse {
 
   ~HeaderUse() {
     --manager_.headerUses_;
-    if (locked_)
-      manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock, byteCount_);
+    if (!locked_) return;
+    if (isForCommit_) manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kCommitLock);
+    manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock);
   }
 
   void Finish() {
@@ -82,15 +86,15 @@ class TKRVDiskPageManager::HeaderUse {
   bool WaitForLock(int64_t byte) const {
     TKRVDatabaseFile& file = *manager_.file_;
     const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
-    const bool isTold = byteCount_ == 2 && file.LockByte(request);
-    const bool isLocked = RetryAreaLock([&] { return file.LockByte(byte, byteCount_); });
+    const bool isTold = isForCommit_ && file.LockByte(request);
+    const bool isLocked = RetryAreaLock([&] { return file.LockByte(byte); });
     if (isTold) file.UnlockByte(request);
     return isLocked;
   }
 
   TKRVDiskPageManager& manager_;
   const bool locked_;
-  const int64_t byteCount_;
+  const bool isForCommit_;
 };
 
 TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
@@ -384,13 +388,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   CheckForCommitsOfOthers();
-  std::optional<HeaderUse> use(std::in_place, *this, errors::NextPageHeaderLocked,
-                               HeaderUse::ForCommit);
-  if (commit_.IsLeftByOthers()) {  // since a moment ago
-    use.reset();
-    CheckForCommitsOfOthers();
-    use.emplace(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
-  }
+  const HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
   commit_.RequireNoneLeftByOthers();
   commit_.RequireNoRollbackOfOthers(session);
   if (header_.commitCounter != knownCommits_) ++generation_;
