@@ -35,6 +35,14 @@ class CursorTest : public testing::TestWithParam<Place> {
     if (session_.TableExists("People")) TKRVLocalCursor(session_, "People").DeleteTable();
   }
 
+  // Another session of the same database.
+  void ConnectToSame(TKRVLocalSession& session) const {
+    session.DatabaseName = session_.DatabaseName;
+    session.DatabaseFileName = session_.DatabaseFileName;
+    session.MultiUser = session_.MultiUser;
+    session.SetConnected(true);
+  }
+
   // People (id, name, age, notes) with a primary key on id and an index on name and age.
   void CreatePeople() {
     TKRVFieldDefs fields;
@@ -706,10 +714,7 @@ TEST_P(CursorTest, ServesThreads) {
     threads.emplace_back([&, name = std::string(1, static_cast<char>('a' + thread))] {
       try {
         TKRVLocalSession session;
-        session.DatabaseName = session_.DatabaseName;
-        session.DatabaseFileName = session_.DatabaseFileName;
-        session.MultiUser = session_.MultiUser;
-        session.SetConnected(true);
+        ConnectToSame(session);
         People people(session);
         people.SetFilter(people.Where("name", TKRVKeyRelation::Equal, name));
         for (int i = 0; i < kRecords; ++i) {
@@ -750,10 +755,7 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
     readers.emplace_back([&] {
       try {
         TKRVLocalSession session;
-        session.DatabaseName = session_.DatabaseName;
-        session.DatabaseFileName = session_.DatabaseFileName;
-        session.MultiUser = session_.MultiUser;
-        session.SetConnected(true);
+        ConnectToSame(session);
         People seen(session);
         while (!isDone) {
           ASSERT_TRUE(seen.LockTable(TKRVTableLockType::Read, 900, 100));

@@ -63,8 +63,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   // By turns alone with the file and as one of many, who keep the free space up to date at once.
   const auto write = [&](bool multiUser) {
     TKRVLocalSession session;
-    Name(session, multiUser);
-    session.SetConnected(true);
+    Connect(session, multiUser);
     Cursor cursor(session, "Batches");
     for (int batch = *committed + 1;; ++batch) {
       session.StartTransaction();
@@ -82,8 +81,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   {
     CreateDatabase();
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     CreateTable(session, "Batches");
   }
   for (int round = 0; round < kills; ++round) {
@@ -104,8 +102,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     interrupted += isInterrupted;
 
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     ASSERT_FALSE(session.NeedsRepair);
     // The last commit may have reached the file without being counted any more.
     std::map<std::string, int> texts;
@@ -136,8 +133,7 @@ TEST_F(DiskProcesses, AFullDiskStopsOnlyWhatNeedsIt) {
     const rlimit limit{150000, 150000};
     setrlimit(RLIMIT_FSIZE, &limit);
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     CreateTable(session, "Log");
     Cursor log(session, "Log");
     int count = 0, failures = 0;
@@ -161,8 +157,7 @@ TEST_F(DiskProcesses, AFullDiskStopsOnlyWhatNeedsIt) {
   });
   ASSERT_EQ(WaitFor(child), 0);
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   EXPECT_FALSE(session.NeedsRepair);
   Cursor log(session, "Log");
   int64_t count = 0;
@@ -179,15 +174,13 @@ void DiskProcesses::ShareTables(bool asThreads) {
   CreateDatabase();
   {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     CreateTable(session, "Shared");
     Cursor(session, "Shared").Insert(0, "counter");
   }
   const auto work = [&](int number) {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     const std::string own = "Table" + std::to_string(number);
     CreateTable(session, own);
     Cursor mine(session, own), shared(session, "Shared");
@@ -216,8 +209,7 @@ void DiskProcesses::ShareTables(bool asThreads) {
   RunAll(asThreads, kProcesses, work);
 
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   EXPECT_FALSE(session.NeedsRepair);
   EXPECT_EQ(session.GetTablesList().size(), size_t{kProcesses} + 1);
   for (int i = 0; i < kProcesses; ++i)
@@ -249,8 +241,7 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
   CreateDatabase();
   const auto work = [&](int number) {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     std::mt19937 random(number);
     const auto name = [&] { return std::string(1, static_cast<char>('A' + random() % 3)); };
     for (int round = 0; round < 60; ++round) {
@@ -281,8 +272,7 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
   SleepBetweenTries = sleep;
 
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   EXPECT_FALSE(session.NeedsRepair);
   for (const std::string& table : session.GetTablesList()) {
     Cursor cursor(session, table);
@@ -313,8 +303,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   CreateDatabase();
   {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     for (int table = 0; table < kTables; ++table) {
       CreateTable(session, nameOf(table));
       Cursor accounts(session, nameOf(table));
@@ -336,8 +325,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   };
   const auto transfer = [&](int worker) {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     std::vector<std::unique_ptr<Cursor>> tables;
     for (int i = 0; i < kTables; ++i)
       tables.push_back(std::make_unique<Cursor>(session, nameOf(i)));
@@ -377,8 +365,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   };
   const auto audit = [&] {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     std::vector<std::unique_ptr<Cursor>> tables;
     for (int i = 0; i < kTables; ++i)
       tables.push_back(std::make_unique<Cursor>(session, nameOf(i)));
@@ -414,8 +401,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   }
 
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   EXPECT_FALSE(session.NeedsRepair);
   for (int table = 0; table < kTables; ++table) {
     Cursor accounts(session, nameOf(table));
@@ -527,10 +513,7 @@ TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsToo) { ChangeTwoFiles(tru
 // Who waits for a record to edit it learns what the one before made of it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   CreateDatabase();
-  const auto open = [this](TKRVLocalSession& session) {
-    Name(session, true);
-    session.SetConnected(true);
-  };
+  const auto open = [this](TKRVLocalSession& session) { Connect(session, true); };
   const auto edit = [](Cursor& cursor) {
     std::copy_n(cursor.RecordBuffer, cursor.RecordSize(), cursor.OldRecordBuffer);
     cursor.Edit();
@@ -584,10 +567,7 @@ void DiskProcesses::ReadWhileOthersWrite(
     const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read) {
   constexpr int kCommits = 150;
   CreateDatabase();
-  const auto open = [this](TKRVLocalSession& session) {
-    Name(session, true);
-    session.SetConnected(true);
-  };
+  const auto open = [this](TKRVLocalSession& session) { Connect(session, true); };
   {
     TKRVLocalSession session;
     open(session);
@@ -677,8 +657,7 @@ TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
   };
   const pid_t maker = Start([&] {
     TKRVLocalSession session;
-    Name(session, true);
-    session.SetConnected(true);
+    Connect(session, true);
     for (int round = 1; round <= kRounds; ++round) {
       TKRVFieldDefs fields;
       for (int i = 0; i <= round % 4; ++i)
@@ -696,8 +675,7 @@ TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
     }
   });
   TKRVLocalSession session;
-  Name(session, true);
-  session.SetConnected(true);
+  Connect(session, true);
   for (int round = 1; round <= kRounds; ++round) {
     await(*made, round);
     for (int i = 0; i < 3; ++i) {
@@ -717,8 +695,7 @@ TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
 TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
   CreateDatabase();
   TKRVLocalSession session;
-  Name(session, true);
-  session.SetConnected(true);
+  Connect(session, true);
   CreateTable(session, "Log");
   std::optional<Cursor> log(std::in_place, session, "Log");
   const auto fill = [](Cursor& cursor, TKRVLocalSession& owner, int records) {
@@ -745,8 +722,7 @@ TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
     const Shared<std::atomic<bool>> isReady;
     const pid_t child = Start([&] {
       TKRVLocalSession killed;
-      Name(killed, true);
-      killed.SetConnected(true);
+      Connect(killed, true);
       Cursor cursor(killed, "Log");
       fill(cursor, killed, 5000);
       *isReady = true;

@@ -36,8 +36,7 @@ TEST_F(Onlookers, ReadWhileASingleUserWrites) {
   const Shared<std::atomic<int>> written;
   const pid_t writer = Start([&] {
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     CreateTable(session, "Log");
     Cursor log(session, "Log");
     for (int i = 1;; ++i) {
@@ -48,8 +47,7 @@ TEST_F(Onlookers, ReadWhileASingleUserWrites) {
   while (*written == 0) std::this_thread::yield();
 
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   EXPECT_TRUE(session.ReadOnly);
   Cursor log(session, "Log");
   for (int round = 0; round < 20; ++round) {
@@ -77,8 +75,7 @@ TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
   const Steps steps;
   const pid_t writer = Start([&] {
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     for (const char* name : {"First", "Second"}) CreateTable(session, name);
     steps.Reach(1);
     steps.Await(2);
@@ -87,8 +84,7 @@ TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
   });
   steps.Await(1);
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   Cursor first(session, "First");
   ASSERT_TRUE(first.LockTable(TKRVTableLockType::Read, 900, 100));
   steps.Reach(2);
@@ -108,8 +104,7 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   const Steps steps;
   const pid_t writer = Start([&] {
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     const auto create = [&](int batch) {
       CreateTable(session, "Log");
       Cursor log(session, "Log");
@@ -126,8 +121,7 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   });
   steps.Await(1);
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   Cursor old(session, "Log");
   steps.Reach(2);
   steps.Await(3);
@@ -149,8 +143,7 @@ constexpr int kAlike = 500;
 
 void Onlookers::ChangeAllAlike(std::atomic<int>& committed) const {
   TKRVLocalSession session;
-  Name(session, false);
-  session.SetConnected(true);
+  Connect(session, false);
   if (session.ReadOnly) throw std::runtime_error("read-only");
   if (!session.TableExists("Log")) {
     CreateTable(session, "Log");
@@ -195,8 +188,7 @@ TEST_F(Onlookers, SeeWholeTransactionsOfASingleUser) {
   // Two who look on, and leave the writer no pause.
   RunAll(false, 2, [&](int) {
     TKRVLocalSession session;
-    Name(session, false);
-    session.SetConnected(true);
+    Connect(session, false);
     Cursor log(session, "Log");
     for (int round = 0, first = *committed; round < 50 || *committed < first + 3; ++round) {
       const int before = *committed;

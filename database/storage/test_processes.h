@@ -61,6 +61,10 @@ class TProcessesTest : public testing::Test {
     session.MultiUser = multiUser;
     session.MaxConnections = 20;
   }
+  void Connect(TKRVLocalSession& session, bool multiUser) const {
+    Name(session, multiUser);
+    session.SetConnected(true);
+  }
   void CreateDatabase() const {
     TKRVLocalSession session;
     Name(session, false);

@@ -26,7 +26,22 @@ struct Recorder : ScriptHost {
   std::function<void()> commands;  // what the scripts do
 };
 
-class WindowOperationsTest : public testing::Test {
+// A window with factory settings and no image.
+struct OpenWindow {
+  static ControlTable FactorySettings(int32_t* block) {
+    ControlTable controls(block);
+    controls.ResetAll();
+    return controls;
+  }
+  ControlBlock block;
+  ControlTable controls = FactorySettings(block);
+  ImageSlotArray images{};
+  Recorder window, settings;
+  kvxRenderer renderer{controls, images, &window};
+  WindowOperations operations{renderer, settings};
+};
+
+class WindowOperationsTest : public testing::Test, protected OpenWindow {
  protected:
   static constexpr int kWidth = 64, kHeight = 32;
 
@@ -42,17 +57,6 @@ class WindowOperationsTest : public testing::Test {
   using Pixel = std::array<uint8_t, 3>;
   Pixel pixels[kWidth * kHeight];
   KelImg foreground = MakeKelImg(pixels, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
-  static ControlTable FactorySettings(int32_t* block) {
-    ControlTable controls(block);
-    controls.ResetAll();
-    return controls;
-  }
-  ControlBlock block;
-  ControlTable controls = FactorySettings(block);
-  ImageSlotArray images{};
-  Recorder window, settings;
-  kvxRenderer renderer{controls, images, &window};
-  WindowOperations operations{renderer, settings};
 };
 
 TEST_F(WindowOperationsTest, TheBackingDecidesWhichChannelKeys) {
@@ -293,7 +297,7 @@ TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
   struct Step {
     int tool, x;
   };
-  class Session {
+  class Session : public OpenWindow {
    public:
     explicit Session(KelImg foreground) { renderer.LoadInput(&foreground, KEL_FOREGROUND); }
     void Do(const Step& step) {
@@ -318,13 +322,6 @@ TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
         if (IsHistoryControl(entry)) key.push_back(controls.GetValue(entry));
       return key;
     }
-
-    ControlBlock block;
-    ControlTable controls = FactorySettings(block);
-    ImageSlotArray images{};
-    Recorder window, settings;
-    kvxRenderer renderer{controls, images, &window};
-    WindowOperations operations{renderer, settings};
   };
 
   std::mt19937 random;
