@@ -56,12 +56,13 @@ FontProgram::FontProgram(Ref<FontData> data, const FontRecord& record) : data_(s
 
 // Ideographs have one width in common, which tells them from wide letters such as W.
 int32_t FontProgram::FindIdeographAdvance() const {
+  constexpr double kNarrowest = 0.85;  // of the em
   uint32_t wide = 0, others = 0, most = 0;
   int32_t commonest = 0;
   HashMap<int32_t, uint32_t> counts;
   for (uint32_t glyph = 0; glyph < glyphCount_ && !horizontal_.Empty(); ++glyph) {
     const int32_t advance = horizontal_.Advance(glyph);
-    if (advance < unitsPerEm_ * 0.85) {
+    if (advance < unitsPerEm_ * kNarrowest) {
       others += advance != 0;
       continue;
     }

@@ -13,7 +13,7 @@ namespace krv {
 
 class TKRVRowSource;
 
-struct TRecordPart {
+struct TRecordPart {  // bytes that lie together
   size_t Offset = 0, Size = 0;
   bool operator==(const TRecordPart&) const = default;
 };
