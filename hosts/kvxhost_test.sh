@@ -54,6 +54,9 @@ kvxhost -o saved --settings saved.settings deep.png >/dev/null
 cmp plain/deep.png saved/deep.png || failed=1
 
 # The library leaves SIGPIPE to its host: a program whose reader has gone ends quietly.
-{ sleep 0.1; code=0; env --default-signal=PIPE kvxhost --help || code=$?; echo $code >status; } 2>said | true
-[[ $(<status) == 141 && ! -s said ]] || { echo "With nobody reading, kvxhost ends with $(<status)" && failed=1; }
+exec 3> >(true)
+wait $!
+code=0
+env --default-signal=PIPE kvxhost --help >&3 2>said || code=$?
+[[ $code == 141 && ! -s said ]] || { echo "With nobody reading, kvxhost ends with $code" && failed=1; }
 exit $failed
