@@ -217,6 +217,11 @@ TEST_F(Layout, Positions) {
   Apply(Request(KJOTPositioning, "kern"), {A, B, C}, 1000, 32, -1);
   EXPECT_EQ((Numbers{run[0].x / kOne, run[1].x / kOne, run[2].x / kOne}),
             (Numbers{50, -430, -930}));
+  // Tamil vowel signs are marks that may stand beside their letter.
+  KJOTRequest tamil = Request(KJOTPositioning, "mark");
+  tamil.script = "taml";
+  Apply(tamil, {A, Top, B});
+  EXPECT_EQ((Numbers{run[1].x / kOne, run[2].x / kOne}), (Numbers{150, 1000}));
   // The device table adds a pixel at ten pixels an em.
   Apply(Request(KJOTPositioning, "cpsp"), {A}, 10);
   EXPECT_NEAR(run[0].x, 1.1 * kOne, 1);

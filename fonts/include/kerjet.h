@@ -779,8 +779,8 @@ typedef struct KJOTRequest {
    position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
    set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
    (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`
-   that substitution sets in the entries (null at first); with "mark" and "mkmk" marks take no room.
-   KJStatusAbsent: the font has none of the features. A font with its vertical forms in a 'mort'
+   that substitution sets in the entries (null at first); with "mark" marks take room only in Indic
+   scripts. KJStatusAbsent: the font has none of the features. One with vertical forms in a 'mort'
    table answers so too, but a request that begins with "vert" is carried out. */
 KJ_EXPORT KJStatus KJOTFeature(KJFontDict* font, const KJOTRequest* request, KJGlyphEntry* run,
                                int32_t* count, int32_t* capacity, const KJMatrix* matrix);

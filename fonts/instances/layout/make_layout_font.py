@@ -18,6 +18,7 @@ GLYPHS = [".notdef", *LETTERS, "f_i", "a.1", "a.2", "f.sc", "i.sc", "f_i.sc"]
 FEATURES = """
 languagesystem latn dflt;
 languagesystem latn TRK;
+languagesystem taml dflt;
 table GDEF { GlyphClassDef [a b c f i], [f_i], [m n], ; } GDEF;
 table BASE {
   HorizAxis.BaseTagList icfb ideo romn;

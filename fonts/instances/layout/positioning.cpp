@@ -63,14 +63,24 @@ int DeviceAdjustment(ByteView device, int size) {
 
 size_t ValueSize(uint16_t format) { return 2 * size_t(std::popcount(format)); }
 
+// Fonts class the vowel signs of these scripts as marks, but many stand beside their letter and need
+// the room that their advance gives them.
+bool MarksHaveRoom(const char* script) {
+  constexpr std::string_view kScripts =
+      "beng bng2 deva dev2 gujr gjr2 guru gur2 khmr knda knd2 mlym mlm2 orya ory2 taml tml2 telu "
+      "tel2";
+  return script && kScripts.find(std::string_view(script, kTagSize)) != kScripts.npos;
+}
+
 Offset AnchorPoint(ByteView anchor) { return {double(anchor.I16(2)), double(anchor.I16(4))}; }
 
 class PositioningRun final : public LayoutRun {
  public:
   PositioningRun(const LayoutTable& table, std::span<const KJGlyphEntry> run,
-                 const KJMatrix& matrix)
+                 const KJMatrix& matrix, bool marksHaveRoom)
       : LayoutRun(table, run),
         adjustments_(run.size()),
+        marksHaveRoom_(marksHaveRoom),
         matrix_(matrix),
         unitsPerEm_(table.Program().UnitsPerEm()),
         size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
@@ -86,8 +96,9 @@ class PositioningRun final : public LayoutRun {
     const Vector<double> lifts = Lifts();
     const Vector<double> steps = Steps(run);
     const bool isVertical = GoesDown(run);
+    const bool takesRooms = placesMarks_ && !marksHaveRoom_;
     const Vector<Offset> markRooms =
-        placesMarks_ && !isVertical ? MarkRooms(run, steps) : Vector<Offset>(run.size());
+        takesRooms && !isVertical ? MarkRooms(run, steps) : Vector<Offset>(run.size());
     Vector<Offset> moved(run.size());
     Offset given, shift;
     KJFixedPoint previous{};
@@ -97,7 +108,7 @@ class PositioningRun final : public LayoutRun {
       const Adjustment& adjustment = adjustments_[i];
       Offset advance =
           InRun(isVertical ? Offset{0, adjustment.advance.y} : Offset{adjustment.advance.x, 0});
-      if (placesMarks_ && glyphs_[i].classFlag == kMarkGlyph) advance = Offset{} - markRooms[i];
+      if (takesRooms && glyphs_[i].classFlag == kMarkGlyph) advance = Offset{} - markRooms[i];
       // Right to left, a glyph stands at the end of its advance.
       const bool isLeftward = !isVertical && steps[i] < 0;
       if (isLeftward) shift = shift - advance;
@@ -345,6 +356,7 @@ class PositioningRun final : public LayoutRun {
 
   Vector<Adjustment> adjustments_;
   bool placesMarks_ = false;
+  const bool marksHaveRoom_;
   KJMatrix matrix_;
   double unitsPerEm_;
   int size_;
@@ -357,7 +369,7 @@ Status ApplyGPOSFeature(KJFontDict& font, std::span<KJGlyphEntry> run, const KJM
   const Ref<LayoutTable> table = GPOSTable(font);
   const auto plan = table ? PlanLookups(*table, font, request, run.size()) : std::nullopt;
   if (!plan) return Status::Absent;
-  PositioningRun work(*table, run, matrix);
+  PositioningRun work(*table, run, matrix, MarksHaveRoom(request.script));
   work.ApplyLookups(plan->lookups);
   work.Move(run);
   return Status::Ok;
