@@ -282,7 +282,8 @@ TEST_F(Substitutes, OneFamilyServesAllStylesOfAMissingOne) {
   const Path folder = nimbusSans.parent_path();
   for (const auto& file : std::filesystem::directory_iterator(folder))
     if (file.path().extension() == ".otf") Install(file);
-  StartWith({DejaVu("Sans"), DejaVu("Sans-Bold"), DejaVu("Serif"), DejaVu("SansMono")});
+  StartWith({DejaVu("Sans"), DejaVu("Sans-Bold"), DejaVu("Serif"), DejaVu("SerifCondensed"),
+             DejaVu("SansMono")});
   constexpr std::string_view kStyles[] = {"", "-Bold", "-Italic", "-BoldItalic"};
   for (const auto& [missing, family] : {std::pair{"Calibri", "Nimbus Sans"},
                                         {"Aptos", "Nimbus Sans"},
@@ -291,6 +292,9 @@ TEST_F(Substitutes, OneFamilyServesAllStylesOfAMissingOne) {
                                         {"BookmanOldStyle", "URW Bookman"},
                                         {"Futura", "URW Gothic"},
                                         {"Garamond", "P052"},
+                                        {"GaramondCondensed", "P052"},
+                                        {"SampleSerifCondensed", "Nimbus Roman"},
+                                        {"Impact", "Nimbus Sans Narrow"},
                                         {"Consolas", "Nimbus Mono PS"}}) {
     for (std::string_view style : kStyles) {
       if (missing == "Consolas"s && style != "-BoldItalic") continue;  // DejaVu has that alone
@@ -342,14 +346,16 @@ TEST_F(Substitutes, AnEmbeddedFontStandsInOnlyWhereNothingIsInstalled) {
   EXPECT_EQ(KJFindOrFauxFont(context, "NimbusSans-Regular", nullptr, nullptr, nullptr), embedded);
 }
 
-// Whatever design numbers the host has for it.
-TEST_F(Substitutes, AFontOfTheSameMeasuresGoesBeforeDesignNumbers) {
+TEST_F(Substitutes, WhatANameTellsGoesBeforeDesignNumbers) {
   StartWith({nimbusSans, DejaVu("Sans")});
   const auto panose = ValueOf<std::array<uint8_t, 10>>(Find("DejaVuSans"), "PANOSE").value();
   const KJPanoseRequest request = {panose.data(), 0};
   param.panoseRequest = &request;
-  EXPECT_EQ(NameOf(KJGetShadowFont(Search("ArialMT", {kjFindPanose}))), "NimbusSans-Regular");
-  EXPECT_EQ(NameOf(KJGetShadowFont(Search("Tahoma", {kjFindPanose}))), "DejaVuSans");
+  for (const char* name : {"ArialMT", "Calibri", "SampleSans"})
+    EXPECT_EQ(NameOf(KJGetShadowFont(Search(name, {kjFindPanose}))), "NimbusSans-Regular") << name;
+  for (const char* name : {"Tahoma", "Sample"})
+    EXPECT_EQ(NameOf(KJGetShadowFont(Search(name, {kjFindPanose}))), "DejaVuSans") << name;
+  param.panoseRequest = nullptr;
 }
 
 TEST_F(Substitutes, TheWordsOfANameTellDesignAndScript) {

@@ -65,6 +65,7 @@ FaceStyle StyleOfPSName(std::string_view name) {
   FaceStyle style;
   style.weight = ofStyle.weight != kPlain.weight ? ofStyle.weight : ofFamily.weight;
   style.width = ofStyle.width != kPlain.width ? ofStyle.width : ofFamily.width;
+  if (family.ends_with(" Cond")) style.width = ClassifyStyleName("Condensed").width;
   style.italic = ofStyle.italic || ofFamily.italic;
   if (const int32_t weight = NumberedWeight(spelt)) style.weight = weight;
   return style;

@@ -21,10 +21,11 @@ constexpr int32_t kResemblance = 90;  // the largest distance of faces that look
 constexpr Panose kBookFace = {2, 2, 6, 3, 5, 4, 5, 2, 3, 4};
 
 // What a face of another boldness, slant or width than wanted costs before anything else is
-// compared.
-int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face) {
+// compared. Width counts only without serifs: the few condensed faces that have them are as broad as
+// the plain ones of book families.
+int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face, bool haveSerifs) {
   return 4 * (wanted.IsBold() != face.IsBold()) + 2 * (wanted.italic != face.italic) +
-         (WidthSide(wanted.width) != WidthSide(face.width));
+         (!haveSerifs && WidthSide(wanted.width) != WidthSide(face.width));
 }
 
 // Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
@@ -65,7 +66,8 @@ class NearestFace {
   void Offer(KJFontDict& font) {
     const bool isText = !request_.design || (*request_.design)[0] != kPictorialFamily;
     const FaceStyle style = StyleOf(font);
-    const int32_t mismatch = isText ? ClassMismatch(request_.style, style) : 0;
+    const bool haveSerifs = request_.design && HasSerifs(*request_.design);
+    const int32_t mismatch = isText ? ClassMismatch(request_.style, style, haveSerifs) : 0;
     const int32_t remainder = isText ? StyleRemainder(request_.style, style) : 0;
     // A resemblance that nobody asked for needn't be exact, so that more characters count.
     const int32_t precision = request_.isOfThisDesign ? 1 : kDesignUnit * kResemblance / 3;
@@ -145,11 +147,11 @@ KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const Face
   return *best;
 }
 
-// The face nearest to that style in these families, the best first. Boldness, slant and width count
-// before the family, and the size for which a face was drawn last.
+// The face nearest to that style in these families, the best first. ClassMismatch counts before the
+// family, and the size for which a face was drawn last.
 KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::string_view> families,
                                std::string_view name, const FaceStyle& style,
-                               const FontFilter& filter) {
+                               const FontFilter& filter, bool haveSerifs) {
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
@@ -164,7 +166,7 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
     for (KJFontDict* font : family->members) {
       if (!IsUsableBaseFont(*font) || !filter.Accepts(*font)) continue;
       const FaceStyle found = StyleOf(*font);
-      const Rank rank(ClassMismatch(style, found), place - families.begin(),
+      const Rank rank(ClassMismatch(style, found, haveSerifs), place - families.begin(),
                       StyleDistance(style, found),
                       std::abs(DesignSizeOf(font->FontName().view()) - size));
       if (best && rank >= bestRank) continue;
@@ -180,7 +182,7 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit) {
   KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
-  if (!font || design[0] == kPictorialFamily || ClassMismatch(style, StyleOf(*font)) == 0)
+  if (!font || design[0] == kPictorialFamily || IsSameStyleClass(style, StyleOf(*font)))
     return font;
   return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
 }
@@ -193,16 +195,21 @@ KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
   const String withoutStyle = PlainLetters(derived);
   // "Sample Sans Mono" may be a family beside "Sample Sans".
   const std::string_view families[] = {whole, withoutStyle};
-  return FindFaceOfFamilies(context, families, name, style, filter);
+  return FindFaceOfFamilies(context, families, name, style, filter, false);
 }
 
 KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter,
-                                    StandInKind kind) {
-  const StandInFamilies known = StandInFamiliesFor(name);
-  const std::span families =
-      std::span(known.names).first(kind == StandInKind::Twins ? known.twins : known.names.size());
-  return FindFaceOfFamilies(context, families, name, style, filter);
+                                    const FaceStyle& style, const FontFilter& filter) {
+  const StandInFamilies families = StandInFamiliesFor(name);
+  return FindFaceOfFamilies(context, families.names, name, style, filter, families.haveSerifs);
+}
+
+bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style) {
+  FaceStyle found = StyleOf(face);
+  if (IsSameStyleClass(style, found)) return true;
+  const std::optional<Panose> panose = table.PanoseOf(face);
+  if (panose && HasSerifs(*panose)) found.width = style.width;
+  return IsSameStyleClass(style, found);
 }
 
 KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
@@ -211,7 +218,7 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   KJFontDict* const best = &NearestOfFamily(context, *base, style);
   const FaceStyle found = StyleOf(*best);
   // For a mere shade of the weight another family would be worse.
-  if (IsSameStyleClass(style, found)) return best;
+  if (ServesStyle(table, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
     KJFontDict* other = table.defaults.FindMachineFont(script, &style);
     return other ? other : best;

@@ -322,30 +322,26 @@ class FontSearch {
     }
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
-    std::optional<Panose> design;
     FaceStyle style = Style();
-    if (request.panose) {
-      design = CopyPanose(request.panose);
-      KJFontDict* const twin =
-          param_.script == KJScriptRoman
-              ? FindFaceOfStandInFamily(context_, name_, style, Filter(), StandInKind::Twins)
-              : nullptr;
-      if (twin && IsSameStyleClass(style, StyleOf(*twin))) return SubstituteOf(twin);
-    } else {
-      KJFontDict* const relative = FindFaceOfNamedFamily(context_, name_, style, Filter());
-      if (relative && IsSameStyleClass(style, StyleOf(*relative))) return SubstituteOf(relative);
-      const PanoseDatabase& database = table_.Database();
-      design = database.LookupPanoseByName(name_);
-      if (!design) design = database.LookupPanoseOfFamily(name_, style);
-      if (!design && relative) design = table_.PanoseOf(*relative);
-      if (!design && param_.script == KJScriptRoman)
-        design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
-      if (design && style == FaceStyle()) style = StyleOfPanose(*design);
-      if (param_.script == KJScriptRoman) {
-        KJFontDict* font = FindFaceOfStandInFamily(context_, name_, style, Filter());
-        if (font) return SubstituteOf(font);
-      }
+    KJFontDict* const relative = FindFaceOfNamedFamily(context_, name_, style, Filter());
+    if (relative && ServesStyle(table_, *relative, style)) return SubstituteOf(relative);
+    const PanoseDatabase& database = table_.Database();
+    std::optional<Panose> design = database.LookupPanoseByName(name_);
+    if (!design) design = database.LookupPanoseOfFamily(name_, style);
+    if (!design && relative) design = table_.PanoseOf(*relative);
+    if (!design && param_.script == KJScriptRoman)
+      design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
+    if (design) {
+      const FaceStyle ofDesign = StyleOfPanose(*design);
+      if (style == FaceStyle()) style = ofDesign;
+      if (WidthSide(style.width) == 0) style.width = ofDesign.width;
     }
+    // What a name tells of the design is surer than the numbers that hosts have.
+    if (param_.script == KJScriptRoman) {
+      KJFontDict* font = FindFaceOfStandInFamily(context_, name_, style, Filter());
+      if (font) return SubstituteOf(font);
+    }
+    if (request.panose) design = CopyPanose(request.panose);
     if (!design) return {};
     if (style == FaceStyle()) style = StyleOfPanose(*design);
 

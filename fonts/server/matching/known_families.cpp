@@ -104,7 +104,8 @@ constexpr DesignRow kDesigns[] = {
      "karla mulish quicksand manrope figtree heebo cantarell oxygen brandon circular graphik "
      "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb franklin "
      "archivo cabin dosis titillium exo bebasneue anton syntax meta linbiolinum britannic eras "
-     "dialog itcsymbol", {}, kSans},
+     "dialog itcsymbol zurich bellcentennial microgramma skia seravek dubai comicneue chalkboard",
+     {}, kSans},
     {"futura gotham twcen twentiethcentury", kGeometricSans, kSans},
     {"garamond agaramond ebgaramond minion minionpro", kBookSerif, kSerif},
     {"constantia", {}, kSerif},
@@ -168,8 +169,8 @@ StandInFamilies StandInFamiliesFor(std::string_view missingName) {
     }
   };
   add(known.twins);
-  if (ofWords.empty()) families.twins = families.names.size();
   add(known.others);
+  families.haveSerifs = known.others[1] == kSerif;
   return families;
 }
 

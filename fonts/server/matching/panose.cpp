@@ -17,7 +17,8 @@ constexpr size_t kSerifStyle = 1, kWeight = 2, kProportion = 3, kLetterform = 7;
 constexpr uint8_t kFirstSans = 11;
 constexpr uint8_t kExtended = 5, kCondensed = 6, kMonospaced = 9;
 constexpr uint8_t kUpright = 2, kFirstOblique = 9;
-constexpr int32_t kNoFitPenalty = 10, kLargestShapePenalty = 6, kSerifToSansPenalty = 9;
+constexpr int32_t kNoFitPenalty = 10, kLargestShapePenalty = 6, kSerifToSansPenalty = 9,
+                  kSansToSansPenalty = 2;
 constexpr int32_t kUntoldPenalty = kLargestShapePenalty / 2;
 constexpr int32_t kDefaultThreshold = 60;
 constexpr size_t kClassDigits = 9;
@@ -44,6 +45,7 @@ int32_t SerifStylePenalty(int low, int high) {
   const size_t pair = (high - 3) * (high - 2) / 2 + low - 2;
   if (pair < std::size(kFirstPairs)) return kFirstPairs[pair];
   if (low < kFirstSans && high >= kFirstSans) return kSerifToSansPenalty;
+  if (low >= kFirstSans) return kSansToSansPenalty;
   return std::min(high - low, kLargestShapePenalty);
 }
 
@@ -113,9 +115,20 @@ Panose WithStyle(Panose panose, const FaceStyle& style) {
 
 Panose WithStyleOf(Panose panose, const Panose& other) {
   if (panose[0] != kLatinText || other[0] != kLatinText) return panose;
-  for (size_t digit : {kWeight, kLetterform})
-    if (panose[digit] != kAny) panose[digit] = other[digit];
+  if (panose[kWeight] != kAny) panose[kWeight] = other[kWeight];
+  // An oblique letterform is as far above its upright one as the first of them.
+  uint8_t& form = panose[kLetterform];
+  if (form >= kFirstOblique && other[kLetterform] < kFirstOblique) {
+    form -= kFirstOblique - kUpright;
+  } else if (form >= kUpright && form < kFirstOblique && other[kLetterform] >= kFirstOblique) {
+    form += kFirstOblique - kUpright;
+  }
   return panose;
+}
+
+bool HasSerifs(const Panose& panose) {
+  return panose[0] == kLatinText && panose[kSerifStyle] > kNoFit &&
+         panose[kSerifStyle] < kFirstSans;
 }
 
 bool IsSameKindOfFace(const Panose& a, const Panose& b) {

@@ -22,6 +22,7 @@ TEST(PanoseNumbers, DistancesWeighEachDigit) {
       {{2, 2, 5}, {2, 4, 0}, 7 * 3}, {{2, 5, 1}, {2, 4, 5}, 7 * 1 + 8 * 10},
       {{2, 16}, {2, 2}, {}},         {{2}, {3}, {}},
       {{7, 3}, {7, 3}, 0},           {{7, 1}, {7, 1}, {}},
+      {{2, 15}, {2, 11}, 7 * 2},
   };
   for (const auto& [a, b, distance] : cases) {
     EXPECT_EQ(PanoseDistance(a, b), distance);

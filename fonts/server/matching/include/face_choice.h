@@ -28,11 +28,13 @@ KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
 
 // The face nearest to that style in the families that may stand in for a missing font
 // (known_families.h). All its styles get the best of these families that is installed, but for
-// boldness, slant and width, which a later one may have alone. Null when none is installed.
-enum class StandInKind { Twins, All };
+// boldness, slant and, without serifs, width, which a later one may have alone. Null when none is
+// installed.
 KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter,
-                                    StandInKind kind = StandInKind::All);
+                                    const FaceStyle& style, const FontFilter& filter);
+
+// Whether the face has the boldness, the slant and, without serifs, the width of the style.
+bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style);
 
 // For text of a script in a font of which nothing but the style is known: `base`, the font that
 // would serve it, or the face that takes its place in this style. That is one of its family; another

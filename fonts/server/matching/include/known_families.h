@@ -8,13 +8,13 @@
 namespace kerjet {
 
 // Families that may stand in for a missing font, the best first, as PlainLetters gives their names.
+// Those made to the same measures come first, since text runs alike in them.
 struct StandInFamilies {
   Vector<std::string_view> names;
-  size_t twins = 0;  // so many of them were made to the same measures, so that text runs alike
+  bool haveSerifs = false;
 };
 
-// The others are of a similar design. None for a family that isn't known, unless the words of its
-// name tell its design.
+// None for a family that isn't known, unless the words of its name tell its design.
 StandInFamilies StandInFamiliesFor(std::string_view missingName);
 
 }  // namespace kerjet

@@ -28,6 +28,7 @@ Panose WithStyle(Panose panose, const FaceStyle& style);
 // The number with the weight and slant of the other, if both are text faces. What it doesn't tell
 // stays untold.
 Panose WithStyleOf(Panose panose, const Panose& other);
+bool HasSerifs(const Panose& panose);
 // False when one has serifs, or one width for all letters, and the other hasn't.
 bool IsSameKindOfFace(const Panose& a, const Panose& b);
 
