@@ -462,19 +462,23 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
 // that needs no new page must still be possible. But it is refused, while the old content is there,
 // where overwriting takes room too.
 int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
-  constexpr std::array<std::byte, 4> kInUse = {};  // a change counter
-  constexpr int64_t kMostRoom = 4 << 20;           // that stays for the next journal
+  constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
   if (header_.lastUsedPage >= seenPages_) return 0;
   const PendingCommit commit = GetPendingCommit(session);
   std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
   std::array<std::byte, DatabaseHeader::kSize> header;
+  std::array<std::byte, 4> counter;
   int64_t place = GetPagePosition(header_.pageCount);
   try {
     journal_.Begin(place);
     for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
-    for (const int32_t pageNo : commit.removed)
-      journal_.Keep(GetPagePosition(pageNo, kCounterOffset), kInUse);
+    // They get a counter that nobody knows: with one that they had before, others would take an older
+    // version for the present one.
+    for (const int32_t pageNo : commit.removed) {
+      Store(counter.data(), RandomChangeCounter());
+      journal_.Keep(GetPagePosition(pageNo, kCounterOffset), counter);
+    }
     // Taken back, the new pages are lost pages.
     if (!soleWriter_)
       for (const TKRVPage* page : commit.changed)
@@ -489,8 +493,8 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   }
   parts.push_back({start_, start_ + std::ssize(header)});
   for (const int32_t pageNo : commit.removed) {
-    const int64_t counter = GetPagePosition(pageNo, kCounterOffset);
-    parts.push_back({counter, counter + std::ssize(kInUse)});
+    const int64_t position = GetPagePosition(pageNo, kCounterOffset);
+    parts.push_back({position, position + std::ssize(counter)});
   }
   try {
     file_->CheckRoomToOverwrite(parts);

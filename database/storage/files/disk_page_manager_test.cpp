@@ -439,6 +439,38 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   }
 }
 
+// Both commits that are taken back give up the same page. What others knew of it in between is old.
+TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    for (const char content : {'a', 'x'}) AddPage(*manager, content);
+    manager->ApplyChanges(0);
+  }
+  const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
+  const auto removeAndTakeBack = [&] {
+    manager->RemovePage(1, 2);
+    {
+      const HeldPage inUse = manager->GetPage(1, 3, PageType::Records);
+      inUse.SetModified();
+      EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(1); }), 20086);
+    }
+    manager->CancelChanges(1);
+  };
+  removeAndTakeBack();
+  other->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*other, 2), 'a');
+  {
+    const HeldPage page = manager->GetPage(1, 2, PageType::Records);
+    page.SetModified();
+    page.Data()[0] = std::byte{'b'};
+  }
+  manager->ApplyChanges(1);
+  removeAndTakeBack();
+  other->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*other, 2), 'b');
+}
+
 // Readers whose statements overlap must not keep a writer out for ever.
 TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
   const TestFile file;
