@@ -109,6 +109,7 @@ LayoutRun::LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run
     const uint32_t glyph = table.Program().IndexOfGlyph(run[i].glyph);
     const LigaturePlace place = PlaceOfSpare(run[i].spare, glyph);
     glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph), false, place});
+    present_.Add(glyph, glyph);
     ligatures_ = std::max(ligatures_, place.ligature);
   }
 }
@@ -153,6 +154,7 @@ void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
   for (const PlannedLookup& planned : plan) {
     const Lookup& lookup = table_.GetLookup(planned.index, budget_);
     BeginLookup(lookup);
+    if (!lookup.MayApplyTo(present_)) continue;
     value_ = planned.value;
     size_t at = 0;
     while (at < glyphs_.Size() && !finished_) {

@@ -92,6 +92,7 @@ class LayoutRun {
   const LayoutTable& table_;
   const GDEFTable& classes_;
   GlyphBuffer glyphs_;
+  GlyphDigest present_;  // all that are or were in the run
   WorkBudget budget_;
   int32_t value_ = KJOTValueDefault;  // of the feature whose lookup runs
   bool finished_ = false;             // set by a subtable to end all lookups

@@ -172,9 +172,10 @@ uint16_t ClassOf(ByteView classDefinition, uint32_t glyph) {
 GDEFTable::GDEFTable(const FontProgram& program) {
   table_ = program.Tables().Table("GDEF"_tag);
   if (!table_.Empty()) classes_ = Follow(table_, 4);
+  if (!classes_.Empty()) flags_.resize(program.GlyphCount(), kUnknown);
 }
 
-uint8_t GDEFTable::ClassFlag(uint32_t glyph) const {
+uint8_t GDEFTable::FindClassFlag(uint32_t glyph) const {
   constexpr uint8_t kFlagOfClass[] = {0, kBaseGlyph, kLigatureGlyph, kMarkGlyph};
   const uint16_t number = ClassOf(classes_, glyph);
   return number < std::size(kFlagOfClass) ? kFlagOfClass[number] : 0;

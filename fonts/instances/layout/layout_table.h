@@ -12,6 +12,7 @@
 #include "engine_memory.h"
 #include "font_dict.h"
 #include "font_program.h"
+#include "lookup_plan.h"
 
 namespace kerjet {
 
@@ -80,12 +81,21 @@ enum GlyphClassFlag : uint8_t { kBaseGlyph = 2, kLigatureGlyph = 4, kMarkGlyph =
 class GDEFTable {
  public:
   explicit GDEFTable(const FontProgram& program);
-  uint8_t ClassFlag(uint32_t glyph) const;  // 0 for other glyphs
+  uint8_t ClassFlag(uint32_t glyph) const {  // 0 for other glyphs
+    if (glyph >= flags_.size()) return 0;
+    if (flags_[glyph] == kUnknown) flags_[glyph] = FindClassFlag(glyph);
+    return flags_[glyph];
+  }
   uint16_t MarkAttachmentClass(uint32_t glyph) const { return ClassOf(Follow(table_, 10), glyph); }
   ByteView MarkSet(size_t index) const;  // a coverage table; empty when there is no such set
 
  private:
+  static constexpr uint8_t kUnknown = 0xFF;
+
+  uint8_t FindClassFlag(uint32_t glyph) const;
+
   ByteView table_, classes_;
+  mutable Vector<uint8_t> flags_;  // by glyph, found when first asked for
 };
 
 struct Subtable {
@@ -123,6 +133,12 @@ class GlyphDigest {
   bool MayContain(uint32_t glyph) const {
     return BitOf(words_[0], glyph, 0) && BitOf(words_[1], glyph, 1) && BitOf(words_[2], glyph, 2);
   }
+  // Whether some glyph may be in both.
+  bool MayMeet(const GlyphDigest& other) const {
+    for (size_t i = 0; i < kShifts.size(); ++i)
+      if (!(words_[i] & other.words_[i])) return false;
+    return true;
+  }
 
  private:
   // Each word has a bit for a different part of the glyph's number.
@@ -155,8 +171,9 @@ class Lookup : public Allocated {
   }
   // Of a chain of joined glyphs the last stands on the baseline, not the first.
   bool HangsFromLast() const { return flags_ & 1; }
-  // Whether any subtable can apply at the glyph.
+  // Whether any subtable can apply at the glyph, or at one of the run's.
   bool MayApplyTo(uint32_t glyph) const { return glyphs_.MayContain(glyph); }
+  bool MayApplyTo(const GlyphDigest& run) const { return glyphs_.MayMeet(run); }
   // Up to the first that is damaged.
   std::span<const Part> Parts() const { return parts_; }
   // For whoever has come to the end of the parts.
@@ -209,6 +226,8 @@ class LayoutTable final : public DictVal {
   // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. They
   // serve where GSUB, which may then be empty, has no 'vert'.
   ByteView mortPairs;
+
+  mutable PlanCache plans;
 
  private:
   WordArray Lookups() const;

@@ -3,6 +3,9 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
+
+#include "layout_table.h"
 
 namespace kerjet {
 namespace {
@@ -18,17 +21,8 @@ struct ChosenLookup {
   KJOTRange range;
 };
 
-}  // namespace
-
-bool PlannedLookup::Reaches(uint32_t position) const {
-  if (ranges.empty()) return true;
-  const auto at = static_cast<int32_t>(position);
-  const auto range = std::ranges::lower_bound(ranges, at, {}, &KJOTRange::end);
-  return range != ranges.end() && range->start <= at;
-}
-
-std::optional<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font,
-                                      const KJOTRequest& request, size_t glyphCount) {
+Ref<LookupPlan> MakePlan(const LayoutTable& table, KJFontDict& font, const KJOTRequest& request,
+                         size_t glyphCount) {
   const LangSys langSys = table.SelectLangSys(request.script, request.language, font);
   const KJOTRange wholeRun{0, static_cast<int32_t>(glyphCount) - 1};
   Vector<ChosenLookup> chosen;
@@ -53,10 +47,11 @@ std::optional<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font
           request.ranges ? request.ranges[i] : wholeRun);
     }
   }
-  if (!matched) return std::nullopt;
+  if (!matched) return nullptr;
 
   std::ranges::sort(chosen, {}, &ChosenLookup::Key);
-  LookupPlan plan;
+  const Ref<LookupPlan> made = MakeRef<LookupPlan>();
+  LookupPlan& plan = *made;
   plan.ranges.reserve(chosen.size());  // spans of it are handed out
   for (size_t at = 0; at < chosen.size();) {
     const ChosenLookup& first = chosen[at];
@@ -71,7 +66,59 @@ std::optional<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font
     if (ranges[0].start == 0 && ranges[0].end == wholeRun.end) ranges = {};
     plan.lookups.push_back({first.index, first.value, ranges});
   }
+  return made;
+}
+
+uint32_t TagOrNone(const char* tag) { return tag ? TagAt(tag) : 0; }
+
+std::string_view TagsOf(const KJOTRequest& request) {
+  return {request.tags, kTagSize * size_t(request.count)};
+}
+
+std::span<const int32_t> ValuesOf(const KJOTRequest& request) {
+  return {request.values, request.values ? size_t(request.count) : 0};
+}
+
+}  // namespace
+
+bool PlannedLookup::Reaches(uint32_t position) const {
+  if (ranges.empty()) return true;
+  const auto at = static_cast<int32_t>(position);
+  const auto range = std::ranges::lower_bound(ranges, at, {}, &KJOTRange::end);
+  return range != ranges.end() && range->start <= at;
+}
+
+Ref<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font, const KJOTRequest& request,
+                            size_t glyphCount) {
+  if (request.ranges || glyphCount == 0) return MakePlan(table, font, request, glyphCount);
+  Ref<LookupPlan> plan = table.plans.Find(request, font);
+  if (plan) return plan;
+  plan = MakePlan(table, font, request, glyphCount);
+  constexpr size_t kMostLookups = 4096;  // of sound fonts
+  if (plan && plan->lookups.size() <= kMostLookups) table.plans.Keep(request, font, plan);
   return plan;
+}
+
+bool PlanCache::Kept::IsFor(const KJOTRequest& request, const KJFontDict& font) const {
+  return plan && tags == TagsOf(request) && std::ranges::equal(values, ValuesOf(request)) &&
+         script == TagOrNone(request.script) && language == TagOrNone(request.language) &&
+         fontScript == font.script;
+}
+
+Ref<LookupPlan> PlanCache::Find(const KJOTRequest& request, const KJFontDict& font) const {
+  for (const Kept& kept : kept_)
+    if (kept.IsFor(request, font)) return kept.plan;
+  return nullptr;
+}
+
+void PlanCache::Keep(const KJOTRequest& request, const KJFontDict& font, Ref<LookupPlan> plan) {
+  const std::span values = ValuesOf(request);
+  kept_[next_++ % kept_.size()] = {String(TagsOf(request)),
+                                   {values.begin(), values.end()},
+                                   TagOrNone(request.script),
+                                   TagOrNone(request.language),
+                                   font.script,
+                                   std::move(plan)};
 }
 
 }  // namespace kerjet

@@ -367,7 +367,8 @@ class PositioningRun final : public LayoutRun {
 Status ApplyGPOSFeature(KJFontDict& font, std::span<KJGlyphEntry> run, const KJMatrix& matrix,
                         const KJOTRequest& request) {
   const Ref<LayoutTable> table = GPOSTable(font);
-  const auto plan = table ? PlanLookups(*table, font, request, run.size()) : std::nullopt;
+  const Ref<LookupPlan> plan =
+      table ? PlanLookups(*table, font, request, run.size()) : Ref<LookupPlan>();
   if (!plan) return Status::Absent;
   PositioningRun work(*table, run, matrix, MarksHaveRoom(request.script));
   work.ApplyLookups(plan->lookups);

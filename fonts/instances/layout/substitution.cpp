@@ -53,6 +53,7 @@ class SubstitutionRun final : public LayoutRun {
 
   size_t Replace(size_t at, uint16_t glyph, uint8_t result) {
     glyphs_[at].glyph = glyph;
+    present_.Add(glyph, glyph);
     glyphs_[at].classFlag = classes_.ClassFlag(glyph);
     Report(at, result);
     return at + 1;
@@ -94,6 +95,7 @@ class SubstitutionRun final : public LayoutRun {
     place.follows = true;
     for (size_t i = 1; i < sequence.Size(); ++i) {
       glyphs_.Insert(at + i, {sequence[i], origin, classes_.ClassFlag(sequence[i]), true, place});
+      present_.Add(sequence[i], sequence[i]);
     }
     return at + sequence.Size();
   }
@@ -208,7 +210,7 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
   if (request.resultFlags) std::fill_n(request.resultFlags, count, uint8_t{0});
   const Ref<LayoutTable> table = GSUBTable(font);
   if (!table) return Status::Absent;
-  const auto plan = PlanLookups(*table, font, request, input.size());
+  const Ref<LookupPlan> plan = PlanLookups(*table, font, request, input.size());
   if (!plan) {
     if (request.count > 0 && TagAt(request.tags) == "vert"_tag) SubstituteFromMort(*table, input);
     return Status::Absent;
@@ -246,13 +248,12 @@ Status CountGSUBAlternates(KJGlyphEntry* run, int32_t& capacity, KJFontDict& fon
   request.count = 1;
   request.values = &kValueListAlternates;
   if (FindGSUBFeature(font, request.tags, nullptr, nullptr) != Status::Ok) return Status::Absent;
-  LookupPlan plan = PlanLookups(*table, font, request, 1).value();
-  std::erase_if(plan.lookups,
-                [](const auto& lookup) { return lookup.value != kValueListAlternates; });
+  Vector<PlannedLookup> lookups = PlanLookups(*table, font, request, 1)->lookups;
+  std::erase_if(lookups, [](const auto& lookup) { return lookup.value != kValueListAlternates; });
 
   SubstitutionRun work(*table, {run, 1});
   work.listing = true;
-  work.ApplyLookups(plan.lookups);
+  work.ApplyLookups(lookups);
   alternates = static_cast<int32_t>(work.listed.size());
   if (alternates > capacity) {
     capacity = alternates;
