@@ -154,7 +154,8 @@ void CSetupApp::RunSilent() {
     for (LanguageEntry& language : engine->languages) language.selected |= language.preselected;
     engine->TryFolders();
     engine->PrepareInstall();
-    engine->PlanInstall(options.offeredTools);
+    engine->PlanInstall(options.serverAsService ? options.offeredTools
+                                                : options.offeredTools & ~tool::kService);
     status = engine->RunInstall();
   } catch (const CBsrException& error) {
     silentRun_.reset();

@@ -21,7 +21,6 @@ using Location = CBsrSettings::Location;
 using ValueType = platform::RegistryValue::Type;
 
 constexpr uint16_t kProductVersion = 0x300;
-constexpr size_t kLongestString = 512;
 
 struct KnownLocation {
   Location location;
@@ -126,7 +125,7 @@ std::string CBsrSettings::ReadString(const std::string& name) {
   if (!value) RaiseMissing(name);
   const auto text = value->AsText();
   if (!text) RaiseSettingsError(kSettingBad, name);
-  return text->substr(0, kLongestString);
+  return *text;
 }
 
 uint32_t CBsrSettings::ReadNumber(const std::string& name, uint32_t maximum) {

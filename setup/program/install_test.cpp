@@ -55,6 +55,7 @@ TEST_F(Silent, InstallsEverythingAndRemovesItAgain) {
   program = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
   Configure("SourcePath=Z:" + package.string());
   EXPECT_EQ(Run({package / "SETUP.INI"}), 0) << Log();
+  EXPECT_THAT(Log(), HasSubstr("Install as service is not selected\r\n"));
   EXPECT_EQ(Remove(), 0) << output;
   EXPECT_EQ(Names("C/Program Files"), "");
   EXPECT_EQ(Names(kSystem / "DRIVERS") + Names("C/WINDOWS/INF") + Names(kGroup.parent_path()), "");
@@ -365,6 +366,26 @@ TEST_F(Silent, BadConfigurationsEndTheRunWithTheirStatus) {
   EXPECT_EQ(Install(), -5);
   EXPECT_THAT(output, HasSubstr("NQ2023"));
   EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Silent, PathsMayBeAsLongAsOnTheHost) {
+  fs::path folders;
+  for (int i = 0; i < 6; ++i)
+    folders /= "日本語の長い名前日本語の長い名前日本語の長い名前日本語の長い名前";
+  std::string onDrive = "C:\\" + folders.string();
+  std::ranges::replace(onDrive, '/', '\\');
+  SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", onDrive);
+  machine.Write(fs::path("C") / folders / "thesis.doc", "");
+  fs::create_directories(package / folders);
+  fs::rename(package / "NqWin32.dll", package / folders / "NqWin32.dll");
+  Configure("SourcePath=Z:" + (package / folders).string());
+  fs::rename(package / "SETUP.INI", package / folders / "SETUP.INI");
+
+  EXPECT_EQ(Run({package / folders / "SETUP.INI"}), 0) << output;
+  EXPECT_TRUE(machine.Has(kRuntime));
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(machine.Has(kRuntime));
+  EXPECT_EQ(Names(fs::path("C") / folders), "thesis.doc ");
 }
 
 TEST_F(Silent, LibrariesRegisterThemselvesAndAFailureRestoresTheOldOne) {

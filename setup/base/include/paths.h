@@ -10,7 +10,7 @@
 
 namespace dorwin {
 
-inline constexpr size_t kMaxPath = 260;  // with a terminating zero
+inline constexpr size_t kMaxPath = 4096;  // in bytes, with a terminating zero, as on the host
 
 // The parts of a path, as bits.
 enum : unsigned {

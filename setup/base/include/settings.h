@@ -70,7 +70,7 @@ class CBsrSettings {
   bool SubkeyExists();
   bool ValueExists(const std::string& name);
 
-  std::string ReadString(const std::string& name);  // cut at 512 characters
+  std::string ReadString(const std::string& name);
   uint32_t ReadNumber(const std::string& name, uint32_t maximum = 0);
   // From binary data, or a text of numbers between commas. Returns how many were read.
   size_t ReadNumbers(const std::string& name, std::span<uint32_t> numbers, bool required);
