@@ -1,6 +1,7 @@
 #include "png_file.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -8,7 +9,7 @@
 
 namespace {
 
-std::string Path(const char* name) { return testing::TempDir() + "png_file_test_" + name; }
+std::string Path(const char* name) { return testing::TempDir() + std::to_string(getpid()) + name; }
 
 TEST(PngFileTest, PicturesComeBackAsTheyWere) {
   for (const int channels : {1, 3, 4}) {

@@ -1,6 +1,7 @@
 #include "control_text.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -53,7 +54,7 @@ TEST_F(ControlTextTest, SlidersAreToldTheCommandValues) {
 }
 
 TEST_F(ControlTextTest, TheDumpNamesEveryEntry) {
-  const std::string path = testing::TempDir() + "control_text_test.dump";
+  const std::string path = testing::TempDir() + "control_text_test.dump" + std::to_string(getpid());
   ASSERT_TRUE(DumpToFile(controls, path.c_str()));
   std::ifstream file(path);
   std::vector<std::string> lines;

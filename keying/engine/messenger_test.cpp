@@ -1,6 +1,7 @@
 #include "messenger.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -25,7 +26,7 @@ TEST(MessengerTest, WithoutAWindowNothingIsSent) {
 }
 
 TEST(MessengerTest, FailuresGoToTheLogWhileLoggingIsOn) {
-  const std::string path = testing::TempDir() + "messenger_test.log";
+  const std::string path = testing::TempDir() + "messenger_test.log" + std::to_string(getpid());
   std::remove(path.c_str());
   setenv("KVX_LOG_FILE", path.c_str(), 1);
   BrokenWindow window;

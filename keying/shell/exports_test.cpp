@@ -1,6 +1,7 @@
 // The exports, as a host sees them.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -20,13 +21,16 @@
 namespace kvx {
 namespace {
 
+// Where a test keeps a file; each process has its own.
+std::string FilePath() { return testing::TempDir() + "exports_test" + std::to_string(getpid()); }
+
 class ExportsTest : public testing::Test {
  protected:
   ExportsTest() { KelInitControls(block); }
 
   // What KelExecuteCommands makes of a file with this text.
   int Execute(const std::string& text) {
-    const std::string path = testing::TempDir() + "exports_test.settings";
+    const std::string path = FilePath();
     std::ofstream(path, std::ios::binary) << text;
     const int code = KelExecuteCommands(nullptr, block, path.c_str());
     std::remove(path.c_str());
@@ -78,7 +82,7 @@ TEST_F(ExportsTest, SmallHelpersReadAndWriteTheirControls) {
 }
 
 TEST_F(ExportsTest, SettingsFilesAreWrittenAndRead) {
-  const std::string path = testing::TempDir() + "exports_test.saved";
+  const std::string path = FilePath();
   controls.SetHue(33);
   ASSERT_EQ(KelSaveControls(block, path.c_str()), 1);
   ControlBlock other;
@@ -239,7 +243,7 @@ TEST_F(ExportsTest, TheHostKeepsItsLocaleWhileThreadsLoadSettings) {
   std::thread host([&] {
     while (isLoading) ASSERT_STREQ(std::setlocale(LC_ALL, nullptr), "C.UTF-8");
   });
-  const std::string path = testing::TempDir() + "locale_test.settings";
+  const std::string path = FilePath();
   std::ofstream(path) << "setHue 1";
   std::vector<std::thread> loaders;
   for (int thread = 0; thread < 2; ++thread) {
@@ -252,6 +256,7 @@ TEST_F(ExportsTest, TheHostKeepsItsLocaleWhileThreadsLoadSettings) {
   for (std::thread& loader : loaders) loader.join();
   isLoading = false;
   host.join();
+  std::remove(path.c_str());
   std::setlocale(LC_ALL, before.c_str());
 }
 

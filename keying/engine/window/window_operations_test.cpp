@@ -1,6 +1,7 @@
 #include "window_operations.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -411,7 +412,8 @@ TEST_F(WindowOperationsTest, DefaultsKeepTheInputsOfTheHost) {
 }
 
 TEST_F(WindowOperationsTest, SettingsAreSavedAndLoaded) {
-  const std::string path = testing::TempDir() + "window_operations_test {1}";
+  const std::string path =
+      testing::TempDir() + "window_operations_test {1}" + std::to_string(getpid());
   ASSERT_TRUE(operations.SaveSettingsAs(path));
   EXPECT_THAT(window.scripts, ElementsAre("appendHistory 197 saveSettings"));
 
