@@ -431,11 +431,9 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
 
 // BLOBs
 
-TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
-                                           TKRVBlobOpenMode mode) {
-  if (mode != TKRVBlobOpenMode::Read && State() != dsEdit && State() != dsInsert) {
-    throw NotEditing(errors::BlobWriteNotEditing);
-  }
+// Calls `use`(whether the value is new, whether its record is being edited) with the cursor on the
+// record.
+void TKRVDataSet::UseBlob(size_t column, std::byte* record, auto use) {
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
   GoTo(record);
@@ -443,7 +441,19 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
   // Where the edited record has no value, perhaps no longer, what is stored doesn't matter.
   const bool isNew =
       RecordState() == dsInsert || (isEdited && !cursor_->GetFieldData(column, nullptr, record));
-  return cursor_->OpenBlob(column, mode, isNew, isEdited);
+  use(isNew, isEdited);
+}
+
+TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
+                                           TKRVBlobOpenMode mode) {
+  if (mode != TKRVBlobOpenMode::Read && State() != dsEdit && State() != dsInsert) {
+    throw NotEditing(errors::BlobWriteNotEditing);
+  }
+  TKRVLocalBLOBStream* stream = nullptr;
+  UseBlob(column, record, [&](bool isNew, bool isEdited) {
+    stream = cursor_->OpenBlob(column, mode, isNew, isEdited);
+  });
+  return stream;
 }
 
 // What was written is for the record that is being edited, whatever is asked about now.
@@ -454,15 +464,8 @@ void TKRVDataSet::CloseBlob(TKRVLocalBLOBStream* stream) {
 }
 
 void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value) {
-  TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Read);
-  try {
-    value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField),
-                  cursor_->FieldDefs[column].Type);
-  } catch (...) {
-    CloseBlob(stream);
-    throw;
-  }
-  CloseBlob(stream);
+  UseBlob(column, record,
+          [&](bool isNew, bool isEdited) { cursor_->ReadBlob(column, isNew, isEdited, value); });
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {

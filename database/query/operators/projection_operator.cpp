@@ -196,6 +196,7 @@ bool TKRVAOTableExpr::MakeRow() {
   std::byte* const record = record_.data();
   row_[0] = record;
   while (input_->Next()) {
+    if (!keepsObjects_) layout_.ForgetLargeObjects();
     if (readsDetailsAtOnce_ || testsDetails_) input_->MakeDetails();
     for (const size_t number : made_) MakeColumn(record, number);
     if (!details_.empty()) {

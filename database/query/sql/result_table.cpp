@@ -64,8 +64,7 @@ void TResultTable::TakeRows(TKRVAO& rows) {
       if (IsBitSet(column.FieldNo, record)) continue;
       CopyColumnValue(column, record + column.Offset, cursor, i);
     }
-    cursor.Post(true);
-    CheckEngineResult(cursor.StatusCode, cursor.StatusText);
+    cursor.AppendWithBlobs();
   }
   cursor.SetToBegin();
 }

@@ -66,6 +66,7 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
 TKRVAO::Ptr TKRVSQLQuery::BuildRows(TKRVSQLTables& tables) {
   TKRVAO::Ptr rows = TKRVTreeBuilder(tables, {}).Build(*query_);
   rows->Bind({});
+  rows->KeepNoObjects();
   return rows;
 }
 

@@ -38,10 +38,13 @@ class TKRVDiskRecordManager::RecordPage {
 
   // The first slot from `slot` on that is used, or free; the capacity when there is none.
   size_t Find(size_t slot, bool used) const {
-    const std::byte other{static_cast<unsigned char>(used ? 0 : 0xFF)};
-    while (slot < capacity_ && IsBitSet(slot, page_.Data()) != used)
-      slot += slot % 8 == 0 && page_.Data()[slot / 8] == other ? 8 : 1;
-    return std::min(slot, capacity_);
+    const std::byte* const bitmap = page_.Data();
+    for (; slot < capacity_; slot += 8 - slot % 8) {
+      const std::byte wanted = (used ? bitmap[slot / 8] : ~bitmap[slot / 8]) >> (slot % 8);
+      if (wanted == std::byte{0}) continue;
+      return std::min(slot + std::countr_zero(std::to_integer<uint8_t>(wanted)), capacity_);
+    }
+    return capacity_;
   }
   // The last used slot before `slot`.
   std::optional<size_t> FindBefore(size_t slot) const {

@@ -7,8 +7,10 @@
 
 namespace krv {
 
-TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert,
-                                               bool isEdit) {
+// Calls `use`(number of the table's field) when RecordBuffer has the field as it is stored now, and
+// while nobody changes that.
+void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit,
+                              auto use) {
   TKRVTableData& table = Table(errors::BlobCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (field >= FieldDefs.GetCount())
@@ -30,7 +32,6 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   const auto release = [&] {
     if (isShared) table.UnlockTable(Session->SessionID, TKRVTableLockType::Read, false);
   };
-  TKRVLocalBLOBStream* opened = nullptr;
   try {
     // Since the record was read, others may have deleted it, or replaced the value. One that is being
     // edited keeps those that were written meanwhile.
@@ -48,13 +49,28 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
                                  : "Error reading record - record was deleted by other process");
     if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read)
       table.TakeBlob(RecordBuffer, stored, fieldNo);
-    opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
+    use(fieldNo);
   } catch (...) {
     release();
     throw;
   }
   release();
+}
+
+TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert,
+                                               bool isEdit) {
+  TKRVLocalBLOBStream* opened = nullptr;
+  UseBlob(field, mode, isInsert, isEdit, [&](size_t fieldNo) {
+    opened = blobStreams_.emplace_back(tableData_->OpenBlob(*this, fieldNo, mode)).get();
+  });
   return opened;
+}
+
+void TKRVLocalCursor::ReadBlob(size_t field, bool isInsert, bool isEdit, TKRVVariant& value) {
+  UseBlob(field, TKRVBlobOpenMode::Read, isInsert, isEdit, [&](size_t fieldNo) {
+    tableData_->ReadField(*this, RecordBuffer, fieldNo, value);
+    if (value.IsNull()) value.SetData({}, TableFieldDefs[fieldNo].Type);
+  });
 }
 
 void TKRVLocalCursor::SetBlob(size_t field, std::span<const std::byte> value) {

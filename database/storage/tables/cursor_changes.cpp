@@ -285,6 +285,8 @@ void TKRVLocalCursor::AppendRecord(const std::byte* record) {
   Table(errors::CursorClosed).AppendRecord(*this, record);
 }
 
+void TKRVLocalCursor::AppendWithBlobs() { Table(errors::CursorClosed).AppendWithBlobs(*this); }
+
 void TKRVLocalCursor::ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields) {
   Table(errors::CursorClosed).ContinueCounters(*this, source.Table(errors::CursorClosed), fields);
 }

@@ -23,7 +23,11 @@ TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKR
 // any.
 TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, int32_t session, std::byte* record,
                                       const std::byte* stored)
-    : table_(table), session_(session), record_(record) {
+    : table_(table),
+      session_(session),
+      record_(record),
+      written_(table.writtenBlobs_),
+      obsolete_(table.obsoleteBlobs_) {
   try {
     for (const size_t i : table.Fields.BlobFields()) Store(i, stored);
   } catch (...) {
@@ -63,12 +67,12 @@ void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
 void TKRVTableData::BlobChange::Finish() {
   for (const TKRVBlobReference& reference : obsolete_)
     table_.Blobs()->DeleteBlob(session_, reference);
-  for (const Written& blob : written_) table_.pendingBlobs_.Drop(blob.slot);
+  for (const WrittenBlob& blob : written_) table_.pendingBlobs_.Drop(blob.slot);
   written_.clear();
 }
 
 void TKRVTableData::BlobChange::Undo() {
-  for (const Written& blob : written_) {
+  for (const WrittenBlob& blob : written_) {
     blob.before.Write(blob.slot);
     try {
       if (blob.now.IsValue()) table_.Blobs()->DeleteBlob(session_, blob.now);
@@ -77,6 +81,7 @@ void TKRVTableData::BlobChange::Undo() {
     }
   }
   written_.clear();
+  obsolete_.clear();
 }
 
 void TKRVTableData::DeleteRecordBlobs(int32_t session, const std::byte* record) {
@@ -132,9 +137,7 @@ void TKRVTableData::ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, s
                            field.Type);
   }
   const auto stream = OpenBlob(cursor, fieldNo, TKRVBlobOpenMode::Read, slot);
-  std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
-  bytes.resize(stream->Read(bytes));
-  value.SetData(bytes, field.Type);
+  value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField), field.Type);
 }
 
 std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,

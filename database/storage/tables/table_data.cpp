@@ -321,6 +321,19 @@ void TKRVTableData::AppendRecord(TKRVCursor& cursor, const std::byte* record) {
   Records->InsertRecord(cursor.Session->SessionID, record);
 }
 
+void TKRVTableData::AppendWithBlobs(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  for (const size_t i : Fields.BlobFields()) {
+    std::byte* const slot = cursor.RecordBuffer + Fields.Defs[i].MemoryOffset;
+    const TKRVBlobImage* const image = pendingBlobs_.Find(slot);
+    if (!image) continue;
+    Blobs()->WriteBlob(session, *image).Write(slot);
+    pendingBlobs_.Drop(slot);
+  }
+  Records->InsertRecord(session, cursor.RecordBuffer);
+}
+
 bool TKRVTableData::FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward) {
   TKRVBookmark place;
   (forward ? place.Bof : place.Eof) = true;

@@ -155,6 +155,15 @@ void TKRVBTree::WalkDown(int32_t session, int32_t pageNo, bool last, TKRVKeyPath
   }
 }
 
+TKRVBTreePage TKRVBTree::LastLeaf(int32_t session) const {
+  TKRVBTreePage page = Load(session, RootPageNo);
+  for (int32_t level = 1; !page.IsLeaf(); ++level) {
+    if (page.Count() == 0 || level == TKRVKeyPath::kMaxLevels) TKRVBTreePage::FailCorrupt();
+    page = Load(session, page.ChildAt(page.Count() - 1));
+  }
+  return page;
+}
+
 bool TKRVBTree::End(int32_t session, bool last, TKRVKeyPath& path) const {
   path.Clear();
   if (Load(session, RootPageNo).Count() == 0) return false;

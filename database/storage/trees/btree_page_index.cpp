@@ -28,11 +28,11 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(int32_t session, size_t amou
     leaf.SetValueAt(i, reinterpret_cast<const std::byte*>(&sum));
     return takenPage_ = PageNoAt(leaf, i);
   };
-  TKRVKeyPath path;
-  if (!tree_.Last(session, path)) return {};
-  TKRVBTreePage last = tree_.LeafAt(session, path);
+  TKRVBTreePage last = tree_.LastLeaf(session);
+  if (last.Count() == 0) return {};
   if (UsageAt(last, last.Count() - 1) < limit) return take(last, last.Count() - 1);
 
+  TKRVKeyPath path;
   if (takenPage_ != -1 && tree_.Find(session, ProbeOf(takenPage_), path)) {
     TKRVBTreePage leaf = tree_.LeafAt(session, path);
     if (UsageAt(leaf, path.Leaf().Position) < limit) return take(leaf, path.Leaf().Position);

@@ -168,6 +168,7 @@ class TKRVDataSet : public TDataSet {
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
   void GoTo(const std::byte* record);
+  void UseBlob(size_t column, std::byte* record, auto use);
   TKRVLocalBLOBStream* OpenBlob(size_t column, std::byte* record, TKRVBlobOpenMode mode);
   void CloseBlob(TKRVLocalBLOBStream* stream);
   std::byte* GetCalculated(std::byte* record);

@@ -43,6 +43,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   void ListOrigins(const TKRVColumn& column, std::vector<TTableColumn>& origins) override;
   void AllowAnyOrder(bool skipRepeats) override;
+  void KeepNoObjects() override { keepsObjects_ = false; }
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
   void PostponeDetails() override;
   void MakeDetails() override;
@@ -83,6 +84,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   // Of the input.
   bool readsDetailsAtOnce_ = false, readsDetailsLate_ = false;
   bool testsDetails_ = false;  // late_ does, also own ones
+  bool keepsObjects_ = true;   // those of all rows, until First is called again
 };
 
 }  // namespace krv

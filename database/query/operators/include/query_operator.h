@@ -115,6 +115,9 @@ class TKRVAO : public TKRVRowSource {
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
   // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
   virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
+  // Whoever reads the rows is done with each before the next one: large objects that were computed
+  // for a row may end with it.
+  virtual void KeepNoObjects() {}
 
   // Details are columns that cost much for each row: subqueries, texts made of memos, and whatever is
   // computed from them. Next makes them, unless whoever reads the rows has postponed them: then they

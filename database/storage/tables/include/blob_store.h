@@ -6,13 +6,13 @@
 //   6  4  a value that was written but not posted: its number in PendingBlobs, 0 for none
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <memory>
 #include <optional>
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 #include "stream.h"
@@ -88,23 +88,33 @@ class PendingBlobs {
     return number;
   }
 
+  // Valid until the next call of Put or Drop.
   TKRVBlobImage* Find(const std::byte* field) {
-    const auto found = images_.find(NumberIn(field));
-    return found == images_.end() ? nullptr : &found->second;
+    const auto found = Locate(NumberIn(field));
+    return found == images_.end() ? nullptr : &found->image;
   }
   void Put(std::byte* field, TKRVBlobImage image) {
     Drop(field);
-    images_.emplace(++last_, std::move(image));
+    images_.push_back({++last_, std::move(image)});
     std::memcpy(field + TKRVBlobReference::kSize, &last_, 4);
   }
   void Drop(std::byte* field) {
-    images_.erase(NumberIn(field));
+    if (const auto found = Locate(NumberIn(field)); found != images_.end()) images_.erase(found);
     std::memset(field + TKRVBlobReference::kSize, 0, 4);
   }
   void Clear() { images_.clear(); }
 
  private:
-  std::unordered_map<uint32_t, TKRVBlobImage> images_;
+  struct Pending {
+    uint32_t number;
+    TKRVBlobImage image;
+  };
+  std::vector<Pending>::iterator Locate(uint32_t number) {
+    const auto found = std::ranges::lower_bound(images_, number, {}, &Pending::number);
+    return found == images_.end() || found->number == number ? found : images_.end();
+  }
+
+  std::vector<Pending> images_;  // rising numbers: mostly a few, of which the last one goes first
   uint32_t last_ = 0;
 };
 

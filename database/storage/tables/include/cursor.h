@@ -299,13 +299,17 @@ class TKRVLocalCursor : public TKRVCursor {
   // Adds a record, as it is, to a temporary table without indexes and BLOB fields. The cursor stays
   // where it is.
   void AppendRecord(const std::byte* record);
+  // The same for RecordBuffer, with the large objects that SetBlob and CopyStoredBlob gave it.
+  void AppendWithBlobs();
 
   // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
   // which stores what was written in RecordBuffer. BlobRecordGone when another user has deleted the
   // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
-  // The same for a whole value, which a new record gets or one that is being edited. Empty: NULL.
+  // Reads a whole value. NULL is empty.
+  void ReadBlob(size_t field, bool isInsert, bool isEdit, TKRVVariant& value);
+  // Writes a whole value, which a new record gets or one that is being edited. Empty: NULL.
   void SetBlob(size_t field, std::span<const std::byte> value);
   // Gives such a record a value of the source's table as it is stored there, without packing it anew:
   // `slot` are the bytes of the table's field `sourceField` in a record that nobody changes meanwhile.
@@ -354,6 +358,7 @@ class TKRVLocalCursor : public TKRVCursor {
   bool WaitForEditor(TKRVCursorStatus ofTemporary);
   void PostRecord(bool isInsert);
   void DeleteRecord();
+  void UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit, auto use);
   void CloseBlobs(auto matches);
 
   TKRVTableData* tableData_ = nullptr;

@@ -100,6 +100,7 @@ class TKRVTableData {
   // cursor's record as it is stored.
   void InsertRecord(TKRVCursor& cursor);
   void AppendRecord(TKRVCursor& cursor, const std::byte* record);
+  void AppendWithBlobs(TKRVCursor& cursor);
   void UpdateRecord(TKRVCursor& cursor, const std::byte* stored);
   void DeleteRecord(TKRVCursor& cursor, const std::byte* stored);  // the cursor stays in the gap
   int64_t DeleteAllRecords(TKRVCursor& cursor);                    // returns how many there were
@@ -206,6 +207,10 @@ class TKRVTableData {
  private:
   class Reading;
 
+  struct WrittenBlob {
+    std::byte* slot;
+    TKRVBlobReference before, now;
+  };
   class BlobChange {
    public:
     BlobChange(TKRVTableData& table, int32_t session, std::byte* record, const std::byte* stored);
@@ -213,18 +218,14 @@ class TKRVTableData {
     void Finish();
 
    private:
-    struct Written {
-      std::byte* slot;
-      TKRVBlobReference before, now;
-    };
     void Store(size_t fieldNo, const std::byte* stored);
     void Undo();
 
     TKRVTableData& table_;
     int32_t session_;
     std::byte* record_;
-    std::vector<Written> written_;
-    std::vector<TKRVBlobReference> obsolete_;
+    std::vector<WrittenBlob>& written_;
+    std::vector<TKRVBlobReference>& obsolete_;
   };
 
   TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock);
@@ -247,6 +248,8 @@ class TKRVTableData {
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
   PendingBlobs pendingBlobs_;
+  std::vector<WrittenBlob> writtenBlobs_;  // by the current change
+  std::vector<TKRVBlobReference> obsoleteBlobs_;
   int32_t epoch_ = 0;
   int handlers_ = 0;
   int failedReads_ = 0, readsToSkip_ = 0;  // in memory

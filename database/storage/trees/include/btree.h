@@ -52,6 +52,7 @@ class TKRVBTree {
   TKRVBTreePage LeafAt(int32_t session, const TKRVKeyPath& path) const {
     return Load(session, path.Leaf().PageNo);
   }
+  TKRVBTreePage LastLeaf(int32_t session) const;
   // Fills in the page numbers of a path that knows only positions.
   bool Follow(int32_t session, TKRVKeyPath& path) const;
 
