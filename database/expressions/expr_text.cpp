@@ -86,9 +86,10 @@ void TKRVExprNodeStringFunction::FindPosition() {
 void TKRVExprNodeStringFunction::CutSubstring() {
   const TKRVVariant& text = Children[0]->GetValue();
   const TKRVVariant& first = Children[1]->GetValue();
-  if (first.IsNull()) return value_.Clear(BaseType::String);
+  const TKRVVariant* const length = Children.size() > 2 ? &Children[2]->GetValue() : nullptr;
+  if (first.IsNull() || (length && length->IsNull())) return value_.Clear(BaseType::String);
   const int64_t start = std::max(GetCount(first), 1);
-  const int64_t count = Children.size() > 2 ? GetCount(Children[2]->GetValue()) : INT32_MAX;
+  const int64_t count = length ? GetCount(*length) : INT32_MAX;
   value_.Clear(text.HasWideText() ? BaseType::WideString : BaseType::String);
   if (text.IsNull()) return;
   const auto cut = [&](auto whole) {
@@ -138,9 +139,10 @@ AdvancedType TKRVExprNodeStringFunction::GetDataType() const {
       return AdvancedType::Integer;
     case TKRVExprOperator::Substring: {
       const AdvancedType type = GetTextType({&Children[0], 1});
-      // A part of a memo is a text when it is known how long it can be.
-      const bool isShort = Children.size() > 2 && GetConstantLength(*Children[2]);
-      if (!isShort || !IsAdvancedBlobType(type)) return type;
+      // A part of a memo is a text when it is known to be short enough for a record.
+      constexpr size_t kLongestPart = 2000;
+      const auto part = Children.size() > 2 ? GetConstantLength(*Children[2]) : std::nullopt;
+      if (!part || *part > kLongestPart || !IsAdvancedBlobType(type)) return type;
       return type == AdvancedType::WideMemo ? AdvancedType::WideString : AdvancedType::String;
     }
     default:

@@ -67,6 +67,8 @@ std::optional<int32_t> ReadTime(FieldReader& text) {
       const size_t before = text.Rest().size();
       if (!text.Number(3, milliseconds)) return {};
       for (size_t digits = before - text.Rest().size(); digits < 3; ++digits) milliseconds *= 10;
+      for (int dropped = 0; text.Number(1, dropped);) {  // other databases have microseconds
+      }
     }
   }
   if (hour > 23 || minute > 59 || second > 59) return {};
@@ -180,12 +182,6 @@ std::string TimeStampToText(TKRVTimeStamp stamp) {
   return text;
 }
 
-std::optional<int32_t> DateFromText(std::string_view text) {
-  FieldReader reader(text);
-  const auto day = ReadDate(reader);
-  return reader.AtEnd() ? day : std::nullopt;
-}
-
 std::optional<int32_t> TimeFromText(std::string_view text) {
   FieldReader reader(text);
   const auto time = ReadTime(reader);
@@ -201,6 +197,11 @@ std::optional<TKRVTimeStamp> TimeStampFromText(std::string_view text) {
   const auto time = ReadTime(reader);
   if (!time || !reader.AtEnd()) return {};
   return TKRVTimeStamp{*day, *time};
+}
+
+std::optional<int32_t> DateFromText(std::string_view text) {
+  const auto stamp = TimeStampFromText(text);
+  return stamp && stamp->Time == 0 ? std::optional(stamp->Date) : std::nullopt;
 }
 
 TKRVTimeStamp CurrentTimeStamp() {

@@ -52,7 +52,10 @@ TEST(DateTime, ReadsAndWritesText) {
   EXPECT_EQ(TimeStampToText({731611, 0}), "2004-01-31");
   EXPECT_EQ(TimeStampFromText("2004-01-31 13:05:09.25"), stamp);
   EXPECT_EQ(TimeStampFromText(" 2004-01-31T13:05 ")->Time, (13 * 60 + 5) * 60000);
+  EXPECT_EQ(TimeStampFromText("2004-01-31 13:05:09.250999"), stamp) << "microseconds are dropped";
   EXPECT_EQ(TimeFromText("23:59:59"), 86399000);
+  EXPECT_EQ(DateFromText("2004-01-31 00:00:00.000"), stamp.Date);
+  EXPECT_EQ(DateFromText("2004-01-31 13:05"), std::nullopt);
   for (const char* wrong : {"", "2004", "2003-02-29", "2004-13-01", "0000-01-01", "2004-01-01x",
                             "2004-01-01 24:00", "2004-01-01 10", "2004-01-01 10:61"}) {
     EXPECT_EQ(TimeStampFromText(wrong), std::nullopt) << wrong;

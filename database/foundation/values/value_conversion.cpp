@@ -432,19 +432,21 @@ long double ReadFloat(const TKRVVariant& value) {
 }
 
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
-  const auto fail = [&](int32_t code) {
-    return EKRVException::CreateFmt(code, "Cannot cast from '%s' to '%s'",
-                                    BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type));
-  };
   if (value.DataType() == type) return value;
-  if (!CanConvert(value.DataType(), type)) throw fail(errors::ConversionImpossible);
+  const std::string_view from = BaseTypeToSQLName(value.DataType()), to = BaseTypeToSQLName(type);
+  if (!CanConvert(value.DataType(), type)) {
+    throw EKRVException::CreateFmt(errors::ConversionImpossible, "Cannot cast from '%s' to '%s'",
+                                   from, to);
+  }
   try {
     return Convert(value, type);
   } catch (const NoConversion&) {
-    throw fail(errors::ConversionFailedForValue);
+    throw EKRVException::CreateFmt(errors::ConversionFailedForValue,
+                                   "Cannot cast from '%s' to '%s': '%.40s'", from, to,
+                                   TextOf(value));
   } catch (const OutOfRange&) {
     throw EKRVException::CreateFmt(errors::ValueOutOfRange, "%s is out of range for %s",
-                                   TextOf(value), BaseTypeToSQLName(type));
+                                   TextOf(value), to);
   }
 }
 

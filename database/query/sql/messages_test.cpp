@@ -31,6 +31,7 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"SELECT name FROM t UNION SELECT name FROM t ORDER BY id", "is not selected"},
       {"SELECT name FROM t ORDER BY nmae", "'nmae' from ORDER BY clause not found - Native"},
       {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
+      {"INSERT INTO t (d) VALUES ('31.12.2024')", "'DATE': '31.12.2024' for field 'd' - Native"},
   };
   for (const auto& c : cases) {
     EXPECT_THAT(sql.RunSQL(c.script), testing::StartsWith("error ")) << c.script;

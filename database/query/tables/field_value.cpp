@@ -54,25 +54,23 @@ const TKRVVariant& WithoutFraction(const TKRVVariant& value, const TKRVFieldDef&
 }
 
 // The error names the field, since a statement may store many values.
-[[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
-                                   const TKRVFieldDef& field) {
+[[noreturn]] void RaiseNamingField(const EKRVException& error, const TKRVFieldDef& field) {
   constexpr int32_t kFailed = errors::ConversionFailedForValue,
                     kImpossible = errors::ConversionImpossible;
   if (error.NativeError != kFailed && error.NativeError != kImpossible) throw;
-  throw EKRVException::CreateFmt(error.NativeError, "Cannot cast from '%s' to '%s' for field '%s'",
-                                 BaseTypeToSQLName(type), BaseTypeToSQLName(field.Type),
-                                 field.Name);
+  const std::string_view message = error.what();
+  throw EKRVException::CreateFmt(error.NativeError, "%s for field '%s'",
+                                 message.substr(0, message.rfind(" - Native error")), field.Name);
 }
 
 }  // namespace
 
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
-  const BaseType type = value.DataType();
   TKRVVariant whole;
   try {
     value = ConvertToFieldType(WithoutFraction(value, field, whole), field);
   } catch (const EKRVException& error) {
-    RaiseNamingField(error, type, field);
+    RaiseNamingField(error, field);
   }
   CheckLength(value, field);
 }
@@ -96,7 +94,7 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
     try {
       cursor.SetFieldValue(WithoutFraction(value, cursor.FieldDefs[field], whole), field);
     } catch (const EKRVException& error) {
-      RaiseNamingField(error, value.DataType(), cursor.FieldDefs[field]);
+      RaiseNamingField(error, cursor.FieldDefs[field]);
     }
     return CheckLength(value, cursor.FieldDefs[field]);
   }

@@ -46,7 +46,8 @@ CalendarDate CalendarFromDay(int32_t day);
 
 // "2004-01-31", "13:05:09" (with ".250" behind it where there are milliseconds), and both with a
 // blank between them; a date-time at midnight prints only its date. The same everywhere, whatever
-// the environment says. The readers also take a missing part of the time ("13:05").
+// the environment says. The readers also take a missing part of the time ("13:05"), drop what is finer
+// than milliseconds, and take a date with midnight behind it.
 std::string DateToText(int32_t day);
 std::string TimeToText(int32_t milliseconds);
 std::string TimeStampToText(TKRVTimeStamp stamp);
