@@ -133,6 +133,10 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   Cursor log(session, "Log");
   ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
   EXPECT_EQ(log.Integer(1), 2);
+  // Nor does it show what stands in its pages now, though all of that is in memory.
+  for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+  }
+  for (int i = 0; i < 30; ++i) EXPECT_EQ(ErrorOf([&] { old.GetRecord(TKRVGetMode::Next); }), 20280);
   EXPECT_EQ(ErrorOf([&] { old.GetRecordCount(); }), 20280);
   EXPECT_EQ(log.GetRecordCount(), 1000);
   EXPECT_EQ(WaitFor(writer), 0);

@@ -391,8 +391,13 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
 
 // Whether another process changes the file, which takes no locks of tables as it was to be its only
 // user. This one only reads.
-bool TKRVDiskTableData::IsOnlooker() {
+bool TKRVDiskTableData::IsOnlooker() const {
   return database_.MultiUser && !database_.Pages().IsMultiUser();
+}
+
+bool TKRVDiskTableData::HasToLock() const {
+  return deferredBy_ != kNoSession ||
+         (IsOnlooker() && knownCurrentAt_ != database_.Pages().CommitsOfOthers());
 }
 
 TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {

@@ -55,7 +55,7 @@ class TKRVDiskTableData : public TKRVTableData {
   TKRVBlobStore* Blobs() override { return Fields.HasBlobFields() ? &*blobs_ : nullptr; }
   void AfterChange(TKRVCursor& cursor) override;
   bool CanRollBack() const override { return true; }
-  bool HasDeferredCounters() const override { return deferredBy_ != kNoSession; }
+  bool HasToLock() const override;
   void AwaitTable(int32_t session, TKRVTableLockType type) override;
   void EndWait(int32_t session) override;
   void StructureChanged(int32_t session) override;
@@ -64,7 +64,7 @@ class TKRVDiskTableData : public TKRVTableData {
   class ExclusiveOpening;
   using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
-  bool IsOnlooker();
+  bool IsOnlooker() const;
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();

@@ -207,7 +207,7 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
 // then `read` has to begin anew, with the table locked.
 bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
   // A filter may run other code, which needs the file.
-  if (!Database.MultiUser || cursor.IsFiltered() || HasDeferredCounters()) return false;
+  if (!Database.MultiUser || cursor.IsFiltered() || HasToLock()) return false;
   // An attempt that fails costs about as much as the lock. In a table that memory doesn't hold,
   // where one search after the other fails, most don't try.
   constexpr int kMostSkipped = 15;

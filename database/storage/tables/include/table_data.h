@@ -189,8 +189,9 @@ class TKRVTableData {
   // Whether a rollback takes back what a session has changed.
   virtual bool CanRollBack() const { return false; }
 
-  // Whether StoreDeferredCounters has something to do.
-  virtual bool HasDeferredCounters() const { return false; }
+  // Whether a reader needs the lock of the table, though memory may have all pages: counters have yet to be
+  // stored, or nobody has looked whether the table is still there.
+  virtual bool HasToLock() const { return false; }
 
   // Between the tries of one who waits for a table's lock, and at the end.
   virtual void AwaitTable(int32_t session, TKRVTableLockType type);
