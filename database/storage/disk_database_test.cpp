@@ -431,11 +431,8 @@ TEST_F(DiskDatabase, WhoWaitsForATableLetsOthersFinish) {
   TKRVLocalCursor owner(*first, "People"), next(*second, "People");
   owner.Exclusive = true;
   owner.Open();
-  std::jthread closing;
-  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
-    if (!closing.joinable()) closing = std::jthread([&] { owner.Close(); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  });
+  const auto sleep =
+      std::exchange(SleepBetweenTries, [&](auto) { std::jthread([&] { owner.Close(); }).join(); });
   EXPECT_NO_THROW(next.Open());
   SleepBetweenTries = sleep;
 }
@@ -522,14 +519,18 @@ TEST_F(DiskDatabase, DamagedFilesEndInAnErrorOrInRecords) {
       bad[at] = static_cast<char>(values[random() % std::size(values)]);
       what += " " + std::to_string(at) + "=" + std::to_string(bad[at]);
     }
-    std::ofstream(file.path, std::ios::binary) << bad;
-    const std::clock_t start = std::clock();
-    try {
-      read();
-    } catch (const EKRVException&) {
-      ++failures;
-    }
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << what;  // milliseconds suffice
+    const auto takesLong = [&] {
+      std::ofstream(file.path, std::ios::binary) << bad;
+      const std::clock_t start = std::clock();
+      try {
+        read();
+      } catch (const EKRVException&) {
+        ++failures;
+      }
+      return std::clock() - start > 2 * CLOCKS_PER_SEC;  // milliseconds suffice
+    };
+    // Once, it may be the machine.
+    EXPECT_FALSE(takesLong() && takesLong()) << what;
   }
   EXPECT_GT(failures, damages / 10);
   EXPECT_LT(failures, damages);

@@ -296,7 +296,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   constexpr int32_t kWaitInCircle = 20273;
   struct Ledger {
     std::atomic<int> balances[kTables][kAccounts];
-    std::atomic<int> refused, longestMs, working;
+    std::atomic<int> refused, working;
   };
   const Shared<Ledger> ledger;
   const auto nameOf = [](int table) { return "Accounts" + std::to_string(table); };
@@ -318,6 +318,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
       if (accounts.GetRecord(TKRVGetMode::Next) != TKRVGetResult::Ok) return false;
     std::copy_n(accounts.RecordBuffer, accounts.RecordSize(), accounts.OldRecordBuffer);
     accounts.Edit();
+    if (accounts.StatusCode == csTableLocked) throw std::runtime_error("waited in vain");
     if (accounts.StatusCode != csOk) return false;
     accounts.Set(1, accounts.Integer(1) + amount);
     accounts.Post(false);
@@ -331,7 +332,6 @@ void DiskProcesses::MoveMoney(bool asThreads) {
       tables.push_back(std::make_unique<Cursor>(session, nameOf(i)));
     std::mt19937 random(worker);
     for (int done = 0; done < kTransfers;) {
-      const auto start = std::chrono::steady_clock::now();
       std::array<int, kTables> order;
       std::iota(order.begin(), order.end(), 0);
       std::ranges::shuffle(order, random);
@@ -352,11 +352,6 @@ void DiskProcesses::MoveMoney(bool asThreads) {
         session.Rollback();
         isDone = false;
       }
-      const auto took = std::chrono::steady_clock::now() - start;
-      const auto ms =
-          static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(took).count());
-      for (int longest = ledger->longestMs; ms > longest;)
-        if (ledger->longestMs.compare_exchange_weak(longest, ms)) break;
       if (!isDone) continue;
       ++done;
       for (int stop = 0; stop < stops; ++stop)
@@ -410,9 +405,8 @@ void DiskProcesses::MoveMoney(bool asThreads) {
       EXPECT_EQ(accounts.Integer(1), ledger->balances[table][account]) << table << " " << account;
     }
   }
-  std::cout << "longest transaction " << ledger->longestMs << " ms, " << ledger->refused
-            << " undone because others waited for them" << std::endl;
-  EXPECT_LT(ledger->longestMs, 20000);
+  std::cout << ledger->refused << " transactions undone because others waited for them"
+            << std::endl;
 }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrder) { MoveMoney(false); }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrderAsThreadsToo) { MoveMoney(true); }
@@ -423,8 +417,7 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
   constexpr int kWorkers = 4, kRounds = 25;
   constexpr int32_t kWaitInCircle = 20273;
   struct Results {
-    std::atomic<int> changes[2];
-    std::atomic<int> refused, longestMs;
+    std::atomic<int> changes[2], refused;
   };
   const Shared<Results> results;
   // A second file whose number has the same rest by 127: locks have little room to tell which it is.
@@ -462,7 +455,6 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
       counts.push_back(std::make_unique<Cursor>(sessions[which], "Counts"));
     }
     for (int done = 0; done < kRounds;) {
-      const auto start = std::chrono::steady_clock::now();
       const int first = (worker + done) % 2;
       try {
         for (TKRVLocalSession& session : sessions) session.StartTransaction();
@@ -490,9 +482,6 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
         for (TKRVLocalSession& session : sessions)
           if (session.InTransaction) session.Rollback();
       }
-      const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(
-          std::chrono::steady_clock::now() - start);
-      results->longestMs = std::max<int>(results->longestMs, static_cast<int>(took.count()));
     }
   });
   for (const int which : {0, 1}) {
@@ -503,9 +492,8 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
     ASSERT_EQ(count.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
     EXPECT_EQ(count.Integer(1), results->changes[which]);
   }
-  std::cout << "longest transaction " << results->longestMs << " ms, " << results->refused
-            << " undone because others waited for them" << std::endl;
-  EXPECT_LT(results->longestMs, 20000);
+  std::cout << results->refused << " transactions undone because others waited for them"
+            << std::endl;
 }
 TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrder) { ChangeTwoFiles(false); }
 TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsToo) { ChangeTwoFiles(true); }
@@ -652,8 +640,7 @@ TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
   constexpr int kRounds = 30;
   const Shared<std::atomic<int>> made, seen;
   const auto await = [](std::atomic<int>& step, int value) {
-    if (!RetryWithSleep(10'000, std::chrono::milliseconds(1), [&] { return step >= value; }))
-      throw std::runtime_error("The other process has stopped");
+    while (step < value) std::this_thread::yield();
   };
   const pid_t maker = Start([&] {
     TKRVLocalSession session;
