@@ -172,7 +172,12 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
   } else if (!page->Buffer) {
     TKRVPage read;
     read.PageNo = pageNo;
-    InternalReadPage(read);
+    if (page->IsNew) {
+      InternalReadPage(read);
+    } else {  // given up
+      AllocBuffer(read);
+      std::memset(read.Buffer, 0, pageSize_);
+    }
     PageHeader{.changeCounter = RandomChangeCounter(), .type = PageType::Blobs}.Write(read.Buffer);
     page->OwnBuffer = std::move(read.OwnBuffer);
     page->Buffer = page->OwnBuffer.get();
@@ -204,6 +209,26 @@ void TKRVPageManager::RemovePage(int32_t session, int32_t pageNo) {
   const TKRVPage* const page = Find(session, pageNo);
   const bool isOwn = page && page->ChangedBy == session && page->IsNew;
   (isOwn ? changes.reusable : changes.removed).push_back(pageNo);
+  EmptyRemoved(changes);
+}
+
+// Pages of values that were changed and then given up wait for the commit without a buffer: else a
+// statement that replaces all values of a table would need as much memory as they. Those that the
+// current savepoint may bring back keep it.
+void TKRVPageManager::EmptyRemoved(SessionPages& changes) {
+  if (headerSize_ == 0) return;
+  const bool mayComeBack = undo_.savepoint && undo_.session == changes.session;
+  const size_t end = mayComeBack ? undo_.removed : changes.removed.size();
+  for (; changes.emptied < end; ++changes.emptied) {
+    TKRVPage* const page = Find(changes.session, changes.removed[changes.emptied]);
+    if (!page || page->ChangedBy != changes.session || !page->OwnBuffer ||
+        PageHeader::ReadType(page->Buffer) != PageType::Blobs)
+      continue;
+    if (page->UseCount > 0) return;
+    page->OwnBuffer.reset();
+    page->Buffer = nullptr;
+    page->Generation = generation_ - 1;  // the next use fetches it
+  }
 }
 
 // Changing pages
@@ -293,6 +318,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   if (undo_.session == session) ForgetSavepoint();
 
   // Both lists shrink by what is done, so that a failure leaves the rest.
+  changes.emptied = 0;
   changes.removed.insert(changes.removed.end(), changes.reusable.begin(), changes.reusable.end());
   changes.reusable.clear();
   std::ranges::reverse(changes.removed);
@@ -308,6 +334,11 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   }
   changes.added.clear();
   changes.values.clear();
+  std::erase_if(changes.dirty, [&](TKRVPage* page) {
+    const bool isFreed = page->ChangedBy == kFreed;
+    if (isFreed) Drop(page);
+    return isFreed;
+  });
 
   std::ranges::sort(changes.dirty, std::greater(), &TKRVPage::PageNo);
   for (size_t prepared = 0; !changes.dirty.empty(); changes.dirty.pop_back(), --prepared) {
@@ -316,10 +347,6 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
       PrepareWrites(std::span(changes.dirty).last(prepared));
     }
     TKRVPage* page = changes.dirty.back();
-    if (page->ChangedBy == kFreed) {
-      Drop(page);
-      continue;
-    }
     InternalWritePage(*page);
     page->ChangedEnd = 0;
     page->IsNew = false;
@@ -346,6 +373,7 @@ void TKRVPageManager::ForgetChanges(int32_t session) {
 
   for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());
   changes.removed.clear();
+  changes.emptied = 0;
   changes.reusable.clear();
   changes.values.clear();
 }
@@ -373,7 +401,7 @@ void TKRVPageManager::RemoveAdded(SessionPages& changes, size_t count) {
 TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {
   for (SessionPages& changes : sessions_)
     if (changes.session == session) return changes;
-  return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}, {}});
+  return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}, {}, 0});
 }
 
 // Pages in memory

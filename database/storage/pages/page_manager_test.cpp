@@ -208,6 +208,29 @@ TEST_F(PageManager, ASavepointTakesBackWhatFollowedIt) {
   EXPECT_EQ(Read(0, 0), 15);
 }
 
+TEST_F(PageManager, ValuesThatAreGivenUpNeedNoMemory) {
+  const auto get = [&](int32_t pageNo) { return manager.GetPage(0, pageNo, PageType::Blobs); };
+  for (int i = 0; i < 3; ++i) manager.AddPage(0, PageType::Blobs);
+  manager.ApplyChanges(0);
+  for (int i = 0; i < 3; ++i) {
+    const HeldPage page = get(i);
+    page.SetModified();
+    page.Data()[0] = std::byte{7};
+  }
+  manager.RemovePage(0, 0);
+  EXPECT_EQ(get(0).Data()[0], std::byte{0});
+  {
+    const PageSavepoint savepoint(manager, 0);
+    manager.RemovePage(0, 1);
+    manager.RemovePage(0, 2);
+  }
+  EXPECT_EQ(get(1).Data()[0], std::byte{7});
+  manager.RemovePage(0, 1);
+  manager.TakeDiary();
+  manager.ApplyChanges(0);
+  EXPECT_EQ(manager.TakeDiary(), "-0 -1 w2 ");
+}
+
 TEST(MemoryPageManager, ReusesPagesAndUndoesInPlace) {
   TKRVMemoryPageManager manager;
   for (int i = 0; i < 3; ++i) manager.AddPage(0, PageType::Index).Data()[7] = std::byte{1};

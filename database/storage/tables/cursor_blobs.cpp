@@ -8,7 +8,7 @@
 namespace krv {
 
 // Calls `use`(number of the table's field) when RecordBuffer has the field as it is stored now, and
-// while nobody changes that.
+// while nobody changes that. It may have to begin anew.
 void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit,
                               auto use) {
   TKRVTableData& table = Table(errors::BlobCursorClosed);
@@ -26,13 +26,7 @@ void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert
                                    "BLOB field already opened. FieldNo = %d, FieldName = %s",
                                    fieldNo, TableFieldDefs[fieldNo].Name);
 
-  const bool isShared = table.Database.MultiUser;
-  if (isShared && !table.WaitForTable(Session->SessionID, TKRVTableLockType::Read, 2250, 40))
-    throw EKRVException(errors::ReadRecordTableLocked, GetCursorStatusText(csTableLocked));
-  const auto release = [&] {
-    if (isShared) table.UnlockTable(Session->SessionID, TKRVTableLockType::Read, false);
-  };
-  try {
+  const auto read = [&] {
     // Since the record was read, others may have deleted it, or replaced the value. One that is being
     // edited keeps those that were written meanwhile.
     const bool isOwn = isInsert || (isEdit && (mode == TKRVBlobOpenMode::Write ||
@@ -50,11 +44,8 @@ void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert
     if (stored && RecordBuffer && !isEdit && mode == TKRVBlobOpenMode::Read)
       table.TakeBlob(RecordBuffer, stored, fieldNo);
     use(fieldNo);
-  } catch (...) {
-    release();
-    throw;
-  }
-  release();
+  };
+  table.WhileUnchanged(*this, std::ref(read));
 }
 
 TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert,

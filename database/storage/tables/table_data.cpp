@@ -245,7 +245,6 @@ auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read)
 }
 
 TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
-  const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
   TKRVGetResult result;
   const auto read = [&] {
@@ -255,12 +254,17 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
                  ? ReadCurrent(cursor)
                  : Step(cursor, mode == TKRVGetMode::Next, cursor.RecordBuffer);
   };
-  if (ReadInMemory(cursor, read)) return result;
-  const Reading reading(*this, session);
+  WhileUnchanged(cursor, std::ref(read));
+  return result;
+}
+
+void TKRVTableData::WhileUnchanged(const TKRVCursor& cursor, const std::function<void()>& read) {
+  const std::lock_guard lock(Database.Lock());
+  if (ReadInMemory(cursor, std::ref(read))) return;
+  const Reading reading(*this, cursor.Session->SessionID);
   // Without an error, a walk would seem to have come to its end.
   reading.Require(errors::ReadRecordTableLocked);
   read();
-  return result;
 }
 
 TKRVGetResult TKRVTableData::ReadCurrent(TKRVCursor& cursor) {

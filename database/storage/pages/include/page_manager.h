@@ -223,6 +223,7 @@ class TKRVPageManager {
     std::vector<int32_t> added, removed;
     std::vector<int32_t> reusable;  // added and given up again
     std::vector<int32_t> values;    // added for BLOB values and still in memory, the latest last
+    size_t emptied = 0;             // how many of `removed` EmptyRemoved has seen
   };
 
   // What the current savepoint needs to undo its session's changes.
@@ -260,6 +261,7 @@ class TKRVPageManager {
   TKRVPage* Fetch(int32_t session, int32_t pageNo);
   void KeepValuePage(SessionPages& changes, int32_t pageNo);
   bool CanLeaveMemory(const TKRVPage& page) const;
+  void EmptyRemoved(SessionPages& changes);
   TKRVPage* MakePage(SessionPages& changes, PageType type);
   void Change(TKRVPage& page, size_t offset, size_t size);
   void UndoChanges();

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -110,6 +111,10 @@ class TKRVTableData {
   // Where a cursor should go when its record is deleted: to the next one, else the prior one, else
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
+
+  // Runs `read` while nobody changes the table: without a lock where memory has all that it reads,
+  // and then it may begin anew.
+  void WhileUnchanged(const TKRVCursor& cursor, const std::function<void()>& read);
 
   // BLOB fields of the cursor's record buffer, by their number in the table.
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
