@@ -67,12 +67,26 @@ void CopyBackdropColors(RasDev& parent, RasDev& group, const Rect16& area) {
   });
 }
 
-void ClearPixels(const PixelRows& rows, const Rect16& area) {
-  const size_t bytes = static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8;
-  if (bytes == rows.rowBytes)
-    std::memset(rows.Row(area.top), 0, bytes * static_cast<size_t>(area.bottom - area.top));
+void ClearRows(uint8_t* start, size_t bytes, size_t rowBytes, int rows) {
+  if (bytes == rowBytes)
+    std::memset(start, 0, bytes * static_cast<size_t>(rows));
   else
-    for (int y = area.top; y < area.bottom; ++y) std::memset(PixelAt(rows, area.left, y), 0, bytes);
+    for (; rows > 0; --rows, start += rowBytes) std::memset(start, 0, bytes);
+}
+
+void ClearPixels(const PixelRows& rows, const Rect16& area) {
+  ClearRows(PixelAt(rows, area.left, area.top),
+            static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8,
+            rows.rowBytes, area.bottom - area.top);
+}
+
+size_t BackdropAlphaRowBytes(const RasDev& group) {
+  return static_cast<size_t>(group.Bounds().right - group.Bounds().left);
+}
+uint8_t* BackdropAlphaAt(RasDev& group, int x, int y) {
+  return group.backdrop.alpha.get() +
+         static_cast<size_t>(y - group.Bounds().top) * BackdropAlphaRowBytes(group) +
+         (x - group.Bounds().left);
 }
 
 void TakeAlpha(const uint8_t* pixels, int shift, uint8_t* to, int count) {
@@ -96,10 +110,9 @@ bool AreOpaque(const uint8_t* alphas, size_t count) {
 void CopyBackdropAlpha(RasDev& parent, RasDev& group, const Rect16& area) {
   const PixelRows from = BackdropRows(parent);
   const PixelLayout layout = PixelLayout::Of(from.format);
-  const int width = area.right - area.left, groupWidth = group.Bounds().right - group.Bounds().left;
-  uint8_t* to = group.backdrop.alpha.data() + (area.top - group.Bounds().top) * groupWidth +
-                (area.left - group.Bounds().left);
-  for (int y = area.top; y < area.bottom; ++y, to += groupWidth) {
+  const int width = area.right - area.left;
+  uint8_t* to = BackdropAlphaAt(group, area.left, area.top);
+  for (int y = area.top; y < area.bottom; ++y, to += BackdropAlphaRowBytes(group)) {
     const uint8_t* own = PixelAt(from, area.left, y);
     if (layout.bytes == 4)
       InWideVectors<TakeAlpha>(own, 8 * layout.alpha, to, width);
@@ -255,10 +268,10 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
 
   const bool isOnOpaque =
       !parent.HasAlpha() || (!parent.Group().isolated && !parent.HasBackdropAlpha());
-  Vector<uint8_t>& alpha = group->backdrop.alpha;
-  if (!isOnOpaque)
-    alpha.resize(static_cast<size_t>(area.right - area.left) *
-                 static_cast<size_t>(area.bottom - area.top));
+  ByteBlock& alpha = group->backdrop.alpha;
+  const size_t pixelCount =
+      static_cast<size_t>(area.right - area.left) * static_cast<size_t>(area.bottom - area.top);
+  if (!isOnOpaque) alpha = NewByteBlock(pixelCount);
   // What isn't ready of the parent is empty.
   const bool canWait = isOnOpaque || !Contains(parent.Ready(), area);
   if (canWait && !parent.Surface() && !knockout) return group;
@@ -266,7 +279,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   const PixelAccess access(parent, area, PageUse::Mixes);
   group->MakeReady(area);
   // An opaque backdrop has faster roads.
-  if (InWideVectors<AreOpaque>(alpha.data(), alpha.size())) alpha.clear();
+  if (alpha && InWideVectors<AreOpaque>(alpha.get(), pixelCount)) alpha.reset();
   if (knockout) {
     const uint8_t* start = group->Pipeline().Rows().base;
     group->backdrop.pixels.assign(start, start + image->PixelBytes());
@@ -291,8 +304,13 @@ void RasDev::StartPixels(const Rect16& area) {
     if (group_.isolated) return ClearPixels(rows, part);
     parent_->MakeReady(part);
     Rect16 shown;  // other pixels may have come into the parent's place
-    if (!IntersectRect(part, parent_->Pipeline().Rows().bounds, shown) || shown != part)
+    if (!IntersectRect(part, parent_->Pipeline().Rows().bounds, shown) || shown != part) {
       ClearPixels(rows, part);
+      if (HasBackdropAlpha())
+        ClearRows(BackdropAlphaAt(*this, part.left, part.top),
+                  static_cast<size_t>(part.right - part.left), BackdropAlphaRowBytes(*this),
+                  part.bottom - part.top);
+    }
     if (shown.IsEmpty()) return;
     CopyBackdropColors(*parent_, *this, shown);
     if (HasBackdropAlpha()) CopyBackdropAlpha(*parent_, *this, shown);

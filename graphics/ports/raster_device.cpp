@@ -73,9 +73,9 @@ void RasDev::MoveBy(int dx, int dy) {
 }
 
 const uint8_t* RasDev::BackdropAlpha(int x, int y) const {
-  if (backdrop.alpha.empty()) return nullptr;
+  if (!backdrop.alpha) return nullptr;
   const auto width = static_cast<size_t>(bounds_.right - bounds_.left);
-  return backdrop.alpha.data() + static_cast<size_t>(y - bounds_.top) * width + (x - bounds_.left);
+  return backdrop.alpha.get() + static_cast<size_t>(y - bounds_.top) * width + (x - bounds_.left);
 }
 
 const uint8_t* RasDev::InitialRow(int y) const {

@@ -57,11 +57,11 @@ class RasDev : public Allocated {
 
   // What a group that isn't isolated remembers of what lies below it, for each of its pixels.
   struct Backdrop {
-    Vector<uint8_t> alpha;   // empty: opaque
+    ByteBlock alpha;         // null: opaque. It gets its values together with the group's pixels
     Vector<uint8_t> pixels;  // of a knockout group: its own rows as they were at the start
   };
   Backdrop backdrop;
-  bool HasBackdropAlpha() const { return !backdrop.alpha.empty(); }
+  bool HasBackdropAlpha() const { return backdrop.alpha != nullptr; }
   const uint8_t* BackdropAlpha(int x, int y) const;  // null without any
   const uint8_t* InitialRow(int y) const;            // likewise
 
