@@ -318,6 +318,22 @@ TEST_F(Images, EdgesMayLieFarBeyondAnyPage) {
   }
 }
 
+// As docs/hosts.md tells hosts to draw them.
+TEST_F(Images, ExtendedStripsMeetAndTheThinnestShows) {
+  for (const float turn : {0.0f, 30.0f}) {
+    NewPage(OLMFamilyGray, 60, 60);
+    SetOptions(OLMOptionExtendImages);
+    draw.Translate(port, 30.3f, 30.6f);
+    draw.Rotate(port, turn);
+    for (int strip = -7; strip < 7; ++strip)
+      Paint(Gray(4, {0, 0, 0, 0}), {10, 0, 0, 2.7f, -20, 2.7f * static_cast<float>(strip)});
+    for (int y = 18; y < 42; ++y)
+      for (int x = 18; x < 42; ++x) ASSERT_EQ(At(page, x, y), 0) << x << ", " << y;
+    Paint(Gray(4, {0, 0, 0, 0}), {10, 0, 0, 0.1f, -20, 24.2f});
+    EXPECT_EQ(At(page, turn == 0 ? 30 : 18, turn == 0 ? 54 : 51), 0);
+  }
+}
+
 // ---- Virtual images ----
 
 // A client whose gray at (x, y) is x + y. It notes what it is asked.

@@ -127,6 +127,32 @@ TEST(Fill, EdgesThatShapesHaveInCommonCoverNothing) {
   }
 }
 
+// A wheel of slanted triangles around a point, in one path: whatever their order and direction, no line
+// shows between them.
+TEST(Fill, TrianglesThatShareTheirEdgesCoverWhatTheirOutlineDoes) {
+  constexpr int kSpokes = 13, kSide = 40;
+  const auto rim = [](int spoke) {
+    const double angle = spoke % kSpokes * 6.283185307179586 / kSpokes;
+    return FloatPoint{static_cast<float>(20.3 + 18 * std::cos(angle)),
+                      static_cast<float>(19.6 + 17 * std::sin(angle))};
+  };
+  DevicePath outline{TransformMatrix()}, wheel{TransformMatrix()};
+  for (int spoke = 0; spoke < kSpokes; ++spoke) {
+    const FloatPoint corner = rim(spoke);
+    spoke ? outline.LineTo(corner.x, corner.y) : outline.MoveTo(corner.x, corner.y);
+    const int at = spoke * 5 % kSpokes;
+    const FloatPoint a = rim(at + spoke % 2), b = rim(at + 1 - spoke % 2);
+    wheel.MoveTo(a.x, a.y);
+    wheel.LineTo(17.7f, 22.1f);
+    wheel.LineTo(b.x, b.y);
+  }
+  for (const bool antiAlias : {false, true}) {
+    const std::string expected =
+        PictureOf(Filled(outline, FillRule::NonZero, antiAlias).Get(), kSide, kSide);
+    EXPECT_EQ(PictureOf(Filled(wheel, FillRule::EvenOdd, antiAlias).Get(), kSide, kSide), expected);
+  }
+}
+
 TEST(Fill, ShapesOnWholePixelsAreExact) {
   const std::vector<FloatPoint> corners{{1, 1}, {7, 1}, {7, 3}, {5, 3}, {5, 5},
                                         {8, 5}, {8, 7}, {2, 7}, {2, 4}, {1, 4}};
