@@ -4,9 +4,11 @@
 #include "kept_records.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 #include "bits_array.h"
 #include "krv_exception.h"
@@ -143,23 +145,35 @@ const TKeptRecords::THashIndex& TKeptRecords::GetHashIndex(TFieldKey field) {
   return byField_.try_emplace(field, records_, useFiles_, hashOf).first->second;
 }
 
-std::span<const TKeptRecords::TPoint> TKeptRecords::GetPoints(TFieldKey field) {
-  const auto [place, isNew] = pointsByField_.try_emplace(field);
-  std::vector<TPoint>& points = place->second;
+const TKeptRecords::TPoints& TKeptRecords::GetPoints(TFieldKey field, bool descending) {
+  std::optional<size_t> group;
+  if (equal_) group = equal_->front();
+  const auto [place, isNew] = points_.try_emplace({field, descending, group});
+  TPoints& points = place->second;
   if (!isNew) return points;
+  std::vector<std::pair<double, size_t>> sorted;
   TKRVVariant value;
-  for (size_t i = 0; i < Count(); ++i) {
-    if (ReadField(records_[i], field.first, value))
-      points.push_back({GetKeyPosition(value, field.second), i});
+  const size_t count = equal_ ? equal_->size() : Count();
+  for (size_t i = 0; i < count; ++i) {
+    const size_t number = equal_ ? (*equal_)[i] : i;
+    if (!ReadField(records_[number], field.first, value)) continue;
+    const double position = GetKeyPosition(value, field.second);
+    sorted.emplace_back(descending ? -position : position, number);
   }
-  std::ranges::sort(points, {}, &TPoint::Position);
+  std::ranges::sort(sorted);
+  for (const auto& [position, number] : sorted) {
+    points.Positions.push_back(position);
+    points.Numbers.push_back(number);
+  }
   return points;
 }
 
 // Unequal values may have one position, so the bounds themselves are always included.
-std::span<const TKeptRecords::TPoint> TKeptRecords::FindPoints(
-    TFieldKey field, std::span<const TKRVFieldComparison> comparisons) {
+TKeptRecords::TNumbers TKeptRecords::FindPoints(TFieldKey field,
+                                                std::span<const TKRVFieldComparison> comparisons,
+                                                bool descending) {
   using enum TKRVKeyRelation;
+  if (equal_ && equal_->empty()) return {};
   double low = -std::numeric_limits<double>::infinity(), high = -low;
   for (const TKRVFieldComparison& bound : comparisons) {
     if (bound.FieldNo != field.first || bound.Value->IsNull() || KindFor(bound) != field.second)
@@ -169,9 +183,13 @@ std::span<const TKeptRecords::TPoint> TKeptRecords::FindPoints(
     if (bound.Relation != Greater && bound.Relation != GreaterOrEqual)
       high = std::min(high, position);
   }
-  const std::span<const TPoint> points = GetPoints(field);
-  const auto first = std::ranges::lower_bound(points, low, {}, &TPoint::Position);
-  return {first, std::ranges::upper_bound(first, points.end(), high, {}, &TPoint::Position)};
+  if (descending) low = -std::exchange(high, -low);
+  const TPoints& points = GetPoints(field, descending);
+  const auto first = std::ranges::lower_bound(points.Positions, low);
+  const auto end = std::upper_bound(first, points.Positions.end(), high);
+  return TNumbers(points.Numbers)
+      .subspan(static_cast<size_t>(first - points.Positions.begin()),
+               static_cast<size_t>(end - first));
 }
 
 bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
@@ -193,9 +211,9 @@ bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> com
     const TKeyKind kind = KindFor(comparison);
     if (comparison.Value->IsNull() || kind == TKeyKind::None) continue;
     if (HasPositions(kind)) {
-      const std::span<const TPoint> points = FindPoints({comparison.FieldNo, kind}, comparisons);
-      if (found_.size() + points.size() >= fewerThan) continue;
-      for (const TPoint& point : points) found_.push_back(point.Number);
+      const TNumbers numbers = FindPoints({comparison.FieldNo, kind}, comparisons);
+      if (found_.size() + numbers.size() >= fewerThan) continue;
+      found_.insert(found_.end(), numbers.begin(), numbers.end());
       return true;
     }
     if (comparison.Relation != TKRVKeyRelation::Equal) continue;
@@ -211,11 +229,9 @@ bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> com
 // By its ranges, or by those of the operands of an OR.
 bool TKeptRecords::CollectByCondition(size_t fewerThan) {
   if (condition_.Own.CountsRows()) return false;
-  std::vector<TKRVFieldComparison> comparisons;
   std::vector<TKRVAlternatives> choices;
   try {
-    condition_.Own.ListComparisons(comparisons);
-    if (CollectByComparisons(comparisons, fewerThan)) return true;
+    if (CollectByComparisons(ListComparisons(), fewerThan)) return true;
     condition_.Own.ListAlternatives(choices);
   } catch (const EKRVException&) {
     return false;  // as with equalities
@@ -227,12 +243,36 @@ bool TKeptRecords::CollectByCondition(size_t fewerThan) {
   });
 }
 
-std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan) {
+// Empty where the condition may fail, as with equalities.
+std::span<const TKRVFieldComparison> TKeptRecords::ListComparisons() {
+  comparisons_.clear();
+  if (condition_.Own.CountsRows()) return comparisons_;
+  try {
+    condition_.Own.ListComparisons(comparisons_);
+  } catch (const EKRVException&) {
+    comparisons_.clear();
+  }
+  return comparisons_;
+}
+
+std::optional<TKeptRecords::TNumbers> TKeptRecords::FindShortestRange() {
+  std::optional<TNumbers> shortest;
+  for (const TKRVFieldComparison& comparison : ListComparisons()) {
+    if (comparison.Relation == TKRVKeyRelation::Equal || comparison.Value->IsNull()) continue;
+    const TKeyKind kind = KindFor(comparison);
+    if (!HasPositions(kind)) continue;
+    const TNumbers numbers = FindPoints({comparison.FieldNo, kind}, comparisons_);
+    if (!shortest || numbers.size() < shortest->size()) shortest = numbers;
+  }
+  return shortest;
+}
+
+std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan, bool inAnyOrder) {
   // What is collected has to be sorted: that pays only for a small share of what else is tried.
   constexpr size_t kCostOfCollected = 4;
-  const std::optional<TNumbers> equal = FindByEqualities();
-  const size_t worthwhile =
-      std::min(fewerThan, (equal ? equal->size() : Count()) / kCostOfCollected);
+  equal_ = FindByEqualities();
+  const size_t count = equal_ ? equal_->size() : Count();
+  const size_t worthwhile = std::min(fewerThan, count / kCostOfCollected);
   for (const auto collect :
        {&TKeptRecords::CollectByRestriction, &TKeptRecords::CollectByCondition}) {
     found_.clear();
@@ -241,7 +281,29 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan) {
     found_.erase(std::ranges::unique(found_).begin(), found_.end());
     return found_;
   }
-  return equal;
+  if (inAnyOrder && worthwhile > 1) {
+    if (const auto range = FindShortestRange()) return range;
+  }
+  return equal_;
+}
+
+std::optional<TKeptRecords::TNumbers> TKeptRecords::FindInOrder(size_t field, bool descending,
+                                                                bool wantsNull) {
+  constexpr double kMostExact = int64_t{1} << 53;  // beyond, unequal values may have one position
+  const BaseType type = rows_.Fields[field].Column.Type;
+  const TKeyKind kind = GetKeyKind(type);
+  if (!HasPositions(kind) || type == BaseType::Extended) return {};
+  equal_ = FindByEqualities();
+  if (equal_ && equal_->empty()) return TNumbers();
+  const auto& [positions, numbers] = GetPoints({field, kind}, descending);
+  const auto isExact = [&](double position) { return std::abs(position) <= kMostExact; };
+  if (!positions.empty() && !(isExact(positions.front()) && isExact(positions.back()))) return {};
+  const auto refusesNull = [field](const TKRVFieldComparison& comparison) {
+    return comparison.FieldNo == field && !comparison.Value->IsNull();
+  };
+  const bool hasNull = numbers.size() < (equal_ ? equal_->size() : Count());
+  if (std::ranges::none_of(ListComparisons(), refusesNull) && wantsNull && hasNull) return {};
+  return FindPoints({field, kind}, comparisons_, descending);
 }
 
 }  // namespace krv

@@ -1,5 +1,7 @@
 #include "order_operators.h"
 
+#include <algorithm>
+
 namespace krv {
 
 namespace {
@@ -73,10 +75,11 @@ void TKRVAOSorted::First() {
     store_.Sort(columns_);
     store_.Truncate(limit_);
   };
-  for (input_->First(); input_->Next();) {
-    if (presorted_ > 0 && store_.Count() >= limit_) {
+  const size_t presorted = std::max(presorted_, input_->StartInOrder());
+  while (input_->Next()) {
+    if (presorted > 0 && store_.Count() >= limit_) {
       // The rows that follow come after all that were kept.
-      const auto leading = std::span(columns_).first(presorted_);
+      const auto leading = std::span(columns_).first(presorted);
       if (limit_ == 0 ||
           CompareRows(input_->Row().data(), leading, store_[limit_ - 1], leading) > 0)
         break;

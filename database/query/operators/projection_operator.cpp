@@ -132,7 +132,7 @@ void TKRVAOTableExpr::MakeDetailsOf(TRow row) {
   MakeDetailsIn(record);
 }
 
-void TKRVAOTableExpr::First() {
+void TKRVAOTableExpr::PrepareRun() {
   // Everybody who reads this operator's columns has been bound to them by now.
   made_.clear();
   for (const size_t number : plain_) {
@@ -142,7 +142,16 @@ void TKRVAOTableExpr::First() {
     if (isNeeded_[i]) columns_[i].Source.Column.MarkNeeded();
   }
   layout_.ForgetLargeObjects();
+}
+
+void TKRVAOTableExpr::First() {
+  PrepareRun();
   input_->First();
+}
+
+size_t TKRVAOTableExpr::StartInOrder() {
+  PrepareRun();
+  return input_->StartInOrder();
 }
 
 int64_t TKRVAOTableExpr::CountRows() {

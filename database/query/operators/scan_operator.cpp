@@ -12,10 +12,38 @@ bool TKRVAOScan::Passes(const std::byte* record) {
   return scanCondition_.IsTrue();
 }
 
-bool TKRVAOScan::StartInKept(size_t most) {
-  candidates_ = kept_->Find(most);
+bool TKRVAOScan::StartInKept(size_t most, bool inAnyOrder, bool wantsOne) {
+  candidates_ = kept_->Find(most, inAnyOrder);
   next_ = 0;
-  return (candidates_ ? candidates_->size() : kept_->Count()) <= most;
+  return (inAnyOrder && wantsOne && candidates_) ||
+         (candidates_ ? candidates_->size() : kept_->Count()) <= most;
+}
+
+bool TKRVAOScan::GoToEndOfKept(size_t column, bool highest) {
+  constexpr size_t kFew = 64, kShare = 16;
+  const auto numbers = kept_->FindInOrder(column, highest, false);
+  if (!numbers) return false;
+  const size_t most = kFew + numbers->size() / kShare;
+  row_[0] = nullptr;
+  for (size_t i = 0; i < numbers->size(); ++i) {
+    if (i == most) return false;
+    const std::byte* const record = (*kept_)[(*numbers)[i]];
+    if (!Passes(record)) continue;
+    row_[0] = record;
+    break;
+  }
+  return true;
+}
+
+// Of `count` records that the condition leaves among `all`, each has the same chance to be first.
+bool TKRVAOScan::SortKept(size_t column, bool descending, size_t wanted) {
+  constexpr size_t kFew = 16;
+  const size_t count = candidates_ ? candidates_->size() : kept_->Count();
+  if (count <= kFew || count <= wanted) return false;
+  const auto sorted = kept_->FindInOrder(column, descending, true);
+  const bool isShorter = sorted && sorted->size() / count <= count / wanted;
+  if (isShorter) candidates_ = sorted;
+  return isShorter;
 }
 
 bool TKRVAOScan::MakeKeptRow() {

@@ -72,10 +72,11 @@ void TKRVAOTable::First() {
   Lock();
   CountWork(kCostOfStart);
   const int64_t tested = scanCondition_.TestedCount();
-  const bool wasQuick = !isInKept_ && runs_ > 0 && tested - testedBefore_ <= kQuickRun;
-  testedBefore_ = tested;
-  isInKept_ = StartRunInKept(wasQuick);
+  const int64_t testedLast = tested - std::exchange(testedBefore_, tested);
+  const bool wasQuick = !isInKept_ && runs_ > 0 && testedLast <= kQuickRun;
+  isInKept_ = StartRunInKept(wasQuick, isInKept_ ? testedLast : 0);
   if (isInKept_) return;
+  if (!order_.Keys.empty() && AreEqualKeysAlike()) order_.Keys.clear();
   if (needed_ && !order_.Needed && order_.Index.empty()) {
     for (size_t i = 0; i < Fields.size(); ++i) {
       if (isNeeded_[i]) needed_->Fields.push_back(i);
@@ -264,7 +265,11 @@ TKRVAOTable::TIndexFit TKRVAOTable::FindIndex(const TColumnOrder& order,
 size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   if (order.empty()) order_.Wanted = wanted;
   const TIndexFit fit = FindIndex(order, true);
-  if (!fit.Index) return 0;
+  if (!fit.Index) {
+    if (!order.empty() && wanted > 0) keptOrder_ = order[0];
+    wantedInOrder_ = static_cast<size_t>(wanted);
+    return 0;
+  }
   order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
   if (fit.Index->Unique || fit.Index->Primary) return order.size();
   if (fit.IsBackwards) {
@@ -273,6 +278,13 @@ size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
     }
   }
   return fit.Ordered;
+}
+
+size_t TKRVAOTable::StartInOrder() {
+  First();
+  return isInKept_ && keptOrder_ && SortKept(keptOrder_->first, keptOrder_->second, wantedInOrder_)
+             ? 1
+             : 0;
 }
 
 TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
@@ -299,6 +311,10 @@ TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
 }
 
 bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
+  if (kept_ && GoToEndOfKept(column, highest)) {
+    CountWork(kCostOfStart);
+    return true;
+  }
   TEnd& end = FindEnd(column, highest);
   if (end.Order.Index.empty()) return false;
   // Few records with a value in another column are read quicker than put in order.
@@ -307,7 +323,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
     return false;
   Lock();
   CountWork(kCostOfStart);
-  if (StartRunInKept(end.IsQuick)) return false;
+  if (StartRunInKept(end.IsQuick, 0)) return false;
   const int64_t tested = scanCondition_.TestedCount();
   scanCondition_.RequiredField = column;
   reader_.Start(end.Order, scanCondition_);
@@ -385,22 +401,36 @@ void TKRVAOTable::KeepIfWorthwhile() {
 }
 
 // False where the table itself has to be read, or does better by an index. When that is always so,
-// the records aren't kept any longer.
-bool TKRVAOTable::StartRunInKept(bool wasQuick) {
+// the records aren't kept any longer. The last run tested so many of them.
+bool TKRVAOTable::StartRunInKept(bool wasQuick, int64_t testedInKept) {
   constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
   constexpr size_t kMostInVain = 256;
   if (!kept_ && !wasQuick) KeepIfWorthwhile();
   ++runs_;
   if (!kept_ || wasQuick) return false;
-  if (StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_)) {
+  const size_t most = kCostOfSearch + kCostOfFetch * recordsPerRun_;
+  const bool isStarted = StartInKept(most, needed_.has_value(), order_.Wanted == 1);
+  if (isStarted && testedInKept <= static_cast<int64_t>(most)) {
     searchesInVain_ = 0;
-    return true;
-  }
-  if (++searchesInVain_ == kMostInVain) {
+  } else if (++searchesInVain_ == kMostInVain) {
     kept_.reset();
     nextReview_ = INT64_MAX;
+    return false;
   }
-  return false;
+  return isStarted;
+}
+
+// Whether nobody can tell records apart that have the same key in the index which is read.
+bool TKRVAOTable::AreEqualKeysAlike() const {
+  const auto isOfKey = [this](const TKRVFieldLink& field) {
+    return !IsBaseStringType(field.Column.Type) &&
+           std::ranges::any_of(order_.Keys, [&](const TSortColumn& key) {
+             return key.fieldNo == field.Column.FieldNo;
+           });
+  };
+  return std::ranges::all_of(Fields, [&](const TKRVFieldLink& field) {
+    return !isNeeded_[field.Column.FieldNo] || isOfKey(field);
+  });
 }
 
 bool TKRVAOTable::MakeRow() {

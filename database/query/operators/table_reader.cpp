@@ -25,7 +25,15 @@ size_t TTableReader::Read(size_t count, bool forward) {
 // Batches start small and grow, so that reading only the first row stays cheap.
 void TTableReader::ReadBatch() {
   next_ = 0;
-  if (!order_->Keys.empty()) return ReadKeysBackwards();
+  if (!order_->Keys.empty()) {
+    // One more record than wanted tells where the last run ends. A second one may be far away,
+    // though: who wants a single one reads its run instead.
+    constexpr size_t kMostBackwards = 4096;
+    const auto wanted = static_cast<size_t>(order_->Wanted);
+    const bool isForOne = wanted == 1 && phase_ == Phase::Start;
+    batchSize_ = isForOne ? 1 : std::min(std::max(batchSize_ * 2, wanted + 1), kMostBackwards);
+    return ReadKeysBackwards();
+  }
   constexpr size_t kMost = 256;
   count_ = Read(batchSize_, !order_->IsBackwards);
   batchSize_ = std::min(batchSize_ * 4, kMost);
@@ -43,9 +51,7 @@ size_t TTableReader::FindFirstWithKeyOf(size_t number) {
 // A batch holds whole runs of equal keys, each turned round. A run that is longer than a batch is
 // read forwards instead.
 void TTableReader::ReadKeysBackwards() {
-  constexpr size_t kMost = 4096;
   const size_t size = cursor_.RecordSize();
-  batchSize_ = std::min(std::max(batchSize_ * 2, static_cast<size_t>(order_->Wanted) + 1), kMost);
   count_ = phase_ == Phase::InLongRun ? Read(batchSize_, true) : 0;
   if (count_ > 0 || phase_ == Phase::Done) return;
 

@@ -221,6 +221,15 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedRanges) {
                                          " EXISTS (SELECT *" + source + ") ORDER BY 1"}) {
       EXPECT_EQ(RunSQL(query), AskPeer(query)) << query << "\n" << Message();
     }
+    // The next ones, or those before.
+    const std::string column = "a." + OneOf({"v", "id", "k"});
+    const std::string count = Number(4), order = OneOf({" ORDER BY 1", " ORDER BY 1 DESC"});
+    const auto firsts = [&](const std::string& top, const std::string& limit) {
+      return "SELECT x.id, (SELECT SUM(q.c) FROM (SELECT " + top + column + " AS c" + source +
+             order + limit + ") q) FROM t3 x ORDER BY 1";
+    };
+    const std::string query = firsts("TOP " + count + " ", "");
+    EXPECT_EQ(RunSQL(query), AskPeer(firsts("", " LIMIT " + count))) << query << "\n" << Message();
   }
 }
 

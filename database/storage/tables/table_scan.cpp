@@ -109,8 +109,15 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
     }
   }
   const int64_t costInOrder = cost;
-  if (AccessPath path = FindCheaperRange(comparisons_, cost); path.Index) {
+  int64_t costForFew = INT64_MAX;
+  AccessPath path = FindCheaperRange(comparisons_, cost);
+  if (path.Index) {
     ranges_.push_back(std::move(path));
+  } else if (!order_ && !isFewTried_ && WantsAnyFew()) {
+    // The first records of a long range may do, where the storage begins with others.
+    path = FindCheaperRange(comparisons_, costForFew);
+    isPlanForFew_ = path.Index != nullptr;
+    if (isPlanForFew_) ranges_.push_back(std::move(path));
   }
   // Listing alternatives may run a subquery: not for the sake of a few records.
   constexpr int64_t kSmallCost = 64;
@@ -120,17 +127,20 @@ void TKRVScan::MakePlan(bool mayReadKeys) {
       expression->ListAlternatives(choices_);
   for (TKRVAlternatives& alternatives : choices_) {
     std::vector<AccessPath> ranges = FindCheaperRanges(alternatives, comparisons_, cost);
-    if (!ranges.empty()) ranges_ = std::move(ranges);
+    if (ranges.empty()) continue;
+    ranges_ = std::move(ranges);
+    isPlanForFew_ = false;
   }
   cost_ = cost;
-  expected_ = cost / CostOfRecord(ranges_.empty() ? path_ : ranges_[0]);
+  expected_ =
+      (isPlanForFew_ ? costForFew : cost) / CostOfRecord(ranges_.empty() ? path_ : ranges_[0]);
   // In the cursor's order, a walk ends when the wanted records have come.
   const int64_t wanted = cursor_.WantedRecords;
   if (order_ && 0 < wanted && wanted < expected_ && costInOrder / expected_ * wanted < cost) {
     isPlanForFew_ = !ranges_.empty();
     ranges_.clear();
   }
-  if (expected_ <= kFewRecords || (order_ && wanted > 0)) NoteChoice(mayReadKeys);
+  if (expected_ <= kFewRecords || (order_ && wanted > 0) || isPlanForFew_) NoteChoice(mayReadKeys);
 }
 
 void TKRVScan::ListComparisons() {

@@ -86,6 +86,7 @@ class TKRVScan {
   bool PlanExactKeys();
   bool WantsAnyFew() const;
   std::optional<size_t> ReadFew(std::byte* records, size_t count);
+  std::optional<size_t> ReadFewOtherwise(std::byte* records, size_t count);
   size_t ReadBatchInStorage(std::byte* records, size_t count);
   size_t ReadBatchInList(std::byte* records, size_t count);
   std::vector<TRecordNumber> ListRanges();

@@ -42,35 +42,42 @@ bool TKRVScan::WantsAnyFew() const {
 // goes on reading doesn't mind repeats. Nothing when the range has to be listed after all.
 std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
   constexpr int64_t kFew = 16, kListedPerRead = 8;  // so many are listed in the time of one read
-  if (!WantsAnyFew() || !cursor_.Bof || ranges_.size() > 1 || std::exchange(isFewTried_, true))
-    return {};
+  if (!WantsAnyFew() || !cursor_.Bof || std::exchange(isFewTried_, true)) return {};
   isPlanFresh_ = true;
-  const AccessPath& range = ranges_[0];
-  const int64_t most = kFew + expected_ / kListedPerRead;
+  int64_t left = kFew + expected_ / kListedPerRead;
   BindTo(record_.get());
   size_t found = 0;
-  TKRVKeyPath path;
-  bool isInside = range.Index->Seek(Session(), range.Low, true, path);
-  for (int64_t i = 0; isInside && i < most && found < count; ++i) {
-    TKRVBookmark place;
-    ReadAt(*range.Index, path, place);
-    isInside = range.Index->IsInside(record_.get(), range.High);
-    if (!isInside) break;
-    if (Passes(record_.get())) {
-      std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
-                  cursor_.FullRecordSize());
+  for (const AccessPath& range : ranges_) {
+    TKRVKeyPath path;
+    bool isInside = range.Index->Seek(Session(), range.Low, true, path);
+    for (; isInside && left > 0; --left) {
+      TKRVBookmark place;
+      ReadAt(*range.Index, path, place);
+      isInside = range.Index->IsInside(record_.get(), range.High);
+      if (!isInside) break;
+      if (Passes(record_.get())) {
+        std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
+                    cursor_.FullRecordSize());
+        if (found == count) return found;
+      }
+      isInside = range.Index->Tree.Next(Session(), path);
     }
-    isInside = range.Index->Tree.Next(Session(), path);
+    if (isInside) return ReadFewOtherwise(records, count);
   }
-  if (found == count) return found;
-  if (isInside && isRepeated_) {
-    PlanAnew();
-    isFewTried_ = false;
-    return ranges_.empty() ? std::nullopt : ReadFew(records, count);
-  }
-  if (isInside) return {};
   cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
   return found;
+}
+
+// When too many records failed: by another plan, if this one wasn't made for the present values or
+// only for a few records. Nothing when the ranges have to be listed.
+std::optional<size_t> TKRVScan::ReadFewOtherwise(std::byte* records, size_t count) {
+  if (isRepeated_) {
+    isFewTried_ = false;
+    PlanAnew();
+    return ranges_.empty() ? std::nullopt : ReadFew(records, count);
+  }
+  if (isPlanForFew_) PlanAnew();
+  return {};
 }
 
 size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {

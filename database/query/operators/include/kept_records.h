@@ -27,7 +27,7 @@ struct TEquality {
 std::vector<TEquality> ListEqualities(const TKRVExpression& condition);
 
 // Finds records by hashes: of what the condition equates, or of the column that a join restricts;
-// or in the order of a column of numbers or dates that the condition bounds.
+// or in the order of a column of numbers or dates that the condition bounds, also among the equal.
 class TKeptRecords {
  public:
   // `rows` are single records. They and their condition are bound, and outlive this object.
@@ -37,10 +37,15 @@ class TKeptRecords {
   size_t Count() const { return records_.size(); }
   const std::byte* operator[](size_t number) const { return records_[number]; }
 
-  // The rising numbers of the records that may pass the condition as it is now; they hold until the
-  // next call. Nothing when all may. The caller has another way to `fewerThan` records.
+  // The numbers of the records that may pass the condition as it is now, rising unless `inAnyOrder`;
+  // they hold until the next call. Nothing when all may. The caller has another way to `fewerThan`
+  // records.
   using TNumbers = std::span<const size_t>;
-  std::optional<TNumbers> Find(size_t fewerThan);
+  std::optional<TNumbers> Find(size_t fewerThan, bool inAnyOrder);
+
+  // Those that aren't NULL in a field, in its order; equal ones by their numbers. Nothing when the
+  // field has no such order, or when records with NULL may pass and are wanted too.
+  std::optional<TNumbers> FindInOrder(size_t field, bool descending, bool wantsNull);
 
   // How many records have the same values in all that the condition equates, on average.
   double GetRecordsPerKey() const;
@@ -61,22 +66,32 @@ class TKeptRecords {
     std::vector<size_t> starts_;   // by hash, and the end
   };
 
-  struct TPoint {
-    double Position;
-    size_t Number;
+  using TFieldKey = std::pair<size_t, TKeyKind>;  // a field, compared in that way
+
+  struct TPointsKey {
+    TFieldKey Field;
+    bool IsDescending;
+    std::optional<size_t> Group;  // the first of records that the condition equates; nothing: all
+    auto operator<=>(const TPointsKey&) const = default;
+  };
+  // Records in the order of a field. Where it descends, positions are negated.
+  struct TPoints {
+    std::vector<double> Positions;
+    std::vector<size_t> Numbers;
   };
 
   bool ReadField(const std::byte* record, size_t field, TKRVVariant& value) const;  // false: NULL
-  using TFieldKey = std::pair<size_t, TKeyKind>;  // a field, compared in that way
 
   TKeyKind KindFor(const TKRVFieldComparison& comparison) const;
   const THashIndex& GetHashIndex(TFieldKey field);
-  std::span<const TPoint> GetPoints(TFieldKey field);
-  std::span<const TPoint> FindPoints(TFieldKey field,
-                                     std::span<const TKRVFieldComparison> comparisons);
+  const TPoints& GetPoints(TFieldKey field, bool descending);
+  TNumbers FindPoints(TFieldKey field, std::span<const TKRVFieldComparison> comparisons,
+                      bool descending = false);
 
   THash HashOwnValues(const std::byte* record);
   std::optional<TNumbers> FindByEqualities();
+  std::span<const TKRVFieldComparison> ListComparisons();
+  std::optional<TNumbers> FindShortestRange();
 
   // These three add to `found_`, in any order. False when it would not have fewer than `fewerThan`.
   bool CollectByRestriction(size_t fewerThan);
@@ -92,7 +107,9 @@ class TKeptRecords {
   std::vector<TEquality> equalities_;
   std::optional<THashIndex> byEqualities_;
   std::map<TFieldKey, THashIndex> byField_;
-  std::map<TFieldKey, std::vector<TPoint>> pointsByField_;  // sorted
+  std::optional<TNumbers> equal_;  // in all that the condition equates; nothing: all records
+  std::map<TPointsKey, TPoints> points_;
+  std::vector<TKRVFieldComparison> comparisons_;
   std::vector<size_t> found_;
 };
 

@@ -45,6 +45,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   void AllowAnyOrder(bool skipRepeats) override;
   void KeepNoObjects() override { keepsObjects_ = false; }
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  size_t StartInOrder() override;
   void PostponeDetails() override;
   void MakeDetails() override;
   void MakeDetailsOf(TRow row) override;
@@ -63,6 +64,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   };
 
   bool CountsRows() const;
+  void PrepareRun();
   bool IsCopy(const TKRVColumn& column) const;
   void ReserveDetails();
   void MakeColumn(std::byte* record, size_t number);

@@ -113,6 +113,12 @@ class TKRVAO : public TKRVRowSource {
   // Only the first `wanted` rows in this order will be read. Returns by how many of its columns the
   // rows come in order from then on, without being sorted.
   virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
+  // As First. Returns by how many columns of that order the rows of this run come in order, where
+  // only the run tells.
+  virtual size_t StartInOrder() {
+    First();
+    return 0;
+  }
   // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
   virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
   // Whoever reads the rows is done with each before the next one: large objects that were computed

@@ -21,8 +21,14 @@ class TKRVAOScan : public TKRVAO {
   virtual bool HasIndexLedBy(size_t /*field*/) const { return false; }
 
  protected:
-  // Begins a run over `kept_`. False when more than `most` records would have to be tried.
-  bool StartInKept(size_t most = SIZE_MAX);
+  // Begins a run over `kept_`. False when more than `most` records would have to be tried. Where any
+  // order will do and `wantsOne`, the first of them probably ends it.
+  bool StartInKept(size_t most = SIZE_MAX, bool inAnyOrder = false, bool wantsOne = false);
+  // As GoToEnd. False when the way there may be long.
+  bool GoToEndOfKept(size_t column, bool highest);
+  // Lets a run over them go in the order of a column. False when that is no shorter way to `wanted`
+  // rows.
+  bool SortKept(size_t column, bool descending, size_t wanted);
   bool MakeKeptRow();
   bool Passes(const std::byte* record);
 

@@ -23,6 +23,7 @@ class TKRVAOTable final : public TKRVAOScan {
   TRowEstimate Estimate() override;
   TTableColumn FindOrigin(const TKRVColumn& column) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  size_t StartInOrder() override;
   void AllowAnyOrder(bool skipRepeats) override;
   bool GoToEnd(size_t column, bool highest) override;
   bool IsFiltered() const override { return !scanCondition_.Own.IsEmpty(); }
@@ -71,7 +72,8 @@ class TKRVAOTable final : public TKRVAOScan {
   void Lock();
   void CountWork(int64_t work);  // and what was tested since the last call
   void KeepIfWorthwhile();
-  bool StartRunInKept(bool wasQuick);  // the last run, which read the table
+  bool StartRunInKept(bool wasQuick, int64_t testedInKept);  // the last run, which read the table
+  bool AreEqualKeysAlike() const;
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
@@ -80,6 +82,8 @@ class TKRVAOTable final : public TKRVAOScan {
   const std::unique_ptr<bool[]> isNeeded_;          // by field
   std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
   TReadingOrder order_;
+  std::optional<std::pair<size_t, bool>> keptOrder_;  // as in TColumnOrder, where no index has it
+  size_t wantedInOrder_ = 0;
   TTableReader reader_;
   std::vector<TEnd> ends_;  // those that were asked for
   std::vector<std::byte> endRecord_;
