@@ -88,9 +88,14 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNot(bool mayBeValue) {
 TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
   using enum TKRVExprOperator;
   Ptr condition = ParseConditionPrimary(mayBeValue);
-  if (!condition)
+  if (!condition) {
+    TToken next;
+    const bool isColumn = IsName() && !Is(tktQuotedString) &&
+                          !(Lexer.PeekNextToken(next) && next.TokenType == tktLeftParenthesis);
     FailAtValue(errors::ConditionExpected,
-                "Boolean expression expected, but '%s' found at line %d, column %d");
+                std::string("Boolean expression expected, but '%s' found at line %d, column %d") +
+                    (isColumn ? ". A column is compared, as in paid = TRUE" : ""));
+  }
   if (!Accept(Keyword::Is)) return condition;
   bool isNegated = Accept(Keyword::Not);
   if (Accept(Keyword::Unknown)) {

@@ -301,7 +301,9 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "Expression expected, but 'date' found at line 1, column 5. It is a reserved word: a "
        "column of that name is written [date] - Native error: 30066"},
       {"flag",
-       "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
+       "Boolean expression expected, but 'flag' found at line 1, column 1. A column is compared, "
+       "as "
+       "in paid = TRUE - Native error: 30066"},
       {"a = 1 AND",
        "Boolean expression expected, but '' found at line 1, column 7 - Native error: 30066"},
       {"a = 1 - FOO(2)",

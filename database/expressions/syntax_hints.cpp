@@ -137,6 +137,16 @@ bool IsBehindOrderedColumn(const TKRVLexer& lexer) {
   return false;
 }
 
+// Whether the lexer stands behind a star that is the first of several columns.
+bool IsBehindStar(const TKRVLexer& lexer) {
+  const size_t position = lexer.GetPosition();
+  TToken comma, star, select;
+  return position > 1 && lexer.TokenAt(position, comma) && comma.TokenType == tktComma &&
+         lexer.TokenAt(position - 1, star) && star.Text == "*" &&
+         lexer.TokenAt(position - 2, select) &&
+         (IsReservedWord(select, Keyword::Select) || IsReservedWord(select, Keyword::Distinct));
+}
+
 }  // namespace
 
 std::string GetSyntaxHint(const TKRVLexer& lexer) {
@@ -151,6 +161,7 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     if (!hint.empty()) return hint;
   }
   if (IsBetweenRows(lexer)) return ". VALUES takes one row: write an INSERT for each";
+  if (IsBehindStar(lexer)) return ". Beside other columns, write table.* for all of a table";
   TToken token;
   lexer.GetCurrentToken(token);
   constexpr std::string_view kOperators[] = {"+", "-", "*", "/", "||"};

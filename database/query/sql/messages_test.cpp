@@ -30,6 +30,9 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"SELECT DISTINCT name FROM t ORDER BY id", "is not selected"},
       {"SELECT name FROM t UNION SELECT name FROM t ORDER BY id", "is not selected"},
       {"SELECT name FROM t ORDER BY nmae", "'nmae' from ORDER BY clause not found - Native"},
+      {"SELECT id + 1 AS n FROM t GROUP BY id + 1", "group by that name"},
+      {"SELECT *, id + 1 AS n FROM t", "table.*"},
+      {"SELECT id FROM t WHERE name", "= TRUE"},
       {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
       {"INSERT INTO t (d) VALUES ('31.12.2024')", "'DATE': '31.12.2024' for field 'd' - Native"},
   };

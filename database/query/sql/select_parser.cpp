@@ -1,5 +1,6 @@
 #include "select_parser.h"
 
+#include <algorithm>
 #include <charconv>
 #include <utility>
 
@@ -210,7 +211,8 @@ void TKRVSelectParser::ParseTop(TKRVSelect& select) {
     return number;
   };
   select.TopCount = takeNumber(errors::TopCountInvalid);
-  if (Accept(tktComma)) select.TopFirstRow = takeNumber(errors::TopFirstRowInvalid);
+  if (Accept(tktComma))
+    select.TopFirstRow = std::max<int64_t>(takeNumber(errors::TopFirstRowInvalid), 1);
 }
 
 void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
@@ -380,7 +382,8 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
           "Field name expected, but expression '%s...' found at line %d, column %d";
       if (value.IsEmpty()) FailAtValue(errors::FieldExpectedNotExpression, kMessage);
       Token = start;
-      Fail(errors::FieldExpectedNotExpression, kMessage);
+      Fail(errors::FieldExpectedNotExpression,
+           std::string(kMessage) + ". Select the expression AS a name, and group by that name");
     }
     fields.push_back({field->TableName, field->FieldName});
   } while (Accept(tktComma));

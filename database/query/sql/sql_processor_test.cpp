@@ -149,6 +149,7 @@ TEST_F(Sql, OrdersAndCutsRows) {
       {"SELECT city, name FROM customers ORDER BY city, 2 DESC",
        ".|Dan; Oslo|Cleo; Oslo|Anna; Rome|Ben"},
       {"SELECT TOP 2 id FROM customers ORDER BY id DESC", "4; 3"},
+      {"SELECT TOP 2, 0 id FROM customers ORDER BY id DESC", "4; 3"},
       {"SELECT TOP 2, 2 name FROM customers", "Ben; Cleo"},
       {"SELECT TOP 0 name FROM customers", ""},
       // More rows than are kept at a time.
