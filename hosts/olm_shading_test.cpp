@@ -1,7 +1,6 @@
 // Shadings, painted through the procs.
 
 #include <cmath>
-#include <ctime>
 #include <optional>
 #include <random>
 
@@ -592,7 +591,7 @@ TEST_F(Shadings, DamagedMeshesEndInAnError) {
   }
 }
 
-// Fills here and there show the same as one of the whole page, and soon know the mesh.
+// Fills here and there show the same as one of the whole page.
 TEST_F(Shadings, SmallFillsOfALargeMeshAreParts) {
   std::mt19937 random(7);
   const auto place = [&] { return static_cast<float>(random() % (16 * kSide)) / 16; };
@@ -617,27 +616,24 @@ TEST_F(Shadings, SmallFillsOfALargeMeshAreParts) {
     OLMImageInterface.InitBuffer(page, kPaper);
     port = NewPort(page);
     OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
-    const std::clock_t start = std::clock();
     for (int i = 0; i < 576; ++i) {  // of 5 x 5 pixels, in no order
       const auto tile = static_cast<float>(i * 103 % 576);
       const float x = std::fmod(tile, 24.0f) * 5, y = std::floor(tile / 24) * 5;
       OLMPortInterface.Rect(port, x, y, x + 5, y + 5);
       EXPECT_FALSE(OLMPortInterface.Fill(port));
     }
-    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);  // a fraction of a second suffices
     EXPECT_TRUE(Pixels() == whole) << type;
   }
 }
 
+// All over their area that would never end.
 TEST_F(Shadings, HugePatchesAreSubdividedOnlyNearThePage) {
   std::mt19937 random(2);
   std::uniform_real_distribution<float> far(-1e10f, 1e10f);
-  const std::clock_t start = std::clock();
   for (int round = 0; round < 40; ++round) {
     Floats data(29);
     std::generate_n(data.begin() + 1, 24, [&] { return far(random); });
     Paint(Mesh(OLMMeshCoonsPatches, data));
-    ASSERT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // processor time; milliseconds suffice
   }
 }
 

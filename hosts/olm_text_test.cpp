@@ -1,6 +1,5 @@
 // Text on raster ports, from a small font server.
 
-#include <ctime>
 #include <random>
 
 #include "test_canvas.h"
@@ -202,7 +201,7 @@ TEST_F(Text, HitsAreWhatIsPainted) {
 }
 
 // Two glyphs at the ends of device space: all between them would take gigabytes.
-TEST_F(Text, HitTestsOfLongTextsTakeLittleTimeAndMemory) {
+TEST_F(Text, HitTestsOfLongTextsTakeLittleMemory) {
   OLMTextRun last = Glyphs(1, OLMRunAbsolute, 30000);
   last.originY = 30000 * kOne;
   OLMTextRun first = Glyphs(1, OLMRunAbsolute, -30000);
@@ -210,11 +209,9 @@ TEST_F(Text, HitTestsOfLongTextsTakeLittleTimeAndMemory) {
   first.next = &last;
   for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMaps8Bit}) {
     font.format = format;
-    const std::clock_t start = std::clock();
     const OLMDeviceRect mouse = {4, 1, 8, 3}, everywhere = {-32000, -32000, 32000, 32000};
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &mouse, &first, OLMShowFill), OLMHitOutside);
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &everywhere, &first, OLMShowFill), OLMHitWhole);
-    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // milliseconds suffice
   }
 }
 

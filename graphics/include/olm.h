@@ -523,7 +523,8 @@ typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
 /* What is drawn until the end of the group becomes one picture, which is then painted with the alpha,
  * the soft mask and the blend mode of this call; within the group they start anew, with 1, none and
  * Normal. `bounds`, in user space, must be given: nothing outside is painted. A null space is the
- * page's. The end brings back the state of the start. */
+ * page's; only isolated groups take another, and on the plates of single inks none does. The end
+ * brings back the state of the start. */
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);
