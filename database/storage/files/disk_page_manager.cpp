@@ -560,8 +560,9 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
   }
 }
 
-// Between two commits, the header says which one was the last.
+// Between two commits, the header says which one was the last. It stays the same while commits are held off.
 TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
+  if (AreCommitsHeldOff()) return {header_.commitCounter, header_.commitState, header_.journal};
   std::array<std::byte, kLastCommitSize> bytes = {};
   if (mappedCommit_) std::memcpy(bytes.data(), mappedCommit_->Bytes().data(), kLastCommitSize);
   // When the file was cut short, the mapping has zeros, and reading says what is wrong.
