@@ -247,7 +247,11 @@ void Open(TKRVDatabase& database, bool wanted) {
   database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
     isRepaired = repair = wanted || Dialogs().Confirm(TKRVDatabase::kRepairQuestion);
   };
-  database.Open();
+  try {
+    database.Open();
+  } catch (const std::exception&) {
+    if (!wanted || isRepaired) throw;  // else the repair makes do with less than all users need
+  }
   database.OnNeedRepair = nullptr;
   if (!isRepaired) {
     if (!wanted) return;

@@ -481,6 +481,28 @@ TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
   EXPECT_EQ(CountPeople(), 20);
 }
 
+// What these pages have, others tell too: where things are, how many records there are, and who has them
+// locked.
+TEST_F(DatabaseTest, IsRepairedWithAllRecordsWithoutPagesThatOnlyHelpToFindOrShareThem) {
+  for (const PageType type : {PageType::SystemDirectory, PageType::Sessions, PageType::TableLocks,
+                              PageType::TableMostUpdated, PageType::Index}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    std::filesystem::remove(file);
+    database.CreateDatabase();
+    AddPeople(300);
+    database.Close();
+    DamagePage(file, type, 0, 4096, '\0');
+
+    std::string errors;
+    EXPECT_TRUE(database.RepairDatabase(errors));
+    EXPECT_EQ(errors, "");
+    EXPECT_EQ(CountPeople(), 300);
+    AddPeople(1);
+    EXPECT_EQ(CountPeople(), 301);
+    database.Close();
+  }
+}
+
 // A process that ends while it writes a page leaves the end of it as it was before.
 TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
   database.Settings.Password.Text = "secret";

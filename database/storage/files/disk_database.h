@@ -50,7 +50,10 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }
   TKnownTableDefinitions& KnownDefinitions() { return knownDefinitions_; }  // with the lock
-  int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
+  int32_t MaxConnections() const {
+    const int32_t known = sessionsFile_->MaxConnections();
+    return known > 0 ? known : maxConnections_;
+  }
 
   // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
   // of tables up to date. It nests. Reading the list and opening tables takes no lock of the file

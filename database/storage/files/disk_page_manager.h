@@ -56,6 +56,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool SavesDamaged = false;
 
   bool IsMultiUser() const { return multiUser_; }
+  bool IsExclusive() const { return exclusive_; }  // nobody else has the file open
   const TKRVPassword& GetPassword() const { return password_; }
   int64_t StartInFile() const { return start_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }

@@ -8,6 +8,8 @@
 
 #include "disk_record_manager.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
 
 #include "krv_exception.h"
@@ -119,6 +121,29 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
   return {};
 }
 
+// When the tree of pages is damaged, a repair asks the pages themselves whose they are.
+std::optional<int32_t> TKRVDiskRecordManager::FindNextPage(int32_t session, int32_t pageNo) const {
+  try {
+    return index_.GetNextPage(session, pageNo);
+  } catch (const EKRVException&) {
+    if (!pages_.SavesDamaged || pages_.Version() < DatabaseHeader::kOldVersion) throw;
+  }
+  const int32_t end = pages_.GetPageCount();
+  for (int32_t next = std::max(pageNo, 0) + 1; next < end; ++next) {
+    std::array<std::byte, PageHeader::kSize> header;
+    try {
+      pages_.ReadPagePart(next, 0, header);
+    } catch (const EKRVException&) {
+      continue;
+    }
+    if (PageHeader::ReadType(header.data()) == PageType::Records &&
+        PageHeader::ReadOwnerTable(header.data()) == tableID_ &&
+        PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed)
+      return next;
+  }
+  return {};
+}
+
 TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
   HeldPage held;
   if (const auto page = index_.TakeRoom(session, 1)) {
@@ -192,7 +217,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     }
   };
   if (fromEnd) {
-    pageNo = forward ? index_.GetFirstPage(session) : index_.GetLastPage(session);
+    pageNo = forward ? FindNextPage(session, -1) : index_.GetLastPage(session);
     turnPage();
   }
   while (pageNo) {
@@ -206,7 +231,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
         return TKRVGetResult::Ok;
       }
     }
-    pageNo = forward ? index_.GetNextPage(session, *pageNo) : index_.GetPriorPage(session, *pageNo);
+    pageNo = forward ? FindNextPage(session, *pageNo) : index_.GetPriorPage(session, *pageNo);
     turnPage();
   }
   return end();

@@ -55,6 +55,7 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   // Empty when the page isn't, or is no longer, one of this table.
   RecordPage FindPage(int32_t session, int32_t pageNo);
   bool IsOwnPage(const HeldPage& page) const;
+  std::optional<int32_t> FindNextPage(int32_t session, int32_t pageNo) const;
 
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;

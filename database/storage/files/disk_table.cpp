@@ -172,10 +172,16 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   StoreDeferredCounters();
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
   // changed.
-  const int32_t change = mostUpdated_->GetChangeCounter(session);
-  if (countersOf_ == session && countersAt_ == change) return;
-
-  const std::vector<std::byte> content = mostUpdated_->ReadFile(session);
+  int32_t change;
+  std::vector<std::byte> content;
+  try {
+    change = mostUpdated_->GetChangeCounter(session);
+    if (countersOf_ == session && countersAt_ == change) return;
+    content = mostUpdated_->ReadFile(session);
+  } catch (const EKRVException&) {
+    if (!database_.Pages().SavesDamaged || database_.MultiUser) throw;
+    return CountAnew(session);
+  }
   std::vector<int64_t>& autoinc = Fields.AutoincCounters;
   const size_t size = 4 + 8 * autoinc.size() + 8;
   if (content.size() < size || Load<int32_t>(content, 0) != static_cast<int32_t>(autoinc.size()))
@@ -185,6 +191,15 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   Records->RecordCount = Load<int32_t>(content, size - 4);
   countersOf_ = session;
   countersAt_ = change;
+}
+
+// For a copy of a damaged file. The autoincrement values go on behind those that it has.
+void TKRVDiskTableData::CountAnew(int32_t session) {
+  Fields.InitAutoincCounters();
+  const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
+  TKRVBookmark last{.RecordID = {}, .Eof = true};
+  const bool isEmpty = Records->Step(session, last, false, record.get()) != TKRVGetResult::Ok;
+  Records->RecordCount = isEmpty ? 0 : Records->GetPhysicalRecNo(session, last.RecordID);
 }
 
 void TKRVDiskTableData::WriteMostUpdated(int32_t session) {

@@ -163,6 +163,15 @@ int32_t TKRVInternalDBDirectAccessFile::CreateFile(int32_t size) {
 }
 
 void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
+  try {
+    FindPages(startPage);
+  } catch (const EKRVException&) {
+    if (!manager_.IsExclusive()) throw;
+    pages_ = {startPage};
+  }
+}
+
+void TKRVInternalDBDirectAccessFile::FindPages(int32_t startPage) {
   std::array<std::byte, PageHeader::kSize + kHeaderSize> bytes;
   manager_.ReadPagePart(startPage, 0, bytes);
   const int32_t size = FileHeader::Read(&bytes[PageHeader::kSize]).storedSize;
@@ -187,6 +196,7 @@ void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
 }
 
 void TKRVInternalDBDirectAccessFile::DeleteFile() {
+  if (size_ == 0) return;  // damaged: its page may be something else
   // The object keeps them: locks on them have yet to be released.
   for (const int32_t page : pages_) manager_.RemovePage(kSystemSession, page);
 }

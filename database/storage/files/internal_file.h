@@ -69,7 +69,8 @@ class TKRVInternalDBDirectAccessFile {
 
   // The new pages belong to the system session: there is a file when that has committed.
   int32_t CreateFile(int32_t size);
-  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none.
+  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none. Who has the database alone, as a repair,
+  // needs no locks: then it may be damaged, and is empty.
   void OpenFile(int32_t startPage);
   void DeleteFile();  // when the system session commits
 
@@ -112,6 +113,8 @@ class TKRVInternalDBDirectAccessFile {
   TKRVDiskPageManager& Manager() const { return manager_; }
 
  private:
+  void FindPages(int32_t startPage);
+
   // Calls part(page, offset in the page, count, done) for each page until one is false.
   template <class Part>
   bool ForEachPart(int32_t position, size_t count, Part part) const;

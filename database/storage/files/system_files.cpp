@@ -29,9 +29,31 @@ constexpr uint8_t kTableListEntry = 1, kSessionsEntry = 2;
 
 constexpr size_t kTableEntry = 272;
 
+// As the database was made, each of its files begins with the first page of its type.
+int32_t FindFirstPage(TKRVDiskPageManager& manager, PageType type) {
+  const int32_t end = manager.GetPageCount();
+  std::array<std::byte, PageHeader::kSize> header;
+  for (int32_t page = kDirectoryPage + 1; page < end; ++page) {
+    manager.ReadPagePart(page, 0, header);
+    if (PageHeader::ReadType(header.data()) == type) return page;
+  }
+  return -1;
+}
+
 }  // namespace
 
 TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager) {
+  try {
+    return Read(manager);
+  } catch (const EKRVException&) {
+    // Who has the database alone may want to repair it.
+    if (!manager.IsExclusive()) throw;
+  }
+  return {.tableList = FindFirstPage(manager, PageType::TableList),
+          .sessions = FindFirstPage(manager, PageType::Sessions)};
+}
+
+TKRVSystemDirectory TKRVSystemDirectory::Read(TKRVDiskPageManager& manager) {
   TKRVSystemDirectory directory;
   const std::vector<std::byte> content =
       TKRVInternalDBTransactedAccessFile(manager, PageType::SystemDirectory, kDirectoryPage)

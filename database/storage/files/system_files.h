@@ -25,6 +25,9 @@ struct TKRVSystemDirectory {
   // DatabaseFormatInvalid when one is missing.
   static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);
   void Save(TKRVDiskPageManager& manager) const;
+
+ private:
+  static TKRVSystemDirectory Read(TKRVDiskPageManager& manager);
 };
 
 // Gives sessions of all processes IDs of their own. A slot is taken as long as its byte is locked,
