@@ -109,6 +109,12 @@ TEST_F(Kvxhost, TheClassicCompositeHasTheBackgroundThatIsChosen) {
 
 TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
   Open();
+  for (const char* menu : {"softreset", "help"}) {
+    Click(".cLess", menu);
+    EXPECT_NE(Ask("set currentMenu"), "") << menu;
+    Press("Escape");  // which closes the menu only
+    EXPECT_EQ(Ask("list $currentMenu $openDialogs"), "{} {}") << menu;
+  }
   Click(".cLess", "cancel");
   EXPECT_EQ(Ask(".fconfirm.text cget -text"), "Cancel and discard changes?");
   Click(".cLess", "more");  // out of reach behind the question

@@ -117,6 +117,7 @@ void EditingWindow::Prime() {
   script.Send("make_VTR %d %d %d %d", controls_.GetFrameStart(), controls_.GetFrameCurrent(),
               controls_.GetFrameFinish(), controls_.GetFrameOffset());
   script.Send("update");
+  if (controls_.GetMore()) script.Send("show_lower_panel 1");
   // The picture is fitted before it is keyed: the zoom may call for only a part of its pixels.
   script.Send("redraw");
   script.Send("key %d 0", kFitKey);
@@ -124,12 +125,7 @@ void EditingWindow::Prime() {
   script.Send("update_thumbs");
   const int bank = controls_.GetSliderBank();
   script.Send("flip_down_%s", kBankNames[bank >= 0 && bank < kBanks ? bank : kMatteBank]);
-  // Both commands toggle their control.
-  if (controls_.GetMore()) {
-    controls_.SetMore(0);
-    script.Send("more_proc");
-  }
-  if (controls_.GetMiniGUI()) {
+  if (controls_.GetMiniGUI()) {  // which the command toggles
     controls_.SetMiniGUI(0);
     script.Send("key %d 0", kCompactWindowKey);
   }

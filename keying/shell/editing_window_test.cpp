@@ -121,6 +121,18 @@ TEST_F(EditingWindowTest, OKWorksWithoutAForeground) {
   EXPECT_TRUE(window->Run());
 }
 
+TEST_F(EditingWindowTest, ThePictureFitsIntoWhatTheLowerPanelLeaves) {
+  frame = std::make_unique<Picture<uint8_t>>(TestShot(230, 300, 240));
+  images[kForeground] = &frame->image;
+  for (const auto& [more, zoom] : {std::pair{0, "300 "}, {1, "200 "}}) {
+    window.reset();
+    controls.SetMore(more);
+    window = std::make_unique<EditingWindow>(controls, images);
+    EXPECT_EQ(Do(".cStatus itemcget mpct -text"), zoom);
+    EXPECT_EQ(Do("winfo ismapped .cmore"), std::to_string(more));
+  }
+}
+
 TEST_F(EditingWindowTest, OKDuringARenderWaitsForItsEnd) {
   OpenKeyed();
   DuringRender("setSolidBGColor 1 2 3; setOutBuff 23; hok_proc");

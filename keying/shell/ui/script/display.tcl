@@ -142,6 +142,7 @@ proc bind_display {} {
     bind .cdisplay <FocusIn> return_focus
 
     bind .cdisplay <KeyPress> {key_on_display {key %N 0}}
+    bind .cdisplay <Escape> {key_on_display [escape_script %N]}
     bind .cdisplay <Control-z> {key_on_display {between_renders kvx_undo}}
     bind .cdisplay <Control-s> {key_on_display {between_renders save_settings_file_as}}
     foreach name $::modifierKeys {
@@ -219,6 +220,17 @@ proc key_on_display {script} {
     .cdisplay delete buf_pop
     uplevel #0 $script
     if {[window_is_open]} sync_custom_widgets
+}
+
+# Escape closes what has popped up over the window, and only without that asks to cancel.
+proc escape_script {keysym} {
+    if {[is_shown .cdisplay myabout]} {return close_help}
+    set popups {.cLess menu .cmore menu .cdisplay buf_pop .cdisplay aboutbox}
+    foreach name $::banks {lappend popups .fra$name choices}
+    foreach {canvas tag} $popups {
+        if {[is_shown $canvas $tag]} {return {.cdisplay delete aboutbox}}
+    }
+    return [list key $keysym 0]
 }
 
 proc press_modifier {} {
