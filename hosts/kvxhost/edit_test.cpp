@@ -76,10 +76,10 @@ TEST_F(Kvxhost, WithoutTheImageThatIsWantedNothingIsWritten) {
 }
 
 TEST_F(Kvxhost, AnInterruptedRunLeavesOnlyWholeResults) {
-  for (int i = 0; i < 200; ++i)
+  for (int i = 0; i < 5000; ++i)  // minutes of work, or it might end before the signal
     std::filesystem::create_symlink("f0.png", Path("g" + std::to_string(i) + ".png"));
   Start("-o keyed g*.png");
-  while (!std::filesystem::exists(Path("keyed/g0.png"))) std::this_thread::yield();
+  EXPECT_TRUE(platform::Await([&] { return std::filesystem::exists(Path("keyed/g0.png")); }));
   Interrupt();
   EXPECT_EQ(ExitStatus(), -1) << "a signal ended it";
   EXPECT_THAT(Read("said"), HasSubstr("interrupted before frame"));

@@ -6,15 +6,14 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
-#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <thread>
 
 #include "png_file.h"
 #include "studio_shot.h"
+#include "test_await.h"
 #include "test_machine.h"
 #include "test_wish.h"
 
@@ -61,7 +60,7 @@ class EditSession : public testing::Test {
   // Opens the window on the three frames, and waits until it stands. Results go to "keyed".
   void Open(const std::string& options = "") {
     Start("--edit --set Logging=1 -o keyed " + options + " f0.png f1.png f2.png");
-    if (!Await([&] {
+    if (!platform::Await([&] {
           return wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest();
         }))
       throw std::runtime_error("no window: " + Read("said"));
@@ -70,12 +69,13 @@ class EditSession : public testing::Test {
   // Waits for the end of kvxhost; -1 if it crashes or stays.
   int ExitStatus() {
     int status = 0;
-    if (!Await([&] { return waitpid(host_, &status, WNOHANG) == host_; })) return -1;
+    if (!platform::Await([&] { return waitpid(host_, &status, WNOHANG) == host_; })) return -1;
     host_ = 0;
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
-  void Interrupt() { kill(host_, SIGINT); }
+  // By a signal that is never switched off, as SIGINT is in the background of a script.
+  void Interrupt() { kill(host_, SIGTERM); }
 
   std::string Ask(const std::string& script) { return wish_.Send(script); }
   void Post(const std::string& script) { wish_.Post(script); }
@@ -123,23 +123,13 @@ class EditSession : public testing::Test {
   }
 
   void Settle() {
-    EXPECT_TRUE(Await([&] { return IsAtRest(); }));
+    EXPECT_TRUE(platform::Await([&] { return IsAtRest(); }));
   }
 
   platform::TestMachine machine_;
   platform::TestDisplay display_;
 
  private:
-  template <typename Condition>
-  static bool Await(Condition isMet) {
-    using namespace std::chrono;
-    for (const auto end = steady_clock::now() + 30s; steady_clock::now() < end;) {
-      if (isMet()) return true;
-      std::this_thread::sleep_for(5ms);
-    }
-    return false;
-  }
-
   // No handler of an event is under way, unless it waits in a dialog; or the window is gone.
   bool IsAtRest() {
     const std::string answer = Ask(

@@ -11,6 +11,7 @@ TEST(KeptMemory, OutlastsFramesOfOneSizeOnly) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "sanitizers have memory of their own";
 #endif
+  for (int i = 0; i < 2; ++i) EndKeptFrame();  // what other tests have left goes
   const size_t before = BytesInUse();
   const auto keptAfterFrame = [before](int blockBytes) {
     void* const block = AllocateKeptBytes(blockBytes);

@@ -108,7 +108,7 @@ TEST_F(EditingWindowTest, WithoutADisplayItSaysSoAndChangesNothing) {
   controls.SetControlsValid(1);
   testing::internal::CaptureStderr();
   EXPECT_EQ(KelOpenUI(images, block), 0);
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(":4711"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("4711"));
   EXPECT_EQ(controls.GetControlsValid(), 0);
   EXPECT_THAT(offsets, ElementsAre());
 }

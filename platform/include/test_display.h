@@ -23,8 +23,10 @@ class TestDisplay {
     posix_spawn_file_actions_init(&streams);
     posix_spawn_file_actions_adddup2(&streams, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&streams, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    const char* const words[] = {"Xvfb", "-displayfd",   "1",    "-noreset", "-screen",
-                                 "0",    screen.c_str(), nullptr};
+    // It ends with this process, also when that is killed.
+    const char* const words[] = {"setpriv", "--pdeathsig", "TERM",    "Xvfb", "-displayfd",
+                                 "1",       "-noreset",    "-screen", "0",    screen.c_str(),
+                                 nullptr};
     if (posix_spawnp(&server_, words[0], &streams, nullptr, const_cast<char* const*>(words),
                      environ) != 0)
       server_ = 0;

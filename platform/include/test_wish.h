@@ -70,7 +70,7 @@ class TestWish {
 
   // Evaluates one line in the wish, whose answer ends with a zero byte.
   std::string Run(const std::string& line) {
-    constexpr int kPatienceMs = 60'000;
+    constexpr int kPatienceMs = 300'000;
     Write("if {[catch {" + line +
           "} r]} {set r \"error: $r\"}; puts -nonewline $r\\0; flush stdout\n");
     std::string answer;

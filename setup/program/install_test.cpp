@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "test_await.h"
 #include "test_package.h"
 
 namespace dorwin {
@@ -567,9 +568,7 @@ TEST_F(Silent, ALibraryThatHangsEndsWithTheSetup) {
     const std::string stat = machine.Read("/proc/" + std::to_string(library) + "/stat");
     return !stat.empty() && stat.find(") Z ") == std::string::npos;
   };
-  for (int i = 0; i < 1000 && isRunning(); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  EXPECT_FALSE(isRunning());
+  EXPECT_TRUE(platform::Await([&] { return !isRunning(); }));
 }
 
 TEST_F(Silent, ALibraryThatWasNotRegisteredIsWithAnOlderPackageToo) {

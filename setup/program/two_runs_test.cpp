@@ -1,8 +1,6 @@
 // Two runs on one machine: one works at a time, and decides on what it finds then.
 
-#include <chrono>
-#include <thread>
-
+#include "test_await.h"
 #include "test_package.h"
 
 namespace dorwin {
@@ -23,11 +21,10 @@ class TwoRuns : public PackageTest {
   }
 
   void AwaitOutput(const std::string& text) const {
-    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while (machine.Read(machine.Folder() / "output").find(text) == std::string::npos) {
-      ASSERT_LT(std::chrono::steady_clock::now(), limit) << text;
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    const auto isThere = [&] {
+      return machine.Read(machine.Folder() / "output").find(text) != std::string::npos;
+    };
+    ASSERT_TRUE(platform::Await(isThere)) << text;
   }
 
   size_t FileCount() {

@@ -1,9 +1,8 @@
 // The wizard through the text front, and in Tk.
 
-#include <chrono>
 #include <sstream>
-#include <thread>
 
+#include "test_await.h"
 #include "test_display.h"
 #include "test_package.h"
 #include "test_wish.h"
@@ -14,14 +13,14 @@ namespace {
 const std::string kNext = "press 1005\n", kBack = "press 1002\n", kFinish = "press 1003\n";
 const std::string kOk = "answer 1\n", kYes = "answer 6\n", kNo = "answer 7\n";
 
-// Repeats `poll` until it returns true or the child has ended. After a minute it kills the child.
+// Repeats `poll` until it returns true or the child has ended. A child that hangs is killed.
 void AwaitEndOr(pid_t child, auto poll) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  for (siginfo_t ended = {}; !ended.si_pid && !poll();) {
-    if (std::chrono::steady_clock::now() > limit) kill(child, SIGKILL);
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  const auto hasEnded = [child] {
+    siginfo_t ended = {};
     waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT);
-  }
+    return ended.si_pid != 0;
+  };
+  if (!platform::Await([&] { return poll() || hasEnded(); })) kill(child, SIGKILL);
 }
 
 class Wizard : public PackageTest {
