@@ -121,6 +121,16 @@ std::string WideTextToUtf8(std::u16string_view text) {
   std::string utf8;
   utf8.reserve(text.size());
   for (size_t i = 0; i < text.size(); ++i) {
+    // Most text is plain: a byte for each letter.
+    const std::u16string_view rest = text.substr(i);
+    const auto plainEnd = std::ranges::find_if(rest, [](char16_t c) { return c >= 0x80; });
+    if (const auto plain = static_cast<size_t>(plainEnd - rest.begin()); plain > 0) {
+      utf8.resize(utf8.size() + plain);
+      std::transform(rest.begin(), plainEnd, utf8.end() - static_cast<ptrdiff_t>(plain),
+                     [](char16_t c) { return static_cast<char>(c); });
+      i += plain;
+      if (i == text.size()) break;
+    }
     const auto isSurrogate = [](char16_t c, char16_t first) { return (c & 0xFC00) == first; };
     char32_t c = text[i];
     if (isSurrogate(text[i], 0xD800) && i + 1 < text.size() && isSurrogate(text[i + 1], 0xDC00)) {

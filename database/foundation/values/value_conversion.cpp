@@ -306,10 +306,14 @@ void PutText(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
     const auto data = from.Data();
     return to.SetData(kind == Kind::WideText ? data.first(data.size() - 2) : data, type);
   }
-  if (IsBaseWideStringType(type) || type == BaseType::WideMemo) {
-    if (from.DataType() == BaseType::WideMemo) return to.SetData(from.Data(), type);
-    const std::u16string text =
-        kind == Kind::WideText ? from.GetAsWideString() : WidenText(TextOf(from));
+  const bool isWide = IsBaseWideStringType(type) || type == BaseType::WideMemo;
+  const bool isWideObject = from.DataType() == BaseType::WideMemo;
+  // Characters of the same size are copied.
+  if (kind == Kind::Bytes && isWideObject == isWide) return to.SetData(from.Data(), type);
+  if (kind == Kind::Text && !isWide) return to.SetData(std::as_bytes(std::span(from.Text())), type);
+  if (kind == Kind::WideText && isWide) return to.SetData(from.WideText(), type);
+  if (isWide) {
+    const std::u16string text = WidenText(TextOf(from));
     return PutBytes(to, type, text.data(), text.size() * 2);
   }
   const std::string text = TextOf(from);
@@ -433,20 +437,19 @@ long double ReadFloat(const TKRVVariant& value) {
 
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
   if (value.DataType() == type) return value;
-  const std::string_view from = BaseTypeToSQLName(value.DataType()), to = BaseTypeToSQLName(type);
   if (!CanConvert(value.DataType(), type)) {
     throw EKRVException::CreateFmt(errors::ConversionImpossible, "Cannot cast from '%s' to '%s'",
-                                   from, to);
+                                   BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type));
   }
   try {
     return Convert(value, type);
   } catch (const NoConversion&) {
-    throw EKRVException::CreateFmt(errors::ConversionFailedForValue,
-                                   "Cannot cast from '%s' to '%s': '%.40s'", from, to,
-                                   TextOf(value));
+    throw EKRVException::CreateFmt(
+        errors::ConversionFailedForValue, "Cannot cast from '%s' to '%s': '%.40s'",
+        BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type), TextOf(value));
   } catch (const OutOfRange&) {
     throw EKRVException::CreateFmt(errors::ValueOutOfRange, "%s is out of range for %s",
-                                   TextOf(value), to);
+                                   TextOf(value), BaseTypeToSQLName(type));
   }
 }
 

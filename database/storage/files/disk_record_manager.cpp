@@ -40,11 +40,11 @@ class TKRVDiskRecordManager::RecordPage {
 
   // The first slot from `slot` on that is used, or free; the capacity when there is none.
   size_t Find(size_t slot, bool used) const {
-    const std::byte* const bitmap = page_.Data();
-    for (; slot < capacity_; slot += 8 - slot % 8) {
-      const std::byte wanted = (used ? bitmap[slot / 8] : ~bitmap[slot / 8]) >> (slot % 8);
-      if (wanted == std::byte{0}) continue;
-      return std::min(slot + std::countr_zero(std::to_integer<uint8_t>(wanted)), capacity_);
+    // Records lie behind the bitmap, so that 64 bits are there in any case.
+    for (; slot < capacity_; slot += 64 - slot % 8) {
+      const auto bits = Load<uint64_t>(page_.Data() + slot / 8);
+      const uint64_t wanted = (used ? bits : ~bits) >> (slot % 8);
+      if (wanted != 0) return std::min(slot + std::countr_zero(wanted), capacity_);
     }
     return capacity_;
   }
