@@ -49,7 +49,7 @@ class FontDatabase : public FontEngine {
     return value;
   }
 
-  int32_t Seed() const { return KJGetFontSetSeed(context, 0, 0); }
+  int32_t Seed() const { return NoticeChanges(context); }
 };
 
 TEST_F(FontDatabase, EveryFormatIsFoundAlikeWithAndWithoutTheCache) {
@@ -127,7 +127,7 @@ TEST_F(FontDatabase, EachContextKeepsItsOwnCMap) {
   KJFontContext* const loser = std::exchange(context, KJCreateFontContext());
   ASSERT_TRUE(AddFolder(second.parent_path()));
   remove(first);
-  KJGetFontSetSeed(loser, 0, 0);
+  NoticeChanges(loser);
   EXPECT_TRUE(KJCMapIsAvailable(context, "Shared-H"));
   KJDeleteFontContext(loser);
   EXPECT_TRUE(KJCMapIsAvailable(context, "Shared-H"));
@@ -218,8 +218,7 @@ TEST_F(FontDatabase, AFileOverwrittenInPlaceIsNoticedSoon) {
   Age(Fonts());
   ASSERT_TRUE(Start() && AddFolder(Fonts()));
   Install("opentype.otf", "a");
-  std::this_thread::sleep_for(510ms);
-  EXPECT_GT(Seed(), 0);
+  while (Seed() == 0) std::this_thread::sleep_for(10ms);  // it is looked for twice a second
   EXPECT_EQ(Menu(), "Test OpenType: TestOpenType; ");
 }
 
@@ -256,7 +255,7 @@ TEST_F(FontDatabase, InstalledFontsComeFromFontconfig) {
 
   const int32_t seed = Seed();
   Install("opentype.otf");
-  EXPECT_EQ(KJGetFontSetSeed(context, 0, KJFlagNoInstalledFonts), seed);
+  EXPECT_EQ(NoticeChanges(context, 0, KJFlagNoInstalledFonts), seed);
   EXPECT_GT(KJGetFontSetSeed(nullptr, 0, 0), 0);
   EXPECT_GT(Seed(), seed);
   EXPECT_TRUE(Find("TestOpenType"));

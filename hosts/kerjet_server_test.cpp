@@ -206,6 +206,7 @@ TEST_F(Server, TheUIServerListsTheGroupsOfItsContext) {
   EXPECT_EQ(ui->GetIndexedFont(group, 0), font);
   const int32_t seed = ui->GetFontSetSeed(1, 0);
   Install("opentype.otf");
+  NoticeChanges(context, 1);
   EXPECT_GT(ui->GetFontSetSeed(1, 0), seed);
   EXPECT_EQ(ui->Release(), 0u);
 }

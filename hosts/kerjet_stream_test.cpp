@@ -407,11 +407,11 @@ TEST_F(RearrangedFonts, ComponentsMayComeAndGo) {
 
   composed = Compose({"TestCID-83pv-RKSJ-H", "TestOpenType"});
   remove(Fonts() / "opentype.otf");
-  KJGetFontSetSeed(context, 1, 0);
+  NoticeChanges(context, 1);
   EXPECT_EQ(GlyphsOf(composed, "A"), Glyphs{});
   EXPECT_EQ(KJGetFindOrFauxFontStatus(mixed), kjFontGone);
   Install("opentype.otf");
-  KJGetFontSetSeed(context, 1, 0);
+  NoticeChanges(context, 1);
   EXPECT_EQ(GlyphsOf(mixed, "a"), Glyphs{In(1, kA)});
   EXPECT_EQ(Measure(composed, In(1, kA))[0], 1200);
 }

@@ -22,7 +22,7 @@ class Substitutes : public FontEngine {
     ASSERT_TRUE(Start());
     ASSERT_TRUE(AddFolder(Fonts()));
   }
-  void Rescan() { KJGetFontSetSeed(context, 1000, KJFlagNoInstalledFonts); }
+  void Rescan() { NoticeChanges(context, 1000, KJFlagNoInstalledFonts); }
 
   KJFontDict* Search(const char* name, std::vector<int32_t> steps) {
     steps.push_back(kjPolicyEnd);

@@ -469,7 +469,7 @@ TEST_F(TypeManager, ASearchAsksTheDriverForAFontThatIsNotListed) {
   EXPECT_STREQ(result.cmapName, "90ms-RKSJ-H");
 
   Install("truetype.ttf");
-  KJGetFontSetSeed(context, 0, 0);
+  NoticeChanges(context);
   EXPECT_TRUE(Find("TestTrueType"));
   EXPECT_EQ(Find("TestType1-BoldIt"), font);
 }

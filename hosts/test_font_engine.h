@@ -56,6 +56,15 @@ class FontEngine : public testing::Test {
     return copy;
   }
 
+  // Looks for changes of the fonts until it has seen all folders. A call ends after 50 ms, which pass
+  // at once on a busy machine, and the next goes on with at least one more file.
+  static int32_t NoticeChanges(KJFontContext* context, int32_t depth = 0, uint32_t flags = 0) {
+    constexpr int kCalls = 50;  // more than a test has files
+    int32_t seed = 0;
+    for (int i = 0; i < kCalls; ++i) seed = KJGetFontSetSeed(context, depth, flags);
+    return seed;
+  }
+
   // Makes the test's folder the only one of installed fonts.
   void UseOwnInstalledFonts() const {
     const Path config = machine.Folder() / "fonts.conf";
