@@ -75,6 +75,9 @@ void TKRVExprNodeComparison::PrepareQuickWay(const TKRVExprNodeField& field,
              !constant.IsWideString()) {
     quick_ = Quick::Text;
     text_ = constant.Text();
+  } else if (IsBaseWideStringType(type) && constant.IsString() && !Options.CaseInsensitive) {
+    quick_ = Quick::WideText;
+    wideText_ = constant.GetAsWideString();
   }
 }
 
@@ -89,6 +92,10 @@ int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
       const double value = LoadField<double>(bytes);
       return (value > float_) - (value < float_);
     }
+    case Quick::WideText:
+      return CompareWideText(bytes, column_->Size,
+                             reinterpret_cast<const std::byte*>(wideText_.data()),
+                             2 * wideText_.size(), false);
     default: {
       const auto* text = reinterpret_cast<const char*>(bytes);
       const std::string_view value(text, strnlen(text, column_->Size));

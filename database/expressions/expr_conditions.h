@@ -39,7 +39,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
  private:
   // A column against a constant of a kind that compares without conversion. The constant stands on
   // the right, so `op_` may be mirrored.
-  enum class Quick : uint8_t { None, Integer, Float, Text };
+  enum class Quick : uint8_t { None, Integer, Float, Text, WideText };
   void PrepareQuickWay(const TKRVExprNodeField& field, const TKRVVariant& constant);
   int CompareQuickly(const std::byte* record) const;
 
@@ -49,6 +49,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   int64_t integer_ = 0;
   double float_ = 0;
   std::string_view text_;
+  std::u16string wideText_;
 };
 
 // "value op ANY (SELECT …)" or "value op ALL (SELECT …)".

@@ -86,6 +86,8 @@ bool TKRVAODerivedTable::HasOriginsToRestrict() {
 }
 
 void TKRVAODerivedTable::RestrictOrigins() {
+  // Without rows, nobody needs the subqueries that would run now.
+  if (scanCondition_.Own.HasSubquery() && input_->Estimate().Rows == 0) return;
   std::vector<TKRVFieldComparison> comparisons;
   try {
     scanCondition_.Own.ListComparisons(comparisons);
@@ -155,6 +157,22 @@ bool TKRVAODerivedTable::MakeRow() {
     if (Passes(row_[0])) return true;
   }
   return false;
+}
+
+// The restrictions may leave others as well: then only a run tells. So it does for a text, whose
+// spelling the table would look for among other records than it found it in.
+bool TKRVAODerivedTable::GoToEnd(size_t column, bool highest) {
+  const TKRVColumn& field = Fields[column].Column;
+  if (scanCondition_.Own.CountsRows() || testsDetails_ || field.IsDetail() ||
+      IsBaseStringType(field.Type))
+    return false;
+  if (kept_) return GoToEndOfKept(column, highest);
+  if (willKeep_) return false;
+  restrictions_.clear();
+  RestrictOrigins();
+  if (!input_->GoToEnd(column, highest)) return false;
+  row_[0] = input_->Row()[0];
+  return !row_[0] || Passes(row_[0]);
 }
 
 int64_t TKRVAODerivedTable::CountRows() {

@@ -248,7 +248,7 @@ std::span<const TKRVFieldComparison> TKeptRecords::ListComparisons() {
   comparisons_.clear();
   if (condition_.Own.CountsRows()) return comparisons_;
   try {
-    condition_.Own.ListComparisons(comparisons_);
+    condition_.ListComparisons(comparisons_);
   } catch (const EKRVException&) {
     comparisons_.clear();
   }

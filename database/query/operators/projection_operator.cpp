@@ -201,17 +201,31 @@ size_t TKRVAOTableExpr::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   return input_->TakeOrder(ofInput, wanted);
 }
 
-bool TKRVAOTableExpr::MakeRow() {
+bool TKRVAOTableExpr::GoToEnd(size_t column, bool highest) {
+  if (!late_.IsEmpty() || !condition_.IsEmpty() || !IsCopy(Fields[column].Column)) return false;
+  const ptrdiff_t number = input_->NumberOf(columns_[Fields[column].Column.FieldNo].Source.Column);
+  if (number < 0) return false;
+  PrepareRun();
+  if (!input_->GoToEnd(static_cast<size_t>(number), highest)) return false;
+  row_[0] = nullptr;
+  if (input_->Row()[0]) MakeRecord();
+  return true;
+}
+
+void TKRVAOTableExpr::MakeRecord() {
   std::byte* const record = record_.data();
   row_[0] = record;
+  if (!keepsObjects_) layout_.ForgetLargeObjects();
+  if (readsDetailsAtOnce_ || testsDetails_) input_->MakeDetails();
+  for (const size_t number : made_) MakeColumn(record, number);
+  if (details_.empty()) return;
+  AreMade(record) = std::byte{0};
+  if (!makesDetails_) carried_.Write(&AreMade(record) + 1);
+}
+
+bool TKRVAOTableExpr::MakeRow() {
   while (input_->Next()) {
-    if (!keepsObjects_) layout_.ForgetLargeObjects();
-    if (readsDetailsAtOnce_ || testsDetails_) input_->MakeDetails();
-    for (const size_t number : made_) MakeColumn(record, number);
-    if (!details_.empty()) {
-      AreMade(record) = std::byte{0};
-      if (!makesDetails_) carried_.Write(&AreMade(record) + 1);
-    }
+    MakeRecord();
     if (late_.IsEmpty()) return true;
     if (testsDetails_) MakeDetails();
     if (late_.IsTrue()) return true;

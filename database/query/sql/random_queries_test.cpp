@@ -212,7 +212,10 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedRanges) {
                   "a.k > 0 AND 10 / a.k > " + Number(6)});
   };
   for (int i = 0; i < 60 && !HasFailure(); ++i) {
-    std::string source = " FROM t" + Number(kTables) + " a WHERE " + range();
+    const std::string table = "t" + Number(kTables);
+    std::string source = " FROM " +
+                         OneOf({table, table, "(SELECT * FROM " + table + " d WHERE k > 1)"}) +
+                         " a WHERE " + range();
     for (int more = Below(3); more > 0; --more) source += " AND " + range();
     const std::string result = OneOf({"MIN(", "MAX("}) + "a." + OneOf({"v", "id", "k", "s"}) + ")";
     for (const std::string& query : {"SELECT x.id, (SELECT " + result + source +

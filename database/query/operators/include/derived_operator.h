@@ -27,6 +27,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   }
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  bool GoToEnd(size_t column, bool highest) override;
   void PostponeDetails() override {
     TKRVAO::PostponeDetails();
     input_->PostponeDetails();

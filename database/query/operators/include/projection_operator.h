@@ -46,6 +46,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   void KeepNoObjects() override { keepsObjects_ = false; }
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
   size_t StartInOrder() override;
+  bool GoToEnd(size_t column, bool highest) override;
   void PostponeDetails() override;
   void MakeDetails() override;
   void MakeDetailsOf(TRow row) override;
@@ -65,6 +66,7 @@ class TKRVAOTableExpr final : public TKRVAO {
 
   bool CountsRows() const;
   void PrepareRun();
+  void MakeRecord();  // of the input's current row
   bool IsCopy(const TKRVColumn& column) const;
   void ReserveDetails();
   void MakeColumn(std::byte* record, size_t number);
