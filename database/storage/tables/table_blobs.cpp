@@ -239,6 +239,8 @@ void TKRVTableData::SetBlob(std::byte* record, size_t fieldNo, std::span<const s
   std::byte* const slot = record + Fields.Defs[fieldNo].MemoryOffset;
   SetBitValue(value.empty(), fieldNo, record);
   if (value.empty()) return pendingBlobs_.Drop(slot);
+  if (descriptor.CompressionAlgorithm == TKRVCompressionAlgorithm::None)
+    return pendingBlobs_.Put(slot, TKRVBlobView{value, 0, std::ssize(value)}.Copy());
   auto image = std::make_unique<TKRVMemoryStream>();
   TKRVCompressedBLOBStream data(*image, true, descriptor);
   data.Write(value);
