@@ -119,7 +119,8 @@ void TKRVAODerivedTable::Restrict(const TTableColumn& origin,
   restriction.AddValue(*comparison.Value);
 }
 
-void TKRVAODerivedTable::First() {
+// Over the records that are kept; false when the input has to run.
+bool TKRVAODerivedTable::StartRunInKept() {
   restrictions_.clear();
   if (willKeep_ && !kept_ && ++runs_ > 1) {
     auto kept =
@@ -130,12 +131,18 @@ void TKRVAODerivedTable::First() {
   }
   if (kept_ && testsDetails_ && !isKeptComplete_) CompleteKept();
   isInKept_ = kept_ && StartInKept();
-  if (isInKept_) return;
+  if (isInKept_) return true;
   // What is kept serves other values of the enclosing queries.
   const bool isOneRun = !willKeep_ || around_.Scope.empty();
   if (isOneRun && !scanCondition_.Own.CountsRows()) RestrictOrigins();
-  input_->First();
+  return false;
 }
+
+void TKRVAODerivedTable::First() {
+  if (!StartRunInKept()) input_->First();
+}
+
+size_t TKRVAODerivedTable::StartInOrder() { return StartRunInKept() ? 0 : input_->StartInOrder(); }
 
 // Records are looked for by what the conditions read.
 void TKRVAODerivedTable::CompleteKept() {

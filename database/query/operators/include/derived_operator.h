@@ -27,6 +27,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   }
   void AllowAnyOrder(bool skipRepeats) override;
   size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  size_t StartInOrder() override;
   bool GoToEnd(size_t column, bool highest) override;
   void PostponeDetails() override {
     TKRVAO::PostponeDetails();
@@ -39,6 +40,7 @@ class TKRVAODerivedTable final : public TKRVAOScan {
   bool MakeRow() override;
 
  private:
+  bool StartRunInKept();
   TTableColumn FindOriginOf(size_t field) {
     return input_->FindOrigin(input_->Fields[field].Column);
   }
