@@ -157,8 +157,8 @@ int KelSaveControls(ControlBlock controls, const char *path);
  * What a file doesn't set stays as it is, except for two controls that it starts from: Algorithm
  * becomes 0 and BGMode 2, over the background image. Returns 0, or 1 when a command fails (those
  * before it have taken effect) or the file can't be read, which changes nothing. A file can't reach
- * anything but the block, may have 256 KB, and is stopped after 2 seconds. The first argument is
- * not used. */
+ * anything but the block, may have 256 KB, and is stopped after 2 seconds of processor time. The first
+ * argument is not used. */
 int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 
 /* Rendering */

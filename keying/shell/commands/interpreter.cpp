@@ -7,6 +7,7 @@
 #include <tcl.h>
 
 #include <algorithm>
+#include <ctime>
 #include <new>
 
 #include "control_commands.h"
@@ -74,6 +75,13 @@ int Refuse(Tcl_Interp* tcl, std::string_view command) {
   return TCL_ERROR;
 }
 
+// What the thread has taken.
+std::chrono::nanoseconds ProcessorTime() {
+  timespec time = {};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
 void DeleteAllCommands(Tcl_Interp* tcl) {
   int count = 0;
   const char** names = nullptr;
@@ -99,19 +107,31 @@ Interpreter::Interpreter(ControlTable& controls, std::chrono::milliseconds timeL
     Tcl_CreateObjCommand(Handle(), builtin.name.data(), RunLimited, &builtin, nullptr);
   Tcl_SetRecursionLimit(Handle(), kDeepestNesting);
   Tcl_LimitSetGranularity(Handle(), TCL_LIMIT_TIME, 1);
+  Tcl_LimitAddHandler(
+      Handle(), TCL_LIMIT_TIME,
+      [](void* self, Tcl_Interp*) { static_cast<Interpreter*>(self)->SetLimit(); }, this, nullptr);
   DefineControlCommands(*this, controls);
 }
 
 ScriptHost::Result Interpreter::Evaluate(const std::string& script) {
   if (!IsSafeToParse(script)) return {TCL_ERROR, "too long or too intricate for a settings file"};
-  using namespace std::chrono;
-  const auto end = duration_cast<microseconds>(system_clock::now().time_since_epoch() + timeLimit_);
-  Tcl_Time limit{duration_cast<seconds>(end).count(), (end % seconds(1)).count()};
-  Tcl_LimitSetTime(Handle(), &limit);
+  end_ = ProcessorTime() + timeLimit_;
+  SetLimit();
   Tcl_LimitTypeSet(Handle(), TCL_LIMIT_TIME);
   const Result result = TclInterp::Evaluate(script);
   Tcl_LimitTypeReset(Handle(), TCL_LIMIT_TIME);
   return result;
+}
+
+// Tcl's limit is a time of day. When that comes, a script that a busy machine has let wait gets the
+// rest of its time.
+void Interpreter::SetLimit() {
+  using namespace std::chrono;
+  const nanoseconds left = end_ - ProcessorTime();
+  if (left <= nanoseconds(0)) return;
+  const auto end = ceil<microseconds>(system_clock::now().time_since_epoch() + left);
+  Tcl_Time limit{duration_cast<seconds>(end).count(), (end % seconds(1)).count()};
+  Tcl_LimitSetTime(Handle(), &limit);
 }
 
 int Interpreter::RunLimited(void* data, Tcl_Interp* tcl, int count, Tcl_Obj* const* words) {

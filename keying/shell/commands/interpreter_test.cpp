@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <ctime>
+#include <thread>
 
 #include "control_text.h"
 
@@ -104,6 +105,9 @@ TEST_F(InterpreterTest, NoFileHangsOrKillsTheHost) {
     EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << script.substr(0, 50);
   }
   EXPECT_EQ(hasty.Evaluate("setHue 3").code, 0) << "each file has its own time";
+  hasty.Define("wait", "",
+               [](CommandCall&) { std::this_thread::sleep_for(std::chrono::milliseconds(150)); });
+  EXPECT_EQ(hasty.Evaluate("wait; setHue 4; wait; setHue 5").code, 0) << "on a busy machine";
 }
 
 TEST_F(InterpreterTest, RetiredSettingsAndCommentsDoNothing) {

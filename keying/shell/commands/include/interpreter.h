@@ -4,7 +4,7 @@
 //
 //   set incr expr if foreach break continue return error list llength lindex
 //
-// Scripts, values and expressions are limited in length, and a run in time.
+// Scripts, values and expressions are limited in length, and a run in processor time.
 #pragma once
 
 #include <chrono>
@@ -34,8 +34,11 @@ class Interpreter : public TclInterp {
   };
   static int RunLimited(void* builtin, Tcl_Interp* tcl, int count, Tcl_Obj* const* words);
 
+  void SetLimit();
+
   std::chrono::milliseconds timeLimit_;
-  std::deque<Builtin> builtins_;  // the commands point into it
+  std::chrono::nanoseconds end_{};  // of the script that is running, in the thread's processor time
+  std::deque<Builtin> builtins_;    // the commands point into it
 };
 
 }  // namespace kvx
