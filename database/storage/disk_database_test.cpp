@@ -437,6 +437,24 @@ TEST_F(DiskDatabase, WhoWaitsForATableLetsOthersFinish) {
   SleepBetweenTries = sleep;
 }
 
+TEST_F(DiskDatabase, WhoWaitsForALargeObjectLetsOthersFinish) {
+  const auto first = Connect(true), second = Connect(true);
+  CreatePeople(*first);
+  People writer(*first), reader(*second);
+  writer.Insert(1, "Ada", 9);
+  ASSERT_EQ(reader.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  reader.SetFilterCallback([](const std::byte*) { return true; });  // always needs the lock
+  ASSERT_TRUE(writer.LockTable(TKRVTableLockType::Write, 1, 0));
+  bool hasWaited = false;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+    hasWaited = true;
+    std::jthread([&] { writer.UnlockTable(TKRVTableLockType::Write); }).join();
+  });
+  EXPECT_EQ(reader.PhotoSize(), 9u);
+  SleepBetweenTries = sleep;
+  EXPECT_TRUE(hasWaited);
+}
+
 // While its user has a record in edit, the session itself changes it, say by SQL, or begins a
 // transaction.
 TEST_F(DiskDatabase, AnEditEndsWhateverTheSessionDidMeanwhile) {

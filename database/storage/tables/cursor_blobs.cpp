@@ -12,7 +12,6 @@ namespace krv {
 void TKRVLocalCursor::UseBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert, bool isEdit,
                               auto use) {
   TKRVTableData& table = Table(errors::BlobCursorClosed);
-  const std::lock_guard lock(table.Database.Lock());
   if (field >= FieldDefs.GetCount())
     throw EKRVException::CreateFmt(errors::BlobFieldBeyondEnd,
                                    "Invalid field number - FieldNo = %d, FieldCount = %d", field,
