@@ -267,7 +267,7 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
   };
   // Nobody waits for long here.
   const auto sleep = std::exchange(
-      SleepBetweenTries, [](auto) { std::this_thread::sleep_for(std::chrono::microseconds(100)); });
+      SleepBetweenTries, [](auto) { std::this_thread::sleep_for(std::chrono::milliseconds(1)); });
   RunAll(asThreads, 4, work);
   SleepBetweenTries = sleep;
 

@@ -79,7 +79,11 @@ TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
     for (const char* name : {"First", "Second"}) CreateTable(session, name);
     steps.Reach(1);
     steps.Await(2);
-    SleepBetweenTries = [&](auto) { steps.Reach(3); };
+    const auto sleep = SleepBetweenTries;
+    SleepBetweenTries = [&](auto pause) {
+      steps.Reach(3);
+      sleep(pause);
+    };
     CreateTable(session, "Third");
   });
   steps.Await(1);

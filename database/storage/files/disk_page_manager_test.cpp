@@ -480,7 +480,11 @@ TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
   AddPage(*writer, 'a');
   ASSERT_TRUE(reader->HoldOffCommits());
   std::atomic<bool> isWaiting = false;
-  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) { isWaiting = true; });
+  const auto sleep = SleepBetweenTries;
+  SleepBetweenTries = [&](auto pause) {
+    isWaiting = true;
+    sleep(pause);
+  };
   std::jthread commit([&] { writer->ApplyChanges(0); });
   while (!isWaiting) std::this_thread::yield();
 
