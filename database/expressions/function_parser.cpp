@@ -121,6 +121,11 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
   Ptr argument = ParseNumber();
   RequireArgument(argument, isPower ? errors::PowerArgument : errors::NumberFunctionArgument, name);
   if (!isPower) {
+    if (op == TKRVExprOperator::Round && Is(tktComma)) {
+      Fail(errors::NumberFunctionClosing,
+           "Token ')' expected, but '%s' found at line %d, column %d. For two decimals, write "
+           "ROUND(a * 100) / 100.0");
+    }
     Expect(tktRightParenthesis, errors::NumberFunctionClosing);
     return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument));
   }

@@ -33,6 +33,7 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"SELECT id + 1 AS n FROM t GROUP BY id + 1", "group by that name"},
       {"SELECT *, id + 1 AS n FROM t", "table.*"},
       {"SELECT id FROM t WHERE name", "= TRUE"},
+      {"SELECT ROUND(id / 3.0, 2) FROM t", "ROUND(a * 100) / 100.0"},
       {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
       {"INSERT INTO t (d) VALUES ('31.12.2024')", "'DATE': '31.12.2024' for field 'd' - Native"},
   };
