@@ -1,6 +1,7 @@
 #include "stream.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -93,7 +94,8 @@ TEST(Streams, MoveToAFileWhenTheyGrow) {
 }
 
 TEST(Streams, OpenFiles) {
-  const std::string name = std::filesystem::temp_directory_path() / "stream_test_file";
+  const std::string name =
+      std::filesystem::temp_directory_path() / ("stream_test." + std::to_string(getpid()));
   {
     TKRVFileStream created(name, TKRVFileStream::Mode::Create);
     created.Write(Bytes(20));
