@@ -1,3 +1,5 @@
+#include <utility>
+
 #include "database_list.h"
 #include "krv_exception.h"
 #include "session.h"
@@ -26,11 +28,14 @@ void TKRVLocalSession::SetConnected(bool connected) {
     }
     databaseData_ = &database;
     ReadOnly = database.ReadOnly;
+    if (ignorePageOwner_) database.SetIgnorePageOwner(true);
     return;
   }
   TKRVDatabaseData& database = *databaseData_;
   databaseData_ = nullptr;
   try {
+    // Others of this program may go on with the file.
+    if (std::exchange(ignorePageOwner_, false)) database.SetIgnorePageOwner(false);
     database.DisconnectSession(*this);
   } catch (...) {
     databases.RemoveIfUnused(database);
@@ -121,10 +126,9 @@ void TKRVLocalSession::MarkComplete() {
 void TKRVLocalSession::TruncateDatabaseFile() {
   if (databaseData_) databaseData_->TruncateFreeTail();
 }
-bool TKRVLocalSession::GetIgnorePageOwner() const {
-  return databaseData_ && databaseData_->IgnorePageOwner;
-}
+
 void TKRVLocalSession::SetIgnorePageOwner(bool ignore) {
+  ignorePageOwner_ = ignore;
   if (databaseData_) databaseData_->SetIgnorePageOwner(ignore);
 }
 

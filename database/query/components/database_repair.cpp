@@ -239,9 +239,9 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
   // Beside several users, a copy keeps to the locks that they have.
   if (!isReplaced && !MultiUser && platform::SharedFile::IsInUse(fileName_)) {
     source->MultiUser = true;
+    source->SetIgnorePageOwner(true);
     try {
       source->SetConnected(true);
-      source->SetIgnorePageOwner(true);
       return source;
     } catch (const std::exception&) {
       source = MakeHandle();  // its user is a single one
@@ -253,8 +253,8 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
     source->MultiUser = true;
     source->ReadOnly = false;
   }
-  source->SetConnected(true);
   source->SetIgnorePageOwner(true);
+  source->SetConnected(true);
   return source;
 }
 

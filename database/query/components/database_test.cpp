@@ -492,6 +492,10 @@ TEST_F(DatabaseTest, IsRepairedWithAllRecordsWithoutPagesThatOnlyHelpToFindOrSha
     AddPeople(300);
     database.Close();
     DamagePage(file, type, 0, 4096, '\0');
+    database.Exclusive = true;
+    EXPECT_ANY_THROW(AddPeople(1)) << "only a repair makes do without";
+    database.Close();
+    database.Exclusive = false;
 
     std::string errors;
     EXPECT_TRUE(database.RepairDatabase(errors));

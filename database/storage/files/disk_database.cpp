@@ -55,7 +55,10 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   // What a killed process left of a commit is taken back by the next one that comes.
   const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
   needsRepair_ = mode.needsRepair || !isWhole;
-  const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_);
+  const bool isForCopy = session.GetIgnorePageOwner();
+  const TKRVSystemDirectory directory =
+      TKRVSystemDirectory::Load(*pages_, isForCopy && pages_->IsExclusive());
+  pages_->SavesDamaged = isForCopy;
   sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
   sessionsFile_->OpenFile(directory.sessions);
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);

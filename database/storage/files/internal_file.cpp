@@ -166,7 +166,7 @@ void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
   try {
     FindPages(startPage);
   } catch (const EKRVException&) {
-    if (!manager_.IsExclusive()) throw;
+    if (!manager_.SavesDamaged || !manager_.IsExclusive()) throw;
     pages_ = {startPage};
   }
 }

@@ -69,7 +69,7 @@ class TKRVInternalDBDirectAccessFile {
 
   // The new pages belong to the system session: there is a file when that has committed.
   int32_t CreateFile(int32_t size);
-  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none. Who has the database alone, as a repair,
+  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none. A repair has the database alone and
   // needs no locks: then it may be damaged, and is empty.
   void OpenFile(int32_t startPage);
   void DeleteFile();  // when the system session commits

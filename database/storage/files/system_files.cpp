@@ -42,12 +42,11 @@ int32_t FindFirstPage(TKRVDiskPageManager& manager, PageType type) {
 
 }  // namespace
 
-TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager) {
+TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager, bool mayBeDamaged) {
   try {
     return Read(manager);
   } catch (const EKRVException&) {
-    // Who has the database alone may want to repair it.
-    if (!manager.IsExclusive()) throw;
+    if (!mayBeDamaged) throw;
   }
   return {.tableList = FindFirstPage(manager, PageType::TableList),
           .sessions = FindFirstPage(manager, PageType::Sessions)};

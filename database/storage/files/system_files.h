@@ -22,8 +22,8 @@ struct TKRVSystemDirectory {
   int32_t sessions = -1;
 
   static void CreateFile(TKRVDiskPageManager& manager);  // SystemDirectoryMisplaced on another page
-  // DatabaseFormatInvalid when one is missing.
-  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);
+  // DatabaseFormatInvalid when one is missing. A repair looks for them if the directory is damaged.
+  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager, bool mayBeDamaged);
   void Save(TKRVDiskPageManager& manager) const;
 
  private:

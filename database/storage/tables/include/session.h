@@ -88,8 +88,10 @@ class TKRVLocalSession : public TKRVBaseSession {
 
   // Of a database file; nothing for the others.
   void TruncateDatabaseFile();  // gives unused pages at its end back
-  bool GetIgnorePageOwner() const;
-  void SetIgnorePageOwner(bool ignore);  // for copying damaged files: see TKRVDiskDatabaseData
+  // For copying a damaged file, until the session is disconnected. Set before connecting, an exclusive
+  // one opens the file also without the pages that only help to find or share the others.
+  bool GetIgnorePageOwner() const { return ignorePageOwner_; }
+  void SetIgnorePageOwner(bool ignore);
 
   TKRVDatabaseData* DatabaseData() const { return databaseData_; }
 
@@ -97,6 +99,7 @@ class TKRVLocalSession : public TKRVBaseSession {
   void RequireTransaction() const;
 
   TKRVDatabaseData* databaseData_ = nullptr;
+  bool ignorePageOwner_ = false;
 };
 
 }  // namespace krv
