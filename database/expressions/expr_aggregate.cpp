@@ -1,5 +1,6 @@
 #include "expr_aggregate.h"
 
+#include <cmath>
 #include <cstring>
 
 #include "integer_field.h"
@@ -21,6 +22,16 @@ bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
   std::memcpy(key_.data(), &group, sizeof group);
   key_.insert(key_.end(), key.begin(), key.end());
   return seen_.Insert(key_).isNew;
+}
+
+// By Neumaier's method: a sum is the same in whatever order a plan reads the rows.
+void TKRVExprNodeAggregated::TGroup::AddFraction(double value) {
+  const double before = total.IsNull() ? 0 : total.GetAsDouble(), sum = before + value;
+  if (std::isfinite(sum)) {
+    const bool isSmaller = std::abs(value) <= std::abs(before);
+    cutOff += isSmaller ? (before - sum) + value : (value - sum) + before;
+  }
+  total.Put(BaseType::Float, sum);
 }
 
 // Whole numbers add up in 64 bits and SINGLE in double precision, so that a long column doesn't
@@ -50,7 +61,7 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
     total.Add(value);
   } else {
-    total.Put(BaseType::Float, (total.IsNull() ? 0 : total.GetAsDouble()) + value.GetAsDouble());
+    group.AddFraction(value.GetAsDouble());
   }
 }
 
@@ -111,8 +122,13 @@ const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
       if (group.total.IsNull()) {
         value_.Clear(BaseType::Float);
       } else {
-        value_.Put(BaseType::Float, group.total.GetAsDouble() / static_cast<double>(group.count));
+        value_.Put(BaseType::Float,
+                   (group.total.GetAsDouble() + group.cutOff) / static_cast<double>(group.count));
       }
+      return value_;
+    case TKRVExprOperator::SumOf:
+      if (group.total.IsNull() || group.total.DataType() != BaseType::Float) return group.total;
+      value_.Put(BaseType::Float, group.total.GetAsDouble() + group.cutOff);
       return value_;
     default:
       return group.total;

@@ -62,6 +62,9 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   struct TGroup {
     int64_t count = 0;
     TKRVVariant total;  // the sum, or the extreme of MIN and MAX
+    double cutOff = 0;  // what rounding has taken from a sum of fractions
+
+    void AddFraction(double value);
   };
   bool IsNew(size_t group, const TKRVVariant& value);
   void AddNumber(TGroup& group, const TKRVVariant& value) const;

@@ -100,6 +100,17 @@ TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {
   });
 }
 
+TEST_F(SqlValues, SumsOfFractionsDontDependOnTheOrderOfTheirRows) {
+  Check({
+      {"CREATE TABLE s (id INTEGER, f FLOAT, c CURRENCY);"
+       "INSERT INTO s VALUES (1, 1e16, 0.1); INSERT INTO s VALUES (2, 1, 0.2);"
+       "INSERT INTO s VALUES (3, -1e16, 0.3); INSERT INTO s VALUES (4, 1, -0.6);"
+       "SELECT SUM(f), AVG(f), SUM(c) FROM s",
+       "2|0.5|0"},
+      {"SELECT id FROM s WHERE f = (SELECT SUM(f) FROM s) - 1", "2; 4"},
+  });
+}
+
 TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
   Check({
       {"CREATE TABLE m (a DATE, b DATE, s DATETIME, t TIME);"
