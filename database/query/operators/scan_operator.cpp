@@ -1,5 +1,9 @@
 #include "scan_operator.h"
 
+#include <algorithm>
+
+#include "krv_exception.h"
+
 namespace krv {
 
 void TKRVAOScan::TakeConditions(TKRVExpression& conditions) {
@@ -51,9 +55,24 @@ bool TKRVAOScan::MakeKeptRow() {
   while (next_ < count) {
     row_[0] = (*kept_)[candidates_ ? (*candidates_)[next_] : next_];
     ++next_;
-    if (Passes(row_[0])) return true;
+    try {
+      if (Passes(row_[0])) return true;
+    } catch (const EKRVException&) {
+      if (!GoToFirstInStorage()) throw;
+    }
   }
   return false;
+}
+
+// When a condition has failed for a record that isn't the next one in the storage: a record before it
+// may be enough for the reader. False when there is no other order.
+bool TKRVAOScan::GoToFirstInStorage() {
+  if (!mayRepeat_ || !candidates_ || std::ranges::is_sorted(*candidates_)) return false;
+  inStorageOrder_.assign(candidates_->begin(), candidates_->end());
+  std::ranges::sort(inStorageOrder_);
+  candidates_ = inStorageOrder_;
+  next_ = 0;
+  return true;
 }
 
 }  // namespace krv

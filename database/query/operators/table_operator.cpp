@@ -409,6 +409,7 @@ bool TKRVAOTable::StartRunInKept(bool wasQuick, int64_t testedInKept) {
   ++runs_;
   if (!kept_ || wasQuick) return false;
   const size_t most = kCostOfSearch + kCostOfFetch * recordsPerRun_;
+  mayRepeat_ = needed_ && needed_->SkipsRepeats;
   const bool isStarted = StartInKept(most, needed_.has_value(), order_.Wanted == 1);
   if (isStarted && testedInKept <= static_cast<int64_t>(most)) {
     searchesInVain_ = 0;

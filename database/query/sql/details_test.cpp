@@ -100,6 +100,23 @@ TEST(Details, OfDerivedTablesAreMadeForTheRowsThatAreSeen) {
   for (const auto& c : cases) EXPECT_EQ(sql.RunSQL(c.query), c.rows) << c.query << sql.Message();
 }
 
+// EXISTS may begin with the lowest record of a range. A condition that fails there decides nothing as long
+// as one that lies before it in the table passes.
+TEST(Details, OfRecordsBehindTheFirstDontMakeExistsFail) {
+  TTestSQL sql;
+  sql.RunSQL("CREATE TABLE t (v INTEGER, h INTEGER); INSERT INTO t VALUES (1, 1)");
+  for (int count = 1; count < 512; count *= 2)
+    sql.RunSQL("INSERT INTO t SELECT v + " + std::to_string(count) + ", 1 FROM t");
+  sql.RunSQL("DELETE FROM t WHERE v = 400; INSERT INTO t VALUES (400, 0)");
+  for (const char* const change : {"", "CREATE INDEX i ON t (v)"}) {
+    sql.RunSQL(change);
+    EXPECT_EQ(sql.RunSQL("SELECT COUNT(*) FROM t a WHERE EXISTS "
+                         "(SELECT * FROM t b WHERE b.v > a.v AND 10 / b.h > 0)"),
+              "511")
+        << change << sql.Message();
+  }
+}
+
 // A subquery in WHERE that reads one table of a join is tested there, but where it may fail.
 TEST(Details, OfOneTableAreTestedBeforeAJoin) {
   TTestSQL sql;

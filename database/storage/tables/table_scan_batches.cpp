@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "krv_exception.h"
 #include "table_data.h"
 #include "table_scan.h"
 
@@ -55,7 +56,15 @@ std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
       ReadAt(*range.Index, path, place);
       isInside = range.Index->IsInside(record_.get(), range.High);
       if (!isInside) break;
-      if (Passes(record_.get())) {
+      bool passes = false;
+      try {
+        passes = Passes(record_.get());
+      } catch (const EKRVException&) {
+        // In the storage, enough others may lie before the record whose condition has failed.
+        if (isPlanForFew_) PlanAnew();
+        return {};
+      }
+      if (passes) {
         std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
                     cursor_.FullRecordSize());
         if (found == count) return found;

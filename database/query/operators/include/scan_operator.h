@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "kept_records.h"
 #include "query_operator.h"
@@ -34,11 +35,15 @@ class TKRVAOScan : public TKRVAO {
 
   TScanCondition scanCondition_;
   std::unique_ptr<TKeptRecords> kept_;
-  bool isInKept_ = false;  // of this run
+  bool isInKept_ = false;   // of this run
+  bool mayRepeat_ = false;  // whoever reads the rows doesn't mind how often they come
   int64_t runs_ = 0;
 
  private:
+  bool GoToFirstInStorage();
+
   std::optional<TKeptRecords::TNumbers> candidates_;  // nothing: all records
+  std::vector<size_t> inStorageOrder_;
   size_t next_ = 0;
 };
 
