@@ -9,6 +9,7 @@ import shutil
 import subprocess
 import sys
 import tempfile
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 from fontTools.cffLib import CFFFontSet
@@ -160,8 +161,9 @@ def check_failures(font):
 
 with tempfile.TemporaryDirectory() as work:
     fonts = [Font(file, work) for file, _, _ in ROWS]
-    for font, (_, text, settings) in zip(fonts, ROWS):
-        check_pages(font, text, settings)
+    with ThreadPoolExecutor() as pool:
+        _, texts, settings = zip(*ROWS)
+        list(pool.map(check_pages, fonts, texts, settings))  # raises what one of them has raised
     check_bare_cff(fonts[0], "Qx", 4)
     check_bare_cff(fonts[1], "Qx", 5)
     check_bare_cff(fonts[2], "V", 5)
