@@ -188,75 +188,52 @@ void NonSeparable(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_
   }
 }
 
-using BlendProcRow = std::array<BlendProc*, kBlendModes>;
-
-constexpr BlendProcRow kAdditive = {
-    nullptr,                // Normal
-    Separable<MulF>,        // Multiply
-    Separable<ScreenF>,     // Screen
-    Separable<DiffF>,       // Difference
-    Separable<MinF>,        // Darken
-    Separable<MaxF>,        // Lighten
-    Separable<DodgeF>,      // ColorDodge
-    Separable<BurnF>,       // ColorBurn
-    Separable<ExclF>,       // Exclusion
-    Separable<HardLightF>,  // HardLight
-    Separable<OverlayF>,    // Overlay
-    Separable<SoftF>,       // SoftLight
-    nullptr,                // Hue
-    nullptr,                // Saturation
-    nullptr,                // Color
-    nullptr,                // Luminosity
-    Separable<NoInk255F>,   // Overprint
+// All that a mode is, with its function for each kind of colour; null: as Normal.
+struct ModeRow {
+  BlendMode mode;
+  BlendProc *additive, *cmyk;
+  BlendProc* inks;  // of Separation and DeviceN
+  bool needsAllComponents = false;
 };
-constexpr BlendProcRow kSubtractive = {
-    nullptr,                // Normal
-    Separable<ScreenF>,     // Multiply
-    Separable<MulF>,        // Screen
-    nullptr,                // Difference
-    Separable<MaxF>,        // Darken
-    Separable<MinF>,        // Lighten
-    Separable<BurnF>,       // ColorDodge
-    Separable<DodgeF>,      // ColorBurn
-    nullptr,                // Exclusion
-    Separable<HardLightF>,  // HardLight
-    Separable<OverlayF>,    // Overlay
-    Separable<InvSoftF>,    // SoftLight
-    nullptr,                // Hue
-    nullptr,                // Saturation
-    nullptr,                // Color
-    nullptr,                // Luminosity
-    Separable<NoInk0F>,     // Overprint
+using enum BlendMode;
+constexpr ModeRow kModes[] = {
+    {Normal, nullptr, nullptr, nullptr},
+    {Multiply, Separable<MulF>, Separable<ScreenF>, Separable<ScreenF>},
+    {Screen, Separable<ScreenF>, Separable<MulF>, Separable<MulF>},
+    {Difference, Separable<DiffF>, Separable<InvDiffF>, nullptr},
+    {Darken, Separable<MinF>, Separable<MaxF>, Separable<MaxF>},
+    {Lighten, Separable<MaxF>, Separable<MinF>, Separable<MinF>},
+    {ColorDodge, Separable<DodgeF>, Separable<BurnF>, Separable<BurnF>},
+    {ColorBurn, Separable<BurnF>, Separable<DodgeF>, Separable<DodgeF>},
+    {Exclusion, Separable<ExclF>, Separable<InvExclF>, nullptr},
+    {HardLight, Separable<HardLightF>, Separable<HardLightF>, Separable<HardLightF>},
+    {Overlay, Separable<OverlayF>, Separable<OverlayF>, Separable<OverlayF>},
+    {SoftLight, Separable<SoftF>, Separable<InvSoftF>, Separable<InvSoftF>},
+    {Hue, NonSeparable<HueF, false>, NonSeparable<HueF, true>, nullptr, true},
+    {Saturation, NonSeparable<SatF, false>, NonSeparable<SatF, true>, nullptr, true},
+    {BlendMode::Color, NonSeparable<ColorF, false>, NonSeparable<ColorF, true>, nullptr, true},
+    {Luminosity, NonSeparable<LumF, false>, NonSeparable<LumF, true>, nullptr, true},
+    {Overprint, Separable<NoInk255F>, Separable<NoInk0F>, Separable<NoInk0F>},
 };
-
-template <bool kCmyk>
-constexpr BlendProcRow WithColorModes(BlendProcRow row) {
-  if (kCmyk) {
-    row[int(BlendMode::Difference)] = Separable<InvDiffF>;
-    row[int(BlendMode::Exclusion)] = Separable<InvExclF>;
-  }
-  row[int(BlendMode::Hue)] = NonSeparable<HueF, kCmyk>;
-  row[int(BlendMode::Saturation)] = NonSeparable<SatF, kCmyk>;
-  row[int(BlendMode::Color)] = NonSeparable<ColorF, kCmyk>;
-  row[int(BlendMode::Luminosity)] = NonSeparable<LumF, kCmyk>;
-  return row;
-}
-
-constexpr BlendProcRow BlendProcTable[] = {
-    kAdditive,                           // Gray
-    WithColorModes<false>(kAdditive),    // RGB
-    WithColorModes<true>(kSubtractive),  // CMYK
-    {},                                  // Lab
-    kSubtractive,                        // Separation, DeviceN
-};
+static_assert(std::size(kModes) == kBlendModes, "a mode has no row");
+static_assert(std::ranges::all_of(kModes,
+                                  [](const ModeRow& row) {
+                                    return &row == &kModes[int(row.mode)] &&
+                                           (row.mode == Normal || (row.additive && row.cmyk));
+                                  }),
+              "a row is out of place or lacks a function");
 
 }  // namespace
 
 BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode) {
-  if (mode < 0 || mode >= kBlendModes) return nullptr;
-  const bool needsAll = mode >= int(BlendMode::Hue) && mode <= int(BlendMode::Luminosity);
-  if (needsAll && components == 1) return nullptr;
-  return BlendProcTable[std::min(static_cast<int32_t>(family), 4)][mode];
+  if (mode < 0 || mode >= kBlendModes || family == ColorFamily::Lab) return nullptr;
+  const ModeRow& row = kModes[mode];
+  if (row.needsAllComponents && components == 1) return nullptr;
+  return IsAdditive(family) ? row.additive : family == ColorFamily::CMYK ? row.cmyk : row.inks;
+}
+
+bool PreservesInks(int32_t mode) {
+  return mode <= int(Normal) || mode >= kBlendModes || kModes[mode].inks;
 }
 
 void OverprintRow(ColorFamily family, PixelPlanes& source, const PixelPlanes& backdrop,

@@ -5,14 +5,6 @@
 #include "gradient_paint_server.h"
 
 namespace olm {
-namespace {
-
-bool PreservesInks(BlendMode mode) {
-  return mode != BlendMode::Difference && mode != BlendMode::Exclusion &&
-         (mode < BlendMode::Hue || mode > BlendMode::Luminosity);
-}
-
-}  // namespace
 
 ResourcePort::ResourcePort() : GStatePort(PortType::Resource, nullptr) {
   PushState(std::make_unique<BaseGState>(TransformMatrix()));
@@ -42,7 +34,7 @@ void ResourcePort::RecordState() {
   const bool isIsolated = state.groupDepth > 0 && state.groupFlags & kGroupIsolated;
   used_.usesTransparency |= color->UsesTransparency() || state.alpha != 1;
   used_.usesNonNormalBlend |= blends;
-  used_.usesNonInkPreservingBlend |= !PreservesInks(mode);
+  used_.usesNonInkPreservingBlend |= !PreservesInks(state.blendMode);
   used_.usesOverPrint |= overprints;
   used_.usesNonIsolatedBlend |= (blends || overprints) && !isIsolated;
 }
