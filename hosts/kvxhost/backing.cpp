@@ -1,6 +1,7 @@
 // The guess takes small patches along three edges of the frame; a subject mostly leaves it at the
-// bottom. The patches vote for a hue, and the median of the winners is the backing, so that
-// shoulders, stands or lamps at the edges don't tint it as they would an average.
+// bottom. Where some of them show the green or blue of a screen, that is the backing, and the rest are
+// walls, stands or black bars beside it. Otherwise the patches vote for a hue. The median of the winners
+// is the backing's colour: an average would be tinted by lamps and shadows.
 
 #include "backing.h"
 
@@ -20,7 +21,10 @@ enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
 constexpr int kPatchesPerEdge = 16;
-constexpr size_t kNeutralHue = 3;  // behind the channels red, green and blue
+
+// What a patch can vote for: a channel that exceeds both others, or none.
+enum Hue : size_t { kRedHue, kGreenHue, kBlueHue, kNeutralHue, kHues };
+using Patches = std::vector<Color>;
 
 Color MeanOfSquare(const Picture& frame, int left, int top, int side) {
   std::array<int64_t, 3> sums{};
@@ -34,29 +38,56 @@ Color MeanOfSquare(const Picture& frame, int left, int top, int side) {
   return {int(sums[0] / count), int(sums[1] / count), int(sums[2] / count)};
 }
 
-// The channel that clearly exceeds both others, or kNeutralHue.
-size_t HueOf(const Color& color, int fullScale) {
+struct Vote {
+  size_t hue;
+  bool isScreen;  // as green or blue as dyed cloth and paint are, not only tinted
+};
+
+Vote VoteOf(const Color& color, int fullScale) {
   for (size_t channel = 0; channel < 3; ++channel) {
     const int others = std::max(color[(channel + 1) % 3], color[(channel + 2) % 3]);
-    if (color[channel] - others > fullScale / 16) return channel;
+    const int excess = color[channel] - others;
+    if (excess > fullScale / 16)
+      return {channel, channel != kRedHue && excess > color[channel] / 4};
   }
-  return kNeutralHue;
+  return {kNeutralHue, false};
+}
+
+// The patches that agree on the backing, along lines that lie `inset` of the frame's size within it.
+// Without a screen there are none, unless `takeAny` lets the majority decide.
+Patches FindBacking(const Picture& frame, double inset, bool takeAny) {
+  const int side = std::max(1, std::min(frame.width, frame.height) / 32);
+  const int right = frame.width - side, bottom = frame.height - side;
+  const int insetX = int(inset * right), insetY = int(inset * bottom);
+  std::array<Patches, kHues> byHue, screens;
+  std::array<int, kHues> seenHigh{};
+  for (int i = 0; i < kPatchesPerEdge; ++i) {
+    const int x = insetX + (right - 2 * insetX) * i / (kPatchesPerEdge - 1);
+    const int y = insetY + (bottom - insetY) * i / (kPatchesPerEdge - 1);
+    const struct { int x, y; } places[] = {{x, insetY}, {insetX, y}, {right - insetX, y}};
+    for (const auto& place : places) {
+      const Color patch = MeanOfSquare(frame, place.x, place.y, side);
+      const auto [hue, isScreen] = VoteOf(patch, (1 << frame.depth) - 1);
+      byHue[hue].push_back(patch);
+      if (!isScreen) continue;
+      screens[hue].push_back(patch);
+      seenHigh[hue] += place.y <= bottom / 2;
+    }
+  }
+  // Fewer are a speck. Low at the sides, they may be the clothes of somebody before a grey backing.
+  constexpr int kLeastOfScreen = 3;
+  const size_t screen = screens[kBlueHue].size() > screens[kGreenHue].size() ? kBlueHue : kGreenHue;
+  if (seenHigh[screen] >= kLeastOfScreen) return screens[screen];
+  return takeAny ? *std::ranges::max_element(byHue, {}, &Patches::size) : Patches();
 }
 
 }  // namespace
 
 Color GuessBacking(const Picture& frame) {
-  const int side = std::max(1, std::min(frame.width, frame.height) / 32);
-  const int right = frame.width - side, bottom = frame.height - side;
-  std::array<std::vector<Color>, kNeutralHue + 1> byHue;
-  for (int i = 0; i < kPatchesPerEdge; ++i) {
-    const int x = right * i / (kPatchesPerEdge - 1), y = bottom * i / (kPatchesPerEdge - 1);
-    for (const Color& patch : {MeanOfSquare(frame, x, 0, side), MeanOfSquare(frame, 0, y, side),
-                               MeanOfSquare(frame, right, y, side)}) {
-      byHue[HueOf(patch, (1 << frame.depth) - 1)].push_back(patch);
-    }
-  }
-  std::vector<Color>& winners = *std::ranges::max_element(byHue, {}, &std::vector<Color>::size);
+  // A screen that is smaller than the frame may end before all edges.
+  Patches winners = FindBacking(frame, 0, false);
+  if (winners.empty()) winners = FindBacking(frame, 1.0 / 8, false);
+  if (winners.empty()) winners = FindBacking(frame, 0, true);
   const auto middle = winners.begin() + std::ssize(winners) / 2;
   Color median;
   for (size_t channel = 0; channel < 3; ++channel) {

@@ -9,7 +9,8 @@
 // Red, green and blue, in the range of the frames' pixels.
 using Color = std::array<int, 3>;
 
-// The colour that prevails along the top and the sides of a colour picture.
+// The colour of a green or blue screen that a colour picture shows at its top or sides, else the one
+// that prevails there.
 Color GuessBacking(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when

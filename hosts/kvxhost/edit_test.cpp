@@ -200,19 +200,43 @@ TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
   }
 }
 
-TEST_F(Kvxhost, ShouldersInTwoCornersDoNotTintTheBacking) {
-  Picture frame{.width = 64, .height = 64, .channels = 3, .depth = 8, .pixels = {}};
-  for (int y = 0; y < 64; ++y) {
-    for (int x = 0; x < 64; ++x) {
-      const bool isSubject = y > 44 || (x > 20 && x < 44);
-      for (const int value : isSubject ? std::array{208, 219, 228} : std::array{80, 185, 60})
+TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
+  using Pixel = std::array<int, 3>;
+  constexpr Pixel kCloth = {80, 185, 60}, kGrey = {120, 120, 120}, kWall = {176, 190, 214},
+                  kBlack = {0, 0, 0}, kShirt = {40, 80, 180};
+  constexpr int kSize = 64;
+  const auto isSubject = [](int x, int y) { return y > 44 || (x > 20 && x < 44); };
+  const struct {
+    const char* what;
+    std::function<Pixel(int, int)> pixel;
+    const char* guess;
+  } cases[] = {
+      {"shoulders in two corners",
+       [&](int x, int y) {
+         return isSubject(x, y) ? Pixel{208, 219, 228} : kCloth;
+       },
+       "80,185,60"},
+      {"walls at the sides", [&](int x, int) { return x < 2 || x > 61 ? kWall : kCloth; },
+       "80,185,60"},
+      {"an upright video", [&](int x, int) { return x < 22 || x > 41 ? kBlack : kCloth; },
+       "80,185,60"},
+      {"walls all around", [&](int x, int y) { return x < 5 || x > 58 || y < 5 ? kWall : kCloth; },
+       "80,185,60"},
+      {"a speck before grey", [&](int x, int y) { return x < 3 && y < 3 ? kCloth : kGrey; },
+       "120,120,120"},
+      {"a blue shirt before grey", [&](int, int y) { return y > 44 ? kShirt : kGrey; },
+       "120,120,120"},
+  };
+  for (const auto& c : cases) {
+    Picture frame{.width = kSize, .height = kSize, .channels = 3, .depth = 8, .pixels = {}};
+    for (int i = 0; i < kSize * kSize; ++i)
+      for (const int value : c.pixel(i % kSize, i / kSize))
         frame.pixels.push_back(static_cast<uint8_t>(value));
-    }
+    WritePng(Path("shot.png"), frame);
+    Start("-o keyed shot.png");
+    EXPECT_EQ(ExitStatus(), 0);
+    EXPECT_THAT(Read("said"), HasSubstr(std::string("Backing colour ") + c.guess)) << c.what;
   }
-  WritePng(Path("portrait.png"), frame);
-  Start("-o keyed portrait.png");
-  EXPECT_EQ(ExitStatus(), 0);
-  EXPECT_THAT(Read("said"), HasSubstr("Backing colour 80,185,60"));
 }
 
 }  // namespace
