@@ -11,9 +11,6 @@ using Controls = ControlTable;
 
 bool Always(const Controls&) { return true; }
 
-// Kernels for fewer pixels are never nothing.
-bool IsReduced(const Controls& controls) { return controls.ProxyStep() > 1; }
-
 bool IsSoftEdge(const Controls& controls) { return controls.GetAlgorithm() == kSoftEdgeAlgorithm; }
 
 // The whole classic render, which takes in the garbage and holdout mattes too.
@@ -161,10 +158,7 @@ constexpr Pass kPasses[] = {
      .task = "Computing Matte and PFG",
      .node = "MPFG",
      .isOn = [](const Controls& controls) { return !IsSoftEdge(controls); },
-     .spreads =
-         [](const Controls& controls) {
-           return IsReduced(controls) || controls.GetKernelRadius() > 0;
-         },
+     .spreads = [](const Controls& controls) { return controls.GetKernelRadius() > 0; },
      .matte = kMainMatte,
      .processed = kMainForeground,
      .run =
@@ -196,7 +190,7 @@ constexpr Pass kPasses[] = {
     {.label = "Spill",
      .task = "Computing Flare Corrected PFG",
      .node = "Flare",
-     .isOn = [](const Controls& controls) { return controls.GetFlare() != 0; },
+     .isOn = [](const Controls& controls) { return controls.SuppressesSpill(); },
      .processed = kFlareForeground,
      .run =
          [](Pipeline& key) {
@@ -220,9 +214,7 @@ constexpr Pass kPasses[] = {
      .node = "CleanUp",
      .isOn = [](const Controls& controls) { return controls.GetCleanup() != 0; },
      .spreads =
-         [](const Controls& controls) {
-           return IsReduced(controls) || controls.GetCUShrink() || controls.GetCUBlur();
-         },
+         [](const Controls& controls) { return controls.GetCUShrink() || controls.GetCUBlur(); },
      .matte = kCleanupMatte,
      .processed = kCleanupForeground,
      .run =
@@ -238,8 +230,7 @@ constexpr Pass kPasses[] = {
          [](const Controls& controls) {
            return controls.GetShadow() && controls.GetScreenCorrect();
          },
-     .spreads =
-         [](const Controls& controls) { return IsReduced(controls) || controls.GetShadowBlur(); },
+     .spreads = [](const Controls& controls) { return controls.GetShadowBlur() != 0; },
      .matte = kShadowedMatte,
      .processed = kShadowForeground,
      .alsoWrites = {kShadowMatte},

@@ -1,6 +1,7 @@
 #include "pipeline.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "log.h"
 #include "passes.h"
@@ -11,12 +12,11 @@ namespace {
 // Kernels are set for the frame size of the shot's set-up and for full resolution.
 void ScaleKernels(ControlTable& controls, int width, int proxy) {
   const int reference = controls.GetReferenceWidth() / 1000;
-  const int enlarged = reference > 0 ? width / reference : 1;
-  if (proxy == 1 && enlarged == 1) return;
+  const double scale = (reference > 0 ? double(width) / reference : 1.0) / proxy;
+  if (scale == 1) return;
   for (const Control control : {Control::KernelRadius, Control::OuterShrink, Control::InnerShrink,
                                 Control::CUShrink, Control::CUBlur, Control::ShadowBlur}) {
-    const double scaled = double(controls.GetRaw(control)[0] / proxy) * enlarged + 1;
-    controls.SetRaw(control, {ToInt(scaled)});
+    controls.SetRaw(control, {ToInt(std::round(controls.GetRaw(control)[0] * scale))});
   }
 }
 

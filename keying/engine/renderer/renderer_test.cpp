@@ -102,6 +102,27 @@ TEST_F(KeyTest, WritesWhatTheHostAsksFor) {
   EXPECT_EQ(output.Pixel(13, 4), (std::vector<uint8_t>{90, 150, 200, 255}));
 }
 
+// Settings serve other sizes of a shot: previews, proxies, a frame that lacks a column.
+TEST_F(KeyTest, KernelsFollowTheSizeOfTheFrame) {
+  controls.SetOutBuff(kMainMatte);
+  controls.SetCleanup(1);
+  for (int x = 6; x < 10; ++x) shot.SetPixel(x, 4, {static_cast<uint8_t>(10 * x), 90, 160});
+  const auto key = [&](int referenceWidth, int radius, int blur) {
+    controls.SetReferenceWidth(referenceWidth * 1000);
+    controls.SetKernelRadius(radius);
+    controls.SetCUBlur(blur);
+    EXPECT_EQ(Render(), 1);
+    return output.values;
+  };
+  const auto hard = key(0, 0, 0), soft = key(0, 2, 3);
+  ASSERT_NE(soft, hard);
+  const int width = shot.image.width;
+  EXPECT_EQ(key(width + 1, 2, 3), soft);
+  EXPECT_EQ(key(2 * width, 4, 6), soft);
+  EXPECT_EQ(key(width / 2, 1, 0), key(0, 2, 0));
+  EXPECT_EQ(key(width / 2, 0, 0), hard);
+}
+
 TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
   controls.SetOutBuff(kComposite);
   controls.SetBGMode(2);
