@@ -90,6 +90,8 @@ class ControlTable {
   bool HasBacking() const { return GetBackingColorRaw() != kUnsetColor; }
   // Whether both samples for a colour match are taken. The next render makes it.
   bool HasColorMatch() const { return GetFGSample()[2] != -1 && GetBGSample()[2] != -1; }
+  // Only a coloured backing spills its colour. Flare stays as the user has set it, for the next one.
+  bool SuppressesSpill() const { return GetFlare() && !GetMono(); }
   bool IsClassic() const { return GetAlgorithm() == kClassicAlgorithm; }
   // Proxy as it takes effect: every pixel is keyed, or every second, fourth or eighth.
   int ProxyStep() const {

@@ -30,7 +30,7 @@ struct ClassicSettings {
         gate2(1 - (controls.GetClassicGate2Raw() + 300.0) / 600.0),
         cleanUp(controls.GetClassicCleanUpRaw() / 100.0),
         threshold(controls.GetClassicCUThresholdRaw() / full),
-        suppressesFlare(controls.GetFlare()),
+        suppressesFlare(controls.SuppressesSpill()),
         cleansUp(controls.GetCleanup()) {
     std::ranges::copy(controls.GetBackingColorRaw(), backing);
     std::ranges::copy(controls.GetClassicReflectedRaw(), reflected);

@@ -122,7 +122,6 @@ void kvxRenderer::PrepareControls() {
     controls_.SetShadowLoFromDouble(controls_.GetShadowHi() - 1.0);
     messenger_.Send(" sync_user_ShadowLo %d", controls_.GetShadowLo());
   }
-  if (controls_.GetMono()) controls_.SetFlare(0);
   if (controls_.GetAutoCC() && controls_.HasColorMatch()) {
     AutoConformColors(controls_);
     controls_.SetBGSample(-1, -1, -1);

@@ -79,6 +79,26 @@ TEST_F(WindowOperationsTest, TheBackingDecidesWhichChannelKeys) {
   }
 }
 
+TEST_F(WindowOperationsTest, AGreyBackingLeavesSpillSuppressionAsTheUserHasSetIt) {
+  for (const int wanted : {1, 0}) {
+    controls.SetFlare(wanted);
+    const auto sample = [&](int r, int g, int b) {
+      operations.setBackingColor(r, g, b);
+      renderer.RecordChanges();
+      renderer.GetHistory().Checkpoint();
+      renderer.process();
+    };
+    sample(120, 120, 120);
+    EXPECT_FALSE(controls.SuppressesSpill());
+    sample(30, 200, 40);
+    EXPECT_EQ(controls.SuppressesSpill(), wanted);
+    operations.Undo();
+    EXPECT_FALSE(controls.SuppressesSpill());
+    operations.Redo();
+    EXPECT_EQ(controls.SuppressesSpill(), wanted);
+  }
+}
+
 TEST_F(WindowOperationsTest, ClickingTheBackingSetsTheKeyUp) {
   controls.SetMouseTool(1);
   operations.samplesToIntelligence();

@@ -192,11 +192,13 @@ proc make_process_toggles {} {
             [list switch_process $key 1 $tab "Enable $name"]
         toolbar_button ${tag}_on $x $y "Disable $name" \
             [list switch_process $key 0 md "Disable $name"]
-        set needs [expr {$key eq "Shadow" ? "Matte and Screen" : "Matte"}]
+        set missing "switch on Matte first"
+        if {$key eq "Shadow"} {set missing "switch on Matte and Screen first"}
+        if {$key eq "Flare"} {set missing "sample a colored backing first"}
         foreach side {on off} {
             .cLess create image $x $y -anchor nw -image [face_image ${tag}_$side disa] \
                 -tags ${tag}_${side}_dis
-            bind_help .cLess ${tag}_${side}_dis "$name: switch on $needs first"
+            bind_help .cLess ${tag}_${side}_dis "$name: $missing"
         }
     }
 }
@@ -225,7 +227,8 @@ proc sync_process_toggles {} {
     foreach {tag x y key tab name} $::processToggles {
         set face ${tag}_[expr {[get$key] ? "on" : "off"}]
         if {([is_classic] && $tag in {vc fc sc sf}) ||
-            ($tag eq "sf" && (![getScreenCorrect] || [getShadowResume]))} {
+            ($tag eq "sf" && (![getScreenCorrect] || [getShadowResume])) ||
+            ($tag eq "spl" && [getMono])} {
             append face _dis
         }
         raise_alternative $tag $face
