@@ -38,6 +38,11 @@ TEST_F(Script, ASliderFollowsRockerTrackTypingAndToggles) {
     Enter(typed);
     EXPECT_EQ(Ask(value), expected) << typed;
   }
+  Click(bank, "txtMatteDensity");
+  Act("type --delay 1 150");
+  Press("ctrl+a");
+  Enter("120");
+  EXPECT_EQ(Ask(value), "120") << "instead of what was there";
   Click(bank, "dMatteDensity");
   EXPECT_EQ(Ask(value), "100");
   Click(bank, "uMatteDensity");

@@ -4,6 +4,13 @@
 
 tk appname dorwin32
 wm withdraw .
+
+# Tk has Control-a go to the start of the line. Here it selects all, as in most programs.
+foreach key {<Control-a> <Control-Lock-A>} {
+  event delete <<LineStart>> $key
+  event add <<SelectAll>> $key
+}
+
 ttk::style theme use clam
 set background [ttk::style lookup TFrame -background]
 option add *background $background widgetDefault

@@ -16,6 +16,11 @@ wm resizable . 0 0
 # Otherwise a window manager's title bar and panels would push the status bar off the screen.
 wm attributes . -fullscreen 1
 . configure -background $kvx_dark
+# Tk has Control-a go to the start of the line. Here it selects all, as in most programs.
+foreach key {<Control-a> <Control-Lock-A>} {
+    event delete <<LineStart>> $key
+    event add <<SelectAll>> $key
+}
 make_fonts
 set_widget_defaults
 foreach frame {.ftop .fbottom .fright} {frame $frame -background $kvx_dark}
