@@ -81,9 +81,9 @@ void InstallService(const std::string& serverProgram) {
 }
 
 void RemoveService(const std::string& serverProgram) {
-  if (Succeeds([&] { WalkService(serverProgram, CBsrService::State::NotInstalled, false); }))
-    return;
-  ForgetService(kServiceName);
+  if (!Succeeds([&] { WalkService(serverProgram, CBsrService::State::NotInstalled, false); }))
+    ForgetService(kServiceName);
+  // A removal that was killed may have left the source without its service.
   Succeeds([&] { CBsrEventSource{kServiceDisplayName, serverProgram}.Unregister(); });
 }
 

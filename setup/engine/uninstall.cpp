@@ -58,8 +58,10 @@ int InstallEngine::RunUninstall() {
       if (!wasInstalled_) stepFailure_ = kNotInstalled;  // else another run was faster
       return Say(kNotInstalled);
     }
-    const bool known =
-        IsOnSystemDrive(options_.installFolder) && FolderExists(options_.installFolder);
+    // A first run that was killed may have left its records only, and neither folder nor entry.
+    const bool isFinished = MachineRegistry().HasKey(UninstallKey(options_.appId));
+    const bool known = IsOnSystemDrive(options_.installFolder) &&
+                       (!isFinished || FolderExists(options_.installFolder));
     if (!known) Say(kUninstallCorrupt);
     BeginStep(kUninstallingFiles);
     if (!known) throw CBsrException(kUninstallCorrupt);
