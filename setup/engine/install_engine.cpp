@@ -145,11 +145,12 @@ void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
     GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
                 [&] { InstallService(files[slot::kServer].TargetPath()); });
 
-  std::vector<std::string> kept;
+  SettingsLeft left;
   const bool transferred = GuardedStep(
       kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
-      [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), kept); });
-  for (const std::string& setting : kept) log_.Line(kLogSettingKept, setting);
+      [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), left); });
+  for (const std::string& setting : left.kept) log_.Line(kLogSettingKept, setting);
+  for (const std::string& setting : left.unknown) log_.Line(kLogSettingUnknown, setting);
   Pump();
   if (!serverFiles.Empty())
     GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError, [&] {

@@ -65,10 +65,10 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
 
 class Transfer {
  public:
-  Transfer(const SetupOptions& options, std::vector<std::string>& kept)
+  Transfer(const SetupOptions& options, SettingsLeft& left)
       : ask_(options.gui && !options.forceOverwrite),
         overwrite_(options.forceOverwrite),
-        kept_(kept) {}
+        left_(left) {}
 
   void TransferFile(const std::string& path) {
     if (!FileExists(path)) return;
@@ -91,8 +91,9 @@ class Transfer {
  private:
   void TransferSettingValue(const std::string& section, const std::string& key,
                             const std::string& value) {
+    const std::string setting = section + '\\' + key;
     const auto destination = DestinationOf(section, key);
-    if (!destination) return;
+    if (!destination) return left_.unknown.push_back(setting);
     const std::string& name = destination->name;
     store_.SelectLocation(destination->location, CBsrSettings::Access::ReadWrite);
     if (!destination->subkey.empty()) store_.SelectSubkey(destination->subkey);
@@ -102,9 +103,8 @@ class Transfer {
       current =
           destination->numeric ? std::to_string(store_.ReadNumber(name)) : store_.ReadString(name);
     });
-    if (stored && !EqualIgnoringCase(current, value) &&
-        !MayOverwrite(section + '\\' + key, current, value))
-      return kept_.push_back(section + '\\' + key);
+    if (stored && !EqualIgnoringCase(current, value) && !MayOverwrite(setting, current, value))
+      return left_.kept.push_back(setting);
     if (!destination->numeric)
       store_.WriteString(name, value);
     else if (const auto number = ParseNumber(value))
@@ -128,15 +128,15 @@ class Transfer {
 
   CBsrSettings store_;
   bool ask_, overwrite_;
-  std::vector<std::string>& kept_;
+  SettingsLeft& left_;
   std::optional<CBsrException> malformed_;
 };
 
 }  // namespace
 
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
-                      std::vector<std::string>& kept) {
-  Transfer transfer(options, kept);
+                      SettingsLeft& left) {
+  Transfer transfer(options, left);
   transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile));
   transfer.TransferFile(packageProfile);
   transfer.Finish();

@@ -9,12 +9,18 @@
 
 namespace dorwin {
 
+// The names of settings whose value in a profile file isn't taken over.
+struct SettingsLeft {
+  std::vector<std::string> kept;  // another value is stored, and stays
+  std::vector<std::string>
+      unknown;  // in no section that goes into the registry, or not for the setup
+};
+
 // A value that differs from the stored one is overwritten with `forceOverwrite`, else kept in a run
-// without window, else asked about. `kept` gets the names of the stored values that stay. Throws
-// CBsrException at once when the registry can't be written, and after all other values when one is a
-// malformed number.
+// without window, else asked about. Throws CBsrException at once when the registry can't be written,
+// and after all other values when one is a malformed number.
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
-                      std::vector<std::string>& kept);
+                      SettingsLeft& left);
 
 // What follows "VaRur" and one separator in a section's name; empty for any other section.
 std::string ServerNameOf(const std::string& section);

@@ -303,6 +303,30 @@ TEST_F(Silent, AFirstInstallKilledWhileRegisteringRegistersAtTheNextRun) {
   EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
 }
 
+// The states in which a kill leaves the registry, and one in which only a user can.
+TEST_F(Silent, RecordsWithoutFoldersAreRemovedUnlessTheInstallationWasFinished) {
+  SetText(kProductKey + "\\Setup\\Applications\\" + kIdA, "AppName", "killed");
+  EXPECT_EQ(Remove(), 0) << output;
+  EXPECT_FALSE(HasKey(kProductKey));
+
+  ASSERT_EQ(Install(), 0);
+  fs::remove_all(machine.Root() / kInstalled);
+  EXPECT_EQ(Remove(), 255);
+  EXPECT_TRUE(HasKey(kUninstallKey + kIdA));
+}
+
+TEST_F(Silent, AnEventSourceWhoseServiceIsGoneIsRemoved) {
+  AddDriversAndTools();
+  ASSERT_EQ(Install(kEverything), 0);
+  const std::string source = kServices + "\\EventLog\\Application\\DUVO-KEY Server";
+  ASSERT_TRUE(HasKey(source));
+  platform::Registry registry;
+  registry.DeleteKey(kServices + "\\ZOVAV32");
+  ASSERT_FALSE(registry.Flush());
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(HasKey(source));
+}
+
 TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {
   ASSERT_EQ(Install(), 0);
   chmod((machine.Root() / kSystem).c_str(), 0555);
@@ -443,6 +467,7 @@ TEST_F(Silent, SettingsMoveIntoTheRegistry) {
   EXPECT_EQ(Text(kProductKey + "\\Driver\\CurrentVersion", "Mode"), "old");
   EXPECT_EQ(platform::Registry().Values(server + "Setting").size(), 1u);
   EXPECT_EQ(platform::Registry().GetNumber(server + "Setting", "ZaVAVTimeout"), 16u);
+  EXPECT_THAT(Log(), HasSubstr("Setting is left out: VaRur\\x\r\n"));
 
   machine.Write(old, sections);
   EXPECT_EQ(Install("ForceOverwrite=1"), 0);

@@ -170,6 +170,7 @@ enum : int {
   kLogSystem2000 = 5437,
   kLogUnknownFile = 5438,
   kLogSettingKept = 5439,
+  kLogSettingUnknown = 5440,
 
   kSetupAborted = 6011,
 
