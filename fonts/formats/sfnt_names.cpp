@@ -7,6 +7,7 @@
 #include "font_names_database.h"
 #include "metric_tables.h"
 #include "name_table.h"
+#include "style_names.h"
 #include "system_code_page.h"
 
 namespace kerjet {
@@ -163,6 +164,8 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullName, {NameId::Full}, LatinRank);
   read(names.familyName, {NameId::PreferredFamily, NameId::Family}, LatinRank);
   read(names.styleName, {NameId::PreferredStyle, NameId::Style}, LatinRank);
+  // Some makers tell the slant by the name alone.
+  if (names.angleClass == 0) names.angleClass = ClassifyStyleName(names.styleName).italic;
   if (!IsCJKScript(names.script)) return;
 
   const auto nativeRank = [&](const NameEntry& entry) -> int {

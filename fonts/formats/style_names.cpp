@@ -322,4 +322,24 @@ StyleClasses ClassifyStyleName(string_view style) {
   return classes;
 }
 
+std::optional<StyleClasses> ReadStyleWords(string_view text) {
+  constexpr string_view kSeparators = " ,-";
+  constexpr string_view kWords =
+      "regular normal plain roman book text thin hairline extra ultra semi demi light medium bold "
+      "semibold demibold extrabold ultrabold extralight ultralight heavy black italic oblique "
+      "slanted inclined kursiv condensed compressed narrow compact expanded extended wide";
+  String style(SkipAny(text, kSeparators).substr(0, kLongestName));
+  if (style.empty()) return std::nullopt;
+  std::ranges::replace(style, ',', ' ');
+  SpellOutStyle(style);
+  for (string_view rest = style; !(rest = SkipAny(rest, kSeparators)).empty();) {
+    const string_view word = rest.substr(0, rest.find_first_of(kSeparators));
+    String lower;
+    for (char c : word) lower += ToLower(c);
+    if (!IsListed(lower, kWords)) return std::nullopt;
+    rest.remove_prefix(word.size());
+  }
+  return ClassifyStyleName(style);
+}
+
 }  // namespace kerjet

@@ -2,6 +2,7 @@
 // PostScript names are made: "Sample-BoldIt" is the "Bold Italic" of the family "Sample".
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "engine_memory.h"
@@ -29,5 +30,8 @@ struct StyleClasses {
 };
 
 StyleClasses ClassifyStyleName(std::string_view style);
+// The same for a text of nothing but words for styles, as "Semibold It"; nothing for any other, as
+// "Mono".
+std::optional<StyleClasses> ReadStyleWords(std::string_view text);
 
 }  // namespace kerjet

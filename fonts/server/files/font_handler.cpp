@@ -80,15 +80,18 @@ class CachedScan final : public FontScan {
   using FileKey = std::pair<std::string_view, std::string_view>;
   static FileKey FileOf(const CachedFontInfo& info) { return {info.path, info.handler}; }
 
-  // False, maybe after adding some, unless all records of the file can be trusted. Packages install
-  // files with old times, so the length must agree too.
+  // False, maybe after adding some, unless all records of the file can be trusted. A package or a copy
+  // may bring a file that is older than the cache, so its own time and length must agree too.
   bool AddCachedFonts(const FileKey& file, const FileStatus& status) {
     const auto cached = std::ranges::equal_range(records_, file, {}, FileOf);
     if (cached.empty() || status.time >= cacheTime_) return false;
     bool isCollection = false;
     for (const CachedFontInfo& info : cached) {
       ScannedFont& font = result_.fonts.emplace_back();
-      if (!ReadFontListRecord(info, font) || font.record.fileLength != status.length) return false;
+      if (!ReadFontListRecord(info, font) || font.record.fileLength != status.length ||
+          font.record.fileTime != status.time) {
+        return false;
+      }
       isCollection |= font.record.offset != 0;
     }
     // The cache file may have been cut off between the records of a collection's fonts.

@@ -19,6 +19,7 @@
 //   UsesStandardEncoding:yes       Type1 only
 //   isCFF:no                       Type1 and CID
 //   FileLength:40125
+//   FileTime:1700000000000000000   when the file was changed, in nanoseconds since 1970
 //   WeightClass:700                optional, as are WidthClass and AngleClass
 //   WinName:Sample                 the face name of an installed font
 //   %EndFont
@@ -45,14 +46,14 @@ enum Key {
   kStyleNameNative, kFullNameNative, kWritingScript, kOutlineFileName, kTTCOffset, kDataFormat,
   kMMAxisName, kComponentFont, kUsesStandardEncoding, kIsCFF, kFileLength, kWeightClass,
   kWidthClass, kAngleClass, kWinName, kCMapName, kRegistry, kOrdering, kUseCMap, kNumMMAxes,
-  kScriptRule, kKeyCount
+  kScriptRule, kFileTime, kKeyCount
 };
 constexpr Text kKeyTexts[kKeyCount] = {
   "Handler:", "FontType:", "FontName:", "FamilyName:", "StyleName:", "FullName:",
   "FamilyNameNative:", "StyleNameNative:", "FullNameNative:", "WritingScript:", "OutlineFileName:",
   "TTCOffset:", "DataFormat:", "MMAxisName:", "ComponentFont:", "UsesStandardEncoding:", "isCFF:",
   "FileLength:", "WeightClass:", "WidthClass:", "AngleClass:", "WinName:", "CMapName:", "Registry:",
-  "Ordering:", "UseCMap:", "NumMMAxes:", "ScriptRule:"};
+  "Ordering:", "UseCMap:", "NumMMAxes:", "ScriptRule:", "FileTime:"};
 
 constexpr Text kScriptNames[KJScriptCount] = {
   "Roman", "Japanese", "TraditionalChinese", "Korean", "Arabic", "Hebrew", "Greek", "Cyrillic",
@@ -141,6 +142,7 @@ class RecordReader {
     auto& [record, names] = font_;
     record.technology = kTypes[Choice(kFontType, kTypeNames)];
     record.fileLength = Number<uint64_t>(kFileLength, 0);
+    record.fileTime = Number<int64_t>(kFileTime, 0);
     if (record.technology == Technology::CMap) {
       names.fontName = Required(kCMapName);
       names.registry = Required(kRegistry);
@@ -316,6 +318,7 @@ void WriteFontListRecord(String& text, Text handler, const ScannedFont& font, Te
   writer.Line(kOutlineFileName, record.outlinePath.view());
   if (isFont) writer.FontFormat(record, names);
   writer.Number(kFileLength, record.fileLength, 0);
+  writer.Number(kFileTime, record.fileTime, 0);
   if (isFont) {
     writer.Number(kWeightClass, names.weightClass, FontNameRecord::kNoClass);
     writer.Number(kWidthClass, names.widthClass, FontNameRecord::kNoClass);

@@ -153,7 +153,7 @@ std::string_view PathFromDriver(const Face& face, std::string_view fullName, Cff
 }
 
 std::span<FcPattern* const> PatternsOf(FcConfig* config) {
-  const FcFontSet* set = FcConfigGetFonts(config, FcSetSystem);
+  const FcFontSet* set = config ? FcConfigGetFonts(config, FcSetSystem) : nullptr;
   return std::span(set ? set->fonts : nullptr, set ? set->nfont : 0);
 }
 
@@ -284,6 +284,21 @@ Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
     FcPatternGetCharSet(font, FC_CHARSET, 0, &characters);
     if (!characters || !FcCharSetHasChar(characters, letter)) continue;
     if (const Atom name = FindAtom(TextOf(font, FC_POSTSCRIPT_NAME))) names.push_back(name);
+  }
+  return names;
+}
+
+Vector<InstalledFontName> NamesOfInstalledFonts() {
+  Vector<InstalledFontName> names;
+  for (FcPattern* pattern : PatternsOf(fontSet)) {
+    if (NumberOf(pattern, FC_INDEX, 0) >> 16 != 0) continue;  // an instance of a variable font
+    const std::string_view font = TextOf(pattern, FC_POSTSCRIPT_NAME),
+                           path = TextOf(pattern, FC_FILE);
+    for (const char* property : {FC_FAMILY, FC_FULLNAME}) {
+      std::string_view text;
+      for (int i = 0; !(text = TextOf(pattern, property, i)).empty(); ++i)
+        names.push_back({font, path, text, property == std::string_view(FC_FAMILY)});
+    }
   }
   return names;
 }

@@ -6,13 +6,13 @@
 #include <span>
 #include <tuple>
 
+#include "code_pages.h"
 #include "coded_names.h"
 #include "font_groups.h"
 #include "genuine_fonts.h"
 #include "known_families.h"
 #include "name_words.h"
 #include "shadow_font_table.h"
-#include "style_names.h"
 
 namespace kerjet {
 namespace {
@@ -122,36 +122,30 @@ class NearestFace {
   Rank rank_;
 };
 
+// Whether text of the filter's script may be set in the font, if it has the letters. Fonts of Greek,
+// Thai and so on mostly count as Roman, but those that are made for Roman text suit it best.
+bool MayShow(KJFontDict& font, FontFilter filter) {
+  const int32_t script = std::exchange(filter.script, KJScriptAny);
+  return (script == KJScriptAny || script == font.script ||
+          (font.script == KJScriptRoman && !IsCJKScript(script))) &&
+         filter.Accepts(font);
+}
+
 KJFontDict* FindNearestFace(ShadowFontTable& table, KJFontContext* context,
                             const FaceRequest& request, const FontFilter& filter) {
   NearestFace nearest(table, ContextOrSystem(context), request, filter.script);
   for (KJFontDict& font : AllFonts()) {
-    if (IsVisibleIn(font.context, context) && IsUsableBaseFont(font) && filter.Accepts(font))
+    if (IsVisibleIn(font.context, context) && IsUsableBaseFont(font) && MayShow(font, filter))
       nearest.Offer(font);
   }
   return nearest.Font();
 }
 
-// Of equals `face` itself.
-KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style) {
-  KJFontDict* best = &face;
-  const KJFontGroup* family =
-      FindGroup(GroupSet::Family, context, face.familyName, face.technology());
-  if (!family) return face;
-  for (KJFontDict* font : family->members) {
-    if (font->script == face.script && IsUsableBaseFont(*font) &&
-        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))) {
-      best = font;
-    }
-  }
-  return *best;
-}
-
 // The face nearest to that style in these families, the best first. ClassMismatch counts before the
 // family, and the size for which a face was drawn last.
-KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::string_view> families,
-                               std::string_view name, const FaceStyle& style,
-                               const FontFilter& filter, bool haveSerifs) {
+KJFontDict* FindFaceOfFamilies(ShadowFontTable& table, KJFontContext* context,
+                               std::span<const std::string_view> families, std::string_view name,
+                               const FaceStyle& style, const FontFilter& filter, bool haveSerifs) {
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
@@ -164,12 +158,13 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
     const auto place = std::ranges::find_if(families, isOfFamily);
     if (place == families.end()) continue;
     for (KJFontDict* font : family->members) {
-      if (!IsUsableBaseFont(*font) || !filter.Accepts(*font)) continue;
+      if (!IsUsableBaseFont(*font) || !MayShow(*font, filter)) continue;
       const FaceStyle found = StyleOf(*font);
       const Rank rank(ClassMismatch(style, found, haveSerifs), place - families.begin(),
                       StyleDistance(style, found),
                       std::abs(DesignSizeOf(font->FontName().view()) - size));
       if (best && rank >= bestRank) continue;
+      if (filter.script != KJScriptRoman && !table.CanShow(*font, filter.script)) continue;
       best = font;
       bestRank = rank;
     }
@@ -187,21 +182,26 @@ KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, con
   return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
 }
 
-KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
-                                  const FaceStyle& style, const FontFilter& filter) {
-  String derived, styleName;
-  DeriveFamilyAndStyle({name, "", ""}, derived, styleName, false);
-  const String whole = PlainLetters(name.substr(0, name.find_first_of("-,")));
-  const String withoutStyle = PlainLetters(derived);
-  // "Sample Sans Mono" may be a family beside "Sample Sans".
-  const std::string_view families[] = {whole, withoutStyle};
-  return FindFaceOfFamilies(context, families, name, style, filter, false);
+KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style) {
+  KJFontDict* best = &face;
+  const KJFontGroup* family =
+      FindGroup(GroupSet::Family, context, face.familyName, face.technology());
+  if (!family) return face;
+  for (KJFontDict* font : family->members) {
+    if (font->script == face.script && IsUsableBaseFont(*font) &&
+        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))) {
+      best = font;
+    }
+  }
+  return *best;
 }
 
-KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter) {
+KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,
+                                    std::string_view name, const FaceStyle& style,
+                                    const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
-  return FindFaceOfFamilies(context, families.names, name, style, filter, families.haveSerifs);
+  return FindFaceOfFamilies(table, context, families.names, name, style, filter,
+                            families.haveSerifs);
 }
 
 bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style) {

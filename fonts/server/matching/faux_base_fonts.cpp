@@ -31,11 +31,11 @@ FontNames ListFor(uint32_t flags) {
 
 }  // namespace
 
-KJFontDict* FindFauxBaseFont(KJFontContext* context, uint32_t flags) {
+KJFontDict* FindFauxBaseFont(ShadowFontTable& table, KJFontContext* context, uint32_t flags) {
   if (KJFontDict* font = FirstFontNamed(context, ListFor(flags))) return font;
   if (flags & (KJFauxScriptFace | KJFauxUseMasters)) return nullptr;
-  return FindFaceOfStandInFamily(context, flags & KJFauxSerif ? "Times-Roman" : "Helvetica", {},
-                                 {.script = KJScriptRoman, .genuineOnly = true});
+  return FindFaceOfStandInFamily(table, context, flags & KJFauxSerif ? "Times-Roman" : "Helvetica",
+                                 {}, {.script = KJScriptRoman, .genuineOnly = true});
 }
 
 }  // namespace kerjet

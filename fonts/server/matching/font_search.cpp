@@ -11,6 +11,7 @@
 #include "genuine_fonts.h"
 #include "logical_font.h"
 #include "name_words.h"
+#include "named_face.h"
 #include "population.h"
 #include "postscript_names.h"
 #include "roman_faux_handler.h"
@@ -28,9 +29,9 @@ constexpr KJPanoseRequest kDefaultPanoseRequest = {nullptr, 90};
 
 // The name by which to search: the plain one of a subset, unless there is a font named like the
 // subset itself.
-Text NameToSearch(KJFontContext* context, Text name, bool genuineOnly) {
+Text NameToSearch(KJFontContext* context, Text name) {
   for (Text plain = WithoutSubsetTag(name); plain != name; plain = WithoutSubsetTag(name)) {
-    if (FindFontByPSName(context, name, {.genuineOnly = genuineOnly}).font) break;
+    if (FindFontByPSName(context, name, {.genuineOnly = true}).font) break;
     name = plain;
   }
   return name;
@@ -104,7 +105,6 @@ struct Finding {
 
   PSNameMatch match;
   StandInPlan plan;
-  String standInName;           // empty: the name asked for
   std::optional<int32_t> step;  // to report in place of the policy's
   bool isSubstitute = false;    // whatever the font's status says
   KJFontDict* reportedBase = nullptr;
@@ -118,13 +118,16 @@ class FontSearch {
              std::optional<FaceStyle> knownStyle, bool forShadow)
       : table_(table),
         context_(context),
-        name_(NameToSearch(context, name, forShadow)),
+        name_(NameToSearch(context, name)),
         askedName_(name),
         subsetName_(name_ == name ? "" : name),
         param_(param),
         knownStyle_(knownStyle),
         forShadow_(forShadow),
-        named_(ScriptOfPSName(context, name_, Technology(param.technology))) {
+        named_(ScriptOfPSName(context, name_, Technology(param.technology))),
+        textScript_(param.script) {
+    if (textScript_ == KJScriptAny && named_.cmapName && !IsIdentityCMap(named_.cmapName))
+      textScript_ = named_.script;
     if (param_.script == KJScriptAny) param_.script = named_.script;
     if (param_.script == KJScriptAny) param_.script = ScriptOfWellKnownFont(name_);
   }
@@ -138,7 +141,7 @@ class FontSearch {
       if (!found.step) found.step = step;
       return found;
     }
-    return {};
+    return outdated_ ? Finding(outdated_).ReportedAs(outdatedStep_) : Finding();
   }
 
   void Report(const Finding& found, KJFindOrFauxFontResult& result) const {
@@ -175,22 +178,81 @@ class FontSearch {
     return {};
   }
 
-  // For the missing font. An embedded font answers only to the very name that was asked for.
+  // For genuine fonts that could be the one asked for. An embedded font answers only to the very name
+  // that was asked for.
   FontFilter Filter() const {
-    return {Technology(param_.technology), param_.script, forShadow_, name_ != askedName_};
+    return {Technology(param_.technology), KJScriptAny, true, name_ != askedName_};
+  }
+  // For those that may stand in for it.
+  FontFilter StandInFilter() const { return {Technology(param_.technology), param_.script}; }
+
+  Finding FindByPSName(const FontFilter& filter) const {
+    const PSNameMatch found = FindFontByPSName(context_, name_, filter);
+    return found.font && table_.CanShow(*found.font, textScript_) ? Finding(found) : Finding();
   }
 
-  KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
-    return FindFontByName(context_, FindAtom(name), filter);
+  // The style that the host tells beside the name. That of a missing font's look may be given for one
+  // that is there, whose own name is surer.
+  std::optional<KJStyleRequest> StyleBeside() const {
+    if (param_.style) return *param_.style;
+    const uint32_t flags = param_.fauxInfo ? param_.fauxInfo->flags : 0;
+    if (!(flags & (KJFauxBold | KJFauxItalic))) return std::nullopt;
+    return KJStyleRequest{(flags & KJFauxBold) != 0, (flags & KJFauxItalic) != 0};
+  }
+
+  NamedFace FindNamed(int32_t script) const {
+    FontFilter filter = Filter();
+    filter.script = script;
+    return FindNamedFace(table_, context_, name_, StyleBeside(), filter);
+  }
+
+  // The name under which a stand-in is kept: that asked for, with the style that only the other
+  // parameters tell, as "Sample,Bold".
+  String StandInName() const {
+    String name = subsetName_.empty() ? name_ : subsetName_;
+    const FaceStyle told = StyleOfPSName(name_), wanted = StyleOfSearch(name_, param_);
+    const bool bold = wanted.IsBold() && !told.IsBold(), italic = wanted.italic && !told.italic;
+    if (bold || italic) name += ',';
+    if (bold) name += "Bold";
+    if (italic) name += "Italic";
+    return name;
+  }
+
+  // What an earlier search for the same made. One from before a change of the font set has to be
+  // searched anew.
+  Finding FindStandIn(int32_t step, int32_t technology) {
+    if (forShadow_) return {};
+    KJFontDict* font =
+        table_.FindStandIn(context_, StandInName(), param_.script, Technology(technology));
+    if (!font || !table_.IsOutdated(*font)) return font;
+    outdated_ = font;
+    outdatedStep_ = step;
+    return {};
+  }
+
+  // By any of its names.
+  Finding FindAliasedName() {
+    for (;;) {
+      const NamedFace named = FindNamed(textScript_);
+      if (named.font && named.hasWidth) return named.font;
+      String alias = ResolveFontAlias(name_);
+      if (alias == name_) break;
+      name_ = std::move(alias);
+    }
+    return FindStandIn(kjFindAliasedName, param_.technology);
+  }
+
+  Finding FindItself() {
+    if (Finding found = FindByPSName(Filter())) return found;
+    return FindStandIn(kjFindPSName, param_.technology);
   }
 
   Finding Try(int32_t step) {
     switch (step) {
       case kjFindAliasedName:
-        name_ = ResolveFontAlias(name_);
-        return FindFontByExactName(name_, Filter());
+        return FindAliasedName();
       case kjFindPSName:
-        return FindFontByPSName(context_, name_, Filter());
+        return FindItself();
       case kjFindCIDBaseName:
         return forShadow_ ? Finding() : FindCIDBaseName();
       case kjFindStyleLinked:
@@ -222,36 +284,41 @@ class FontSearch {
 
   // Makes the stand-in that a step planned.
   Finding Completed(Finding found) const {
-    if (found.plan.base && !forShadow_) {
-      const String& asked = subsetName_.empty() ? name_ : subsetName_;
-      found.match.font = &table_.NewStandIn(
-          context_, found.standInName.empty() ? asked : found.standInName, found.plan);
+    if (!found.plan.base || forShadow_) return found;
+    if (outdated_) {
+      found.match.font = outdated_;
+      table_.Renew(*outdated_, found.plan);
+    } else {
+      found.match.font = &table_.NewStandIn(context_, StandInName(), param_.script, found.plan);
     }
     return found;
   }
 
-  Finding FindInOtherTechnology(bool genuineOnly) const {
+  Finding FindInOtherTechnology(bool genuineOnly) {
     FontFilter filter = Filter();
     filter.technology = Technology(param_.altTechnology);
-    filter.genuineOnly = genuineOnly;
-    Finding found = FindFontByPSName(context_, name_, filter);
-    found.isSubstitute = found && found.match.font->IsGenuine();
-    return found;
+    Finding found = FindByPSName(filter);
+    found.isSubstitute = bool(found);
+    return found || genuineOnly ? found : FindStandIn(kjFindAnyTechnology, param_.altTechnology);
   }
 
   Finding FindCIDBaseName() const {
     Text name = Text(name_).substr(0, name_.find('_'));
-    FontFilter filter = Filter();
+    const FontFilter filter = Filter();
     KJFontDict* font = FindFontByExactName(name, filter);
-    if (!(font && font->IsGenuine()) && named_.cmapName) {
+    if (!font && named_.cmapName) {
       name.remove_suffix(std::min(name.size(), named_.cmapName.view().size()));
       if (name.ends_with('-')) name.remove_suffix(1);
-      if (IsIdentityCMap(named_.cmapName)) filter.script = KJScriptAny;
       font = FindFontByExactName(name, filter);
     }
-    if (font && font->IsGenuine()) return WithDetails(font, filter).ReportedAs(kjFindAliasedName);
+    if (font) return WithDetails(font, filter).ReportedAs(kjFindAliasedName);
     KJFontDict* added = AddFontOfTypeManager(name, named_.cmapName);
-    return added ? WithDetails(added, filter) : font;
+    return added ? WithDetails(added, filter) : Finding();
+  }
+
+  KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
+    KJFontDict* font = FindFontByName(context_, FindAtom(name), filter);
+    return font && table_.CanShow(*font, textScript_) ? font : nullptr;
   }
 
   // With the CMap and the design vector that the requested name gives the font.
@@ -260,19 +327,17 @@ class FontSearch {
     return details.font == font ? Finding(details) : Finding(font);
   }
 
-  Finding FindStyleLinked(const KJStyleRequest& wanted) const {
-    String styledName = name_;
-    if (wanted.bold || wanted.italic) styledName += ',';
-    if (wanted.bold) styledName += "Bold";
-    if (wanted.italic) styledName += "Italic";
-    if (KJFontDict* font = FindFontByExactName(styledName, Filter())) {
+  Finding FindStyleLinked(const KJStyleRequest& wanted) {
+    if (KJFontDict* font = FindFontByExactName(StandInName(), Filter())) {
       return Finding(font).ReportedAs(kjFindAliasedName);
     }
+    if (Finding found = FindStandIn(kjFindAliasedName, param_.technology))
+      return std::move(found).ReportedAs(kjFindAliasedName);
 
     const FaceStyle style = StyleOfRequest(wanted);
     KJFontDict* nearest = nullptr;
-    const auto isNearer = [&](const KJFontDict& font) {
-      return IsOfSystemFamily(font, name_) &&
+    const auto isNearer = [&](KJFontDict& font) {
+      return IsOfSystemFamily(font, name_) && table_.CanShow(font, textScript_) &&
              (!nearest ||
               StyleDistance(style, StyleOf(font)) < StyleDistance(style, StyleOf(*nearest)));
     };
@@ -280,9 +345,7 @@ class FontSearch {
     if (!nearest) return {};
     if (nearest->IsBold() == style.IsBold() && nearest->IsItalic() == style.italic) return nearest;
     if (param_.script != KJScriptRoman || !context_) return {};
-    Finding faux = MakeStyledFauxFromSimilar(*nearest, wanted);
-    faux.standInName = styledName;
-    return std::move(faux).ReportedAs(kjFauxRoman);
+    return Finding(MakeStyledFauxFromSimilar(*nearest, wanted)).ReportedAs(kjFauxRoman);
   }
 
   static StandInPlan MakeStyledFauxFromSimilar(KJFontDict& similar, const KJStyleRequest& wanted) {
@@ -305,7 +368,8 @@ class FontSearch {
 
   Finding MakeRomanFaux(KJFauxInfo info, KJFontDict* imposedBase = nullptr) const {
     if (param_.script != KJScriptRoman) return {};
-    KJFontDict* base = imposedBase ? imposedBase : InStyle(FindFauxBaseFont(context_, info.flags));
+    KJFontDict* base =
+        imposedBase ? imposedBase : InStyle(FindFauxBaseFont(table_, context_, info.flags));
     if (!base) return {};
     if (imposedBase) info.flags |= KJFauxKeepBaseMetrics;
     Finding found = StandInPlan{
@@ -315,21 +379,23 @@ class FontSearch {
     return found;
   }
 
-  Finding FindByPanose() const {
-    if (Finding itself = FindFontByPSName(context_, name_, Filter())) {
+  Finding FindByPanose() {
+    if (Finding itself = FindItself()) {
       itself.reportedBase = itself.match.font;
       return std::move(itself).ReportedAs(kjFindPSName);
     }
+    if (const NamedFace named = FindNamed(textScript_); named.font && named.hasWidth)
+      return SubstituteOf(named.font);
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     FaceStyle style = Style();
-    KJFontDict* const relative = FindFaceOfNamedFamily(context_, name_, style, Filter());
-    if (relative && ServesStyle(table_, *relative, style)) return SubstituteOf(relative);
+    KJFontDict* const relative = FindNamed(KJScriptAny).font;
     const PanoseDatabase& database = table_.Database();
     std::optional<Panose> design = database.LookupPanoseByName(name_);
     if (!design) design = database.LookupPanoseOfFamily(name_, style);
     if (!design && relative) design = table_.PanoseOf(*relative);
-    if (!design && param_.script == KJScriptRoman)
+    const bool isEastAsian = IsCJKScript(param_.script);
+    if (!design && !isEastAsian)
       design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
     if (design) {
       const FaceStyle ofDesign = StyleOfPanose(*design);
@@ -337,8 +403,8 @@ class FontSearch {
       if (WidthSide(style.width) == 0) style.width = ofDesign.width;
     }
     // What a name tells of the design is surer than the numbers that hosts have.
-    if (param_.script == KJScriptRoman) {
-      KJFontDict* font = FindFaceOfStandInFamily(context_, name_, style, Filter());
+    if (!isEastAsian) {
+      KJFontDict* font = FindFaceOfStandInFamily(table_, context_, name_, style, StandInFilter());
       if (font) return SubstituteOf(font);
     }
     if (request.panose) design = CopyPanose(request.panose);
@@ -346,7 +412,7 @@ class FontSearch {
     if (style == FaceStyle()) style = StyleOfPanose(*design);
 
     const auto find = [&](const Panose& wanted, int32_t limit) {
-      return FindFaceByDesign(table_, context_, wanted, style, Filter(), limit);
+      return FindFaceByDesign(table_, context_, wanted, style, StandInFilter(), limit);
     };
     const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
     KJFontDict* font = find(*design, table_.matcher.Limit(request.threshold));
@@ -431,14 +497,11 @@ class FontSearch {
     return fullest;
   }
 
-  Finding MakeSyntheticStyle(const KJStyleRequest& style) const {
+  Finding MakeSyntheticStyle(const KJStyleRequest& style) {
     const Text baseName = param_.baseName ? param_.baseName : "";
-    FontFilter filter = Filter();
-    filter.noEmbedded = false;  // the host names the base
+    FontFilter filter = {Technology(param_.technology)};
     if (!style.bold && !style.italic) return FindFontByPSName(context_, baseName, filter);
-    if (Finding itself = FindFontByPSName(context_, name_, Filter())) {
-      return std::move(itself).ReportedAs(kjFindPSName);
-    }
+    if (Finding itself = FindItself()) return std::move(itself).ReportedAs(kjFindPSName);
     filter.genuineOnly = true;
     KJFontDict* base = FindFontByPSName(context_, baseName, filter).font;
     if (!base) return {};
@@ -483,6 +546,9 @@ class FontSearch {
   const std::optional<FaceStyle> knownStyle_;
   const bool forShadow_;
   const NameScript named_;
+  int32_t textScript_;              // KJScriptAny when neither the host nor a CMap tells it
+  KJFontDict* outdated_ = nullptr;  // the answer to the same search, from before fonts came or went
+  int32_t outdatedStep_ = 0;        // that which found it
 };
 
 }  // namespace
@@ -503,7 +569,9 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
 
 StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   KJSearchParam param = *font.GetSearchParam(true);
-  if (!font.searchParam) {
+  if (const auto script = table.ScriptAskedFor(font); !font.searchParam && script) {
+    param.script = *script;
+  } else if (!font.searchParam) {
     param.technology = int32_t(font.technology());
     param.script = font.script;
   }
@@ -543,7 +611,8 @@ Atom FindCMapSuffix(Text name) {
 }
 
 NameScript ScriptOfPSName(KJFontContext* context, Text name, Technology technology) {
-  if (const KJFontDict* font = FindFontByName(context, FindAtom(name), {technology})) {
+  const FontFilter filter = {.technology = technology, .genuineOnly = true};
+  if (const KJFontDict* font = FindFontByName(context, FindAtom(name), filter)) {
     return {font->script, true, {}};
   }
   const Atom cmapName = FindCMapSuffix(name);

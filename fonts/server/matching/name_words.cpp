@@ -123,10 +123,14 @@ int32_t ScriptOfLetters(std::string_view name) {
 
 String PlainLetters(std::string_view name) {
   String letters;
+  AppendPlainLetters(letters, name);
+  return letters;
+}
+
+void AppendPlainLetters(String& letters, std::string_view name) {
   for (char c : name) {
     if (!IsBlank(c)) letters += ToLower(c);
   }
-  return letters;
 }
 
 bool IsSpeltWith(std::string_view name, std::string_view letters) {

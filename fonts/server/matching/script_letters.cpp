@@ -62,7 +62,8 @@ bool HasLetterOf(KJFontDict& font, int32_t script) try {
   const Ref<FontProgram> program = tellsNames ? GetFontProgram(font) : nullptr;
   const Vector<std::string_view> names =
       program ? program->GlyphNames() : Vector<std::string_view>();
-  return names.empty() ? GetCharBBox(font, letter).has_value() : std::ranges::count(names, "A") > 0;
+  const auto isA = [](std::string_view name) { return name == "A" || name == "uni0041"; };
+  return names.empty() ? GetCharBBox(font, letter).has_value() : std::ranges::any_of(names, isA);
 } catch (const std::bad_alloc&) {
   throw;
 } catch (const std::exception&) {

@@ -33,24 +33,6 @@ void SetName(KJFontDict& font, Atom key, Atom& field, Atom name) {
   field = name;
 }
 
-// Whether the search parameters of a stand-in, if it has any, allow this genuine font.
-bool WouldAccept(const KJFontDict& standIn, const KJFontDict& genuine) {
-  const KJSearchParam& param = *standIn.GetSearchParam(true);
-  return (param.technology == KJTechnologyAny ||
-          param.technology == int32_t(genuine.technology())) &&
-         (param.script == KJScriptAny || param.script == genuine.script);
-}
-
-// Whether this stand-in is for a subset of a font that is there as a whole, but isn't its shadow.
-bool HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow) {
-  const std::string_view name = standIn.FontName().view(), plain = WithoutSubsetTag(name);
-  return plain != name &&
-         std::ranges::any_of(FontsNamed(FindAtom(plain)), [&](const KJFontDict* font) {
-           return font != shadow && font->IsGenuine() &&
-                  IsVisibleIn(font->context, standIn.context) && WouldAccept(standIn, *font);
-         });
-}
-
 // Whether this is a substitute in another style than its name asks for: a font that came may have it.
 bool LacksItsStyle(const KJFontDict& standIn, const KJFontDict* shadow) {
   return standIn.findOrFauxStatus == FontStatus::Substitute && shadow &&
@@ -72,15 +54,64 @@ void ShadowFontTable::Stop() {
 
 ShadowFontTable* ShadowFontTable::Get() { return table.IfMade(); }
 
+// Whether the search parameters of a stand-in, if it has any, allow this genuine font.
+bool ShadowFontTable::WouldAccept(const KJFontDict& standIn, KJFontDict& genuine) {
+  KJSearchParam param = *standIn.GetSearchParam(true);
+  if (!standIn.searchParam) param.script = ScriptAskedFor(standIn).value_or(KJScriptAny);
+  return (param.technology == KJTechnologyAny ||
+          param.technology == int32_t(genuine.technology())) &&
+         (param.script == genuine.script || CanShow(genuine, param.script));
+}
+
+// Whether this stand-in is for a subset of a font that is there as a whole, but isn't its shadow.
+bool ShadowFontTable::HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow) {
+  const std::string_view name = standIn.FontName().view(), plain = WithoutSubsetTag(name);
+  return plain != name && std::ranges::any_of(FontsNamed(FindAtom(plain)), [&](KJFontDict* font) {
+           return font != shadow && font->IsGenuine() &&
+                  IsVisibleIn(font->context, standIn.context) && WouldAccept(standIn, *font);
+         });
+}
+
 KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view name,
-                                        const StandInPlan& plan) {
+                                        int32_t script, const StandInPlan& plan) {
   auto font = std::make_unique<KJFontDict>(context, *plan.base);
   Link(*font, plan);
   font->UndefKey(key::fontname);
   if (!name.empty()) font->SetFontName(InternString(name));
   font->engineMade = true;
+  answers_[font.get()] = {script, fontSet_};
   font->Unlock();
   return *font.release();
+}
+
+KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_view name,
+                                         int32_t script, Technology technology) {
+  const auto named = FontsNamed(FindAtom(name));
+  BestFont best(context, {.technology = technology});
+  // A copy, since refreshing a font changes the index.
+  for (KJFontDict* font : Vector<KJFontDict*>(named.begin(), named.end())) {
+    font->RefreshIfDue();
+    // A font whose file has gone answers to its handle alone.
+    if (font->IsGenuine() || font->fromScan) continue;
+    const std::optional<int32_t> asked = ScriptAskedFor(*font);
+    if (asked ? *asked == script : CanShow(*font, script)) best.Offer(*font);
+  }
+  return best.Font();
+}
+
+std::optional<int32_t> ShadowFontTable::ScriptAskedFor(const KJFontDict& standIn) const {
+  const auto answer = answers_.find(&standIn);
+  return answer == answers_.end() ? std::nullopt : std::optional(answer->second.script);
+}
+
+bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
+  const auto answer = answers_.find(&standIn);
+  return answer != answers_.end() && answer->second.fontSet != fontSet_;
+}
+
+void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
+  if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
+  answers_.at(&standIn).fontSet = fontSet_;
 }
 
 // Makes a fresh copy of the plan's base a stand-in.
@@ -181,6 +212,8 @@ void ShadowFontTable::PrepareForGoneFonts() {
 }
 
 void ShadowFontTable::FontSetChanged() {
+  ++fontSet_;
+  names.Clear();
   defaults.FillDefaultFonts();
   for (KJFontDict& font : AllFonts()) {
     if (font.IsGenuine()) continue;
@@ -200,6 +233,7 @@ void ShadowFontTable::FontVanished(KJFontDict& font) {
 
 void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
   defaults.Forget(font);
+  answers_.erase(&font);
   Unlink(font);
   if (!dependents_.contains(&font)) return;
   font.Set(kFontUnusable);
@@ -219,6 +253,7 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
     if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font))
       continue;
     Unlink(*other);
+    answers_.erase(other);
     ReloadFont(*other, record, names);
     other->fromScan = font.fromScan;
   }
@@ -256,6 +291,14 @@ bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
   known.scriptsAsked[index] = true;
   known.scriptsShown[index] = hasLetter;
   return hasLetter;
+}
+
+// Fonts of symbols have Greek letters at most.
+bool ShadowFontTable::CanShow(KJFontDict& font, int32_t script) {
+  if (script == KJScriptAny || HasLetter(font, script)) return true;
+  for (int32_t other = 0; other < KJScriptCount; ++other)
+    if (other != KJScriptGreek && HasLetter(font, other)) return false;
+  return true;
 }
 
 const PanoseDatabase& ShadowFontTable::Database() {

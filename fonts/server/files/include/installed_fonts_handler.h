@@ -24,6 +24,14 @@ class WinTTFontHandler final : public FontHandler {
 // such as "th") first. None if the engine doesn't use the installed fonts.
 Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter);
 
+// A name of an installed font, in any language. The texts are valid until the next scan.
+struct InstalledFontName {
+  std::string_view postScriptName, path;  // the font's
+  std::string_view text;
+  bool isFamily;  // or a menu family; otherwise the name of the face alone
+};
+Vector<InstalledFontName> NamesOfInstalledFonts();
+
 // "Regular", "Bold ", "Bold Italic", "ItalicUnderline" and so on.
 String StyleFromLogFont(const KJLogFont& font);
 

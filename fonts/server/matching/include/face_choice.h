@@ -2,6 +2,7 @@
 // the kind of design, as far as it is known: within the limit of PANOSE distance, serifs stand for
 // serifs and fixed widths for fixed widths. Then come boldness and slant (face_style.h), then the
 // design and the exact weight and width together, and among equals the face with more characters.
+// The script of a filter is that of the text, whose letters the face must have.
 #pragma once
 
 #include <cstdint>
@@ -21,17 +22,16 @@ class ShadowFontTable;
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
-// The face nearest to that style in the installed family that a PostScript name begins with, as
-// "OpenSans" for "OpenSans-Regular". Null when no such family is installed.
-KJFontDict* FindFaceOfNamedFamily(KJFontContext* context, std::string_view name,
-                                  const FaceStyle& style, const FontFilter& filter);
+// The member of the face's family that is nearest to that style; of equals `face` itself.
+KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style);
 
 // The face nearest to that style in the families that may stand in for a missing font
 // (known_families.h). All its styles get the best of these families that is installed, but for
 // boldness, slant and, without serifs, width, which a later one may have alone. Null when none is
 // installed.
-KJFontDict* FindFaceOfStandInFamily(KJFontContext* context, std::string_view name,
-                                    const FaceStyle& style, const FontFilter& filter);
+KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,
+                                    std::string_view name, const FaceStyle& style,
+                                    const FontFilter& filter);
 
 // Whether the face has the boldness, the slant and, without serifs, the width of the style.
 bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style);

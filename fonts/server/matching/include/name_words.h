@@ -10,6 +10,7 @@ namespace kerjet {
 
 // In lower case, without blanks and hyphens.
 String PlainLetters(std::string_view name);
+void AppendPlainLetters(String& letters, std::string_view name);
 // Whether these are the name's plain letters.
 bool IsSpeltWith(std::string_view name, std::string_view letters);
 // Whether a word begins there: with a capital, or behind something that is no letter. It ends before

@@ -11,6 +11,7 @@
 #include "default_fonts.h"
 #include "engine_observer.h"
 #include "font_search.h"
+#include "name_index.h"
 #include "panose_database.h"
 #include "script_letters.h"
 
@@ -23,8 +24,18 @@ class ShadowFontTable final : public ShadowFonts {
   static void Stop();
   static ShadowFontTable* Get();  // null while the engine is down
 
-  // An unlocked font of the context. Without a name it has the base's.
-  KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, const StandInPlan& plan);
+  // An unlocked font of the context for text of that script. Without a name it has the base's.
+  KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, int32_t script,
+                         const StandInPlan& plan);
+  // What an earlier search for that name and script made, or the host itself; or null.
+  KJFontDict* FindStandIn(KJFontContext* context, std::string_view name, int32_t script,
+                          Technology technology);
+  // Whether fonts may have come that suit it better since it was searched.
+  bool IsOutdated(const KJFontDict& standIn) const;
+  // The answer of a new search for an outdated one, which keeps its handle.
+  void Renew(KJFontDict& standIn, StandInPlan plan);
+  // That of the text for which a search made the stand-in.
+  std::optional<int32_t> ScriptAskedFor(const KJFontDict& standIn) const;
 
   void RefreshShadow(KJFontDict& font) override;
   KJFontDict* FindShadow(const KJFontDict& font) override;
@@ -41,7 +52,10 @@ class ShadowFontTable final : public ShadowFonts {
   // As in script_letters.h, but asked of the font's file only once.
   CharacterCount CharactersOf(KJFontDict& font);
   bool HasLetter(KJFontDict& font, int32_t script);
+  // Whether text of the script can be set in the font: it has its letters, or is one of symbols.
+  bool CanShow(KJFontDict& font, int32_t script);
 
+  NameIndex names;
   DefaultFonts defaults;
   PanoseMatcherState matcher;
 
@@ -53,6 +67,14 @@ class ShadowFontTable final : public ShadowFonts {
     std::bitset<KJScriptCount> scriptsAsked, scriptsShown;
   };
 
+  // What a search made of a missing font.
+  struct Answer {
+    int32_t script;
+    size_t fontSet;  // the one that was searched
+  };
+
+  bool WouldAccept(const KJFontDict& standIn, KJFontDict& genuine);
+  bool HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow);
   void Link(KJFontDict& font, const StandInPlan& plan);
   void Unlink(const KJFontDict& font) noexcept;
   void Reattach(KJFontDict& font, StandInPlan plan);
@@ -61,6 +83,8 @@ class ShadowFontTable final : public ShadowFonts {
 
   HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
   HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
+  HashMap<const KJFontDict*, Answer> answers_;                  // by stand-in
+  size_t fontSet_ = 0;                                          // counts the changes
   HashMap<const KJFontDict*, KnownFont> known_;
   std::optional<PanoseDatabase> database_;
 };

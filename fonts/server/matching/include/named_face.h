@@ -1,0 +1,28 @@
+// Finds the font that a document names: by its PostScript name, its family or menu family, or its full
+// name, in any language, and also by a family's name with a style behind it, as "Sample,Bold" or
+// "Sample Light Italic".
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "face_style.h"
+#include "font_list.h"
+
+namespace kerjet {
+
+class ShadowFontTable;
+
+struct NamedFace {
+  KJFontDict* font = nullptr;  // null: no font has this name
+  // Whether it is as narrow or broad as the name says. A "Sample Condensed" may be another design
+  // than "Sample".
+  bool hasWidth = true;
+};
+
+// Among the genuine fonts that show the filter's script. `beside` is the style that the host asks for
+// beside the name. A family always yields a face, even without one of that style.
+NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::string_view name,
+                        const std::optional<KJStyleRequest>& beside, const FontFilter& filter);
+
+}  // namespace kerjet

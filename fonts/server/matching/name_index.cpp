@@ -1,0 +1,69 @@
+#include "name_index.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "font_list.h"
+#include "installed_fonts_handler.h"
+#include "name_words.h"
+
+namespace kerjet {
+
+std::span<const NameIndex::Entry> NameIndex::Find(std::string_view name) {
+  Update();
+  const String wanted = PlainLetters(name);
+  const auto order = [this](const Entry& entry) { return std::pair(entry.hash, LettersOf(entry)); };
+  return std::ranges::equal_range(
+      entries_, std::pair(std::hash<std::string_view>()(wanted), std::string_view(wanted)), {},
+      order);
+}
+
+// Younger fonts stand before older ones in the list.
+void NameIndex::Update() {
+  const size_t known = entries_.size();
+  HashMap<Atom, Atom> fontsByPath;
+  const uint64_t youngest = AllFonts().Head() ? AllFonts().Head()->serial : 0;
+  for (KJFontDict& font : AllFonts()) {
+    if (font.serial <= lastSerial_) break;
+    if (!font.fromScan || font.findOrFauxStatus != FontStatus::Genuine) continue;
+    const Atom name = font.FontName();
+    Add(name.view(), name, false);
+    for (Atom text : {font.fullName, font.fullNameNative}) Add(text.view(), name, false);
+    for (Atom text : {font.familyName, font.familyNameNative}) Add(text.view(), name, true);
+    if (!hasInstalledNames_) fontsByPath[font.fontRecord.outlinePath] = name;
+  }
+  lastSerial_ = youngest;
+
+  // Fontconfig makes up a PostScript name where a font has none.
+  if (!std::exchange(hasInstalledNames_, true)) {
+    for (const InstalledFontName& name : NamesOfInstalledFonts()) {
+      Atom font = FindAtom(name.postScriptName);
+      if (FontsNamed(font).empty()) {
+        const auto ofFile = fontsByPath.find(FindAtom(name.path));
+        if (ofFile == fontsByPath.end()) continue;
+        font = ofFile->second;
+      }
+      Add(name.text, font, name.isFamily);
+    }
+  }
+  if (entries_.size() == known) return;
+
+  const auto order = [this](const Entry& entry) {
+    return std::tuple(entry.hash, LettersOf(entry), entry.font, entry.isFamily, entry.spelling);
+  };
+  std::ranges::sort(entries_, {}, order);
+  const auto repeated = std::ranges::unique(entries_, {}, order);
+  entries_.erase(repeated.begin(), repeated.end());
+}
+
+void NameIndex::Add(std::string_view name, Atom font, bool isFamily) {
+  if (name.empty() || font.empty()) return;
+  const size_t start = letters_.size();
+  AppendPlainLetters(letters_, name);
+  const std::string_view letters = std::string_view(letters_).substr(start);
+  const std::hash<std::string_view> hash;
+  entries_.push_back(
+      {hash(letters), uint32_t(start), uint32_t(letters.size()), font, hash(name), isFamily});
+}
+
+}  // namespace kerjet
