@@ -19,8 +19,10 @@ namespace {
 // What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds,
 // so all who ask about installed fonts share it.
 constinit FcConfig* fontSet = nullptr;
+constinit EngineLocal<HashMap<Atom, FcPattern*>> patternsByName;  // of `fontSet`, once asked for
 
 void ReplaceFontSet(FcConfig* newer) {
+  patternsByName.Reset();
   if (FcConfig* old = std::exchange(fontSet, newer)) FcConfigDestroy(old);
 }
 
@@ -55,6 +57,8 @@ std::optional<int32_t> ScriptOfDrawnFace(std::string_view face) {
   }
   return std::nullopt;
 }
+
+using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
 
 std::string_view TextOf(FcPattern* pattern, const char* property, int index = 0) {
   FcChar8* text = nullptr;
@@ -265,8 +269,27 @@ bool WinTTFontHandler::CheckForChanges() {
   return SourceSignature() != signature_ || !FcConfigUptoDate(fontSet);
 }
 
+Vector<String> FamiliesInPlaceOf(std::string_view family) {
+  const auto families = [](const String& name) {
+    Vector<String> all;
+    const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, name.c_str(), nullptr),
+                         FcPatternDestroy);
+    if (!wanted) return all;
+    FcConfigSubstitute(fontSet, wanted.get(), FcMatchPattern);
+    for (int i = 0; !TextOf(wanted.get(), FC_FAMILY, i).empty(); ++i)
+      all.emplace_back(TextOf(wanted.get(), FC_FAMILY, i));
+    return all;
+  };
+  if (!fontSet) return {};
+  Vector<String> own = families(String(family));
+  const Vector<String> usual = families("-");
+  std::erase_if(own, [&](const String& name) {
+    return name == family || std::ranges::count(usual, name) > 0;
+  });
+  return own;
+}
+
 Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
-  using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
   using FontSet = std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)>;
   Vector<Atom> names;
   if (!fontSet) return names;
@@ -286,6 +309,22 @@ Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
     if (const Atom name = FindAtom(TextOf(font, FC_POSTSCRIPT_NAME))) names.push_back(name);
   }
   return names;
+}
+
+std::optional<bool> InstalledFontHas(Atom postScriptName, char32_t letter) {
+  if (!patternsByName.IfMade()) {
+    for (FcPattern* pattern : PatternsOf(fontSet)) {
+      if (const Atom name = FindAtom(TextOf(pattern, FC_POSTSCRIPT_NAME)))
+        patternsByName->try_emplace(name, pattern);
+    }
+  }
+  const auto found = patternsByName->find(postScriptName);
+  FcCharSet* characters = nullptr;
+  if (found == patternsByName->end() ||
+      FcPatternGetCharSet(found->second, FC_CHARSET, 0, &characters) != FcResultMatch) {
+    return std::nullopt;
+  }
+  return FcCharSetHasChar(characters, letter) == FcTrue;
 }
 
 Vector<InstalledFontName> NamesOfInstalledFonts() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "coded_names.h"
 #include "engine_settings.h"
 #include "engine_status.h"
 #include "face_style.h"
@@ -9,6 +10,7 @@
 #include "installed_fonts_handler.h"
 #include "name_words.h"
 #include "script_letters.h"
+#include "style_names.h"
 
 namespace kerjet {
 namespace {
@@ -59,6 +61,15 @@ constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMye
 constexpr std::string_view kSimplifiedChineseSerif[] = {"NotoSerifCJKsc-Regular", "UMingCN"};
 constexpr std::string_view kTraditionalChineseSerif[] = {"NotoSerifCJKtc-Regular", "UMingTW",
     "TW-Sung-98_1"};
+constexpr std::string_view kJapaneseFixed[] = {"NotoSansMonoCJKjp-Regular", "IPAGothic",
+    "TakaoGothic", "BIZUDGothic-Regular", "VL-Gothic-Regular", "Ume-Gothic", "UmePlus-Gothic"};
+constexpr std::string_view kJapaneseFixedSerif[] = {"IPAMincho", "TakaoMincho",
+    "BIZUDMincho-Regular", "Ume-Mincho"};
+constexpr std::string_view kKoreanFixed[] = {"NotoSansMonoCJKkr-Regular", "NanumGothicCoding"};
+constexpr std::string_view kSimplifiedChineseFixed[] = {"NotoSansMonoCJKsc-Regular",
+    "WenQuanYiMicroHeiMono"};
+constexpr std::string_view kTraditionalChineseFixed[] = {"NotoSansMonoCJKtc-Regular",
+    "WenQuanYiMicroHeiMono"};
 // clang-format on
 
 FontNames CandidatesOf(int32_t script) {
@@ -73,6 +84,22 @@ FontNames CandidatesOf(int32_t script) {
       return kSimplifiedChinese;
     case KJScriptTraditionalChinese:
       return kTraditionalChinese;
+    default:
+      return {};
+  }
+}
+
+FontNames FixedCandidatesOf(int32_t script, bool haveSerifs) {
+  if (haveSerifs) return script == KJScriptJapanese ? FontNames(kJapaneseFixedSerif) : FontNames();
+  switch (script) {
+    case KJScriptJapanese:
+      return kJapaneseFixed;
+    case KJScriptKorean:
+      return kKoreanFixed;
+    case KJScriptSimplifiedChinese:
+      return kSimplifiedChineseFixed;
+    case KJScriptTraditionalChinese:
+      return kTraditionalChineseFixed;
     default:
       return {};
   }
@@ -124,6 +151,7 @@ void DefaultFonts::Forget(const KJFontDict& font) noexcept {
 
 void DefaultFonts::FillDefaultFonts() {
   machineFonts_ = {};
+  machineFamilies_.clear();
   for (int32_t script = 0; script < KJScriptCount; ++script) {
     if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, CandidatesOf(script));
   }
@@ -135,10 +163,15 @@ KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t scri
   return script == KJScriptRoman ? FindMachineFont(script) : FindFontWithLetters(context, script);
 }
 
-KJFontDict* DefaultFonts::FindSerifDefault(KJFontContext* context, int32_t script) {
-  KJFontDict* const font = Get(script);
-  const bool isHostsChoice = font && font != FirstFontNamed(nullptr, CandidatesOf(script));
-  return isHostsChoice ? nullptr : FirstFontNamed(context, SerifCandidatesOf(script));
+KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t script,
+                                              EastAsianDesign design) {
+  if (!design.hasSerifs && !design.isFixed) return nullptr;
+  KJFontDict* const chosen = Get(script);
+  if (chosen && chosen != FirstFontNamed(nullptr, CandidatesOf(script))) return nullptr;
+  KJFontDict* font = nullptr;
+  if (design.isFixed) font = FirstFontNamed(context, FixedCandidatesOf(script, design.hasSerifs));
+  if (!font && design.hasSerifs) font = FirstFontNamed(context, SerifCandidatesOf(script));
+  return font;
 }
 
 KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {
@@ -161,6 +194,21 @@ KJFontDict* DefaultFonts::FindMachineFont(int32_t script, const FaceStyle* style
       return font;
   }
   return nullptr;
+}
+
+const Vector<String>& DefaultFonts::MachineFamiliesFor(std::string_view missingName) {
+  const auto [entry, isNew] = machineFamilies_.try_emplace(String(missingName));
+  if (!isNew) return entry->second;
+  String spelt = SpellOutPSName(missingName), family, style;
+  std::ranges::replace(spelt, ',', '-');
+  DeriveFamilyAndStyle({spelt, "", ""}, family, style, false);
+  for (const String& name : {spelt.substr(0, spelt.find('-')), family}) {
+    for (const String& other : FamiliesInPlaceOf(name)) {
+      String letters = PlainLetters(other);
+      if (!std::ranges::count(entry->second, letters)) entry->second.push_back(std::move(letters));
+    }
+  }
+  return entry->second;
 }
 
 }  // namespace kerjet

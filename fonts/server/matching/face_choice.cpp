@@ -200,8 +200,14 @@ KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* conte
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
-  return FindFaceOfFamilies(table, context, families.names, name, style, filter,
-                            families.haveSerifs);
+  KJFontDict* font =
+      FindFaceOfFamilies(table, context, families.names, name, style, filter, families.haveSerifs);
+  if (font || filter.script == KJScriptRoman) return font;
+  const Vector<String>& ofMachine = table.defaults.MachineFamiliesFor(name);
+  const Vector<std::string_view> names(ofMachine.begin(), ofMachine.end());
+  font = FindFaceOfFamilies(table, context, names, name, style, filter, families.haveSerifs);
+  // Many of these have one face only, and a title should be bold.
+  return font && StyleOf(*font).IsBold() == style.IsBold() ? font : nullptr;
 }
 
 bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style) {

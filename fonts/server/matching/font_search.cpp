@@ -9,6 +9,7 @@
 #include "default_search.h"
 #include "face_choice.h"
 #include "genuine_fonts.h"
+#include "known_families.h"
 #include "logical_font.h"
 #include "name_words.h"
 #include "named_face.h"
@@ -408,7 +409,8 @@ class FontSearch {
       if (font) return SubstituteOf(font);
     }
     if (request.panose) design = CopyPanose(request.panose);
-    if (!design) return {};
+    // Numbers of Latin designs tell little of East Asian fonts.
+    if (!design || (isEastAsian && !request.panose)) return {};
     if (style == FaceStyle()) style = StyleOfPanose(*design);
 
     const auto find = [&](const Panose& wanted, int32_t limit) {
@@ -456,10 +458,15 @@ class FontSearch {
   }
 
   Finding FindScriptDefault() const {
-    KJFontDict* serif = IsEastAsianSerifName(name_)
-                            ? table_.defaults.FindSerifDefault(context_, param_.script)
-                            : nullptr;
-    return Replacement(serif ? serif : table_.defaults.FindScriptDefault(context_, param_.script));
+    KJFontDict* font = nullptr;
+    if (IsCJKScript(param_.script)) {
+      const StandInFamilies latin = StandInFamiliesFor(name_);
+      EastAsianDesign design = ReadEastAsianDesign(name_);
+      design.hasSerifs |= latin.haveSerifs;
+      design.isFixed |= latin.areFixed;
+      font = table_.defaults.FindDefaultOfDesign(context_, param_.script, design);
+    }
+    return Replacement(font ? font : table_.defaults.FindScriptDefault(context_, param_.script));
   }
 
   // Text would be unreadable in a font of symbols or of another script, so one with letters is

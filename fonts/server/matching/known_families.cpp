@@ -39,11 +39,11 @@ constexpr Names kDingbats = "zapfdingbats itczapfdingbats d050000l dingbats mono
 // Of one design and one set of measures. Some have a twin of another design.
 constexpr Names kHelvetica =
     "helvetica nimbussans nimbussansl nimbussanl texgyreheros helveticanarrow nimbussansnarrow "
-    "texgyreheroscn texgyreheroscondensed";
+    "texgyreheroscn texgyreheroscondensed swis721 swiss721";
 constexpr Names kArial =
     "arial liberationsans arimo albany albanyamt aerial arialnarrow liberationsansnarrow";
 constexpr Names kTimes =
-    "times nimbusroman nimbusromno9l nimbusromanno9l texgyretermes";
+    "times nimbusroman nimbusromno9l nimbusromanno9l texgyretermes dutch801";
 constexpr Names kTimesNewRoman =
     "timesnewroman timesnewromanps liberationserif tinos thorndale thorndaleamt tymes";
 constexpr Names kCourier =
@@ -94,22 +94,25 @@ struct DesignRow {
   Names similar, kind = {};
 };
 constexpr DesignRow kDesigns[] = {
-    {"myriad myriadpro frutiger optima gillsans candara corbel comicsans humanist521bt "
-     "humanist777bt", kTextSans, kSans},
+    {"myriad myriadpro frutiger optima gillsans candara corbel comicsans humanst521 "
+     "humnst777 zapfhumnst humanist521bt humanist777bt", kTextSans, kSans},
     {"verdana lucidasansunicode lucidasans lucidagrande", "dejavusans bitstreamverasans", kSans},
     {"tahoma trebuchet", kScreenSans, kSans},
     {"univers avenir aptos roboto lato montserrat proximanova din dinpro dinnext bahnschrift "
-     "interstate swiss721bt sfuitext sfuidisplay sfpro .sfnstext .sfnsdisplay inter poppins "
+     "interstate swiss911 square721 incised901 newsgoth newsgothic sfuitext sfuidisplay sfpro .sfnstext .sfnsdisplay inter poppins "
      "raleway ubuntu eurostile geneva akkurat impact haettenschweiler oswald nunito rubik barlow "
      "karla mulish quicksand manrope figtree heebo cantarell oxygen brandon circular graphik "
      "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb franklin "
      "archivo cabin dosis titillium exo bebasneue anton syntax meta linbiolinum britannic eras "
      "dialog itcsymbol zurich bellcentennial microgramma skia seravek dubai comicneue chalkboard",
      {}, kSans},
-    {"futura gotham twcen twentiethcentury", kGeometricSans, kSans},
-    {"garamond agaramond ebgaramond minion minionpro", kBookSerif, kSerif},
+    {"futura gotham twcen twentiethcentury geometr212 geometr231 geometr415 geometr706",
+     kGeometricSans, kSans},
+    {"garamond agaramond ebgaramond minion minionpro aldine401 revival565 venetian301", kBookSerif,
+     kSerif},
     {"constantia", {}, kSerif},
-    {"century rockwell clarendon americantypewriter", kSturdySerif, kSerif},
+    {"century rockwell clarendon americantypewriter centschbk geoslab703 geoslab712", kSturdySerif,
+     kSerif},
     {"consolas menlo monaco lucidaconsole lucidasanstypewriter lettergothic andalemono ocra ocrb "
      "ocrastd ocrbstd ocraextended inconsolata prestigeelite fixedsys terminal dialoginput",
      kScreenMonospaced, kMonospaced},
@@ -171,6 +174,7 @@ StandInFamilies StandInFamiliesFor(std::string_view missingName) {
   add(known.twins);
   add(known.others);
   families.haveSerifs = known.others[1] == kSerif;
+  families.areFixed = known.others[1] == kMonospaced;
   return families;
 }
 

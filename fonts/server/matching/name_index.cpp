@@ -48,11 +48,15 @@ void NameIndex::Update() {
   }
   if (entries_.size() == known) return;
 
-  const auto order = [this](const Entry& entry) {
-    return std::tuple(entry.hash, LettersOf(entry), entry.font, entry.isFamily, entry.spelling);
+  const auto rest = [this](const Entry& entry) {
+    return std::tuple(LettersOf(entry), entry.font, entry.isFamily, entry.spelling);
   };
-  std::ranges::sort(entries_, {}, order);
-  const auto repeated = std::ranges::unique(entries_, {}, order);
+  std::ranges::sort(entries_, [&](const Entry& a, const Entry& b) {
+    return a.hash != b.hash ? a.hash < b.hash : rest(a) < rest(b);
+  });
+  const auto repeated = std::ranges::unique(entries_, [&](const Entry& a, const Entry& b) {
+    return a.hash == b.hash && rest(a) == rest(b);
+  });
   entries_.erase(repeated.begin(), repeated.end());
 }
 

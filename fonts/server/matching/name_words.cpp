@@ -58,7 +58,8 @@ constexpr ScriptWords kScriptWords[] = {
     {KJScriptArabic,
      "arabic sakkalmajalla andalus naskh nastaliq geezapro albayan aldhabi kufi"},
     {KJScriptHebrew,
-     "hebrew frankruehl frankruhl narkisim miriam davidmt aharoni levenim peninim gisha"},
+     "hebrew frankruehl frankruhl narkisim miriam david davidmt aharoni levenim peninim gisha rod "
+     "guttman"},
     {kDevanagari, "devanagari mangal kokila aparajita utsaah nirmalaui"},
     {kGurmukhi, "gurmukhi raavi"},
     {kGujarati, "gujarati shruti"},
@@ -83,6 +84,12 @@ constexpr std::string_view kEastAsianSerifParts[] = {
     "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",
     "kyokasho", "yumin", "batang", "gungsuh", "gungseo", "myeongjo", "myungjo", "song",
     "sung", "ming", "simsun", "kai", "simfang", "明", "宋", "楷", "바탕", "명조", "궁서"};
+// Parts of the names of those whose Latin letters have one width. Some have a twin of another name, as
+// "MS-PGothic", whose letters don't.
+constexpr std::string_view kFixedParts[] = {
+    "msgothic", "msmincho", "ipagothic", "ipamincho", "takaogothic",
+    "takaomincho", "hggothic", "hgmincho", "gulimche", "dotumche", "batangche", "gungsuhche",
+    "nsimsun", "ＭＳゴシック", "ＭＳ明朝", "굴림체", "돋움체", "바탕체", "궁서체", "新宋", "等幅"};
 // clang-format on
 
 char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
@@ -165,11 +172,11 @@ int32_t ScriptOfNameWords(std::string_view name) {
   return ScriptOfLetters(name);
 }
 
-bool IsEastAsianSerifName(std::string_view name) {
+EastAsianDesign ReadEastAsianDesign(std::string_view name) {
   const String letters = PlainLetters(name);
-  return std::ranges::any_of(kEastAsianSerifParts, [&](std::string_view part) {
-    return letters.find(part) != letters.npos;
-  });
+  const auto isIn = [&](std::string_view part) { return letters.find(part) != letters.npos; };
+  return {.hasSerifs = std::ranges::any_of(kEastAsianSerifParts, isIn),
+          .isFixed = std::ranges::any_of(kFixedParts, isIn)};
 }
 
 std::string_view FontOfDesignWords(std::string_view name) {

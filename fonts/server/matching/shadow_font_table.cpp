@@ -5,6 +5,7 @@
 
 #include "face_style.h"
 #include "font_list.h"
+#include "installed_fonts_handler.h"
 #include "population.h"
 
 namespace kerjet {
@@ -295,9 +296,17 @@ bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
 
 // Fonts of symbols have Greek letters at most.
 bool ShadowFontTable::CanShow(KJFontDict& font, int32_t script) {
-  if (script == KJScriptAny || HasLetter(font, script)) return true;
+  if (script == KJScriptAny) return true;
+  const auto has = [&](int32_t asked) {
+    const bool isInstalled = font.fontRecord.handler == HandlerId::Installed;
+    const std::optional<bool> told =
+        isInstalled ? InstalledFontHas(font.FontName(), LetterOfScript(asked).letter)
+                    : std::nullopt;
+    return told ? *told : HasLetter(font, asked);
+  };
+  if (has(script)) return true;
   for (int32_t other = 0; other < KJScriptCount; ++other)
-    if (other != KJScriptGreek && HasLetter(font, other)) return false;
+    if (other != KJScriptGreek && has(other)) return false;
   return true;
 }
 

@@ -2,6 +2,8 @@
 // logical font; outline fonts are then read like those of a folder.
 #pragma once
 
+#include <optional>
+
 #include "font_handler.h"
 
 namespace kerjet {
@@ -24,6 +26,10 @@ class WinTTFontHandler final : public FontHandler {
 // such as "th") first. None if the engine doesn't use the installed fonts.
 Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter);
 
+// The families that fontconfig's settings name in the place of a missing one, the best first. None when
+// they name only those that serve every family.
+Vector<String> FamiliesInPlaceOf(std::string_view family);
+
 // A name of an installed font, in any language. The texts are valid until the next scan.
 struct InstalledFontName {
   std::string_view postScriptName, path;  // the font's
@@ -31,6 +37,10 @@ struct InstalledFontName {
   bool isFamily;  // or a menu family; otherwise the name of the face alone
 };
 Vector<InstalledFontName> NamesOfInstalledFonts();
+
+// Whether the installed font of that PostScript name has the letter. Nothing for a name that fontconfig
+// doesn't know.
+std::optional<bool> InstalledFontHas(Atom postScriptName, char32_t letter);
 
 // "Regular", "Bold ", "Bold Italic", "ItalicUnderline" and so on.
 String StyleFromLogFont(const KJLogFont& font);

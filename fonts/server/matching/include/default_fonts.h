@@ -7,6 +7,7 @@
 
 #include "face_style.h"
 #include "font_dict.h"
+#include "name_words.h"
 
 namespace kerjet {
 
@@ -29,14 +30,17 @@ class DefaultFonts {
   // The default, else a well-known font of the context, else one with letters of the script. For
   // Roman the latter is the machine's serif font. Null when there is none of these.
   KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
-  // A well-known East Asian font whose strokes have serifs. Null when there is none, when the host has
-  // chosen the script's default, and for any other script.
-  KJFontDict* FindSerifDefault(KJFontContext* context, int32_t script);
+  // A well-known East Asian font of that design; one with serifs needn't have fixed widths. Null when
+  // there is none, when the host has chosen the script's default, and for any other script.
+  KJFontDict* FindDefaultOfDesign(KJFontContext* context, int32_t script, EastAsianDesign design);
   // Of the context, else of the system context.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
   // The installed font that fontconfig prefers for the script, or for it and that class of styles.
   KJFontDict* FindMachineFont(int32_t script, const FaceStyle* style = nullptr);
+
+  // The families, as PlainLetters gives them, by which fontconfig replaces that of a missing font.
+  const Vector<String>& MachineFamiliesFor(std::string_view missingName);
 
  private:
   static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
@@ -45,6 +49,7 @@ class DefaultFonts {
   // The PostScript names of the installed fonts for each script, the preferred one first, once asked
   // for.
   std::array<std::optional<Vector<Atom>>, KJScriptCount> machineFonts_;
+  HashMap<String, Vector<String>> machineFamilies_;  // by the name of a missing font
 };
 
 }  // namespace kerjet

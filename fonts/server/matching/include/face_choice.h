@@ -26,7 +26,7 @@ KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, con
 KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style);
 
 // The face nearest to that style in the families that may stand in for a missing font
-// (known_families.h). All its styles get the best of these families that is installed, but for
+// (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles get the best of these families that is installed, but for
 // boldness, slant and, without serifs, width, which a later one may have alone. Null when none is
 // installed.
 KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,

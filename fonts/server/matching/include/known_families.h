@@ -11,7 +11,7 @@ namespace kerjet {
 // Those made to the same measures come first, since text runs alike in them.
 struct StandInFamilies {
   Vector<std::string_view> names;
-  bool haveSerifs = false;
+  bool haveSerifs = false, areFixed = false;  // one width for all letters
 };
 
 // None for a family that isn't known, unless the words of its name tell its design.

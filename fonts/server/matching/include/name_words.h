@@ -23,8 +23,12 @@ size_t LengthOfFirstWords(std::string_view name, std::string_view letters);
 // The script that a font such as "MS-Gothic", "AdobeHebrew-Bold" or "Mangal" is made for; Roman for a
 // name that tells none.
 int32_t ScriptOfNameWords(std::string_view name);
-// Whether the name of an East Asian font, as "MS-Mincho", tells that its strokes have serifs.
-bool IsEastAsianSerifName(std::string_view name);
+// What the name of an East Asian font tells of it: "MS-Mincho" has serifs on its strokes, and all its
+// Latin letters are half as wide as an ideograph.
+struct EastAsianDesign {
+  bool hasSerifs = false, isFixed = false;
+};
+EastAsianDesign ReadEastAsianDesign(std::string_view name);
 
 // A well-known font of the design that the words tell, as that without serifs for "SampleSans-Bold";
 // empty when they tell none.
