@@ -12,6 +12,7 @@
 #include "field_stream.h"
 #include "field_value.h"
 #include "filter_host.h"
+#include "sql_tables.h"
 #include "table_rows.h"
 
 namespace krv {
@@ -317,6 +318,15 @@ void TKRVDataSet::CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofR
     throw EKRVException(ofBrowsing, "Dataset is not in insert or edit mode");
   }
   if (ReadOnly) throw EKRVException(ofReadOnly, "Dataset is in read only mode");
+  CheckTransaction();
+}
+
+// The rows of a query may be a table in another file.
+void TKRVDataSet::CheckTransaction() const {
+  const TKRVLocalSession& session = *cursor_->Session;
+  const bool isInOtherFile = &session != &Handle() && !session.DatabaseFileName.empty();
+  if (isInOtherFile && !session.InTransaction)
+    RequireNoTransaction(Handle(), session.DatabaseFileName);
 }
 
 void TKRVDataSet::Post() {
@@ -353,6 +363,7 @@ void TKRVDataSet::InternalCancel() {
 void TKRVDataSet::InternalDelete() {
   if (!Active()) throw EKRVException(errors::DeleteNotOpen, "Dataset is not opened");
   if (ReadOnly) throw EKRVException(errors::DeleteReadOnly, "Dataset is in read only mode");
+  CheckTransaction();
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->Delete();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);

@@ -27,15 +27,37 @@ TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
 TOpenTable::TOpenTable(TKRVLocalSession& session, const TKRVTableName& name)
     : Name(name), Cursor(session, name.TableName), Record(Opened(Cursor, name)) {}
 
+void RequireNoTransaction(const TKRVLocalSession& session, std::string_view otherDatabase) {
+  if (!session.InTransaction) return;
+  throw EKRVException::CreateFmt(
+      errors::ChangeOutsideTransaction,
+      "Cannot change '%s' in a transaction: ROLLBACK takes back changes of the query's own "
+      "database only. End the transaction first",
+      otherDatabase);
+}
+
 TKRVLocalSession& TKRVSQLTables::GetSession(const TKRVTableName& name) {
+  if (IsInOtherFile(name)) RequireNoTransaction(context_.GetSession(), name.DatabaseName);
   CloseIdle();
   return FindSession(name);
+}
+
+TKRVLocalSession& TKRVSQLTables::GetSessionOf(const std::string& databaseName,
+                                              const TKRVTableName& name) {
+  if (databaseName.empty() || name.InMemory || context_.InMemory) return GetSession(name);
+  TKRVLocalSession& session = context_.GetSessionOf(databaseName);
+  if (&session != &context_.GetSession()) RequireNoTransaction(context_.GetSession(), databaseName);
+  return session;
+}
+
+bool TKRVSQLTables::IsInOtherFile(const TKRVTableName& name) const {
+  return !name.DatabaseName.empty() && !name.InMemory && !context_.InMemory;
 }
 
 // Of the database that holds the table: the query's, the MEMORY database or another file.
 TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   if (name.InMemory || context_.InMemory) return context_.GetMemorySession();
-  if (name.DatabaseName.empty()) return context_.GetSession();
+  if (!IsInOtherFile(name)) return context_.GetSession();
   TKRVLocalSession& session = files_[name.DatabaseName];
   if (session.GetConnected()) return session;
   session.DatabaseName = name.DatabaseName;
@@ -108,6 +130,11 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
   TTablePtr table(found->release(), TReturn{this});
   idle_.erase(found);
   return table;
+}
+
+TKRVSQLTables::TTablePtr TKRVSQLTables::OpenToChange(const TKRVTableName& name) {
+  if (IsInOtherFile(name)) RequireNoTransaction(context_.GetSession(), name.DatabaseName);
+  return Open(name);
 }
 
 void TKRVSQLTables::Keep(TOpenTable* returned) {

@@ -193,11 +193,11 @@ void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
 void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   if (!Query) {
-    InsertValues(*tables.Open(Table));
+    InsertValues(*tables.OpenToChange(Table));
     return;
   }
   const TKRVAO::Ptr rows = Query->ExecuteFor(Table, tables);
-  const auto target = tables.Open(Table);
+  const auto target = tables.OpenToChange(Table);
   std::vector<TKRVColumn> columns;
   if (rows) {
     for (const TKRVFieldLink& field : rows->Fields) columns.push_back(field.Column);
@@ -276,7 +276,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
 
 void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  const auto table = tables.Open(Table);
+  const auto table = tables.OpenToChange(Table);
   TKRVLocalCursor& cursor = table->Cursor;
 
   std::vector<size_t> fields;
@@ -326,7 +326,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  const auto table = tables.Open(Table);
+  const auto table = tables.OpenToChange(Table);
   AsOneChange(tables, table->Cursor, [&] {
     if (const auto all = Condition.IsEmpty() ? RemoveAllRecords(table->Cursor) : std::nullopt) {
       RowsAffected = *all;

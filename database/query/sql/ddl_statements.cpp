@@ -149,7 +149,7 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
 }
 
 void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
-  const auto table = tables.Open(Table);
+  const auto table = tables.OpenToChange(Table);
   CheckNoTransaction(*table->Cursor.Session, errors::AddIndexInTransaction, "AddIndex");
   for (const TKRVIndexColumn& column : Index.Columns) {
     const TKRVFieldDef* const field = table->Cursor.TableFieldDefs.FindByName(column.Name);
@@ -162,7 +162,7 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
 }
 
 void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
-  const auto table = tables.Open(Table);
+  const auto table = tables.OpenToChange(Table);
   CheckNoTransaction(*table->Cursor.Session, errors::DropIndexInTransaction, "DeleteIndex");
   table->Cursor.DeleteIndex(IndexName);
 }

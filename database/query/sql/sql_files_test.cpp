@@ -120,6 +120,36 @@ TEST_F(SqlFiles, KeepNothingOfAStatementThatFailsInATransaction) {
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a WHERE id > 0"), rows);
 }
 
+// A transaction is one of a single file: what ROLLBACK couldn't take back is refused.
+TEST_F(SqlFiles, ChangeNoOtherFileInATransaction) {
+  const std::string other = path_ + "2";
+  std::filesystem::remove(other);
+  {
+    TUser me(path_), another(other);
+    me.Run("CREATE TABLE a (v INTEGER); INSERT INTO a VALUES (1)");
+    another.Run("CREATE TABLE b (v INTEGER); INSERT INTO b VALUES (2)");
+    const auto in = [](const std::string& file, const char* table) {
+      return "\"" + file + "\"." + table;
+    };
+    for (const std::string& b : {in(other, "b"), in(path_, "a")}) {
+      for (const std::string& change :
+           {"DELETE FROM " + b, "TRUNCATE TABLE " + b, "DROP TABLE " + b,
+            "ALTER TABLE " + b + " ADD (x INTEGER)", "RENAME TABLE " + b + " TO c",
+            "CREATE TABLE " + b + "2 (v INTEGER)"}) {
+        EXPECT_EQ(me.Run("START TRANSACTION; INSERT INTO a VALUES (3); " + change), "error 30619")
+            << change;
+        EXPECT_NE(me.sql.Message().find("in a transaction"), std::string::npos);
+        EXPECT_EQ(me.Run("SELECT COUNT(*) FROM " + b), "1") << "reading goes on";
+        EXPECT_EQ(me.Run("CREATE TABLE MEMORY m (v INTEGER); DROP TABLE MEMORY m"), "0 rows");
+        me.Run("ROLLBACK");
+        EXPECT_EQ(me.Run("SELECT * FROM a"), "1");
+      }
+    }
+    EXPECT_EQ(me.Run("DELETE FROM " + in(other, "b")), "1 rows");
+  }
+  std::filesystem::remove(other);
+}
+
 TEST_F(SqlFiles, KeepAllRowsInATransactionWhileOneIsEdited) {
   TUser me(path_), other(path_);
   me.Run(

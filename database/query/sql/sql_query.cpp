@@ -111,9 +111,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRV
   TKRVTableName target;
   target.TableName = into.TableName;
   target.InMemory = into.InMemory;
-  const bool isElsewhere = !into.DatabaseName.empty() && !into.InMemory && !context.InMemory;
-  TKRVLocalSession& session =
-      isElsewhere ? context.GetSessionOf(into.DatabaseName) : tables.GetSession(target);
+  TKRVLocalSession& session = tables.GetSessionOf(into.DatabaseName, target);
   context.RunLongWork("Copy Table...", [&](const TKRVSQLContext::TProgress& progress) {
     TKRVTableCopyOptions options;
     options.Overwrite = true;

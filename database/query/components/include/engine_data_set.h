@@ -159,6 +159,7 @@ class TKRVDataSet : public TDataSet {
   struct FilterHost;
 
   void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
+  void CheckTransaction() const;
   void CheckSessionDatabase() const;
   void AcquireDatabase();
   void ReleaseDatabase();

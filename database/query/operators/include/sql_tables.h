@@ -14,6 +14,10 @@
 
 namespace krv {
 
+// A transaction is one of a single file. ChangeOutsideTransaction when `session`, the query's, is in
+// one: ROLLBACK couldn't take a change of `otherDatabase` back.
+void RequireNoTransaction(const TKRVLocalSession& session, std::string_view otherDatabase);
+
 // A cursor with a record of its own, open.
 struct TOpenTable {
   TOpenTable(TKRVLocalSession& session, const TKRVTableName& name);
@@ -44,6 +48,8 @@ class TKRVSQLTables {
   };
   using TTablePtr = std::unique_ptr<TOpenTable, TReturn>;
   TTablePtr Open(const TKRVTableName& name);  // TableNotOpened when it can't be opened
+  // A table that the statement changes. One in another file must pass RequireNoTransaction.
+  TTablePtr OpenToChange(const TKRVTableName& name);
   // One that nobody else uses, in whatever state it was.
   std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name) {
     return std::make_unique<TOpenTable>(FindSession(name), name);
@@ -59,8 +65,10 @@ class TKRVSQLTables {
   // locks and runs again.
   void RunChange(const std::function<void()>& change);
 
-  // For statements that work on whole tables: nothing stays open.
+  // For statements that make, alter or delete whole tables: nothing stays open. As OpenToChange.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
+  // For tables of the database component with that name; empty: as GetSession.
+  TKRVLocalSession& GetSessionOf(const std::string& databaseName, const TKRVTableName& name);
   void CloseIdle() { idle_.clear(); }
 
   // Of intermediate tables.
@@ -68,6 +76,7 @@ class TKRVSQLTables {
 
  private:
   TKRVLocalSession& FindSession(const TKRVTableName& name);
+  bool IsInOtherFile(const TKRVTableName& name) const;
   void Keep(TOpenTable* table);
 
   TKRVSQLContext& context_;
