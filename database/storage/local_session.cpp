@@ -102,9 +102,13 @@ void TKRVLocalSession::Commit(bool flushBuffers) {
                         "A statement failed and could not be taken back whole, as on a full disk. "
                         "The transaction can only be rolled back");
   databaseData_->Commit(SessionID, flushBuffers);
-  // Other sessions wait for this under the lock.
-  const std::lock_guard lock(databaseData_->Lock());
-  InTransaction = false;
+  {
+    // Other sessions wait for this under the lock.
+    const std::lock_guard lock(databaseData_->Lock());
+    InTransaction = false;
+  }
+  // The transaction is over, whatever the disk says now: who repeated it would do its work twice.
+  if (flushBuffers) databaseData_->FlushBuffers();
 }
 
 void TKRVLocalSession::Rollback() {

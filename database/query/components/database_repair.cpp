@@ -40,8 +40,11 @@ std::string FreeFileName(const std::string& name,
   return free.empty() ? file : free;
 }
 
-// Whether a killed program has left the file: a database that nobody has finished, nor uses.
+// Whether a killed program has left the file: a database that nobody has finished, nor uses. It may not
+// even have begun to write.
 bool IsAbandonedCopy(const std::string& file, const TKRVPassword& password) {
+  if (std::filesystem::is_regular_file(file) && std::filesystem::is_empty(file))
+    return !platform::SharedFile::IsInUse(file);
   TKRVLocalSession session;
   session.DatabaseFileName = file;
   session.Password = password;
@@ -49,6 +52,9 @@ bool IsAbandonedCopy(const std::string& file, const TKRVPassword& password) {
   try {
     session.SetConnected(true);
     return session.NeedsRepair;
+  } catch (const EKRVException& error) {
+    constexpr int32_t kNotMade = errors::DatabaseNotMade;
+    return error.NativeError == kNotMade;
   } catch (const std::exception&) {
     return false;  // somebody uses it, or it is something else
   }

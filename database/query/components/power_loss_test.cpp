@@ -1,13 +1,16 @@
-// Databases after the power went, and after a program was killed. The system writes what programs gave
-// it in any order, but for what they waited for: here the writes are recorded, and some of them get
-// lost. Of a killed program, none does that it had made.
+// Databases after the power went, after a program was killed, and on disks that fail. The system writes
+// what programs gave it in any order, but for what they waited for: here the writes are recorded, and some
+// of them get lost. Of a killed program, none does that it had made.
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -30,20 +33,44 @@ struct Write {
 bool isRecording = false;
 std::vector<Write> writes;
 
+// Writes that the disk refuses. A full one still takes what fits into the file.
+struct Trouble {
+  size_t first = 0, count = 0;
+  int reason = EIO;
+  size_t seen = 0;
+
+  bool IsNext(int file, off_t end) {
+    struct stat status;
+    if (count == 0) return false;
+    if (reason == ENOSPC && fstat(file, &status) == 0 && end <= status.st_size) return false;
+    const size_t number = seen++;
+    if (number < first || number - first >= count) return false;
+    errno = reason;
+    return true;
+  }
+};
+Trouble trouble;
+
+size_t writesToLive = SIZE_MAX;  // then the program is killed
+
 }  // namespace
 
 // In place of the C library's.
 extern "C" ssize_t pwrite(int file, const void* bytes, size_t size, off_t place) {
+  if (writesToLive-- == 0) _exit(0);
+  if (trouble.IsNext(file, place + static_cast<off_t>(size))) return -1;
   if (isRecording)
     writes.push_back(
         {false, static_cast<size_t>(place), std::string(static_cast<const char*>(bytes), size)});
   return syscall(SYS_pwrite64, file, bytes, size, place);
 }
 extern "C" int fallocate(int file, int mode, off_t place, off_t size) {
+  if (trouble.IsNext(file, place + size)) return -1;
   if (isRecording) writes.push_back({false, static_cast<size_t>(place + size), {}});
   return static_cast<int>(syscall(SYS_fallocate, file, mode, place, size));
 }
-extern "C" int fdatasync(int) {
+extern "C" int fdatasync(int file) {
+  if (trouble.reason != ENOSPC && trouble.IsNext(file, 0)) return -1;
   if (isRecording) writes.push_back({true, 0, {}});
   return 0;
 }
@@ -216,6 +243,97 @@ TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
           << Apply(image, count, [](size_t) { return true; });
       EXPECT_EQ(Read(killed.path, check), rows);
     }
+  }
+}
+
+// Whichever writes the disk refuses, once, twice or from then on: what failed has changed nothing, and
+// what was done is there.
+TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {
+  const TestFile original, file;
+  database.SetDatabaseFileName(original.path);
+  database.CreateDatabase();
+  database.MultiUser = true;
+  std::string script =
+      "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), note MEMO); START TRANSACTION;";
+  for (int i = 0; i < 200; ++i)
+    script += "INSERT INTO t (name, note) VALUES ('name', 'some text');";
+  Run(original.path, script + "COMMIT");
+  const std::string check = "SELECT COUNT(*), SUM(id), MAX(name), MAX(note) FROM t";
+  const std::string before = Read(original.path, check);
+
+  for (const char* change :
+       {"UPDATE t SET name = 'other'", "DELETE FROM t WHERE id > 20 AND id < 180",
+        "INSERT INTO t (name, note) SELECT name, note FROM t", "ALTER TABLE t ADD (x INTEGER)",
+        "START TRANSACTION; UPDATE t SET note = 'third text'; COMMIT FLUSH"}) {
+    std::filesystem::copy_file(original.path, file.path,
+                               std::filesystem::copy_options::overwrite_existing);
+    Run(file.path, change);
+    const std::string after = Read(file.path, check);
+    for (const int reason : {EIO, ENOSPC})
+      for (const size_t count : {size_t{1}, size_t{2}, SIZE_MAX}) {
+        bool isTried = true;
+        for (size_t first = 0; isTried; ++first) {
+          SCOPED_TRACE(std::string(change) + ": " + std::to_string(count) + " from write " +
+                       std::to_string(first) + " on, reason " + std::to_string(reason));
+          std::filesystem::copy_file(original.path, file.path,
+                                     std::filesystem::copy_options::overwrite_existing);
+          database.SetDatabaseFileName(file.path);
+          database.Open();
+          trouble = {first, count, reason};
+          bool isDone = true;
+          try {
+            Execute(change);
+          } catch (const std::exception&) {
+            isDone = false;
+          }
+          isTried = trouble.seen > first;
+          trouble = {};
+          if (database.InTransaction())
+            database.Rollback();
+          else if (std::string_view(change).ends_with("FLUSH"))
+            isDone = true;  // but perhaps not on the disk
+          const std::string& expected = isDone ? after : before;
+          ASSERT_EQ(Read(file.path, check), expected);
+          ASSERT_EQ(Read(file.path, check), expected) << "when the file is opened again";
+        }
+      }
+  }
+}
+
+// The next repair takes away what one has left that was killed, however early. Others' files stay.
+TEST_F(PowerLoss, LeavesNoHalfOfARepair) {
+  for (const char* password : {"", "secret"}) {
+    const TestFile file;
+    database.Settings.Password.Text = password;
+    database.SetDatabaseFileName(file.path);
+    database.CreateDatabase();
+    Run(file.path, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
+    const std::string copy = file.path + ".tmp", others = copy + "2";
+    {
+      TKRVDatabase other;
+      other.SetDatabaseName("Other");
+      other.SetDatabaseFileName(others);
+      other.Settings.Password.Text = "another";
+      other.CreateDatabase();
+    }
+    std::string errors;
+    for (size_t count = 0; count < 12; ++count) {
+      const pid_t child = fork();
+      if (child == 0) {
+        writesToLive = count;
+        database.RepairDatabase(errors);
+        _exit(1);
+      }
+      int status = 0;
+      waitpid(child, &status, 0);
+      ASSERT_EQ(status, 0) << "it has not been killed";
+      EXPECT_TRUE(std::filesystem::exists(copy)) << count;
+      EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+      EXPECT_FALSE(std::filesystem::exists(copy)) << "killed before write " << count;
+      EXPECT_TRUE(std::filesystem::exists(others));
+      EXPECT_EQ(Read(file.path, "SELECT a FROM t"), "7 ");
+    }
+    std::filesystem::remove(others);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "database_file.h"
 
+#include <cerrno>
 #include <cstring>
 #include <string_view>
 #include <system_error>
@@ -18,6 +19,12 @@ std::string ReasonOf(const std::system_error& failure, const std::string& fileNa
   return failure.code() == std::errc::text_file_busy
              ? "The file is " + platform::DescribeUsers(fileName)
              : failure.code().message();
+}
+
+[[noreturn]] void RaiseWriteFailure(const std::system_error& failure, const EKRVException& error) {
+  const int reason = failure.code().value();
+  if (reason == ENOSPC || reason == EDQUOT || reason == EFBIG) throw EKRVDiskFull(error);
+  throw EKRVWriteFailure(error);
 }
 
 }  // namespace
@@ -67,12 +74,13 @@ void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t erro
   try {
     file_.Write(data, position);
   } catch (const std::system_error& failure) {
-    throw EKRVWriteFailure(EKRVException::CreateFmt(
-        errorCode,
-        "Cannot Write to file: '%s' Position = %d, Count = %d, FilePosition = %d, FileSize = %d, "
-        "ErrorCode:%d. ErrorMessage: %s",
-        name_, position, data.size(), position, GetSize(), failure.code().value(),
-        failure.code().message()));
+    RaiseWriteFailure(failure,
+                      EKRVException::CreateFmt(errorCode,
+                                               "Cannot Write to file: '%s' Position = %d, Count = "
+                                               "%d, FilePosition = %d, FileSize = %d, "
+                                               "ErrorCode:%d. ErrorMessage: %s",
+                                               name_, position, data.size(), position, GetSize(),
+                                               failure.code().value(), failure.code().message()));
   }
 }
 
@@ -91,10 +99,11 @@ void TKRVDatabaseFile::SetSize(int64_t size) {
   try {
     file_.SetSize(size);
   } catch (const std::system_error& failure) {
-    throw EKRVWriteFailure(EKRVException::CreateFmt(
-        errors::DatabaseFileNotTruncated,
-        "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_, size,
-        failure.code().value(), failure.code().message()));
+    RaiseWriteFailure(
+        failure, EKRVException::CreateFmt(
+                     errors::DatabaseFileNotTruncated,
+                     "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_,
+                     size, failure.code().value(), failure.code().message()));
   }
 }
 
@@ -102,10 +111,11 @@ void TKRVDatabaseFile::FlushFileBuffers() {
   try {
     file_.Sync();
   } catch (const std::system_error& failure) {
-    throw EKRVWriteFailure(EKRVException::CreateFmt(
-        errors::DatabaseFileNotFlushed,
-        "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
-        failure.code().value(), failure.code().message()));
+    RaiseWriteFailure(
+        failure, EKRVException::CreateFmt(
+                     errors::DatabaseFileNotFlushed,
+                     "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s",
+                     name_, failure.code().value(), failure.code().message()));
   }
 }
 
@@ -114,11 +124,12 @@ void TKRVDatabaseFile::CheckRoomToOverwrite(
   try {
     file_.CheckRoomToOverwrite(parts);
   } catch (const std::system_error& failure) {
-    throw EKRVWriteFailure(EKRVException::CreateFmt(
-        errors::SavePage,
-        "Cannot change file '%s', as the disk has no room for both the old and the new content. "
-        "ErrorCode:%d. ErrorMessage: %s",
-        name_, failure.code().value(), failure.code().message()));
+    RaiseWriteFailure(
+        failure, EKRVException::CreateFmt(errors::SavePage,
+                                          "Cannot change file '%s', as the disk has no room for "
+                                          "both the old and the new content. "
+                                          "ErrorCode:%d. ErrorMessage: %s",
+                                          name_, failure.code().value(), failure.code().message()));
   }
 }
 

@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "krv_exception.h"
 #include "retry.h"
 #include "shared_file.h"
 
@@ -21,6 +22,12 @@ template <class Test>
 bool RetryAreaLock(Test test) {
   return RetryWithSleep(4500, std::chrono::milliseconds(20), test);
 }
+
+// There is no room for more: on the disk, for this user, or in a file of the size that it may have.
+// What is there can still be overwritten.
+class EKRVDiskFull : public EKRVWriteFailure {
+  using EKRVWriteFailure::EKRVWriteFailure;
+};
 
 class TKRVDatabaseFile {
  public:
@@ -36,6 +43,7 @@ class TKRVDatabaseFile {
 
   // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
+  // Those that change the file throw an EKRVWriteFailure, on a full disk an EKRVDiskFull.
   void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
 
   std::unique_ptr<platform::FileMapping> Map(int64_t position, size_t size) const {

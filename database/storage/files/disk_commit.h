@@ -30,6 +30,7 @@ class TKRVDiskCommit {
   // Whether a failed commit can be rolled back. On a full disk there may be no journal for that.
   bool CanRollBack() const { return state_ == State::None || header_.journal != 0; }
   void BeginRollback() { state_ = State::BeingTakenBack; }
+  bool IsBeingTakenBack() const { return state_ == State::BeingTakenBack; }
   void EndRollback() { End(); }
 
   // Puts back what an interrupted commit has overwritten, and saves the header. False when it did

@@ -35,8 +35,8 @@ void TKRVDiskDatabaseData::CreateDatabase() {
         errors::DatabaseFormatInvalid,
         "Cannot create a database for %d connections. There may be 1 to %d", maxConnections_,
         kMostConnections);
-  const auto pages =
-      TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_, pageSize_);
+  const auto pages = TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_,
+                                                             pageSize_, !startsIncomplete_);
   if (startsIncomplete_) pages->SetComplete(false);
   TKRVSystemDirectory::CreateFile(*pages);
   TKRVSystemDirectory directory;
@@ -56,12 +56,13 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
   needsRepair_ = mode.needsRepair || !isWhole;
   const bool isForCopy = session.GetIgnorePageOwner();
-  const TKRVSystemDirectory directory =
-      TKRVSystemDirectory::Load(*pages_, isForCopy && pages_->IsExclusive());
-  pages_->SavesDamaged = isForCopy;
-  sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
-  sessionsFile_->OpenFile(directory.sessions);
-  tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
+  try {
+    OpenSystemFiles(isForCopy);
+  } catch (const EKRVException&) {
+    if (!pages_->IsWithoutCommit()) throw;
+    throw EKRVException(errors::DatabaseNotMade,
+                        "The file has no tables: a program ended while it made the database");
+  }
 
   multiUserWanted_ = mode.multiUser;
   // Whether this process is the only writer. If an earlier process still has the file open, this
@@ -72,6 +73,15 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   pages_->SetSoleWriter(alone && !ReadOnly);
   if (!needsRepair_ && !ReadOnly && pages_->MayHaveLostPages()) FreeLostPages(alone);
   if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
+}
+
+void TKRVDiskDatabaseData::OpenSystemFiles(bool isForCopy) {
+  const TKRVSystemDirectory directory =
+      TKRVSystemDirectory::Load(*pages_, isForCopy && pages_->IsExclusive());
+  pages_->SavesDamaged = isForCopy;
+  sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
+  sessionsFile_->OpenFile(directory.sessions);
+  tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
 }
 
 // What killed programs had taken for their transactions.
@@ -173,7 +183,6 @@ void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
-  if (flushBuffers) FlushBuffers();
   if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
 }
 
@@ -267,7 +276,13 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   tables.List().ExchangeNames(first.TableName, second.TableName);
   pages_->SecureNextCommit();
   tables.Commit();
-  FlushBuffers();  // before pages of the table that was replaced serve again
+  try {
+    FlushBuffers();  // before pages of the table that was replaced serve again
+  } catch (const EKRVWriteFailure&) {
+    tables.List().ExchangeNames(first.TableName, second.TableName);
+    tables.Commit();
+    throw;
+  }
 }
 
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {

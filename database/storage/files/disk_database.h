@@ -83,6 +83,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
  private:
   void OpenFile(TKRVLocalSession& session);
+  void OpenSystemFiles(bool isForCopy);
   void CloseFile();
   void FreeLostPages(bool alone);
 

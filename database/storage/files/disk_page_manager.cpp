@@ -175,7 +175,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
 
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
     const std::string& fileName, const TKRVPassword& password, int32_t pagesPerExtent,
-    int32_t pageSize) {
+    int32_t pageSize, bool isComplete) {
   if (!DatabaseHeader::AreSizesPossible(pageSize, pagesPerExtent))
     throw EKRVException::CreateFmt(
         errors::DatabaseFormatInvalid,
@@ -186,6 +186,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
   created.exclusive = true;
   created.password = password;
   created.header.encrypted = !password.Text.empty();
+  if (!isComplete) created.header.commitState = DatabaseHeader::Writing;
   created.header.pageSize = static_cast<uint16_t>(pageSize);
   created.header.pagesPerExtent = static_cast<uint16_t>(pagesPerExtent);
 
@@ -304,7 +305,7 @@ void TKRVDiskPageManager::ReadHeader() {
   header_.Load();
   LimitPageCount();
   freeSpace_.ForgetMaps();
-  if (readOnly_) oldContent_.Follow(header_);
+  if (readOnly_ || oldContent_.IsNeeded()) oldContent_.Follow(header_);
 }
 
 // Trims the page count to the file's size: a process may have died between truncating the file and
@@ -388,6 +389,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   CheckForCommitsOfOthers();
+  FinishRollback();
   const HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
   commit_.RequireNoneLeftByOthers();
   commit_.RequireNoRollbackOfOthers(session);
@@ -460,7 +462,8 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
 
 // Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
 // that needs no new page must still be possible. But it is refused, while the old content is there,
-// where overwriting takes room too.
+// where overwriting takes room too, and after any other failure, which may come again in the middle
+// of the commit.
 int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
@@ -487,9 +490,12 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
     hasJournalRoom_ = true;
-  } catch (const EKRVException&) {
+  } catch (const EKRVDiskFull&) {
     place = 0;
     CutJournal();
+  } catch (...) {
+    CutJournal();
+    throw;
   }
   parts.push_back({start_, start_ + std::ssize(header)});
   for (const int32_t pageNo : commit.removed) {
@@ -498,7 +504,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   }
   try {
     file_->CheckRoomToOverwrite(parts);
-  } catch (const EKRVException&) {
+  } catch (const EKRVDiskFull&) {
     CutJournal();
     if (place == 0) throw;
     // The room that the journal took may be what is missing.
@@ -515,7 +521,7 @@ void TKRVDiskPageManager::CutJournal() {
 
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
   const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  if (oldContent_.IsNeeded()) return !oldContent_.IsFromBeforeRestart();
+  if (readOnly_ && oldContent_.IsNeeded()) return !oldContent_.IsFromBeforeRestart();
   if (!readOnly_) RestoreFromJournal();
   commit_.AcceptFile();
   return !commit_.IsKnownDamaged();
@@ -541,14 +547,38 @@ void TKRVDiskPageManager::SetComplete(bool complete) {
   use.Finish();
 }
 
+void TKRVDiskPageManager::FinishRollback() {
+  if (!commit_.IsBeingTakenBack()) return;
+  TakeBackUnfinishedCommit();
+  commit_.EndRollback();
+}
+
+// Where the disk refuses that twice, too, the pages are read as if it were done. The next change tries again,
+// or whoever opens the file next.
+void TKRVDiskPageManager::TakeBackLater() {
+  try {
+    FinishRollback();
+  } catch (const EKRVWriteFailure&) {
+    const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+    header_.Load();
+    oldContent_.Follow(header_);
+    ForgetCommittedPages();
+    ++generation_;
+    throw;
+  }
+}
+
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   ForgetChanges(session);
   if (commit_.IsPending(session)) {
     commit_.BeginRollback();
-    TakeBackUnfinishedCommit();
-    commit_.EndRollback();
+    try {
+      FinishRollback();
+    } catch (const EKRVWriteFailure&) {
+      TakeBackLater();
+    }
   }
   HeaderUse use(*this, errors::CommitStateLocked);
   ReturnReservedPages();
@@ -627,6 +657,7 @@ void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
 }
 
 void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
+  FinishRollback();
   commit_.RequireNoRollbackOfOthers(page.SessionID);
   AllocBuffer(page);
   std::memset(page.Buffer, 0, PageSize());

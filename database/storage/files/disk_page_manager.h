@@ -34,7 +34,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   static std::unique_ptr<TKRVDiskPageManager> CreateDatabaseFile(const std::string& fileName,
                                                                  const TKRVPassword& password,
                                                                  int32_t pagesPerExtent,
-                                                                 int32_t pageSize);
+                                                                 int32_t pageSize,
+                                                                 bool isComplete = true);
+  // Whether nothing was ever committed to the file: a program ended while it made the database.
+  bool IsWithoutCommit() const { return header_.commitCounter == 0; }
 
   // How to open a file, and after that how it was opened.
   struct OpenMode {
@@ -189,6 +192,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CutJournal();
   void TakeBackWhatOthersLeft();
   void RestoreFromJournal();
+  void FinishRollback();
+  void TakeBackLater();
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
   const int64_t start_;  // of the database in the file
@@ -208,7 +213,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<std::thread::id> holdCommitsOff_;  // a thread as often as it does
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
-  TKRVOldContent oldContent_;            // for who may only read the file
+  TKRVOldContent oldContent_;            // for who may only read the file, or can't write it now
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
