@@ -84,6 +84,19 @@ Options ParseOptions(const std::vector<std::string>& words) {
   return options;
 }
 
+// A terminal passes on the beginning of a long line, and drops the rest.
+void CheckTypedLines(const std::string& text) {
+  constexpr size_t kLongest = 4095;
+  size_t line = 1;
+  for (size_t start = 0, end; start < text.size(); start = end + 1, ++line) {
+    end = std::min(text.find('\n', start), text.size());
+    if (end - start < kLongest) continue;
+    throw std::runtime_error("Line " + std::to_string(line) +
+                             " is too long for a terminal, which has dropped its end. Nothing was "
+                             "done: put the script into a file, and name that behind the DATABASE");
+  }
+}
+
 std::string ReadAll(std::FILE* file, const std::string& name) {
   std::string text;
   struct stat status;
@@ -96,6 +109,7 @@ std::string ReadAll(std::FILE* file, const std::string& name) {
     text.append(part, count);
   }
   if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
+  if (isatty(fileno(file))) CheckTypedLines(text);
   if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);                // says that it is UTF-8
   if (const size_t zero = text.find('\0'); zero != std::string::npos) {  // it would end a text
     const auto line =

@@ -1,15 +1,19 @@
 // Runs the program as its users do.
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <string_view>
 
 namespace {
 
@@ -151,6 +155,38 @@ TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   // Other damage doesn't make a file ask for it.
   EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
             "The database is repaired.\nid\n7\n");
+}
+
+// What remains of the condition would delete other rows.
+TEST_F(Pallix, RunsNothingOfALineThatATerminalHasCut) {
+  const std::string file = Path("a.krv");
+  Run(file, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
+  const auto type = [&](const std::string& text) {
+    const int user = posix_openpt(O_RDWR | O_NOCTTY);
+    grantpt(user);
+    unlockpt(user);
+    const std::string terminal = ptsname(user);
+    FILE* const program =
+        popen(("setsid -w " PROGRAM " " + file + " < " + terminal + " 2>&1").c_str(), "r");
+    const int line = open(terminal.c_str(), O_RDWR | O_NOCTTY);
+    termios silent;
+    tcgetattr(line, &silent);
+    silent.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    tcsetattr(line, TCSANOW, &silent);
+    for (std::string_view rest = text; !rest.empty();)
+      rest.remove_prefix(
+          static_cast<size_t>(std::max<ssize_t>(write(user, rest.data(), rest.size()), 0)));
+    Outcome outcome = Finish(program);
+    close(line);
+    close(user);
+    return outcome;
+  };
+  std::string condition = "a <> 7";
+  while (condition.size() < 11000) condition += " AND a > 0";
+  const Outcome cut = type("DELETE FROM t WHERE a > 0 AND\n" + condition + "\n\4");
+  EXPECT_EQ(cut.status, 1);
+  EXPECT_NE(cut.output.find("Line 2 is too long"), std::string::npos) << cut.output;
+  EXPECT_NE(type("SELECT a\nFROM t\n\4").output.find("a\n7\n"), std::string::npos);
 }
 
 TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
