@@ -1,5 +1,4 @@
-// A character has a weight of three parts: its letter (or symbol, or digit), its accent and its
-// case. The first difference in letters ends a comparison; of accents and cases the first
+// A character has a weight of three parts (letter_order.h). The first difference in letters ends a comparison; of accents and cases the first
 // difference is remembered and counts only if the letters turn out equal to the end.
 
 #include "collation.h"
@@ -13,19 +12,12 @@
 
 #include "characters.h"
 #include "letter_cases.h"
+#include "letter_order.h"
 #include "text_search.h"
 
 namespace krv {
 
 namespace {
-
-struct Weight {
-  uint16_t letter = 0;
-  uint16_t accent = 0;
-  uint16_t capital = 0;
-
-  bool operator==(const Weight&) const = default;
-};
 
 // The letters of the alphabet leave room for one more behind each.
 constexpr uint16_t kDigits = 0x110;
@@ -38,7 +30,9 @@ constexpr std::string_view kPlainExtended =
     "nnnnnnnnnoooooooorrrrrrssssssssttttttuuuuuuuuuuuuwwyyyzzzzzzs";
 static_assert(kPlainLatin1.size() == 33 && kPlainExtended.size() == 128);
 
-constexpr Weight Weigh(char16_t c) {
+// Of narrow text, and of wide text in indexes that were made before it had the order of all alphabets:
+// there, characters that the code page lacks go by their number.
+constexpr TTextWeight Weigh(char16_t c) {
   const char16_t lower = LowerOf(c);
   const uint16_t capital = lower != c;
 
@@ -60,26 +54,28 @@ constexpr Weight Weigh(char16_t c) {
   }
 
   if (c >= u'0' && c <= u'9') return {static_cast<uint16_t>(kDigits + (c - u'0')), 0, 0};
-  // Symbols go by their byte in the code page, and everything that it lacks by its own number.
+  // Symbols go by their byte in the code page.
   if (c < 0x100) return {c, 0, 0};
   if (const auto byte = Narrow(c)) return {static_cast<unsigned char>(*byte), c, 0};
   return {lower, 0, capital};
 }
 
 constexpr auto kWeights = [] {
-  std::array<Weight, 256> weights;
+  std::array<TTextWeight, 256> weights;
   for (unsigned byte = 0; byte < 256; ++byte) {
     weights[byte] = Weigh(Widen(static_cast<unsigned char>(byte)));
   }
   return weights;
 }();
 
-const Weight& WeightOf(unsigned char c) { return kWeights[c]; }
-Weight WeightOf(char16_t c) { return c < 0x80 ? kWeights[c] : Weigh(c); }
+constexpr auto kNarrowWeights = [](unsigned char c) -> const TTextWeight& { return kWeights[c]; };
+
+constexpr auto kNoneIsApart = [](auto) { return false; };
+constexpr int kIsApart = 3;
 
 // `left` and `right` give the character at a place, and zero from the text's end on. Zero weighs
-// less than all others.
-int Compare(auto left, auto right, bool ignoreCase) {
+// less than all others. kIsApart when the texts differ in a character that isn't a letter in its place.
+int Compare(auto left, auto right, auto weightOf, auto isApart, bool ignoreCase) {
   int accent = 0;
   int capital = 0;
   for (size_t i = 0;; ++i) {
@@ -89,8 +85,9 @@ int Compare(auto left, auto right, bool ignoreCase) {
       if (a == 0) return accent != 0 ? accent : capital;
       continue;
     }
-    const Weight& x = WeightOf(a);
-    const Weight& y = WeightOf(b);
+    if (isApart(a) || isApart(b)) return kIsApart;
+    const TTextWeight& x = weightOf(a);
+    const TTextWeight& y = weightOf(b);
     if (x.letter != y.letter) return x.letter < y.letter ? -2 : 2;
     if (x.accent != y.accent) {
       if (accent == 0) accent = x.accent < y.accent ? -1 : 1;
@@ -237,10 +234,78 @@ class WideTextAt {
   decltype(WideCharactersOf(nullptr, 0)) character_;
 };
 
+bool IsApart(const TTextWeight* weights, char16_t c) {
+  return (weights[c].letter == 0 && c != 0) || IsThaiOrLao(c);
+}
+
+// Wide text with marks, or with vowels in front of their consonants.
+class LetterReader {
+ public:
+  LetterReader(const std::byte* text, size_t size) : text_(text, size) {}
+
+  // The mark that comes next; 0 where there is none.
+  uint16_t TakeMark() {
+    const char16_t c = GetInOrder(text_, place_);
+    if (c == 0 || weights_[c].letter != 0) return 0;
+    ++place_;
+    return weights_[c].accent;
+  }
+  // The letter that comes next, when all marks are taken; one of zeros at the end.
+  TTextWeight TakeLetter() {
+    const char16_t c = GetInOrder(text_, place_);
+    place_ += c != 0;
+    return weights_[c];
+  }
+  uint16_t SkipToLetter() {
+    while (TakeMark() != 0) {
+    }
+    return TakeLetter().letter;
+  }
+
+ private:
+  const TTextWeight* const weights_ = GetWideTextWeights();
+  const WideTextAt text_;
+  size_t place_ = 0;
+};
+
+// As Compare. The marks behind a letter count as more accents of it.
+int CompareByLetters(LetterReader left, LetterReader right, bool ignoreCase) {
+  int accent = 0, capital = 0;
+  const auto compareAccents = [&](uint16_t a, uint16_t b) {
+    if (accent == 0) accent = (a > b) - (a < b);
+  };
+  for (;;) {
+    for (;;) {
+      const uint16_t a = left.TakeMark(), b = right.TakeMark();
+      if (a == 0 && b == 0) break;
+      compareAccents(a, b);
+    }
+    const TTextWeight x = left.TakeLetter(), y = right.TakeLetter();
+    if (x.letter != y.letter) return x.letter < y.letter ? -2 : 2;
+    if (x.letter == 0) return accent != 0 ? accent : capital;
+    compareAccents(x.accent, y.accent);
+    if (capital == 0 && !ignoreCase) capital = x.capital - y.capital;
+  }
+}
+
+// The number of the first letters: whole ones, and of the next one as much as there is room for.
+uint64_t MakeWidePrefix(auto nextLetter) {
+  constexpr int kLetterBits = 16, kPrefixBits = 63;
+  constexpr int kRest = kPrefixBits - kWideTextPrefixLetters * kLetterBits;
+  uint64_t prefix = 0;
+  bool hasEnded = false;
+  for (size_t i = 0;; ++i) {
+    const uint64_t letter = hasEnded ? 0 : nextLetter();
+    hasEnded = letter == 0;
+    if (i == kWideTextPrefixLetters) return prefix << kRest | letter >> (kLetterBits - kRest);
+    prefix = prefix << kLetterBits | letter;
+  }
+}
+
 }  // namespace
 
 int CompareText(std::string_view left, std::string_view right, bool ignoreCase) {
-  return Compare(CharactersOf(left), CharactersOf(right), ignoreCase);
+  return Compare(CharactersOf(left), CharactersOf(right), kNarrowWeights, kNoneIsApart, ignoreCase);
 }
 
 uint64_t GetTextPrefix(std::string_view text) {
@@ -252,25 +317,60 @@ uint64_t GetTextPrefix(std::string_view text) {
   for (size_t i = 0; i < kTextPrefixLetters; ++i) {
     const unsigned char c = hasEnded ? 0 : characters(i);
     hasEnded = c == 0;
-    prefix = prefix << kLetterBits | WeightOf(c).letter;
+    prefix = prefix << kLetterBits | kWeights[c].letter;
   }
   return prefix;
 }
 
-// Whole letters, and of the next one as much as there is room for.
-uint64_t GetWideTextPrefix(const std::byte* text, size_t size) {
-  constexpr int kLetterBits = 16, kPrefixBits = 63;
-  constexpr int kRest = kPrefixBits - kWideTextPrefixLetters * kLetterBits;
+uint64_t GetWideTextPrefix(const std::byte* text, size_t size, size_t from) {
+  const TTextWeight* const weights = GetWideTextWeights();
   const auto characters = WideCharactersOf(text, size);
-  uint64_t prefix = 0;
-  bool hasEnded = false;
-  for (size_t i = 0;; ++i) {
-    const char16_t c = hasEnded ? u'\0' : characters(i);
-    hasEnded = c == 0;
-    const uint64_t letter = WeightOf(c).letter;
-    if (i == kWideTextPrefixLetters) return prefix << kRest | letter >> (kLetterBits - kRest);
-    prefix = prefix << kLetterBits | letter;
+  const size_t end = from + kWideTextPrefixLetters + 1;
+  for (size_t i = 0; i < end; ++i) {
+    const char16_t c = characters(i);
+    if (c == 0) break;
+    if (!IsApart(weights, c)) continue;
+    LetterReader letters(text, size);
+    for (size_t skipped = 0; skipped < from; ++skipped) letters.SkipToLetter();
+    return MakeWidePrefix([&] { return letters.SkipToLetter(); });
   }
+  return MakeWidePrefix([&] { return weights[characters(from++)].letter; });
+}
+
+bool HasLettersInPlace(const std::byte* text, size_t size) {
+  const TTextWeight* const weights = GetWideTextWeights();
+  const auto characters = WideCharactersOf(text, size);
+  for (size_t i = 0; const char16_t c = characters(i); ++i)
+    if (IsApart(weights, c)) return false;
+  return true;
+}
+
+void WriteLetters(const std::byte* text, size_t size, std::span<std::byte> letters) {
+  LetterReader reader(text, size);
+  for (size_t i = 0; i + 1 < letters.size(); i += 2) {
+    const uint16_t letter = reader.SkipToLetter();
+    std::memcpy(&letters[i], &letter, sizeof letter);
+  }
+}
+
+int CompareLetters(TCutWideText left, TCutWideText right) {
+  const TTextWeight* const weights = GetWideTextWeights();
+  const auto lettersOf = [weights](const TCutWideText& text) {
+    return [weights, text,
+            characters = WideCharactersOf(text.Bytes.data(), text.Bytes.size())](size_t i) {
+      return text.HasLetters ? characters(i) : weights[characters(i)].letter;
+    };
+  };
+  const auto a = lettersOf(left), b = lettersOf(right);
+  for (size_t i = 0;; ++i) {
+    if (a(i) != b(i)) return a(i) < b(i) ? -2 : 2;
+    if (a(i) == 0) return 0;
+  }
+}
+
+uint64_t GetLettersPrefix(std::span<const std::byte> letters, size_t from) {
+  const auto letter = WideCharactersOf(letters.data(), letters.size());
+  return MakeWidePrefix([&] { return uint16_t{letter(from++)}; });
 }
 
 std::string GetTextAfterPrefix(std::string_view prefix) {
@@ -302,7 +402,19 @@ std::u16string GetSpelling(std::u16string_view text, bool last) {
 
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase) {
-  return Compare(WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize), ignoreCase);
+  const TTextWeight* const weights = GetWideTextWeights();
+  const int order = Compare(
+      WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize),
+      [weights](char16_t c) -> const TTextWeight& { return weights[c]; },
+      [weights](char16_t c) { return IsApart(weights, c); }, ignoreCase);
+  if (order != kIsApart) return order;
+  return CompareByLetters({left, leftSize}, {right, rightSize}, ignoreCase);
+}
+
+int CompareWideTextByNumbers(const std::byte* left, const std::byte* right, size_t size,
+                             bool ignoreCase) {
+  return Compare(WideCharactersOf(left, size), WideCharactersOf(right, size), Weigh, kNoneIsApart,
+                 ignoreCase);
 }
 
 int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase) {

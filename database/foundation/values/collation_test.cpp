@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 #include <set>
 #include <string>
+#include <tuple>
+#include <vector>
 
 #include "code_page.h"
+#include "letter_order.h"
 #include "text_search.h"
 
 namespace krv {
@@ -73,6 +77,54 @@ TEST(Collation, TellsLettersFromAccentsAndCase) {
   EXPECT_EQ(CompareText(std::string_view("a\0b", 3), "a"), 0) << "text ends at a zero";
   EXPECT_EQ(CompareWideText(u"\u010D\u0416", u"\u010C\u0436", true), 0);
   EXPECT_EQ(CompareWideText(u"\u010Dz", u"d"), -2) << "c with caron sorts as c";
+}
+
+TEST(Collation, FollowsTheAlphabets) {
+  const std::vector<std::u16string> words = {
+      u"\u2603", u"7", u"\u0667", u"Stefan", u"\u0219tefan", u"\u0218tefan", u"Zamfir",
+      // Greek: an accent doesn't tell letters apart.
+      u"\u0391\u03B3\u03B3\u03B5\u03BB\u03B9\u03BA\u03AE", u"\u0386\u03BD\u03BD\u03B1",
+      u"\u0392\u03B1\u03C3\u03AF\u03BB\u03B7\u03C2", u"\u0388\u03BB\u03B5\u03BD\u03B1",
+      // Ukrainian: he, ghe, ie, ye, i, yi, ya.
+      u"\u0433", u"\u0491", u"\u0435", u"\u0454", u"\u0438", u"\u0456", u"\u0457", u"\u044F",
+      // Persian: be, pe, te, che, gaf.
+      u"\u0628", u"\u067E", u"\u062A", u"\u0686", u"\u06AF",
+      // Thai: the vowel of the third word is written before its consonant, and tones don't count.
+      u"\u0E01\u0E21\u0E25", u"\u0E01\u0E49\u0E2D\u0E07", u"\u0E40\u0E01\u0E48\u0E07",
+      u"\u0E02\u0E27\u0E31\u0E0D", u"\u4E00"};
+  const auto bytesOf = [](const std::u16string& text) {
+    return reinterpret_cast<const std::byte*>(text.data());
+  };
+  for (size_t i = 0; i < words.size(); ++i)
+    for (size_t k = i + 1; k < words.size(); ++k) {
+      EXPECT_LT(CompareWideText(words[i], words[k]), 0) << i << " " << k;
+      EXPECT_GT(CompareWideText(words[k], words[i]), 0) << i << " " << k;
+      EXPECT_LE(GetWideTextPrefix(bytesOf(words[i]), 2 * words[i].size()),
+                GetWideTextPrefix(bytesOf(words[k]), 2 * words[k].size()))
+          << i << " " << k;
+    }
+  EXPECT_EQ(CompareWideText(u"e\u0301a", u"\u00E9b"), -2) << "a mark is an accent, not a letter";
+}
+
+// What the present order and that of older indexes have in common.
+TEST(Collation, KeepsTheOrderOfLatinTextAndWhatIsEqual) {
+  for (char16_t a = 1; a < 0x180; ++a)
+    for (char16_t b = 1; b < 0x180; ++b) {
+      const char16_t pair[] = {a, b};
+      const auto* const bytes = reinterpret_cast<const std::byte*>(pair);
+      for (const bool ignoreCase : {false, true})
+        ASSERT_EQ(CompareWideText(bytes, 2, bytes + 2, 2, ignoreCase),
+                  CompareWideTextByNumbers(bytes, bytes + 2, 2, ignoreCase))
+            << int(a) << " " << int(b);
+    }
+  std::map<std::tuple<int, int, int>, char16_t> seen;
+  for (int c = 1; c < 0x10000; ++c) {
+    const auto one = static_cast<char16_t>(c);
+    const TTextWeight& weight = GetWideTextWeights()[c];
+    const auto [other, isNew] =
+        seen.emplace(std::tuple(weight.letter, weight.accent, weight.capital), one);
+    ASSERT_TRUE(isNew) << c << " " << int(other->second);
+  }
 }
 
 TEST(Collation, TakesOnlyEqualCharactersForEqual) {

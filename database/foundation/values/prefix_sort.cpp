@@ -67,10 +67,8 @@ uint64_t OrderOf(BaseType type, const std::byte* field) {
 }  // namespace
 
 uint64_t GetFieldPrefix(BaseType type, const std::byte* field, size_t size, size_t from) {
-  if (IsBaseWideStringType(type)) {
-    const size_t whole = GetWideTextSize(field, size), start = std::min(2 * from, whole);
-    return GetWideTextPrefix(field + start, whole - start);
-  }
+  if (IsBaseWideStringType(type))
+    return GetWideTextPrefix(field, GetWideTextSize(field, size), from);
   if (!IsNarrowText(type)) return OrderOf(type, field);
   const auto* const text = reinterpret_cast<const char*>(field);
   const std::string_view whole(text, strnlen(text, size));

@@ -52,6 +52,11 @@ int CompareWide(const std::byte* left, const std::byte* right, size_t size) {
   return CompareWideText(left, size, right, size, kIgnoreCase);
 }
 
+template <bool kIgnoreCase>
+int CompareWideByNumbers(const std::byte* left, const std::byte* right, size_t size) {
+  return CompareWideTextByNumbers(left, right, size, kIgnoreCase);
+}
+
 int CompareBytes(const std::byte* left, const std::byte* right, size_t size) {
   return std::memcmp(left, right, size);
 }
@@ -136,6 +141,10 @@ FieldComparator GetFieldComparator(BaseType type, bool ignoreCase) {
     default:
       throw NoOrder(type);
   }
+}
+
+FieldComparator GetOlderTextComparator(bool ignoreCase) {
+  return ignoreCase ? CompareWideByNumbers<true> : CompareWideByNumbers<false>;
 }
 
 int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial) const {

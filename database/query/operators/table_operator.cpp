@@ -233,7 +233,7 @@ TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
   TIndexFit fit{&index};
   for (const TKRVIndexColumn& column : index.Columns) {
     const int field = table_->Cursor.TableFieldDefs.IndexOfName(column.Name);
-    if (field < 0 || column.CaseInsensitive) break;
+    if (field < 0 || column.CaseInsensitive || column.HasOlderOrder) break;
     if (fit.Ordered < order.size() && order[fit.Ordered].first == static_cast<size_t>(field)) {
       const bool isBackwards = column.Descending != order[fit.Ordered].second;
       if (fit.Ordered > 0 && isBackwards != fit.IsBackwards) break;

@@ -160,7 +160,7 @@ bool TKRVDiskTableData::IsCurrent(int32_t session) {
 void TKRVDiskTableData::WriteMetadata(int32_t session) {
   TKRVMemoryStream stream;
   Fields.Defs.SaveToStream(stream);
-  Indexes->Defs.SaveToStream(stream);
+  MakeStoredIndexes(Indexes->Defs, Fields.Defs).SaveToStream(stream);
   Constraints.Defs.SaveToStream(stream);
   SaveValue(DiskRecords().GetRootPageNo(), stream, errors::SaveTableRoots);
   SaveValue(blobs_->GetRootPageNo(), stream, errors::SaveTableRoots);

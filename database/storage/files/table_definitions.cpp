@@ -1,16 +1,50 @@
 #include "table_definitions.h"
 
 #include <algorithm>
+#include <charconv>
+#include <string>
+#include <string_view>
 
 #include "krv_exception.h"
 #include "stream.h"
 
 namespace krv {
 
+namespace {
+
+// In front of the field's ID. Older programs show it in their error.
+constexpr std::string_view kNewerColumn = "\1of a newer version, #";
+
+void ReadColumn(TKRVIndexColumn& column, const TKRVFieldDefs& fields) {
+  if (!column.Name.starts_with(kNewerColumn)) {
+    const TKRVFieldDef* const field = fields.FindByName(column.Name);
+    column.HasOlderOrder = field && IsBaseWideStringType(field->Type);
+    return;
+  }
+  const char* const end = column.Name.data() + column.Name.size();
+  int32_t id = 0;
+  std::from_chars(column.Name.data() + kNewerColumn.size(), end, id);
+  if (const TKRVFieldDef* const field = fields.FindByObjectID(id)) column.Name = field->Name;
+}
+
+}  // namespace
+
+TKRVIndexDefs MakeStoredIndexes(TKRVIndexDefs indexes, const TKRVFieldDefs& fields) {
+  for (TKRVIndexDef& index : indexes)
+    for (TKRVIndexColumn& column : index.Columns) {
+      const TKRVFieldDef* const field = fields.FindByName(column.Name);
+      if (field && IsBaseWideStringType(field->Type) && !column.HasOlderOrder)
+        column.Name = std::string(kNewerColumn) + std::to_string(field->ObjectID);
+    }
+  return indexes;
+}
+
 TTableDefinitions::TTableDefinitions(std::vector<std::byte> content) {
   TKRVMemoryStream stream(std::move(content));
   Fields.LoadFromStream(stream);
   Indexes.LoadFromStream(stream);
+  for (TKRVIndexDef& index : Indexes)
+    for (TKRVIndexColumn& column : index.Columns) ReadColumn(column, Fields);
   Constraints.LoadFromStream(stream);
   if (Fields.IsEmpty())
     throw EKRVException(errors::DiskTableWithoutFields,

@@ -24,6 +24,11 @@ struct TTableDefinitions {
   int32_t BlobsRoot;    // and of that of BLOB pages
 };
 
+// The indexes as the file has them. Older programs sort wide text otherwise, and would look for it in the
+// wrong places: so that they refuse an index with the present order, it has a name for the column that no
+// field has.
+TKRVIndexDefs MakeStoredIndexes(TKRVIndexDefs indexes, const TKRVFieldDefs& fields);
+
 // Programs open the same few tables for one statement after the other. Their files are still read
 // each time, since anybody may have changed them, but the same bytes aren't unpacked and parsed
 // again.

@@ -68,7 +68,7 @@ TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
 std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                                         int32_t session) const {
   const auto isSame = [](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
-    return wanted.Descending == column.Descending &&
+    return !column.HasOlderOrder && wanted.Descending == column.Descending &&
            wanted.CaseInsensitive == column.CaseInsensitive &&
            EqualIgnoringCase(wanted.Name, column.Name);
   };

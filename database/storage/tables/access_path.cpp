@@ -30,6 +30,7 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   const Family family = FamilyOf(field.Type);
   if (family == Family::None) return false;
   if (value.IsNull()) return true;
+  if (column.HasOlderOrder && comparison.Relation != TKRVKeyRelation::Equal) return false;
   if (value.DataType() == field.Type && family != Family::Text) return true;
   const BaseType common = GetCommonBaseDataType(field.Type, value.DataType(), true);
   if (FamilyOf(common) != family) return false;

@@ -35,7 +35,8 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
     const bool isCut = field.MemorySize > part.MaxIndexedSize;
     const int32_t size = isCut ? std::max(part.MaxIndexedSize, 0) : field.MemorySize;
     columns_.push_back({
-        .Compare = GetFieldComparator(field.Type, part.CaseInsensitive),
+        .Compare = part.HasOlderOrder ? GetOlderTextComparator(part.CaseInsensitive)
+                                      : GetFieldComparator(field.Type, part.CaseInsensitive),
         .KeyOffset = KeySize,
         .Size = static_cast<size_t>(size),
         .FieldNo = static_cast<size_t>(fieldNo),
@@ -45,6 +46,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
         .IsCut = isCut,
         .IsText = IsBaseStringType(field.Type),
         .IsWide = IsBaseWideStringType(field.Type),
+        .MayHaveLetters = isCut && IsBaseWideStringType(field.Type) && !part.HasOlderOrder,
         .IsPart = isCut && !IsBaseStringType(field.Type) && field.Type < BaseType::Bytes,
         .IsDescending = part.Descending,
     });
@@ -62,11 +64,21 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
 void TKRVRecordKeyRef::MakeKey(const std::byte* record, std::byte* key) const {
   std::memset(key, 0, KeySize);
   for (const Column& column : columns_) {
-    if (IsBitSet(column.FieldNo, record))
+    if (IsBitSet(column.FieldNo, record)) {
       key[column.KeyOffset] = std::byte{1};
-    else
-      std::memcpy(key + column.KeyOffset + 1, record + column.RecordOffset, column.Size);
+      continue;
+    }
+    std::byte* const value = key + column.KeyOffset + 1;
+    const std::byte* const field = record + column.RecordOffset;
+    std::memcpy(value, field, column.Size);
+    if (!column.MayHaveLetters || HasLettersInPlace(value, column.Size)) continue;
+    WriteLetters(field, column.FieldSize, {value, column.Size});
+    value[column.Size] = std::byte{1};
   }
+}
+
+TCutWideText TKRVRecordKeyRef::CutText(const Column& column, const std::byte* value) {
+  return {{value, column.Size}, value[column.Size] != std::byte{0}};
 }
 
 bool TKRVRecordKeyRef::ReadKey(const std::byte* key, std::byte* record) const {
@@ -82,7 +94,7 @@ bool TKRVRecordKeyRef::ReadKey(const std::byte* key, std::byte* record) const {
 
 // Whether a cut text is whole after all.
 bool TKRVRecordKeyRef::EndsInside(const Column& column, const std::byte* value) {
-  if (!column.IsText) return false;
+  if (!column.IsText || (column.MayHaveLetters && CutText(column, value).HasLetters)) return false;
   if (!column.IsWide) return std::memchr(value, 0, column.Size) != nullptr;
   for (size_t i = 0; i + 1 < column.Size; i += 2)
     if (value[i] == std::byte{0} && value[i + 1] == std::byte{0}) return true;
@@ -95,7 +107,10 @@ uint64_t TKRVRecordKeyRef::GetPrefix(const std::byte* key, size_t from) const {
   uint64_t prefix = 0;
   if (key[0] == std::byte{0}) {
     prefix = kNotNull;
-    if (!column.IsPart) prefix |= GetFieldPrefix(column.Type, key + 1, column.Size, from);
+    if (column.MayHaveLetters && CutText(column, key + 1).HasLetters)
+      prefix |= GetLettersPrefix({key + 1, column.Size}, from);
+    else if (!column.IsPart)
+      prefix |= GetFieldPrefix(column.Type, key + 1, column.Size, from);
   }
   return column.IsDescending ? ~prefix : prefix;
 }
@@ -114,6 +129,10 @@ int TKRVRecordKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key)
       order = rightIsNull - leftIsNull;
     } else if (column.IsPart) {
       return kUndecided;
+    } else if (column.MayHaveLetters &&
+               (left[1 + column.Size] | right[1 + column.Size]) != std::byte{0}) {
+      order = CompareLetters(CutText(column, left + 1), CutText(column, right + 1));
+      if (order == 0) return kUndecided;
     } else {
       order = column.Compare(left + 1, right + 1, column.Size);
       // Between cut texts a difference in accents or case can still be overturned. When all letters

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -24,9 +25,9 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase =
 inline constexpr size_t kTextPrefixLetters = 7;
 uint64_t GetTextPrefix(std::string_view text);
 
-// The same of UTF-16 text, with `size` in bytes.
+// The same of UTF-16 text, with `size` in bytes, for the letters behind the first `from`.
 inline constexpr size_t kWideTextPrefixLetters = 3;
-uint64_t GetWideTextPrefix(const std::byte* text, size_t size);
+uint64_t GetWideTextPrefix(const std::byte* text, size_t size, size_t from = 0);
 
 // A text that comes after every text that begins with `prefix`, whatever their case and accents;
 // empty when there is none.
@@ -60,6 +61,23 @@ std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text);
 // Texts that compare as equal when case counts have the same hash, whether narrow or wide.
 uint64_t HashText(std::string_view text);
 uint64_t HashWideText(const std::byte* text, size_t size);
+
+// The beginning of a UTF-16 text, which an index compares with those of others before it reads the whole
+// texts. As long as each character is a letter in its place, the characters will do. Marks and vowels
+// that are written before their consonant would shift the rest: then it has the numbers of the letters.
+struct TCutWideText {
+  std::span<const std::byte> Bytes;
+  bool HasLetters = false;
+};
+bool HasLettersInPlace(const std::byte* text, size_t size);
+void WriteLetters(const std::byte* text, size_t size, std::span<std::byte> letters);
+int CompareLetters(TCutWideText left, TCutWideText right);  // -2, 2, or 0, which decides nothing
+uint64_t GetLettersPrefix(std::span<const std::byte> letters, size_t from);
+
+// The order that wide text once had, and still has in older indexes: characters that code page 1252 and
+// the Latin alphabet lack go by their number. The same texts are equal in it.
+int CompareWideTextByNumbers(const std::byte* left, const std::byte* right, size_t size,
+                             bool ignoreCase);
 
 // SQL's LIKE: '%' stands for any run of characters, '_' for any one; there is no escape character.
 bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase);

@@ -17,5 +17,7 @@ using FieldComparator = int (*)(const std::byte* left, const std::byte* right, s
 // Look it up once for a column, not once for a record. Throws (TypeWithoutOrder) for types without
 // an order (BLOBs).
 FieldComparator GetFieldComparator(BaseType type, bool ignoreCase);
+// Of wide text, as older indexes have it (CompareWideTextByNumbers).
+FieldComparator GetOlderTextComparator(bool ignoreCase);
 
 }  // namespace krv

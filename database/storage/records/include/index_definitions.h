@@ -19,6 +19,8 @@ struct TKRVIndexColumn {
   bool Descending = false;
   bool CaseInsensitive = false;
   int32_t MaxIndexedSize = 20;  // how many leading bytes of the field a key holds
+  // Wide text as it was sorted once (CompareWideTextByNumbers). Such a column still finds equal texts.
+  bool HasOlderOrder = false;
 };
 
 struct TKRVIndexDef : TKRVMetaObjectDef {

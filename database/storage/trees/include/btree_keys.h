@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "collation.h"
 #include "field_definitions.h"
 #include "field_order.h"
 #include "index_definitions.h"
@@ -62,7 +63,9 @@ class TKRVBTreeKeyRef {
 //
 //   for each column  1 byte, 1 for NULL
 //                    the field as in the record buffer; of a field longer than the column's
-//                    MaxIndexedSize only so many bytes, and 2 zeros
+//                    MaxIndexedSize only so many bytes, and 2 zeros. Where the first of these is a 1,
+//                    the field is wide text, of which there are the numbers of the first letters
+//                    (TCutWideText)
 //
 // A cut column may leave two keys undecided. Then the records themselves are compared, so those of
 // the entries must still be stored as they were when their keys were made.
@@ -104,10 +107,12 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     size_t FieldNo, RecordOffset, FieldSize;
     BaseType Type;
     bool IsCut, IsText, IsWide;
-    bool IsPart;  // of a number, from which nothing can be told
+    bool MayHaveLetters;  // of a wide text in place of its characters
+    bool IsPart;          // of a number, from which nothing can be told
     bool IsDescending;
   };
   static bool EndsInside(const Column& column, const std::byte* value);
+  static TCutWideText CutText(const Column& column, const std::byte* value);
   const std::byte* ReadRecord(int32_t session, const std::byte* id, OwnedRecord& buffer) const;
 
   std::vector<Column> columns_;
