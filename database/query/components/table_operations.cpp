@@ -1,5 +1,6 @@
 // What TKRVTable does to a table as a whole.
 
+#include <optional>
 #include <utility>
 
 #include "database.h"
@@ -18,10 +19,16 @@ class DataSetRecords : public TRecordSource {
  public:
   // `cursor` is that of an engine's table, or null.
   DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
-      : source_(source), cursor_(cursor), walk_(source) {}
+      : source_(source), cursor_(cursor) {
+    Restart();
+  }
 
   int64_t GetRecordCount() override { return source_.GetRecordCount(); }
-  bool Next() override { return walk_.Next(); }
+  bool Next() override { return walk_->Next(); }
+  void Restart() override {
+    walk_.reset();
+    walk_.emplace(source_);
+  }
   std::string_view FieldName(size_t field) const override {
     return source_.Fields()[field]->FieldName;
   }
@@ -57,7 +64,7 @@ class DataSetRecords : public TRecordSource {
 
   TDataSet& source_;
   const TKRVLocalCursor* const cursor_;
-  TDataSetWalk walk_;
+  std::optional<TDataSetWalk> walk_;
 };
 
 TIndexDefs ChooseImportedIndexes(const TIndexDefs& ofSource, std::string& log) {

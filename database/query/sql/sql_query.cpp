@@ -26,6 +26,7 @@ class TQueryRecords final : public TRecordSource {
     if (!std::exchange(isStarted_, true)) rows_.First();
     return rows_.Next();
   }
+  void Restart() override { isStarted_ = false; }
   std::string_view FieldName(size_t field) const override { return rows_.Fields[field].FieldName; }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     const TKRVColumn& column = rows_.Fields[field].Column;

@@ -110,6 +110,8 @@ bool TCursorRecords::Next() {
   return cursor_.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;
 }
 
+void TCursorRecords::Restart() { cursor_.SetToBegin(); }
+
 std::string_view TCursorRecords::FieldName(size_t field) const {
   return cursor_.FieldDefs[field].Name;
 }
@@ -139,8 +141,13 @@ void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<i
   dest.ContinueCounters(cursor_, destFields);
 }
 
+namespace {
+
+// With `postponesKeys`, all keys are made at the end. False in `hasKeys` when they can't be: records that
+// a unique index refuses are to be left out, and are found as they come.
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
-                 const TKRVCopyOptions& options, std::string& log) {
+                 const TKRVCopyOptions& options, std::string& log, bool postponesKeys,
+                 bool& hasKeys) {
   const int span = options.ProgressTo - options.ProgressFrom;
   const int64_t count = source.GetRecordCount();
   const int64_t step = span == 0 ? 1 : count / span + 1;
@@ -150,6 +157,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
   // Who has the table to himself needs no locks for each record.
   const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;
   CopyTransaction transaction(dest, isAlone && !options.IgnoreErrors);
+  if (postponesKeys) dest.PostponeKeys();
   // Goes on behind what can't be read. The same error again means that there is no way on.
   const auto next = [&] {
     for (std::string last;;) {
@@ -214,8 +222,34 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
     complete = false;
   }
   if (!isEnded) source.ContinueCounters(dest, destFields);
+  if (postponesKeys && !isEnded) {
+    transaction.CommitSoFar();
+    dest.MakeKeys();
+    hasKeys = dest.StatusCode == csOk;
+    if (!hasKeys && options.IgnoreErrors) return false;
+    if (!hasKeys)
+      log += FormatText("Error copying table. %s\r\n", {std::string_view(dest.StatusText)});
+    CheckEngineResult(dest.StatusCode, dest.StatusText);
+  }
   transaction.Commit();
   return complete;
+}
+
+}  // namespace
+
+// Each commit writes the pages that it changed: with the keys of an index that isn't in the order of the
+// records, these are nearly all.
+bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
+                 const TKRVCopyOptions& options, std::string& log) {
+  const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;
+  const size_t logged = log.size();
+  bool hasKeys = true;
+  const bool isComplete = CopyRecords(source, dest, destFields, options, log, isAlone, hasKeys);
+  if (hasKeys) return isComplete;
+  log.resize(logged);
+  dest.RemoveAll();
+  source.Restart();
+  return CopyRecords(source, dest, destFields, options, log, false, hasKeys);
 }
 
 }  // namespace krv

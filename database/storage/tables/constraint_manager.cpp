@@ -131,11 +131,16 @@ void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDe
                                      def.Name, names);
     }
   }
-  if (table_.Records->RecordCount == 0) return;
+  if (table_.Records->RecordCount == 0 || table_.Indexes->ArePostponed()) return;
   const TKRVBTreeRecordIndex& index = table_.Indexes->GetIndex(def.Target.ObjectID);
   if (oldRecord && index.CompareKeys(oldRecord, record, index.ColumnCount()) == 0) return;
   if (index.CanInsertKey(session, record)) return;
   RefuseDuplicate(isPrimary, def.Name);
+}
+
+bool TKRVBaseConstraintManager::IsDuplicate(const EKRVException& refusal) {
+  constexpr int32_t kOfPrimaryKey = errors::SaveKeyColumnCount, kOfUnique = errors::SaveKeyColumnID;
+  return refusal.NativeError == kOfPrimaryKey || refusal.NativeError == kOfUnique;
 }
 
 void TKRVBaseConstraintManager::RefuseDuplicate(bool isPrimary, std::string_view name) {

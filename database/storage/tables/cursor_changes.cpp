@@ -270,6 +270,25 @@ void TKRVLocalCursor::Cancel(bool isInsert) {
   if (Session->MultiUser && !isInsert) EndEdit();
 }
 
+void TKRVLocalCursor::PostponeKeys() {
+  TKRVTableData& table = Table(errors::CursorClosed);
+  const std::lock_guard lock(table.Database.Lock());
+  table.Indexes->Postpone();
+}
+
+void TKRVLocalCursor::MakeKeys() {
+  TKRVTableData& table = Table(errors::CursorClosed);
+  const std::lock_guard lock(table.Database.Lock());
+  StatusCode = csOk;
+  try {
+    table.Indexes->Fill(Session->SessionID);
+  } catch (const EKRVException& refusal) {
+    if (!TKRVBaseConstraintManager::IsDuplicate(refusal)) throw;
+    StatusCode = csPostFailed;
+    StatusText = refusal.what();
+  }
+}
+
 bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());

@@ -31,10 +31,18 @@ TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
 }
 
 void TKRVBaseIndexManager::BuildIndex(int32_t session, TKRVIndexDef& def) {
+  for (TKRVIndexColumn& column : def.Columns) column.HasOlderOrder = false;
   TKRVBTreeRecordIndex& index = GetIndex(def.ObjectID);
   if (!index.Create(session)) TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
   def.RootPageNo = index.Tree.RootPageNo;
   def.ChangeCounter = table_.Records->ChangeCounter;
+}
+
+void TKRVBaseIndexManager::Fill(int32_t session) {
+  arePostponed_ = false;
+  for (const TKRVIndexDef& def : Defs)
+    if (!GetIndex(def.ObjectID).Fill(session))
+      TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
 }
 
 int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def) {
@@ -123,6 +131,7 @@ void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_vie
 
 void TKRVBaseIndexManager::InsertRecordKeys(int32_t session, const std::byte* record,
                                             TKRVRecordID id) {
+  if (arePostponed_) return;
   for (const TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) GetIndex(def.ObjectID).InsertKey(session, record, id);
 }

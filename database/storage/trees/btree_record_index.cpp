@@ -27,12 +27,12 @@ TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFi
 
 bool TKRVBTreeRecordIndex::Create(int32_t session) {
   Tree.Create(session);
-  return records_.RecordCount == 0 || Build(session);
+  return records_.RecordCount == 0 || Fill(session);
 }
 
 // Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
 // there be more, they go into the tree one by one, which their order still makes quick.
-bool TKRVBTreeRecordIndex::Build(int32_t session) {
+bool TKRVBTreeRecordIndex::Fill(int32_t session) {
   constexpr size_t kBatchBytes = size_t{128} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;

@@ -34,6 +34,7 @@ class TRecordSource {
   // Whether it has exactly so many: fewer or more are a sign of damage.
   virtual bool KnowsItsCount() const { return false; }
   virtual bool Next() = 0;  // to the first record, then to the one after
+  virtual void Restart() = 0;
   virtual std::string_view FieldName(size_t field) const = 0;
   // Into the cursor's record buffer.
   virtual void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) = 0;
@@ -49,6 +50,7 @@ class TCursorRecords : public TRecordSource {
   int64_t GetRecordCount() override;
   bool KnowsItsCount() const override { return true; }
   bool Next() override;
+  void Restart() override;
   std::string_view FieldName(size_t field) const override;
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override;
   void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) override;

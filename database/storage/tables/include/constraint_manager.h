@@ -32,6 +32,7 @@ class TKRVBaseConstraintManager {
   void CheckConstraints(TKRVCursor& cursor, bool isInsert);
 
   [[noreturn]] static void RefuseDuplicate(bool isPrimary, std::string_view name);
+  static bool IsDuplicate(const EKRVException& refusal);
 
  private:
   void Bind(TKRVConstraintDef& def);

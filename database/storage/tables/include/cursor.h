@@ -290,6 +290,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void Remove();
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
+  // For filling an empty table that nobody else has open: new records are in no index until MakeKeys puts
+  // all of them there at once. That fails as Post does, for records that a unique index refuses.
+  void PostponeKeys();
+  void MakeKeys();
   // For a table whose records come from `source`: autoincrement fields count on where its fields
   // stand. Field n of it became field `fields[n]`, or none when that is -1.
   void ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields);

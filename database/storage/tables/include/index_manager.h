@@ -35,6 +35,12 @@ class TKRVBaseIndexManager {
   void BuildAllIndexes(int32_t session);
   int32_t FindOrCreateTemporaryIndex(int32_t session, std::span<const TKRVIndexColumn> columns);
 
+  // New records get no keys until Fill makes all of them, which is much quicker where the order of an
+  // index isn't that of the records. Both are for a table that is being filled, and nobody else has.
+  void Postpone() { arePostponed_ = true; }
+  void Fill(int32_t session);
+  bool ArePostponed() const { return arePostponed_; }
+
   // Temporary indexes follow the changes of their own session; those of others make them stale, and
   // so does a rollback.
   void RebuildStaleTemporaryIndexes(int32_t session);
@@ -67,6 +73,7 @@ class TKRVBaseIndexManager {
   TKRVPageManager& pages_;
   TKRVPageManager& temporaryPages_;
   std::vector<std::unique_ptr<TKRVBTreeRecordIndex>> open_;
+  bool arePostponed_ = false;
 };
 
 }  // namespace krv

@@ -45,6 +45,7 @@ class TKRVBTreeRecordIndex {
   // Makes the tree and fills it with the records there are. False when a unique index finds records
   // with the same key: such an index must not stay.
   bool Create(int32_t session);
+  bool Fill(int32_t session);  // the same of a tree that is there, and empty
 
   // A record is stored before its key goes in, and is still as it was when its key goes out.
   // IndexEntryNotFound when the tree lacks the old key.
@@ -107,7 +108,6 @@ class TKRVBTreeRecordIndex {
   TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {
     return keys_.MakeProbe(record, key_.get(), columns);
   }
-  bool Build(int32_t session);
 
   TKRVRecordKeyRef keys_;
   TKRVBaseRecordManager& records_;
