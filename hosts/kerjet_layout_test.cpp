@@ -151,12 +151,34 @@ TEST_F(Layout, KeepsToRangesLanguageAndCapacity) {
   request.tags = "smcp";
   request.language = "DEU ";
   EXPECT_EQ(Apply(request, {I}), KJStatusOk);
-  request.script = "cyrl";
-  EXPECT_EQ(Apply(request, {I}), KJStatusAbsent);
 
   EXPECT_EQ(Apply(Request(KJOTSubstitution, "smcpccmp"), {F, C}, 1000, 2), KJStatusTooSmall);
   EXPECT_EQ(capacity, 4);
   EXPECT_EQ(Ids(), (Glyphs{F, C}));
+}
+
+TEST_F(Layout, AScriptWithoutARecordHasTheFeaturesForAll) {
+  ASSERT_TRUE(font = Find("Scripts"));
+  const struct {
+    const char *script, *language;
+    uint32_t becomes;  // 0: the feature isn't there
+  } cases[] = {{"latn", nullptr, C},  {"latn", "TRK ", F},  {"latn", "DEU ", C},
+               {nullptr, nullptr, C}, {nullptr, "TRK ", F}, {"cyrl", nullptr, B},
+               {"cyrl", "TRK ", B},   {"grek", nullptr, 0}};
+  for (const auto& c : cases) {
+    KJOTRequest request = Request(KJOTSubstitution, "ss01");
+    request.script = c.script;
+    request.language = c.language;
+    const std::string what = std::string(c.script ? c.script : "") + (c.language ? c.language : "");
+    EXPECT_EQ(Apply(request, {A}), c.becomes ? KJStatusOk : KJStatusAbsent) << what;
+    EXPECT_EQ(Ids(), Glyphs{c.becomes ? c.becomes : uint32_t{A}}) << what;
+  }
+
+  KJOTRequest kerning = Request(KJOTPositioning, "kern");
+  kerning.script = "cyrl";
+  EXPECT_EQ(Apply(kerning, {A, B}), KJStatusOk);
+  kerning.script = "hebr";
+  EXPECT_EQ(Apply(kerning, {A, B}), KJStatusAbsent);
 }
 
 TEST_F(Layout, VerticalTextTakesTheVerticalForms) {

@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "engine_observer.h"
-#include "sfnt.h"
 
 namespace kerjet {
 namespace {
@@ -56,19 +55,6 @@ std::optional<int32_t> HasCodePage(KJFontDict& font, int32_t codePage) {
 
 bool UsesSymbolCharSet(KJFontDict& font) {
   return HasCodePage(font, kWindowsSymbol) || HasCodePage(font, kMacintoshSymbol);
-}
-
-bool HasNoNameTable(KJFontDict& font) {
-  const FontRecord& record = font.fontRecord;
-  if (!record.isCFF || !record.isSfnt) return false;
-  if (!font.Has(kFontNameTableKnown)) {
-    const Ref<FontData> data = OpenFontData(record);
-    if (!data) return false;
-    const Sfnt tables(platform::ByteView(data->Bytes()), record.offset);
-    font.Set(kFontHasNoNameTable, !tables.HasTable("name"_tag));
-    font.Set(kFontNameTableKnown);
-  }
-  return font.Has(kFontHasNoNameTable);
 }
 
 bool FontQuery(KJFontDict& font, FontTrait trait) {

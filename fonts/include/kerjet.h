@@ -770,12 +770,15 @@ typedef struct KJOTRequest {
   int32_t count;
   const int32_t* values;   /* one a feature: KJOTValueDefault, or an alternate's number from 1 */
   const KJOTRange* ranges; /* one a feature; without them, the whole run */
-  const char* script;      /* without it, that of the font's writing script */
-  const char* language;
+  /* Tags of four letters, such as "grek" and "ROM ". Without them: the font's writing script, and the
+     script's default language, which also serves a language that the font lacks. A script that it
+     lacks has the features of "DFLT", which are for all scripts, or else of "latn". */
+  const char *script, *language;
   uint8_t* resultFlags; /* out, of substitution: one an input glyph */
 } KJOTRequest;
 
-/* Applies features to `*count` glyphs. Substitution changes ids and `*count`; new glyphs take the
+/* Applies features to `*count` glyphs in reading order, also of text that runs from right to left.
+   Substitution changes ids and `*count`; new glyphs take the
    position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
    set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
    (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`

@@ -34,8 +34,6 @@ enum FontFlag : uint32_t {
   kFontStandardEncoding = 0x20,
   kFontSyntheticBold = 0x40,
   kFontSyntheticItalic = 0x80,
-  kFontNameTableKnown = 0x100,
-  kFontHasNoNameTable = 0x200,
   kFontGlyphClassesKnown = 0x400,
   kFontHasGlyphClasses = 0x800,
 };

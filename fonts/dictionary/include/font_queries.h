@@ -16,9 +16,6 @@ bool IsDynaFontWinName(const KJFontDict& font);
 std::optional<int32_t> HasCodePage(KJFontDict& font, int32_t codePage);
 bool UsesSymbolCharSet(KJFontDict& font);
 
-// A CFF font in an sfnt container without a 'name' table.
-bool HasNoNameTable(KJFontDict& font);
-
 enum class FontTrait {
   SystemFace = 0,
   WithoutOutlines = 1,  // a system face that has only bitmaps, or a stand-in on one

@@ -20,6 +20,19 @@ constexpr CodePair kGreekAndSigns[] = {{0x03A9, 0x2126}, {0x00B5, 0x03BC}, {0x03
 constexpr CodePair kSymbolFontTwins[] = {{0x220B, 0x220D}, {0xF6DA, 0x00AE}, {0xF6D9, 0x00A9},
                                          {0xF6DB, 0x2122}, {0x2329, 0x3008}, {0x232A, 0x3009}};
 
+// The usual form of a space or hyphen that only tells where lines may end, or how wide a gap is. 0 for
+// other characters.
+constexpr char16_t UsualForm(char16_t value) {
+  constexpr char16_t kNoBreakSpace = 0xA0, kFirstSpace = 0x2000, kLastSpace = 0x200A,
+                     kNarrowNoBreakSpace = 0x202F, kMathSpace = 0x205F, kHyphen = 0x2010,
+                     kNoBreakHyphen = 0x2011;
+  if (value == kNoBreakHyphen) return kHyphen;
+  if (value == kHyphen) return u'-';
+  const bool isSpace = value == kNoBreakSpace || (value >= kFirstSpace && value <= kLastSpace) ||
+                       value == kNarrowNoBreakSpace || value == kMathSpace;
+  return isSpace ? u' ' : 0;
+}
+
 struct Cluster {
   CodeBytes bytes;  // in the text's byte order
   char16_t first;
@@ -45,6 +58,7 @@ class UniStringDecoder final : public FontDecoder {
     const Cluster cluster = {text.first(length), first, verticalForm};
     uint32_t glyph = IsHighSurrogate(first) ? DecodePair(cluster) : 0;
     if (!glyph) glyph = (this->*decode_)(cluster);
+    if (IsMissing(glyph) && cluster.IsOneUnit()) glyph = DecodeUsualForm(first, glyph);
     return {glyph, static_cast<uint32_t>(length)};
   }
 
@@ -165,6 +179,16 @@ class UniStringDecoder final : public FontDecoder {
     if (!supplementary_) supplementary_ = SupplementaryCharactersOf(font_);
     return FinishGlyph(supplementary_->GlyphOf(CharacterOfPair(cluster.first, low)),
                        cluster.verticalForm);
+  }
+
+  uint32_t DecodeUsualForm(char16_t value, uint32_t missing) {
+    while ((value = UsualForm(value))) {
+      const Code code = Code::TwoBytes(value);
+      const Code unit = order_ == ByteOrder::HighFirst ? code : code.Swapped();
+      const uint32_t glyph = (this->*decode_)({unit.Bytes(), value, false});
+      if (!IsMissing(glyph)) return glyph;
+    }
+    return missing;
   }
 
   uint32_t DecodeNothing(const Cluster&) { return 0; }

@@ -295,29 +295,29 @@ WordArray LayoutTable::Lookups() const {
   return list.Empty() ? WordArray() : WordArray(list, 0);
 }
 
-ByteView LayoutTable::FindScriptLangSys(uint32_t tag, const char* language, bool anyIfOnlyOne,
-                                        KJFontDict& font) const {
+// A script without a record has the features that are for all scripts. Some fonts keep these under a
+// misspelt tag, or under that of Latin.
+ByteView LayoutTable::FindScript(const char* script, const KJFontDict& font) const {
   const ByteView scripts = table_.Empty() ? ByteView() : Follow(table_, kScriptListField);
   if (scripts.Empty()) return {};
-  ByteView script = FindTagged(scripts, 0, tag);
-  if (script.Empty() && program_->Cff() && HasNoNameTable(font)) {
-    script = FindTagged(scripts, 0, "DFLT"_tag);
-  }
-  if (script.Empty()) return {};
-  if (language) return FindTagged(script, 2, TagAt(language));
-  const ByteView standard = Follow(script, 0);
-  if (standard.Empty() && anyIfOnlyOne && script.U16(2) == 1) return Follow(script, 4 + kTagSize);
-  return standard;
+  const uint32_t tag = script ? TagAt(script) : ScriptTagOf(font);
+  ByteView found = FindTagged(scripts, 0, tag);
+  if (found.Empty() && !script && tag == "kana"_tag) found = FindTagged(scripts, 0, "hani"_tag);
+  // Positions that aren't made for Hebrew put its points beside their letters.
+  if (tag == "hebr"_tag && extensionType_ == kPositioningExtension) return found;
+  for (const uint32_t general : {"DFLT"_tag, "dflt"_tag, "latn"_tag})
+    if (found.Empty()) found = FindTagged(scripts, 0, general);
+  return found;
 }
 
 LangSys LayoutTable::SelectLangSys(const char* script, const char* language,
-                                   KJFontDict& font) const {
-  const uint32_t tag = script ? TagAt(script) : ScriptTagOf(font);
-  ByteView found = FindScriptLangSys(tag, language, !script, font);
-  if (found.Empty() && script && language) found = FindScriptLangSys(tag, nullptr, false, font);
-  if (found.Empty() && !script && tag == "kana"_tag) {
-    found = FindScriptLangSys("hani"_tag, language, true, font);
-  }
+                                   const KJFontDict& font) const {
+  const ByteView systems = FindScript(script, font);
+  if (systems.Empty()) return {};
+  ByteView found = language ? FindTagged(systems, 2, TagAt(language)) : ByteView();
+  if (found.Empty()) found = Follow(systems, 0);
+  const bool hasOnlyOne = systems.U16(2) == 1;
+  if (found.Empty() && !script && hasOnlyOne) found = Follow(systems, 4 + kTagSize);
   if (found.Empty()) return {};
 
   const ByteView list = Follow(table_, kFeatureListField);

@@ -215,9 +215,9 @@ class LayoutTable final : public DictVal {
       : program_(std::move(program)), table_(table), extensionType_(extensionType) {}
 
   const FontProgram& Program() const { return *program_; }
-  // Tags may be null: the script is then the font's, the language the script's default. There are
-  // no features when the table has no such language system.
-  LangSys SelectLangSys(const char* script, const char* language, KJFontDict& font) const;
+  // Tags may be null: the script is then the font's, the language the script's default. A script or
+  // language that the table doesn't have gets what is there for all.
+  LangSys SelectLangSys(const char* script, const char* language, const KJFontDict& font) const;
 
   const GDEFTable& Classes() const;
   uint32_t LookupCount() const { return Lookups().Size(); }
@@ -231,8 +231,7 @@ class LayoutTable final : public DictVal {
 
  private:
   WordArray Lookups() const;
-  ByteView FindScriptLangSys(uint32_t script, const char* language, bool anyIfOnlyOne,
-                             KJFontDict& font) const;
+  ByteView FindScript(const char* script, const KJFontDict& font) const;
 
   Ref<FontProgram> program_;
   ByteView table_;

@@ -1,6 +1,7 @@
 #!/usr/bin/python3
-"""Writes Layout.ttf, a font with every kind of lookup, into the folder given, and two fonts whose
-vertical forms are in a 'mort' table: MortOnly.ttf, and MortAndGSUB.ttf with ligatures.
+"""Writes Layout.ttf, a font with every kind of lookup, into the folder given, Scripts.ttf with
+features of several scripts, and two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
+and MortAndGSUB.ttf with ligatures.
 
 Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em.
 """
@@ -70,6 +71,17 @@ feature mark {
 feature mkmk { pos mark m <anchor 100 200> mark @TOP; } mkmk;
 """
 
+# The letter a becomes another one for each script, and a language of Latin. Greek has other features.
+SCRIPTS = """
+feature ss01 {
+  script DFLT; sub a by b;
+  script latn; sub a by c;
+  language TRK exclude_dflt; sub a by f;
+} ss01;
+feature ss02 { script grek; sub a by i; } ss02;
+feature kern { script DFLT; pos a b -50; } kern;
+"""
+
 
 def mort_table():
     """One chain with one subtable, in which b becomes a.2; the list's end is counted."""
@@ -100,4 +112,5 @@ folder = Path(sys.argv[1])
 folder.mkdir(parents=True, exist_ok=True)
 write("MortOnly", "", mort_table())
 write("MortAndGSUB", "languagesystem latn dflt; feature liga { sub f i by f_i; } liga;", mort_table())
+write("Scripts", SCRIPTS)
 write("Layout", FEATURES)
