@@ -271,6 +271,29 @@ TEST_F(Codes, MissingGlyphsAreFoundByTheirKin) {
   EXPECT_EQ(Decode(Find("Unicode-JP"), "\xEB\x41", mac), Glyphs{4});
 }
 
+TEST_F(Codes, NoBreakSpacesAndHyphensAreTheUsualOnes) {
+  StartWithCodedFonts();
+  const KJEncoding* ucs2 = Predefined(KJEncodingUCS2BigEndian);
+  for (const char* name :
+       {"UnicodeOnly", "MacNamed", "MacRoman0", "UniNamed", "Unicode-JP", "ShiftJIS4", "GBK", "Pi",
+        "OldHebrew", "OldArabic", "ThaiOnly", "AllOfCJK", "LongCodes"}) {
+    KJFontDict* font = Find(name);
+    EXPECT_EQ(Decode(font, u"\u00A0\u2009\u202F"), (Glyphs{1, 1, 1})) << name;
+    EXPECT_EQ(Decode(font, U(u"\u00A0\u202F"), ucs2), (Glyphs{1, 1})) << name;
+    ExpectUnicodeBothWays(font, u" ", {1});
+  }
+  EXPECT_EQ(Decode(Find("UnicodeOnly"), "\xA0", OfCodePage(1252)), Glyphs{1});
+  EXPECT_EQ(Decode(Find("UniNamed"), "\xA0", OfCodePage(1252)), Glyphs{1});
+  EXPECT_EQ(Decode(Find("UnicodeOnly"), "\xCA", Predefined(KJEncodingMacintosh)), Glyphs{1});
+}
+
+TEST_F(Codes, ANoBreakHyphenIsTheHyphenOfTheFont) {
+  StartWith({"/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf"});
+  KJFontDict* font = Find("NimbusSans-Regular");
+  EXPECT_EQ(Decode(font, u"\u2011\u2010"), Decode(font, u"--"));
+  ExpectUnicodeBothWays(font, u"-", Decode(font, u"-"));
+}
+
 TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
   StartWith({"truetype.ttf"}, KJFlagNoInstalledFonts);
   KJFontDict* font = Find("TestTrueType");
