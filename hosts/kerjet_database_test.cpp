@@ -76,7 +76,7 @@ TEST_F(FontDatabase, EveryFormatIsFoundAlikeWithAndWithoutTheCache) {
   EXPECT_EQ(last_write_time(CacheFile()), written);
 }
 
-TEST_F(FontDatabase, ARecordCountsOnlyForAnOlderFileOfItsLength) {
+TEST_F(FontDatabase, ARecordCountsOnlyForTheFileAsItWas) {
   const Path file = Install("truetype.ttf");
   Age(file);
   const std::string real = MenuAfterRestart();
@@ -90,6 +90,8 @@ TEST_F(FontDatabase, ARecordCountsOnlyForAnOlderFileOfItsLength) {
   EXPECT_EQ(menuAfter([&] { EditCache("1.06", "1.05"); }), real);
   EXPECT_EQ(menuAfter([&] { EditCache("DirectoryHandler", "OtherHandler"); }), real);
   EXPECT_EQ(menuAfter([&] { last_write_time(CacheFile(), last_write_time(file)); }), real);
+  const auto earlier = last_write_time(file) - std::chrono::hours(1);  // as packages have it
+  EXPECT_EQ(menuAfter([&] { last_write_time(file, earlier); }), real);
   EXPECT_EQ(menuAfter([] {}), "Test TrueType: Cached; ");
   EditCache("Roman", "Khmer\nFamilyNameNative:\nFullNameNative:");
   EXPECT_EQ(MenuAfterRestart(), "");

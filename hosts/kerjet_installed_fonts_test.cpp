@@ -87,8 +87,8 @@ TEST_F(InstalledFonts, AStandInHasLettersOfTheScript) {
                {KJScriptHebrew, "ש"},
                {KJScriptGreek, "λ"},
                {KJScriptCyrillic, "д"},
-               {9, "म"},   // Devanagari
-               {21, "ท"},  // Thai
+               {KJScriptDevanagari, "म"},
+               {KJScriptThai, "ท"},
                {KJScriptSimplifiedChinese, "这"}};
   for (const auto& [script, letter] : cases) {
     SCOPED_TRACE(letter);

@@ -86,7 +86,8 @@ enum {
   KJTechnologyRearranged = 4,
 };
 
-/* Writing scripts run from 0 to KJScriptCount - 1. Fonts of these ones are listed. */
+/* Writing scripts. A font's "writingscript" is one of the first eight, Thai, simplified Chinese or
+ * that of eastern Europe; fonts for all others, and those for several, mostly count as Roman. */
 enum {
   KJScriptAny = -1,
   KJScriptRoman = 0,
@@ -97,8 +98,30 @@ enum {
   KJScriptHebrew = 5,
   KJScriptGreek = 6,
   KJScriptCyrillic = 7,
+  KJScriptRightToLeft = 8, /* other than Arabic and Hebrew */
+  KJScriptDevanagari = 9,
+  KJScriptGurmukhi = 10,
+  KJScriptGujarati = 11,
+  KJScriptOriya = 12,
+  KJScriptBengali = 13,
+  KJScriptTamil = 14,
+  KJScriptTelugu = 15,
+  KJScriptKannada = 16,
+  KJScriptMalayalam = 17,
+  KJScriptSinhalese = 18,
+  KJScriptBurmese = 19,
+  KJScriptKhmer = 20,
+  KJScriptThai = 21,
+  KJScriptLaotian = 22,
+  KJScriptGeorgian = 23,
+  KJScriptArmenian = 24,
   KJScriptSimplifiedChinese = 25,
+  KJScriptTibetan = 26,
+  KJScriptMongolian = 27,
+  KJScriptGeez = 28,
   KJScriptEastEuropeanRoman = 29,
+  KJScriptVietnamese = 30,
+  KJScriptExtendedArabic = 31,
   KJScriptCount = 32,
 };
 
@@ -368,7 +391,7 @@ KJ_EXPORT KJStatus KJGetMenuName(KJFontDict* font, char* buffer, size_t* length,
  * Those marked (c) need a context. A faux font draws another font's glyphs fitted to the wanted
  * metrics; a substitute is a plain copy of another font. Both carry the wanted name. */
 enum {
-  kjFindAliasedName = 0,    /* the exact name; "Arial" becomes "ArialMT" for all later steps too */
+  kjFindAliasedName = 0,    /* any name; "Arial" becomes "ArialMT" for all later steps too */
   kjFindPSName = 1,         /* as KJFindFontPS */
   kjFindCIDBaseName = 2,    /* (c) the name without "_..." and without a CMap's name */
   kjFindStyleLinked = 3,    /* the face of the system's family of that name that has `style` */
@@ -421,12 +444,12 @@ typedef struct KJFauxInfo {
 /* The pointers may be null. */
 typedef struct KJSearchParam {
   int32_t technology;
-  int32_t script; /* KJScriptAny: told from the name */
+  int32_t script; /* that of the text, whose letters the font must have; KJScriptAny: see below */
   int32_t altTechnology;
   const KJPanoseRequest* panoseRequest;
   const KJFauxInfo* fauxInfo;
-  const KJStyleRequest* style;
-  const char* baseName; /* the font to make bold or italic */
+  const KJStyleRequest* style; /* beside the name; null: that which the name tells */
+  const char* baseName;        /* the font to make bold or italic */
 } KJSearchParam;
 
 typedef struct KJFindOrFauxFontResult {
@@ -440,11 +463,26 @@ typedef struct KJFindOrFauxFontResult {
   int32_t designVectorCount;
 } KJFindOrFauxFontResult;
 
-/* The font of the first step that yields one, or null. The last three may be null: the default
- * policy is 0, 4, 1, 2, 6, 5, 6, 9, 10, with any technology and script. A `script` of KJScriptAny
- * is replaced by the one that the name tells. The name of a subset, as "ABCDEF+Sample", is searched
- * without its tag when no font has it. Fonts that are made belong to the context, and become the
- * genuine font, under the same handle, when the context gets one of their name. */
+/*
+ * The font of the first step that yields one, or null. The last three may be null: the default
+ * policy is 0, 4, 1, 2, 6, 5, 6, 9, 10, with any technology and script. It finds nothing without a
+ * context.
+ *   - `name` is any name of the font, in UTF-8: the PostScript name, or what menus show, so the
+ *     family or the full name, in any language of the font. A family may have a style behind it, as
+ *     "Sample,Bold" or "Sample Light Italic". Capitals and blanks don't matter.
+ *   - `style` makes "Sample" bold or italic; "Sample-Bold" stays bold without it. A family without
+ *     such a face gives its nearest. Where `style` is null, the flags of `fauxInfo` serve too.
+ *   - `script` is that of the text, not of the font: Greek text in "Sample" takes another font only
+ *     if "Sample" has no Greek letters. KJScriptAny takes any font of that name; a missing one is
+ *     replaced for the script that its name tells, else for Roman. What the name told is written to
+ *     the record, so set it again before the next name.
+ * The name of a subset, as "ABCDEF+Sample", is searched without its tag when no font has it.
+ *
+ * Fonts that are made belong to the context. Their PostScript name is the one asked for, with the
+ * style that only the parameters told, as "Sample,Bold". The same request finds them again, on a
+ * better font if KJGetFontSetSeed noticed one. They become the genuine font, under the same handle,
+ * when the context gets one of their name.
+ */
 KJ_EXPORT KJFontDict* KJFindOrFauxFont(KJFontContext* context, const char* name,
                                        const KJFontPolicy* policy, KJSearchParam* searchParam,
                                        KJFindOrFauxFontResult* result);

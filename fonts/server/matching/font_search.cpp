@@ -79,15 +79,20 @@ KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
   return font;
 }
 
-// What the name of a missing font and the parameters of the search tell of its style.
+// What the parameters of a search tell of the style, beside the name.
+KJStyleRequest StyleBesideName(const KJSearchParam& param) {
+  const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
+  const bool isSlanted = param.fauxInfo && param.fauxInfo->italicAngle < 0;
+  return {(param.style && param.style->bold) || (flags & KJFauxBold),
+          (param.style && param.style->italic) || (flags & KJFauxItalic) || isSlanted};
+}
+
+// With what the name of a missing font tells.
 FaceStyle StyleOfSearch(Text name, const KJSearchParam& param) {
   FaceStyle style = StyleOfPSName(name);
-  const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
-  const bool isBold = (param.style && param.style->bold) || (flags & KJFauxBold);
-  const bool isSlanted = param.fauxInfo && param.fauxInfo->italicAngle < 0;
-  if (isBold && !style.IsBold()) style.weight = kBoldWeight;
-  if ((param.style && param.style->italic) || (flags & KJFauxItalic) || isSlanted)
-    style.italic = true;
+  const KJStyleRequest beside = StyleBesideName(param);
+  if (beside.bold && !style.IsBold()) style.weight = kBoldWeight;
+  if (beside.italic) style.italic = true;
   return style;
 }
 
@@ -192,19 +197,13 @@ class FontSearch {
     return found.font && table_.CanShow(*found.font, textScript_) ? Finding(found) : Finding();
   }
 
-  // The style that the host tells beside the name. That of a missing font's look may be given for one
-  // that is there, whose own name is surer.
-  std::optional<KJStyleRequest> StyleBeside() const {
-    if (param_.style) return *param_.style;
-    const uint32_t flags = param_.fauxInfo ? param_.fauxInfo->flags : 0;
-    if (!(flags & (KJFauxBold | KJFauxItalic))) return std::nullopt;
-    return KJStyleRequest{(flags & KJFauxBold) != 0, (flags & KJFauxItalic) != 0};
-  }
-
   NamedFace FindNamed(int32_t script) const {
     FontFilter filter = Filter();
     filter.script = script;
-    return FindNamedFace(table_, context_, name_, StyleBeside(), filter);
+    const KJStyleRequest beside = StyleBesideName(param_);
+    const bool isTold = param_.style || beside.bold || beside.italic;
+    return FindNamedFace(table_, context_, name_, isTold ? std::optional(beside) : std::nullopt,
+                         filter);
   }
 
   // The name under which a stand-in is kept: that asked for, with the style that only the other

@@ -9,29 +9,6 @@
 namespace kerjet {
 namespace {
 
-// Writing scripts that kerjet.h has no names for.
-enum : int32_t {
-  kDevanagari = 9,
-  kGurmukhi,
-  kGujarati,
-  kOriya,
-  kBengali,
-  kTamil,
-  kTelugu,
-  kKannada,
-  kMalayalam,
-  kSinhalese,
-  kBurmese,
-  kKhmer,
-  kThai,
-  kLaotian,
-  kGeorgian,
-  kArmenian,
-  kTibetan = 26,
-  kMongolian,
-  kGeez
-};
-
 // clang-format off
 struct ScriptWords {
   int32_t script;
@@ -60,25 +37,25 @@ constexpr ScriptWords kScriptWords[] = {
     {KJScriptHebrew,
      "hebrew frankruehl frankruhl narkisim miriam david davidmt aharoni levenim peninim gisha rod "
      "guttman"},
-    {kDevanagari, "devanagari mangal kokila aparajita utsaah nirmalaui"},
-    {kGurmukhi, "gurmukhi raavi"},
-    {kGujarati, "gujarati shruti"},
-    {kOriya, "oriya kalinga"},
-    {kBengali, "bengali bangla vrinda"},
-    {kTamil, "tamil latha inaimathi"},
-    {kTelugu, "telugu gautami"},
-    {kKannada, "kannada tunga"},
-    {kMalayalam, "malayalam kartika"},
-    {kSinhalese, "sinhala iskoolapota"},
-    {kBurmese, "myanmar"},
-    {kKhmer, "khmer daunpenh moolboran"},
-    {kThai, "thai angsana browallia cordianew cordiaupc thsarabun thonburi leelawadee"},
-    {kLaotian, "laoui notosanslao dokchampa"},
-    {kGeorgian, "georgian"},
-    {kArmenian, "armenian"},
-    {kTibetan, "tibetan microsofthimalaya"},
-    {kMongolian, "mongolian"},
-    {kGeez, "ethiopic nyala"}};
+    {KJScriptDevanagari, "devanagari mangal kokila aparajita utsaah nirmalaui"},
+    {KJScriptGurmukhi, "gurmukhi raavi"},
+    {KJScriptGujarati, "gujarati shruti"},
+    {KJScriptOriya, "oriya kalinga"},
+    {KJScriptBengali, "bengali bangla vrinda"},
+    {KJScriptTamil, "tamil latha inaimathi"},
+    {KJScriptTelugu, "telugu gautami"},
+    {KJScriptKannada, "kannada tunga"},
+    {KJScriptMalayalam, "malayalam kartika"},
+    {KJScriptSinhalese, "sinhala iskoolapota"},
+    {KJScriptBurmese, "myanmar"},
+    {KJScriptKhmer, "khmer daunpenh moolboran"},
+    {KJScriptThai, "thai angsana browallia cordianew cordiaupc thsarabun thonburi leelawadee"},
+    {KJScriptLaotian, "laoui notosanslao dokchampa"},
+    {KJScriptGeorgian, "georgian"},
+    {KJScriptArmenian, "armenian"},
+    {KJScriptTibetan, "tibetan microsofthimalaya"},
+    {KJScriptMongolian, "mongolian"},
+    {KJScriptGeez, "ethiopic nyala"}};
 // Parts of the names of East Asian fonts whose strokes have serifs.
 constexpr std::string_view kEastAsianSerifParts[] = {
     "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",

@@ -212,9 +212,19 @@ void ShadowFontTable::PrepareForGoneFonts() {
   defaults.FillDefaultFonts();
 }
 
+// A document's CMaps change the set, too, but no answer.
 void ShadowFontTable::FontSetChanged() {
-  ++fontSet_;
-  names.Clear();
+  size_t fonts = 0;
+  for (const KJFontDict& font : AllFonts()) {
+    if (!font.fromScan) continue;
+    for (int64_t part : {int64_t(font.serial), int64_t(font.findOrFauxStatus),
+                         font.initialRecord.fileTime, int64_t(font.initialRecord.fileLength)})
+      fonts = fonts * 31 + part;
+  }
+  if (std::exchange(scannedFonts_, fonts) != fonts) {
+    ++fontSet_;
+    names.Clear();
+  }
   defaults.FillDefaultFonts();
   for (KJFontDict& font : AllFonts()) {
     if (font.IsGenuine()) continue;

@@ -22,10 +22,10 @@ constexpr int32_t kArabic = KJScriptArabic;
 constexpr int32_t kHebrew = KJScriptHebrew;
 constexpr int32_t kGreek = KJScriptGreek;
 constexpr int32_t kCyrillic = KJScriptCyrillic;
-constexpr int32_t kThai = 21;
+constexpr int32_t kThai = KJScriptThai;
 constexpr int32_t kSimplifiedChinese = KJScriptSimplifiedChinese;
 constexpr int32_t kCentralEuropean = KJScriptEastEuropeanRoman;
-constexpr int32_t kVietnamese = 30;
+constexpr int32_t kVietnamese = KJScriptVietnamese;
 }  // namespace script
 
 constexpr bool IsCJKScript(int32_t number) {

@@ -84,7 +84,8 @@ class ShadowFontTable final : public ShadowFonts {
   HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
   HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
   HashMap<const KJFontDict*, Answer> answers_;                  // by stand-in
-  size_t fontSet_ = 0;                                          // counts the changes
+  size_t fontSet_ = 0;                                          // counts its changes
+  size_t scannedFonts_ = 0;  // hash of those that the last change left
   HashMap<const KJFontDict*, KnownFont> known_;
   std::optional<PanoseDatabase> database_;
 };

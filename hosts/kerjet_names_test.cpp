@@ -1,0 +1,144 @@
+// The fonts of a document: each name, in whatever style, script and order it is asked for, gives the
+// installed font that has it, and a missing one its stand-in, also while fonts come and go.
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
+#include "test_font_engine.h"
+
+namespace {
+
+struct Style {
+  bool bold = false, italic = false;
+};
+
+class FontNames : public FontEngine {
+ protected:
+  const Path urw = "/usr/share/fonts/opentype/urw-base35", dejaVu = kDejaVuFolder;
+
+  void SetUp() override { UseOwnInstalledFonts(); }
+
+  void InstallFamily(const std::string& family, const std::vector<const char*>& styles = {
+                                                    "Regular", "Bold", "Italic", "BoldItalic"}) {
+    for (const char* style : styles) Install(urw / (family + "-" + style + ".otf"));
+  }
+
+  // The font in which text would be shown.
+  std::string Ask(const std::string& name, std::optional<Style> style = {},
+                  int32_t script = KJScriptAny) const {
+    const KJStyleRequest beside = {style && style->bold, style && style->italic};
+    KJSearchParam param{};
+    param.technology = param.altTechnology = KJTechnologyAny;
+    param.script = script;
+    param.style = style ? &beside : nullptr;
+    KJFontDict* const font = KJFindOrFauxFont(context, name.c_str(), nullptr, &param, nullptr);
+    KJFontDict* const shadow = KJGetShadowFont(font);
+    return NameOf(shadow ? shadow : font);
+  }
+};
+
+TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
+  InstallFamily("NimbusSans");
+  InstallFamily("NimbusRoman");
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf", "DejaVuSansMono.ttf"})
+    Install(dejaVu / file);
+  ASSERT_TRUE(Start(0));
+  struct Request {
+    const char* name;
+    std::optional<Style> style;
+    int32_t script;
+    const char* face;
+  };
+  constexpr Style kPlain, kBold = {true, false}, kItalic = {false, true};
+  std::vector<Request> requests = {
+      {"Nimbus Sans", {}, KJScriptAny, "NimbusSans-Regular"},
+      {"Nimbus Sans", kBold, KJScriptAny, "NimbusSans-Bold"},
+      {"Nimbus Sans", kItalic, KJScriptRoman, "NimbusSans-Italic"},
+      {"nimbus sans", kPlain, KJScriptAny, "NimbusSans-Regular"},
+      {"Nimbus Sans Bold Italic", {}, KJScriptAny, "NimbusSans-BoldItalic"},
+      {"NimbusSans,Bold", {}, KJScriptAny, "NimbusSans-Bold"},
+      {"NimbusSans-Bold", kPlain, KJScriptAny, "NimbusSans-Bold"},
+      {"NimbusSans-Regular", kBold, KJScriptAny, "NimbusSans-Bold"},
+      // The plain face has the family's name.
+      {"DejaVuSans", kBold, KJScriptAny, "DejaVuSans-Bold"},
+      {"DejaVuSans", {}, KJScriptAny, "DejaVuSans"},
+      {"DejaVu Sans", {}, KJScriptGreek, "DejaVuSans"},
+      {"DejaVuSans", {}, KJScriptCyrillic, "DejaVuSans"},
+      {"DejaVuSans", {}, KJScriptJapanese, "WenQuanYiMicroHei"},
+      // A family without such a face, and one that isn't a style of another.
+      {"DejaVu Sans Mono", kBold, KJScriptAny, "DejaVuSansMono"},
+      {"Nimbus Sans Mono", {}, KJScriptAny, "DejaVuSansMono"},
+      {"文泉驿微米黑", kBold, KJScriptAny, "WenQuanYiMicroHei"},
+      {"文泉驛等寬微米黑", {}, KJScriptSimplifiedChinese, "WenQuanYiMicroHeiMono"},
+      // Missing ones.
+      {"Arial", {}, KJScriptAny, "NimbusSans-Regular"},
+      {"Arial", kBold, KJScriptAny, "NimbusSans-Bold"},
+      {"Arial", {}, KJScriptGreek, "NimbusSans-Regular"},
+      {"Arial", {}, KJScriptHebrew, "DejaVuSans"},
+      {"Arial", {}, KJScriptJapanese, "WenQuanYiMicroHei"},
+      {"Swis721 BT", {}, KJScriptAny, "NimbusSans-Regular"},
+      {"Times New Roman", kItalic, KJScriptEastEuropeanRoman, "NimbusRoman-Italic"}};
+  for (int round = 0; round < 2; ++round) {
+    for (const auto& [name, style, script, face] : requests)
+      EXPECT_EQ(Ask(name, style, script), face) << name << ", script " << script;
+    std::ranges::reverse(requests);
+    KJDeleteFontContext(std::exchange(context, KJCreateFontContext()));
+  }
+}
+
+TEST_F(FontNames, MissingFamiliesKeepTheirStylesApart) {
+  InstallFamily("NimbusSans");
+  ASSERT_TRUE(Start(0));
+  constexpr const char* kFaces[] = {"NimbusSans-Regular", "NimbusSans-Bold", "NimbusSans-Italic",
+                                    "NimbusSans-BoldItalic"};
+  std::vector<int> order(4);
+  std::iota(order.begin(), order.end(), 0);
+  do {
+    for (int style : order)
+      EXPECT_EQ(Ask("Calibri", Style{style % 2 == 1, style > 1}), kFaces[style]);
+    for (int style : order)
+      EXPECT_EQ(Ask("Calibri", Style{style % 2 == 1, style > 1}), kFaces[style]);
+    KJDeleteFontContext(std::exchange(context, KJCreateFontContext()));
+  } while (std::ranges::next_permutation(order).found);
+
+  // PDF files tell the style by the look of the font.
+  KJFauxInfo info{};
+  KJSearchParam param = {KJTechnologyAny, KJScriptAny, KJTechnologyAny, nullptr,
+                         &info,           nullptr,     nullptr};
+  for (uint32_t flags : {uint32_t(KJFauxBold), 0u}) {
+    info.flags = flags;
+    KJFontDict* const font = KJFindOrFauxFont(context, "Calibri", nullptr, &param, nullptr);
+    EXPECT_EQ(NameOf(KJGetShadowFont(font)), kFaces[flags ? 1 : 0]);
+    EXPECT_EQ(NameOf(font), flags ? "Calibri,Bold" : "Calibri");
+  }
+}
+
+TEST_F(FontNames, AnOpenDocumentSeesFontsComeAndGo) {
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf"}) Install(dejaVu / file);
+  ASSERT_TRUE(Start(0));
+  const KJStyleRequest bold = {true, false};
+  KJSearchParam param = {KJTechnologyAny, KJScriptRoman, KJTechnologyAny, nullptr,
+                         nullptr,         &bold,         nullptr};
+  KJFontDict* const title = KJFindOrFauxFont(context, "Arial", nullptr, &param, nullptr);
+  const auto answers = [&] {
+    return std::vector{Ask("Nimbus Sans"), Ask("Nimbus Sans", Style{true, false}), Ask("Arial")};
+  };
+  const std::vector before = answers();
+  EXPECT_EQ(before, (std::vector<std::string>{"DejaVuSans", "DejaVuSans-Bold", "DejaVuSans"}));
+
+  InstallFamily("NimbusSans");
+  NoticeChanges(context);
+  EXPECT_EQ(answers(), (std::vector<std::string>{"NimbusSans-Regular", "NimbusSans-Bold",
+                                                 "NimbusSans-Regular"}));
+  // The same handle, on the better font.
+  EXPECT_EQ(KJFindOrFauxFont(context, "Arial", nullptr, &param, nullptr), title);
+  EXPECT_EQ(NameOf(KJGetShadowFont(title)), "NimbusSans-Bold");
+
+  for (const char* style : {"Regular", "Bold", "Italic", "BoldItalic"})
+    remove(Fonts() / ("NimbusSans-" + std::string(style) + ".otf"));
+  NoticeChanges(context);
+  EXPECT_EQ(answers(), before);
+}
+
+}  // namespace
