@@ -742,7 +742,6 @@ TEST_P(CursorTest, ServesThreads) {
 
 // What a statement reads is of one time, large objects included, though others change the table.
 TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
-  if (GetParam() == Place::File) GTEST_SKIP() << "the only user has no locks of tables";
   CreatePeople();
   constexpr size_t kAge = 2, kNotes = 3;
   constexpr int kRounds = 20;

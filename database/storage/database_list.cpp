@@ -30,25 +30,37 @@ DatabaseDataList::DatabaseDataList()
     : memory_(std::make_unique<TKRVMemoryDatabaseData>()),
       temporary_(std::make_unique<TKRVTemporaryDatabaseData>()) {}
 
-TKRVDatabaseData* DatabaseDataList::Find(const TKRVLocalSession& session) {
+TKRVDatabaseData& DatabaseDataList::Use(const TKRVLocalSession& session) {
+  if (session.DatabaseName == "MEMORY") return *memory_;
+  if (session.DatabaseName == "TEMP") return *temporary_;
+  const std::string path = FullPath(session.DatabaseFileName);
   const std::lock_guard lock(lock_);
-  if (session.DatabaseName == "MEMORY") return memory_.get();
-  if (session.DatabaseName == "TEMP") return temporary_.get();
   const auto found =
-      std::ranges::find(files_, FullPath(session.DatabaseFileName), &TKRVDatabaseData::Name);
-  return found == files_.end() ? nullptr : found->get();
+      std::ranges::find(files_, path, [](const File& file) { return file.database->Name; });
+  if (found == files_.end()) return Add(path, session);
+  ++found->users;
+  return *found->database;
 }
 
-TKRVDatabaseData& DatabaseDataList::FindOrOpen(const TKRVLocalSession& session) {
+TKRVDatabaseData* DatabaseDataList::UseNew(const TKRVLocalSession& session) {
+  if (session.DatabaseName == "MEMORY" || session.DatabaseName == "TEMP") return nullptr;
+  const std::string path = FullPath(session.DatabaseFileName);
   const std::lock_guard lock(lock_);
-  if (TKRVDatabaseData* found = Find(session)) return *found;
-  return *files_.emplace_back(MakeDiskDatabase(FullPath(session.DatabaseFileName), session));
+  const auto isSame = [&](const File& file) { return file.database->Name == path; };
+  if (std::ranges::any_of(files_, isSame)) return nullptr;
+  return &Add(path, session);
 }
 
-void DatabaseDataList::RemoveIfUnused(TKRVDatabaseData& database) {
+TKRVDatabaseData& DatabaseDataList::Add(const std::string& path, const TKRVLocalSession& session) {
+  files_.push_back({MakeDiskDatabase(path, session), 1});
+  return *files_.back().database;
+}
+
+void DatabaseDataList::EndUse(const TKRVDatabaseData& database) {
   const std::lock_guard lock(lock_);
-  if (database.HasSessions()) return;
-  std::erase_if(files_, [&](const auto& owned) { return owned.get() == &database; });
+  const auto found =
+      std::ranges::find(files_, &database, [](const File& file) { return file.database.get(); });
+  if (found != files_.end() && --found->users == 0) files_.erase(found);
 }
 
 }  // namespace krv

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "database_data.h"
@@ -14,20 +15,25 @@ class DatabaseDataList {
  public:
   static DatabaseDataList& Instance();
 
-  // Held while a database is looked for, opened or closed, so that each file has one object.
-  std::recursive_mutex& Lock() { return lock_; }
-
-  // The database that a session names. Find: null when it isn't there.
-  TKRVDatabaseData* Find(const TKRVLocalSession& session);
-  TKRVDatabaseData& FindOrOpen(const TKRVLocalSession& session);
-  void RemoveIfUnused(TKRVDatabaseData& database);
+  // One more user of the database that a session names, and one less: so each file has one object, which
+  // opens it. The list is locked for a moment only, not while a database is opened, closed or waited for.
+  TKRVDatabaseData& Use(const TKRVLocalSession& session);
+  TKRVDatabaseData* UseNew(const TKRVLocalSession& session);  // null when it has users
+  void EndUse(const TKRVDatabaseData& database);
 
  private:
   DatabaseDataList();
 
+  struct File {
+    std::unique_ptr<TKRVDatabaseData> database;
+    int users;
+  };
+
+  TKRVDatabaseData& Add(const std::string& path, const TKRVLocalSession& session);
+
   std::unique_ptr<TKRVDatabaseData> memory_, temporary_;
-  std::recursive_mutex lock_;
-  std::vector<std::unique_ptr<TKRVDatabaseData>> files_;
+  std::mutex lock_;
+  std::vector<File> files_;
 };
 
 }  // namespace krv

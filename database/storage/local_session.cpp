@@ -1,3 +1,4 @@
+#include <memory>
 #include <utility>
 
 #include "database_list.h"
@@ -17,13 +18,12 @@ TKRVLocalSession::~TKRVLocalSession() {
 void TKRVLocalSession::SetConnected(bool connected) {
   if (connected == GetConnected()) return;
   DatabaseDataList& databases = DatabaseDataList::Instance();
-  const std::lock_guard lock(databases.Lock());
   if (connected) {
-    TKRVDatabaseData& database = databases.FindOrOpen(*this);
+    TKRVDatabaseData& database = databases.Use(*this);
     try {
       database.ConnectSession(*this);
     } catch (...) {
-      databases.RemoveIfUnused(database);
+      databases.EndUse(database);
       throw;
     }
     databaseData_ = &database;
@@ -31,33 +31,23 @@ void TKRVLocalSession::SetConnected(bool connected) {
     if (ignorePageOwner_) database.SetIgnorePageOwner(true);
     return;
   }
-  TKRVDatabaseData& database = *databaseData_;
-  databaseData_ = nullptr;
-  try {
-    // Others of this program may go on with the file.
-    if (std::exchange(ignorePageOwner_, false)) database.SetIgnorePageOwner(false);
-    database.DisconnectSession(*this);
-  } catch (...) {
-    databases.RemoveIfUnused(database);
-    throw;
-  }
-  databases.RemoveIfUnused(database);
+  TKRVDatabaseData& database = *std::exchange(databaseData_, nullptr);
+  const std::unique_ptr<TKRVDatabaseData, void (*)(TKRVDatabaseData*)> end(
+      &database, [](TKRVDatabaseData* used) { DatabaseDataList::Instance().EndUse(*used); });
+  // Others of this program may go on with the file.
+  if (std::exchange(ignorePageOwner_, false)) database.SetIgnorePageOwner(false);
+  database.DisconnectSession(*this);
 }
 
 void TKRVLocalSession::CreateDatabase() {
   DatabaseDataList& databases = DatabaseDataList::Instance();
-  const std::lock_guard lock(databases.Lock());
-  if (databases.Find(*this))
+  TKRVDatabaseData* const database = databases.UseNew(*this);
+  if (!database)
     throw EKRVException(errors::DatabaseAlreadyOpen,
                         "Cannot create database. Database is already open");
-  TKRVDatabaseData& database = databases.FindOrOpen(*this);
-  try {
-    database.CreateDatabase();
-  } catch (...) {
-    databases.RemoveIfUnused(database);
-    throw;
-  }
-  databases.RemoveIfUnused(database);
+  const std::unique_ptr<TKRVDatabaseData, void (*)(TKRVDatabaseData*)> end(
+      database, [](TKRVDatabaseData* used) { DatabaseDataList::Instance().EndUse(*used); });
+  database->CreateDatabase();
 }
 
 // Also before the session is connected: for the time of the question it is.
@@ -85,7 +75,7 @@ void TKRVLocalSession::RequireTransaction() const {
 }
 
 void TKRVLocalSession::StartTransaction() {
-  std::unique_lock<std::recursive_mutex> lock;
+  std::unique_lock<RecursiveLock> lock;
   if (databaseData_) {
     lock = std::unique_lock(databaseData_->Lock());
     databaseData_->AwaitOtherChanges(*this);

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <chrono>
 #include <functional>
-#include <mutex>
+
+#include "recursive_lock.h"
 
 namespace krv {
 
@@ -16,8 +17,8 @@ extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 // alone: on a busy machine these take longer than planned, and tests take time too. Most locks are
 // held for microseconds, so the first pauses are short. Long pauses would leave a contended lock
 // idle.
-template <class Test>
-bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
+template <class Test, class Sleep>
+bool Retry(int tries, std::chrono::milliseconds delay, Test test, Sleep sleep) {
   using std::chrono::microseconds, std::chrono::steady_clock;
   if (test()) return true;
   const microseconds limit = tries * microseconds(delay);
@@ -25,7 +26,7 @@ bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
   const auto start = steady_clock::now();
   microseconds pause = std::min(longest, microseconds(20)), slept{0};
   while (slept < limit && steady_clock::now() - start < limit) {
-    SleepBetweenTries(pause);
+    sleep(pause);
     if (test()) return true;
     slept += pause;
     pause = std::min(longest, 2 * pause);
@@ -33,20 +34,19 @@ bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
   return false;
 }
 
-// The same for a test that needs a lock, which the caller holds: between the tries, others get it.
 template <class Test>
-bool RetryUnlocked(std::recursive_mutex& lock, int tries, std::chrono::milliseconds delay,
-                   Test test) {
-  if (test()) return true;
-  lock.unlock();
-  const bool isDone = RetryWithSleep(tries, delay, [&] {
-    lock.lock();
-    if (test()) return true;
-    lock.unlock();
-    return false;
+bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
+  return Retry(tries, delay, test, SleepBetweenTries);
+}
+
+// The same for a test that needs the locks of databases that the caller has: in the pauses, others get
+// them.
+template <class Test>
+bool RetryUnlocked(int tries, std::chrono::milliseconds delay, Test test) {
+  return Retry(tries, delay, test, [](std::chrono::microseconds pause) {
+    const RecursiveLock::Unlocked others;
+    SleepBetweenTries(pause);
   });
-  if (!isDone) lock.lock();
-  return isDone;
 }
 
 }  // namespace krv

@@ -178,7 +178,6 @@ void TKRVDatabase::RepairBeforeUse() {
 }
 
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
-  const std::lock_guard lock(SessionListLock());
   CheckNotInUse("repair");
   const auto source = OpenForCopy(true);
   NewFile copy(fileName_, source->Password);
@@ -208,7 +207,6 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::optional<TKRVDatabaseSettings>& settings,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
-  const std::lock_guard lock(SessionListLock());
   const auto source = OpenForCopy(false);
   // Nobody may use a file that is replaced; the original is in use.
   platform::SharedFile old;
@@ -240,7 +238,10 @@ void TKRVDatabase::CheckNotInUse(std::string_view operation) const {
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
   CheckDatabaseName();
   CheckClosed();
-  BindSession(true);
+  {
+    const std::lock_guard lock(SessionListLock());
+    BindSession(true);
+  }
   auto source = MakeHandle();
   // Beside several users, a copy keeps to the locks that they have.
   if (!isReplaced && !MultiUser && platform::SharedFile::IsInUse(fileName_)) {
@@ -258,6 +259,7 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
     // A single user would make do with reading a file that others have open.
     source->MultiUser = true;
     source->ReadOnly = false;
+    source->IsAlone = true;
   }
   source->SetIgnorePageOwner(true);
   source->SetConnected(true);

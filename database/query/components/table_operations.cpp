@@ -191,7 +191,9 @@ bool TKRVTable::RestructureTable(std::string& log) {
                       {std::string_view(error.what())});
     return false;
   }
-  if (!krv::RestructureTable(Handle(), tableName_, wanted, options, log)) return false;
+  if (!krv::RestructureTable(
+          Handle(), tableName_, [&](const TKRVLocalCursor&) { return wanted; }, options, log))
+    return false;
   UpdateDefs();
   ClearAdvDefs();
   return true;

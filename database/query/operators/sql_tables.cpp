@@ -1,9 +1,11 @@
 #include "sql_tables.h"
 
 #include <algorithm>
+#include <exception>
 #include <optional>
 
 #include "code_page.h"
+#include "engine_error.h"
 #include "krv_exception.h"
 #include "retry.h"
 
@@ -103,25 +105,38 @@ void TKRVSQLTables::Unlock(TKRVLocalCursor& cursor) noexcept {
 }
 
 void TKRVSQLTables::RunChange(const std::function<void()>& change) {
-  std::optional<TKRVTableInUse> refusal;
+  using std::chrono::steady_clock;
+  constexpr auto kLongestEdit = std::chrono::milliseconds(1500);  // that is waited for
+  std::exception_ptr refusal;
+  std::optional<steady_clock::time_point> editedSince;
   const auto isDone = [&] {
-    isChanging_ = true;
+    refusal = nullptr;
+    UnlockAll();  // also what planning has read
+    const struct Changing {
+      bool& is;
+      explicit Changing(bool& is) : is(is) { is = true; }
+      ~Changing() { is = false; }
+    } changing(isChanging_);
     try {
       change();
-      refusal.reset();
-    } catch (const TKRVTableInUse& inUse) {
-      refusal = inUse;
-    } catch (...) {
-      isChanging_ = false;
-      throw;
+      return true;
+    } catch (const TKRVTableInUse&) {
+      refusal = std::current_exception();
+    } catch (const EKRVEngineError& error) {
+      if (error.ErrorCode != csRecordLocked) throw;
+      const auto now = steady_clock::now();
+      if (now - editedSince.value_or(now) > kLongestEdit) throw;
+      if (!editedSince) editedSince = now;
+      refusal = std::current_exception();
     }
-    isChanging_ = false;
-    if (refusal) {
-      while (!locked_.empty()) Unlock(*locked_.back());
-    }
-    return !refusal;
+    UnlockAll();
+    return false;
   };
-  if (!RetryWithSleep(900, std::chrono::milliseconds(100), isDone)) throw *refusal;
+  if (!RetryWithSleep(900, std::chrono::milliseconds(100), isDone)) std::rethrow_exception(refusal);
+}
+
+void TKRVSQLTables::UnlockAll() noexcept {
+  while (!locked_.empty()) Unlock(*locked_.back());
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {

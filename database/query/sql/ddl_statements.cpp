@@ -102,15 +102,20 @@ void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context
     return;
   }
 
+  const auto change = [this](const TKRVLocalCursor& table) {
+    TKRVTableStructure structure = ReadStructure(table);
+    ChangeStructure(structure);
+    return structure;
+  };
+  // What can't be done is said at once, without a table open to nobody else.
   cursor.Open();
-  TKRVTableStructure structure = ReadStructure(cursor);
+  change(cursor);
   cursor.Close();
-  ChangeStructure(structure);
   context.RunLongWork("Restructure Table...", [&](const TKRVSQLContext::TProgress& progress) {
     TKRVCopyOptions options;
     options.Progress = progress;
     std::string log;
-    if (!RestructureTable(session, Table.TableName, structure, options, log)) {
+    if (!RestructureTable(session, Table.TableName, change, options, log)) {
       throw EKRVException::CreateFmt(errors::RestructureFailed, "Restructure table error: '%s'",
                                      log);
     }

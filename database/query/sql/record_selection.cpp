@@ -1,5 +1,6 @@
 #include "record_selection.h"
 
+#include <exception>
 #include <mutex>
 #include <vector>
 
@@ -11,20 +12,22 @@ namespace krv {
 
 namespace {
 
-// A lock on the cursor's table while this object lives.
+// A lock on the cursor's table while this object lives. That of a transaction stays to its end, unless the
+// statement fails before it has changed anything: others may need the table until it runs again.
 class TTableLock {
  public:
   TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type)
-      : cursor_(cursor),
-        type_(type),
-        stays_(cursor.Session->InTransaction && type == TKRVTableLockType::Transaction) {
+      : cursor_(cursor), type_(type), changes_(cursor.ChangeCount) {
     constexpr int kLockTries = 1125, kLockDelayMs = 80;
     if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
       throw EKRVException(errors::ScanTableLocked, GetCursorStatusText(csTableLocked));
     }
   }
   ~TTableLock() {
-    if (stays_) return;
+    const bool stays =
+        type_ == TKRVTableLockType::Transaction && cursor_.LockForChange() == type_ &&
+        (std::uncaught_exceptions() == 0 || cursor_.ChangeCount != changes_);
+    if (stays) return;
     try {
       cursor_.UnlockTable(type_);
     } catch (const std::exception&) {
@@ -36,7 +39,7 @@ class TTableLock {
  private:
   TKRVLocalCursor& cursor_;
   const TKRVTableLockType type_;
-  const bool stays_;  // until the transaction ends
+  const int64_t changes_;
 };
 
 // Both under the lock of a transaction, which lets nobody begin to edit.
@@ -44,14 +47,14 @@ class TTableLock {
 bool IsAnyEdited(TKRVLocalCursor& cursor) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
-  return cursor.Session->MultiUser && !table.IsOnlyEditor(cursor.Session->SessionID);
+  return !table.IsOnlyEditor(cursor.Session->LockID);
 }
 
-void WaitForEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
+void RequireNoEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
   records.ForEach([&](TKRVRecordID id) {
-    if (!table.WaitForEditor(cursor.Session->SessionID, id)) CheckEngineResult(csRecordLocked, {});
+    if (table.IsRecordLocked(cursor.Session->LockID, id)) CheckEngineResult(csRecordLocked, {});
   });
 }
 
@@ -89,7 +92,7 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   std::optional<TTableLock> noEditing;
   if (records_.Size() > kMany || cursor.Session->InTransaction) {
     noEditing.emplace(cursor, TKRVTableLockType::Transaction);
-    if (IsAnyEdited(cursor)) WaitForEditors(cursor, records_);
+    if (IsAnyEdited(cursor)) RequireNoEditors(cursor, records_);
   }
   int64_t count = 0;
   size_t number = 0;
@@ -110,10 +113,8 @@ std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor) {
 
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
                  const std::function<void()>& work) {
-  const bool inTransaction = cursor.Session->InTransaction;
-  const auto change = [&] {
-    const TTableLock writing(
-        cursor, inTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write);
+  tables.RunChange([&] {
+    const TTableLock writing(cursor, cursor.LockForChange());
     // Saves every single read taking it.
     const TTableLock reading(cursor, TKRVTableLockType::Read);
     cursor.BeginImplicitTransaction();
@@ -131,12 +132,7 @@ void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
       throw;
     }
     cursor.CommitImplicitTransaction();
-  };
-  // The changes of a transaction keep nobody from reading.
-  if (inTransaction)
-    change();
-  else
-    tables.RunChange(change);
+  });
 }
 
 }  // namespace krv

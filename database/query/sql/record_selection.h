@@ -33,8 +33,8 @@ class TKRVRecordSelection {
 std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor);
 
 // Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
-// changes the table meanwhile. A transaction of the session sees to that itself. ScanTableLocked
-// when the table stays locked. `work` starts anew when others keep it from a table that it reads.
+// changes the table meanwhile. ScanTableLocked when the table stays locked. `work` starts anew when
+// others keep it from a table that it reads, or edit a record that it changes.
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work);
 
 }  // namespace krv

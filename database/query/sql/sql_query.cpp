@@ -123,6 +123,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRV
       rows = nullptr;
       tables.CloseIdle();
     };
+    tables.UnlockAll();
     if (!MakeTableOf(records, ReadStructure(result_->Cursor()), session, target.TableName, options,
                      log, closeSources))
       throw std::runtime_error(log);

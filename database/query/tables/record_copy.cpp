@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "cursor_record.h"
 #include "engine_error.h"
@@ -66,7 +67,10 @@ class CopyTransaction {
   }
   CopyTransaction(const CopyTransaction&) = delete;
 
+  // Others can't begin with changes in between: they may need a table that is read for the copy, which
+  // would wait for their end.
   void CommitSoFar() {
+    const std::lock_guard lock(cursor_.TableData()->Database.Lock());
     End();
     Begin();
   }
@@ -148,15 +152,15 @@ namespace {
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
                  const TKRVCopyOptions& options, std::string& log, bool postponesKeys,
                  bool& hasKeys) {
-  const int span = options.ProgressTo - options.ProgressFrom;
-  const int64_t count = source.GetRecordCount();
-  const int64_t step = span == 0 ? 1 : count / span + 1;
-
   CursorRecord record(dest);
   bool complete = true;
   // Who has the table to himself needs no locks for each record.
   const bool isAlone = dest.Exclusive && !dest.Session->InTransaction;
   CopyTransaction transaction(dest, isAlone && !options.IgnoreErrors);
+  // From here on, the source is locked.
+  const int span = options.ProgressTo - options.ProgressFrom;
+  const int64_t count = source.GetRecordCount();
+  const int64_t step = span == 0 ? 1 : count / span + 1;
   if (postponesKeys) dest.PostponeKeys();
   // Goes on behind what can't be read. The same error again means that there is no way on.
   const auto next = [&] {

@@ -130,27 +130,28 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
 }
 
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
-                      const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
+                      const TWantedStructure& wanted, const TKRVCopyOptions& options,
                       std::string& log) {
   if (session.InTransaction) {
     throw EKRVException::CreateFmt(errors::RestructureInTransaction,
                                    "Cannot perform '%s' operation on a database in transaction",
                                    "RestructureTable");
   }
+  TKRVLocalCursor from(session, name);
+  from.Exclusive = from.IsReplaced = true;
+  from.Open();
+  const TKRVTableStructure structure = wanted(from);
   std::optional<TUnfinishedTable> table;
   try {
-    table.emplace(session, name, wanted);
+    table.emplace(session, name, structure);
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
-  TKRVLocalCursor from(session, name);
-  from.Exclusive = true;
-  from.Open();
   {
     TCursorRecords records(from);
-    const std::vector<int> destFields = MatchFields(from.FieldDefs, wanted.Fields);
+    const std::vector<int> destFields = MatchFields(from.FieldDefs, structure.Fields);
     if (!CopyRecords(records, table->Cursor(), destFields, options, log)) return false;
   }
   table->TakePlaceOf(from);

@@ -99,6 +99,7 @@ void TKRVDiskDatabaseData::FreeLostPages(bool alone) {
 void TKRVDiskDatabaseData::CloseFile() {
   TKRVWaitsAcrossFiles::RemoveFile(locks_);
   tables_.clear();
+  locks_.Clear();
   tableList_.reset();
   sessionsFile_.reset();
   pages_.reset();
@@ -107,6 +108,12 @@ void TKRVDiskDatabaseData::CloseFile() {
 void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   const bool isFirst = !pages_;
+  if (!isFirst && (session.IsAlone || sessions_[0]->IsAlone))
+    throw EKRVException::CreateFmt(errors::DatabaseFileNotOpened,
+                                   session.IsAlone
+                                       ? "Cannot replace file:'%s'. This program has it open"
+                                       : "Cannot open file:'%s'. This program is repairing it",
+                                   Name);
   try {
     if (isFirst) OpenFile(session);
     if (!isFirst && session.MultiUser != multiUserWanted_)
@@ -114,6 +121,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
           errors::OtherUserMode,
           "Cannot open database in multi-user and signle-user mode at the same time");
     session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect() : 0;
+    session.LockID = pages_->IsMultiUser() ? session.SessionID : MakeLockID();
   } catch (...) {
     if (isFirst) CloseFile();
     throw;
@@ -137,13 +145,14 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   sessions_.erase(found);
 
   // What wasn't committed must not be there for the next one with this ID.
-  const bool isShared = FindChangerBesides(session) != nullptr;
+  const bool isShared = !pages_->IsMultiUser() && FindChangerBesides(session.LockID);
   try {
     if (!isShared) Rollback(session.SessionID);
   } catch (const EKRVException&) {
     // A commit failed, and the disk doesn't let it be taken back: whoever opens the file next does.
   }
   session.InTransaction = false;
+  ForgetLocks(session.LockID);
   // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
   // still reserved would be taken for those of a killed program.
   if (sessions_.empty()) return CloseFile();
@@ -152,21 +161,24 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
 // Transactions
 
-bool TKRVDiskDatabaseData::IsOnlyChanger(const TKRVLocalSession& session) const {
-  const TKRVLocalSession* const other =
-      sessions_.size() > 1 ? FindChangerBesides(session) : nullptr;
+bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
+  if (!SharesChanges()) return true;
+  const TKRVLocalSession* const other = FindChangerBesides(session);
   if (other && other->ChangingThread == std::this_thread::get_id()) {
     throw EKRVException(errors::ChangedByOtherConnection,
                         "Another connection of this program is in a transaction. End that first, "
                         "or open both with MultiUser");
   }
-  return !other;
+  // Who has locked a table to write it may wait for nobody else.
+  return !other && std::ranges::none_of(tables_, [=](const auto& table) {
+    return table->Locks().IsWrittenBesides(session);
+  });
 }
 
 void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {
   constexpr int kTries = 2250, kDelayMs = 40;
-  if (!RetryUnlocked(lock_, kTries, std::chrono::milliseconds(kDelayMs),
-                     [&] { return IsOnlyChanger(session); })) {
+  if (!RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs),
+                     [&] { return MayChange(session.LockID); })) {
     throw EKRVException(
         errors::ChangedByOtherConnection,
         "Another connection of this program has been in a transaction for too long: "
@@ -180,17 +192,50 @@ void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
     throw EKRVException(errors::CommitLocksFailed,
                         "Cannot commit changes. Locks of modified tables failed");
   const std::lock_guard lock(lock_);
+  AwaitReadersOfChanges();
   if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
-  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
+  EndTransactionLocks(session);
 }
 
 void TKRVDiskDatabaseData::Rollback(int32_t session) {
   const std::lock_guard lock(lock_);
+  AwaitReadersOfChanges();
   Pages().CancelChanges(session);
   TKRVDatabaseData::Rollback(session);
+  EndTransactionLocks(session);
+}
+
+void TKRVDiskDatabaseData::EndTransactionLocks(int32_t session) {
+  changedTables_.clear();
+  ++transactionNo_;
   if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
+}
+
+void TKRVDiskDatabaseData::NoteChange(int32_t session, const std::string& table) {
+  if (pages_->IsMultiUser()) return;
+  changer_ = session;
+  changedTables_.push_back(table);
+}
+
+// Statements that see changes which aren't committed come to their end before these vanish, or their pages
+// are written.
+void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
+  if (changedTables_.empty()) return;
+  constexpr int kTries = 900, kDelayMs = 100;
+  RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
+    bool areFree = true;
+    for (const auto& table : tables_) {
+      if (std::ranges::find(changedTables_, table->Name) == changedTables_.end() ||
+          table->Locks().IsFree(changer_, TKRVTableLockType::Write))
+        continue;
+      table->Locks().Await(changer_);
+      areFree = false;
+    }
+    return areFree;
+  });
+  for (const auto& table : tables_) table->Locks().EndWait(changer_);
 }
 
 void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {

@@ -33,10 +33,10 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
-  // Whether no other session with this ID has changes that aren't committed. ChangedByOtherConnection
-  // when it is this thread that has.
-  bool IsOnlyChanger(const TKRVLocalSession& session) const;
   void AwaitOtherChanges(const TKRVLocalSession& session) override;
+  // ChangedByOtherConnection when it is this thread that changes something through another session.
+  bool MayChange(int32_t session) const override;
+  void NoteChange(int32_t session, const std::string& table) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
   void Rollback(int32_t session) override;
@@ -86,6 +86,9 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void OpenSystemFiles(bool isForCopy);
   void CloseFile();
   void FreeLostPages(bool alone);
+  bool SharesChanges() const { return !pages_->IsMultiUser() && sessions_.size() > 1; }
+  void AwaitReadersOfChanges();
+  void EndTransactionLocks(int32_t session);
 
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
@@ -99,6 +102,11 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDatabaseTableLockManager locks_;
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
+
+  // What the transaction has changed so far, where all sessions see that at once. Only one of them has
+  // any, named by its LockID.
+  std::vector<std::string> changedTables_;
+  int32_t changer_ = -1;
 };
 
 }  // namespace krv

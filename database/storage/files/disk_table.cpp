@@ -65,22 +65,10 @@ void TKRVDiskTableData::Unload() {
 void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   const TablesLock tables(database_, TablesLock::Reading);
-  if (HasCursors() && cursor.Exclusive && !isExclusive_)
-    throw EKRVException::CreateFmt(errors::ExclusiveAccessRefused,
-                                   "Cannot access table '%s' in exclusive mode. Probably the table "
-                                   "is open by another cursors",
-                                   Name);
-  const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   try {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
     if (!HasCursors()) OpenLocksFile(table);
-    if ((cursor.Exclusive && !database_.IsOnlyChanger(*cursor.Session)) ||
-        LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
-      throw TKRVTableInUse(cursor.Exclusive ? ExclusiveFailure(errors::ExclusiveOpenLocked)
-                                            : EKRVException::CreateFmt(
-                                                  errors::OpenTableLocked,
-                                                  "Cannot open table '%s'. Table is locked", Name));
-    cursor.OpenLock = type;
+    LockForCursor(cursor);
     // From here on nobody changes the definitions.
     if (!HasCursors()) LoadTable(table, cursor);
     TKRVTableData::OpenCursor(cursor);
@@ -88,7 +76,6 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
     CloseCursor(cursor);
     throw;
   }
-  isExclusive_ = cursor.Exclusive;
 }
 
 void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table) {
@@ -100,18 +87,8 @@ void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table) {
   locksFile_.emplace(*table.locks);
 }
 
-EKRVException TKRVDiskTableData::ExclusiveFailure(int32_t errorCode) const {
-  return EKRVException::CreateFmt(
-      errorCode,
-      "Cannot access table '%s' in exclusive mode. Probably the table is "
-      "open by another user",
-      Name);
-}
-
 void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  if (cursor.OpenLock) UnlockTable(cursor.Session->SessionID, *cursor.OpenLock, false);
-  cursor.OpenLock.reset();
   TKRVTableData::CloseCursor(cursor);
   if (!HasCursors()) Unload();
 }
@@ -234,10 +211,11 @@ void TKRVDiskTableData::StoreDeferredCounters() {
 void TKRVDiskTableData::StructureChanged(int32_t session) {
   if (structureChangedBy_ == -1 && session >= 0) {
     const auto lock = [&] {
-      return LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
+      return !database_.Pages().IsMultiUser() ||
+             LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
     };
     if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock))
-      throw ExclusiveFailure(errors::TableDataLocked);
+      throw EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
     structureChangedBy_ = session;
   }
   WriteMetadata(session);
@@ -348,10 +326,8 @@ void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
 void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
   database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
-  if (HasCursors())
-    throw EKRVException::CreateFmt(errors::DeleteTableInUse,
-                                   "Cannot delete table '%s'. Table is open by another dataset",
-                                   Name);
+  RequireNoCursors(cursor, errors::DeleteTableInUse,
+                   "Cannot delete table '%s'. Table is open by another dataset");
   const TablesLock tables(database_, TablesLock::Changing);
   TKRVDiskPageManager& pages = database_.Pages();
   const ExclusiveOpening opening(*this, cursor);
@@ -380,7 +356,10 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   const ExclusiveOpening opening(*this, cursor);
   const int32_t session = cursor.Session->SessionID;
-  if (cursor.Session->InTransaction) LockTable(session, TKRVTableLockType::Transaction);
+  if (cursor.Session->InTransaction) {
+    NoteChange(*cursor.Session);
+    if (HasLocksInFile()) LockTable(session, TKRVTableLockType::Transaction);
+  }
   PageSavepoint savepoint(database_.Pages(), session);
   Fields.InitAutoincCounters();
   Indexes->EmptyAllIndexes(session);
@@ -416,11 +395,12 @@ bool TKRVDiskTableData::HasToLock() const {
 }
 
 TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
+  if (!database_.MultiUser) return TKRVTableData::LockTable(session, type);
   TKRVDiskPageManager& pages = database_.Pages();
   bool mayHaveChanged = true;
   if (IsOnlooker()) {
     if (type == TKRVTableLockType::Read && !pages.HoldOffCommits()) return TKRVLockAnswer::Busy;
-  } else if (pages.IsMultiUser()) {
+  } else {
     TKRVDatabaseTableLockManager& locks = database_.Locks();
     mayHaveChanged = !locks.KeepsWritersOut(session, *locksFile_);
     const TKRVLockAnswer answer = locks.LockTable(session, type, *locksFile_);
@@ -440,32 +420,39 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
   return TKRVLockAnswer::Locked;
 }
 void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
-  if (!IsOnlooker()) database_.Locks().Await(session, type, *locksFile_);
+  if (HasLocksInFile())
+    database_.Locks().Await(session, type, *locksFile_);
+  else
+    TKRVTableData::AwaitTable(session, type);
 }
 void TKRVDiskTableData::EndWait(int32_t session) {
-  if (!IsOnlooker()) database_.Locks().EndWait(session);
+  HasLocksInFile() ? database_.Locks().EndWait(session) : TKRVTableData::EndWait(session);
 }
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
-  if (IsOnlooker()) {
-    if (type == TKRVTableLockType::Read) database_.Pages().AllowCommits();
-  } else if (database_.Pages().IsMultiUser()) {
+  if (HasLocksInFile())
     database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
-  }
+  else if (!IsOnlooker())
+    TKRVTableData::UnlockTable(session, type, onlyIfHeld);
+  else if (type == TKRVTableLockType::Read)
+    database_.Pages().AllowCommits();
 }
 TKRVLockAnswer TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record) {
-  return database_.Pages().IsMultiUser()
-             ? database_.Locks().LockRecord(session, *locksFile_, record)
-             : TKRVLockAnswer::Locked;
+  return HasLocksInFile() ? database_.Locks().LockRecord(session, *locksFile_, record)
+                          : TKRVTableData::LockRecord(session, record);
 }
 bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
-  return database_.Pages().IsMultiUser() &&
-         database_.Locks().IsRecordLocked(session, *locksFile_, record);
+  return HasLocksInFile() ? database_.Locks().IsRecordLocked(session, *locksFile_, record)
+                          : TKRVTableData::IsRecordLocked(session, record);
 }
 bool TKRVDiskTableData::IsOnlyEditor(int32_t session) {
-  return !database_.Pages().IsMultiUser() || database_.Locks().IsOnlyEditor(session, *locksFile_);
+  return HasLocksInFile() ? database_.Locks().IsOnlyEditor(session, *locksFile_)
+                          : TKRVTableData::IsOnlyEditor(session);
 }
-void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
-  if (database_.Pages().IsMultiUser()) database_.Locks().UnlockRecord(session, *locksFile_);
+void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID record) {
+  if (HasLocksInFile())
+    database_.Locks().UnlockRecord(session, *locksFile_);
+  else
+    TKRVTableData::UnlockRecord(session, record);
 }
 
 }  // namespace krv

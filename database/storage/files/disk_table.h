@@ -30,7 +30,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
 
-  // OpenTableMissing, ExclusiveAccessRefused; ExclusiveOpenLocked, OpenTableLocked as TKRVTableInUse.
+  // Also OpenTableMissing.
   void OpenCursor(TKRVCursor& cursor) override;
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
@@ -65,11 +65,11 @@ class TKRVDiskTableData : public TKRVTableData {
   using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
   bool IsOnlooker() const;
+  bool HasLocksInFile() const { return database_.Pages().IsMultiUser(); }
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
   void OpenLocksFile(const TKRVTableInfo& table);
-  EKRVException ExclusiveFailure(int32_t errorCode) const;
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);
   void CountAnew(int32_t session);
@@ -83,7 +83,6 @@ class TKRVDiskTableData : public TKRVTableData {
   std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
   std::optional<TKRVTableLocksFile> locksFile_;
 
-  bool isExclusive_ = false;         // whoever has the table open wants it alone
   int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
   int32_t deferredBy_ = kNoSession;  // the session whose counters are only in memory
   int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory

@@ -24,36 +24,12 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-constexpr size_t kTypes = 7;
-constexpr size_t kRecord = 5;  // the place of record locks among the types
-
-// For each requested type, the types that others must not have.
-//   requested       Open    Read    Edit    Transaction  Write          (record)  Exclusive
-constexpr std::array<std::array<bool, kTypes>, kTypes> kExcludes = [] {
-  std::array<std::array<bool, kTypes>, kTypes> table = {};
-  const auto exclude = [&](Type requested, std::initializer_list<Type> held) {
-    for (const Type type : held)
-      table[static_cast<size_t>(requested)][static_cast<size_t>(type)] = true;
-  };
-  exclude(Type::Read, {Type::Write});
-  exclude(Type::Edit, {Type::Transaction});
-  exclude(Type::Transaction, {Type::Transaction, Type::Write});  // editing may go on
-  exclude(Type::Write, {Type::Read, Type::Transaction, Type::Write});
-  for (size_t i = 0; i < kTypes; ++i) table[i][6] = table[6][i] = true;
-  return table;
-}();
-
-constexpr bool Excludes(Type requested, size_t held) {
-  return kExcludes[static_cast<size_t>(requested)][held];
-}
-
 // Whether nobody can get anything from a session's table with `strong` that `weak` would refuse.
 constexpr bool Covers(Type strong, Type weak) {
-  for (size_t requested = 0; requested < kTypes; ++requested)
-    if (kExcludes[requested][static_cast<size_t>(weak)] &&
-        !kExcludes[requested][static_cast<size_t>(strong)])
-      return false;
-  return true;
+  return std::ranges::all_of(kExcludedLocks, [=](uint8_t excluded) {
+    return !(excluded >> static_cast<size_t>(weak) & 1) ||
+           (excluded >> static_cast<size_t>(strong) & 1);
+  });
 }
 
 // Who had to give up mostly begins anew at once. Until then it leaves tables to those who wait for
@@ -134,9 +110,9 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   Held& held = table.sessions[session];
   if (!held.Covers(type)) {
     for (const auto& [other, locks] : table.sessions)
-      for (size_t i = 0; i < kTypes; ++i)
+      for (size_t i = 0; i < kTableLockTypes; ++i)
         if (other != session && Excludes(type, i) &&
-            (locks.counts[i] > 0 || (i == kRecord && locks.record)))
+            (locks.counts[i] > 0 || (i == kRecordLock && locks.record)))
           return false;
 
     if (type == Type::Read && TryReadLock(table, session)) {
@@ -146,9 +122,9 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
       FileLock lock(file);
       if (!lock) return false;
       const int32_t sessions = table.file.Sessions();
-      for (int32_t first = 0; first <= static_cast<int32_t>(kRecord);) {
+      for (int32_t first = 0; first <= static_cast<int32_t>(kRecordLock);) {
         int32_t last = first;
-        while (last <= static_cast<int32_t>(kRecord) && Excludes(type, last)) ++last;
+        while (last <= static_cast<int32_t>(kRecordLock) && Excludes(type, last)) ++last;
         if (last > first && file.AreLockedElsewhere(first * sessions, (last - first) * sessions))
           return false;
         first = last + 1;
@@ -246,11 +222,11 @@ auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wa
   std::vector<Holder> holders;
   if (const auto table = tables_.find(wait.locksPage); table != tables_.end())
     for (const auto& [other, locks] : table->second.sessions)
-      for (size_t i = 0; i < kTypes; ++i)
+      for (size_t i = 0; i < kTableLockTypes; ++i)
         if (other != session && Excludes(wait.type, i) && locks.counts[i] > 0)
           holders.push_back({other, static_cast<Type>(i)});
   const int32_t sessions = file.Sessions();
-  for (int32_t i = 0; i < static_cast<int32_t>(kRecord); ++i)
+  for (int32_t i = 0; i < static_cast<int32_t>(kRecordLock); ++i)
     if (Excludes(wait.type, i))
       for (const int32_t byte : file.file_.FindLockedElsewhere(i * sessions, sessions))
         holders.push_back({byte - i * sessions, static_cast<Type>(i)});
@@ -375,6 +351,12 @@ void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
   waiting_.erase(found);
 }
 
+void TKRVDatabaseTableLockManager::Clear() {
+  const std::lock_guard guard(mutex_);
+  tables_.clear();
+  waiting_.clear();
+}
+
 bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
                                                    const TKRVTableLocksFile& file) {
   const std::lock_guard guard(mutex_);
@@ -401,7 +383,7 @@ void TKRVDatabaseTableLockManager::ReleaseByte(Table& table, int32_t session, Ty
   Held& held = table.sessions[session];
   if (type == Type::Transaction) {
     held.isOnlyEditor = false;
-    if (held.record && !held.hasByte[kRecord]) ShowRecord(table, session, held);
+    if (held.record && !held.hasByte[kRecordLock]) ShowRecord(table, session, held);
   }
   if (!std::exchange(held.hasByte[static_cast<size_t>(type)], false)) return;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
@@ -480,13 +462,13 @@ void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t sessio
   held.record->Write(id.data());
   try {
     file.DirectWriteBuffer(id, 6 * (sessions + session));
-    if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
+    if (!file.LockBytes(static_cast<int32_t>(kRecordLock) * sessions + session))
       throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
   } catch (...) {
     held.record.reset();
     throw;
   }
-  held.hasByte[kRecord] = true;
+  held.hasByte[kRecordLock] = true;
 }
 
 // The lock of a transaction lets nobody begin to edit: those there are now are all. Without any,
@@ -502,7 +484,7 @@ bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t sess
                                     (other.second.record || other.second.Has(Type::Edit));
                            }) &&
       !file.AreLockedElsewhere(static_cast<int32_t>(Type::Edit) * sessions, sessions) &&
-      !file.AreLockedElsewhere(static_cast<int32_t>(kRecord) * sessions, sessions);
+      !file.AreLockedElsewhere(static_cast<int32_t>(kRecordLock) * sessions, sessions);
   return held.isOnlyEditor;
 }
 
@@ -513,7 +495,7 @@ bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, in
 
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const int32_t sessions = table.file.Sessions();
-  const int32_t firstByte = static_cast<int32_t>(kRecord) * sessions;
+  const int32_t firstByte = static_cast<int32_t>(kRecordLock) * sessions;
   if (!file.AreLockedElsewhere(firstByte, sessions)) return false;
   std::vector<std::byte> ids(TKRVRecordID::kSize * sessions);
   file.DirectReadBuffer(ids, 6 * sessions);
@@ -544,8 +526,8 @@ void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTable
   Held& held = table.sessions[session];
   if (!held.record) return;
   held.record.reset();
-  if (!std::exchange(held.hasByte[kRecord], false)) return;
-  if (!table.file.file_.UnlockBytes(static_cast<int32_t>(kRecord) * table.file.Sessions() +
+  if (!std::exchange(held.hasByte[kRecordLock], false)) return;
+  if (!table.file.file_.UnlockBytes(static_cast<int32_t>(kRecordLock) * table.file.Sessions() +
                                     session))
     throw EKRVException(errors::RecordUnlockFailed, "Cannot unlock record");
 }

@@ -1,5 +1,5 @@
 // Locks by which the sessions of all processes share the tables of a file. Each type says what its
-// holder does with the table; table_locks.cpp has the list of those that go together.
+// holder does with the table; table_lock_type.h has the list of those that go together.
 #pragma once
 
 #include <array>
@@ -61,6 +61,8 @@ class TKRVDatabaseTableLockManager {
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
 
+  void Clear();  // for a file that nobody has open any more
+
   // Whether the session has a lock under which nobody else commits changes of the table.
   bool KeepsWritersOut(int32_t session, const TKRVTableLocksFile& table);
 
@@ -89,8 +91,9 @@ class TKRVDatabaseTableLockManager {
 
  private:
   struct Held {
-    std::array<int, 7> counts = {};    // by type
-    std::array<bool, 7> hasByte = {};  // in the file; other locks are covered by one that has
+    std::array<int, kTableLockTypes> counts = {};  // by type
+    std::array<bool, kTableLockTypes> hasByte =
+        {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
     std::thread::id user;       // the last that took a lock
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
@@ -101,7 +104,7 @@ class TKRVDatabaseTableLockManager {
     bool Covers(TKRVTableLockType type) const;
     bool HasUncovered() const;  // without a byte
     bool HasLocks() const;      // besides those of an open table
-    bool IsEmpty() const { return !record && counts == std::array<int, 7>{}; }
+    bool IsEmpty() const { return !record && counts == std::array<int, kTableLockTypes>{}; }
   };
   struct Table {
     TKRVTableLocksFile file;  // of its own: locks of a transaction outlive the table's cursors

@@ -191,8 +191,10 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
   return page;
 }
 
+// Who only reads a committed page goes on, whoever has taken it since: in the pauses of a scan, other threads
+// read too, and a lock of the table keeps them from changing it.
 void TKRVPageManager::Take(TKRVPage& page, int32_t session) {
-  if (page.UseCount > 0)
+  if (page.UseCount > 0 && page.ChangedBy != kNoSession)
     throw EKRVException(errors::PageInUseByOther, "Page is used by other session");
   page.SessionID = session;
 }

@@ -183,9 +183,6 @@ void TKRVCursor::StandOn(const std::byte* record) {
 // Conditions
 
 void TKRVCursor::InvalidateRecordBitmap() {
-  // The table does this too, when another thread has undone changes.
-  std::unique_lock<std::recursive_mutex> lock;
-  if (scan_) lock = std::unique_lock(scan_->Lock());
   positionCache_->IndexID = -1;
   if (scan_) scan_->Reset();
 }

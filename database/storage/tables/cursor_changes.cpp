@@ -1,7 +1,7 @@
 // Edit, Post, Delete and Cancel, with their locks.
 //
-// Between processes, a record is locked from Edit to Post or Cancel, and the table itself for as
-// long as a change takes. The stored record is compared with what the user saw, so that another
+// A record is locked from Edit to Post or Cancel, and the table itself for as long as a change takes.
+// The stored record is compared with what the user saw, so that another
 // user's change in between is reported and not overwritten.
 
 #include <cstring>
@@ -11,31 +11,6 @@
 #include "table_data.h"
 
 namespace krv {
-namespace {
-
-// A record's change is no part of what a statement of another thread sees.
-class WritingRecord {
- public:
-  WritingRecord(TKRVTableData& table, int32_t session)
-      : table_(table),
-        session_(session),
-        isLocked_(table.WaitForTable(session, TKRVTableLockType::Write, 2250, 40)) {}
-  ~WritingRecord() {
-    if (isLocked_) table_.UnlockTable(session_, TKRVTableLockType::Write, false);
-  }
-  WritingRecord(const WritingRecord&) = delete;
-  WritingRecord& operator=(const WritingRecord&) = delete;
-
-  explicit operator bool() const { return isLocked_; }
-
- private:
-  TKRVTableData& table_;
-  const int32_t session_;
-  const bool isLocked_;
-};
-
-}  // namespace
-
 // The current record as it is stored now: valid until the next call. Null when it is gone.
 const std::byte* TKRVLocalCursor::ReadStored() {
   if (!stored_) stored_ = AllocRecordBuffer();
@@ -54,8 +29,13 @@ const std::byte* TKRVLocalCursor::ReadStored() {
 // A post that found the record changed has ended the edit before the user cancels it; and a
 // transaction may have begun since.
 void TKRVLocalCursor::EndEdit() {
-  tableData_->UnlockRecord(Session->SessionID, CurrentRecordID);
-  tableData_->UnlockTable(Session->SessionID, TKRVTableLockType::Edit, true);
+  if (!Session->MultiUser) {
+    if (edited_) tableData_->UnlockRecord(Session->LockID, *edited_);
+    edited_.reset();
+    return;
+  }
+  tableData_->UnlockRecord(Session->LockID, CurrentRecordID);
+  tableData_->UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
 }
 
 void TKRVLocalCursor::Edit() {
@@ -67,9 +47,18 @@ void TKRVLocalCursor::Edit() {
     return;
   }
   table.Database.RequireWritable();
-  if (!Session->MultiUser) return;
-
-  const int32_t session = Session->SessionID;
+  const int32_t session = Session->LockID;
+  if (!Session->MultiUser) {
+    // Post compares the record with what was read.
+    if (!table.WaitForEditor(session, CurrentRecordID)) {
+      StatusCode = csRecordLocked;
+      return;
+    }
+    if (edited_) EndEdit();
+    table.LockRecord(session, CurrentRecordID);
+    edited_ = CurrentRecordID;
+    return;
+  }
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
   StatusCode = table.WaitForRecord(session, type, CurrentRecordID);
@@ -100,21 +89,21 @@ void TKRVLocalCursor::Post(bool isInsert) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (!Session->MultiUser) {
-    table.Database.AwaitOtherChanges(*Session);
     StatusCode = csTableLocked;
-    if (const WritingRecord writing(table, Session->SessionID); writing) PostRecord(isInsert);
+    const TKRVTableData::OperationLock writing(table, *this, TKRVTableLockType::Write);
+    if (writing) PostRecord(isInsert);
+    if (edited_ && !isInsert && StatusCode != csPostFailed) EndEdit();
     return;
   }
-  const TKRVTableLockType type =
-      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
-  if (!table.WaitForTable(Session->SessionID, type, 2250, 40)) {
+  const TKRVTableLockType type = LockForChange();
+  if (!table.WaitForTable(Session->LockID, type, 2250, 40)) {
     StatusCode = csTableLocked;
     return;
   }
   const auto release = [&] {
     // After a refusal the user may mend the record and post again.
     if (!isInsert && StatusCode != csPostFailed) EndEdit();
-    if (!Session->InTransaction) table.UnlockTable(Session->SessionID, type, false);
+    if (type == TKRVTableLockType::Write) table.UnlockTable(Session->LockID, type, false);
   };
   try {
     PostRecord(isInsert);
@@ -170,21 +159,22 @@ void TKRVLocalCursor::Delete() {
   }
   table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
+  const int32_t session = Session->LockID;
   if (!Session->MultiUser) {
-    table.Database.AwaitOtherChanges(*Session);
+    StatusCode = csRecordLocked;
+    if (!table.WaitForEditor(session, CurrentRecordID)) return;
     StatusCode = csTableLocked;
-    if (const WritingRecord writing(table, Session->SessionID); writing) DeleteRecord();
+    const TKRVTableData::OperationLock writing(table, *this, TKRVTableLockType::Write);
+    if (writing) DeleteRecord();
     return;
   }
-  const int32_t session = Session->SessionID;
   const TKRVRecordID id = CurrentRecordID;
-  const TKRVTableLockType type =
-      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
+  const TKRVTableLockType type = LockForChange();
   StatusCode = table.WaitForRecord(session, type, id);
   if (StatusCode != csOk) return;
   const auto release = [&] {
     table.UnlockRecord(session, id);
-    if (!Session->InTransaction) table.UnlockTable(session, type, false);
+    if (type == TKRVTableLockType::Write) table.UnlockTable(session, type, false);
   };
   try {
     DeleteRecord();
@@ -201,9 +191,12 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   TKRVTableData& table = Table(errors::CursorClosed);
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
-  if (!Session->MultiUser || isOnlyEditor_) return true;
-  if (!table.WaitForEditor(Session->SessionID, CurrentRecordID)) StatusCode = csRecordLocked;
-  isOnlyEditor_ = IsInChanges() && table.IsOnlyEditor(Session->SessionID);
+  if (isOnlyEditor_) return true;
+  const int32_t session = Session->LockID;
+  if (IsInChanges() ? table.IsRecordLocked(session, CurrentRecordID)
+                    : !table.WaitForEditor(session, CurrentRecordID))
+    StatusCode = csRecordLocked;
+  isOnlyEditor_ = IsInChanges() && table.IsOnlyEditor(session);
   return StatusCode == csOk;
 }
 
@@ -267,7 +260,7 @@ void TKRVLocalCursor::Cancel(bool isInsert) {
   StatusCode = csOk;
   CloseAllBlobs(true);
   if (RecordBuffer) table.DropPendingBlobs(RecordBuffer);
-  if (Session->MultiUser && !isInsert) EndEdit();
+  if ((Session->MultiUser || edited_) && !isInsert) EndEdit();
 }
 
 void TKRVLocalCursor::PostponeKeys() {

@@ -1,6 +1,7 @@
 #include "database_data.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "code_page.h"
 #include "page_manager.h"
@@ -20,12 +21,28 @@ void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   sessions_.push_back(&session);
   session.SessionID = 0;
+  session.LockID = MakeLockID();
 }
 
 void TKRVDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   std::erase(sessions_, &session);
   session.InTransaction = false;
+  ForgetLocks(session.LockID);
+}
+
+int32_t TKRVDatabaseData::MakeLockID() {
+  static std::atomic<int32_t> last = 0;
+  return ++last;
+}
+
+void TKRVDatabaseData::ForgetLocks(int32_t lockID) {
+  for (const auto& table : tables_) table->Locks().RemoveAll(lockID);
+}
+
+bool TKRVDatabaseData::HasTableLocks(int32_t session) const {
+  return std::ranges::any_of(tables_,
+                             [=](const auto& table) { return table->Locks().HasAny(session); });
 }
 
 std::vector<std::string> TKRVDatabaseData::GetTablesList() {
@@ -72,14 +89,11 @@ void TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& se
   std::swap(FindTableData(first.TableName)->Name, FindTableData(second.TableName)->Name);
 }
 
-const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(
-    const TKRVLocalSession& session) const {
-  for (const TKRVLocalSession* other : sessions_) {
-    if (other != &session && other->SessionID == session.SessionID && other->InTransaction)
-      return other;
-  }
+const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(int32_t lockID) const {
+  for (const TKRVLocalSession* other : sessions_)
+    if (other->LockID != lockID && other->InTransaction) return other;
   for (const auto& table : tables_)
-    if (const TKRVLocalSession* other = table->FindChangerBesides(session)) return other;
+    if (const TKRVLocalSession* other = table->FindChangerBesides(lockID)) return other;
   return nullptr;
 }
 

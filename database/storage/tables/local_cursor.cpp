@@ -51,7 +51,7 @@ void TKRVLocalCursor::WaitForOthers(auto open) {
       return false;
     }
   };
-  if (!RetryWithSleep(50, std::chrono::milliseconds(100), isDone)) throw *refusal;
+  if (!RetryUnlocked(50, std::chrono::milliseconds(100), isDone)) throw *refusal;
 }
 
 void TKRVLocalCursor::FreeIfUnused(TKRVTableData& table) {
@@ -155,6 +155,7 @@ void TKRVLocalCursor::Open() {
     try {
       InitFieldDefs();
       scan_ = std::make_unique<TKRVScan>(*tableData_, *this);
+      if (IsReplaced) BeginImplicitTransaction();
     } catch (...) {
       Close();
       throw;
@@ -168,10 +169,12 @@ void TKRVLocalCursor::Close() {
   TKRVDatabaseData& database = tableData_->Database;
   const std::lock_guard lock(database.Lock());
   CloseAllBlobs();
+  if (edited_) EndEdit();
   scan_ = nullptr;
   stored_ = nullptr;
   SetFilter(nullptr);
   TKRVTableData* const table = std::exchange(tableData_, nullptr);
+  inImplicitTransaction_ = false;
   table->CloseCursor(*this);
   FreeIfUnused(*table);
 }
@@ -192,12 +195,17 @@ void TKRVLocalCursor::InitFieldDefs() {
 bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
   TKRVTableData& table = Table(errors::LockCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  return tableData_->WaitForTable(Session->SessionID, type, tries, delayMs);
+  return tableData_->WaitForTable(Session->LockID, type, tries, delayMs);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
   TKRVTableData& table = Table(errors::LockEditsCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  table.UnlockTable(Session->SessionID, type, false);
+  table.UnlockTable(Session->LockID, type, false);
+}
+
+TKRVTableLockType TKRVLocalCursor::LockForChange() const {
+  return Session->InTransaction && tableData_->Database.MultiUser ? TKRVTableLockType::Transaction
+                                                                  : TKRVTableLockType::Write;
 }
 
 void TKRVLocalCursor::LockTableData() { Table(errors::CursorClosed).Database.Lock().lock(); }
@@ -369,8 +377,10 @@ void TKRVLocalCursor::CommitImplicitTransaction() {
 
 void TKRVLocalCursor::RollbackImplicitTransaction() {
   if (Session->InTransaction || !inImplicitTransaction_) return;
-  inImplicitTransaction_ = false;
   const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
+  // Before that, another session that shares this one's changes must not begin with its own.
+  const std::unique_ptr<bool, void (*)(bool*)> end(&inImplicitTransaction_,
+                                                   [](bool* isIn) { *isIn = false; });
   tableData_->RollbackChanges(Session->SessionID, false);
 }
 

@@ -189,22 +189,18 @@ void TKRVMemoryTableData::CloseCursor(TKRVCursor& cursor) {
   pages_->ApplyChanges(0);
 }
 
-void TKRVMemoryTableData::DeleteTable(TKRVCursor&) {
-  if (HasCursors())
-    throw EKRVException::CreateFmt(errors::DeleteTableInUse,
-                                   "Cannot delete table '%s'. Table is open by another dataset",
-                                   Name);
+void TKRVMemoryTableData::DeleteTable(TKRVCursor& cursor) {
+  RequireNoCursors(cursor, errors::DeleteTableInUse,
+                   "Cannot delete table '%s'. Table is open by another dataset");
   Database.ForgetSequences(Fields.Defs);
   isCreated_ = false;
 }
 
 void TKRVMemoryTableData::EmptyTable(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
-  if (LockTable(session, TKRVTableLockType::Write) != TKRVLockAnswer::Locked)
+  if (!Locks().IsFree(cursor.Session->LockID, TKRVTableLockType::Write))
     throw TKRVTableInUse(
         EKRVException(errors::TableDataLocked, GetCursorStatusText(csTableLocked)));
-  UnlockTable(session, TKRVTableLockType::Write, false);
   Fields.InitAutoincCounters();
   Indexes->EmptyAllIndexes(0);
   pages_->ApplyChanges(0);
@@ -213,58 +209,10 @@ void TKRVMemoryTableData::EmptyTable(TKRVCursor& cursor) {
   blobs_ = MakeBlobs();
 }
 
-void TKRVMemoryTableData::RenameTable(TKRVCursor&, std::string_view newName) {
-  if (HasCursors())
-    throw EKRVException::CreateFmt(
-        errors::TableInUse, "Cannot rename table '%s'. Table is open by another dataset", Name);
+void TKRVMemoryTableData::RenameTable(TKRVCursor& cursor, std::string_view newName) {
+  RequireNoCursors(cursor, errors::TableInUse,
+                   "Cannot rename table '%s'. Table is open by another dataset");
   Name = newName;
-}
-
-// Locks
-
-TKRVLockAnswer TKRVMemoryTableData::LockTable(int32_t, TKRVTableLockType type) {
-  const bool isRead = type == TKRVTableLockType::Read;
-  if (!isRead && type != TKRVTableLockType::Write) return TKRVLockAnswer::Locked;
-  const auto thread = std::this_thread::get_id();
-  bool isFirst = true;
-  for (const ThreadLock& lock : locks_) {
-    if (lock.thread == thread)
-      isFirst = false;
-    else if (!isRead || lock.type == TKRVTableLockType::Write)
-      return TKRVLockAnswer::Busy;
-  }
-  // Who begins to read lets a waiting writer go first. They take turns, as that one may be waiting
-  // for another lock of this thread's.
-  constexpr auto kTurn = std::chrono::seconds(1);
-  const auto isItsTurn = [&](const WaitingWriter& writer) {
-    return writer.thread != thread &&
-           (std::chrono::steady_clock::now() - writer.since) / kTurn % 2 == 0;
-  };
-  if (isRead && isFirst && std::ranges::any_of(waitingWriters_, isItsTurn))
-    return TKRVLockAnswer::Busy;
-  locks_.push_back({thread, type});
-  return TKRVLockAnswer::Locked;
-}
-
-// Another thread may close what this one had opened.
-void TKRVMemoryTableData::UnlockTable(int32_t, TKRVTableLockType type, bool) {
-  const auto thread = std::this_thread::get_id();
-  auto found = std::ranges::find_if(
-      locks_, [&](const ThreadLock& lock) { return lock.thread == thread && lock.type == type; });
-  if (found == locks_.end()) found = std::ranges::find(locks_, type, &ThreadLock::type);
-  if (found != locks_.end()) locks_.erase(found);
-}
-
-void TKRVMemoryTableData::AwaitTable(int32_t, TKRVTableLockType type) {
-  const auto thread = std::this_thread::get_id();
-  if (type == TKRVTableLockType::Write &&
-      std::ranges::find(waitingWriters_, thread, &WaitingWriter::thread) == waitingWriters_.end())
-    waitingWriters_.push_back({thread, std::chrono::steady_clock::now()});
-}
-void TKRVMemoryTableData::EndWait(int32_t) {
-  std::erase_if(waitingWriters_, [](const WaitingWriter& writer) {
-    return writer.thread == std::this_thread::get_id();
-  });
 }
 
 // Records don't wait for a commit, so keys must not either.

@@ -20,7 +20,9 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   // Before any page is taken: another process may be the only one who knows which are free.
   Database.RequireWritable();
   RequireNoHandler();
+  ++cursor.ChangeCount;
   Database.AwaitOtherChanges(*cursor.Session);
+  if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);
   const int64_t recordCount = Records->RecordCount;

@@ -19,31 +19,16 @@ TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
 
 TKRVTableData::~TKRVTableData() = default;
 
-// Other processes may not write while this one reads: a lock of the table's for the time of one
-// operation. Alone with the database, there is nothing to do.
-class TKRVTableData::Reading {
- public:
-  Reading(TKRVTableData& table, int32_t session) : table_(table), session_(session) {
-    if (!table.Database.MultiUser) return;
-    constexpr int kTries = 2250, kDelayMs = 40;
-    isLocked_ = table.WaitForTable(session, TKRVTableLockType::Read, kTries, kDelayMs);
-  }
-  ~Reading() {
-    if (table_.Database.MultiUser && isLocked_)
-      table_.UnlockTable(session_, TKRVTableLockType::Read, false);
-  }
-  Reading(const Reading&) = delete;
-  Reading& operator=(const Reading&) = delete;
+void TKRVTableData::OperationLock::Take() {
+  constexpr int kTries = 2250, kDelayMs = 40;
+  isHeld_ = false;  // the wait may end with an error
+  isHeld_ = table_.WaitForTable(session_, type_, kTries, kDelayMs);
+  isRefused_ = !isHeld_;
+}
 
-  void Require(int32_t code) const {
-    if (!isLocked_) throw EKRVException(code, GetCursorStatusText(csTableLocked));
-  }
-
- private:
-  TKRVTableData& table_;
-  int32_t session_;
-  bool isLocked_ = true;
-};
+void TKRVTableData::OperationLock::Fail(int32_t code) {
+  throw EKRVException(code, GetCursorStatusText(csTableLocked));
+}
 
 void TKRVTableData::TakeOver(int32_t session) {
   if (Database.MultiUser) ReadMostUpdated(session);
@@ -71,23 +56,79 @@ void TKRVTableData::TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndex
   Constraints.BindConstraints();
 }
 
-void TKRVTableData::OpenCursor(TKRVCursor& cursor) { cursors_.push_back(&cursor); }
+void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
+  if (cursor.Exclusive && !isExclusive_)
+    RequireNoCursors(cursor, errors::ExclusiveAccessRefused,
+                     "Cannot access table '%s' in exclusive mode. Probably the table is open by "
+                     "another cursors");
+  const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
+  const int32_t session = cursor.Session->LockID;
+  if ((cursor.Exclusive && !Database.MayChange(session)) ||
+      LockTable(session, type) != TKRVLockAnswer::Locked)
+    throw TKRVTableInUse(
+        cursor.Exclusive
+            ? EKRVException::CreateFmt(errors::ExclusiveOpenLocked, kNotAlone, Name)
+            : EKRVException::CreateFmt(errors::OpenTableLocked,
+                                       "Cannot open table '%s'. Table is locked", Name));
+  cursor.OpenLock = type;
+  cursor.Opener = std::this_thread::get_id();
+}
+
+void TKRVTableData::UnlockForCursor(TKRVCursor& cursor) {
+  if (!cursor.OpenLock) return;
+  UnlockTable(cursor.Session->LockID, *cursor.OpenLock, false);
+  cursor.OpenLock.reset();
+}
+
+void TKRVTableData::RequireNoCursors(const TKRVCursor& cursor, int32_t code,
+                                     std::string_view format) const {
+  if (!HasCursors()) return;
+  const auto inUse = EKRVException::CreateFmt(code, format, Name);
+  const bool isOwn = std::ranges::any_of(cursors_, [&](const TKRVCursor* other) {
+    return other->Session == cursor.Session || other->Opener == std::this_thread::get_id();
+  });
+  if (isOwn) throw inUse;
+  throw TKRVTableInUse(inUse);
+}
+
+void TKRVTableData::OpenCursor(TKRVCursor& cursor) {
+  if (!cursor.OpenLock) LockForCursor(cursor);
+  cursors_.push_back(&cursor);
+  isExclusive_ = cursor.Exclusive;
+}
 
 void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
+  UnlockForCursor(cursor);
   std::erase(cursors_, &cursor);
   if (!HasCursors()) pendingBlobs_.Clear();
 }
 
-const TKRVLocalSession* TKRVTableData::FindChangerBesides(const TKRVLocalSession& session) const {
+const TKRVLocalSession* TKRVTableData::FindChangerBesides(int32_t lockID) const {
   const auto changes = std::ranges::find_if(cursors_, [&](const TKRVCursor* cursor) {
-    return cursor->InImplicitTransaction() && cursor->Session != &session &&
-           cursor->Session->SessionID == session.SessionID;
+    return cursor->InImplicitTransaction() && cursor->Session->LockID != lockID;
   });
   return changes == cursors_.end() ? nullptr : (*changes)->Session;
 }
 
+bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
+  struct Call {
+    std::vector<std::thread::id>& handlers;
+    explicit Call(std::vector<std::thread::id>& handlers) : handlers(handlers) {
+      handlers.push_back(std::this_thread::get_id());
+    }
+    ~Call() { handlers.erase(std::ranges::find(handlers, std::this_thread::get_id())); }
+  } const call(handlers_);
+  bool accepts;
+  {
+    const RecursiveLock::Unlocked others;
+    accepts = cursor.filterCallback_(record);
+  }
+  if (Database.MultiUser) ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
+  return accepts;
+}
+
 void TKRVTableData::RequireNoHandler() const {
-  if (handlers_ == 0) return;
+  if (std::ranges::find(handlers_, std::this_thread::get_id()) == handlers_.end()) return;
   throw EKRVException::CreateFmt(errors::ChangeWhileFiltering,
                                  "Table '%s' can't be changed while a filter tests its records",
                                  Name);
@@ -113,11 +154,8 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
-  if (!index.Temporary) {
-    RequireNoHandler();
-    Database.AwaitOtherChanges(*cursor.Session);
-  }
-  ChangeStructure(cursor, [&](int32_t session) {
+  if (!index.Temporary) RequireNoHandler();
+  ChangeStructure(cursor, index.Temporary, [&](int32_t session) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
       throw EKRVException::CreateFmt(errors::IndexNameTaken,
@@ -143,8 +181,7 @@ bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  Database.AwaitOtherChanges(*cursor.Session);
-  ChangeStructure(cursor, [&](int32_t session) {
+  ChangeStructure(cursor, false, [&](int32_t session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
     if (!index)
       throw EKRVException::CreateFmt(errors::DropIndexUnknown,
@@ -156,8 +193,7 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  Database.AwaitOtherChanges(*cursor.Session);
-  ChangeStructure(cursor, [&](int32_t session) {
+  ChangeStructure(cursor, false, [&](int32_t session) {
     bool areTemporary = true;
     while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(session, Indexes->Defs[0]);
     return areTemporary;
@@ -167,7 +203,7 @@ void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
 std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
                                                 std::span<const TKRVIndexColumn> columns) {
   std::string name;
-  ChangeStructure(cursor, [&](int32_t session) {
+  ChangeStructure(cursor, true, [&](int32_t session) {
     const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
     name = Indexes->Defs.FindByObjectID(id)->Name;
     return true;
@@ -175,17 +211,19 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
   return name;
 }
 
-// `change` tells whether it is temporary, and so nothing to store.
-void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
+// `change` tells whether all of it was temporary, and so nothing to store.
+void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
-  const Reading reading(*this, session);
-  reading.Require(errors::TableDataLocked);
+  // Between processes, StructureChanged takes the lock for it.
+  const OperationLock use(
+      *this, cursor,
+      isTemporary || Database.MultiUser ? TKRVTableLockType::Read : TKRVTableLockType::Write);
+  use.Require(errors::TableDataLocked);
   TakeOver(session);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
-  bool isTemporary;
   try {
     isTemporary = change(session);
     if (!isTemporary) StructureChanged(session);
@@ -238,7 +276,7 @@ auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read)
     result = read();
   };
   if (ReadInMemory(cursor, readLast)) return result;
-  const Reading reading(*this, session);
+  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
   reading.Require(refusal);
   readLast();
   return result;
@@ -261,7 +299,7 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
 void TKRVTableData::WhileUnchanged(const TKRVCursor& cursor, const std::function<void()>& read) {
   const std::lock_guard lock(Database.Lock());
   if (ReadInMemory(cursor, std::ref(read))) return;
-  const Reading reading(*this, cursor.Session->SessionID);
+  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
   // Without an error, a walk would seem to have come to its end.
   reading.Require(errors::ReadRecordTableLocked);
   read();
@@ -302,7 +340,7 @@ TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* r
 size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count,
                                      bool forward) {
   const std::lock_guard lock(Database.Lock());
-  const Reading reading(*this, cursor.Session->SessionID);
+  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
@@ -356,7 +394,7 @@ void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
-  const Reading reading(*this, cursor.Session->SessionID);
+  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   TKRVScan scan(*this, cursor, &condition);
@@ -467,7 +505,7 @@ void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
 TKRVLockAnswer TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
   TKRVLockAnswer answer;
-  RetryUnlocked(Database.Lock(), tries, std::chrono::milliseconds(delayMs), [&] {
+  RetryUnlocked(tries, std::chrono::milliseconds(delayMs), [&] {
     answer = lock();
     return answer != TKRVLockAnswer::Busy;
   });
@@ -488,6 +526,8 @@ TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType typ
       if (isTold) table.EndWait(session);
     }
   } waiting{*this, session};
+  // It would wait for the scan that has called it.
+  if (type != TKRVTableLockType::Open && type != TKRVTableLockType::Read) RequireNoHandler();
   return WaitFor(tries, delayMs, [&] {
     const TKRVLockAnswer answer = LockTable(session, type);
     if (answer == TKRVLockAnswer::Busy && tries > 0) {
@@ -497,6 +537,7 @@ TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType typ
     return answer;
   });
 }
+
 TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,
                                               TKRVRecordID record) {
   TKRVCursorStatus status = csOk;
@@ -526,16 +567,34 @@ bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
          }) == TKRVLockAnswer::Locked;
 }
 
-TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
+TKRVLockAnswer TKRVTableData::LockTable(int32_t session, TKRVTableLockType type) {
+  // Who has locks already doesn't let others go first: they may be waiting for these.
+  const bool mustYield = type == TKRVTableLockType::Read && locks_.IsAwaited(session) &&
+                         !Database.HasTableLocks(session);
+  if (mustYield || !IsFree(session, type)) return TKRVLockAnswer::Busy;
+  locks_.Add(session, type);
   return TKRVLockAnswer::Locked;
 }
-void TKRVTableData::AwaitTable(int32_t, TKRVTableLockType) {}
-void TKRVTableData::EndWait(int32_t) {}
-void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
-TKRVLockAnswer TKRVTableData::LockRecord(int32_t, TKRVRecordID) { return TKRVLockAnswer::Locked; }
-void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}
-bool TKRVTableData::IsRecordLocked(int32_t, TKRVRecordID) { return false; }
-bool TKRVTableData::IsOnlyEditor(int32_t) { return true; }
+void TKRVTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
+  if (type == TKRVTableLockType::Write) locks_.Await(session);
+}
+void TKRVTableData::EndWait(int32_t session) { locks_.EndWait(session); }
+void TKRVTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool) {
+  locks_.Remove(session, type);
+}
+
+TKRVLockAnswer TKRVTableData::LockRecord(int32_t session, TKRVRecordID record) {
+  if (locks_.IsRecordLocked(session, record)) return TKRVLockAnswer::Busy;
+  locks_.AddRecord(session, record);
+  return TKRVLockAnswer::Locked;
+}
+void TKRVTableData::UnlockRecord(int32_t session, TKRVRecordID record) {
+  locks_.RemoveRecord(session, record);
+}
+bool TKRVTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
+  return locks_.IsRecordLocked(session, record);
+}
+bool TKRVTableData::IsOnlyEditor(int32_t session) { return !locks_.HasEditorBesides(session); }
 void TKRVTableData::ReadMostUpdated(int32_t) {}
 
 }  // namespace krv

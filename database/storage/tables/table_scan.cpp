@@ -20,8 +20,6 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
   TKRVRecordID{-1, 0xFFFF}.Write(here_.get() + size_);
 }
 
-std::recursive_mutex& TKRVScan::Lock() const { return table_.Database.Lock(); }
-
 int32_t TKRVScan::Session() const { return cursor_.Session->SessionID; }
 
 // Conditions
@@ -48,9 +46,7 @@ bool TKRVScan::Passes(const std::byte* record) {
     return false;
   for (TKRVBaseExpression* expression : {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
     if (expression && !expression->IsEmpty() && !expression->IsTrue()) return false;
-  if (!cursor_.filterCallback_) return true;
-  const TKRVTableData::HandlerCall call(table_);
-  return cursor_.filterCallback_(record);
+  return !cursor_.filterCallback_ || table_.AskHandler(cursor_, record);
 }
 
 bool TKRVScan::Accepts(const std::byte* record) {

@@ -29,7 +29,6 @@ class TKRVScan {
            TKRVIndexBound key = {});
 
   TKRVTableData& Table() const { return table_; }
-  std::recursive_mutex& Lock() const;  // of the database
 
   // The cursor stands on this record, as its user has read it. Steps go on from its key, even when
   // others have deleted the record since, or given it another key.

@@ -103,7 +103,7 @@ size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
                          condition->AssignRecordBuffer(record);
                          return condition->IsTrue();
                        }) &&
-           (!cursor_.filterCallback_ || cursor_.filterCallback_(record));
+           (!cursor_.filterCallback_ || table_.AskHandler(cursor_, record));
   };
   size_t found = 0;
   // The more records fail, the more are read ahead.

@@ -59,10 +59,11 @@ class TKRVSQLTables {
   // StatementTableLocked when it stays locked.
   void LockForReading(TKRVLocalCursor& cursor);
   void Unlock(TKRVLocalCursor& cursor) noexcept;  // if it is locked
+  void UnlockAll() noexcept;                      // as before a wait for those who change something
 
   // Runs `change`, which keeps others out of the table that it changes. It can't wait for those who
-  // keep it out of another one, since they may need its own: so it fails then, gives up all of its
-  // locks and runs again.
+  // keep it out of another one or edit one of its records, since they may need its own table: so it
+  // fails then, gives up all of its locks and runs again.
   void RunChange(const std::function<void()>& change);
 
   // For statements that make, alter or delete whole tables: nothing stays open. As OpenToChange.

@@ -31,9 +31,11 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
 // Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
 // name. The old table stays until the new one is complete; when that fails, or Progress ends it,
 // nothing has changed. False in the latter case, and when the old table can't be deleted; `log`
-// says why. RestructureInTransaction within a transaction.
+// says why. RestructureInTransaction within a transaction. `wanted` is asked when nobody else can change
+// the table any more.
+using TWantedStructure = std::function<TKRVTableStructure(const TKRVLocalCursor& table)>;
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
-                      const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
+                      const TWantedStructure& wanted, const TKRVCopyOptions& options,
                       std::string& log);
 
 }  // namespace krv

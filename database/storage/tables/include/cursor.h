@@ -77,7 +77,10 @@ class TKRVCursor {
   // Set before Open.
   TKRVLocalSession* Session = nullptr;
   std::string TableName;
-  bool Exclusive = false;    // nobody else may have the table open
+  bool Exclusive = false;  // nobody else may have the table open
+  // With Exclusive: another one takes its place. Until the cursor is closed, other sessions that share this
+  // one's changes begin with none: they would need the table, and the copy would wait for them.
+  bool IsReplaced = false;
   bool InMemory = false;     // temporary data of the table never goes to files
   bool IsTemporary = false;  // no defaults, no constraints from indexes
 
@@ -170,10 +173,12 @@ class TKRVCursor {
 
   // Many changes in a row: a table of a file may put off storing its counters until EndChanges.
   bool IsInChanges() const { return isInChanges_; }
+  int64_t ChangeCount = 0;  // of records through this cursor, also those that failed
   // Changes outside a session's transaction wait for CommitImplicitTransaction.
   bool InImplicitTransaction() const { return inImplicitTransaction_; }
-  // The table's own note: the lock that it took for this cursor.
+  // The table's own notes: the lock that it took for this cursor, and the thread that opened it.
   std::optional<TKRVTableLockType> OpenLock;
+  std::thread::id Opener;
 
  protected:
   TKRVCursor();
@@ -341,6 +346,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // false when theirs exclude it. Alone with a database, there is nothing to lock.
   bool LockTable(TKRVTableLockType type, int tries, int delayMs);
   void UnlockTable(TKRVTableLockType type);
+  // For a statement or a record that changes the table: Write, or the lock that a transaction keeps
+  // to its end, where others don't see its changes before.
+  TKRVTableLockType LockForChange() const;
 
   // Holds the database for several operations in a row. Also saves taking its lock for each.
   void LockTableData();
@@ -370,7 +378,8 @@ class TKRVLocalCursor : public TKRVCursor {
   OwnedRecord stored_;
   TKRVRecordID storedID_;
   std::optional<int64_t> storedVersion_;
-  bool isOnlyEditor_ = false;  // until EndChanges
+  bool isOnlyEditor_ = false;           // until EndChanges
+  std::optional<TKRVRecordID> edited_;  // that is locked, in a database of a single user
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };
 

@@ -1,5 +1,15 @@
 // One open database: the sessions connected to it, the tables in use, and the lock under which all
 // work on it is done.
+//
+// Locks are taken in this order, and nobody who has a later one waits for an earlier one:
+//
+//   that of a connection      for a run of a query or a call of a data set
+//   SessionListLock()         for a look at the lists of components, never while waiting
+//   DatabaseDataList's        for a look at the list
+//   that of a database        for one operation of the storage; let go of in every wait (RecursiveLock)
+//
+// Tables have locks of their own, which last for a statement or a transaction (table_lock_type.h). Whoever
+// waits for one, or for another's transaction, has none that others need for their work.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +21,7 @@
 #include <vector>
 
 #include "field_definitions.h"
+#include "recursive_lock.h"
 #include "session.h"
 
 namespace krv {
@@ -37,12 +48,11 @@ class TKRVDatabaseData {
   virtual void SetIgnorePageOwner(bool ignore) { IgnorePageOwner = ignore; }
 
   // One thread at a time works on a database. The lock nests.
-  std::recursive_mutex& Lock() { return lock_; }
+  RecursiveLock& Lock() { return lock_; }
 
   // Gives the session its ID and fills in what it tells about the database.
   virtual void ConnectSession(TKRVLocalSession& session);
   virtual void DisconnectSession(TKRVLocalSession& session);  // ends its transaction
-  bool HasSessions() const { return !sessions_.empty(); }
 
   virtual void CreateDatabase() {}
   virtual void MarkComplete() {}
@@ -68,14 +78,19 @@ class TKRVDatabaseData {
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
-  // Another session with the same ID that has changes which aren't committed yet; or null.
-  const TKRVLocalSession* FindChangerBesides(const TKRVLocalSession& session) const;
   // Sessions with the same ID would commit and undo each other's changes. So whoever begins to
   // change something waits for the others, to whom the caller's lock is left meanwhile.
   // ChangedByOtherConnection when that takes too long, and at once when this thread would wait for
   // itself.
   virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
-  void RequireNoHandler() const;  // in any table: see TKRVTableData
+  // Whether there is nothing to wait for: the session, named by its LockID, may lock a table to
+  // change it.
+  virtual bool MayChange(int32_t /*session*/) const { return true; }
+  // A table is changed in the current transaction.
+  virtual void NoteChange(int32_t /*session*/, const std::string& /*table*/) {}
+  int32_t TransactionNo() const { return transactionNo_; }
+  bool HasTableLocks(int32_t session) const;  // besides those of open tables
+  void RequireNoHandler() const;              // in any table: see TKRVTableData
   virtual void Commit(int32_t session, bool flushBuffers);
   virtual void Rollback(int32_t session);
   virtual void FlushBuffers() {}
@@ -84,7 +99,13 @@ class TKRVDatabaseData {
  protected:
   virtual std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) = 0;
 
-  std::recursive_mutex lock_;
+  // Another session that has changes which aren't committed yet; or null.
+  const TKRVLocalSession* FindChangerBesides(int32_t lockID) const;
+  void ForgetLocks(int32_t lockID);  // of a session that ends
+  static int32_t MakeLockID();
+
+  RecursiveLock lock_;
+  int32_t transactionNo_ = 1;
   std::vector<TKRVLocalSession*> sessions_;
   std::vector<std::unique_ptr<TKRVTableData>> tables_;
 

@@ -3,12 +3,10 @@
 // Its sessions share everything at once: a rollback changes nothing.
 #pragma once
 
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <thread>
 #include <unordered_map>
 #include <vector>
 
@@ -93,15 +91,7 @@ class TKRVMemoryTableData : public TKRVTableData {
   void CommitChanges(int32_t session, bool inTransaction) override;
   void RollbackChanges(int32_t session, bool inTransaction) override;
 
-  // Several threads may read, or one may write, for as long as a statement takes. A thread never
-  // waits for itself.
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-
  protected:
-  void AwaitTable(int32_t session, TKRVTableLockType type) override;
-  void EndWait(int32_t session) override;
-
   TKRVPageManager& Pages() override { return *pages_; }
   TKRVBlobStore* Blobs() override { return blobs_.get(); }
 
@@ -116,17 +106,6 @@ class TKRVMemoryTableData : public TKRVTableData {
   std::unique_ptr<TKRVPageManager> pages_;
   std::unique_ptr<TKRVBlobStore> blobs_;
   bool isCreated_ = false;
-
-  struct ThreadLock {
-    std::thread::id thread;
-    TKRVTableLockType type;
-  };
-  struct WaitingWriter {
-    std::thread::id thread;
-    std::chrono::steady_clock::time_point since;
-  };
-  std::vector<ThreadLock> locks_;  // that statements hold
-  std::vector<WaitingWriter> waitingWriters_;
 };
 
 class TKRVMemoryDatabaseData : public TKRVDatabaseData {

@@ -31,6 +31,8 @@ class TKRVBaseSession {
   std::string DatabaseFileName;
   bool ReadOnly = false;  // asked for; after connecting also when the file can't be written
   bool Exclusive = false;
+  bool IsAlone =
+      false;  // not even another session of this program may connect: for replacing the file
   bool MultiUser = false;  // other processes may have the file open; after connecting: they may
   // Found when connecting: the file was not closed properly, or comes from an old version.
   bool NeedsRepair = false;
@@ -38,6 +40,9 @@ class TKRVBaseSession {
   int32_t MaxConnections = 500;
 
   int32_t SessionID = -1;  // given by the database
+  // Names it among those that lock tables. The sessions of a single user have one SessionID, but
+  // locks of their own.
+  int32_t LockID = -1;
   bool InTransaction = false;
   std::thread::id ChangingThread;  // that began the last transaction, or the last change
   bool HasHalfChange = false;      // of a statement that failed: the transaction can't be committed

@@ -21,6 +21,7 @@
 #include "index_manager.h"
 #include "page_manager.h"
 #include "record_manager.h"
+#include "session_locks.h"
 #include "table_lock_type.h"
 
 namespace krv {
@@ -48,12 +49,14 @@ class TKRVTableData {
   virtual void EmptyTable(TKRVCursor& cursor) = 0;
   virtual void RenameTable(TKRVCursor& cursor, std::string_view newName) = 0;
 
-  // The first cursor may have to load the table, the last one to unload it.
+  // The first cursor may have to load the table, the last one to unload it. ExclusiveAccessRefused
+  // while this thread or session has the table open and the cursor wants it alone; as TKRVTableInUse,
+  // or another one, while others are in the way.
   virtual void OpenCursor(TKRVCursor& cursor);
   virtual void CloseCursor(TKRVCursor& cursor);
   bool HasCursors() const { return !cursors_.empty(); }
-  // Another session with the same ID that is half way through changes which are to be one; or null.
-  const TKRVLocalSession* FindChangerBesides(const TKRVLocalSession& session) const;
+  // Another session that is half way through changes which are to be one; or null.
+  const TKRVLocalSession* FindChangerBesides(int32_t lockID) const;
   virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
 
   // Structure.
@@ -64,17 +67,10 @@ class TKRVTableData {
   void DropAllIndexes(TKRVCursor& cursor);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
-  // While the handler of a filter runs, for as long as this object lives: a scan is between two
-  // records then, so nobody changes the table or undoes changes (ChangeWhileFiltering).
-  class HandlerCall {
-   public:
-    explicit HandlerCall(TKRVTableData& table) : table_(table) { ++table_.handlers_; }
-    ~HandlerCall() { --table_.handlers_; }
-    HandlerCall(const HandlerCall&) = delete;
-
-   private:
-    TKRVTableData& table_;
-  };
+  // Asks the handler of the cursor's filter about a record. It may do what it likes, and wait for other
+  // threads, which go on meanwhile; but the scan is between two records, so nobody changes this table, and
+  // the handler's own thread is told so (ChangeWhileFiltering).
+  bool AskHandler(TKRVCursor& cursor, const std::byte* record);
   void RequireNoHandler() const;
 
   // What a cursor knows of its records holds for one version of the table, and what it knows of
@@ -143,25 +139,58 @@ class TKRVTableData {
   // Engines may refuse changes of records, and keep temporary data in memory.
   virtual bool IsAppendOnly() const { return false; }
 
-  // ---- What tables of files do besides; the others do nothing. ----
-
-  // Locks against other processes and sessions. Called with the lock of the database, which the
-  // waiting ones leave to other threads: they try for `tries` times `delayMs`, and are false then.
-  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType);
+  // Locks against other sessions, which are named by their LockID here; a table of a file that others
+  // use too has them in that file. Called with the lock of the database, which the waiting ones leave
+  // to other threads: they try for `tries` times `delayMs`, and are false then.
+  TKRVSessionLocks& Locks() { return locks_; }
+  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type);
   // WaitInCircle when this session and another one wait for each other: it has to undo its
   // transaction.
   bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
-  virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
-  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);
+  virtual void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld);
+  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record);
   // Locks the record, and the table with a lock of this type. The table lock is released between
   // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
   // csRecordLocked, or csEditsAnother when the session edits a record already.
   TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
-  virtual void UnlockRecord(int32_t session, TKRVRecordID);
-  virtual bool IsRecordLocked(int32_t session, TKRVRecordID);  // by somebody else
+  virtual void UnlockRecord(int32_t session, TKRVRecordID record);
+  virtual bool IsRecordLocked(int32_t session, TKRVRecordID record);  // by somebody else
   // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
   virtual bool IsOnlyEditor(int32_t session);
   bool WaitForEditor(int32_t session, TKRVRecordID record);  // false when it stays locked
+
+  // A lock of the table for one operation, during which its caller holds the database's lock: where no
+  // other process uses the file, nobody else's may be in the way then, and that is all. Only filters
+  // may run other code, which needs a lock that others see.
+  class OperationLock {
+   public:
+    OperationLock(TKRVTableData& table, const TKRVCursor& cursor, TKRVTableLockType type)
+        : table_(table), session_(cursor.Session->LockID), type_(type) {
+      isHeld_ = table.Database.MultiUser || cursor.IsFiltered() || !table.IsFree(session_, type);
+      if (isHeld_) Take();
+    }
+    ~OperationLock() {
+      if (isHeld_) table_.UnlockTable(session_, type_, false);
+    }
+    OperationLock(const OperationLock&) = delete;
+    OperationLock& operator=(const OperationLock&) = delete;
+
+    explicit operator bool() const { return !isRefused_; }
+    void Require(int32_t code) const {  // raises `code` when the table stays locked
+      if (isRefused_) Fail(code);
+    }
+
+   private:
+    void Take();
+    [[noreturn]] static void Fail(int32_t code);
+
+    TKRVTableData& table_;
+    const int32_t session_;
+    const TKRVTableLockType type_;
+    bool isHeld_ = false, isRefused_ = false;
+  };
+
+  // ---- What tables of files do besides; the others do nothing. ----
 
   // Takes over what other processes changed: record count and autoincrement counters.
   virtual void ReadMostUpdated(int32_t session);
@@ -173,6 +202,9 @@ class TKRVTableData {
   virtual void AfterRollback(int32_t session);
 
  protected:
+  static constexpr std::string_view kNotAlone =
+      "Cannot access table '%s' in exclusive mode. Probably the table is open by another user";
+
   TKRVTableData(TKRVDatabaseData& database, std::string_view name);
 
   // Gives all definitions their object IDs, takes copies and binds them to one another.
@@ -184,6 +216,13 @@ class TKRVTableData {
 
   // Null for a table without BLOB fields.
   virtual TKRVBlobStore* Blobs() = 0;
+
+  // The session is about to change the table in a transaction.
+  void NoteChange(const TKRVLocalSession& session) {
+    if (notedIn_ == Database.TransactionNo()) return;
+    Database.NoteChange(session.LockID, Name);
+    notedIn_ = Database.TransactionNo();
+  }
 
   // Called at the end of every change of records. A failure undoes the change.
   virtual void AfterChange(TKRVCursor&) {}
@@ -198,6 +237,13 @@ class TKRVTableData {
   // stored, or nobody has looked whether the table is still there.
   virtual bool HasToLock() const { return false; }
 
+  // Before a cursor is added, and after it is gone: the lock of an open table.
+  void LockForCursor(TKRVCursor& cursor);
+  void UnlockForCursor(TKRVCursor& cursor);
+  // Throws while cursors have the table open: a TKRVTableInUse if they may soon be closed, since they
+  // are those of other threads. `format` has a place for the table's name.
+  void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
+
   // Between the tries of one who waits for a table's lock, and at the end.
   virtual void AwaitTable(int32_t session, TKRVTableLockType type);
   virtual void EndWait(int32_t session);
@@ -211,8 +257,6 @@ class TKRVTableData {
   std::vector<TKRVCursor*> cursors_;
 
  private:
-  class Reading;
-
   struct WrittenBlob {
     std::byte* slot;
     TKRVBlobReference before, now;
@@ -234,6 +278,10 @@ class TKRVTableData {
     std::vector<TKRVBlobReference>& obsolete_;
   };
 
+  bool IsFree(int32_t session, TKRVTableLockType type) const {
+    return locks_.IsFree(session, type) &&
+           (type != TKRVTableLockType::Write || Database.MayChange(session));
+  }
   TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock);
   TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   bool ReadInMemory(const TKRVCursor& cursor, auto read);
@@ -248,16 +296,19 @@ class TKRVTableData {
   void TakeOver(int32_t session);
 
   void Change(TKRVCursor& cursor, auto change);
-  void ChangeStructure(TKRVCursor& cursor, auto change);
+  void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);
   bool RemoveIndex(int32_t session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
+  TKRVSessionLocks locks_;
+  int32_t notedIn_ = 0;       // the last transaction that NoteChange told of this table
+  bool isExclusive_ = false;  // whoever has the table open wants it alone
   PendingBlobs pendingBlobs_;
   std::vector<WrittenBlob> writtenBlobs_;  // by the current change
   std::vector<TKRVBlobReference> obsoleteBlobs_;
   int32_t epoch_ = 0;
-  int handlers_ = 0;
+  std::vector<std::thread::id> handlers_;  // that run
   int failedReads_ = 0, readsToSkip_ = 0;  // in memory
 };
 

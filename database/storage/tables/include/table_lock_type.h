@@ -1,7 +1,11 @@
-// Locks on a table of a file that several processes have open.
+// Locks on tables, and which of them go together: between the sessions of a process, and between
+// processes that have one file open.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 
 #include "krv_exception.h"
 
@@ -12,10 +16,35 @@ enum class TKRVTableLockType : uint8_t {
   Open = 0,
   Read = 1,         // keeps others from writing
   Edit = 2,         // of records, which are locked one by one
-  Transaction = 3,  // with changes that others don't see yet
+  Transaction = 3,  // with changes that aren't committed
   Write = 4,
   Exclusive = 6,
 };
+
+// Their values, and that of record locks among them.
+inline constexpr size_t kTableLockTypes = 7;
+inline constexpr size_t kRecordLock = 5;
+
+// For each requested type, the types that others must not have, as bits.
+inline constexpr std::array<uint8_t, kTableLockTypes> kExcludedLocks = [] {
+  using Type = TKRVTableLockType;
+  std::array<uint8_t, kTableLockTypes> table = {};
+  const auto exclude = [&](Type requested, std::initializer_list<Type> held) {
+    for (const Type type : held)
+      table[static_cast<size_t>(requested)] |= uint8_t{1} << static_cast<size_t>(type);
+  };
+  exclude(Type::Read, {Type::Write});
+  exclude(Type::Edit, {Type::Transaction});
+  exclude(Type::Transaction, {Type::Transaction, Type::Write});  // editing may go on
+  exclude(Type::Write, {Type::Read, Type::Transaction, Type::Write});
+  for (uint8_t& excluded : table) excluded |= uint8_t{1} << static_cast<size_t>(Type::Exclusive);
+  table[static_cast<size_t>(Type::Exclusive)] = (1 << kTableLockTypes) - 1;
+  return table;
+}();
+
+constexpr bool Excludes(TKRVTableLockType requested, size_t held) {
+  return kExcludedLocks[static_cast<size_t>(requested)] >> held & 1;
+}
 
 enum class TKRVLockAnswer : uint8_t {
   Locked,

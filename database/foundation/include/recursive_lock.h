@@ -1,0 +1,57 @@
+// A recursive lock that nobody holds while he waits for another one, or for anything else.
+//
+// A thread that works in one database may need another one: the first it leaves to others until it has
+// both. So two threads never keep each other waiting, whatever order they come in.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <mutex>
+
+namespace krv {
+
+class RecursiveLock {
+ public:
+  RecursiveLock() = default;
+  RecursiveLock(const RecursiveLock&) = delete;
+  RecursiveLock& operator=(const RecursiveLock&) = delete;
+
+  void lock() {
+    if (owner_.load(std::memory_order_relaxed) != &held_) Take();
+    ++depth_;
+  }
+  void unlock() {
+    if (--depth_ == 0) Leave();
+  }
+
+  // While it lives, its thread has none of the locks that it had: others go on.
+  class Unlocked {
+   public:
+    Unlocked();
+    ~Unlocked();
+    Unlocked(const Unlocked&) = delete;
+    Unlocked& operator=(const Unlocked&) = delete;
+
+   private:
+    struct Held {
+      RecursiveLock* lock;
+      int depth;
+    };
+    std::array<Held, 8> locks_;  // more databases than one thread works in at once
+    size_t count_ = 0;
+  };
+
+ private:
+  void Take();
+  void Leave();
+
+  std::mutex mutex_;
+  std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
+  int depth_ = 0;
+  RecursiveLock* next_ = nullptr;  // of those that the thread has
+
+  static inline constinit thread_local RecursiveLock* held_ = nullptr;
+};
+
+}  // namespace krv

@@ -1,0 +1,235 @@
+// Threads of one program that use a file at the same time, each with a connection of its own. In each
+// test another thread gets its turn exactly where one of them could be hurt.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "database.h"
+#include "database_session.h"
+#include "dialogs.h"
+#include "query.h"
+#include "retry.h"
+#include "table.h"
+
+namespace krv {
+namespace {
+
+class SeparateConnections : public testing::TestWithParam<bool> {
+ protected:
+  struct User {
+    explicit User(const std::string& name, const std::string& file) {
+      Database.SetDatabaseName(name);
+      Database.SetDatabaseFileName(file);
+      Database.MultiUser = GetParam();
+    }
+    void Run(const std::string& sql) {
+      TKRVQuery query;
+      query.SetDatabaseName(Database.DatabaseName());
+      query.SetSQL(sql);
+      query.ExecSQL();
+    }
+    std::string Ask(const std::string& sql) {
+      TKRVQuery query;
+      query.SetDatabaseName(Database.DatabaseName());
+      query.SetSQL(sql);
+      query.Open();
+      std::string values;
+      for (; !query.Eof(); query.Next()) values += query.Fields()[0]->AsString() + " ";
+      return values;
+    }
+    TKRVDatabase Database;
+  };
+
+  SeparateConnections() {
+    std::filesystem::remove(file_);
+    me_.Database.CreateDatabase();
+    me_.Database.Open();
+    other_.Database.Open();
+    me_.Run(
+        "CREATE TABLE purse (money INTEGER); INSERT INTO purse VALUES (10);"
+        "CREATE TABLE safe (money INTEGER); INSERT INTO safe VALUES (0)");
+  }
+  ~SeparateConnections() override {
+    SleepBetweenTries = sleep_;
+    SetDialogs(std::make_unique<TKRVDialogs>());
+    me_.Database.Close();
+    other_.Database.Close();
+    std::filesystem::remove(file_);
+  }
+
+  static void InOtherThread(const std::function<void()>& work) {
+    std::jthread([&] {
+      try {
+        work();
+      } catch (const std::exception& error) {
+        ADD_FAILURE() << error.what();
+      }
+    }).join();
+  }
+
+  // Another thread does so when somebody waits for the first time.
+  void WhenSomebodyWaits(const std::function<void()>& work) {
+    SleepBetweenTries = [this, work](std::chrono::microseconds pause) {
+      if (hasWaited_.exchange(true)) return sleep_(pause);
+      InOtherThread(work);
+    };
+  }
+
+  const std::string file_ = testing::TempDir() + "separate_" + std::to_string(getpid()) + ".krv";
+  const std::function<void(std::chrono::microseconds)> sleep_ = SleepBetweenTries;
+  std::atomic<bool> hasWaited_ = false;
+  User me_{"me", file_}, other_{"other", file_};
+};
+INSTANTIATE_TEST_SUITE_P(MultiUser, SeparateConnections, testing::Bool());
+
+TEST_P(SeparateConnections, ABackupLetsATransactionGoOn) {
+  InOtherThread([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 3");
+  });
+  // Where others see what isn't committed, the copy waits for that; otherwise it has the state before.
+  const auto goOn = [&] { other_.Run("UPDATE safe SET money = 7"); };
+  WhenSomebodyWaits([&] {
+    goOn();
+    other_.Database.Commit();
+  });
+  bool isFirst = true;
+  const auto progress = [&](int) {
+    if (GetParam() && std::exchange(isFirst, false)) InOtherThread(goOn);
+    return true;
+  };
+  User source("source", file_), copy("copy", file_ + ".copy");
+  std::string errors;
+  ASSERT_TRUE(source.Database.CopyDatabase(file_ + ".copy", {}, progress, false, errors)) << errors;
+  EXPECT_EQ(hasWaited_, !GetParam());
+  copy.Database.Open();
+  EXPECT_EQ(copy.Ask("SELECT money FROM purse") + copy.Ask("SELECT money FROM safe"),
+            GetParam() ? "10 0 " : "3 7 ");
+  copy.Database.Close();
+  copy.Database.DeleteDatabase();
+  if (GetParam()) other_.Database.Commit();
+}
+
+// Runs `work` in another thread when long work shows its progress for the first time, and goes on.
+struct Intrusion : TKRVDialogs {
+  explicit Intrusion(std::function<void()> work) : work(std::move(work)) {}
+  bool ShowProgress(int) override {
+    if (!thread.joinable()) {
+      thread = std::jthread(work);
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return true;
+  }
+  const std::function<void()> work;
+  std::jthread thread;
+};
+
+TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
+  for (const std::string place : {"", "MEMORY "}) {
+    me_.Run("CREATE TABLE " + place + "list (v INTEGER); INSERT INTO " + place +
+            "list VALUES (1); INSERT INTO " + place + "list VALUES (2)");
+    std::atomic<int> inserted = 0;
+    SetDialogs(std::make_unique<Intrusion>([&] {
+      other_.Run("INSERT INTO " + place + "list (v) VALUES (3)");
+      ++inserted;
+    }));
+    me_.Run("ALTER TABLE " + place + "list ADD (w INTEGER)");
+    SetDialogs(std::make_unique<TKRVDialogs>());  // when the thread has ended
+    EXPECT_EQ(inserted, 1);
+    EXPECT_EQ(me_.Ask("SELECT v FROM " + place + "list"), "1 2 3 ") << place;
+    me_.Run("DROP TABLE " + place + "list");
+  }
+}
+
+TEST_P(SeparateConnections, ARollbackWaitsForWhoeverReadsWhatItTakesBack) {
+  InOtherThread([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 0");
+  });
+  TKRVLocalCursor purse(*me_.Database.Handle(), "purse");
+  purse.Open();
+  const OwnedRecord record = purse.AllocRecordBuffer();
+  purse.RecordBuffer = record.get();
+  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, 1, 0));
+  const auto money = [&] {
+    purse.SetToBegin();
+    purse.GetRecord(TKRVGetMode::Next);
+    TKRVVariant value;
+    purse.GetFieldValue(value, 0);
+    return value.GetAsInteger();
+  };
+  const int32_t seen = money();
+  std::jthread rollback([&] { other_.Database.Rollback(); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(money(), seen);
+  purse.UnlockTable(TKRVTableLockType::Read);
+  rollback.join();
+  EXPECT_EQ(money(), 10);
+}
+
+TEST_P(SeparateConnections, AnEditEndsBesideAStatementThatNeedsItsRecord) {
+  TKRVTable purse;
+  InOtherThread([&] {
+    purse.SetDatabaseName("other");
+    purse.SetTableName("purse");
+    purse.Open();
+    purse.Edit();
+    purse.FieldByName("money").SetAsInteger(20);
+  });
+  WhenSomebodyWaits([&] { purse.Post(); });
+  me_.Run("UPDATE purse SET money = money + 1");
+  EXPECT_TRUE(hasWaited_);
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "21 ");
+}
+
+// Others open and close databases, change tables and wait for one another.
+TEST_P(SeparateConnections, AFiltersHandlerDoesWhatItLikes) {
+  TKRVTable purse;
+  purse.SetDatabaseName("me");
+  purse.SetTableName("purse");
+  purse.Open();
+  std::string seen;
+  purse.SetOnFilterRecord([&](TDataSet&, bool& accept) {
+    InOtherThread([&] {
+      User third("third", file_);
+      third.Database.Open();
+      third.Run("UPDATE safe SET money = money + 1");
+    });
+    seen = other_.Ask("SELECT money FROM safe");
+    EXPECT_THROW(other_.Run("UPDATE purse SET money = 0"), std::exception);
+    accept = true;
+  });
+  purse.SetFiltered(true);
+  EXPECT_EQ(purse.FieldByName("money").AsInteger(), 10);
+  EXPECT_NE(seen, "0 ");
+}
+
+// What they stored would be lost with the old file.
+TEST_P(SeparateConnections, NobodyElseOpensAFileThatIsRepaired) {
+  me_.Database.Close();
+  other_.Database.Close();
+  int refused = 0;
+  me_.Database.OnRepairProgress = [&](TComponent&, int, bool&) {
+    InOtherThread([&] {
+      try {
+        other_.Database.Open();
+      } catch (const std::exception& error) {
+        EXPECT_NE(std::string_view(error.what()).find("repair"), std::string_view::npos)
+            << error.what();
+        ++refused;
+      }
+    });
+  };
+  std::string errors;
+  ASSERT_TRUE(me_.Database.RepairDatabase(errors)) << errors;
+  EXPECT_GT(refused, 0);
+  other_.Database.Open();
+  EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "10 ");
+}
+
+}  // namespace
+}  // namespace krv
