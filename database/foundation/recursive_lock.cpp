@@ -6,28 +6,20 @@
 
 namespace krv {
 
-void RecursiveLock::Take() {
-  if (!held_) {
-    mutex_.lock();
-  } else {
-    using std::chrono::microseconds;
-    for (microseconds pause{0}; !mutex_.try_lock();
-         pause = std::min(2 * pause + microseconds(1), microseconds(500))) {
-      const Unlocked others;
-      std::this_thread::sleep_for(pause);
-    }
+void RecursiveLock::Wait() {
+  using std::chrono::microseconds;
+  if (!held_) return mutex_.lock();
+  constexpr microseconds kLongest{500};
+  for (microseconds pause{1}; !mutex_.try_lock(); pause = std::min(2 * pause, kLongest)) {
+    const Unlocked others;
+    std::this_thread::sleep_for(pause);
   }
-  owner_.store(&held_, std::memory_order_relaxed);
-  next_ = held_;
-  held_ = this;
 }
 
-void RecursiveLock::Leave() {
-  RecursiveLock** link = &held_;
-  while (*link != this) link = &(*link)->next_;
-  *link = next_;
-  owner_.store(nullptr, std::memory_order_relaxed);
-  mutex_.unlock();
+void RecursiveLock::Unlink() {
+  RecursiveLock* above = held_;
+  while (above->next_ != this) above = above->next_;
+  above->next_ = next_;
 }
 
 RecursiveLock::Unlocked::Unlocked() {

@@ -43,8 +43,22 @@ class RecursiveLock {
   };
 
  private:
-  void Take();
-  void Leave();
+  void Take() {
+    if (!mutex_.try_lock()) Wait();
+    owner_.store(&held_, std::memory_order_relaxed);
+    next_ = held_;
+    held_ = this;
+  }
+  void Leave() {
+    if (held_ == this)
+      held_ = next_;
+    else
+      Unlink();
+    owner_.store(nullptr, std::memory_order_relaxed);
+    mutex_.unlock();
+  }
+  void Wait();
+  void Unlink();
 
   std::mutex mutex_;
   std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`

@@ -24,9 +24,9 @@ class TTableLock {
     }
   }
   ~TTableLock() {
-    const bool stays =
-        type_ == TKRVTableLockType::Transaction && cursor_.LockForChange() == type_ &&
-        (std::uncaught_exceptions() == 0 || cursor_.ChangeCount != changes_);
+    const bool stays = type_ == TKRVTableLockType::Transaction &&
+                       cursor_.LockForChange() == type_ &&
+                       (std::uncaught_exceptions() == 0 || cursor_.ChangeCount != changes_);
     if (stays) return;
     try {
       cursor_.UnlockTable(type_);

@@ -51,14 +51,16 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  private:
   static constexpr int kMostTries = 100;
 
-  // False when a table was replaced before an onlooker's statement had locked it, which then has to
-  // begin anew.
+  // False when a table was replaced before an onlooker's statement had locked it, or an index dropped that
+  // the plan has: then the statement has to begin anew.
   bool IsExecuted(bool isLastTry) {
     try {
       last_->Execute(tables_);
       return true;
     } catch (const EKRVException& error) {
-      if (error.NativeError != errors::TableReplaced || isLastTry) throw;
+      const bool isOutdated =
+          error.NativeError == errors::TableReplaced || error.NativeError == errors::IndexMissing;
+      if (!isOutdated || isLastTry) throw;
     }
     last_.reset();
     tables_.CloseIdle();

@@ -162,7 +162,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 // Transactions
 
 bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
-  if (!SharesChanges()) return true;
+  if (!SharesChanges() || sessions_.size() == 1) return true;
   const TKRVLocalSession* const other = FindChangerBesides(session);
   if (other && other->ChangingThread == std::this_thread::get_id()) {
     throw EKRVException(errors::ChangedByOtherConnection,
@@ -199,43 +199,53 @@ void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   EndTransactionLocks(session);
 }
 
+// Tables that the session hasn't changed are left alone: others may be reading them.
 void TKRVDiskDatabaseData::Rollback(int32_t session) {
   const std::lock_guard lock(lock_);
   AwaitReadersOfChanges();
+  const bool isNoted = std::ranges::count(changedTables_, session, &ChangedTable::session) > 0 ||
+                       !Pages().HasChanges(session);
   Pages().CancelChanges(session);
-  TKRVDatabaseData::Rollback(session);
+  for (const auto& table : tables_)
+    if (!isNoted || std::ranges::any_of(changedTables_, [&](const ChangedTable& changed) {
+          return changed.session == session && changed.name == table->Name;
+        }))
+      table->RollbackChanges(session, false);
   EndTransactionLocks(session);
 }
 
 void TKRVDiskDatabaseData::EndTransactionLocks(int32_t session) {
-  changedTables_.clear();
+  std::erase_if(changedTables_,
+                [=](const ChangedTable& table) { return table.session == session; });
   ++transactionNo_;
   if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
 }
 
-void TKRVDiskDatabaseData::NoteChange(int32_t session, const std::string& table) {
-  if (pages_->IsMultiUser()) return;
-  changer_ = session;
-  changedTables_.push_back(table);
+void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std::string& table) {
+  const ChangedTable changed{session.SessionID, session.LockID, table};
+  if (std::ranges::find(changedTables_, changed) == changedTables_.end())
+    changedTables_.push_back(changed);
 }
 
-// Statements that see changes which aren't committed come to their end before these vanish, or their pages
-// are written.
+// Where all sessions see changes that aren't committed, statements that do come to their end before these
+// vanish, or their pages are written.
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
-  if (changedTables_.empty()) return;
+  if (!SharesChanges() || changedTables_.empty()) return;
   constexpr int kTries = 900, kDelayMs = 100;
+  const int32_t changer = changedTables_[0].lockID;
   RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
     bool areFree = true;
     for (const auto& table : tables_) {
-      if (std::ranges::find(changedTables_, table->Name) == changedTables_.end() ||
-          table->Locks().IsFree(changer_, TKRVTableLockType::Write))
+      if (std::ranges::find(changedTables_, table->Name, &ChangedTable::name) ==
+              changedTables_.end() ||
+          table->Locks().IsFree(changer, TKRVTableLockType::Write))
         continue;
-      table->Locks().Await(changer_);
+      table->Locks().Await(changer);
       areFree = false;
     }
     return areFree;
   });
-  for (const auto& table : tables_) table->Locks().EndWait(changer_);
+  for (const auto& table : tables_) table->Locks().EndWait(changer);
 }
 
 void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {

@@ -36,7 +36,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void AwaitOtherChanges(const TKRVLocalSession& session) override;
   // ChangedByOtherConnection when it is this thread that changes something through another session.
   bool MayChange(int32_t session) const override;
-  void NoteChange(int32_t session, const std::string& table) override;
+  void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
   void Rollback(int32_t session) override;
@@ -86,7 +86,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void OpenSystemFiles(bool isForCopy);
   void CloseFile();
   void FreeLostPages(bool alone);
-  bool SharesChanges() const { return !pages_->IsMultiUser() && sessions_.size() > 1; }
+  bool SharesChanges() const { return !pages_->IsMultiUser(); }
   void AwaitReadersOfChanges();
   void EndTransactionLocks(int32_t session);
 
@@ -103,10 +103,13 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
 
-  // What the transaction has changed so far, where all sessions see that at once. Only one of them has
-  // any, named by its LockID.
-  std::vector<std::string> changedTables_;
-  int32_t changer_ = -1;
+  // What transactions have changed so far. A table's object may be gone, and another one there.
+  struct ChangedTable {
+    int32_t session, lockID;
+    std::string name;
+    bool operator==(const ChangedTable&) const = default;
+  };
+  std::vector<ChangedTable> changedTables_;
 };
 
 }  // namespace krv

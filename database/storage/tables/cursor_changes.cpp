@@ -50,13 +50,13 @@ void TKRVLocalCursor::Edit() {
   const int32_t session = Session->LockID;
   if (!Session->MultiUser) {
     // Post compares the record with what was read.
-    if (!table.WaitForEditor(session, CurrentRecordID)) {
-      StatusCode = csRecordLocked;
-      return;
-    }
     if (edited_) EndEdit();
-    table.LockRecord(session, CurrentRecordID);
-    edited_ = CurrentRecordID;
+    if (table.LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked ||
+        (table.WaitForEditor(session, CurrentRecordID) &&
+         table.LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked))
+      edited_ = CurrentRecordID;
+    else
+      StatusCode = csRecordLocked;
     return;
   }
   const TKRVTableLockType type =

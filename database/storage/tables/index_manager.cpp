@@ -20,6 +20,11 @@ void TKRVBaseIndexManager::SetDefs(const TKRVIndexDefs& defs) {
   Defs = defs;
 }
 
+void TKRVBaseIndexManager::RestoreDefs(const TKRVIndexDefs& defs) {
+  std::erase_if(open_, [&](const auto& index) { return !defs.FindByObjectID(index->ID); });
+  Defs = defs;
+}
+
 TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
   const auto found = std::ranges::find(open_, id, &TKRVBTreeRecordIndex::ID);
   if (found != open_.end()) return **found;

@@ -224,11 +224,12 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
+  if (!isTemporary && cursor.Session->InTransaction) NoteChange(*cursor.Session);
   try {
     isTemporary = change(session);
     if (!isTemporary) StructureChanged(session);
   } catch (...) {
-    Indexes->SetDefs(indexes);
+    Indexes->RestoreDefs(indexes);
     Constraints.Defs = constraints;
     throw;
   }

@@ -86,8 +86,8 @@ class TKRVDatabaseData {
   // Whether there is nothing to wait for: the session, named by its LockID, may lock a table to
   // change it.
   virtual bool MayChange(int32_t /*session*/) const { return true; }
-  // A table is changed in the current transaction.
-  virtual void NoteChange(int32_t /*session*/, const std::string& /*table*/) {}
+  // The session's transaction is about to change a table. Told again after any transaction has ended.
+  virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }
   bool HasTableLocks(int32_t session) const;  // besides those of open tables
   void RequireNoHandler() const;              // in any table: see TKRVTableData

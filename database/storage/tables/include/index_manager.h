@@ -26,6 +26,8 @@ class TKRVBaseIndexManager {
 
   TKRVIndexDefs Defs;
   void SetDefs(const TKRVIndexDefs& defs);  // others than before: no open index stays
+  // As they were before a change that has failed. Whoever reads an index that it didn't touch goes on.
+  void RestoreDefs(const TKRVIndexDefs& defs);
 
   TKRVBTreeRecordIndex& GetIndex(int32_t id);  // IndexMissing when there is none
   TKRVPageManager& TemporaryPages() { return temporaryPages_; }

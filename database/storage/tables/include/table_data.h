@@ -220,7 +220,7 @@ class TKRVTableData {
   // The session is about to change the table in a transaction.
   void NoteChange(const TKRVLocalSession& session) {
     if (notedIn_ == Database.TransactionNo()) return;
-    Database.NoteChange(session.LockID, Name);
+    Database.NoteChange(session, Name);
     notedIn_ = Database.TransactionNo();
   }
 
