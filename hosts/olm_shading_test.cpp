@@ -212,6 +212,22 @@ TEST_F(Shadings, OverprintLeavesOtherInks) {
   }
 }
 
+// A gradient in a turned and stretched object fills it however far somebody zooms in or out.
+TEST_F(Shadings, FillTheirObjectAtEveryScale) {
+  for (const float scale : {1e-6f, 1.0f, 500.0f, 1e5f, 1e9f}) {
+    UsePage(gray, 8);
+    OLMImageInterface.InitBuffer(page, kPaper);
+    OLMPortInterface.Translate(port, kSide / 2, kSide / 2);
+    OLMPortInterface.Rotate(port, 42);
+    OLMPortInterface.Scale(port, scale, scale / 6);
+    const float side = kSide / scale;
+    EXPECT_FALSE(OLMPortInterface.ShadingFill(
+        port,
+        Keep(Axial({-side, 0, side, 0, 0, 1, 1, 1}, NewFunctionList({NewBlend({0}, {0.5f})})))));
+    EXPECT_EQ(std::ranges::count(Pixels(), kPaper), 0) << scale;
+  }
+}
+
 TEST_F(Shadings, FollowTheirMatrixAndBoundingBox) {
   const AxialShadingCoords axis = {0, 0, 1, 0, 0, 1, 1, 1};
   const OLMMatrix diamond = {40, 40, -40, 40, 60, 10};

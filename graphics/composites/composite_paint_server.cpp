@@ -9,8 +9,6 @@
 namespace olm {
 namespace {
 
-constexpr RectF kEverywhere{-4000000, -4000000, 4000000, 4000000};
-
 Ref<ColorSpace> CompositeColorSpaceFromImages(std::span<const Ref<ImageObj>> images) {
   Vector<Ref<ColorSpace>> spaces;
   for (const Ref<ImageObj>& image : images) spaces.push_back(image->GetColorSpace());

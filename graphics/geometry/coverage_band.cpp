@@ -6,17 +6,6 @@
 
 namespace olm {
 
-namespace {
-
-// What ends on the boundary of two pixels touches the next.
-bool Misses(const DevicePath& path, const Rect16& clip) {
-  RectF bounds;
-  return path.GetBounds(bounds) && (bounds.left >= clip.right || bounds.top >= clip.bottom ||
-                                    bounds.right < clip.left || bounds.bottom < clip.top);
-}
-
-}  // namespace
-
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink) {
   if (Rect16 rect; rule != FillRule::Outline && IsWholeRectangle(path.Points(), rect)) {
@@ -24,10 +13,14 @@ bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, Sca
     return true;
   }
   if (PutBoxes(path.Points(), rule, clip, sink)) return true;
-  const auto quarters = path.GetSupersampledPoints(clip);
-  if (!quarters) return Misses(path, clip);
-  ScanConvert(SquarePath(*quarters), rule, scratch, {}, sink);
-  return true;
+  if (const auto quarters = path.GetSupersampledPoints(clip)) {
+    ScanConvert(SquarePath(*quarters), rule, scratch, {}, sink);
+    return true;
+  }
+  const Vector<Rect16> parts = path.GetLargeParts(clip);
+  for (const Rect16& part : parts)
+    ScanConvert(SquarePath(path.GetSupersampledPart(part)), rule, scratch, {}, sink);
+  return !parts.empty();
 }
 
 }  // namespace olm

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 
 #include "run_pixels.h"
@@ -19,7 +20,7 @@ class Picture : public CoverageSink {
     const Rect16& b = band.bounds;
     ASSERT_FALSE(b.IsEmpty());
     ASSERT_TRUE(Contains(clip, b));
-    EXPECT_GE(b.top, top_);
+    EXPECT_TRUE(b.top >= top_ || isInParts);
     top_ = b.top;
     for (int y = b.top; y < b.bottom; ++y) {
       for (int x = b.left; x < b.right; ++x) {
@@ -33,6 +34,7 @@ class Picture : public CoverageSink {
   Rect16 clip;
   std::vector<uint8_t> pixels = std::vector<uint8_t>(kWidth * kWidth);
   bool isRect = false;
+  bool isInParts = false;  // of a large path, one after the other
 
  private:
   int top_ = -32768;
@@ -108,7 +110,7 @@ TEST(CoverageBands, OfManyBoxesAreTheRunsPixels) {
     const FillRule rule = below(4) ? FillRule::NonZero : FillRule::EvenOdd;
     Picture picture;
     picture.clip = below(2) ? kArea : Rect16{10, 5, 60, 50};
-    ASSERT_TRUE(ScanCoverage(path, rule, picture.clip, scratch, picture));
+    ScanCoverage(path, rule, picture.clip, scratch, picture);
     RunBuffer run;
     run.SetFromPath(path, rule, picture.clip, scratch, true);
     ASSERT_EQ(picture.pixels, PixelsOf(*RunIntersect(*run.get(), *NewRectRun(picture.clip)), kArea))
@@ -121,9 +123,9 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
   std::mt19937 random(5);
   const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
   ScanScratch scratch;
-  for (int i = 0; i < 500; ++i) {
-    // Most of a tall path lies above the clip.
-    const float size = i % 2 ? 200 : 8000;
+  for (int i = 0; i < 1000; ++i) {
+    // Most of a tall path lies above the clip. Larger ones are drawn in parts, which meet in the clip.
+    const float size = std::array{200.0f, 8000.0f, 30000.0f, 1e7f}[size_t(i % 4)];
     const auto coordinate = [&] {
       return static_cast<float>(below(100000)) * size / 100000 - size * 0.8f + 100;
     };
@@ -137,6 +139,7 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
                      {coordinate(), coordinate()});
     }
     Picture whole, part;
+    whole.isInParts = part.isInParts = true;
     whole.clip = kArea;
     const int left = below(40), top = below(40);
     part.clip = {int16_t(left), int16_t(top), int16_t(left + 1 + below(30)),
@@ -147,6 +150,37 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
       for (int x = part.clip.left; x < part.clip.right; ++x) {
         const size_t at = size_t((y - kArea.top) * kWidth + x - kArea.left);
         ASSERT_EQ(part.pixels[at], whole.pixels[at]) << i << " at " << x << ',' << y;
+      }
+    }
+  }
+}
+
+// Paints without an end are filled as boxes whose corners lie as far away as numbers go.
+TEST(CoverageBands, ABoxIsThereHoweverLargeItIs) {
+  ScanScratch scratch;
+  for (const float size : {1e2f, 1e4f, 1e6f, 1e9f, 1e12f, 1e20f, 1e37f}) {
+    for (const float flatness : {1.0f, 0.5f}) {
+      DevicePath path{TransformMatrix({0.7f, 0.6f, -0.6f * flatness, 0.7f * flatness, 30, 40})};
+      path.MoveTo(0, 0);
+      path.LineTo(size, 0);
+      path.LineTo(size, size);
+      path.LineTo(0, size);
+      path.ClosePath();
+      // One of its corners lies in the middle of the picture.
+      for (const bool antiAlias : {true, false}) {
+        RunBuffer run;
+        run.SetFromPath(path, FillRule::NonZero, kArea, scratch, antiAlias, Columns::Clipped);
+        const std::vector<uint8_t> pixels = PixelsOf(*run.get(), kArea);
+        for (int y = kArea.top; y < kArea.bottom; ++y) {
+          for (int x = kArea.left; x < kArea.right; ++x) {
+            const double along = (x - 30) * 0.7 + (y - 40) * 0.6,
+                         across = (y - 40) * 0.7 - (x - 30) * 0.6;
+            if (std::abs(along) < 3 || std::abs(across) < 3) continue;
+            ASSERT_EQ(pixels[size_t((y - kArea.top) * kWidth + x - kArea.left)],
+                      along > 0 && across > 0 ? 255 : 0)
+                << size << " at " << x << ',' << y;
+          }
+        }
       }
     }
   }

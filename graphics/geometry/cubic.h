@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <span>
 
 #include "matrix.h"
 
@@ -31,11 +33,52 @@ inline Point TransformDistance(const FloatMatrix& m, const Point& v) {
   return {v.x * m.a + v.y * m.c, v.x * m.b + v.y * m.d};
 }
 
-// Clamps a point to a range wide enough for every drawing and narrow enough for exact arithmetic.
-// NaN counts as negative.
-inline Point HeldBack(const FloatPoint& p) {
-  const auto held = [](double v) { return v > -1e9 ? std::min(v, 1e9) : -1e9; };
+// A point whose coordinates are no farther than that. NaN counts as negative.
+inline Point HeldBack(const FloatPoint& p, double farthest = std::numeric_limits<float>::max()) {
+  const auto held = [=](double v) { return v > -farthest ? std::min(v, farthest) : -farthest; };
   return {held(p.x), held(p.y)};
+}
+
+struct Square {
+  Point middle;
+  double reach;  // half a side
+
+  bool Holds(const Point& p) const { return (p - middle).Reach() <= reach; }
+  // Whether all points lie beyond the same side.
+  bool IsBeside(std::span<const Point> points) const {
+    bool left = true, above = true, right = true, below = true;
+    for (const Point& p : points) {
+      const Point place = p - middle;
+      left &= place.x < -reach;
+      above &= place.y < -reach;
+      right &= place.x > reach;
+      below &= place.y > reach;
+    }
+    return left || above || right || below;
+  }
+};
+
+// Where a line crosses the four sides of a square, also beyond its corners, in the order of its way.
+// Returns how many there are. Ends in single precision may lie as far away as that can say.
+inline int CutAtSides(const Point& from, const Point& to, const Square& square, Point (&cuts)[4]) {
+  const Point way = to - from;
+  // Of two such ends it has no rounding error to speak of, and so it places the line where steps from
+  // either end would miss the square.
+  const double cross = Cross(to, from);
+  const bool isFlat = std::abs(way.x) >= std::abs(way.y);
+  const auto along = [&](const Point& p) { return isFlat ? p.x * way.x : p.y * way.y; };
+  int count = 0;
+  const auto add = [&](const Point& cut) {
+    int place = count++;
+    for (; place > 0 && along(cuts[place - 1]) > along(cut); --place) cuts[place] = cuts[place - 1];
+    cuts[place] = cut;
+  };
+  for (const double side : {-square.reach, square.reach}) {
+    const double x = square.middle.x + side, y = square.middle.y + side;
+    if ((from.x < x) != (to.x < x)) add({x, (cross + x * way.y) / way.x});
+    if ((from.y < y) != (to.y < y)) add({(y * way.x - cross) / way.y, y});
+  }
+  return count;
 }
 
 struct Cubic {

@@ -1,5 +1,7 @@
 #include "dasher.h"
 
+#include "near_segments.h"
+
 namespace olm {
 
 void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
@@ -62,7 +64,7 @@ void FloatDasher::StartSubpath(const Point& start) {
 void FloatDasher::End() { PutHeld(); }
 
 void FloatDasher::PutPoint(const PathPoint& point) {
-  const Point to = HeldBack({point.x, point.y});
+  const Point to = HeldBack({point.x, point.y}, kFarthestStroked);
   switch (point.code) {
     case PathCode::Move:
     case PathCode::Break:

@@ -4,25 +4,25 @@
 #include <cmath>
 
 namespace olm {
-namespace {
 
-constexpr double kBorder = 16383;
-
-}  // namespace
-
-FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points) : points_(points) {
+FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle,
+                                   int unitsPerPixel)
+    : points_(points),
+      area_{middle, static_cast<double>(kBorder / unitsPerPixel)},  // sides between pixels
+      scale_(static_cast<double>(kFixedOne) * unitsPerPixel) {
   points_.clear();
 }
 
 void FixedPathBuilder::Append(const Point& point, PathCode code) {
-  const auto fixed = [](double v) {
-    return static_cast<Fixed>(std::floor(std::clamp(v, -kBorder, kBorder) * 65536 + 0.5));
+  const auto fixed = [this](double v) {
+    return static_cast<Fixed>(std::floor(std::clamp(v, -area_.reach, area_.reach) * scale_ + 0.5));
   };
-  const FixedPathPoint next{fixed(point.x), fixed(point.y), code};
-  const bool isLine = code == PathCode::Line || code == PathCode::ImplicitClose;
-  if (isLine && points_.back().code != PathCode::Move && points_.back().x == next.x &&
-      points_.back().y == next.y)
-    return;
+  const Point place = point - area_.middle;
+  const FixedPathPoint next{fixed(place.x), fixed(place.y), code};
+  // A line of no length is left out, but not right after a move, where it is a dot.
+  const bool goesNowhere = code == PathCode::ImplicitClose ||
+                           (code == PathCode::Line && points_.back().code != PathCode::Move);
+  if (goesNowhere && points_.back().x == next.x && points_.back().y == next.y) return;
   points_.push_back(next);
 }
 
@@ -39,32 +39,15 @@ void FixedPathBuilder::AddPoint(FloatPoint to, PathCode code) {
   }
 }
 
-// Cuts the line where it crosses the four sides of the range, also beyond the corners.
 void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
-  const Point from = last_;
-  double cuts[5];
-  int count = 0;
-  const auto cut = [&](double side, double a, double b) {
-    if ((a < side) == (b < side)) return;
-    const double t = (side - a) / (b - a);
-    int place = count++;
-    for (; place > 0 && cuts[place - 1] > t; --place) cuts[place] = cuts[place - 1];
-    cuts[place] = t;
+  Point cuts[4], from = last_;
+  const int count = CutAtSides(from, to, area_, cuts);
+  const auto append = [&](const Point& next) {
+    Append(next, area_.Holds((from + next) * 0.5) ? code : PathCode::ImplicitClose);
+    from = next;
   };
-  for (const double side : {-kBorder, kBorder}) {
-    cut(side, from.x, to.x);
-    cut(side, from.y, to.y);
-  }
-  cuts[count++] = 1;
-
-  double done = 0;
-  for (int i = 0; i < count; ++i) {
-    const double next = cuts[i];
-    const auto at = [&](double t) { return from + (to - from) * t; };
-    const Point middle = at((done + next) / 2);
-    Append(next == 1 ? to : at(next), middle.Reach() <= kBorder ? code : PathCode::ImplicitClose);
-    done = next;
-  }
+  for (int i = 0; i < count; ++i) append(cuts[i]);
+  append(to);
   last_ = to;
 }
 
@@ -74,16 +57,15 @@ void FixedPathBuilder::CurveTo(FloatPoint control1, FloatPoint control2, FloatPo
 
 // Halves until a piece lies inside, lies beyond one side, or is as good as a line.
 void FixedPathBuilder::CurveTo(const Cubic& curve) {
-  const auto all = [&](auto test) { return std::ranges::all_of(curve.p, test); };
-  if (all([](const Point& p) { return p.Reach() <= kBorder; })) {
+  constexpr double kFinest = 0x1p-46;  // of the farthest point: what halving can still tell apart
+  double farthest = 0;
+  for (const Point& p : curve.p) farthest = std::max(farthest, (p - area_.middle).Reach());
+  if (farthest <= area_.reach) {
     for (int i = 1; i < 4; ++i) Append(curve.p[i], PathCode::Curve);
     last_ = curve.p[3];
     return;
   }
-  if (all([](const Point& p) { return p.x < -kBorder; }) ||
-      all([](const Point& p) { return p.x > kBorder; }) ||
-      all([](const Point& p) { return p.y < -kBorder; }) ||
-      all([](const Point& p) { return p.y > kBorder; }) || curve.CountLines(1.0 / 64) == 1) {
+  if (area_.IsBeside(curve.p) || curve.CountLines(std::max(1.0 / 64, farthest * kFinest)) == 1) {
     LineTo(curve.p[3], PathCode::Line);
     return;
   }

@@ -1,4 +1,4 @@
-// Clips a path to the range of device coordinates, the square of +-16383.
+// Clips a path to a square that 16.16 numbers can hold.
 //
 // What lies outside is projected onto the border of the square, so every point inside keeps its
 // winding number and the same pixels are filled. The border lines are ImplicitClose records, which
@@ -12,8 +12,11 @@ namespace olm {
 
 class FixedPathBuilder {
  public:
-  // Writes `points` anew.
-  explicit FixedPathBuilder(Vector<FixedPathPoint>& points);
+  // The largest number of a clipped path.
+  static constexpr int kBorder = 16383;
+
+  // Writes `points` anew, in units of which a pixel has so many, from `middle` on.
+  FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle, int unitsPerPixel);
 
   void AddPoint(FloatPoint to, PathCode code);  // all but curves
   void CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to);
@@ -24,6 +27,8 @@ class FixedPathBuilder {
   void Append(const Point& point, PathCode code);
 
   Vector<FixedPathPoint>& points_;
+  const Square area_;
+  const double scale_;
   Point last_;
 };
 

@@ -316,47 +316,26 @@ void DevicePath::IterateSegments(PathSegmentSink& sink) const {
 
 namespace {
 
-// Sums are cut to single precision downwards, so that a coordinate never moves into the next pixel.
-float AddRoundingDown(float x, int offset) {
-  const double exact = static_cast<double>(x) + offset;
-  const float sum = static_cast<float>(exact);
-  return sum > exact ? std::nextafter(sum, -INFINITY) : sum;
-}
-
-// Fills `fixed` with the points as `map` brings them into device space.
-template <typename Map>
-void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& close,
-             Vector<FixedPathPoint>& fixed, Map map) {
-  fixed.resize(points.size() + 1);
-  FixedPathPoint* next = fixed.data();
-  bool inside = true;
-  const auto put = [&](const PathPoint& point) {
-    const FloatPoint mapped = map(point);
-    FixedPoint to;
-    inside &= DevFloatToFixedPoint(mapped.x, mapped.y, to);
-    *next++ = {to.x, to.y, point.code};
-  };
-  for (const PathPoint& point : points) put(point);
-  if (close) put(*close);
-  fixed.resize(static_cast<size_t>(next - fixed.data()));
-  if (inside) return;
-
-  // A coordinate was clamped, which would distort the path: clip it instead.
-  FixedPathBuilder builder(fixed);
+// Clips the points to a square around `middle` that 16 bits can hold.
+[[gnu::noinline]] void ToClippedFixed(std::span<const PathPoint> points,
+                                      const std::optional<PathPoint>& close, const Point& middle,
+                                      int unitsPerPixel, Vector<FixedPathPoint>& fixed) {
+  FixedPathBuilder builder(fixed, middle, unitsPerPixel);
+  const auto place = [](const PathPoint& point) { return FloatPoint{point.x, point.y}; };
   for (size_t i = 0; i < points.size(); ++i) {
     if (points[i].code != PathCode::Curve) {
-      builder.AddPoint(map(points[i]), points[i].code);
+      builder.AddPoint(place(points[i]), points[i].code);
     } else if (i + 2 < points.size()) {
-      builder.CurveTo(map(points[i]), map(points[i + 1]), map(points[i + 2]));
+      builder.CurveTo(place(points[i]), place(points[i + 1]), place(points[i + 2]));
       i += 2;
     }
   }
-  if (close) builder.AddPoint(map(*close), close->code);
+  if (close) builder.AddPoint(place(*close), close->code);
 }
 
-// The same for quarter pixels, as AddRoundingDown(coordinate, offset) * 4, where nothing needs
-// clamping. Both coordinates go at once, since anti-aliased fills do this for every point. False
-// for NaN.
+// Fills `fixed` with quarter pixels, (coordinate + offset) * 4, where nothing needs clipping. Sums are
+// cut to single precision downwards, so that a coordinate never moves into the next pixel. Both
+// coordinates go at once, since anti-aliased fills do this for every point. False for NaN.
 bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
                 int y, FixedPathPoint* fixed) {
   constexpr int64_t kBeyondSingle = (1 << 29) - 1;  // bits that single precision doesn't have
@@ -377,21 +356,31 @@ bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint
   return _mm_movemask_pd(isNoNumber) == 0;
 }
 
-[[gnu::noinline]] void ToClippedQuarters(std::span<const PathPoint> points,
-                                         const std::optional<PathPoint>& close, int x, int y,
-                                         Vector<FixedPathPoint>& fixed) {
-  ToFixed(points, close, fixed, [x, y](const PathPoint& point) {
-    return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
-  });
+// Large paths are drawn in squares of the device, whose quarter pixels 16 bits can hold with something
+// around them.
+constexpr int kSquareSide = 8000;
+int MiddleOfSquare(int pixel) {
+  return FloorToInt(static_cast<double>(pixel) / kSquareSide) * kSquareSide + kSquareSide / 2;
 }
 
 }  // namespace
 
 std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
-  ToFixed(Points(), ImplicitClose(), buffer_->fixed, [](const PathPoint& point) {
-    return FloatPoint{point.x, point.y};
-  });
-  return buffer_->fixed;
+  const std::span<const PathPoint> points = Points();
+  const std::optional<PathPoint> close = ImplicitClose();
+  Vector<FixedPathPoint>& fixed = buffer_->fixed;
+  fixed.resize(points.size() + close.has_value());
+  bool inside = true;
+  const auto put = [&](const PathPoint& point, FixedPathPoint& to) {
+    FixedPoint place;
+    inside &= DevFloatToFixedPoint(point.x, point.y, place);
+    to = {place.x, place.y, point.code};
+  };
+  for (size_t i = 0; i < points.size(); ++i) put(points[i], fixed[i]);
+  if (close) put(*close, fixed.back());
+  // A coordinate that was clamped would distort the path.
+  if (!inside) ToClippedFixed(points, close, {}, 1, fixed);
+  return fixed;
 }
 
 std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
@@ -427,13 +416,46 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
   size_t count = points.size() + close.has_value();
   if (fixed.size() < count) fixed.resize(count);
   if (!ToQuarters(points, close, x, y, fixed.data())) {
-    ToClippedQuarters(points, close, x, y, fixed);
+    ToClippedFixed(points, close, Point(-x, -y), 4, fixed);
     count = fixed.size();
   }
   QuarterPixels quarters{std::span(fixed).first(count), {}, x, y};
   const __m128i corners = _mm_slli_epi32(_mm_add_epi32(common, offsets), 2);
   _mm_storel_epi64(reinterpret_cast<__m128i*>(&quarters.clip), _mm_packs_epi32(corners, corners));
   return quarters;
+}
+
+Vector<Rect16> DevicePath::GetLargeParts(const Rect16& clip) const {
+  constexpr double kFarthest = 0x10000;  // of NaN, too
+  Vector<Rect16> parts;
+  RectF bounds;
+  if (!GetBounds(bounds)) return parts;
+  const Point first = HeldBack({bounds.left, bounds.top}, kFarthest),
+              last = HeldBack({-bounds.right, -bounds.bottom}, kFarthest) * -1;
+  Rect16 area;
+  if (!IntersectRect(ToRect16({FloorToInt(first.x), FloorToInt(first.y), FloorToInt(last.x) + 1,
+                               FloorToInt(last.y) + 1}),
+                     clip, area))
+    return parts;
+  const auto endOfPart = [](int start, int end) {
+    return static_cast<int16_t>(std::min(MiddleOfSquare(start) + kSquareSide / 2, end));
+  };
+  for (Rect16 part = area; part.top < area.bottom; part.top = part.bottom) {
+    part.bottom = endOfPart(part.top, area.bottom);
+    for (part.left = area.left; part.left < area.right; part.left = part.right) {
+      part.right = endOfPart(part.left, area.right);
+      parts.push_back(part);
+    }
+  }
+  return parts;
+}
+
+DevicePath::QuarterPixels DevicePath::GetSupersampledPart(const Rect16& part) const {
+  const int x = MiddleOfSquare(part.left), y = MiddleOfSquare(part.top);
+  ToClippedFixed(Points(), ImplicitClose(), Point(x, y), 4, buffer_->fixed);
+  const Rect32 clip{4 * (part.left - x), 4 * (part.top - y), 4 * (part.right - x),
+                    4 * (part.bottom - y)};
+  return {buffer_->fixed, RectCast<int16_t>(clip), -x, -y, true};
 }
 
 }  // namespace olm

@@ -42,7 +42,7 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
 }
 
 bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
-  constexpr float kFar = 4095;
+  constexpr float kFar = 32767;  // beyond all devices
   if (points.size() < 4 || points.size() > 6) return false;
   const PathPoint &a = points[0], &b = points[1], &c = points[2], &d = points[3];
   const bool isUpright = (a.x == b.x && b.y == c.y && c.x == d.x && d.y == a.y) ||
@@ -53,10 +53,9 @@ bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
   for (const PathPoint& point : points.subspan(4))
     if (point.x != a.x || point.y != a.y || point.code == PathCode::Move) return false;
 
-  const RectF bounds{std::min(a.x, c.x), std::min(a.y, c.y), std::max(a.x, c.x),
-                     std::max(a.y, c.y)};
-  if (bounds.left < -kFar || bounds.top < -kFar || bounds.right > kFar || bounds.bottom > kFar)
-    return false;
+  const auto held = [=](float v) { return std::clamp(v, -kFar, kFar); };
+  const RectF bounds{held(std::min(a.x, c.x)), held(std::min(a.y, c.y)), held(std::max(a.x, c.x)),
+                     held(std::max(a.y, c.y))};
   rect = RectCast<int16_t>(bounds);
   return RectCast<float>(rect) == bounds && !rect.IsEmpty();
 }

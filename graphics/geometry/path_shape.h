@@ -18,8 +18,8 @@ Rect32 FixedBounds(std::span<const FixedPathPoint> points);
 // corners, and its lines stay within a row or a column.
 bool IsRectangle(std::span<const FixedPathPoint> points);
 
-// Whether a path as it was built is a rectangle along the boundaries of pixels, none of them far
-// away. It spares the commonest fill all conversion.
+// Whether a path as it was built is a rectangle along the boundaries of pixels; `rect` is the part of it
+// that a device can show. It spares the commonest fill all conversion.
 bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect);
 
 }  // namespace olm

@@ -28,12 +28,46 @@ void RunBuffer::Reset(RunRef run) {
   borrowed_ = nullptr;
 }
 
+namespace {
+
+void Unite(RunRef& run, RunRef more) {
+  if (run && more)
+    run = RunUnion(*run, *more);
+  else if (more)
+    run = std::move(more);
+}
+
+// Null when nothing of it lies in the clip.
+RunRef RunOfLargePath(const DevicePath& path, FillRule rule, const Rect16& clip,
+                      ScanScratch& scratch) {
+  RunRef run, row;  // the parts of one height, side by side
+  int16_t top = clip.top;
+  for (const Rect16& part : path.GetLargeParts(clip)) {
+    if (std::exchange(top, part.top) != part.top) Unite(run, std::move(row));
+    Unite(row, ScanConvertToRun(SquarePath(path.GetSupersampledPart(part)), rule, scratch,
+                                Columns::Clipped));
+  }
+  Unite(run, std::move(row));
+  return run;
+}
+
+}  // namespace
+
 void RunBuffer::SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip,
                             ScanScratch& scratch, bool antiAlias, Columns columns) {
   Reset();
   if (antiAlias) {
     if (const auto quarters = path.GetSupersampledPoints(clip)) {
       Reset(ScanConvertToRun(SquarePath(*quarters), rule, scratch, columns));
+      return;
+    }
+    Rect16 area = clip;
+    if (columns == Columns::All) {
+      area.left = kWholeRange.left;
+      area.right = kWholeRange.right;
+    }
+    if (RunRef run = RunOfLargePath(path, rule, area, scratch)) {
+      Reset(std::move(run));
       return;
     }
   }

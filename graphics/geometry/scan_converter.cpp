@@ -25,7 +25,8 @@ void PutRectangle(const Rect32& squares, const SquarePath& path, const Rect16& v
                       path.PixelY(bottom + part)},
                      visible, area))
     return;
-  if (((left | top | right | bottom) & part) == 0) return sink.PutBand({area, nullptr, 0, true});
+  if (((left | top | right | bottom) & part) == 0)
+    return sink.PutBand({area, nullptr, 0, !path.isPart});
   const size_t width = static_cast<size_t>(area.right - area.left);
   bytes.resize(std::max(bytes.size(), width + CoverageBand::kSlack));
   const auto put = [&](int first, int end) {

@@ -17,7 +17,8 @@ struct SquarePath {
         clip(path.clip),
         shift(2),
         offsetX(path.offsetX),
-        offsetY(path.offsetY) {}
+        offsetY(path.offsetY),
+        isPart(path.isPart) {}
   SquarePath(std::span<const FixedPathPoint> points, const Rect16& clip)
       : points(points), clip(clip), shift(0), offsetX(0), offsetY(0) {}
 
@@ -28,6 +29,7 @@ struct SquarePath {
   Rect16 clip;
   int shift;  // a pixel has 1 << shift squares in a row
   int offsetX, offsetY;
+  bool isPart = false;  // of a larger path
 };
 
 class SpanSink;

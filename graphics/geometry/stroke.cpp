@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "dasher.h"
+#include "near_segments.h"
 #include "olm_errors.h"
 #include "stroker.h"
 
@@ -144,10 +145,10 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
   if (IsDashVisible(matrix)) {
     FloatDasher& dasher = machinery_->dasher;
     dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix));
-    path.IteratePoints(dasher);
+    IterateNearSegments(path, dasher);
     dasher.End();
   } else {
-    path.IteratePoints(stroker);
+    IterateNearSegments(path, stroker);
   }
   stroker.End();
 }
@@ -167,7 +168,7 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
   FloatDasher& dasher = machinery_->dasher;
   dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
                sink);
-  path.IteratePoints(dasher);
+  IterateNearSegments(path, dasher);
   dasher.End();
   return {outline, FillRule::Outline};
 }

@@ -462,5 +462,35 @@ TEST(Dash, WhatNobodySeesTakesNoTime) {
   EXPECT_LT(endless.text.size(), 100u);
 }
 
+// Somebody has zoomed in so far that the window shows a tiny piece of it.
+TEST(Stroke, LinesAreAsWideHoweverLongTheyAre) {
+  constexpr Rect16 kWindow{0, 0, 300, 300};
+  constexpr float kSlope = 0.37f;
+  StrokeParams stroke;
+  stroke.SetLineWidth(2);
+  stroke.SetStrokeAdjust(false);
+  ScanScratch scratch;
+  const auto inkOf = [&](float half, bool isCurve) {
+    DevicePath path{TransformMatrix()};
+    const FloatPoint from{150 - half, 150 - half * kSlope}, to{150 + half, 150 + half * kSlope};
+    path.MoveTo(from.x, from.y);
+    if (isCurve)
+      path.CurveTo({150 - half / 3, 150 - half / 3 * kSlope},
+                   {150 + half / 3, 150 + half / 3 * kSlope}, to);
+    else
+      path.LineTo(to.x, to.y);
+    RunBuffer run;
+    stroke.StrokeToRun(run, path, kWindow, scratch, {.antiAlias = true}, Columns::Clipped);
+    double ink = 0;
+    for (const uint8_t coverage : PixelsOf(*run.get(), kWindow)) ink += coverage / 255.0;
+    return ink;
+  };
+  const double expected = inkOf(200, false);
+  for (const float half : {4e3f, 5e3f, 5e4f, 1e6f, 1e8f, 1e12f, 1e30f})
+    EXPECT_NEAR(inkOf(half, false), expected, expected / 50) << half;
+  for (const float half : {5e3f, 5e4f, 1e6f, 1e8f})
+    EXPECT_NEAR(inkOf(half, true), expected, expected / 50) << half;
+}
+
 }  // namespace
 }  // namespace olm

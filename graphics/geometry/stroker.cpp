@@ -1,5 +1,7 @@
 #include "stroker.h"
 
+#include "near_segments.h"
+
 namespace olm {
 namespace {
 
@@ -53,7 +55,7 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
 }
 
 void FloatStroker::PutPoint(const PathPoint& point) {
-  const Point to = Align(HeldBack({point.x, point.y}));
+  const Point to = Align(HeldBack({point.x, point.y}, kFarthestStroked));
   switch (point.code) {
     case PathCode::Move:
     case PathCode::Break:

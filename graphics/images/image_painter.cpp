@@ -326,7 +326,7 @@ bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t
   painter.Prepare(band, matrix, context, false);
   if (band.IsEmpty()) return true;
   CoveredImage covered(painter, target);
-  if (!ScanCoverage(path, FillRule::NonZero, band, scratch, covered)) return false;
+  ScanCoverage(path, FillRule::NonZero, band, scratch, covered);
   const Rect16& rectangle = covered.rectangle;
   return rectangle.IsEmpty() || PaintImageDirect(image, matrix, flags, options,
                                                  {target.rows,

@@ -13,8 +13,15 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
 
 RectF PaintServer::GetReach(const RectF& rect) const {
   if (!IsShading()) return GetBoundingBox(rect);
+  // Sides as far away as those of a shading that says nothing about them are none, under any matrix.
+  const RectF& least = kEverywhere;
+  const RectF bounds{bounds_.left > least.left ? bounds_.left : kUnbounded.left,
+                     bounds_.top > least.top ? bounds_.top : kUnbounded.top,
+                     bounds_.right < least.right ? bounds_.right : kUnbounded.right,
+                     bounds_.bottom < least.bottom ? bounds_.bottom : kUnbounded.bottom};
+  if (bounds == kUnbounded) return rect;
   RectF common;
-  IntersectRect(matrix_.TransformRectBounds(bounds_), rect, common);
+  IntersectRect(matrix_.TransformRectBounds(bounds), rect, common);
   return common;
 }
 

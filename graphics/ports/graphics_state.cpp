@@ -223,15 +223,14 @@ Rect16 RasterGState::RunBounds(const Rect16* within, bool unclipped) {
   return bounds;
 }
 
-bool RasterGState::Misses(const Rect16& part, FillRule rule, bool byStroke) const {
-  if (byStroke ? HasStrokeRun() : HasFillRun(rule)) return false;
+RunBuffer RasterGState::MakeRunIn(const Rect16& part, FillRule rule, bool byStroke) const {
   RunBuffer run;
   if (byStroke)
     stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions(), Columns::Clipped);
   else
     run.SetFromPath(path_, rule, part, scratch_, options_ & OLMOptionAntiAliasPaths,
                     Columns::Clipped);
-  return RunIntersect(*run.get(), *NewRectRun(part))->IsEmpty();
+  return run;
 }
 
 StrokeOptions RasterGState::GetStrokeOptions() const {

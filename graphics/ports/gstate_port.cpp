@@ -198,6 +198,7 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   SetColorServer(paint, {}, false);
   const RectF bounds = paint->GetReach(PaintServer::kUnbounded);
   if (bounds.IsEmpty()) return;
+  if (bounds == PaintServer::kUnbounded) return FillClip();
   NewPath();
   Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);
   Fill();

@@ -785,9 +785,13 @@ bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
   }
   PlainFill fill(device, state, port);
   if (fill.PaintsNothing()) return true;
-  if (!index || index->Covers(touched)) return ScanCoverage(path, rule, band, scratch, fill);
-  ClippedFill clipped(fill, *index);
-  return ScanCoverage(path, rule, band, scratch, clipped);
+  if (!index || index->Covers(touched)) {
+    ScanCoverage(path, rule, band, scratch, fill);
+  } else {
+    ClippedFill clipped(fill, *index);
+    ScanCoverage(path, rule, band, scratch, clipped);
+  }
+  return true;
 }
 
 }  // namespace olm

@@ -566,14 +566,32 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
   return RunIntersect(run, *NewRectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
 }
 
-// Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out
-// takes no more than the run inside the rectangle.
+// Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out takes
+// no more than the run inside the rectangle. The run of a large path takes long; that it leaves the
+// rectangle is mostly to be seen beside it.
 HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
+  constexpr int kLarge = 4096;
   RasterGState& state = State();
   const Run* clip = state.GetWholeClipRun();
   Rect16 part;
-  if (!clip || !IntersectRect(rect, clip->bounds, part) || state.Misses(part, rule, stroke))
-    return HitResult::Outside;
+  if (!clip || !IntersectRect(rect, clip->bounds, part)) return HitResult::Outside;
+  if (!(stroke ? state.HasStrokeRun() : state.HasFillRun(rule))) {
+    Rect16 around;
+    const auto [left, top, right, bottom] = part;
+    IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
+    const RunBuffer run = state.MakeRunIn(around, rule, stroke);
+    const auto covers = [&](const Rect16& pixels) {
+      return !RunIntersect(*run.get(), *NewRectRun(pixels))->IsEmpty();
+    };
+    if (!covers(part)) return HitResult::Outside;
+    const Rect16 reach = state.PathReach(stroke);
+    const bool isLarge = reach.right - reach.left > kLarge || reach.bottom - reach.top > kLarge;
+    if (isLarge &&
+        (covers({around.left, around.top, around.right, top}) ||
+         covers({around.left, bottom, around.right, around.bottom}) ||
+         covers({around.left, top, left, bottom}) || covers({right, top, around.right, bottom})))
+      return HitResult::Part;
+  }
   const Run& run = stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true);
   if (InCache(part, run) == HitResult::Outside) return HitResult::Outside;
   Rect16 visible, hit;

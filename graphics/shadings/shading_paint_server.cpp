@@ -9,7 +9,7 @@ ShadingPaintServer::ShadingPaintServer(PaintKind kind, ShadingType type,
       parameters_(std::move(parameters)) {
   if (!parameters_.functions) parameters_.functions = New<FunctionList>();
   functions_ = parameters_.functions->Objects().size();
-  bounds_ = {-4000000, -4000000, 4000000, 4000000};
+  bounds_ = kEverywhere;
   if (parameters_.bbox) bounds_ = GetBoundingBox(*parameters_.bbox);
 }
 

@@ -37,9 +37,9 @@ class CoverageSink {
   ~CoverageSink() = default;
 };
 
-// Hands out the bands of a path from the top down, and those of the same rows from left to right;
-// what lies between them is empty. False, and no band, when the path can't be anti-aliased: then
-// only its run can be painted.
+// Hands out the bands of a path; what lies between them is empty. They come from the top down, and those
+// of the same rows from left to right, where a path is too large for 16 bits within each part of it.
+// False when the path lies beside the clip.
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink);
 

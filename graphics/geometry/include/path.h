@@ -121,10 +121,15 @@ class DevicePath : public Allocated {
     std::span<const FixedPathPoint> points;
     Rect16 clip;           // what the path and the clip have in common
     int offsetX, offsetY;  // a device coordinate is quarter / 4 - offset
+    bool isPart = false;   // of a larger path
   };
-  // Nothing when the path is empty, misses the clip or spans too many pixels: then it is drawn
-  // without anti-aliasing.
+  // Nothing when the path is empty, misses the clip or is larger than 16 bits can say.
   std::optional<QuarterPixels> GetSupersampledPoints(const Rect16& clip) const;
+  // The parts of the clip, from the top down and from left to right, in which a larger one is drawn:
+  // each holds all that it shows of the path. The same pixels go together under any clip, so that this
+  // changes none of them. None when the path misses the clip.
+  Vector<Rect16> GetLargeParts(const Rect16& clip) const;
+  QuarterPixels GetSupersampledPart(const Rect16& part) const;
 
   float StrokeCurveTolerance() const { return strokeCurveTolerance_; }
 

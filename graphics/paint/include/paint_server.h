@@ -34,6 +34,8 @@ enum class PaintKind : int32_t {
 class PaintServer : public OLMObject {
  public:
   static constexpr RectF kUnbounded{-2147483392.0f, -2147483392.0f, 2147483392.0f, 2147483392.0f};
+  // The bounds of a shading without any.
+  static constexpr RectF kEverywhere{-4000000, -4000000, 4000000, 4000000};
 
   PaintServer(PaintKind kind, Ref<ColorSpace> space, const FloatMatrix& matrix = {},
               uint32_t flags = 0)

@@ -91,9 +91,8 @@ class RasterGState final : public BaseGState {
   StrokeParams::Shape GetStrokeShape(const Rect16& within) const {
     return stroke.GetShape(path_, within, GetStrokeOptions());
   }
-  // Whether nothing of the path, or of its stroke, lies in a part of the clip's bounds: a quick
-  // look before the run of the whole path is made. Once that is there, the answer is no.
-  bool Misses(const Rect16& part, FillRule rule, bool stroke) const;
+  // The run of the path, or of its stroke, in a part of the clip's bounds. The state doesn't keep it.
+  RunBuffer MakeRunIn(const Rect16& part, FillRule rule, bool byStroke) const;
 
   bool HasClip() const { return clipValid_; }  // else nothing is painted
   // Before anything is painted: makes the clip in an area. `devices` holds all that show it.
