@@ -1,6 +1,7 @@
 // What scan conversion keeps between calls.
 #pragma once
 
+#include "kept_room.h"
 #include "run_buffer.h"
 #include "shape_lines.h"
 #include "tile_scanner.h"
@@ -10,6 +11,7 @@ namespace olm {
 struct ScanScratch::Room {
   ShapeLines lines;
   TileRoom tiles;
+  KeptRoom kept;
 };
 
 }  // namespace olm

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "dasher.h"
+#include "kept_room.h"
 #include "near_segments.h"
 #include "olm_errors.h"
 #include "stroker.h"
@@ -13,6 +14,7 @@ struct StrokeMachinery {
   std::optional<DevicePath> outline;  // made by the first stroke
   FloatStroker stroker;
   FloatDasher dasher;
+  KeptRoom kept;
 };
 
 namespace {
@@ -121,6 +123,13 @@ FloatPoint StrokeParams::Reach(const FloatMatrix& matrix) const {
   constexpr float kThinnest = 2;  // hairlines, and lines that are adjusted to the pixels
   const RectF around = GrowClip({}, lineWidth * miterLimit, matrix);
   return {around.right + kThinnest, around.bottom + kThinnest};
+}
+
+void StrokeParams::Begin(size_t points) const {
+  if (!machinery_->kept.IsFarTooLarge(points)) return;
+  machinery_->outline.reset();
+  machinery_->stroker = {};
+  machinery_->dasher = {};
 }
 
 // path ──> dasher, if need be ──> stroker ──> sink

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "dasher.h"
+#include "kept_room.h"
 #include "run_pixels.h"
 
 namespace olm {
@@ -490,6 +491,26 @@ TEST(Stroke, LinesAreAsWideHoweverLongTheyAre) {
     EXPECT_NEAR(inkOf(half, false), expected, expected / 50) << half;
   for (const float half : {5e3f, 5e4f, 1e6f, 1e8f})
     EXPECT_NEAR(inkOf(half, true), expected, expected / 50) << half;
+}
+
+// What a huge path took is kept while others need as much, and for a few small ones between them.
+TEST(KeptRoom, GoesBackWhenItIsLongTooLarge) {
+  KeptRoom room;
+  const auto calls = [&](int count, size_t points) {
+    int first = 0;
+    for (int i = 1; i <= count; ++i)
+      if (room.IsFarTooLarge(points) && first == 0) first = i;
+    return first;
+  };
+  EXPECT_EQ(calls(50, 1000), 0);
+  EXPECT_EQ(calls(50, 4), 0) << "not worth it";
+  EXPECT_EQ(calls(1, 300000), 0);
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_EQ(calls(10, 4), 0);
+    EXPECT_EQ(calls(1, 100000), 0);
+  }
+  EXPECT_EQ(calls(50, 4), 16);
+  EXPECT_EQ(calls(50, 1000), 0);
 }
 
 }  // namespace

@@ -310,6 +310,7 @@ bool RasterPort::CutToReach(Rect16& area) {
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
   const PathConsumer consumer(state);
+  state.stroke.Begin(state.Path().Points().size());
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
     return PaintMembers([&] { Paint(run, rule, stroke); });
 
