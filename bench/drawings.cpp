@@ -145,6 +145,79 @@ void CompareSmallShapes(int size, bool hasAlpha) {
     CompareTriangles(pages, hasAlpha ? " on alpha" : "", size, 0.5, ownColors);
 }
 
+// What maps, charts and icons are full of: 256 of them, each 8 pixels wide.
+struct Sign {
+  const char* name;
+  bool isCurved;
+  std::vector<std::array<float, 2>> points;
+};
+
+std::vector<Sign> Signs() {
+  constexpr float kNear = 4 - 4 * 0.5523f, kFar = 4 + 4 * 0.5523f;  // of a circle's control points
+  Sign star{"stars", false, {}};
+  for (int i = 0; i < 40; ++i) {
+    const double angle = 2 * std::numbers::pi * i / 40, radius = i % 2 ? 4 : 2.5;
+    star.points.push_back(
+        {float(4.1 + radius * std::cos(angle)), float(4.2 + radius * std::sin(angle))});
+  }
+  return {{"houses", false, {{0, 8}, {0, 3}, {4, 0}, {8, 3}, {8, 8}}},
+          {"octagons", false, {{2, 0}, {6, 0}, {8, 2}, {8, 6}, {6, 8}, {2, 8}, {0, 6}, {0, 2}}},
+          {"dots",
+           true,
+           {{8, 4},
+            {8, kFar},
+            {kFar, 8},
+            {4, 8},
+            {kNear, 8},
+            {0, kFar},
+            {0, 4},
+            {0, kNear},
+            {kNear, 0},
+            {4, 0},
+            {kFar, 0},
+            {8, kNear},
+            {8, 4}}},
+          star};
+}
+
+void CompareSigns(bool hasAlpha) {
+  constexpr int kSide = 16, kStep = 10;
+  for (const Sign& sign : Signs()) {
+    Pages pages(kSide * kStep, hasAlpha);
+    AntiAlias(pages);
+    SetColors(pages, kRed);
+    const auto forEach = [&](auto moveTo, auto lineTo, auto curveTo, auto fill) {
+      const auto* p = sign.points.data();
+      for (int i = 0; i < kSide * kSide; ++i) {
+        const float x = float(i % kSide * kStep), y = float(i / kSide * kStep);
+        moveTo(x + p[0][0], y + p[0][1]);
+        for (size_t k = 1; k < sign.points.size(); k += sign.isCurved ? 3 : 1) {
+          if (sign.isCurved)
+            curveTo(x + p[k][0], y + p[k][1], x + p[k + 1][0], y + p[k + 1][1], x + p[k + 2][0],
+                    y + p[k + 2][1]);
+          else
+            lineTo(x + p[k][0], y + p[k][1]);
+        }
+        fill();
+      }
+    };
+    Report(
+        std::string("256 small ") + sign.name + (hasAlpha ? " on alpha" : ""), kSide * kStep, pages,
+        [&] {
+          forEach([&](float x, float y) { draw.MoveTo(pages.port, x, y); },
+                  [&](float x, float y) { draw.LineTo(pages.port, x, y); },
+                  [&](auto... points) { draw.CurveTo(pages.port, points...); },
+                  [&] { draw.Fill(pages.port); });
+        },
+        [&] {
+          forEach([&](float x, float y) { cairo_move_to(pages.context, x, y); },
+                  [&](float x, float y) { cairo_line_to(pages.context, x, y); },
+                  [&](auto... points) { cairo_curve_to(pages.context, points...); },
+                  [&] { cairo_fill(pages.context); });
+        });
+  }
+}
+
 void CompareClipped(int size) {
   Pages pages(size);
   AntiAlias(pages);
@@ -273,6 +346,7 @@ void CompareIllustration(int size) {
 int main(int count, char** arguments) {
   if (count > 1) wantedRows = arguments[1];
   PrintReportHead();
+  for (const bool hasAlpha : {false, true}) CompareSigns(hasAlpha);
   for (const int size : {64, 1000}) {
     CompareSmallShapes(size, false);
     CompareSmallShapes(size, true);
