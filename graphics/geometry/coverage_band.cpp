@@ -8,7 +8,6 @@ namespace olm {
 
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink) {
-  scratch.Begin(path.Points().size());
   if (Rect16 rect; rule != FillRule::Outline && IsWholeRectangle(path.Points(), rect)) {
     if (IntersectRect(rect, clip, rect)) sink.PutBand({rect, nullptr, 0, true});
     return true;

@@ -10,7 +10,7 @@ namespace olm {
 // too soon: where they come by turns with small ones, they would take it anew every time.
 class KeptRoom {
  public:
-  // Before a call that works on so many points: true when it is to begin without room.
+  // After a call that worked on so many points: true when the room is to go.
   bool IsFarTooLarge(size_t points) {
     constexpr size_t kNeverTooLarge = 1 << 12, kFarLess = 8;
     constexpr int kCalls = 16;

@@ -53,9 +53,9 @@ bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
   for (const PathPoint& point : points.subspan(4))
     if (point.x != a.x || point.y != a.y || point.code == PathCode::Move) return false;
 
-  const auto held = [=](float v) { return std::clamp(v, -kFar, kFar); };
-  const RectF bounds{held(std::min(a.x, c.x)), held(std::min(a.y, c.y)), held(std::max(a.x, c.x)),
-                     held(std::max(a.y, c.y))};
+  RectF bounds{std::min(a.x, c.x), std::min(a.y, c.y), std::max(a.x, c.x), std::max(a.y, c.y)};
+  if (bounds.left < -kFar || bounds.top < -kFar || bounds.right > kFar || bounds.bottom > kFar)
+    IntersectRect(bounds, {-kFar, -kFar, kFar, kFar}, bounds);
   rect = RectCast<int16_t>(bounds);
   return RectCast<float>(rect) == bounds && !rect.IsEmpty();
 }

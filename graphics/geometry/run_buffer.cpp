@@ -56,7 +56,6 @@ RunRef RunOfLargePath(const DevicePath& path, FillRule rule, const Rect16& clip,
 void RunBuffer::SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip,
                             ScanScratch& scratch, bool antiAlias, Columns columns) {
   Reset();
-  scratch.Begin(path.Points().size());
   if (antiAlias) {
     if (const auto quarters = path.GetSupersampledPoints(clip)) {
       Reset(ScanConvertToRun(SquarePath(*quarters), rule, scratch, columns));

@@ -65,6 +65,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
                       std::max(end(fixed.bottom), top + 1)};
   const Rect16& clip = path.clip;
   ScanScratch::Room& room = scratch.Get();
+  room.points = std::max(room.points, points.size());
   // Lines may also touch what follows the bounds.
   Rect32& area = room.lines.area;
   area.left = left;

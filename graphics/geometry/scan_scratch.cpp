@@ -1,5 +1,7 @@
 #include "scan_scratch.h"
 
+#include <utility>
+
 namespace olm {
 
 ScanScratch::ScanScratch() = default;
@@ -10,11 +12,11 @@ ScanScratch::Room& ScanScratch::Get() {
   return *room_;
 }
 
-void ScanScratch::Begin(size_t points) {
-  Room& room = Get();
-  if (!room.kept.IsFarTooLarge(points)) return;
-  room.lines = {};
-  room.tiles = {};
+bool ScanScratch::GiveBack() {
+  if (!room_ || !room_->kept.IsFarTooLarge(std::exchange(room_->points, 0))) return false;
+  room_->lines = {};
+  room_->tiles = {};
+  return true;
 }
 
 void ScanScratch::ShareWith(ScanScratch& other) {

@@ -11,6 +11,7 @@ namespace olm {
 struct ScanScratch::Room {
   ShapeLines lines;
   TileRoom tiles;
+  size_t points = 0;  // of the largest path since GiveBack was called
   KeptRoom kept;
 };
 

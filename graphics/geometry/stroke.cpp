@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "dasher.h"
-#include "kept_room.h"
 #include "near_segments.h"
 #include "olm_errors.h"
 #include "stroker.h"
@@ -14,7 +13,6 @@ struct StrokeMachinery {
   std::optional<DevicePath> outline;  // made by the first stroke
   FloatStroker stroker;
   FloatDasher dasher;
-  KeptRoom kept;
 };
 
 namespace {
@@ -125,8 +123,7 @@ FloatPoint StrokeParams::Reach(const FloatMatrix& matrix) const {
   return {around.right + kThinnest, around.bottom + kThinnest};
 }
 
-void StrokeParams::Begin(size_t points) const {
-  if (!machinery_->kept.IsFarTooLarge(points)) return;
+void StrokeParams::GiveBack() const {
   machinery_->outline.reset();
   machinery_->stroker = {};
   machinery_->dasher = {};

@@ -310,7 +310,7 @@ bool RasterPort::CutToReach(Rect16& area) {
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
   const PathConsumer consumer(state);
-  state.stroke.Begin(state.Path().Points().size());
+  if (scratch_.GiveBack()) state.stroke.GiveBack();
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
     return PaintMembers([&] { Paint(run, rule, stroke); });
 

@@ -30,9 +30,9 @@ class ScanScratch {
 
   struct Room;
   Room& Get();  // made when first needed
-  // Before each path, of so many points, is drawn: gives back what a huge one took once the following
-  // ones need far less.
-  void Begin(size_t points);
+  // Once for each drawing: gives back what a huge path took when the later ones have long needed far less.
+  // Then it is true, and others can do the same.
+  bool GiveBack();
   // From now on both use the same memory, which a short-lived port then needn't build up anew.
   void ShareWith(ScanScratch& other);
 

@@ -42,9 +42,7 @@ class StrokeParams {
   float dashPhase = 0;
   Vector<float> dashes;  // empty: no dashing
 
-  // Before each path, of so many points, is drawn, stroked or not: gives back what a huge stroke took once
-  // the following ones need far less.
-  void Begin(size_t points) const;
+  void GiveBack() const;  // the memory that is kept for the next stroke
   // How far the stroke of a path may reach beyond it in device space.
   FloatPoint Reach(const FloatMatrix& matrix) const;
   // What the stroke of a path covers, as a shape to fill. It lasts until the next stroke.
