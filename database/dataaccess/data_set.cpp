@@ -308,8 +308,9 @@ void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
 
 void TDataSet::Store(void (TDataSet::*operation)()) {
   DataEvent(deCheckBrowseMode);
-  CheckRequiredFields();
   Notify(BeforePost);
+  if (state_ == dsEdit || state_ == dsInsert)
+    CheckRequiredFields();  // the handler may have ended it
   Attempt(operation, OnPostError);
   SetState(dsBrowse);
   UpdateCursorPos();
@@ -367,6 +368,11 @@ TField* TDataSet::FindField(std::string_view name) const {
 TField& TDataSet::FieldByName(std::string_view name) const {
   if (TField* field = FindField(name)) return *field;
   DatabaseError("Field '" + std::string(name) + "' not found", this);
+}
+
+bool TDataSet::IsFieldNull(const TField& field) {
+  TKRVVariant value(field.ValueType());
+  return !GetFieldData(field, value);
 }
 
 TField& TDataSet::AddDataField(const TFieldDef& def) {

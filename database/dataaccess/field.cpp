@@ -17,7 +17,15 @@ TKRVVariant TField::GetValue() const {
 void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
   // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
-  if (!IsBlob()) converted.ConvertToType(ValueType());
+  if (!IsBlob()) {
+    if (value.HasWideText())
+      CheckCharacters(value, FieldTypeToAdvancedType(DataType), DisplayName());
+    converted.ConvertToType(ValueType());
+  } else if (!value.IsNull() && (value.HasNarrowText() || value.HasWideText()) &&
+             dataSet_.StoredType(*this) == BaseType::Blob) {
+    const std::string text = value.IsBlob() ? value.GetLargeObject() : value.GetAsString();
+    converted.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
+  }
   if (const auto validate = OnValidate) validate(*this, converted);  // it may set another one
   dataSet_.SetFieldData(*this, converted);
 }
@@ -35,19 +43,12 @@ void TField::Write(void (TKRVVariant::*set)(T), T given) {
   SetValue(value);
 }
 
-bool TField::IsNull() const {
-  TKRVVariant value(ValueType());
-  return !dataSet_.GetFieldData(*this, value);
-}
+bool TField::IsNull() const { return dataSet_.IsFieldNull(*this); }
 
 std::string TField::AsString() const {
   const TKRVVariant value = GetValue();
   if (value.IsNull()) return "";
-  // Text ends at its first zero, a photo goes on.
-  if (value.DataType() != BaseType::Blob && value.DataType() != BaseType::Memo)
-    return value.GetAsString();
-  const std::span<const std::byte> bytes = value.Data();
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  return value.IsBlob() ? value.GetLargeObject() : value.GetAsString();
 }
 
 int64_t TField::AsLargeInt() const { return Read(&TKRVVariant::GetAsLargeInt); }
@@ -56,9 +57,18 @@ bool TField::AsBoolean() const { return Read(&TKRVVariant::GetAsBoolean); }
 TDateTime TField::AsDateTime() const { return Read(&TKRVVariant::GetAsDateTime); }
 
 void TField::SetAsString(std::string_view text) {
-  if (!IsBlob() || text.empty()) return Write(&TKRVVariant::SetAsString, text);
+  const BaseType type = dataSet_.StoredType(*this);
+  const bool holdsBytes = type == BaseType::Blob || type >= BaseType::Bytes;
   TKRVVariant value;
-  value.SetData(std::as_bytes(std::span(text)), BaseType::Memo);
+  if (text.empty()) {
+    value.Clear(type);
+  } else if (holdsBytes) {
+    value.SetData(std::as_bytes(std::span(text)), type);
+  } else if (IsBlob()) {
+    value = MakeText(text, BaseType::Memo, BaseType::WideMemo);
+  } else {
+    value.SetAsString(text);
+  }
   SetValue(value);
 }
 void TField::SetAsLargeInt(int64_t number) { Write(&TKRVVariant::SetAsLargeInt, number); }

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "krv_exception.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -361,7 +362,7 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
 int TDateFormater::MaxTextLength() const {
   size_t length = 0;
   for (const TDateFormatToken& token : tokens_) {
-    length += token.Kind == kLiteral ? token.Text.size() : kWords[token.Kind].maxLength;
+    length += token.Kind == kLiteral ? CountCharacters(token.Text) : kWords[token.Kind].maxLength;
   }
   return static_cast<int>(length);
 }

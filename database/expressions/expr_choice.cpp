@@ -92,7 +92,7 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
     if (value_.IsWideString()) {
       value_.SetAsWideString(value_.GetAsWideString().substr(0, maxLength));
     } else {
-      value_.SetAsString(value_.GetAsString().substr(0, maxLength));
+      value_.SetAsNarrowText(value_.GetAsNarrowText().substr(0, maxLength));
     }
   }
   return value_;

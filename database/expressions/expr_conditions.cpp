@@ -204,7 +204,7 @@ TTruth TKRVExprNodeLike::GetTruth() {
                                    "Not string argument in function '%s'", "LIKE");
   }
   if (!IsBaseWideStringType(common))
-    return answer(MatchLikePattern(value.GetAsString(), pattern.GetAsString(), false));
+    return answer(MatchLikePattern(value.GetAsNarrowText(), pattern.GetAsNarrowText(), false));
   value.GetAsWideString(text_);
   pattern.GetAsWideString(pattern_);
   return answer(MatchLikePatternWide(text_, pattern_, false));

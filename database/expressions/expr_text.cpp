@@ -37,7 +37,7 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
         length = isBinary                   ? argument.Data().size()
                  : argument.HasNarrowText() ? argument.Text().size()
                  : argument.HasWideText()   ? argument.WideText().size() / 2
-                                            : argument.GetAsString().size();
+                                            : argument.GetAsNarrowText().size();
       }
       value_.Put(BaseType::Integer, static_cast<int32_t>(length));
       break;
@@ -76,7 +76,7 @@ void TKRVExprNodeStringFunction::FindPosition() {
     const auto read = [](const TKRVVariant& value, std::string& room) -> std::string_view {
       if (value.IsNull()) return {};
       if (value.HasNarrowText()) return value.Text();
-      return room = value.GetAsString();
+      return room = value.GetAsNarrowText();
     };
     position = FindText(read(text, converted[0]), read(wanted, converted[1]));
   }
@@ -99,7 +99,7 @@ void TKRVExprNodeStringFunction::CutSubstring() {
   if (text.HasWideText()) {
     value_.SetAsWideString(cut(text.GetAsWideString()));
   } else {
-    value_.SetAsString(cut(text.GetAsString()));
+    value_.SetAsNarrowText(cut(text.GetAsNarrowText()));
   }
 }
 
@@ -128,7 +128,7 @@ void TKRVExprNodeStringFunction::ChangeText() {
   if (argument.HasWideText()) {
     value_.SetAsWideString(changed(argument.GetAsWideString()));
   } else {
-    value_.SetAsString(changed(argument.GetAsString()));
+    value_.SetAsNarrowText(changed(argument.GetAsNarrowText()));
   }
 }
 

@@ -142,7 +142,7 @@ class TLister {
     const std::string prefix(value.Text().substr(0, value.Text().find_first_of("%_")));
     const auto add = [&](TKRVKeyRelation relation, std::string_view text) {
       TKRVVariant key;
-      key.SetAsString(text);
+      key.SetAsNarrowText(text);
       AddKey(tested, relation, std::move(key), false, found);
     };
     add(TKRVKeyRelation::GreaterOrEqual, prefix);

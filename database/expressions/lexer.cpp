@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <array>
 
+#include "code_page.h"
 #include "krv_exception.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -45,12 +47,6 @@ constexpr std::array<bool, 256> kPlainInQuotes = MakePlainInQuotes();
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
-bool IsPlain(std::string_view text) {
-  return std::ranges::none_of(text, [](char c) { return (c & 0x80) != 0; });
-}
-// The bytes of a UTF-8 character behind its first one.
-bool IsContinuation(char c) { return (c & 0xC0) == 0x80; }
-
 }  // namespace
 
 class TTokenizer {
@@ -58,7 +54,6 @@ class TTokenizer {
   TTokenizer(TKRVLexer& lexer, const TKRVSQLParams* params)
       : lexer_(lexer),
         params_(params),
-        isUtf8_(lexer.encoding_ == TTextEncoding::Utf8),
         next_(lexer.text_.data()),
         end_(next_ + lexer.text_.size()),
         lineStart_(next_) {}
@@ -104,7 +99,7 @@ class TTokenizer {
     if (c == '\n') {
       ++line_;
       lineStart_ = next_;
-    } else if (c == '\r' || (isUtf8_ && IsContinuation(c))) {
+    } else if (c == '\r' || IsContinuation(c)) {
       ++lineStart_;
     }
   }
@@ -185,7 +180,7 @@ class TTokenizer {
           ++next_;
           while (next_ != end_ && ClassOf(*next_) == kWordChar) ++next_;
           token_.Text = {start, next_};
-          if (isUtf8_) lineStart_ += std::ranges::count_if(token_.Text, IsContinuation);
+          lineStart_ += token_.Text.size() - CountCharacters(token_.Text);
           ClassifyWord();
         }
     }
@@ -242,17 +237,13 @@ class TTokenizer {
       lastQuote_ = opening;
     } else {
       ++next_;
-      TakeCodePage();
+      CheckCharacters();
     }
   }
 
-  // Puts the token's text into the code page. A quoted text that doesn't fit becomes a wide one.
-  void TakeCodePage() {
-    if (!isUtf8_ || IsPlain(token_.Text)) return;
-    if (auto text = TextFromUtf8(token_.Text)) {
-      token_.Text = lexer_.unquoted_.emplace_back(std::move(*text));
-      return;
-    }
+  // A quoted text with a character that code page 1252 lacks becomes a wide one.
+  void CheckCharacters() {
+    if (IsPlain(token_.Text) || TextFromUtf8(token_.Text)) return;
     const auto wide = WideTextFromUtf8(token_.Text);
     if (!wide) {
       throw EKRVException::CreateFmt(errors::TextNotUtf8, "Text at line %d, column %d is not UTF-8",
@@ -285,7 +276,7 @@ class TTokenizer {
       if (kind == kWordChar && c != 'E' && c != 'e') {
         const TPlace place = Here();
         const char* behind = next_ + 1;
-        while (isUtf8_ && behind != end_ && IsContinuation(*behind)) ++behind;
+        while (behind != end_ && IsContinuation(*behind)) ++behind;
         throw EKRVException::CreateFmt(errors::NumberInvalid,
                                        "Invalid numeric symbol '%s' at line %d, column %d",
                                        std::string_view(next_, behind), place.line, place.column);
@@ -304,7 +295,7 @@ class TTokenizer {
     }
     token_.ReservedWord = FindKeyword(token_.Text);
     token_.TokenType = token_.ReservedWord == Keyword::None ? tktString : tktReservedWord;
-    TakeCodePage();
+    CheckCharacters();
   }
 
   void ResolveParameter(bool byOrder) {
@@ -351,7 +342,6 @@ class TTokenizer {
 
   TKRVLexer& lexer_;
   const TKRVSQLParams* const params_;
-  const bool isUtf8_;
   const char* next_;
   const char* const end_;
   const char* lineStart_;
@@ -363,8 +353,8 @@ class TTokenizer {
   TPlace lastOpening_, lastClosing_, lastQuote_;
 };
 
-TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params, TTextEncoding encoding)
-    : text_(std::move(text)), params_(params), encoding_(encoding) {
+TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params)
+    : text_(std::move(text)), params_(params) {
   Restart();
 }
 TKRVLexer::~TKRVLexer() = default;

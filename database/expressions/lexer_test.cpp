@@ -9,11 +9,10 @@ namespace krv {
 namespace {
 
 // The tokens as "kind:text", statements closed by a semicolon.
-std::string Describe(const std::string& text, const TKRVSQLParams* params = nullptr,
-                     TTextEncoding encoding = TTextEncoding::CodePage1252) {
+std::string Describe(const std::string& text, const TKRVSQLParams* params = nullptr) {
   static constexpr const char* kKinds[] = {"",    "word",  "text", "wide", "name", "int", "float",
                                            "key", "param", "(",    ")",    ",",    "."};
-  TKRVLexer lexer(text, params, encoding);
+  TKRVLexer lexer(text, params);
   std::string result;
   while (lexer.NextCommand()) {
     TToken token;
@@ -80,21 +79,16 @@ TEST(Lexer, GivesParametersTheirValues) {
 }
 
 TEST(Lexer, ReadsUtf8) {
-  const auto describe = [](const std::string& text) {
-    return Describe(text, nullptr, TTextEncoding::Utf8);
-  };
-  EXPECT_EQ(describe("größe = '€' -- ł"),
-            "word:gr\xF6\xDF"
-            "e word:= text:\x80 ;");
-  EXPECT_EQ(describe("'Łódź'"), "wide:Łódź ;");
+  EXPECT_EQ(Describe("größe = '€' -- ł"), "word:größe word:= text:€ ;");
+  EXPECT_EQ(Describe("'Łódź'"), "wide:Łódź ;");
   const struct {
     const char* text;
     int code;
   } broken[] = {{"'\xFF'", 30615}, {"[ł]", 30616}, {"ł", 30616}, {"'\xC0\x80'", 30615}};
   for (const auto& c : broken) {
-    EXPECT_KRV_ERROR(describe(c.text), c.code, "");
+    EXPECT_KRV_ERROR(Describe(c.text), c.code, "");
   }
-  TKRVLexer lexer("'öł\nł' a", nullptr, TTextEncoding::Utf8);
+  TKRVLexer lexer("'öł\nł' a", nullptr);
   TToken token;
   ASSERT_TRUE(lexer.NextCommand());
   lexer.GetCurrentToken(token);

@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <optional>
 
+#include "utf8.h"
+
 namespace krv {
 
 namespace {
@@ -52,7 +54,8 @@ std::optional<std::string> PrintArgument(
     const Placeholder& p, const std::variant<int64_t, double, std::string_view>& arg) {
   if (const auto* text = std::get_if<std::string_view>(&arg)) {
     if (p.kind != 's') return {};
-    return std::string(p.precision < 0 ? *text : text->substr(0, static_cast<size_t>(p.precision)));
+    return std::string(p.precision < 0 ? *text
+                                       : FirstCharacters(*text, static_cast<size_t>(p.precision)));
   }
   if (const auto* whole = std::get_if<int64_t>(&arg)) {
     if (p.kind == 'd') return Print("%.*lld", p.precision, static_cast<long long>(*whole));

@@ -17,7 +17,6 @@
 #include <string>
 #include <vector>
 
-#include "code_page.h"
 #include "database.h"
 #include "dialogs.h"
 #include "heap.h"
@@ -130,7 +129,7 @@ std::string ReadFile(const std::string& name) {
 // Whether a script makes tables: without any, a new database is of no use to it, and the name of
 // the file is probably mistyped.
 bool MakesTables(const std::string& script) {
-  TKRVLexer lexer(script, nullptr, TTextEncoding::Utf8);
+  TKRVLexer lexer(script, nullptr);
   while (lexer.NextCommand()) {
     TToken token;
     lexer.GetCurrentToken(token);
@@ -167,13 +166,11 @@ void AppendValue(const TField& field, std::string& text) {
   const TKRVVariant value = field.GetValue();
   if (value.IsNull()) {
     text += "<null>";
-  } else if (value.IsWideString() || value.DataType() == BaseType::WideMemo) {
-    text += WideTextToUtf8(value.GetAsWideString());
   } else if (value.DataType() == BaseType::Blob || value.DataType() >= BaseType::Bytes) {
     const auto bytes = value.Data();
     text += EncodeToFormat({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, kFormatHex);
   } else {
-    AppendTextAsUtf8(value.GetAsString(), text);
+    text += value.GetAsString();
   }
 }
 
@@ -186,7 +183,7 @@ void PrintRows(TKRVQuery& query) {
   };
   for (const auto& field : query.Fields()) {
     if (field != query.Fields().front()) text += '|';
-    AppendTextAsUtf8(field->FieldName, text);
+    text += field->FieldName;
   }
   text += '\n';
   for (query.First(); !query.Eof(); query.Next()) {
@@ -204,33 +201,10 @@ std::string TextOf(const std::exception& error) {
   return dynamic_cast<const std::bad_alloc*>(&error) ? "There is not enough memory" : error.what();
 }
 
-// Messages quote names and texts of the database in its own characters, and files, the script and
-// the characters that a database lacks in UTF-8.
-std::string ToUtf8(std::string_view message) {
-  std::string utf8;
-  while (!message.empty()) {
-    constexpr size_t kLongest = 4;
-    size_t size = 1;
-    if (message[0] & 0x80) {
-      for (size = 2; size <= kLongest && !WideTextFromUtf8(message.substr(0, size)); ++size) {
-      }
-    }
-    if (size > std::min(kLongest, message.size())) {
-      size = 1;
-      AppendTextAsUtf8(message.substr(0, 1), utf8);
-    } else {
-      utf8 += message.substr(0, size);
-    }
-    message.remove_prefix(size);
-  }
-  return utf8;
-}
-
 // True when there are rows. An error tells how far the script came.
 bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   const auto printNotes = [&query] {
-    for (const std::string& note : query.Notes())
-      std::fprintf(stderr, "%s\n", ToUtf8(note).c_str());
+    for (const std::string& note : query.Notes()) std::fprintf(stderr, "%s\n", note.c_str());
   };
   try {
     const bool hasRows = query.Run();
@@ -306,7 +280,6 @@ void Run(const Options& options) {
   TKRVQuery query;
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
-  query.SQLEncoding = TTextEncoding::Utf8;
   query.SetSQL(script);
   if (RunScript(query, database)) {
     PrintRows(query);
@@ -350,7 +323,7 @@ int main(int count, char** words) {
     std::fprintf(stderr, "%s. Pallix --help tells more.\n", error.what());
     return 2;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", ToUtf8(TextOf(error)).c_str());
+    std::fprintf(stderr, "%s\n", TextOf(error).c_str());
     return 1;
   }
 }

@@ -84,6 +84,7 @@ class TDataSet : public TComponent {
   using ErrorEvent = std::function<void(TDataSet&, const std::exception&, TDataAction&)>;
 
   NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
+  // BeforePost may still fill in fields that need a value.
   NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
   NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
   NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
@@ -187,6 +188,10 @@ class TDataSet : public TComponent {
   // What a field holds in the record that the state shows; false for NULL.
   virtual bool GetFieldData(const TField& field, TKRVVariant& value) = 0;
   virtual void SetFieldData(TField& field, const TKRVVariant& value) = 0;  // a null stores NULL
+  virtual bool IsFieldNull(const TField& field);
+  // That of the field's values; of a large object, what it holds: Memo, WideMemo or, unless that is
+  // text, Blob.
+  virtual BaseType StoredType(const TField& field) const { return field.ValueType(); }
 
   // The source whose records this data set follows.
   virtual TDataSource* GetDataSource() const { return nullptr; }

@@ -66,7 +66,8 @@ class TField {
 
   bool IsNull() const;
 
-  // NULL reads as nothing, 0 and false. The text of a large object is all of its bytes.
+  // NULL reads as nothing, 0 and false. Strings are UTF-8, but for those of BLOB, BYTES and the like,
+  // which are the field's bytes. The text of a large object is the whole of it.
   std::string AsString() const;
   int32_t AsInteger() const { return static_cast<int32_t>(AsLargeInt()); }
   int64_t AsLargeInt() const;
@@ -74,6 +75,7 @@ class TField {
   bool AsBoolean() const;
   TDateTime AsDateTime() const;
 
+  // CharacterUnknown for a character that the column lacks: narrow ones have those of code page 1252.
   void SetAsString(std::string_view value);
   void SetAsInteger(int32_t value) { SetAsLargeInt(value); }
   void SetAsLargeInt(int64_t value);

@@ -1,4 +1,4 @@
-// The text of an SQL script as statements and tokens. Every parser of the engine reads its input
+// The text of an SQL script, in UTF-8, as statements and tokens. Every parser of the engine reads its input
 // here and never looks at characters.
 #pragma once
 
@@ -9,7 +9,6 @@
 #include <string_view>
 #include <vector>
 
-#include "code_page.h"
 #include "keywords.h"
 #include "sql_params.h"
 #include "typed_value.h"
@@ -38,7 +37,7 @@ struct TToken {
   Keyword ReservedWord = Keyword::None;
   int32_t LineNum = 1;  // of the first character, counted from 1
   int32_t ColumnNum = 1;
-  // Without quotes, brackets or the colon of a parameter; in code page 1252, but for tktWideString.
+  // Without quotes, brackets or the colon of a parameter.
   std::string_view Text;
   const TKRVVariant* ParamValue = nullptr;  // of tktParameter and tktWideString
 };
@@ -51,8 +50,7 @@ inline bool IsReservedWord(const TToken& token, Keyword word) { return token.Res
 class TKRVLexer {
  public:
   // `params` may be null when the text holds none.
-  TKRVLexer(std::string text, const TKRVSQLParams* params,
-            TTextEncoding encoding = TTextEncoding::CodePage1252);
+  TKRVLexer(std::string text, const TKRVSQLParams* params);
   ~TKRVLexer();
   TKRVLexer(const TKRVLexer&) = delete;
   TKRVLexer& operator=(const TKRVLexer&) = delete;
@@ -80,7 +78,6 @@ class TKRVLexer {
 
   const std::string text_;
   const TKRVSQLParams* const params_;
-  const TTextEncoding encoding_;
   std::unique_ptr<class TTokenizer> tokenizer_;
   std::vector<TToken> tokens_;  // of the current statement
   size_t position_ = 0;

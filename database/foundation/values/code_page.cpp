@@ -6,6 +6,7 @@
 #include "characters.h"
 #include "letter_cases.h"
 #include "sql_types.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -65,6 +66,28 @@ std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
   return c;
 }
 
+// The same of any bytes: one that begins no character counts as one.
+char32_t TakeCharacter(std::string_view& utf8) {
+  if (const auto c = TakeUtf8(utf8)) return *c;
+  const auto byte = static_cast<unsigned char>(utf8[0]);
+  utf8.remove_prefix(1);
+  return byte;
+}
+
+char32_t ChangeCase(char32_t c, char16_t (*change)(char16_t)) {
+  return c <= 0xFFFF ? change(static_cast<char16_t>(c)) : c;
+}
+
+char ToLower(char c) { return kLower[static_cast<unsigned char>(c)]; }
+
+bool EqualBeyondAscii(std::string_view left, std::string_view right) {
+  while (!left.empty() && !right.empty()) {
+    const char32_t a = TakeCharacter(left), b = TakeCharacter(right);
+    if (a != b && ChangeCase(a, LowerOf) != ChangeCase(b, LowerOf)) return false;
+  }
+  return left.empty() && right.empty();
+}
+
 std::u16string ChangeLetters(std::u16string_view text, char32_t (*change)(char32_t)) {
   std::u16string result;
   result.reserve(text.size());
@@ -97,24 +120,15 @@ std::string FindUnknownCharacter(std::u16string_view text) {
   return WideTextToUtf8(rest.substr(0, isPair ? 2 : 1));
 }
 
-void AppendTextAsUtf8(std::string_view text, std::string& utf8) {
-  const auto isPlain = [](char c) { return (c & 0x80) == 0; };
-  while (!text.empty()) {
-    // Most text is plain, and plain text is UTF-8 already.
-    const size_t plain =
-        static_cast<size_t>(std::ranges::find_if_not(text, isPlain) - text.begin());
-    utf8.append(text.substr(0, plain));
-    text.remove_prefix(plain);
-    if (text.empty()) return;
-    AppendUtf8(WideCharacter(text[0]), utf8);
-    text.remove_prefix(1);
-  }
-}
-
 std::string TextToUtf8(std::string_view text) {
   std::string utf8;
-  AppendTextAsUtf8(text, utf8);
-  return utf8;
+  for (;;) {
+    const size_t plain = GetPlainSize(text);
+    utf8.append(text.substr(0, plain));
+    if (plain == text.size()) return utf8;
+    AppendUtf8(WideCharacter(text[plain]), utf8);
+    text.remove_prefix(plain + 1);
+  }
 }
 
 std::string WideTextToUtf8(std::u16string_view text) {
@@ -143,17 +157,14 @@ std::string WideTextToUtf8(std::u16string_view text) {
   return utf8;
 }
 
-std::optional<std::string> TextFromUtf8(std::string_view utf8, size_t* wrong) {
-  std::string text;
-  text.reserve(utf8.size());
-  for (std::string_view rest = utf8; !rest.empty();) {
-    const size_t place = utf8.size() - rest.size();
-    const auto wide = TakeUtf8(rest);
+std::optional<std::string> TextFromUtf8(std::string_view utf8) {
+  const size_t plain = GetPlainSize(utf8);
+  std::string text(utf8.substr(0, plain));
+  utf8.remove_prefix(plain);
+  while (!utf8.empty()) {
+    const auto wide = TakeUtf8(utf8);
     const auto narrow = wide ? Narrow(*wide) : std::nullopt;
-    if (!narrow) {
-      if (wrong) *wrong = place;
-      return {};
-    }
+    if (!narrow) return {};
     text += *narrow;
   }
   return text;
@@ -183,10 +194,20 @@ std::string LowerCase(std::string_view text) { return Translate(text, kLower); }
 std::u16string UpperCase(std::u16string_view text) { return ChangeLetters(text, ToCapitalLetter); }
 std::u16string LowerCase(std::u16string_view text) { return ChangeLetters(text, ToSmallLetter); }
 
+// A letter and its other case take the same room, so names of different sizes differ.
 bool EqualIgnoringCase(std::string_view left, std::string_view right) {
-  return std::ranges::equal(left, right, [](char a, char b) {
-    return kLower[static_cast<unsigned char>(a)] == kLower[static_cast<unsigned char>(b)];
-  });
+  if (left.size() != right.size()) return false;
+  for (size_t i = 0; i < left.size(); ++i) {
+    if ((left[i] | right[i]) & 0x80) return EqualBeyondAscii(left.substr(i), right.substr(i));
+    if (ToLower(left[i]) != ToLower(right[i])) return false;
+  }
+  return true;
+}
+
+std::string UpperCaseName(std::string_view name) {
+  std::string upper;
+  while (!name.empty()) AppendUtf8(ChangeCase(TakeCharacter(name), UpperOf), upper);
+  return upper;
 }
 
 }  // namespace krv

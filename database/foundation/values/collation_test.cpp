@@ -263,6 +263,10 @@ TEST(CodePage, ChangesCase) {
   EXPECT_EQ(UpperCase(u"\u0436\u03C9\u010D\u017E"), u"\u0416\u03A9\u010C\u017D");
   EXPECT_TRUE(EqualIgnoringCase("Orders", "ORDERS"));
   EXPECT_FALSE(EqualIgnoringCase("Orders", "Order"));
+  EXPECT_TRUE(EqualIgnoringCase("Größe Š", "GRÖßE š"));
+  EXPECT_FALSE(EqualIgnoringCase("Größe", "Grüße"));
+  EXPECT_FALSE(EqualIgnoringCase("a\xC3", "aä")) << "cut within a character";
+  EXPECT_EQ(UpperCaseName("größe š"), "GRÖßE Š");
 }
 
 }  // namespace

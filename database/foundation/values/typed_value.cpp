@@ -5,8 +5,10 @@
 
 #include <algorithm>
 
+#include "code_page.h"
 #include "stream.h"
 #include "text_search.h"
+#include "utf8.h"
 #include "value_conversion.h"
 
 namespace krv {
@@ -177,7 +179,50 @@ void TKRVVariant::SetAsExtended(long double value) {
   }
 }
 
+TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide) {
+  TKRVVariant value;
+  if (IsPlain(utf8)) {
+    value.SetData(std::as_bytes(std::span(utf8)), narrow);
+  } else if (const auto text = TextFromUtf8(utf8)) {
+    value.SetData(std::as_bytes(std::span(*text)), narrow);
+  } else if (const auto wideText = WideTextFromUtf8(utf8)) {
+    value.SetData(std::as_bytes(std::span(*wideText)), wide);
+  } else {
+    throw EKRVException(errors::TextNotUtf8, "A text that the program gave is not UTF-8");
+  }
+  return value;
+}
+
+void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_view field) {
+  const BaseType base = AdvancedTypeToBaseType(type);
+  const bool isNarrow =
+      base == BaseType::Memo || (IsBaseStringType(base) && !IsBaseWideStringType(base));
+  if (!isNarrow || text.IsNull() || !text.HasWideText()) return;
+  const std::string unknown = FindUnknownCharacter(text.GetAsWideString());
+  if (unknown.empty()) return;
+  const std::string holder = field.empty() ? "Text" : FormatText("Field '%s'", {field});
+  throw EKRVException::CreateFmt(errors::CharacterUnknown,
+                                 "%s of type %s cannot hold the character '%s'", holder,
+                                 AdvancedTypeToSQLName(type), unknown);
+}
+
 std::string TKRVVariant::GetAsString() const {
+  if (!null_ && HasWideText()) return WideTextToUtf8(GetAsWideString());
+  if (!null_ && HasNarrowText()) return TextToUtf8(Text());
+  return GetAsNarrowText();
+}
+
+std::string TKRVVariant::GetLargeObject() const {
+  if (type_ == BaseType::WideMemo) {
+    std::u16string text(size_ / 2, u'\0');
+    std::memcpy(text.data(), Bytes(), text.size() * 2);
+    return WideTextToUtf8(text);
+  }
+  const std::string_view bytes(reinterpret_cast<const char*>(Bytes()), size_);
+  return type_ == BaseType::Memo ? TextToUtf8(bytes) : std::string(bytes);
+}
+
+std::string TKRVVariant::GetAsNarrowText() const {
   if (!null_ && HasNarrowText()) return std::string(Text());
   if (!null_ && IsNumeric() && IsInteger(type_)) return std::to_string(ReadInteger(*this));
   const TKRVVariant text = Converted(BaseType::String);
@@ -202,6 +247,18 @@ void TKRVVariant::GetAsWideString(std::u16string& text) const {
 }
 
 void TKRVVariant::SetAsString(std::string_view value) {
+  const bool holdsBytes = type_ == BaseType::Blob || type_ >= BaseType::Bytes;
+  if (holdsBytes || IsPlain(value)) return SetAsNarrowText(value);
+  const TKRVVariant text = MakeText(value, BaseType::String, BaseType::WideString);
+  if (type_ == BaseType::None) {
+    *this = text;
+  } else {
+    CheckCharacters(text, BaseTypeToAdvancedType(type_));
+    SetConverted(text);
+  }
+}
+
+void TKRVVariant::SetAsNarrowText(std::string_view value) {
   const auto bytes = std::as_bytes(std::span(value));
   if (value.empty() || value[0] == '\0') {
     Clear(type_ == BaseType::None ? BaseType::String : type_);

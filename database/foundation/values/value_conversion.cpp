@@ -446,10 +446,10 @@ TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
   } catch (const NoConversion&) {
     throw EKRVException::CreateFmt(
         errors::ConversionFailedForValue, "Cannot cast from '%s' to '%s': '%.40s'",
-        BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type), TextOf(value));
+        BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type), value.GetAsString());
   } catch (const OutOfRange&) {
     throw EKRVException::CreateFmt(errors::ValueOutOfRange, "%s is out of range for %s",
-                                   TextOf(value), BaseTypeToSQLName(type));
+                                   value.GetAsString(), BaseTypeToSQLName(type));
   }
 }
 

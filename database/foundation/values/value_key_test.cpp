@@ -21,7 +21,7 @@ TKRVVariant Text(std::string_view text, BaseType type = BaseType::String) {
 std::vector<TKRVVariant> ListValues() {
   std::vector<TKRVVariant> values;
   for (const char* text : {"7", "007", "0.1", "1E20", "100000000000000000000", "True", "a", "A",
-                           "\xE9", "\xC9", "\x80", "2024-02-01", "2024-2-1", "12:30"}) {
+                           "é", "É", "€", "2024-02-01", "2024-2-1", "12:30"}) {
     for (const BaseType type : {BaseType::String, BaseType::WideString, BaseType::Memo,
                                 BaseType::WideMemo, BaseType::Blob, BaseType::VarBytes}) {
       TKRVVariant value = Text(text);

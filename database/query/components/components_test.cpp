@@ -381,12 +381,112 @@ TEST_F(TableTest, KeepsAllBytesOfALargeObject) {
   photos.FieldDefs = {{.Name = "Photo", .DataType = ftBlob}, {.Name = "Note", .DataType = ftMemo}};
   photos.CreateTable();
   photos.Open();
-  const std::string bytes("\x89PNG\0\0\x1a\0", 8);
-  photos.Append();
-  for (const auto& field : photos.Fields()) field->SetAsString(bytes);
+  const std::string bytes("\x89PNG\0\0\x1a\0", 8), text("Größe\0\0a\0", 11);
+  photos.AppendRecord({});
+  photos.Edit();
+  photos.FieldByName("Photo").SetAsString(bytes);
+  photos.FieldByName("Note").SetAsString(text);
   photos.Post();
-  for (const auto& field : photos.Fields()) EXPECT_EQ(field->AsString(), bytes);
+  EXPECT_EQ(photos.FieldByName("Photo").AsString(), bytes);
+  EXPECT_EQ(photos.FieldByName("Note").AsString(), text);
   photos.DeleteTable();
+}
+
+// Whatever the column has, and whichever way the text takes.
+TEST_F(TableTest, SpeaksUtf8) {
+  MemoryTable people("Größen");
+  people.FieldDefs = {{.Name = "Name", .DataType = ftString, .Size = 6, .Required = true},
+                      {.Name = "Übername", .DataType = ftWideString, .Size = 6},
+                      {.Name = "Notiz", .DataType = ftMemo},
+                      {.Name = "Foto", .DataType = ftBlob}};
+  people.IndexDefs = {{.Name = "Schlüssel", .Fields = "Name"}};
+  people.AddCalculatedField({.Name = "Kürzel", .DataType = ftWideString, .Size = 3});
+  people.OnCalcFields = [](TDataSet& self) {
+    self.FieldByName("kürzel").SetAsString("é\U0001F600\U0001F600");
+  };
+  people.CreateTable();
+  people.Open();
+  people.AppendRecord({"Jürgen", "Ωμέγα", "schön €", "Ω"});
+  people.AppendRecord({"Žofie", "ß"});
+  EXPECT_EQ(people.FieldByName("Kürzel").AsString(), "é\U0001F600") << "whole characters";
+
+  people.SetIndexName("SCHLÜSSEL");
+  people.First();
+  const std::string texts[] = {"Jürgen", "Ωμέγα", "schön €", "Ω"};
+  for (size_t i = 0; i < std::size(texts); ++i) EXPECT_EQ(people.Fields()[i]->AsString(), texts[i]);
+  people.SetFilter("Name = 'jürgen' OR Übername = 'Ωμέγα'");
+  people.SetFiltered(true);
+  EXPECT_EQ(people.GetRecordCount(), 1);
+  people.SetFiltered(false);
+  EXPECT_TRUE(people.Locate("übername", {"Ωμέγα"}));
+  EXPECT_FALSE(people.Locate("Name", {"Ωμέγα"}));
+  EXPECT_EQ(people.Lookup("Name", {"Jürgen"}, "Notiz")[0].GetAsString(), "schön €");
+  people.SetRangeStart();
+  people.FieldByName("Name").SetAsString("Žo");
+  people.ApplyRange();
+  EXPECT_EQ(people.Names(), "Žofie ");
+  people.CancelRange();
+
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.SetSQL("SELECT LENGTH(Name) AS Länge FROM größen WHERE Name = :Größe AND Notiz LIKE '%ö%'");
+  query.Params.ParamByName("größe").SetValue("Jürgen");
+  query.Open();
+  EXPECT_EQ(query.FieldByName("Länge").AsInteger(), 6) << "a byte a letter";
+  query.Close();
+
+  people.First();
+  people.Edit();
+  TField &name = people.FieldByName("Name"), &note = people.FieldByName("Notiz");
+  EXPECT_KRV_ERROR(name.SetAsString("Ωμέγα"), 30614,
+                   "Field 'Name' of type STRING cannot hold the character 'Ω'");
+  EXPECT_KRV_ERROR(note.SetAsString("Łódź"), 30614, "");
+  EXPECT_KRV_ERROR(name.SetAsString("J\xFCrgen"), 30615, "");
+  EXPECT_KRV_ERROR(name.SetAsString("Jürgens"), 30612, "Text of 7 characters is too long");
+  EXPECT_EQ(name.AsString(), "Jürgen");
+  const auto write = [&](std::string_view text) {
+    people.CreateBlobStream(note, bmWrite)->Write(std::as_bytes(std::span(text)));
+  };
+  write("Łódź");
+  EXPECT_KRV_ERROR(people.Post(), 30614, "");
+  write("Köln");
+  people.Post();
+  EXPECT_EQ(note.AsString(), "Köln");
+  const auto stream = people.CreateBlobStream(note, bmRead);
+  std::string text(static_cast<size_t>(stream->GetSize()), '\0');
+  stream->Read(std::as_writable_bytes(std::span(text)));
+  EXPECT_EQ(text, "Köln");
+  people.Close();
+  EXPECT_KRV_ERROR(people.RenameTable("Ωμέγα"), 30616, "Name 'Ωμέγα' has the character 'Ω'");
+  people.DeleteTable();
+}
+
+TEST_F(TableTest, LetsBeforePostFillInWhatIsRequired) {
+  table.FieldByName("Year").Required = true;
+  table.BeforePost = [](TDataSet& self) {
+    if (self.FieldByName("Name").AsString() == "Emil") self.FieldByName("Year").SetAsInteger(2000);
+  };
+  table.AppendRecord({5, "Emil"});
+  EXPECT_EQ(table.FieldByName("Year").AsInteger(), 2000);
+  EXPECT_THROW(table.AppendRecord({6, "Fritz"}), EDatabaseError);
+}
+
+// Of a large object, IsNull looks at the record alone.
+TEST_F(TableTest, KnowsWhichLargeObjectsAreNull) {
+  TField& notes = table.FieldByName("Notes");
+  table.Append();
+  EXPECT_TRUE(notes.IsNull());
+  notes.SetAsString("x");
+  EXPECT_FALSE(notes.IsNull());
+  notes.SetAsString("");
+  EXPECT_TRUE(notes.IsNull());
+  table.CreateBlobStream(notes, bmWrite);
+  EXPECT_EQ(notes.IsNull(), notes.GetValue().IsNull()) << "empty";
+  table.FieldByName("Id").SetAsInteger(5);
+  table.Post();
+  EXPECT_EQ(notes.IsNull(), notes.GetValue().IsNull());
+  table.First();
+  EXPECT_TRUE(notes.IsNull());
 }
 
 TEST_F(TableTest, FindsRecordsByTheirValues) {

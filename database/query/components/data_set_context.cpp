@@ -4,6 +4,7 @@
 
 #include "database.h"
 #include "database_session.h"
+#include "session.h"
 
 namespace krv {
 

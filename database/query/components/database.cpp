@@ -7,6 +7,7 @@
 #include "database_session.h"
 #include "engine_data_set.h"
 #include "krv_exception.h"
+#include "session.h"
 
 namespace krv {
 
@@ -269,6 +270,8 @@ bool TKRVDatabase::TableExists(std::string_view name) {
 }
 
 // Transactions
+
+bool TKRVDatabase::InTransaction() const { return handle_ && handle_->InTransaction; }
 
 void TKRVDatabase::StartTransaction() {
   CheckActive();

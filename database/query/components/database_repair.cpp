@@ -22,6 +22,7 @@
 #include "file_replacement.h"
 #include "file_users.h"
 #include "krv_exception.h"
+#include "session.h"
 #include "shared_file.h"
 #include "table_maintenance.h"
 

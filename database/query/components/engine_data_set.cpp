@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cursor.h"
 #include "cursor_record.h"
 #include "data_set_context.h"
 #include "database_session.h"
@@ -12,6 +13,7 @@
 #include "field_stream.h"
 #include "field_value.h"
 #include "filter_host.h"
+#include "session.h"
 #include "sql_tables.h"
 #include "table_rows.h"
 
@@ -30,9 +32,15 @@ EKRVException NilPointer(int32_t code) { return EKRVException(code, "Nil pointer
 // A text without what is behind its first `length` characters.
 TKRVVariant WithinLength(const TKRVVariant& value, int32_t length) {
   if (value.GetStringLength() <= length) return value;
-  const size_t characterSize = value.IsWideString() ? 2 : 1;
+  const auto size = static_cast<size_t>(length);
   TKRVVariant text;
-  text.SetData(value.Data().first(static_cast<size_t>(length) * characterSize), value.DataType());
+  if (value.IsWideString()) {
+    std::u16string wide = value.GetAsWideString().substr(0, size);
+    if (!wide.empty() && (wide.back() & 0xFC00) == 0xD800) wide.pop_back();  // half a character
+    text.SetAsWideString(wide);
+  } else {
+    text.SetData(value.Data().first(size), value.DataType());
+  }
   return text;
 }
 
@@ -216,6 +224,8 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
   }
 }
 
+void TKRVDataSet::InternalFirst() { cursor_->SetToBegin(); }
+void TKRVDataSet::InternalLast() { cursor_->SetToEnd(); }
 void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) { cursor_->StandOn(buffer); }
 
 // For the time of a question.
@@ -342,6 +352,7 @@ void TKRVDataSet::InternalAddRecord() {
 
 void TKRVDataSet::InternalPost() {
   CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
+  for (TKRVBLOBStream* stream : writtenTexts_) stream->StoreText();
   if (blobFailure_) std::rethrow_exception(blobFailure_);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
@@ -414,6 +425,19 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   return !value.IsNull();
 }
 
+// Without reading a large object.
+bool TKRVDataSet::IsFieldNull(const TField& field) {
+  if (!field.IsBlob() || field.FieldKind != TFieldKind::fkData) return TDataSet::IsFieldNull(field);
+  std::byte* const record = GetActiveRecBuf();
+  return !record || !cursor_->GetFieldData(static_cast<size_t>(field.FieldNo - 1), nullptr, record);
+}
+
+BaseType TKRVDataSet::StoredType(const TField& field) const {
+  const bool isColumn = cursor_ && field.FieldKind == TFieldKind::fkData;
+  return isColumn ? cursor_->FieldDefs[static_cast<size_t>(field.FieldNo - 1)].Type
+                  : field.ValueType();
+}
+
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   const bool isData = field.FieldKind == TFieldKind::fkData;
@@ -435,6 +459,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
     WriteBlob(column, record, value);
     field.Modified = true;
   } else {
+    CheckLength(value, cursor_->FieldDefs[column]);
     cursor_->SetFieldValue(value, column, record);
   }
   DataEvent(deFieldChange, &field);

@@ -1,6 +1,9 @@
 #include "field_stream.h"
 
+#include "blob_stream.h"
+#include "cursor.h"
 #include "engine_data_set.h"
+#include "field_value.h"
 
 namespace krv {
 
@@ -20,16 +23,30 @@ TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamM
   engineStream_ =
       record ? dataSet.OpenBlob(static_cast<size_t>(field.FieldNo - 1), record, kModes[mode])
              : nullptr;
+  content_ = engineStream_;
   if (!engineStream_) return;
-  engineStream_->OnEnd = [this] { engineStream_ = nullptr; };
+  if (dataSet.StoredType(field) != BaseType::Blob) LoadText();
+  engineStream_->OnEnd = [this] {
+    std::erase(dataSet_.writtenTexts_, this);
+    engineStream_ = nullptr;
+    content_ = nullptr;
+  };
   if (mode == bmWrite) Change();  // the old value is gone
 }
 
 TKRVBLOBStream::~TKRVBLOBStream() {
   if (!engineStream_) return;
   engineStream_->OnEnd = {};
+  std::erase(dataSet_.writtenTexts_, this);
   try {
-    dataSet_.CloseBlob(engineStream_);
+    const auto close = [this] { dataSet_.CloseBlob(engineStream_); };
+    try {
+      StoreText();
+    } catch (...) {
+      close();
+      throw;
+    }
+    close();
   } catch (...) {
     dataSet_.blobFailure_ = std::current_exception();
     return;
@@ -45,35 +62,63 @@ TKRVBLOBStream::~TKRVBLOBStream() {
   }
 }
 
+void TKRVBLOBStream::LoadText() {
+  try {
+    TKRVVariant text(dataSet_.StoredType(field_));
+    text.SetData(LoadBytes(engineStream_->GetSize(), *engineStream_, errors::LoadBlobField),
+                 text.DataType());
+    const std::string utf8 = text.GetLargeObject();
+    const auto utf8Bytes = std::as_bytes(std::span(utf8));
+    content_ = &text_.emplace(std::vector(utf8Bytes.begin(), utf8Bytes.end()));
+    if (engineStream_->IsWritable()) dataSet_.writtenTexts_.push_back(this);
+  } catch (...) {
+    dataSet_.CloseBlob(engineStream_);
+    throw;
+  }
+}
+
+void TKRVBLOBStream::StoreText() {
+  if (!text_ || !engineStream_ || !Modified) return;
+  const auto bytes = text_->Memory();
+  const std::string_view utf8(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const TKRVVariant text = MakeText(utf8, BaseType::Memo, BaseType::WideMemo);
+  const auto column = static_cast<size_t>(field_.FieldNo - 1);
+  TKRVVariant converted;
+  const TKRVVariant& stored = ToLargeObject(text, dataSet_.cursor_->FieldDefs[column], converted);
+  engineStream_->SetSize(0);
+  engineStream_->SetPosition(0);
+  SaveDataToStream(stored.Data(), *engineStream_, errors::SaveBlobField);
+}
+
 // Moving posts only a record that was modified, and this stream may still be open then.
 void TKRVBLOBStream::Change() {
   Modified = true;
   dataSet_.SetModified(true);
 }
 
-int64_t TKRVBLOBStream::GetSize() { return engineStream_ ? engineStream_->GetSize() : 0; }
+int64_t TKRVBLOBStream::GetSize() { return content_ ? content_->GetSize() : 0; }
 
 void TKRVBLOBStream::SetSize(int64_t size) {
-  if (!engineStream_) return;
-  engineStream_->SetSize(size);
+  if (!content_) return;
+  content_->SetSize(size);
   Change();
 }
 
 size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
-  return engineStream_ ? engineStream_->Read(buffer) : 0;
+  return content_ ? content_->Read(buffer) : 0;
 }
 
 size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
-  if (!engineStream_) return 0;
-  const size_t written = engineStream_->Write(data);
+  if (!content_) return 0;
+  const size_t written = content_->Write(data);
   if (written > 0) Change();
   return written;
 }
 
-int64_t TKRVBLOBStream::GetPosition() { return engineStream_ ? engineStream_->GetPosition() : 0; }
+int64_t TKRVBLOBStream::GetPosition() { return content_ ? content_->GetPosition() : 0; }
 
 void TKRVBLOBStream::SetPosition(int64_t position) {
-  if (engineStream_) engineStream_->SetPosition(position);
+  if (content_) content_->SetPosition(position);
 }
 
 }  // namespace krv

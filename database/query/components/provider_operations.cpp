@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <charconv>
 
+#include "cursor.h"
 #include "lexer.h"
 #include "query.h"
+#include "session.h"
 #include "table.h"
 
 namespace krv {

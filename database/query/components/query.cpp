@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "cursor.h"
 #include "data_set_context.h"
 #include "sql_processor.h"
 
@@ -79,7 +80,6 @@ void TKRVQuery::Prepare() {
     throw EKRVException(errors::PrepareWithoutStatement, "No SQL statement available");
   context_ = std::make_unique<Context>(*this);
   context_->processor.SQLText = sql_;
-  context_->processor.Encoding = SQLEncoding;
   context_->processor.RequestLive = RequestLive;
 }
 

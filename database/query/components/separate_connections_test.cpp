@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "cursor.h"
 #include "database.h"
 #include "database_session.h"
 #include "dialogs.h"

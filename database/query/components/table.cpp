@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "cursor.h"
 #include "database.h"
 #include "definition_conversions.h"
+#include "session.h"
 
 namespace krv {
 

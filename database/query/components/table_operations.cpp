@@ -3,10 +3,12 @@
 #include <optional>
 #include <utility>
 
+#include "cursor.h"
 #include "database.h"
 #include "database_session.h"
 #include "definition_conversions.h"
 #include "field_value.h"
+#include "session.h"
 #include "table.h"
 #include "unfinished_table.h"
 
@@ -34,7 +36,8 @@ class DataSetRecords : public TRecordSource {
   }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     const TKRVVariant value = source_.Fields()[field]->GetValue();
-    if (value.IsNull() || !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
+    if (value.IsNull() || value.DataType() != BaseType::Blob ||
+        !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
       return AssignValueToField(dest, destField, value);
     }
     dest.SetBlob(destField, WithoutGraphicHeader(value.Data()));

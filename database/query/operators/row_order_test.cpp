@@ -51,7 +51,7 @@ TKRVVariant ValueOf(BaseType type, T value) {
 TEST(RowOrder, IsThatOfComparisonsAndStable) {
   std::mt19937 random(3);
   const auto any = [&](int count) { return static_cast<int>(random() % count); };
-  const char* const words[] = {"a",    "A",        "\xE4",       "ab",         "aB",
+  const char* const words[] = {"a",    "A",        "ä",          "ab",         "aB",
                                "same", "same beg", "same begin", "same Begin", "Zz"};
   const struct {
     AdvancedType text;

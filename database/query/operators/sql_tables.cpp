@@ -63,7 +63,7 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   TKRVLocalSession& session = files_[name.DatabaseName];
   if (session.GetConnected()) return session;
   session.DatabaseName = name.DatabaseName;
-  session.DatabaseFileName = TextToUtf8(name.DatabaseName);  // names of files are UTF-8
+  session.DatabaseFileName = name.DatabaseName;
   session.Password.Text = name.Password;
   session.MultiUser = context_.GetSession().MultiUser;
   try {

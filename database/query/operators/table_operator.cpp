@@ -363,7 +363,7 @@ void TKRVAOTable::GoToFirstSpelling(size_t column) {
     if (text.IsWideString()) {
       other.SetAsWideString(GetSpelling(text.GetAsWideString(), isLast));
     } else {
-      other.SetAsString(isLast ? UpperCase(text.Text()) : LowerCase(text.Text()));
+      other.SetAsNarrowText(isLast ? UpperCase(text.Text()) : LowerCase(text.Text()));
     }
     const auto relation = isLast ? TKRVKeyRelation::LessOrEqual : TKRVKeyRelation::GreaterOrEqual;
     spellings.AddComparison(field, relation, other, false);

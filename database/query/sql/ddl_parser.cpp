@@ -5,6 +5,7 @@
 
 #include "krv_exception.h"
 #include "syntax_hints.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -51,9 +52,10 @@ void GiveNames(std::vector<TKRVIndexDef>& indexes) {
     if (!index.Name.empty()) continue;
     index.Name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
     for (const TKRVIndexColumn& column : index.Columns) index.Name += "$" + column.Name;
-    if (index.Name.size() <= TKRVIndexDef::kMaxNameSize) continue;
+    if (CountCharacters(index.Name) <= TKRVIndexDef::kMaxNameSize) continue;
     const std::string number = "$" + std::to_string(i + 1);
-    index.Name.replace(TKRVIndexDef::kMaxNameSize - number.size(), std::string::npos, number);
+    index.Name = FirstCharacters(index.Name, TKRVIndexDef::kMaxNameSize - number.size());
+    index.Name += number;
   }
 }
 

@@ -124,7 +124,7 @@ INSTANTIATE_TEST_SUITE_P(
         TFamily{{"SMALLINT", "LARGEINT", "SINGLE", "FLOAT", "EXTENDED", "MONEY"},
                 {"7", "0", "0.1", "NULL", "-2.5", "19.99", "3", "100"}},
         TFamily{{"CHAR(30)", "VARCHAR(30)", "WIDECHAR(30)", "WIDESTRING(30)", "MEMO", "WIDEMEMO"},
-                {"'b'", "'customer no 1'", "'Customer no 1'", "'\xE9'", "NULL", "'\x80'",
+                {"'b'", "'customer no 1'", "'Customer no 1'", "'é'", "NULL", "'€'",
                  "'customer no 2'", "'e'", "'a '", "'a'"}},
         TFamily{{"INTEGER", "FLOAT", "MONEY", "VARCHAR(30)", "WIDESTRING(30)"},
                 {"7", "'007'", "2.5", "'7'", "NULL", "0", "100", "-3"}},

@@ -46,7 +46,6 @@ class SqlFiles : public testing::Test {
 
 TEST_F(SqlFiles, RefuseNamesThatTheyCannotHold) {
   TUser user(path_);
-  user.sql.Processor.Encoding = TTextEncoding::Utf8;
   std::string longest;
   for (int i = 0; i < 255; ++i) longest += "ü";
   const std::string tooLong = longest + "ü";

@@ -17,9 +17,8 @@ namespace krv {
 // filling the memory with all of them.
 class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  public:
-  TScript(TKRVSQLTables& tables, const std::string& text, TTextEncoding encoding,
-          const TKRVSQLParams& params)
-      : lexer_(text, &params, encoding), tables_(tables) {
+  TScript(TKRVSQLTables& tables, const std::string& text, const TKRVSQLParams& params)
+      : lexer_(text, &params), tables_(tables) {
     constexpr size_t kMostKept = 64;
     for (; lexer_.NextCommand(); ++count_) {
       commands_.push_back(ParseCommand());
@@ -159,7 +158,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   if (!tables_ || !KeepsTables) tables_ = std::make_unique<TKRVSQLTables>(context_);
   tables_->MayChange = false;
   try {
-    auto script = std::make_unique<TScript>(*tables_, SQLText, Encoding, Params);
+    auto script = std::make_unique<TScript>(*tables_, SQLText, Params);
     script->Run(RequestLive, rowsAffected_, lastLine_, notes_);
     script_ = std::move(script);
   } catch (...) {

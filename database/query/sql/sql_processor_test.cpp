@@ -559,7 +559,6 @@ TEST_F(Sql, StoresOnlyWhatAColumnCanHold) {
       {"INSERT INTO bytes (f) VALUES ('ABCDE')", "error 30612"},
       {"INSERT INTO bytes (f) VALUES (5)", "error 30052"},
   });
-  Processor.Encoding = TTextEncoding::Utf8;
   Check({
       {"CREATE TABLE names (w WIDESTRING(20), n VARCHAR(20), m MEMO, wm WIDEMEMO); "
        "INSERT INTO names (w, wm) VALUES ('Stanisław', 'Ł'); "

@@ -17,7 +17,6 @@ struct TCase {
 class SqlValues : public testing::Test, protected TTestSQL {
  protected:
   SqlValues() {
-    Processor.Encoding = TTextEncoding::Utf8;
     EXPECT_EQ(RunSQL("CREATE TABLE one (id INTEGER); INSERT INTO one VALUES (1)"), "1 rows");
   }
   void Check(std::initializer_list<TCase> cases) {

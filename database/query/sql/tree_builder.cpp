@@ -147,7 +147,7 @@ void TKRVTreeBuilder::CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) co
     throw EKRVException::CreateFmt(
         errors::TableReferenceInvalid,
         "Invalid table name in reference. Table name = %s, table alias = %s, tname = %s",
-        UpperCase(own.TableName), UpperCase(own.Alias), UpperCase(item.TableName));
+        UpperCaseName(own.TableName), UpperCaseName(own.Alias), UpperCaseName(item.TableName));
   }
 }
 

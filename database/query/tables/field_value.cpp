@@ -9,26 +9,6 @@ namespace krv {
 
 namespace {
 
-// A field must not cost a value its end, unless that is blank.
-void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
-  const bool holdsBytes = field.Type == BaseType::Bytes || field.Type == BaseType::VarBytes;
-  if (value.IsNull() || !(holdsBytes || IsBaseStringType(field.Type))) return;
-  if (holdsBytes) {
-    const size_t size = value.Data().size() - (value.IsString() ? 1 : 0);
-    if (size <= static_cast<size_t>(field.Length)) return;
-    throw EKRVException::CreateFmt(errors::TextTooLong,
-                                   "%d bytes are too many for field '%s', which takes %d", size,
-                                   field.Name, field.Length);
-  }
-  if (value.IsString() && value.GetStringLength() <= field.Length) return;
-  const std::string text = value.GetAsString();
-  const size_t length = text.find_last_not_of(' ') + 1;
-  if (length <= static_cast<size_t>(field.Length)) return;
-  throw EKRVException::CreateFmt(errors::TextTooLong,
-                                 "Text of %d characters is too long for field '%s', which takes %d",
-                                 length, field.Name, field.Length);
-}
-
 // What a fraction of binary digits adds to a whole number isn't shown, and doesn't count:
 // 0.29 * 100 is 29. Other fractions are refused.
 const TKRVVariant& WithoutFraction(const TKRVVariant& value, const TKRVFieldDef& field,
@@ -64,6 +44,25 @@ const TKRVVariant& WithoutFraction(const TKRVVariant& value, const TKRVFieldDef&
 }
 
 }  // namespace
+
+void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
+  const bool holdsBytes = field.Type == BaseType::Bytes || field.Type == BaseType::VarBytes;
+  if (value.IsNull() || !(holdsBytes || IsBaseStringType(field.Type))) return;
+  if (holdsBytes) {
+    const size_t size = value.Data().size() - (value.IsString() ? 1 : 0);
+    if (size <= static_cast<size_t>(field.Length)) return;
+    throw EKRVException::CreateFmt(errors::TextTooLong,
+                                   "%d bytes are too many for field '%s', which takes %d", size,
+                                   field.Name, field.Length);
+  }
+  if (value.IsString() && value.GetStringLength() <= field.Length) return;
+  const std::string text = value.GetAsNarrowText();
+  const size_t length = text.find_last_not_of(' ') + 1;
+  if (length <= static_cast<size_t>(field.Length)) return;
+  throw EKRVException::CreateFmt(errors::TextTooLong,
+                                 "Text of %d characters is too long for field '%s', which takes %d",
+                                 length, field.Name, field.Length);
+}
 
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   TKRVVariant whole;

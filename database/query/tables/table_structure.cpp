@@ -2,7 +2,7 @@
 
 #include "cursor.h"
 #include "field_value.h"
-#include "name_size.h"
+#include "names.h"
 
 namespace krv {
 
@@ -91,10 +91,11 @@ TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
 
 void CreateTable(TKRVLocalSession& session, std::string_view name,
                  const TKRVTableStructure& structure, std::string_view laterName) {
-  CheckNameSize(laterName);
+  CheckName(laterName.empty() ? name : laterName);
   TKRVFieldDefs fields;
   TKRVConstraintDefs constraints;
   for (TKRVAdvFieldDef field : structure.Fields) {
+    CheckName(field.Name);
     Check(field, laterName.empty() ? name : laterName);
     Prepare(field.DefaultValue, field);
     Prepare(field.MinValue, field);

@@ -2,6 +2,7 @@
 
 #include "database_data.h"
 #include "unique_name.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -23,7 +24,7 @@ std::string FreeName(TKRVLocalSession& session, std::string_view name) {
   DeleteUnfinishedTables(session);
   constexpr size_t kLongestStart = 200;  // of 255 characters
   const std::string start =
-      TKRVLocalSession::kUnfinishedTable + std::string(name.substr(0, kLongestStart)) + "_";
+      TKRVLocalSession::kUnfinishedTable + std::string(FirstCharacters(name, kLongestStart)) + "_";
   for (;;) {
     std::string free = MakeUniqueName(start);
     if (!session.TableExists(free)) return free;

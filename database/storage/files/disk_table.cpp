@@ -19,7 +19,7 @@
 #include "btree_record_index.h"
 #include "krv_exception.h"
 #include "little_endian.h"
-#include "name_size.h"
+#include "names.h"
 #include "stream.h"
 
 namespace krv {
@@ -280,8 +280,8 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
                                     const TKRVIndexDefs& indexes,
                                     const TKRVConstraintDefs& constraints) {
   database_.RequireWritable();
-  for (const TKRVFieldDef& field : fields) CheckNameSize(field.Name);
-  for (const TKRVIndexDef& index : indexes) CheckNameSize(index.Name);
+  for (const TKRVFieldDef& field : fields) CheckName(field.Name);
+  for (const TKRVIndexDef& index : indexes) CheckName(index.Name);
   const std::lock_guard lock(Database.Lock());
   const TablesLock tables(database_, TablesLock::Changing);
   TKRVDiskPageManager& pages = database_.Pages();

@@ -18,7 +18,7 @@
 #include "database_file.h"
 #include "krv_exception.h"
 #include "little_endian.h"
-#include "name_size.h"
+#include "names.h"
 
 namespace krv {
 namespace {
@@ -140,8 +140,8 @@ void TKRVTableListFile::Load() {
   tables_.clear();
   for (size_t at = 0; at < content_.size(); at += kTableEntry) {
     const std::byte* entry = &content_[at];
-    tables_.push_back({.name = std::string(reinterpret_cast<const char*>(entry + 1),
-                                           std::to_integer<size_t>(*entry)),
+    tables_.push_back({.name = TextToUtf8({reinterpret_cast<const char*>(entry + 1),
+                                           std::to_integer<size_t>(*entry)}),
                        .tableID = krv::Load<int32_t>(entry + 256),
                        .metadataPage = krv::Load<int32_t>(entry + 260),
                        .mostUpdatedPage = krv::Load<int32_t>(entry + 264),
@@ -166,8 +166,9 @@ void TKRVTableListFile::Write(size_t number) {
   savedSize_ = std::min(savedSize_, number * kTableEntry);
   std::byte* entry = &content_[number * kTableEntry];
   std::fill_n(entry, kTableEntry, std::byte{0});
-  Store(entry, static_cast<uint8_t>(table.name.size()));
-  std::memcpy(entry + 1, table.name.data(), table.name.size());
+  const std::string name = GetStoredName(table.name);
+  Store(entry, static_cast<uint8_t>(name.size()));
+  std::memcpy(entry + 1, name.data(), name.size());
   Store(entry + 256, table.tableID);
   Store(entry + 260, table.metadataPage);
   Store(entry + 264, table.mostUpdatedPage);
@@ -184,7 +185,7 @@ void TKRVTableListFile::AddTable(const TKRVTableInfo& table) {
   if (FindTable(table.name))
     throw EKRVException::CreateFmt(errors::CreateTableNameTaken,
                                    "Cannot create table. Table '%s' already exists", table.name);
-  CheckNameSize(table.name);
+  CheckName(table.name);
   tables_.push_back(table);
   Write(tables_.size() - 1);
 }
@@ -213,7 +214,7 @@ void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newN
     throw EKRVException::CreateFmt(errors::TableFileMissing, "Table '%s' not exists.", name);
   if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
     throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
-  CheckNameSize(newName);
+  CheckName(newName);
   const auto number = static_cast<size_t>(table - tables_.data());
   tables_[number].name = newName;
   Write(number);

@@ -17,6 +17,7 @@
 
 #include <array>
 
+#include "names.h"
 #include "stream.h"
 
 namespace krv {
@@ -77,12 +78,12 @@ std::string LoadName(TKRVStream& stream, int32_t sizeCode, int32_t code) {
   LoadDataFromStream(std::span(image).first(size), stream, code);
   const auto length = std::to_integer<size_t>(image[0]);
   if (length >= static_cast<size_t>(size)) throw EKRVException(code, "Invalid constraint name");
-  return {reinterpret_cast<const char*>(&image[1]), length};
+  return TextToUtf8({reinterpret_cast<const char*>(&image[1]), length});
 }
 
 template <class Size>
-void SaveName(std::string_view name, TKRVStream& stream, int32_t sizeCode, int32_t code) {
-  name = name.substr(0, kMaxName<Size>);
+void SaveName(std::string_view givenName, TKRVStream& stream, int32_t sizeCode, int32_t code) {
+  const std::string name = GetStoredName(givenName).substr(0, kMaxName<Size>);
   SaveValue(static_cast<Size>(name.size() + 1), stream, sizeCode);
   SaveValue(static_cast<uint8_t>(name.size()), stream, code);
   SaveDataToStream(std::as_bytes(std::span(name)), stream, code);

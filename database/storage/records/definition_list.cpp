@@ -6,20 +6,22 @@
 
 #include "definition_list.h"
 
+#include "names.h"
 #include "stream.h"
 
 namespace krv {
 
 void TKRVMetaObjectDef::LoadBase(TKRVStream& stream) {
-  Name.resize(LoadValue<uint8_t>(stream, errors::LoadNameSize));
-  LoadDataFromStream(std::as_writable_bytes(std::span(Name)), stream, errors::LoadName);
+  std::string name(LoadValue<uint8_t>(stream, errors::LoadNameSize), '\0');
+  LoadDataFromStream(std::as_writable_bytes(std::span(name)), stream, errors::LoadName);
+  Name = TextToUtf8(name);
   ObjectID = LoadValue<int32_t>(stream, errors::LoadObjectID);
 }
 
 // Only a constraint's name can be too long, which is made from those of its table and columns, and
 // which nothing looks for.
 void TKRVMetaObjectDef::SaveBase(TKRVStream& stream) const {
-  const std::string_view name = std::string_view(Name).substr(0, kMaxNameSize);
+  const std::string name = GetStoredName(Name).substr(0, kMaxNameSize);
   SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveNameSize);
   SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveName);
   SaveValue(ObjectID, stream, errors::SaveObjectID);

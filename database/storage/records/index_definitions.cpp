@@ -16,6 +16,7 @@
 
 #include <algorithm>
 
+#include "names.h"
 #include "stream.h"
 
 namespace krv {
@@ -30,9 +31,10 @@ void TKRVIndexDef::LoadFromStream(TKRVStream& stream) {
   Columns.clear();
   for (int32_t i = 0; i < count; ++i) {
     TKRVIndexColumn& column = Columns.emplace_back();
-    column.Name.resize(LoadValue<uint8_t>(stream, errors::LoadIndexColumnNameSize));
-    LoadDataFromStream(std::as_writable_bytes(std::span(column.Name)), stream,
+    std::string name(LoadValue<uint8_t>(stream, errors::LoadIndexColumnNameSize), '\0');
+    LoadDataFromStream(std::as_writable_bytes(std::span(name)), stream,
                        errors::LoadIndexColumnName);
+    column.Name = TextToUtf8(name);
     column.Descending = LoadValue<uint8_t>(stream, errors::LoadIndexColumnDescending) != 0;
     column.CaseInsensitive =
         LoadValue<uint8_t>(stream, errors::LoadIndexColumnCaseInsensitive) != 0;
@@ -49,8 +51,9 @@ void TKRVIndexDef::SaveToStream(TKRVStream& stream) const {
   SaveValue(static_cast<int32_t>(Columns.size()), stream, errors::SaveIndexColumnCount);
   SaveValue(RootPageNo, stream, errors::SaveIndexRootPage);
   for (const TKRVIndexColumn& column : Columns) {
-    SaveValue(static_cast<uint8_t>(column.Name.size()), stream, errors::SaveIndexColumnNameSize);
-    SaveDataToStream(std::as_bytes(std::span(column.Name)), stream, errors::SaveIndexColumnName);
+    const std::string name = GetStoredName(column.Name);
+    SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveIndexColumnNameSize);
+    SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveIndexColumnName);
     SaveValue(StoredFlag(column.Descending), stream, errors::SaveIndexColumnDescending);
     SaveValue(StoredFlag(column.CaseInsensitive), stream, errors::SaveIndexColumnCaseInsensitive);
     SaveValue(column.MaxIndexedSize, stream, errors::SaveIndexColumnSize);

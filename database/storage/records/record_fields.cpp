@@ -3,26 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "code_page.h"
 #include "record_buffer.h"
 
 namespace krv {
 
 namespace {
-
-bool IsNarrowText(BaseType type) {
-  return type == BaseType::Memo || (IsBaseStringType(type) && !IsBaseWideStringType(type));
-}
-
-void CheckCharacters(const TKRVVariant& value, const TKRVFieldDef& field) {
-  const bool isWide = value.IsWideString() || value.DataType() == BaseType::WideMemo;
-  if (!isWide || !IsNarrowText(field.Type)) return;
-  const std::string unknown = FindUnknownCharacter(value.GetAsWideString());
-  if (unknown.empty()) return;
-  throw EKRVException::CreateFmt(errors::CharacterUnknown,
-                                 "Field '%s' of type %s cannot hold the character '%s'", field.Name,
-                                 AdvancedTypeToSQLName(field.Declared), unknown);
-}
 
 // Only the days of the years 1 to 9999 can be written.
 bool IsDay(int32_t day) {
@@ -62,7 +47,7 @@ TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& fie
   if (!value.IsNull() && value.IsNumeric() && field.Type == BaseType::Date &&
       !IsDay(converted.As<int32_t>()))
     throw fail();
-  if (!value.IsNull() && value.DataType() != field.Type) CheckCharacters(value, field);
+  if (value.HasWideText()) CheckCharacters(value, field.Declared, field.Name);
   return converted;
 }
 

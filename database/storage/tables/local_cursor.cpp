@@ -4,6 +4,7 @@
 #include "btree_record_index.h"
 #include "cursor.h"
 #include "field_search.h"
+#include "names.h"
 #include "retry.h"
 #include "table_data.h"
 #include "table_scan.h"
@@ -129,6 +130,7 @@ void TKRVLocalCursor::Rename(std::string_view newName) {
                                    newName);
   if (!EqualIgnoringCase(newName, TableName) && Database().TableExists(newName))
     throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
+  CheckName(newName);
   ChangeTable([&](TKRVTableData& table) { table.RenameTable(*this, newName); });
   TableName = newName;
 }

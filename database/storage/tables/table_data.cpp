@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
-#include "name_size.h"
+#include "names.h"
 #include "retry.h"
 #include "table_scan.h"
 
@@ -144,7 +144,7 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
     throw EKRVException::CreateFmt(errors::RenameFieldTaken,
                                    "Cannot rename field '%s'. Field '%s' already exists", oldName,
                                    newName);
-  CheckNameSize(newName);
+  CheckName(newName);
   field->Name = newName;
   Indexes->RenameField(oldName, newName);
   Constraints.RenameField(oldName, newName);
@@ -160,7 +160,7 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
     if (Indexes->Defs.FindByName(index.Name))
       throw EKRVException::CreateFmt(errors::IndexNameTaken,
                                      "Cannot create index '%s'. Index already exists", index.Name);
-    CheckNameSize(index.Name);
+    CheckName(index.Name);
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));

@@ -9,33 +9,9 @@
 #include <string>
 #include <string_view>
 
+#include "password.h"
+
 namespace krv {
-
-// The values are stored in database files. A file may hold others: those are refused.
-enum class TKRVCipherType : uint8_t {
-  Rijndael_128,
-  Rijndael_256,
-  DES_Single,
-  DES_Triple,
-  Blowfish,
-  Twofish_128,
-  Twofish_256,
-  Square,
-};
-
-// By value of TKRVCipherType.
-inline constexpr std::array<std::string_view, 8> kCipherTypeNames = {
-    "Rijndael_128", "Rijndael_256", "DES_Single",  "DES_Triple",
-    "Blowfish",     "Twofish_128",  "Twofish_256", "Square"};
-
-constexpr bool IsCipherType(TKRVCipherType type) {
-  return static_cast<size_t>(type) < kCipherTypeNames.size();
-}
-
-struct TKRVPassword {
-  std::string Text;  // empty: the database is plain
-  TKRVCipherType CipherType = TKRVCipherType::Rijndael_128;
-};
 
 class TCipher;
 

@@ -1,6 +1,7 @@
 // A value of one base type: what expressions compute with, parameters carry and columns default to.
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -25,6 +26,22 @@ class TKRVStream;
 class TKRVVariant {
  public:
   explicit TKRVVariant(BaseType type = BaseType::None) : type_(type) {}  // null
+  // An INTEGER, LARGEINT, LOGICAL, FLOAT or text, so that {1, "Anna", 9.5} is a list of values.
+  template <std::integral T>
+  TKRVVariant(T value) : TKRVVariant() {
+    if constexpr (std::same_as<T, bool>) {
+      SetAsBoolean(value);
+    } else if constexpr (sizeof value < sizeof(int32_t) || std::same_as<T, int32_t>) {
+      SetAsInteger(value);
+    } else {
+      SetAsLargeInt(static_cast<int64_t>(value));
+    }
+  }
+  TKRVVariant(double value) : TKRVVariant() { SetAsDouble(value); }
+  template <std::convertible_to<std::string_view> T>
+  TKRVVariant(const T& text) : TKRVVariant() {
+    SetAsString(text);
+  }
   TKRVVariant(const TKRVVariant& other);
   TKRVVariant(TKRVVariant&& other) noexcept;
   TKRVVariant& operator=(const TKRVVariant& other);
@@ -78,7 +95,8 @@ class TKRVVariant {
     return type_ == BaseType::String || type_ == BaseType::Char || type_ == BaseType::Memo;
   }
   bool HasWideText() const { return IsWideString() || type_ == BaseType::WideMemo; }
-  // The characters where they lie: of narrow text, and the bytes of those of wide text.
+  // The characters where they lie: of narrow text, in code page 1252, and the bytes of those of wide
+  // text.
   std::string_view Text() const {
     const auto* const text = reinterpret_cast<const char*>(Bytes());
     return {text, type_ == BaseType::Memo ? strnlen(text, size_) : size_ - 1};
@@ -94,6 +112,10 @@ class TKRVVariant {
   void SetDataType(BaseType type);
   void ReadLargeObjectAsText();  // wide text of a WIDEMEMO; other values than large objects stay
 
+  // Strings are UTF-8. Text without a type becomes a wide one when code page 1252 lacks one of its
+  // characters; for a value that can't be wide that raises CharacterUnknown, and text that isn't UTF-8
+  // raises TextNotUtf8. The bytes of a BLOB, BYTES or VARBYTES are taken and given as they are.
+  //
   // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
   // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
   // makes a null. Conversions to whole numbers drop a fraction, and raise ValueOutOfRange when the
@@ -106,6 +128,8 @@ class TKRVVariant {
   TKRVTimeStamp GetAsTimeStamp() const { return Get<TKRVTimeStamp>(BaseType::DateTime); }
   TDateTime GetAsDateTime() const { return TimeStampToDateTime(GetAsTimeStamp()); }
   std::string GetAsString() const;
+  std::string GetLargeObject() const;   // all of it: a memo's text, or the bytes of a BLOB
+  std::string GetAsNarrowText() const;  // as records have it; '?' for what the code page lacks
   std::u16string GetAsWideString() const;
   void GetAsWideString(std::u16string& text) const;  // reuses its memory
 
@@ -117,6 +141,7 @@ class TKRVVariant {
   void SetAsTimeStamp(TKRVTimeStamp stamp) { Set(BaseType::DateTime, stamp); }
   void SetAsDateTime(TDateTime value) { SetAsTimeStamp(DateTimeToTimeStamp(value)); }
   void SetAsString(std::string_view value);
+  void SetAsNarrowText(std::string_view text);
   void SetAsWideString(std::u16string_view value);
 
   // Arithmetic in place, in the common type of both (GetCommonBaseDataType); whole numbers of any
@@ -183,6 +208,14 @@ class TKRVVariant {
   bool null_ = true;
   Place place_ = Place::Inline;
 };
+
+// A text in UTF-8 as a value of the type `narrow` or, when code page 1252 lacks one of its
+// characters, `wide`. Throws TextNotUtf8.
+TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide);
+
+// Throws CharacterUnknown when a field of that type, or any value of it if no field is named, can't
+// hold a character of the text.
+void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_view field = "");
 
 // The type in which two types are combined by arithmetic, or compared; None when they don't go
 // together. Arithmetic follows a fixed table; comparison takes a type that holds every value of

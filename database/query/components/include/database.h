@@ -16,11 +16,12 @@
 
 #include "component.h"
 #include "dialogs.h"
-#include "session.h"
+#include "password.h"
 
 namespace krv {
 
 class TKRVDataSet;
+class TKRVLocalSession;
 class TKRVSession;
 
 // How a database file is made. After opening, a component has those of its file.
@@ -108,7 +109,7 @@ class TKRVDatabase : public TComponent {
   void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();
-  bool InTransaction() const { return handle_ && handle_->InTransaction; }
+  bool InTransaction() const;
 
   TKRVLocalSession* Handle() const { return handle_; }
   TKRVLocalSession& MemoryHandle();  // for the tables of the process; while open

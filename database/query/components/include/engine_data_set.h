@@ -1,6 +1,7 @@
 // What tables and queries have in common: records that an engine cursor reads and writes.
 #pragma once
 
+#include <cstdint>
 #include <exception>
 #include <functional>
 #include <memory>
@@ -10,13 +11,17 @@
 #include <vector>
 
 #include "adv_index_defs.h"
-#include "cursor.h"
 #include "data_set.h"
 #include "database.h"
 #include "params.h"
 #include "table_structure.h"
 
 namespace krv {
+
+class TKRVBLOBStream;
+class TKRVLocalBLOBStream;
+class TKRVLocalCursor;
+enum class TKRVBlobOpenMode : uint8_t;
 
 // What a provider has done to a record, and what the application has made of it.
 enum TUpdateKind : uint8_t { ukModify, ukInsert, ukDelete };
@@ -82,6 +87,8 @@ class TKRVDataSet : public TDataSet {
   std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
   bool GetFieldData(const TField& field, TKRVVariant& value) override;
   void SetFieldData(TField& field, const TKRVVariant& value) override;
+  bool IsFieldNull(const TField& field) override;
+  BaseType StoredType(const TField& field) const override;
 
   // For a provider, which reads a data set on behalf of a client and writes its changes back
   // (provider_operations.cpp). It holds the database from PSStartTransaction to PSEndTransaction.
@@ -139,8 +146,8 @@ class TKRVDataSet : public TDataSet {
   TRecordBuffer AllocRecordBuffer() override;
   void FreeRecordBuffer(TRecordBuffer& buffer) override;
   TGetResult GetRecord(std::byte* buffer, TGetMode mode) override;
-  void InternalFirst() override { cursor_->SetToBegin(); }
-  void InternalLast() override { cursor_->SetToEnd(); }
+  void InternalFirst() override;
+  void InternalLast() override;
   void InternalSetToRecord(const std::byte* buffer) override;
   TBookmark GetBookmarkData(const std::byte* buffer) override;
   void InternalGotoBookmark(const TBookmark& bookmark) override;
@@ -185,6 +192,7 @@ class TKRVDataSet : public TDataSet {
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;        // the record as it was when editing began
   std::exception_ptr blobFailure_;  // of a BLOB stream that ended while the record is edited
+  std::vector<TKRVBLOBStream*> writtenTexts_;  // streams that hold what the record shall get
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
   std::vector<size_t> indexFields_;
 };

@@ -1,6 +1,8 @@
 // The value of a BLOB field of a data set's current record, open for reading or writing.
 #pragma once
 
+#include <optional>
+
 #include "data_set.h"
 
 namespace krv {
@@ -11,8 +13,11 @@ class TKRVLocalBLOBStream;
 // What was written is stored in the record when the stream ends; the record is stored by Post,
 // which also raises what then went wrong.
 //
-// A compressed value can be read anywhere, but only grows at its end: Write elsewhere writes nothing and
-// returns 0. SetSize cuts it off first where more than the end has to change.
+// The stream of a memo is its text in UTF-8, like a field's strings. It lies in memory meanwhile.
+//
+// That of a BLOB has its bytes. A compressed one can be read anywhere, but only grows at its end: Write
+// elsewhere writes nothing and returns 0. SetSize cuts it off first where more than the end has to
+// change.
 class TKRVBLOBStream : public TKRVStream {
  public:
   // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
@@ -30,11 +35,17 @@ class TKRVBLOBStream : public TKRVStream {
   void Truncate() { SetSize(GetPosition()); }
 
  private:
+  friend class TKRVDataSet;
+
   void Change();
+  void LoadText();
+  void StoreText();  // in the cursor's stream; TextNotUtf8, CharacterUnknown
 
   TKRVDataSet& dataSet_;
   TField& field_;
   TKRVLocalBLOBStream* engineStream_;  // the cursor's
+  TKRVStream* content_;                // that, or the text
+  std::optional<TKRVMemoryStream> text_;
 };
 
 }  // namespace krv

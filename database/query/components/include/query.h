@@ -13,7 +13,6 @@
 #include <string_view>
 #include <vector>
 
-#include "code_page.h"
 #include "engine_data_set.h"
 #include "params.h"
 
@@ -28,9 +27,6 @@ class TKRVQuery : public TKRVDataSet {
   // the same names keep their values.
   const std::string& SQL() const { return sql_; }
   void SetSQL(std::string_view text);
-  // Of the text. Like all strings of components it is in code page 1252, unless this says UTF-8:
-  // quoted texts may then have any character.
-  TTextEncoding SQLEncoding = TTextEncoding::CodePage1252;
   // Each needs a value with a type, NULL too: TKRVVariant(BaseType::Integer) is a NULL of that type.
   TParams Params;
   bool ParamCheck = true;    // otherwise Params are the application's own

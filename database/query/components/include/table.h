@@ -63,7 +63,7 @@ class TKRVTable : public TKRVDataSet {
   //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
   //   table.ApplyRange();
   // Index fields that are left out at the end of a key don't bound the range; one that is cleared
-  // asks for NULL.
+  // asks for NULL. Without a current index, a range shows all records.
   void SetRangeStart() { EditKey(rangeStart_); }
   void SetRangeEnd() { EditKey(rangeEnd_); }
   void ApplyRange();

@@ -27,7 +27,6 @@ class TKRVSQLProcessor {
   TKRVSQLProcessor(const TKRVSQLProcessor&) = delete;
 
   std::string SQLText;
-  TTextEncoding Encoding = TTextEncoding::CodePage1252;  // of SQLText
   TKRVSQLParams Params;
   bool RequestLive = false;  // a SELECT over one table may give the table itself, to be edited
 

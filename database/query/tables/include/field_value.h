@@ -12,6 +12,9 @@ namespace krv {
 // short for it; ValueOutOfRange and CharacterUnknown are those of record_fields.h.
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value);
 
+// A field must not cost a value its end, unless that is blank: TextTooLong.
+void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field);
+
 // What a field for large objects gets: the value itself, or what it was converted to.
 const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field,
                                  TKRVVariant& converted);

@@ -17,7 +17,7 @@ namespace krv {
 class TKRVStream;
 
 struct TKRVMetaObjectDef {
-  static constexpr size_t kMaxNameSize = 255;  // a file holds no more: see CheckNameSize
+  static constexpr size_t kMaxNameSize = 255;  // in characters: see CheckName
 
   std::string Name;
   int32_t ObjectID = -1;  // unique in the database; -1 until the database has given one
