@@ -167,6 +167,66 @@ function(shared_library name)
   add_dependencies(products ${name})
 endfunction()
 
+# Sets `variable` to the paths of `headers` and of all that they include, found in the public headers of
+# the rooms that follow.
+function(find_included variable headers)
+  set(found "")
+  while(headers)
+    list(POP_FRONT headers header)
+    foreach(room ${ARGN})
+      set(path ${PROJECT_SOURCE_DIR}/${room}/include/${header})
+      if(EXISTS ${path} AND NOT path IN_LIST found)
+        list(APPEND found ${path})
+        file(STRINGS ${path} lines REGEX "^#include \"")
+        list(TRANSFORM lines REPLACE "^#include \"([^\"]*)\".*" "\\1")
+        list(APPEND headers ${lines})
+      endif()
+    endforeach()
+  endwhile()
+  set(${variable} ${found} PARENT_SCOPE)
+endfunction()
+
+# static_library(NAME ROOMS room... HEADERS header... [LINKS library...])
+#
+# A deliverable in C++ that hosts carry inside: libNAME.a, with all code of ROOMS. The HEADERS are
+# installed with those that they include, in a folder of their own: hosts write <name/header.h>, and
+# may have headers of the same names. LINKS are names for the linker, so that hosts of the other
+# libraries need nothing of these.
+function(static_library name)
+  cmake_parse_arguments(LIB "" "" "ROOMS;HEADERS;LINKS" ${ARGN})
+  room_targets(carried ${LIB_ROOMS})
+  add_library(${name} STATIC)
+  foreach(room ${carried})
+    get_target_property(type ${room} TYPE)
+    if(type STREQUAL STATIC_LIBRARY)
+      target_sources(${name} PRIVATE $<TARGET_OBJECTS:${room}>)
+    endif()
+  endforeach()
+  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX
+    ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
+  target_compile_features(${name} INTERFACE cxx_std_20)
+  target_link_libraries(${name} INTERFACE ${LIB_LINKS})
+
+  # In the build folder they lie as they do when installed.
+  string(TOLOWER ${name} folder)
+  set(headers ${PROJECT_BINARY_DIR}/${CMAKE_INSTALL_INCLUDEDIR})
+  find_included(sources "${LIB_HEADERS}" ${LIB_ROOMS})
+  file(REMOVE_RECURSE ${headers}/${folder})
+  foreach(source ${sources})
+    get_filename_component(file ${source} NAME)
+    configure_file(${source} ${headers}/${folder}/${file} COPYONLY)
+  endforeach()
+  target_include_directories(${name} INTERFACE $<BUILD_INTERFACE:${headers}>)
+  install(DIRECTORY ${headers}/${folder} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  install(TARGETS ${name} EXPORT Quennel INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  foreach(header ${LIB_HEADERS})
+    add_test(NAME ${folder}/${header}.CompilesAlone
+      COMMAND ${CMAKE_CXX_COMPILER} -x c++ -std=c++20 -Wall -Wextra -Wpedantic -Werror -fsyntax-only
+        -I${headers} -include ${folder}/${header} /dev/null)
+  endforeach()
+  add_dependencies(products ${name})
+endfunction()
+
 # program(NAME FOLDER [USES room...] [TEST_USES room...] [LINKS library...])
 #
 # A program that users start: the code of a folder, on top of rooms and libraries. Its x_test.cpp
