@@ -80,19 +80,21 @@ std::vector<KJFontDict*> FontHost::AllFonts() const {
   return fonts;
 }
 
-KJFontDict* FontHost::FindFont(const std::string& postScriptName) const {
-  KJFontDict* font = KJFindFont(context_, postScriptName.c_str(), KJTechnologyAny);
-  if (!font) throw Failure(postScriptName + " not found");
+KJFontDict* FontHost::FindFont(const std::string& name) const {
+  constexpr int32_t kSteps[] = {kjFindAliasedName, kjPolicyEnd};
+  const KJFontPolicy policy = kSteps;
+  KJFontDict* font = KJFindOrFauxFont(context_, name.c_str(), &policy, nullptr, nullptr);
+  if (!font) throw Failure("there is no font " + name);
   return font;
 }
 
-KJFontDict* FontHost::FindFontOrSubstitute(const std::string& postScriptName) const {
-  KJFontDict* font = KJFindFont(context_, postScriptName.c_str(), KJTechnologyAny);
-  if (font) return font;
-  font = KJFindOrFauxFont(context_, postScriptName.c_str(), nullptr, nullptr, nullptr);
-  if (!font) throw Failure(postScriptName + " not found, and there is no font to use instead");
+KJFontDict* FontHost::FindFontOrSubstitute(const std::string& name) const {
+  KJFindOrFauxFontResult result;
+  KJFontDict* font = KJFindOrFauxFont(context_, name.c_str(), nullptr, nullptr, &result);
+  if (!font) throw Failure(name + " not found, and there is no font to use instead");
+  if (result.relation == kjFontGenuine) return font;
   KJFontDict* shadow = KJGetShadowFont(font);
-  std::fprintf(stderr, "kjhost: %s not found, using %s\n", postScriptName.c_str(),
+  std::fprintf(stderr, "kjhost: %s not found, using %s\n", name.c_str(),
                NameOf(shadow ? shadow : font).c_str());
   return font;
 }

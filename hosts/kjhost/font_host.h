@@ -32,9 +32,10 @@ class FontHost {
   KJFontContext* Context() const { return context_; }
 
   std::vector<KJFontDict*> AllFonts() const;
-  KJFontDict* FindFont(const std::string& postScriptName) const;  // never null: throws Failure
+  // By any of its names. Never null: throws Failure.
+  KJFontDict* FindFont(const std::string& name) const;
   // The same, but a missing font is replaced, with a line on stderr.
-  KJFontDict* FindFontOrSubstitute(const std::string& postScriptName) const;
+  KJFontDict* FindFontOrSubstitute(const std::string& name) const;
 
   // Throws Failure when output to that path would overwrite one of the fonts.
   void CheckOutput(const std::string& path) const;

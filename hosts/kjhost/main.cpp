@@ -26,7 +26,7 @@ constexpr Verb kVerbs[] = {
 void PrintHelp() {
   std::cout << "usage: kjhost [--folder DIR]... VERB\n\n"
                "With --folder only the fonts of those folders and their subfolders count,\n"
-               "otherwise the installed ones. FONT is a PostScript name, TEXT is UTF-8.\n\n";
+               "otherwise the installed ones. FONT is any name of a font, TEXT is UTF-8.\n\n";
   for (const Verb& verb : kVerbs) {
     std::cout << "  " << verb.name << ' ' << verb.arguments << "\n      " << verb.purpose << '\n';
   }

@@ -69,13 +69,6 @@ struct Options {
   std::vector<uint32_t> glyphs;
 };
 
-// A substitute would put another font into the output than was asked for.
-KJFontDict* ExactFont(const FontHost& host, const std::string& name) {
-  KJFontDict* font = KJFindFont(host.Context(), name.c_str(), KJTechnologyAny);
-  if (!font) throw Failure("there is no font " + name);
-  return font;
-}
-
 void WriteFile(const std::string& path, const std::string& bytes) {
   const auto error =
       platform::ReplaceFile(path, bytes, platform::FileReplacement::Devices::AreWritten);
@@ -127,7 +120,7 @@ void Print(const FontHost& host, Arguments arguments) {
   } catch (const std::runtime_error& error) {
     WrongUsage(error.what());
   }
-  KJFontDict* font = ExactFont(host, arguments[0]);
+  KJFontDict* font = host.FindFont(arguments[0]);
   host.CheckOutput(options.path);
 
   PrintJob job(host.Binder(), options.device);
@@ -145,7 +138,7 @@ void Download(const FontHost& host, Arguments arguments) {
   if (arguments.empty()) WrongUsage("download takes a font and -o OUT");
   const Options options(arguments.subspan(1));
   const std::string& name = arguments[0];
-  KJFontDict* font = ExactFont(host, name);
+  KJFontDict* font = host.FindFont(name);
   host.CheckOutput(options.path);
   for (uint32_t glyph : options.glyphs) {
     if (glyph >= static_cast<uint32_t>(GlyphCountOf(font)))
