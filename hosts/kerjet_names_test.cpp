@@ -40,6 +40,7 @@ class FontNames : public FontEngine {
 TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
   InstallFamily("NimbusSans");
   InstallFamily("NimbusRoman");
+  InstallFamily("URWGothic", {"Book", "Demi"});
   Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
   for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf", "DejaVuSansMono.ttf"})
     Install(dejaVu / file);
@@ -60,6 +61,7 @@ TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
       {"NimbusSans,Bold", {}, KJScriptAny, "NimbusSans-Bold"},
       {"NimbusSans-Bold", kPlain, KJScriptAny, "NimbusSans-Bold"},
       {"NimbusSans-Regular", kBold, KJScriptAny, "NimbusSans-Bold"},
+      {"URW Gothic", kBold, KJScriptAny, "URWGothic-Demi"},
       // The plain face has the family's name.
       {"DejaVuSans", kBold, KJScriptAny, "DejaVuSans-Bold"},
       {"DejaVuSans", {}, KJScriptAny, "DejaVuSans"},

@@ -384,8 +384,8 @@ class FontSearch {
       itself.reportedBase = itself.match.font;
       return std::move(itself).ReportedAs(kjFindPSName);
     }
-    if (const NamedFace named = FindNamed(textScript_); named.font && named.hasWidth)
-      return SubstituteOf(named.font);
+    const NamedFace named = FindNamed(textScript_);
+    if (named.font && named.hasWidth) return SubstituteOf(named.font);
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     FaceStyle style = Style();
@@ -403,10 +403,13 @@ class FontSearch {
       if (WidthSide(style.width) == 0) style.width = ofDesign.width;
     }
     // What a name tells of the design is surer than the numbers that hosts have.
-    if (!isEastAsian) {
-      KJFontDict* font = FindFaceOfStandInFamily(table_, context_, name_, style, StandInFilter());
-      if (font) return SubstituteOf(font);
-    }
+    KJFontDict* font =
+        isEastAsian ? nullptr
+                    : FindFaceOfStandInFamily(table_, context_, name_, style, StandInFilter());
+    // Without a condensed face of a similar family, that of its own will do.
+    if (named.font && !(font && WidthSide(StyleOf(*font).width) == WidthSide(style.width)))
+      font = named.font;
+    if (font) return SubstituteOf(font);
     if (request.panose) design = CopyPanose(request.panose);
     // Numbers of Latin designs tell little of East Asian fonts.
     if (!design || (isEastAsian && !request.panose)) return {};
@@ -416,7 +419,7 @@ class FontSearch {
       return FindFaceByDesign(table_, context_, wanted, style, StandInFilter(), limit);
     };
     const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
-    KJFontDict* font = find(*design, table_.matcher.Limit(request.threshold));
+    font = find(*design, table_.matcher.Limit(request.threshold));
     if (!font && fallback) font = find(*fallback, std::numeric_limits<int32_t>::max());
     return font ? SubstituteOf(font) : Finding();
   }

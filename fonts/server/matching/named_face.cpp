@@ -56,6 +56,14 @@ class NamedFaceSearch {
     return best;
   }
 
+  // Menus have families such as "Sample Light", whose bold face is that of "Sample".
+  KJFontDict& Styled(KJFontDict& font, const KJStyleRequest& added) const {
+    const FaceStyle own = StyleOf(font), style = With(own, added);
+    if (style == own) return font;
+    KJFontDict& other = NearestOfFamily(context_, font, style);
+    return table_.CanShow(other, script_) ? other : font;
+  }
+
  private:
   // Whether the name differs in capitals and blanks; whether the boldness, slant or width does; by how
   // much; whether the font is the system's though the context may have one.
@@ -76,11 +84,10 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
   KJFontDict* const face = search.OfPSName(name);
   if (face && !beside) return {face};
   const NameOf kind = beside ? NameOf::Family : NameOf::Either;
-  if (KJFontDict* font = search.Nearest(name, kind, With({}, added))) return {font};
-  if (KJFontDict* font = face ? face : search.Nearest(name, NameOf::Face, With({}, added))) {
-    const FaceStyle style = With(StyleOf(*font), added);
-    return {style == StyleOf(*font) ? font : &NearestOfFamily(context, *font, style)};
-  }
+  if (KJFontDict* font = search.Nearest(name, kind, With({}, added)))
+    return {&search.Styled(*font, added)};
+  if (KJFontDict* font = face ? face : search.Nearest(name, NameOf::Face, With({}, added)))
+    return {&search.Styled(*font, added)};
 
   // The longest family first, so that "Sample Light Italic" may be the italic of "Sample Light".
   for (size_t at = name.size(); at-- > 1;) {
