@@ -14,12 +14,19 @@
 namespace kerjet {
 namespace {
 
-// The lowest and the highest Unicode value that has a glyph; both 0 without any.
+// The lowest and the highest Unicode value that has a glyph; both 0 without any. Special spaces and
+// hyphens don't count where they are shown as the usual ones.
 std::pair<uint16_t, uint16_t> GetCodeRange(KJFontDict& font) try {
+  constexpr uint16_t kLastAscii = 0x7F;
   const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUCS2BigEndian));
+  const auto glyphOf = [&](uint16_t code) {
+    return decoder->Decode(Code::TwoBytes(code).Bytes()).glyph;
+  };
+  const uint32_t space = glyphOf(' '), hyphen = glyphOf('-');
   std::pair<uint16_t, uint16_t> range;
   for (uint16_t code = 1; code < UINT16_MAX; ++code) {
-    if (decoder->Decode(Code::TwoBytes(code).Bytes()).glyph == 0) continue;
+    const uint32_t glyph = glyphOf(code);
+    if (glyph == 0 || (code > kLastAscii && (glyph == space || glyph == hyphen))) continue;
     range = {range.first ? range.first : code, code};
   }
   return range;
