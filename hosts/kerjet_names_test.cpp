@@ -116,6 +116,19 @@ TEST_F(FontNames, MissingFamiliesKeepTheirStylesApart) {
   }
 }
 
+TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSansMono.ttf"}) Install(dejaVu / file);
+  const Path config = machine.Folder() / "fonts.conf";
+  std::string settings = machine.Read(config);
+  settings.insert(settings.find("</fontconfig>"),
+                  "<alias><family>Traditional Arabic</family>"
+                  "<accept><family>DejaVu Sans Mono</family></accept></alias>");
+  machine.Write(config, settings);
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("Traditional Arabic"), "DejaVuSansMono");
+  EXPECT_EQ(Ask("Sakkal Majalla"), "DejaVuSans");
+}
+
 TEST_F(FontNames, AnOpenDocumentSeesFontsComeAndGo) {
   for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf"}) Install(dejaVu / file);
   ASSERT_TRUE(Start(0));

@@ -281,11 +281,13 @@ Vector<String> FamiliesInPlaceOf(std::string_view family) {
     return all;
   };
   if (!fontSet) return {};
-  Vector<String> own = families(String(family));
-  const Vector<String> usual = families("-");
-  std::erase_if(own, [&](const String& name) {
-    return name == family || std::ranges::count(usual, name) > 0;
-  });
+  Vector<String> own = families(String(family)), usual = families("-");
+  // What serves every family comes last.
+  while (!own.empty() && !usual.empty() && own.back() == usual.back()) {
+    own.pop_back();
+    usual.pop_back();
+  }
+  std::erase(own, String(family));
   return own;
 }
 
