@@ -6,6 +6,14 @@
 
 namespace krv {
 
+namespace {
+
+bool HoldsBytes(BaseType type) {
+  return type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
+}
+
+}  // namespace
+
 bool TField::IsBlob() const { return IsAdvancedBlobType(FieldTypeToAdvancedType(DataType)); }
 
 TKRVVariant TField::GetValue() const {
@@ -18,7 +26,7 @@ void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
   // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
   if (!IsBlob()) {
-    if (value.HasWideText())
+    if (value.HasWideText() && !IsBaseWideStringType(ValueType()))
       CheckCharacters(value, FieldTypeToAdvancedType(DataType), DisplayName());
     converted.ConvertToType(ValueType());
   } else if (!value.IsNull() && (value.HasNarrowText() || value.HasWideText()) &&
@@ -48,7 +56,8 @@ bool TField::IsNull() const { return dataSet_.IsFieldNull(*this); }
 std::string TField::AsString() const {
   const TKRVVariant value = GetValue();
   if (value.IsNull()) return "";
-  return value.IsBlob() ? value.GetLargeObject() : value.GetAsString();
+  return value.IsBlob() || HoldsBytes(value.DataType()) ? value.GetLargeObject()
+                                                        : value.GetAsString();
 }
 
 int64_t TField::AsLargeInt() const { return Read(&TKRVVariant::GetAsLargeInt); }
@@ -58,11 +67,10 @@ TDateTime TField::AsDateTime() const { return Read(&TKRVVariant::GetAsDateTime);
 
 void TField::SetAsString(std::string_view text) {
   const BaseType type = dataSet_.StoredType(*this);
-  const bool holdsBytes = type == BaseType::Blob || type >= BaseType::Bytes;
   TKRVVariant value;
   if (text.empty()) {
     value.Clear(type);
-  } else if (holdsBytes) {
+  } else if (HoldsBytes(type)) {
     value.SetData(std::as_bytes(std::span(text)), type);
   } else if (IsBlob()) {
     value = MakeText(text, BaseType::Memo, BaseType::WideMemo);

@@ -67,7 +67,7 @@ class TFieldReader {
   explicit TFieldReader(std::string_view text) : text_(text) {}
 
   std::string_view Take(size_t length) {
-    const std::string_view taken = text_.substr(0, length);
+    const std::string_view taken = FirstCharacters(text_, length);
     text_.remove_prefix(taken.size());
     return taken;
   }
@@ -336,7 +336,7 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
         break;
       }
       default:
-        reader.Take(token.Text.size());
+        reader.Take(CountCharacters(token.Text));
     }
   }
 

@@ -54,6 +54,7 @@ TEST(DateFormat, ReadsDates) {
       {"DD MON YYYY", "03 mar 2024", "2024-03-03"},
       {"DAY, D MONTH YYYY", "Wednesday, 7 August 2024", "2024-08-07"},
       {"D.RM.YYYY (Q)", "7.VIII.2024 (3)", "2024-08-07"},
+      {"D€M€YYYY", "7.8ü2024", "2024-08-07"},  // any character in the place of another
       {"DY DW DDD MM/DD/YYYY", "66 3 Wed 03/06/2024", "2024-03-06"},
   };
   for (const auto& c : cases) {

@@ -36,7 +36,11 @@ class TField {
         FieldKind(kind),
         FieldNo(fieldNo),
         dataSet_(dataSet),
-        valueType_(AdvancedTypeToBaseType(FieldTypeToAdvancedType(def.DataType))) {}
+        valueType_(AdvancedTypeToBaseType(FieldTypeToAdvancedType(def.DataType))) {
+    // No column limits what a calculated text holds.
+    if (kind != TFieldKind::fkData && IsBaseStringType(valueType_))
+      valueType_ = BaseType::WideString;
+  }
 
   const std::string FieldName;
   const TFieldType DataType;
@@ -90,7 +94,7 @@ class TField {
   void Write(void (TKRVVariant::*set)(T), T given);
 
   TDataSet& dataSet_;
-  const BaseType valueType_;
+  BaseType valueType_;
 };
 
 }  // namespace krv

@@ -400,7 +400,7 @@ TEST_F(TableTest, SpeaksUtf8) {
                       {.Name = "Notiz", .DataType = ftMemo},
                       {.Name = "Foto", .DataType = ftBlob}};
   people.IndexDefs = {{.Name = "Schlüssel", .Fields = "Name"}};
-  people.AddCalculatedField({.Name = "Kürzel", .DataType = ftWideString, .Size = 3});
+  people.AddCalculatedField({.Name = "Kürzel", .DataType = ftString, .Size = 3});
   people.OnCalcFields = [](TDataSet& self) {
     self.FieldByName("kürzel").SetAsString("é\U0001F600\U0001F600");
   };
@@ -423,6 +423,8 @@ TEST_F(TableTest, SpeaksUtf8) {
   EXPECT_EQ(people.Lookup("Name", {"Jürgen"}, "Notiz")[0].GetAsString(), "schön €");
   people.SetRangeStart();
   people.FieldByName("Name").SetAsString("Žo");
+  people.SetRangeEnd();
+  people.FieldByName("Name").SetAsString("Žzzzzzzzz");
   people.ApplyRange();
   EXPECT_EQ(people.Names(), "Žofie ");
   people.CancelRange();

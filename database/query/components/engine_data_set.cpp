@@ -459,7 +459,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
     WriteBlob(column, record, value);
     field.Modified = true;
   } else {
-    CheckLength(value, cursor_->FieldDefs[column]);
+    if (State() != dsSetKey) CheckLength(value, cursor_->FieldDefs[column]);
     cursor_->SetFieldValue(value, column, record);
   }
   DataEvent(deFieldChange, &field);
