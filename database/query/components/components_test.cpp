@@ -463,6 +463,26 @@ TEST_F(TableTest, SpeaksUtf8) {
   people.DeleteTable();
 }
 
+TEST_F(TableTest, ShowsNoDetailsOfAMasterWhoseTextTheyCannotHold) {
+  MemoryTable words("Words");
+  words.FieldDefs = {{.Name = "Word", .DataType = ftWideString, .Size = 50}};
+  words.CreateTable();
+  words.Open();
+  for (const char* word : {"Anna", "Ωμέγα", "Anna, who has a longer name than all others"})
+    words.AppendRecord({word});
+  TDataSource source;
+  source.SetDataSet(&words);
+  table.AddIndex({.Name = "ByName", .Fields = "Name"});
+  table.SetIndexName("ByName");
+  table.SetMasterFields("Word");
+  table.SetMasterSource(&source);
+  std::string counts;
+  for (words.First(); !words.Eof(); words.Next()) counts += std::to_string(table.GetRecordCount());
+  EXPECT_EQ(counts, "100");
+  table.SetMasterSource(nullptr);
+  words.DeleteTable();
+}
+
 TEST_F(TableTest, LetsBeforePostFillInWhatIsRequired) {
   table.FieldByName("Year").Required = true;
   table.BeforePost = [](TDataSet& self) {

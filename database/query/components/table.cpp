@@ -5,9 +5,28 @@
 #include "cursor.h"
 #include "database.h"
 #include "definition_conversions.h"
+#include "field_value.h"
 #include "session.h"
 
 namespace krv {
+
+namespace {
+
+// The control character SUBSTITUTE: a master whose text the details' column can't hold has none.
+constexpr std::string_view kTextOfNobody = "\x1A";
+
+bool CanHold(const TKRVFieldDef& field, const TKRVVariant& value) {
+  if (value.IsNull() || !value.IsString() || !IsBaseStringType(field.Type)) return true;
+  try {
+    CheckLength(value, field);
+    CheckCharacters(value, field.Declared);
+    return true;
+  } catch (const EKRVException&) {
+    return false;
+  }
+}
+
+}  // namespace
 
 TKRVTable::TKRVTable(TComponent* owner) : TKRVDataSet(owner) {
   masterLink_.OnMasterLeave = [this] {
@@ -234,7 +253,10 @@ bool TKRVTable::CheckMasterRange() {
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
-    Cursor()->SetFieldValue(masterFields[i]->GetValue(), IndexFields()[i], rangeStart_.Data.get());
+    const size_t column = IndexFields()[i];
+    TKRVVariant value = masterFields[i]->GetValue();
+    if (!CanHold(Cursor()->FieldDefs[column], value)) value = kTextOfNobody;
+    Cursor()->SetFieldValue(value, column, rangeStart_.Data.get());
   }
   rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
   rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);

@@ -110,6 +110,7 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
     for (TKRVConstraintDef& def : constraints) def.Name = MakeConstraintName(def, laterName);
   }
   for (const TKRVIndexDef& index : structure.Indexes) {
+    CheckName(index.Name);
     for (const TKRVIndexColumn& column : index.Columns) {
       if (const TKRVFieldDef* field = structure.Fields.FindByName(column.Name)) {
         CheckIndexable(*field);
