@@ -213,6 +213,126 @@ TEST_F(Images, SmoothingTakesTheMeanOfReducedSamples) {
   }
 }
 
+// Transparent pixels of another colour amid opaque ones of the page's: whatever is mixed, the page must
+// stay as it is.
+TEST_F(Images, TransparentPixelsTintNothing) {
+  constexpr uint32_t kReversed = OLMEncodingReversed, kLast = OLMEncodingAlphaLast;
+  const struct {
+    const char* name;
+    int32_t family;
+    Storage how;
+    Bytes solid, clear;  // a pixel each
+    Bytes palette = {};  // with alpha
+    bool isKeyed = false;
+  } kCases[] = {
+      {"gray", OLMFamilyGray, {16}, {255, 90}, {0, 255}},
+      {"gray, alpha last", OLMFamilyGray, {16, kLast}, {90, 255}, {255, 0}},
+      {"gray, inverted alpha", OLMFamilyGray, {16, 0, {1, 0, 0, 1}}, {0, 90}, {255, 255}},
+      {"RGB", OLMFamilyRGB, {32}, {255, 90, 200, 10}, {0, 0, 0, 255}},
+      {"RGB, reversed", OLMFamilyRGB, {32, kReversed}, {10, 200, 90, 255}, {255, 0, 0, 0}},
+      {"CMYK", OLMFamilyCMYK, {40}, {255, 90, 200, 10, 7}, {0, 0, 0, 255, 255}},
+      {"premultiplied",
+       OLMFamilyRGB,
+       {32, 0, {}, {}, {}, {0, 0, 0, 0}},
+       {255, 90, 200, 10},
+       {0, 0, 0, 0}},
+      {"palette", OLMFamilyRGB, {8}, {1}, {0}, {0, 0, 0, 255, 255, 90, 200, 10}},
+      {"keyed gray", OLMFamilyGray, {8, 0, {}, {250}, {255}}, {90}, {255}, {}, true},
+      {"keyed RGB",
+       OLMFamilyRGB,
+       {24, 0, {}, {250, 0, 250}, {255, 5, 255}},
+       {90, 200, 10},
+       {255, 0, 255},
+       {},
+       true},
+      {"keyed RGB with a spare byte",
+       OLMFamilyRGB,
+       {32, kLast, {}, {250, 0, 250}, {255, 5, 255}},
+       {90, 200, 10, 33},
+       {255, 0, 255, 77},
+       {},
+       true},
+      {"keyed CMYK",
+       OLMFamilyCMYK,
+       {32, 0, {}, {0, 250, 0, 0}, {0, 255, 0, 0}},
+       {90, 200, 10, 7},
+       {0, 255, 0, 0},
+       {},
+       true},
+  };
+  const OLMMatrix kPlaces[] = {{0.5f, 0, 0, 0.5f, 0, 0},
+                               {0.3f, 0.1f, -0.1f, 0.37f, 4, 0},
+                               {2.7f, 0, 0, 3.1f, 0, 0},
+                               {0.4f, 0, 0, 1.7f, 0, 0},
+                               {1.9f, 0.7f, -0.8f, 2, 9, 0}};
+  for (const auto& test : kCases) {
+    constexpr int kSide = 24;
+    std::mt19937 random(7);
+    Bytes pixels;
+    for (int i = 0; i < kSide * kSide; ++i)
+      std::ranges::copy(random() % 2 ? test.solid : test.clear, std::back_inserter(pixels));
+    ZEVContainer* space = Space(test.family, !test.isKeyed);
+    if (!test.palette.empty())
+      space =
+          Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(space, test.palette.data(), 2, 4, 0));
+    ZEVContainer* image = NewImage(space, kSide, kSide, pixels, test.how);
+    const std::vector<float> color =
+        test.family == OLMFamilyGray ? std::vector{90 / 255.0f}
+        : test.family == OLMFamilyRGB
+            ? std::vector{90 / 255.0f, 200 / 255.0f, 10 / 255.0f}
+            : std::vector{90 / 255.0f, 200 / 255.0f, 10 / 255.0f, 7 / 255.0f};
+    const double tolerance =
+        test.how.matte.empty() ? 1 : 2;  // few levels are left of a thin colour
+    for (const OLMMatrix& place : kPlaces) {
+      for (const uint32_t options : {+OLMOptionSmoothImages, +OLMOptionInterpolateImages,
+                                     OLMOptionSmoothImages | OLMOptionAntiAliasPaths}) {
+        NewPage(test.family, 40, 40);
+        SetColor(color);
+        FillRect(0, 0, 40, 40);
+        const Row before = RowOf(17);
+        SetOptions(options);
+        Paint(image, place, OLMImageInterpolate);
+        for (int y = 0; y < 40; ++y)
+          ASSERT_THAT(RowOf(y), testing::Pointwise(testing::DoubleNear(tolerance), before))
+              << test.name << ", scaled by " << place.a << ", " << place.d << ", options "
+              << options << ", row " << y;
+      }
+    }
+  }
+}
+
+// The same picture with an alpha, and with a colour that is keyed out; and one that is opaque, with an
+// alpha and without.
+TEST_F(Images, KeyedAndOpaqueImagesAreSmoothedLikeThoseWithAlpha) {
+  constexpr int kSide = 40;
+  std::mt19937 random(8);
+  Bytes keyed, withAlpha, opaque, opaqueWithAlpha;
+  for (int i = 0; i < kSide * kSide; ++i) {
+    const Bytes color = {static_cast<uint8_t>(random()), static_cast<uint8_t>(random()), 9};
+    const bool isClear = random() % 3 == 0;
+    std::ranges::copy(isClear ? Bytes{0, 0, 255} : color, std::back_inserter(keyed));
+    withAlpha.push_back(isClear ? 0 : 255);
+    std::ranges::copy(color, std::back_inserter(withAlpha));
+    std::ranges::copy(color, std::back_inserter(opaque));
+    opaqueWithAlpha.push_back(255);
+    std::ranges::copy(color, std::back_inserter(opaqueWithAlpha));
+  }
+  const auto drawn = [&](bool hasAlpha, const Bytes& pixels, const Storage& how, float scale) {
+    NewPage(OLMFamilyRGB, 60, 60, 60);
+    SetOptions(OLMOptionSmoothImages);
+    Paint(NewImage(Space(OLMFamilyRGB, hasAlpha), kSide, kSide, pixels, how),
+          {scale, 0.1f, 0, scale, 1, 0}, OLMImageInterpolate);
+    Row all;
+    for (int y = 0; y < 60; ++y) std::ranges::copy(RowOf(y), std::back_inserter(all));
+    return all;
+  };
+  for (const float scale : {0.2f, 0.46f, 0.7f})
+    EXPECT_EQ(drawn(false, keyed, {24, 0, {}, {0, 0, 255}, {0, 0, 255}}, scale),
+              drawn(true, withAlpha, {32}, scale));
+  for (const float scale : {0.2f, 0.46f, 1.5f})
+    EXPECT_EQ(drawn(false, opaque, {24}, scale), drawn(true, opaqueWithAlpha, {32}, scale));
+}
+
 TEST_F(Images, APartOfAReducedImageIsThatPartOfTheWhole) {
   std::mt19937 random(4);
   Bytes samples(90 * 90 * 3);

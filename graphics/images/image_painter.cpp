@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "decoded_reader.h"
 #include "device_palette.h"
 #include "image_paint_server.h"
 #include "image_reduction.h"
@@ -79,20 +80,20 @@ void KeepPart(SampleAxis& axis, int first, int end) {
 void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
                            bool asAlpha) {
   if (!image_.Pixels()) throw OLMInternalException("the image has no pixels");
+  scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
+  scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);
   ChooseReader(context, asAlpha);
   if (device.IsEmpty() || !Invert(matrix, image_.Bounds(), columns_, rows_)) {
     device = {};
     return;
   }
-  scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
-  scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);
-  if (context.options & OLMOptionSmoothImages) Reduce(device);
+  if (IsReduced(context.options)) Reduce(device);
   ChooseInterpolation(context.options);
 
   extends_ = ExtendsImage(flags_, context.options) || columns_.interpolates || rows_.interpolates;
   if (!extends_ && !CutToImage(device, image_, matrix)) return;
   band_ = device;
-  sampler_.emplace(*reader_, columns_, rows_, device, extends_);
+  sampler_.emplace(*reader_, weight_, columns_, rows_, device, extends_);
 }
 
 void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
@@ -102,14 +103,24 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
   } else {
     reader_ = SelectImageReaders(image_);
     decoder_ = SampleDecoder(image_, reader_->Layout());
+    const bool weighs = !asAlpha && !decoder_.HasMatte();
+    if (decoder_.HasKey() ? IsReduced(context.options) : weighs && decoder_.ChangesAlpha()) {
+      reader_ = NewDecodedReader(std::move(reader_), std::exchange(decoder_, {}), asAlpha);
+      readsStored_ = false;
+    }
   }
+  const PixelLayout& layout = reader_->Layout();
+  weight_ = decoder_.HasMatte() ? -1 : asAlpha ? layout.shape : layout.alpha;
+}
+
+bool ImagePainter::IsReduced(uint32_t options) const {
+  constexpr double kNearlyOwnSize = 0.99;
+  return options & OLMOptionSmoothImages && (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize);
 }
 
 // Only the part of the copy that lies under `device` is made. Without memory for it the image is
 // painted as it is.
 void ImagePainter::Reduce(const Rect16& device) {
-  constexpr double kNearlyOwnSize = 0.99;
-  if (scaleX_ >= kNearlyOwnSize && scaleY_ >= kNearlyOwnSize) return;
   const auto reducedSize = [](int size, double scale) {
     return std::clamp(FloorToInt(static_cast<float>(size * scale)), 1, size);
   };
@@ -118,7 +129,7 @@ void ImagePainter::Reduce(const Rect16& device) {
   Rescale(columns, width);
   Rescale(rows, height);
 
-  const bool isBitmap = image_.BitsPerPixel() == 1 && width < columns_.size &&
+  const bool isBitmap = readsStored_ && image_.BitsPerPixel() == 1 && width < columns_.size &&
                         image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed;
   Rect32 part;
   std::tie(part.left, part.right) = Reach(columns, device);
@@ -127,11 +138,12 @@ void ImagePainter::Reduce(const Rect16& device) {
   KeepPart(rows, part.top, part.bottom);
   try {
     reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height, part)
-                        : ReduceImage(*reader_, width, height, part);
+                        : ReduceImage(*reader_, weight_, width, height, part);
     const PixelLayout layout = reader_->Layout();
     reader_ = NewVerbatimReader({reduced_.data(), static_cast<size_t>(columns.size * layout.bytes),
                                  columns.size, rows.size},
                                 layout);
+    readsStored_ = false;
   } catch (const std::bad_alloc&) {
     return;
   }
@@ -171,7 +183,7 @@ bool ImagePainter::PaintDirect(const DirectTarget& target) {
 // From the image's own pixels, where they need no sampling.
 bool ImagePainter::PaintInPlace(const DirectTarget& target) {
   int dx, dy;
-  return reduced_.empty() && image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed &&
+  return readsStored_ && image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed &&
          IsTranslation(columns_, rows_, band_, dx, dy) && PaintMoved(target, image_, dx, dy);
 }
 
@@ -247,15 +259,10 @@ void ImagePainter::PaintRow(const RowRequest& request, RowResult& result) {
   if (space.NumColorComponents() > kMaxComponents) result.pixelLayout = nullptr;  // in order
 }
 
-namespace {
-
-// Whether samples may be mixed with others.
 bool TakesNeighbours(uint32_t flags, uint32_t options) {
   return flags & OLMImageInterpolate ||
          options & (OLMOptionSmoothImages | OLMOptionInterpolateImages);
 }
-
-}  // namespace
 
 bool PaintsByCentres(uint32_t flags, uint32_t options) {
   return !ExtendsImage(flags, options) && !TakesNeighbours(flags, options);

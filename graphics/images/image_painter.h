@@ -13,6 +13,9 @@
 
 namespace olm {
 
+// Whether samples may be mixed with others.
+bool TakesNeighbours(uint32_t flags, uint32_t options);
+
 class ImagePainter {
  public:
   // `flags` are OLMImage... of olm.h. The image must stay as it is.
@@ -33,6 +36,7 @@ class ImagePainter {
 
  private:
   void ChooseReader(PaintContext& context, bool asAlpha);
+  bool IsReduced(uint32_t options) const;
   void Reduce(const Rect16& device);
   void ChooseInterpolation(uint32_t options);
   bool PaintInPlace(const DirectTarget& target);
@@ -45,9 +49,11 @@ class ImagePainter {
   bool extends_ = false;            // beyond the image its edge is repeated
   SampleAxis columns_, rows_;       // in the reader's grid
   double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
-  Vector<uint8_t> reduced_;
   std::unique_ptr<ImageReader> reader_;
   SampleDecoder decoder_;
+  bool readsStored_ = true;  // the reader gives the image's own pixels
+  int weight_ = -1;          // the place of the alpha by which colours are weighed, if they are
+  Vector<uint8_t> reduced_;
   std::optional<ImageSampler> sampler_;
 };
 

@@ -1,5 +1,6 @@
 // The rows of a box are added up column by column first, which is where the time goes and what
-// vectors do well; then the columns of each box.
+// vectors do well; then the columns of each box. Pixels are weighed from the first row on that isn't
+// opaque: those before counted the same.
 
 #include "image_reduction.h"
 
@@ -7,6 +8,7 @@
 #include <array>
 
 #include "downsample.h"
+#include "pixel_weights.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -34,6 +36,10 @@ class Boxes {
 void AddRow(const uint8_t* __restrict row, size_t bytes, uint32_t* sums, bool isFirst) {
   for (size_t i = 0; i < bytes; ++i) sums[i] = (isFirst ? 0 : sums[i]) + row[i];
 }
+void AddProducts(const uint8_t* __restrict row, const uint8_t* __restrict factors, size_t bytes,
+                 uint64_t* __restrict sums) {
+  for (size_t i = 0; i < bytes; ++i) sums[i] += static_cast<uint32_t>(row[i] * factors[i]);
+}
 
 struct Box {
   int start, end;  // in the sums of a row
@@ -57,9 +63,76 @@ void TakeMeans(const uint32_t* sums, std::span<const Box> boxes, int bytes, int 
   }
 }
 
+// The sums of a box's rows, column by column.
+class ColumnSums {
+ public:
+  ColumnSums(int columns, int bytes, int weight)
+      : bytes_(bytes), weight_(weight), plain_(static_cast<size_t>(columns * bytes)) {}
+
+  void Add(const uint8_t* row) {
+    if (weight_ >= 0 && !isWeighed_ && !IsOpaque(row, plain_.size(), bytes_, weight_)) Weigh();
+    if (isWeighed_) {
+      SpreadWeights(row, plain_.size(), bytes_, weight_, factors_.data());
+      InWideVectors<AddProducts>(row, factors_.data(), plain_.size(), weighed_.data());
+    } else {
+      InWideVectors<AddRow>(row, plain_.size(), plain_.data(), rows_ == 0);
+    }
+    ++rows_;
+  }
+
+  // Leaves no rows.
+  void TakeMeans(std::span<const Box> boxes, uint8_t* to) {
+    if (isWeighed_) {
+      TakeWeighedMeans(boxes, to);
+    } else {
+      const auto take = bytes_ == 4   ? olm::TakeMeans<4>
+                        : bytes_ == 3 ? olm::TakeMeans<3>
+                                      : olm::TakeMeans<0>;
+      take(plain_.data(), boxes, bytes_, rows_, to);
+    }
+    rows_ = 0;
+    isWeighed_ = false;
+  }
+
+ private:
+  // The rows so far were opaque.
+  void Weigh() {
+    isWeighed_ = true;
+    factors_.resize(plain_.size());
+    weighed_.assign(plain_.size(), 0);
+    if (rows_ == 0) return;
+    for (size_t i = 0; i < plain_.size(); ++i) weighed_[i] = uint64_t{plain_[i]} * 255;
+    for (size_t i = static_cast<size_t>(weight_); i < plain_.size(); i += bytes_)
+      weighed_[i] = plain_[i];
+  }
+
+  void TakeWeighedMeans(std::span<const Box> boxes, uint8_t* to) const {
+    const auto sumOf = [&](const Box& box, int place) {
+      uint64_t sum = 0;
+      for (int at = box.start + place; at < box.end; at += bytes_) sum += weighed_[at];
+      return static_cast<double>(sum) + 0.5;  // as in TakeMeans
+    };
+    for (const Box& box : boxes) {
+      const double alphas = sumOf(box, weight_);
+      const double share = alphas < 1 ? 0 : 1 / (alphas - 0.5);
+      for (int b = 0; b < bytes_; ++b)
+        *to++ = static_cast<uint8_t>(b == weight_ ? alphas * (box.share / rows_)
+                                                  : sumOf(box, b) * share);
+    }
+  }
+
+  int bytes_, weight_;
+  int rows_ = 0;
+  bool isWeighed_ = false;
+  Vector<uint32_t> plain_;
+  Vector<uint64_t> weighed_;  // colours times their alpha
+  Vector<uint8_t> factors_;
+};
+
 }  // namespace
 
-Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, const Rect32& part) {
+Vector<uint8_t> ReduceImage(const ImageReader& source, int weight, int width, int height,
+                            const Rect32& part) {
   const SampleGrid& grid = source.Grid();
   const int bytes = source.Layout().bytes;
   const Boxes across(grid.width, width), down(grid.height, height);
@@ -73,18 +146,15 @@ Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, co
 
   const size_t rowBytes = boxes.size() * static_cast<size_t>(bytes);
   Vector<uint8_t> reduced(rowBytes * static_cast<size_t>(part.bottom - part.top));
-  Vector<uint32_t> sums(static_cast<size_t>(count * bytes));
-  Vector<uint8_t> read(source.IsVerbatim() ? 0 : sums.size());
-  const auto takeMeans = bytes == 4 ? TakeMeans<4> : bytes == 3 ? TakeMeans<3> : TakeMeans<0>;
+  ColumnSums sums(count, bytes, weight);
+  Vector<uint8_t> read(source.IsVerbatim() ? 0 : static_cast<size_t>(count * bytes));
   uint8_t* to = reduced.data();
   for (int y = part.top; y < part.bottom; ++y, to += rowBytes) {
-    const int start = down.Start(y), end = down.End(y);
-    for (int row = start; row < end; ++row) {
+    for (int row = down.Start(y); row < down.End(y); ++row) {
       if (!source.IsVerbatim()) source.ReadRow(row, left, count, read.data());
-      InWideVectors<AddRow>(source.IsVerbatim() ? grid.Row(row) + left * bytes : read.data(),
-                            sums.size(), sums.data(), row == start);
+      sums.Add(source.IsVerbatim() ? grid.Row(row) + left * bytes : read.data());
     }
-    takeMeans(sums.data(), boxes, bytes, end - start, to);
+    sums.TakeMeans(boxes, to);
   }
   return reduced;
 }

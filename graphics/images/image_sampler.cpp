@@ -3,6 +3,9 @@
 //
 // In an upright image every row has the same columns: they are found once. A row that comes out as
 // the one before is used again, and interpolation keeps the two image rows that it mixes.
+//
+// Opaque pixels are mixed byte by byte, others weighed by their alpha. Both give opaque ones the same
+// bytes, so it doesn't matter how many pixels are looked at together.
 
 #include "image_sampler.h"
 
@@ -11,6 +14,7 @@
 #include <cstring>
 #include <utility>
 
+#include "pixel_weights.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -71,9 +75,10 @@ void MixNeighbours(const uint32_t* neighbours, const int32_t* across, const int3
 
 }  // namespace
 
-ImageSampler::ImageSampler(const ImageReader& reader, const SampleAxis& columns,
+ImageSampler::ImageSampler(const ImageReader& reader, int weight, const SampleAxis& columns,
                            const SampleAxis& rows, const Rect16& band, bool extends)
     : reader_(reader),
+      weight_(weight),
       columns_(columns),
       rows_(rows),
       band_(band),
@@ -125,8 +130,8 @@ const uint8_t* ImageSampler::UprightRow(int y, int x, int count) {
     reader_.ReadColumns(row, before_.data() + (x - band_.left), count, to);
   } else {
     const int next = weight ? std::min(row + 1, rows_.size - 1) : row;
-    const int32_t* top = WidenedRow(row, next, x, count);
-    InWideVectors<MixRowsDown>(top, WidenedRow(next, row, x, count), weight, count * bytes_, to);
+    const WideRow& top = WidenedRow(row, next, x, count);
+    MixRows(top, WidenedRow(next, row, x, count), weight, x, count, to);
   }
   held_ = {row, weight, x, x + count};
   return to;
@@ -140,31 +145,57 @@ void ImageSampler::LocateColumns() {
   if (!Interpolates())
     return InWideVectors<LocateNearest>(columns_, 0, band_.left, width, before_.data());
   after_.resize(size);
-  Vector<int32_t> weights(size);
+  across_.resize(size);
   InWideVectors<LocateBetween>(columns_, 0, band_.left, width, before_.data(), after_.data(),
-                               weights.data());
+                               across_.data());
   weights_.resize(size * static_cast<size_t>(bytes_));
   for (int i = 0; i < width; ++i)
-    std::fill_n(&weights_[i * bytes_], bytes_, static_cast<int16_t>(weights[i]));
-  neighbours_.resize(2 * weights_.size());
-  for (WideRow& wide : wide_) wide.samples.resize(weights_.size());
+    std::fill_n(&weights_[i * bytes_], bytes_, static_cast<int16_t>(across_[i]));
+  for (WideRow& wide : wide_) {
+    wide.neighbours.resize(2 * weights_.size());
+    wide.samples.resize(weights_.size());
+  }
 }
 
 // From column x on. `otherRow` is needed too, and keeps its place.
-const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count) {
+const ImageSampler::WideRow& ImageSampler::WidenedRow(int row, int otherRow, int x, int count) {
   const bool takesSecond =
       wide_[1].held.row == row || (wide_[0].held.row != row && wide_[0].held.row == otherRow);
   WideRow& wide = wide_[takesSecond];
-  const int first = x - band_.left;
-  int32_t* samples = wide.samples.data() + first * bytes_;
-  if (wide.held.Has(row, 0, x, count)) return samples;
-  uint8_t *left = neighbours_.data(), *right = left + weights_.size();
+  if (wide.held.Has(row, 0, x, count)) return wide;
+  const int first = x - band_.left, start = first * bytes_;
+  const auto size = static_cast<size_t>(count * bytes_);
+  uint8_t *left = wide.neighbours.data() + start, *right = left + weights_.size();
   reader_.ReadColumns(row, before_.data() + first, count, left);
   reader_.ReadColumns(row, after_.data() + first, count, right);
-  InWideVectors<MixRowAcross>(left, right, weights_.data() + first * bytes_, count * bytes_,
-                              samples);
+  wide.isOpaque = weight_ < 0 ||
+                  (IsOpaque(left, size, bytes_, weight_) && IsOpaque(right, size, bytes_, weight_));
+  if (wide.isOpaque)
+    InWideVectors<MixRowAcross>(left, right, weights_.data() + start, count * bytes_,
+                                wide.samples.data() + start);
   wide.held = {row, 0, x, x + count};
-  return samples;
+  return wide;
+}
+
+// `weight`: of the row at the bottom.
+void ImageSampler::MixRows(const WideRow& top, const WideRow& bottom, int weight, int x, int count,
+                           uint8_t* to) {
+  const int first = x - band_.left, start = first * bytes_;
+  if (top.isOpaque && bottom.isOpaque)
+    return InWideVectors<MixRowsDown>(top.samples.data() + start, bottom.samples.data() + start,
+                                      weight, count * bytes_, to);
+  int32_t down[kStretch];
+  std::fill_n(down, std::min(count, kStretch), weight);
+  for (int i = 0; i < count; i += kStretch) {
+    const uint8_t *above = top.neighbours.data() + start + i * bytes_,
+                  *below = bottom.neighbours.data() + start + i * bytes_;
+    MixWeighed({{above, above + weights_.size(), below, below + weights_.size()},
+                bytes_,
+                across_.data() + first + i,
+                down,
+                std::min(count - i, kStretch)},
+               bytes_, weight_, to + i * bytes_);
+  }
 }
 
 // ---- Rotated and skewed images ----
@@ -206,19 +237,28 @@ void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
   int32_t right[kStretch], bottom[kStretch], across[kStretch], down[kStretch];
   InWideVectors<LocateBetween>(columns_, y, x, count, left, right, across);
   InWideVectors<LocateBetween>(rows_, y, x, count, top, bottom, down);
-  const auto readAll = [&](uint8_t* first, int stride) {
-    for (const int32_t* rows : {top, bottom})
-      for (const int32_t* columns : {left, right})
-        reader_.ReadPoints(columns, rows, count, std::exchange(first, first + kStretch * stride),
-                           stride);
-  };
+  const int stride = std::max(bytes_, 4), apart = kStretch * stride;
+  neighbours_.resize(static_cast<size_t>(4 * apart));
+  uint8_t* const neighbours = neighbours_.data();
+  uint8_t* corner = neighbours;
+  for (const int32_t* rows : {top, bottom})
+    for (const int32_t* columns : {left, right})
+      reader_.ReadPoints(columns, rows, count, std::exchange(corner, corner + apart), stride);
 
+  const auto isOpaque = [&](int i) {
+    return IsOpaque(neighbours + i * apart, static_cast<size_t>(count * stride), stride, weight_);
+  };
+  if (weight_ >= 0 && !(isOpaque(0) && isOpaque(1) && isOpaque(2) && isOpaque(3)))
+    return MixWeighed(
+        {{neighbours, neighbours + apart, neighbours + 2 * apart, neighbours + 3 * apart},
+         stride,
+         across,
+         down,
+         count},
+        bytes_, weight_, to);
   if (bytes_ > 4) {
-    const int apart = kStretch * bytes_;
-    neighbours_.resize(static_cast<size_t>(4 * apart));
-    readAll(neighbours_.data(), bytes_);
     for (int i = 0; i < count * bytes_; ++i) {
-      const uint8_t* n = neighbours_.data() + i;
+      const uint8_t* n = neighbours + i;
       const int32_t weight = across[i / bytes_];
       to[i] = static_cast<uint8_t>(MixDown(MixAcross(n[0], n[apart], weight),
                                            MixAcross(n[2 * apart], n[3 * apart], weight),
@@ -226,12 +266,9 @@ void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
     }
     return;
   }
-  uint32_t neighbours[4 * kStretch], mixed[kStretch];
-  if (bytes_ < 4)
-    for (int corner = 0; corner < 4; ++corner)
-      std::fill_n(neighbours + corner * kStretch, count, 0);
-  readAll(reinterpret_cast<uint8_t*>(neighbours), 4);
-  InWideVectors<MixNeighbours>(neighbours, across, down, count, mixed);
+  uint32_t mixed[kStretch];
+  InWideVectors<MixNeighbours>(reinterpret_cast<const uint32_t*>(neighbours), across, down, count,
+                               mixed);
   if (bytes_ == 4)
     std::memcpy(to, mixed, static_cast<size_t>(count) * 4);
   else

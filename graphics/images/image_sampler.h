@@ -12,9 +12,10 @@ namespace olm {
 class ImageSampler {
  public:
   // Rows are asked for inside `band`. With `extends`, and when it interpolates, pixels beyond the
-  // image repeat its edge. The reader must outlive the sampler.
-  ImageSampler(const ImageReader& reader, const SampleAxis& columns, const SampleAxis& rows,
-               const Rect16& band, bool extends);
+  // image repeat its edge. The reader must outlive the sampler. `weight` is the place of the alpha
+  // that weighs the other bytes of a pixel where some are mixed, or -1.
+  ImageSampler(const ImageReader& reader, int weight, const SampleAxis& columns,
+               const SampleAxis& rows, const Rect16& band, bool extends);
 
   bool Interpolates() const { return columns_.interpolates || rows_.interpolates; }
   // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
@@ -31,20 +32,25 @@ class ImageSampler {
       return row == wantedRow && weight == wantedWeight && left <= x && x + count <= right;
     }
   };
-  // A row of the image, interpolated along x, with 11 bits of fraction.
+  // A row of the image, as the band's columns need it.
   struct WideRow {
     Held held;
-    Vector<int32_t> samples;
+    Vector<uint8_t> neighbours;  // the pixels to the left of all columns, then those to the right
+    bool isOpaque = true;
+    Vector<int32_t> samples;  // of an opaque one: interpolated along x, with 11 bits of fraction
   };
 
   void MakeRoom();
   const uint8_t* UprightRow(int y, int x, int count);
   void LocateColumns();
-  const int32_t* WidenedRow(int row, int otherRow, int x, int count);
+  const WideRow& WidenedRow(int row, int otherRow, int x, int count);
+  void MixRows(const WideRow& top, const WideRow& bottom, int weight, int x, int count,
+               uint8_t* to);
   void SlantedRow(int y, int x, int count, int first, int end, uint8_t* to);
   void SlantedStretch(int y, int x, int count, uint8_t* to);
 
   const ImageReader& reader_;
+  int weight_;
   SampleAxis columns_, rows_;
   Rect16 band_;
   bool extends_;
@@ -57,7 +63,8 @@ class ImageSampler {
   Vector<uint8_t> neighbours_;
   // Of upright images, for each column of the band: the samples to its left and right.
   Vector<int32_t> before_, after_;
-  Vector<int16_t> weights_;  // of the right one, for each byte
+  Vector<int32_t> across_;   // how near the right one is
+  Vector<int16_t> weights_;  // the same for each byte
   WideRow wide_[2];
 };
 

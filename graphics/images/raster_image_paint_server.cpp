@@ -10,7 +10,9 @@ void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMat
   allowsOverPrint_ = context.deviceSpace && context.deviceSpace->ProcessSpace()->GetOPM() &&
                      colors.GetFamily() == ColorFamily::Gray && !colors.GetProfile();
   context.usesAlpha |= asAlpha || paint.HasAlpha() || image_.GetChromaKey();
-  context.usesTransparency |= asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha();
+  const bool hasSoftKey = image_.GetChromaKey() && TakesNeighbours(paint.Flags(), context.options);
+  context.usesTransparency |=
+      asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha() || hasSoftKey;
   // The colours of a palette are converted with it.
   const bool isIndexed = image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed;
   space_ =

@@ -35,6 +35,10 @@ SampleDecoder::SampleDecoder(const ImageObj& image, const PixelLayout& layout)
   }
 }
 
+bool SampleDecoder::ChangesAlpha() const {
+  return alphaPlace_ >= 0 && std::ranges::count(tables_, alphaPlace_, &Table::place);
+}
+
 bool SampleDecoder::FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) const {
   std::memset(mask, 0, static_cast<size_t>(count));
   const int bytes = bytes_;

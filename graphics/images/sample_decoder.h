@@ -16,6 +16,9 @@ class SampleDecoder {
 
   bool HasKey() const { return !keys_.empty(); }
   bool ChangesSamples() const { return !tables_.empty() || !mattes_.empty(); }
+  // Whether colours are stored multiplied by their alpha.
+  bool HasMatte() const { return !mattes_.empty(); }
+  bool ChangesAlpha() const;
 
   // Writes 0 for each pixel that is keyed out, else 255. False when none is.
   bool FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) const;
