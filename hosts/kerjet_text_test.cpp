@@ -194,7 +194,7 @@ TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
   };
   EXPECT_THAT(boundsOf(Run("", 10)), ElementsAre(32767, 32767, -32768, -32768));
   const OLMTextRun run = Run("AA", 10, 5, 20);
-  EXPECT_THAT(boundsOf(run), ElementsAre(12, 26, 33, 41));
+  EXPECT_THAT(boundsOf(run), ElementsAre(10, 25, 34, 42));
 
   OLMRect ems;
   OLMMatrix matrix;
@@ -202,6 +202,49 @@ TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
   EXPECT_NEAR(ems.x1, 1.6, 0.001);
   EXPECT_NEAR(ems.y0, 1.3, 0.001);
   EXPECT_EQ(std::pair(matrix.a, matrix.tx), std::pair(20.0f, 0.5f));
+}
+
+// As an editor needs them, which repaints what it has changed.
+TEST_F(FontServer, BoundsHoldAllInkAndLittleMore) {
+  constexpr int kSide = 800, kMostBeside = 9;
+  ASSERT_TRUE(OLMInitialize(binder));
+  Install(Path(kDejaVuFolder) / "DejaVuSans.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  const int32_t steps[] = {kjSyntheticBold, kjPolicyEnd};
+  const KJFontPolicy policy = steps;
+  KJSearchParam param = {KJTechnologyAny, KJScriptAny, KJTechnologyAny, nullptr,
+                         nullptr,         nullptr,     "DejaVuSans"};
+  KJFindOrFauxFontResult result{};
+  KJFontDict* const fonts[] = {Find("DejaVuSans"),
+                               KJFindOrFauxFont(context, "Heavy", &policy, &param, &result)};
+  for (KJFontDict* each : fonts) {
+    ASSERT_TRUE(font = each);
+    for (const double size : {6.4, 9.0, 13.7, 38.0, 99.0, 110.0, 150.0})
+      for (const double turn : {0.0, 0.6, 1.57, 3.5})
+        for (const uint32_t options : {0, +OLMOptionAntiAliasText}) {
+          const OLMTextRun run = Run("Wjf", size);
+          const auto sine = static_cast<float>(std::sin(turn)),
+                     cosine = static_cast<float>(std::cos(turn));
+          const OLMMatrix device = {cosine, sine, -sine, cosine, 400.4f, 400.7f};
+          RasterPage page(binder, kSide, kSide);
+          page->PortOptions(page.Port(), OLMOptionsSet, options);
+          page->Concat(page.Port(), &device);
+          page->MoveTo(page.Port(), 0, 0);
+          ASSERT_FALSE(page->Show(page.Port(), &run, OLMShowFill, nullptr));
+          OLMDeviceRect ink = {kSide, kSide, 0, 0}, box;
+          for (int16_t y = 0; y < kSide; ++y)
+            for (int16_t x = 0; x < kSide; ++x)
+              if (page.Row(y)[3 * x] < 255)
+                ink = {std::min(ink.x0, x), std::min(ink.y0, y), std::max<int16_t>(ink.x1, x + 1),
+                       std::max<int16_t>(ink.y1, y + 1)};
+          ASSERT_EQ(server.GetTextBounds(&run, &device, &box), 0);
+          for (const int beside :
+               {ink.x0 - box.x0, ink.y0 - box.y0, box.x1 - ink.x1, box.y1 - ink.y1})
+            EXPECT_TRUE(beside >= 0 && beside <= kMostBeside)
+                << beside << ": size " << size << ", turned by " << turn << ", options " << options;
+        }
+  }
+  OLMTerminate();
 }
 
 TEST_F(FontServer, RunsAreMadeAndCopied) {

@@ -72,6 +72,54 @@ TEST_F(Text, ColorMapsBringTheirColor) {
                           OLMGlyphsMayReduce | OLMGlyphsAntiAlias | OLMGlyphsHintedAdvances));
 }
 
+// Their values are those of black text on white.
+TEST_F(Text, ColorMapsCoverEachComponentByItself) {
+  font.format = OLMGlyphMaps32Bit;
+  const struct {
+    std::vector<float> page, text;
+    Row painted;
+  } kCases[] = {{{0, 0, 0}, {1, 1, 1}, {245, 235, 225}},
+                {{1, 1, 0}, {0, 0, 0}, {10, 20, 0}},
+                {{0, 1, 0}, {1, 0, 0}, {245, 20, 0}}};
+  for (const auto& test : kCases) {
+    NewPage(OLMFamilyRGB, 3, 1);
+    SetColor(test.page);
+    FillRect(0, 0, 3, 1);
+    const Row below = RowOf(0);
+    SetColor(test.text);
+    Show(Glyphs(1), OLMShowFill | OLMShowSolidHint);
+    Row expected = below;
+    std::ranges::copy(test.painted, expected.begin() + 3);
+    EXPECT_EQ(RowOf(0), expected);
+  }
+  // Where one coverage must do for all, a hint isn't passed on, and what comes nevertheless is grey.
+  for (const int32_t family : {OLMFamilyRGB, OLMFamilyCMYK}) {
+    font.options.clear();
+    NewPage(family, 3, 1, 0, family == OLMFamilyRGB);
+    Show(Glyphs(1), OLMShowFill | OLMShowSolidHint);
+    EXPECT_THAT(font.options, ElementsAre(OLMGlyphsMayReduce));
+    EXPECT_EQ(RowOf(0)[family == OLMFamilyRGB ? 4 : 7], 237);
+  }
+}
+
+// As the glyphs of joined scripts do. The second font's outlines run the other way.
+TEST_F(Text, OverlapsOfTranslucentOutlinesDontShow) {
+  SquareFont other;
+  other.draw = &draw;
+  other.isClockwise = false;
+  font.format = other.format = OLMGlyphMapsUseOutlines;
+  OLMTextRun first = Glyphs(1), second = Glyphs(1, OLMRunAbsolute, 2);
+  first.next = &second;
+  second.font = &other;
+  draw.SetAlpha(port, 0.4f, 0);
+  for (const uint32_t mode : {+OLMShowFill, +OLMShowClip}) {
+    Show(first, mode);
+    if (mode == OLMShowClip) Succeeds(draw.FillClip(port));
+    EXPECT_EQ(Picture(0), ".+++........");
+    EXPECT_EQ(RowOf(0)[1], RowOf(0)[2]);
+  }
+}
+
 TEST_F(Text, RunsFollowOneAnotherAndMoveTheCurrentPoint) {
   for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMapsUseOutlines}) {
     NewPage(OLMFamilyGray, 12, 4);

@@ -84,7 +84,9 @@ enum {
   OLMShowClip = 0x04,
   OLMShowAdvance = 0x08,   /* the current point moves to the end of the text */
   OLMShowClipAsRun = 0x20, /* an anti-aliased clip becomes part of the clip's run, not a mask */
-  OLMShowSolidHint = 0x40, /* pure black or white text may get OLMGlyphsColor */
+  /* Pure black or white text may get OLMGlyphsColor: its edges are finer on displays whose pixels have
+   * red, green and blue side by side. */
+  OLMShowSolidHint = 0x40,
 };
 
 /* ==== Glyphs as bitmaps ==== */
@@ -110,7 +112,8 @@ enum {
   OLMGlyphMapsNeedRoom = 4, /* `count` says for how many */
   OLMGlyphMapsFailed = 5,
   OLMGlyphMapsUseOutlines = 6,
-  OLMGlyphMaps32Bit = 7,      /* coverage, red, green, blue */
+  OLMGlyphMaps32Bit = 7,      /* 255 where there is ink, then red, green and blue as black text on
+                                 white has them; they say how much of each the text covers */
   OLMGlyphMapsReduced = 0x10, /* added: maps and their places reach the device by `remainder` */
 };
 

@@ -47,12 +47,19 @@ void OrGlyph4Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   if (first < end) *to |= widen(row[first >> 1] >> 4);
 }
 
-template <int kStride>
 void OrGlyph8Bit(const uint8_t* row, int first, int end, uint8_t* to) {
-  for (int x = first; x < end; ++x) *to++ |= row[x * kStride];
+  for (int x = first; x < end; ++x) *to++ |= row[x];
 }
 
-// Over another glyph the colours multiply.
+// The parts of a pixel count as much as their light does in a gray.
+void OrGlyph32Bit(const uint8_t* row, int first, int end, uint8_t* to) {
+  for (const uint8_t* source = row + 4 * first; first < end; ++first, source += 4) {
+    const int light = (source[1] * 77 + source[2] * 151 + source[3] * 28) >> 8;
+    *to++ |= static_cast<uint8_t>(source[0] * (255 - light) / 255);
+  }
+}
+
+// What two glyphs leave of the page multiplies.
 void CompositeGlyph32(const uint8_t* row, int first, int end, uint8_t* to) {
   for (const uint8_t* source = row + 4 * first; first < end; ++first, source += 4, to += 4) {
     if (source[0] == 0) continue;
@@ -97,9 +104,9 @@ void AddGlyph(const PlacedGlyph& glyph, const PixelRows& mask) {
     case GlyphKind::Gray4:
       return forRows(OrGlyph4Bit);
     case GlyphKind::Gray8:
-      return forRows(OrGlyph8Bit<1>);
+      return forRows(OrGlyph8Bit);
     case GlyphKind::Color32:
-      return forRows(OrGlyph8Bit<4>);
+      return forRows(OrGlyph32Bit);
   }
 }
 

@@ -27,7 +27,7 @@ TEST(GlyphMasks, EveryKindOfBitmap) {
   const Bytes ink = {200, 100, 50, 255};
   EXPECT_EQ(Add(GlyphKind::Color32, 10, ink, 32, Bytes(4)), ink);
   EXPECT_EQ(Add(GlyphKind::Color32, 10, ink, 32, {7, 255, 100, 0}), (Bytes{7, 100, 19, 0}));
-  EXPECT_EQ(Add(GlyphKind::Color32, 11, ink, 8, Bytes(2)), (Bytes{0, 200}));
+  EXPECT_EQ(Add(GlyphKind::Color32, 11, ink, 8, Bytes(2)), (Bytes{0, 131}));
 }
 
 TEST(GlyphMasks, GlyphsAreCutToTheMask) {

@@ -452,11 +452,15 @@ PaintPort RasterPort::ForPainter() {
 
 // ---- Strokes that are too large for memory ----
 
-// Pieces of an outline may overlap, which only an opaque colour hides.
-bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
-  return state.colorServer->Kind() == PaintKind::Constant &&
-         !state.colorServer->UsesTransparency() && !state.xorMode && state.alpha == 1.0f &&
+// Whether pixels that are painted twice look like those that are painted once.
+bool RasterPort::HidesOverlaps(const RasterGState& state) {
+  return !state.colorServer->UsesTransparency() && !state.xorMode && state.alpha == 1.0f &&
          !state.HasSoftMask() && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
+}
+
+// The pieces of an outline may overlap.
+bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
+  return state.colorServer->Kind() == PaintKind::Constant && HidesOverlaps(state);
 }
 
 void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {

@@ -8,7 +8,9 @@
 #include "constant_paint_server.h"
 #include "glyph_maps.h"
 #include "image_paint_server.h"
+#include "raster_pipeline.h"
 #include "raster_port.h"
+#include "striped_text.h"
 #include "text_runs.h"
 
 namespace olm {
@@ -165,7 +167,8 @@ void RasterPort::PaintText(Text& text) {
   if (!State().HasClip()) return;
   if (text.mode & OLMShowFill) {
     uint32_t options = GlyphOptionsOf(GetPortOptions());
-    if (text.mode & OLMShowSolidHint && IsBlackOrWhite(*State().colorServer))
+    const bool hasLight = IsPageOf(ColorFamily::RGB) || IsPageOf(ColorFamily::Gray);
+    if (text.mode & OLMShowSolidHint && hasLight && IsBlackOrWhite(*State().colorServer))
       options |= OLMGlyphsColor;
     GlyphMaps glyphs;
     if (CollectGlyphs(text, options, glyphs))
@@ -223,14 +226,31 @@ bool RasterPort::CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs) 
   return true;
 }
 
+// Whether all that is painted on has colours of this family, and no alpha.
+bool RasterPort::IsPageOf(ColorFamily family) {
+  for (int i = 0; const RasDev* device = NthDevice(i, groupDepth_); ++i) {
+    const PixelFormat& format = device->Pipeline().Rows().format;
+    if (format.family != family || format.hasAlpha) return false;
+  }
+  return true;
+}
+
+// Whether the parts of a pixel can be covered by themselves.
+bool RasterPort::TakesStripes() {
+  const RasterGState& state = State();
+  const PaintServer& color = *state.colorServer;
+  return color.Kind() == PaintKind::Constant && !color.HasAlpha() && !state.transfer &&
+         !state.xorMode && state.blendMode == OLMBlendNormal && IsPageOf(ColorFamily::RGB);
+}
+
 void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
   Rect16 area;
   if (glyphs.Bounds().IsEmpty() || !VisibleArea(area, glyphs.Reach())) return;
   RasterGState& state = State();
-  if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder()) {  // they bring their colour
+  if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder() && TakesStripes()) {
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;
     PaintState paint = state.GetPaintState();
-    paint.color = IRasterPaint::OfDevice(glyphs.ToColors(area));
+    paint.color = NewStripedText(glyphs.ToColors(area), paint.color);
     if (!FetchVirtualSoftMasks(paint, area)) return;
     const CursorGuard cursor(*this, groupDepth_, area);
     return PaintRun(*NewRectRun(area), area, paint);
@@ -269,6 +289,7 @@ void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
                     .mode = mode | (text.mode & OLMShowAdvance),
                     .options = GlyphOptionsOf(options),
                     .paints = paints,
+                    .hidesOverlaps = HidesOverlaps(State()),
                     .triesDeviceSpace = !(options & OLMOptionOutlinesInTextSpace),
                     .cull = ClipBounds()},
                    origin);

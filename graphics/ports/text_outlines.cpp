@@ -1,5 +1,5 @@
 // Text as outlines: font servers append their glyphs to the port's path, which is then filled or
-// clipped by as any other.
+// clipped by as any other. Each glyph is filled by itself, unless it would show where two overlap.
 
 #include <algorithm>
 #include <cmath>
@@ -32,11 +32,12 @@ class TextOutlineIter {
 
   explicit operator bool() const { return iterator_; }
   uint32_t Status() const { return status_; }
-  // True when no glyph is left.
-  bool AppendTo(GStatePort& port, bool whole) {
+  // Appends one glyph. True when none is left.
+  bool AppendTo(GStatePort& port) {
+    constexpr uint8_t isWhole = false;
     const HeldStates held(port);
     const OpenedToClient opened(port);
-    return server_.AppendOutline(port.GetContainer(), iterator_, whole);
+    return server_.AppendOutline(port.GetContainer(), iterator_, isWhole);
   }
 
  private:
@@ -143,12 +144,31 @@ void Reverse(Points& points) {
   });
 }
 
+// Glyphs that are to be one path. Where they overlap, as in joined scripts, opposite windings would
+// cancel: all get that of the first.
+class JoinedGlyphs {
+ public:
+  void Add(Points glyph) {
+    if (glyph.empty()) return;
+    const bool isClockwise = RunsClockwise(glyph);
+    if (all_.empty()) isClockwise_ = isClockwise;
+    if (isClockwise != isClockwise_) Reverse(glyph);
+    all_.insert(all_.end(), glyph.begin(), glyph.end());
+  }
+  std::span<const PathPoint> All() const { return all_; }
+
+ private:
+  Points all_;
+  bool isClockwise_ = false;
+};
+
 }  // namespace
 
 bool GStatePort::DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& how,
                                   OLMFixedPoint& origin) {
   const FloatMatrix device = FloatMatrix::Concat(how.textMatrix, GetMatrix());
-  const bool isPerGlyph = !(how.mode & OLMShowClip);
+  const bool isPerGlyph = how.paints && how.hidesOverlaps && !(how.mode & OLMShowClip);
+  JoinedGlyphs joined;  // unless each is painted by itself
   const StrokeParams& line = State().stroke;
   const float margin = how.mode & OLMShowStroke ? line.lineWidth * line.miterLimit / 2 : 0;
   bool isExact = true;
@@ -178,25 +198,29 @@ bool GStatePort::DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& ho
     for (bool isDone = false; !isDone;) {
       {
         const KeptPen pen(*this);
-        const Points before = strokes ? TakePoints(State().Path()) : Points();
         SetMatrix(isOnDevice ? FloatMatrix() : device);
-        isDone = glyphs.AppendTo(*this, !isPerGlyph);
+        isDone = glyphs.AppendTo(*this);
         if (strokes) {
           SetMatrix(device);
           StrokeGlyphs(*run, how.mode);
-          const Points stroked = TakePoints(State().Path());
-          AddPoints(State().Path(), before);
-          AddPoints(State().Path(), stroked);
           State().PathChanged();
         }
       }
-      if (isPerGlyph && how.paints) Fill();
+      if (isPerGlyph)
+        Fill();
+      else
+        joined.Add(TakePoints(State().Path()));
     }
   }
-  if (!isPerGlyph && how.paints) {
+  if (isPerGlyph) return isExact;
+  AddPoints(State().Path(), joined.All());
+  State().PathChanged();
+  if (!how.paints) return isExact;
+  if (how.mode & OLMShowClip)
     Clip();
-    NewPath();
-  }
+  else
+    Fill();
+  NewPath();
   return isExact;
 }
 

@@ -1,4 +1,4 @@
-// Scales and rotates the bitmap of a glyph that has no outline. The graphics manager does the work.
+// Scales and rotates the bitmap of a glyph that has no outline.
 #pragma once
 
 #include "fixed_point.h"
@@ -6,7 +6,7 @@
 
 namespace kerjet {
 
-// Throws StatusError (Refused) when the graphics manager is missing or fails.
+// Each pixel shows the one under its centre. Throws like GlyphBitmap::Reset.
 void TransformGlyphMap(GlyphBitmap& bitmap, const FixedMatrix& matrix);
 
 }  // namespace kerjet

@@ -7,9 +7,7 @@
 #include "downsampling.h"
 #include "engine_settings.h"
 #include "gamma_tables.h"
-#include "olm.h"
 #include "test_fonts.h"
-#include "zev_client.h"
 
 namespace kerjet {
 namespace {
@@ -145,7 +143,7 @@ TEST_F(Instances, RearrangedFontsDelegateToTheirComponents) {
   EXPECT_THROW(Measures(font, ComponentGlyphID(3, 34)), StatusError);
 }
 
-TEST_F(Instances, SystemFacesAreTransformedByTheGraphicsManager) {
+TEST_F(Instances, SystemFacesAreTransformed) {
   // Every glyph is a bar, half an em wide and a quarter high.
   struct Bars : SystemFace {
     std::optional<Measures> Measure(uint32_t, Fixed size) override {
@@ -164,16 +162,8 @@ TEST_F(Instances, SystemFacesAreTransformedByTheGraphicsManager) {
   openSystemFace = [](KJFontDict&) -> Ref<SystemFace> { return MakeRef<Bars>(); };
   EXPECT_THAT(Measures(font, 'A'), ElementsAre(1000, 0, -250, 500, 0));
   EXPECT_THAT(Ink(font, 'A', Scale(16, 16)), ElementsAre(0, -4, 8, 0));
-  EXPECT_THROW(Ink(font, 'A', Scale(128, 128)), StatusError);  // no graphics manager yet
-
-  ZEVGetProcAddress* binder = ZEVInitialize(nullptr, nullptr, nullptr);
-  ASSERT_TRUE(OLMInitialize(binder) &&
-              zev::ZEVClientInitialize(binder, {}, zev::ClientForm::FontEngine));
   EXPECT_THAT(Ink(font, 'A', Scale(128, 128)), ElementsAre(0, -32, 64, 0));
   EXPECT_THAT(Ink(font, 'A', {0, IntToFixed(32), IntToFixed(-32), 0}), ElementsAre(0, 0, 8, 16));
-  zev::ZEVClientTerminate();
-  OLMTerminate();
-  ZEVTerminate();
 
   GlyphOutline outline;
   GetFontInst(font)->GetGlyphOutline('A', false, true, outline);

@@ -8,6 +8,7 @@
 #include "code_pages.h"
 #include "font_server.h"
 #include "glyph_locations.h"
+#include "ink_bounds.h"
 #include "olm.h"
 #include "run_geometry.h"
 #include "zev_holders.h"
@@ -181,25 +182,66 @@ size_t PlaceReducedMaps(FontInstanceCache& instance, std::span<const KJGlyphEntr
   return count;
 }
 
-// The box around the glyphs' boxes, each transformed by `boxMatrix` and put at its place as
-// `placeMatrix` transforms that. Inside out for an empty run.
-std::array<double, 4> UniteBounds(const RunGeometry& geometry, const FixedMatrix& boxMatrix,
-                                  const DoubleMatrix& placeMatrix) {
+using Box = std::array<double, 4>;
+
+// The box around the boxes that `measure` gives the glyphs, each at its place as `matrix` transforms
+// that. Inside out for an empty run.
+template <typename Measure>
+Box UniteBounds(const RunGeometry& geometry, const DoubleMatrix& matrix, Measure measure) {
   const Locked instance = GetFontInst(geometry.Font(), nullptr, geometry.Design());
-  double left = HUGE_VAL, top = HUGE_VAL, right = -HUGE_VAL, bottom = -HUGE_VAL;
+  Box all = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
   for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
-    const uint32_t glyph = geometry.Glyphs()[i].glyph;
-    const FixedBox ownBox =
-        MeasureOrNothing([&] { return instance->GetGlyphBounds(glyph, geometry.TextDirection()); });
-    const FixedBox box = TransformBox(ownBox, boxMatrix);
-    const DoublePoint at = placeMatrix.TransformPoint(geometry.PlaceOf(i));
-    left = std::min(left, at.x + FixedToDouble(box[0]));
-    top = std::min(top, at.y + FixedToDouble(box[1]));
-    right = std::max(right, at.x + FixedToDouble(box[2]));
-    bottom = std::max(bottom, at.y + FixedToDouble(box[3]));
+    const Box box =
+        MeasureOrNothing([&] { return measure(*instance, geometry.Glyphs()[i].glyph); });
+    const DoublePoint at = matrix.TransformPoint(geometry.PlaceOf(i));
+    all = {std::min(all[0], at.x + box[0]), std::min(all[1], at.y + box[1]),
+           std::max(all[2], at.x + box[2]), std::max(all[3], at.y + box[3])};
   }
-  return {left, top, right, bottom};
+  return all;
 }
+
+Box ToBox(const FixedBox& box) {
+  return {FixedToDouble(box[0]), FixedToDouble(box[1]), FixedToDouble(box[2]),
+          FixedToDouble(box[3])};
+}
+
+// The ink of glyphs under a matrix, as near as their outlines say.
+class InkMeasure {
+ public:
+  InkMeasure(const FixedMatrix& matrix, bool isBold) : matrix_(matrix), isBold_(isBold) {}
+
+  Box operator()(FontInstanceCache& ofEms, uint32_t glyph) {
+    const auto& [a, b, c, d] = matrix_;
+    const FixedBox inEms = ofEms.GetGlyphBounds(glyph, Direction::Horizontal);
+    const bool staysBox = (b == 0 && c == 0) || (a == 0 && d == 0);
+    if (inEms == FixedBox{} || (staysBox && !isBold_)) return ToBox(TransformBox(inEms, matrix_));
+    ofEms.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline_);
+    const double em = ofEms.Key().matrix.a;
+    const auto ink = MeasureInk(outline_, {a / em, b / em, c / em, d / em, 0, 0},
+                                isBold_ ? kBoldLine * em / kFixedOne : 0);
+    return {ink.xMin, ink.yMin, ink.xMax, ink.yMax};
+  }
+
+  // What the pixels of small glyphs add: hints move edges, maps lie on whole pixels, and those of bold
+  // glyphs are thickened to the right and downwards.
+  Box PixelMargin() const {
+    constexpr double kHints = 1.5, kThickening = 1;
+    const bool isStroked = LargestEntry({matrix_.a, matrix_.b, 0, 0}) > kLargestSmoothMap;
+    if (!isBold_ || isStroked) return {kHints, kHints, kHints, kHints};
+    const auto thickened = [](Fixed byWidth, Fixed byHeight) {
+      return kHints + kThickening +
+             kBoldLine * (std::abs(FixedToDouble(byWidth)) + std::abs(FixedToDouble(byHeight)) / 2);
+    };
+    return {kHints, kHints, thickened(matrix_.a, matrix_.c), thickened(matrix_.b, matrix_.d)};
+  }
+
+ private:
+  static constexpr double kBoldLine = 0.027;  // ems
+
+  FixedMatrix matrix_;
+  bool isBold_;
+  GlyphOutline outline_;
+};
 
 DoublePoint OriginOf(const OLMTextRun& run) {
   return DoublePoint::FromFixed({run.originX, run.originY});
@@ -279,9 +321,12 @@ uint8_t FontServerGetTextBounds(const OLMTextRun* run, const OLMMatrix* device,
     }
     RunGeometry geometry(*run, toDevice);
     geometry.Place(origin);
-    const auto [left, top, right, bottom] = UniteBounds(geometry, geometry.Combined(), {});
-    *bounds = {ToCoordinate(std::floor(left)), ToCoordinate(std::floor(top)),
-               ToCoordinate(std::ceil(right)), ToCoordinate(std::ceil(bottom))};
+    geometry.AdjustForVerticalText();
+    InkMeasure measure(geometry.Combined(), geometry.Font().Has(kFontSyntheticBold));
+    const Box ink = UniteBounds(geometry, {}, std::ref(measure)), margin = measure.PixelMargin();
+    *bounds = {
+        ToCoordinate(std::floor(ink[0] - margin[0])), ToCoordinate(std::floor(ink[1] - margin[1])),
+        ToCoordinate(std::ceil(ink[2] + margin[2])), ToCoordinate(std::ceil(ink[3] + margin[3]))};
     return 0;
   });
 }
@@ -294,7 +339,9 @@ uint8_t FontServerGetRunOutlinePath(const OLMTextRun* run, const OLMMatrix* devi
     RunGeometry geometry(*run, {});
     geometry.Place(OriginOf(*run));
     const DoubleMatrix toUser = DoubleMatrix::FromFixed(run->matrix);
-    const auto box = UniteBounds(geometry, kIdentityMatrix, toUser.Inverted());
+    const Box box = UniteBounds(geometry, toUser.Inverted(), [&](auto& ofEms, uint32_t glyph) {
+      return ToBox(ofEms.GetGlyphBounds(glyph, geometry.TextDirection()));
+    });
     const auto edge = [&](int i) {
       return static_cast<float>(FixedToDouble(FloatToFixed(box[i])));
     };

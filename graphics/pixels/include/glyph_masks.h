@@ -12,7 +12,7 @@ enum class GlyphKind : uint8_t {
   Bits,     // a bit for every pixel
   Gray4,    // two coverages of 4 bits in a byte
   Gray8,    // a byte of coverage
-  Color32,  // coverage and three components
+  Color32,  // 255 where there is ink, then what it leaves of white in red, green and blue
 };
 
 struct PlacedGlyph {

@@ -242,9 +242,10 @@ class GStatePort : public BasePort {
 
   struct TextOutlines {
     FloatMatrix textMatrix;
-    uint32_t mode;          // OLMShow...; a clip takes all glyphs at once, a fill one by one
+    uint32_t mode;          // OLMShow...
     uint32_t options;       // OLMGlyphs..., for outlines in device space
     bool paints;            // else the outlines are left in the path
+    bool hidesOverlaps;     // what is painted twice looks the same: each glyph can be by itself
     bool triesDeviceSpace;  // lets the servers fit the outlines to the device
     Rect16 cull;            // runs outside it are passed over
   };

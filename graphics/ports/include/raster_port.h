@@ -168,6 +168,7 @@ class RasterPort : public GStatePort {
   RasDev* FindDeviceForPaths();  // null: they need a run
   bool PaintPath(RasDev& device, const DevicePath& path, FillRule rule);
   Rect16 PathReach(bool stroke);  // holds what is painted of the path, or of its stroke
+  static bool HidesOverlaps(const RasterGState& state);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
 
@@ -185,6 +186,8 @@ class RasterPort : public GStatePort {
   void PaintText(Text& text);
   void ClipToText(Text& text);
   bool CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs);  // false: use outlines
+  bool IsPageOf(ColorFamily family);
+  bool TakesStripes();
   void PaintGlyphs(const GlyphMaps& glyphs);
   HitResult HitGlyphs(const GlyphMaps& glyphs, const Rect16& rect);
   void DrawOutlines(Text& text, uint32_t mode, bool paints);
