@@ -24,8 +24,10 @@
  *   - A new container (streams included) has no reference yet: whoever keeps it adds the first with
  *     AddRef, and the Release that takes the last one away destroys it. All other new objects come
  *     with one reference, which is the caller's.
- *   - References may be added and dropped on any thread, except those of filters. One thread at a time
- *     uses a filter chain, a stream (of a file: with all its copies), or a container that is being built.
+ *   - References may be added and dropped on any thread, except those of filters and of the graphics
+ *     manager's objects: whoever drops one of these uses the manager, which serves one thread at a time
+ *     (olm.h). One thread at a time uses a filter chain, a stream (of a file: with all its copies), or a
+ *     container that is being built.
  *   - Procs and clients may keep what they fetched until the unregister count changes.
  */
 #ifndef ZEV_H

@@ -22,7 +22,7 @@
  * nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
  * cell.
  *   - Flags are 0 for no and anything else for yes. A null matrix is the identity.
- *   - One thread at a time uses the library.
+ *   - One thread at a time uses the library. Adding and releasing references is using it.
  */
 #ifndef OLM_H
 #define OLM_H
@@ -405,6 +405,8 @@ typedef ZEVContainer* OLMNewGradientServerProcV4(OLMGradient* gradient, const OL
 typedef ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix);
 typedef ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRect* bounds,
                                             const OLMMatrix* matrix);
+/* The image's pixels are painted, placed by `paintMatrix`; of an image without pixels the client's
+ * drawing is, placed by `matrix`. Without a `paintMatrix` both are the same. */
 typedef ZEVContainer* OLMNewEPSServer2Proc(ZEVContainer* client, ZEVContainer* image,
                                            const OLMMatrix* matrix, const OLMMatrix* paintMatrix);
 /* Patches only. `noBackground`: the client vouches that they leave no pixel unpainted. */
@@ -568,6 +570,8 @@ typedef ZEVError* OLMPortShowFloatProcV3(ZEVContainer* port, const OLMFloatTextR
                                          uint32_t mode, const OLMMatrix* matrix);
 typedef ZEVError* OLMPortShadingFillProcV2(ZEVContainer* port, ZEVContainer* paint);
 typedef void OLMPortDefineAllSpotColorsAsPlatesProc(ZEVContainer* port, int32_t flag);
+/* An ink that has a plate of its own: process colours don't stand in for it. A port on the plate of a
+ * single ink must be told of all other inks; one of NewCompositePort knows those of its images. */
 typedef void OLMPortDefineSpotColorPlateProcV2(ZEVContainer* port, ZEVContainer* space);
 typedef float OLMPortGetBlendingGammaProc(ZEVContainer* port); /* 1 */
 /* Colours mix in the space of this gamma; 1 ends that. */
@@ -772,7 +776,9 @@ typedef ZEVContainer* OLMRasterPortNewImagePortV3Proc(ZEVContainer* image, ZEVEr
 typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error);
 /* Draws on a context for as long as that is valid; null without an error for one that takes no
  * pixels. What isn't a display can't be read: drawing that mixes with the page (anti-aliasing,
- * alpha, blend modes, overprint, patterns, groups) is an error there. */
+ * alpha, blend modes, overprint, patterns, groups) is an error there. The port doesn't follow the
+ * context's viewport: under a moved origin it paints only a part. Leave that alone, and Translate the
+ * port. */
 typedef ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void* unused,
                                                        ZEVError** error);
 /* Draws on all images of a list at once; Separations among them take their own ink. */

@@ -74,10 +74,11 @@ typedef int32_t OLMBandProc(double x, double y, double width, double height, int
 typedef void OLMBandsEventProc(void* client);
 
 /* Renders what the paint covers of `area`, at `resolution` pixels for 72 units, in bands that take
- * at most `budget` bytes. Each band repeats the last row of the one before. No band is begun for the
- * last fifth of a row or less: the one before is then that much higher than its rows. Transparent
- * pixels near painted ones take their colour. The procs may be null; `end` is called only after the
- * last band. 0 when every band was delivered, else 1. */
+ * at most `budget` bytes. `space` is that of the bands; for a gradient it must be the gradient's own.
+ * Each band repeats the last row of the one before. No band is begun for the last fifth of a row or
+ * less: the one before is then that much higher than its rows. Transparent pixels near painted ones
+ * take their colour. The procs may be null; `end` is called only after the last band. 0 when every band
+ * was delivered, else 1. */
 typedef int32_t OLMUtilsPaintImageV2(ZEVContainer* paint, ZEVContainer* space, const OLMRect* area,
                                      uint32_t resolution, uint32_t budget, int32_t mode,
                                      void* client, OLMBandsEventProc* begin, OLMBandProc* band,

@@ -138,8 +138,9 @@ void KelSetPixMax(ControlBlock controls, int value);
 /* 1: rows are counted from the bottom. */
 void KelSetFlipDisplay(ControlBlock controls, int value);
 
-/* What a render writes to the output: 15 the processed foreground with its matte, 16 the matte,
- * 23 the composite. Mind the order of the arguments. */
+/* What a render writes to the output: 15 the processed foreground with its matte, by which its colours
+ * are multiplied already (an image of olm.h needs a `matte` of zeros for it), 16 the matte, 23 the
+ * composite. Mind the order of the arguments. */
 void KelSetOutputBufferIndex(int index, ControlBlock controls);
 int KelGetOutputBufferIndex(ControlBlock controls);
 
