@@ -485,7 +485,19 @@ TEST_F(PrintedPage, ABitmapFacePrintsItsPixels) {
   BeginPage();
   Show(Find("Dots"), "LL");
   Show(Find("Dots"), "L L");
-  ExpectAsOnScreen(Print());
+  const Picture printed = Print();
+  ExpectAsOnScreen(printed);
+
+  // The same from a host that has no graphics manager.
+  screen.reset();
+  OLMTerminate();
+  job.emplace(binder, kLevel2);
+  int line = 0;
+  for (const char* text : {"LL", "L L"}) {
+    const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(Find("Dots"), text);
+    job->Show(RunOfGlyphs(Find("Dots"), kSize, glyphs, 20, 110 * ++line));
+  }
+  EXPECT_EQ(Print().pixels, printed.pixels);
 }
 
 // Texts of every technology take turns, slanted and spaced at random, while the printer and the

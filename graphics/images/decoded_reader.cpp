@@ -24,6 +24,7 @@ class DecodedReader final : public ImageReader {
                     false),
         stored_(std::move(stored)),
         decoder_(std::move(decoder)),
+        keyed_(std::max(Layout().alpha, Layout().shape)),
         keepsAlpha_(stored_->Layout().alpha >= 0 && !asShape) {}
 
   void ReadRow(int y, int x, int count, uint8_t* to) const override {
@@ -54,8 +55,6 @@ class DecodedReader final : public ImageReader {
   template <typename Read>
   void Decode(int count, uint8_t* to, int stride, Read read) const {
     const int bytes = stored_->Layout().bytes;
-    const PixelLayout& layout = Layout();
-    const int keyed = layout.alpha >= 0 ? layout.alpha : layout.shape;
     Vector<uint8_t> pixels(static_cast<size_t>(kStretch * bytes));
     uint8_t mask[kStretch];
     for (int first = 0; first < count; first += kStretch) {
@@ -63,15 +62,41 @@ class DecodedReader final : public ImageReader {
       read(first, part, pixels.data());
       if (decoder_.HasKey()) decoder_.FindKeyed(pixels.data(), part, mask);
       decoder_.Decode(pixels.data(), part);
-      for (int i = 0; i < part; ++i, to += stride) {
-        std::copy_n(&pixels[i * bytes], bytes, to);
-        if (decoder_.HasKey()) to[keyed] = keepsAlpha_ ? to[keyed] & mask[i] : mask[i];
+      const auto put = [&]<int kBytes>() {
+        Put<kBytes>(pixels.data(), bytes, decoder_.HasKey() ? mask : nullptr, part, to, stride);
+      };
+      switch (bytes) {
+        case 1:
+          put.template operator()<1>();
+          break;
+        case 3:
+          put.template operator()<3>();
+          break;
+        case 4:
+          put.template operator()<4>();
+          break;
+        default:
+          put.template operator()<0>();
       }
+      to += part * stride;
+    }
+  }
+
+  // kBytes is `bytes`, or 0 for any.
+  template <int kBytes>
+  void Put(const uint8_t* from, int bytes, const uint8_t* mask, int count, uint8_t* to,
+           int stride) const {
+    const int size = kBytes ? kBytes : bytes, keyed = keyed_;
+    const uint8_t kept = keepsAlpha_ ? 0 : 255;  // else the alpha stays where nothing is keyed out
+    for (int i = 0; i < count; ++i, from += size, to += stride) {
+      std::copy_n(from, size, to);
+      if (mask) to[keyed] = static_cast<uint8_t>((to[keyed] | kept) & mask[i]);
     }
   }
 
   std::unique_ptr<ImageReader> stored_;
   SampleDecoder decoder_;
+  int keyed_;  // the place of the byte that is 0 for what is keyed out
   bool keepsAlpha_;
 };
 
