@@ -135,7 +135,8 @@ typedef uint8_t OLMGetGlyphMapsProc(void** lock, const OLMTextRun* run, const OL
                                     uint32_t options, int32_t gridSize, int32_t deviceLeft,
                                     int32_t deviceTop, OLMMatrix* remainder);
 typedef void OLMReleaseGlyphMapsProc(void* lock, const OLMTextRun* run); /* null is ignored */
-/* 0, or a failure. */
+/* The pixels that a run can touch, from its own origin on, unless OLMGlyphsHintedAdvances moves its
+ * glyphs. 0, or a failure. */
 typedef uint8_t OLMGetTextBoundsProc(const OLMTextRun* run, const OLMMatrix* device,
                                      OLMDeviceRect* bounds);
 
