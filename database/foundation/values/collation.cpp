@@ -234,8 +234,10 @@ class WideTextAt {
   decltype(WideCharactersOf(nullptr, 0)) character_;
 };
 
+constexpr char16_t kFirstMark = 0x300;
+
 bool IsApart(const TTextWeight* weights, char16_t c) {
-  return (weights[c].letter == 0 && c != 0) || IsThaiOrLao(c);
+  return c >= kFirstMark && (weights[c].letter == 0 || IsThaiOrLao(c));
 }
 
 // Wide text with marks, or with vowels in front of their consonants.
@@ -289,17 +291,19 @@ int CompareByLetters(LetterReader left, LetterReader right, bool ignoreCase) {
 }
 
 // The number of the first letters: whole ones, and of the next one as much as there is room for.
-uint64_t MakeWidePrefix(auto nextLetter) {
+uint64_t AddToWidePrefix(uint64_t prefix, size_t place, uint64_t letter) {
   constexpr int kLetterBits = 16, kPrefixBits = 63;
   constexpr int kRest = kPrefixBits - kWideTextPrefixLetters * kLetterBits;
+  return place < kWideTextPrefixLetters ? prefix << kLetterBits | letter
+                                        : prefix << kRest | letter >> (kLetterBits - kRest);
+}
+
+// `nextLetter` gives 0 from the end on.
+uint64_t MakeWidePrefix(auto nextLetter) {
   uint64_t prefix = 0;
-  bool hasEnded = false;
-  for (size_t i = 0;; ++i) {
-    const uint64_t letter = hasEnded ? 0 : nextLetter();
-    hasEnded = letter == 0;
-    if (i == kWideTextPrefixLetters) return prefix << kRest | letter >> (kLetterBits - kRest);
-    prefix = prefix << kLetterBits | letter;
-  }
+  for (size_t i = 0; i <= kWideTextPrefixLetters; ++i)
+    prefix = AddToWidePrefix(prefix, i, nextLetter());
+  return prefix;
 }
 
 }  // namespace
@@ -325,19 +329,27 @@ uint64_t GetTextPrefix(std::string_view text) {
 uint64_t GetWideTextPrefix(const std::byte* text, size_t size, size_t from) {
   const TTextWeight* const weights = GetWideTextWeights();
   const auto characters = WideCharactersOf(text, size);
-  const size_t end = from + kWideTextPrefixLetters + 1;
-  for (size_t i = 0; i < end; ++i) {
+  uint64_t prefix = 0;
+  for (size_t i = 0; i < from + kWideTextPrefixLetters + 1; ++i) {
     const char16_t c = characters(i);
-    if (c == 0) break;
-    if (!IsApart(weights, c)) continue;
-    LetterReader letters(text, size);
-    for (size_t skipped = 0; skipped < from; ++skipped) letters.SkipToLetter();
-    return MakeWidePrefix([&] { return letters.SkipToLetter(); });
+    if (IsApart(weights, c)) {
+      LetterReader letters(text, size);
+      for (size_t skipped = 0; skipped < from; ++skipped) letters.SkipToLetter();
+      return MakeWidePrefix([&] { return letters.SkipToLetter(); });
+    }
+    if (i >= from) prefix = AddToWidePrefix(prefix, i - from, weights[c].letter);
   }
-  return MakeWidePrefix([&] { return weights[characters(from++)].letter; });
+  return prefix;
 }
 
 bool HasLettersInPlace(const std::byte* text, size_t size) {
+  unsigned all = 0;
+  for (size_t i = 0; i + 1 < size; i += 2) {
+    char16_t c;
+    std::memcpy(&c, text + i, sizeof c);
+    all |= c;
+  }
+  if (all < kFirstMark) return true;
   const TTextWeight* const weights = GetWideTextWeights();
   const auto characters = WideCharactersOf(text, size);
   for (size_t i = 0; const char16_t c = characters(i); ++i)
