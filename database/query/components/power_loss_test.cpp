@@ -35,16 +35,15 @@ std::vector<Write> writes;
 
 // Writes that the disk refuses. A full one still takes what fits into the file.
 struct Trouble {
-  size_t first = 0, count = 0;
+  std::function<bool(size_t number)> refuses;
   int reason = EIO;
   size_t seen = 0;
 
   bool IsNext(int file, off_t end) {
     struct stat status;
-    if (count == 0) return false;
+    if (!refuses) return false;
     if (reason == ENOSPC && fstat(file, &status) == 0 && end <= status.st_size) return false;
-    const size_t number = seen++;
-    if (number < first || number - first >= count) return false;
+    if (!refuses(seen++)) return false;
     errno = reason;
     return true;
   }
@@ -99,14 +98,17 @@ class PowerLoss : public testing::Test {
   }
   std::string Read(const std::string& file, const std::string& select) {
     database.SetDatabaseFileName(file);
+    const std::string row = Ask(select);
+    database.Close();
+    return row;
+  }
+  static std::string Ask(const std::string& select) {
     TKRVQuery query;
     query.SetDatabaseName("Company");
     query.SetSQL(select);
     query.Open();
     std::string row;
     for (const auto& field : query.Fields()) row += field->AsString() + " ";
-    query.Close();
-    database.Close();
     return row;
   }
 
@@ -249,54 +251,86 @@ TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
 // Whichever writes the disk refuses, once, twice or from then on: what failed has changed nothing, and
 // what was done is there.
 TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {
-  const TestFile original, file;
-  database.SetDatabaseFileName(original.path);
-  database.CreateDatabase();
-  database.MultiUser = true;
-  std::string script =
-      "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), note MEMO); START TRANSACTION;";
-  for (int i = 0; i < 200; ++i)
-    script += "INSERT INTO t (name, note) VALUES ('name', 'some text');";
-  Run(original.path, script + "COMMIT");
+  const char* const changes[] = {"UPDATE t SET name = 'other'",
+                                 "DELETE FROM t WHERE id > 20 AND id < 180",
+                                 "INSERT INTO t (name, note) SELECT name, note FROM t",
+                                 "ALTER TABLE t ADD (x INTEGER)",
+                                 "SELECT * INTO t FROM t WHERE id < 90",
+                                 "TRUNCATE TABLE t",
+                                 "CREATE INDEX i ON t (name)",
+                                 "START TRANSACTION; UPDATE t SET note = 'third text'; DELETE FROM "
+                                 "t WHERE id < 9; COMMIT FLUSH"};
   const std::string check = "SELECT COUNT(*), SUM(id), MAX(name), MAX(note) FROM t";
-  const std::string before = Read(original.path, check);
-
-  for (const char* change :
-       {"UPDATE t SET name = 'other'", "DELETE FROM t WHERE id > 20 AND id < 180",
-        "INSERT INTO t (name, note) SELECT name, note FROM t", "ALTER TABLE t ADD (x INTEGER)",
-        "START TRANSACTION; UPDATE t SET note = 'third text'; COMMIT FLUSH"}) {
-    std::filesystem::copy_file(original.path, file.path,
-                               std::filesystem::copy_options::overwrite_existing);
-    Run(file.path, change);
-    const std::string after = Read(file.path, check);
-    for (const int reason : {EIO, ENOSPC})
-      for (const size_t count : {size_t{1}, size_t{2}, SIZE_MAX}) {
-        bool isTried = true;
-        for (size_t first = 0; isTried; ++first) {
-          SCOPED_TRACE(std::string(change) + ": " + std::to_string(count) + " from write " +
-                       std::to_string(first) + " on, reason " + std::to_string(reason));
-          std::filesystem::copy_file(original.path, file.path,
-                                     std::filesystem::copy_options::overwrite_existing);
-          database.SetDatabaseFileName(file.path);
-          database.Open();
-          trouble = {first, count, reason};
-          bool isDone = true;
+  for (const bool multiUser : {true, false}) {
+    const TestFile original, file;
+    const auto startAnew = [&] {
+      std::filesystem::copy_file(original.path, file.path,
+                                 std::filesystem::copy_options::overwrite_existing);
+    };
+    database.MultiUser = multiUser;
+    database.SetDatabaseFileName(original.path);
+    database.CreateDatabase();
+    std::string script =
+        "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), note MEMO); START TRANSACTION;";
+    for (int i = 0; i < 200; ++i)
+      script += "INSERT INTO t (name, note) VALUES ('name', 'some text');";
+    Run(original.path, script + "COMMIT");
+    const std::string before = Read(original.path, check);
+    for (const std::string change : changes) {
+      startAnew();
+      Run(file.path, change);
+      const std::string after = Read(file.path, check);
+      // How many writes there were.
+      const auto tryWith = [&](const std::function<bool(size_t)>& refuses, int reason) -> size_t {
+        startAnew();
+        database.SetDatabaseFileName(file.path);
+        database.Open();
+        trouble = {refuses, reason};
+        bool isDone = true;
+        try {
+          Execute(change);
+        } catch (const std::exception&) {
+          isDone = false;
+        }
+        const size_t writes = trouble.seen;
+        if (database.InTransaction()) {
           try {
-            Execute(change);
-          } catch (const std::exception&) {
-            isDone = false;
-          }
-          isTried = trouble.seen > first;
-          trouble = {};
-          if (database.InTransaction())
             database.Rollback();
-          else if (std::string_view(change).ends_with("FLUSH"))
-            isDone = true;  // but perhaps not on the disk
-          const std::string& expected = isDone ? after : before;
-          ASSERT_EQ(Read(file.path, check), expected);
-          ASSERT_EQ(Read(file.path, check), expected) << "when the file is opened again";
+          } catch (const std::exception&) {
+            // It is taken back as soon as the disk takes writes.
+          }
+        } else if (change.ends_with("FLUSH")) {
+          isDone = true;  // but perhaps not on the disk
+        }
+        const std::string& expected = isDone ? after : before;
+        EXPECT_EQ(Ask(check), expected) << "while the disk is as it is";
+        trouble = {};
+        EXPECT_EQ(Ask(check), expected);
+        EXPECT_EQ(
+            Ask("UPDATE t SET name = name; INSERT INTO t (id) VALUES (999); DELETE FROM t WHERE "
+                "id = 999;" +
+                check),
+            expected);
+        database.Close();
+        EXPECT_EQ(Read(file.path, check), expected) << "when the file is opened again";
+        return writes;
+      };
+      for (const int reason : {EIO, ENOSPC}) {
+        const std::string when = change + (multiUser ? ", one of many users" : ", the only user") +
+                                 ", reason " + std::to_string(reason);
+        for (const size_t count : {size_t{1}, size_t{2}, size_t{3}, SIZE_MAX})
+          for (size_t first = 0, writes = 1; first < writes && !HasFailure(); ++first) {
+            SCOPED_TRACE(when + ": " + std::to_string(count) + " from " + std::to_string(first));
+            writes = tryWith([&](size_t i) { return i >= first && i - first < count; }, reason);
+          }
+        for (unsigned seed = 0; seed < 20 && !HasFailure(); ++seed) {
+          SCOPED_TRACE(when + ": at random, seed " + std::to_string(seed));
+          std::minstd_rand dice(seed);
+          std::bernoulli_distribution isRefused(0.1 + seed % 4 * 0.2);
+          tryWith([&](size_t) { return isRefused(dice); }, reason);
         }
       }
+    }
   }
 }
 

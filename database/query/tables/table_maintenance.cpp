@@ -155,13 +155,6 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
     if (!CopyRecords(records, table->Cursor(), destFields, options, log)) return false;
   }
   table->TakePlaceOf(from);
-  try {
-    table->Delete();
-  } catch (const std::exception& error) {
-    log += FormatText("Error restructuring table. Cannot delete table due to error: %s\r\n",
-                      {std::string_view(error.what())});
-    return false;
-  }
   return true;
 }
 

@@ -43,9 +43,9 @@ TUnfinishedTable::TUnfinishedTable(TKRVLocalSession& session, std::string_view n
 
 TUnfinishedTable::~TUnfinishedTable() {
   try {
-    if (!isDone_) Delete();
+    if (!isDone_) cursor_.DeleteTable();
   } catch (const std::exception&) {
-    // The next one who builds a table does it.
+    // It is gone, or stays.
   }
 }
 
@@ -68,16 +68,7 @@ void TUnfinishedTable::TakeName() {
   if (cursor_.Session->TableExists(name_)) old.Open();
   const bool isFirst = !old.IsOpen();
   TakePlaceOf(old);
-  isDone_ = isFirst;
-}
-
-void TUnfinishedTable::Delete() {
-  isDone_ = true;
-  try {
-    cursor_.DeleteTable();
-  } catch (const std::exception&) {
-    if (!IsGone()) throw;
-  }
+  isDone_ |= isFirst;
 }
 
 }  // namespace krv

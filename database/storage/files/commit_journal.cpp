@@ -125,19 +125,24 @@ std::optional<TKRVCommitJournal::Content> TKRVCommitJournal::Find(TKRVDatabaseFi
     found.parts.push_back({position, partSize, at});
     at += partSize;
   }
+  constexpr auto kDatabaseHeaderSize = static_cast<int64_t>(DatabaseHeader::kSize);
+  if (found.parts.empty() || found.parts.back().position != start ||
+      found.parts.back().size != kDatabaseHeaderSize)
+    return {};
   return found;
 }
 
 TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t start,
-                                                     const DatabaseHeader& database) {
+                                                     DatabaseHeader& database) {
   const auto found = Find(file, start, database);
   if (!found) return Result::NotWhole;
   std::vector<std::byte> content;
   for (const Part& part : found->parts) {
     content.resize(static_cast<size_t>(part.size));
     file.ReadBuffer(content, errors::LoadPage, part.place);
-    file.WriteBuffer(content, errors::SavePage, part.position);
+    if (&part != &found->parts.back()) file.WriteBuffer(content, errors::SavePage, part.position);
   }
+  database = DatabaseHeader::Read(std::span(content).first<DatabaseHeader::kSize>());
   return found->isFromBeforeRestart ? Result::AfterRestart : Result::Restored;
 }
 

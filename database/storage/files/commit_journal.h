@@ -46,7 +46,8 @@ class TKRVCommitJournal {
     Restored,     // the file is as it was before the commit
     AfterRestart  // likewise, but other writes may be lost
   };
-  static Result Restore(TKRVDatabaseFile& file, int64_t start, const DatabaseHeader& header);
+  // All but the header, which `header` becomes: with that in the file, the commit is taken back.
+  static Result Restore(TKRVDatabaseFile& file, int64_t start, DatabaseHeader& header);
 
  private:
   std::span<std::byte> AddPart(int64_t position, size_t size);

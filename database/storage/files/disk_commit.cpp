@@ -68,13 +68,20 @@ bool TKRVDiskCommit::Restore() {
   if (header_.commitState == DatabaseHeader::Consistent || !file_.HasLocks() ||
       file_.IsLockedElsewhere(failedCommitLock_, 1))
     return false;
-  const auto result = TKRVCommitJournal::Restore(file_, start_, header_);
-  if (result == NotWhole) return false;
-  header_.Load();
-  // For those who only read the file, and may have seen some of the commit.
-  CountCommit();
-  if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
-  header_.Save();
+  const DatabaseHeader interrupted = header_;
+  try {
+    const auto result = TKRVCommitJournal::Restore(file_, start_, header_);
+    if (result == NotWhole) return false;
+    header_.pageSize = interrupted.pageSize;  // that of the pages in memory
+    header_.pagesPerExtent = interrupted.pagesPerExtent;
+    // For those who only read the file, and may have seen some of the commit.
+    CountCommit();
+    if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
+    header_.Save();
+  } catch (...) {
+    static_cast<DatabaseHeader&>(header_) = interrupted;
+    throw;
+  }
   return true;
 }
 

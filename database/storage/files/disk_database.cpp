@@ -318,13 +318,14 @@ void TKRVDiskDatabaseData::OpenTable(std::string_view name,
   open(&GetTableData(name));
 }
 
-void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
+bool TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
   const std::lock_guard lock(lock_);
   const TablesLock tables(*this, TablesLock::Changing);
   if (!first.IsOpen()) {
     second.Close();
     tables.List().RenameTable(second.TableName, first.TableName);
-    return tables.Commit();
+    tables.Commit();
+    return true;
   }
   first.Close();
   second.Close();
@@ -332,11 +333,10 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   pages_->SecureNextCommit();
   tables.Commit();
   try {
-    FlushBuffers();  // before pages of the table that was replaced serve again
+    FlushBuffers();
+    return true;
   } catch (const EKRVWriteFailure&) {
-    tables.List().ExchangeNames(first.TableName, second.TableName);
-    tables.Commit();
-    throw;
+    return false;
   }
 }
 

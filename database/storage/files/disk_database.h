@@ -45,7 +45,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   void TruncateFreeTail() override;
   void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) override;
-  void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
+  bool ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
 
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }

@@ -81,12 +81,16 @@ void TKRVDatabaseData::FreeTableData(TKRVTableData* table) {
   std::erase_if(tables_, [&](const auto& owned) { return owned.get() == table; });
 }
 
-void TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
+bool TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
   const std::lock_guard lock(lock_);
-  if (!first.IsOpen()) return second.RenameTable(first.TableName);
+  if (!first.IsOpen()) {
+    second.RenameTable(first.TableName);
+    return true;
+  }
   first.Close();
   second.Close();
   std::swap(FindTableData(first.TableName)->Name, FindTableData(second.TableName)->Name);
+  return true;
 }
 
 const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(int32_t lockID) const {

@@ -135,8 +135,8 @@ void TKRVLocalCursor::Rename(std::string_view newName) {
   TableName = newName;
 }
 
-void TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
-  Database().ExchangeNames(*this, other);
+bool TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
+  return Database().ExchangeNames(*this, other);
 }
 
 void TKRVLocalCursor::Open() {

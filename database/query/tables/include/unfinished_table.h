@@ -15,15 +15,15 @@ class TUnfinishedTable {
   // Makes it, empty, with the errors of CreateTable.
   TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
                    const TKRVTableStructure& structure);
-  // Deletes it, or the table whose place it took.
+  // Deletes it, or the table whose place it took. Where the disk refuses that, the next one who builds a
+  // table does it.
   ~TUnfinishedTable();
   TUnfinishedTable(const TUnfinishedTable&) = delete;
 
   TKRVLocalCursor& Cursor() { return cursor_; }
 
   void TakeName();  // that it was made for
-  void TakePlaceOf(TKRVLocalCursor& old) { old.ExchangeNames(cursor_); }
-  void Delete();
+  void TakePlaceOf(TKRVLocalCursor& old) { isDone_ = !old.ExchangeNames(cursor_); }
 
  private:
   bool IsGone() const { return !cursor_.Session->TableExists(cursor_.TableName); }

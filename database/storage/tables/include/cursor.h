@@ -221,8 +221,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // TableExists, RenameTableTaken for a name that is taken.
   void RenameTable(std::string_view newName);
   // Both have their tables open, exclusively, and end closed; each table has the other's name: so a
-  // rebuilt one takes the place of the old one in one step. Without a table, a closed cursor will do.
-  void ExchangeNames(TKRVLocalCursor& other);
+  // rebuilt one takes the place of the old one in one step. Without a table, a closed cursor will do. False
+  // when the disk may not have that yet, so that the old table must stay.
+  bool ExchangeNames(TKRVLocalCursor& other);
 
   void Open();  // before the first record; CursorTableMissing when there is no such table
   void Close();

@@ -73,8 +73,9 @@ class TKRVDatabaseData {
   void FreeTableData(TKRVTableData* table);
 
   // Each of two tables takes the other's name, in one step for everybody. The cursors have them
-  // open, exclusively, and are closed; nobody gets at the tables in between.
-  virtual void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second);
+  // open, exclusively, and are closed; nobody gets at the tables in between. False when the disk may not
+  // have that yet: until then, pages of the table that was replaced must not serve again.
+  virtual bool ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second);
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
