@@ -420,7 +420,15 @@ int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* rig
       [weights](char16_t c) -> const TTextWeight& { return weights[c]; },
       [weights](char16_t c) { return IsApart(weights, c); }, ignoreCase);
   if (order != kIsApart) return order;
-  return CompareByLetters({left, leftSize}, {right, rightSize}, ignoreCase);
+  const int byLetters = CompareByLetters({left, leftSize}, {right, rightSize}, ignoreCase);
+  if (byLetters != 0) return byLetters;
+  // Texts that differ only in where a vowel is written.
+  const WideTextAt a(left, leftSize), b(right, rightSize);
+  for (size_t i = 0; a[i] != 0 || b[i] != 0; ++i) {
+    const char16_t x = ignoreCase ? LowerOf(a[i]) : a[i], y = ignoreCase ? LowerOf(b[i]) : b[i];
+    if (x != y) return x < y ? -1 : 1;
+  }
+  return 0;
 }
 
 int CompareWideTextByNumbers(const std::byte* left, const std::byte* right, size_t size,

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <map>
 #include <random>
 #include <set>
@@ -104,6 +106,31 @@ TEST(Collation, FollowsTheAlphabets) {
           << i << " " << k;
     }
   EXPECT_EQ(CompareWideText(u"e\u0301a", u"\u00E9b"), -2) << "a mark is an accent, not a letter";
+}
+
+// Marks and vowels in front of their consonants, anywhere in a text and also cut off.
+TEST(Collation, IsOneOrderForTextsWithMarks) {
+  std::vector<std::u16string> texts = {u""};
+  for (size_t i = 0; texts[i].size() < 4; ++i)
+    for (const char16_t c : {u'a', u'B', u'\u0301', u'\u0E01', u'\u0E02', u'\u0E40', u'\u0E48'})
+      texts.push_back(texts[i] + c);
+  std::ranges::sort(texts, [](const auto& a, const auto& b) { return CompareWideText(a, b) < 0; });
+  const auto lettersOf = [](const std::u16string& text, std::array<std::byte, 4>& room) {
+    const auto* const bytes = reinterpret_cast<const std::byte*>(text.data());
+    const size_t cut = std::min(room.size(), 2 * text.size());
+    if (HasLettersInPlace(bytes, cut)) return TCutWideText{{bytes, cut}, false};
+    WriteLetters(bytes, 2 * text.size(), room);
+    return TCutWideText{room, true};
+  };
+  for (size_t i = 0; i < texts.size(); ++i)
+    for (size_t k = i + 1; k < texts.size(); k += 1 + k % 5) {
+      const std::u16string &a = texts[i], &b = texts[k];
+      ASSERT_LT(CompareWideText(a, b), 0) << WideTextToUtf8(a) << " " << WideTextToUtf8(b);
+      ASSERT_GT(CompareWideText(b, a), 0) << WideTextToUtf8(a) << " " << WideTextToUtf8(b);
+      std::array<std::byte, 4> roomOfA = {}, roomOfB = {};
+      ASSERT_LE(CompareLetters(lettersOf(a, roomOfA), lettersOf(b, roomOfB)), 0)
+          << WideTextToUtf8(a) << " " << WideTextToUtf8(b);
+    }
 }
 
 // What the present order and that of older indexes have in common.

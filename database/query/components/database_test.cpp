@@ -777,6 +777,21 @@ TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {
   EXPECT_EQ(query.FieldByName("Notes").AsString(), std::string(300, 'n'));
   EXPECT_EQ(CountPeople("Archive"), 1);
   EXPECT_EQ(CountPeople(), 2);
+
+  // ROLLBACK couldn't take back what happens in the archive.
+  TKRVQuery other;
+  other.SetDatabaseName("Company");
+  other.RequestLive = true;
+  other.SetSQL("SELECT Id, Name FROM \"" + archive->DatabaseFileName() + "\".People");
+  other.Open();
+  ASSERT_TRUE(other.GetCanModify());
+  database.StartTransaction();
+  EXPECT_KRV_ERROR(other.Delete(), 30619, "Cannot change");
+  other.Close();
+  other.SetSQL("SELECT * INTO Archive.People FROM People");
+  EXPECT_KRV_ERROR(other.ExecSQL(), 30619, "Cannot change 'Archive' in a transaction");
+  database.Rollback();
+  EXPECT_EQ(CountPeople("Archive"), 1);
   archive = nullptr;
   EXPECT_FALSE(query.Active()) << "its rows were those of the archive";
 }

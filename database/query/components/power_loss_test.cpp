@@ -248,6 +248,33 @@ TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
   }
 }
 
+// Keys that aren't in the order of the records are written once, and not with each part of the copy.
+TEST_F(PowerLoss, IsNoReasonToWriteAnIndexTimeAndAgain) {
+  const TestFile file;
+  database.SetDatabaseFileName(file.path);
+  database.CreateDatabase();
+  std::string script = "CREATE TABLE t (id INTEGER, mixed INTEGER); INSERT INTO t VALUES (0, 0);";
+  for (int rows = 1; rows < 100'000; rows *= 2) {
+    const std::string next = "id + " + std::to_string(rows);
+    script += "INSERT INTO t SELECT " + next + ", (" + next + ") * 7919 - (" + next +
+              ") * 7919 / 10007 * 10007 FROM t;";
+  }
+  Run(file.path, script);
+  const std::string check = "SELECT COUNT(*), MAX(id) FROM t WHERE mixed = 3";
+  const std::string rows = Read(file.path, check);
+  const auto countBytes = [&](const std::string& change) {
+    Record(file.path, change);
+    size_t bytes = 0;
+    for (const Write& write : writes) bytes += write.bytes.size();
+    return bytes;
+  };
+  const size_t apart = countBytes("ALTER TABLE t ADD (a INTEGER)") +
+                       countBytes("CREATE INDEX i ON t (mixed); CREATE UNIQUE INDEX u ON t (id)");
+  EXPECT_LT(countBytes("ALTER TABLE t ADD (b INTEGER)"), apart * 3 / 2);
+  EXPECT_ANY_THROW(Run(file.path, "ALTER TABLE t MODIFY (id LOGICAL)")) << "they are the same";
+  EXPECT_EQ(Read(file.path, check), rows);
+}
+
 // Whichever writes the disk refuses, once, twice or from then on: what failed has changed nothing, and
 // what was done is there.
 TEST_F(PowerLoss, IsNoneWhenTheDiskRefusesWrites) {

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 
+#include "index_manager.h"
+#include "table_data.h"
 #include "test_sql.h"
 
 namespace krv {
@@ -216,6 +219,50 @@ TEST_F(SqlValues, CaseIsThatOfAllLetters) {
       {"SELECT COUNT(*) FROM g a JOIN texts b ON UPPER(a.w) = UPPER(b.w) WHERE b.w = 'Țară'", "2"},
       {"SELECT COUNT(*) FROM (SELECT UPPER(w) AS u FROM texts GROUP BY u) x", "13"},
   });
+}
+
+// Files of older versions have indexes on wide text in another order.
+TEST(OlderIndexes, HideNoRow) {
+  TTestSQL sql;
+  sql.Processor.Encoding = TTextEncoding::Utf8;
+  sql.RunSQL(
+      "CREATE TABLE plain (id INTEGER, a WIDESTRING(20));"
+      "CREATE TABLE sorted (id INTEGER, a WIDESTRING(20), UNIQUE INDEX i (a), INDEX k (a NOCASE))");
+  TTestContext context;
+  TKRVLocalCursor table(context.GetSession(), "sorted");
+  table.Open();
+  TKRVBaseIndexManager& indexes = *table.TableData()->Indexes;
+  TKRVIndexDefs defs = indexes.Defs;
+  for (TKRVIndexDef& def : defs) def.Columns[0].HasOlderOrder = true;
+  indexes.SetDefs(defs);
+
+  const char* const letters[] = {"a", "Z", "ș", "α", "Ά", "ґ", "я", "Є", "پ", "ی", "ก", "เ", "่"};
+  std::minstd_rand random(1);
+  const auto word = [&] {
+    std::string text;
+    for (auto count = 1 + random() % 3; count > 0; --count) text += letters[random() % 13];
+    return "'" + text + "'";
+  };
+  for (int i = 0; i < 400; ++i) {
+    const std::string row = " VALUES (" + std::to_string(i) + ", " + word() + ")";
+    if (sql.RunSQL("INSERT INTO sorted" + row) == "1 rows") sql.RunSQL("INSERT INTO plain" + row);
+  }
+  ASSERT_NE(sql.RunSQL("SELECT COUNT(*) FROM plain"), "400") << "there were duplicates";
+  for (int i = 0; i < 100; ++i) {
+    const std::string a = word(), b = word();
+    for (const std::string& query :
+         {"SELECT id FROM T WHERE a = " + a, "SELECT id FROM T WHERE a IN (" + a + ", " + b + ")",
+          "SELECT id FROM T WHERE a > " + a + " AND a <= " + b + " ORDER BY id",
+          "SELECT TOP 3 a FROM T WHERE a < " + a + " ORDER BY a DESC",
+          "SELECT MIN(a), MAX(a), COUNT(*) FROM T WHERE a BETWEEN " + a + " AND " + b}) {
+      std::string plain = query, sorted = query;
+      plain.replace(plain.find(" T "), 3, " plain ");
+      sorted.replace(sorted.find(" T "), 3, " sorted ");
+      ASSERT_EQ(sql.RunSQL(sorted), sql.RunSQL(plain)) << query;
+    }
+  }
+  EXPECT_EQ(sql.RunSQL("DELETE FROM sorted WHERE a >= 'a'"),
+            sql.RunSQL("DELETE FROM plain WHERE a >= 'a'"));
 }
 
 }  // namespace
