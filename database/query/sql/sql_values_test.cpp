@@ -224,7 +224,6 @@ TEST_F(SqlValues, CaseIsThatOfAllLetters) {
 // Files of older versions have indexes on wide text in another order.
 TEST(OlderIndexes, HideNoRow) {
   TTestSQL sql;
-  sql.Processor.Encoding = TTextEncoding::Utf8;
   sql.RunSQL(
       "CREATE TABLE plain (id INTEGER, a WIDESTRING(20));"
       "CREATE TABLE sorted (id INTEGER, a WIDESTRING(20), UNIQUE INDEX i (a), INDEX k (a NOCASE))");
