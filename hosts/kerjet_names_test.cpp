@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "test_font_engine.h"
+#include "test_memory_stream.h"
 
 namespace {
 
@@ -114,6 +115,26 @@ TEST_F(FontNames, MissingFamiliesKeepTheirStylesApart) {
     EXPECT_EQ(NameOf(KJGetShadowFont(font)), kFaces[flags ? 1 : 0]);
     EXPECT_EQ(NameOf(font), flags ? "Calibri,Bold" : "Calibri");
   }
+}
+
+TEST_F(FontNames, ADocumentsOwnFontGoesBeforeTheInstalledFamily) {
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf"}) Install(dejaVu / file);
+  ASSERT_TRUE(Start(0));
+  MemoryStream file(machine.Read(dejaVu / "DejaVuSans.ttf"));
+  KJFontDict* const embedded = KJNewFont(context, &file, 0);
+  ASSERT_TRUE(embedded);
+  KJStyleRequest style = {false, false};
+  KJSearchParam param = {KJTechnologyAny, KJScriptRoman, KJTechnologyAny, nullptr,
+                         nullptr,         &style,        nullptr};
+  EXPECT_EQ(KJFindOrFauxFont(context, "DejaVuSans", nullptr, &param, nullptr), embedded);
+  style.bold = true;
+  EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "DejaVuSans", nullptr, &param, nullptr)),
+            "DejaVuSans-Bold");
+
+  // A subset may lack whatever letter the engine looks for.
+  MemoryStream subset(machine.Read(TEST_FONTS_FOLDER "/truetype.ttf"));
+  ASSERT_TRUE(KJNewFont(context, &subset, 0));
+  EXPECT_EQ(Ask("TestTrueType", {}, KJScriptCyrillic), "TestTrueType");
 }
 
 TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {

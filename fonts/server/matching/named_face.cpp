@@ -83,6 +83,8 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
   const KJStyleRequest added = beside.value_or(KJStyleRequest());
   KJFontDict* const face = search.OfPSName(name);
   if (face && !beside) return {face};
+  // A document's own font goes before the installed family.
+  if (face && IsEmbedded(*face) && With(StyleOf(*face), added) == StyleOf(*face)) return {face};
   const NameOf kind = beside ? NameOf::Family : NameOf::Either;
   if (KJFontDict* font = search.Nearest(name, kind, With({}, added)))
     return {&search.Styled(*font, added)};

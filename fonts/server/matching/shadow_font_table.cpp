@@ -304,9 +304,9 @@ bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
   return hasLetter;
 }
 
-// Fonts of symbols have Greek letters at most.
+// Documents embed only those letters that their text has. Fonts of symbols have Greek ones at most.
 bool ShadowFontTable::CanShow(KJFontDict& font, int32_t script) {
-  if (script == KJScriptAny) return true;
+  if (script == KJScriptAny || IsEmbedded(font)) return true;
   const auto has = [&](int32_t asked) {
     const bool isInstalled = font.fontRecord.handler == HandlerId::Installed;
     const std::optional<bool> told =
