@@ -126,7 +126,9 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
 void TKRVDatabase::Open() {
   if (closing_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return;
-  const std::lock_guard lock(SessionListLock());
+  std::unique_lock lists(SessionListLock());
+  if (handle_) return;  // by another thread
+  if (opening_) DatabaseError("Another thread is opening this database", this);
   CheckDatabaseName();
   BindSession(true);
   if (HandleShared) {
@@ -147,19 +149,39 @@ void TKRVDatabase::Open() {
   }
   for (;;) {
     try {
-      Connect();
+      Connect(lists);
       break;
     } catch (const EKRVException& error) {
       ownHandle_.reset();
-      if (error.NativeError != kWrongPassword || !AskPassword()) throw;
+      if (error.NativeError != kWrongPassword ||
+          !WhileOpening(lists, [this] { return AskPassword(); }))
+        throw;
     }
   }
   handle_ = ownHandle_.get();
   session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
 }
 
+// Questions and repairs take long: other threads go on with their databases meanwhile.
+bool TKRVDatabase::WhileOpening(std::unique_lock<std::recursive_mutex>& lists,
+                                const std::function<bool()>& work) {
+  struct Opening {
+    bool& is;
+    std::unique_lock<std::recursive_mutex>& lists;
+    Opening(bool& is, std::unique_lock<std::recursive_mutex>& lists) : is(is), lists(lists) {
+      is = true;
+      lists.unlock();
+    }
+    ~Opening() {
+      lists.lock();
+      is = false;
+    }
+  } const opening(opening_, lists);
+  return work();
+}
+
 // Leaves an open connection, and the settings of the file.
-void TKRVDatabase::Connect() {
+void TKRVDatabase::Connect(std::unique_lock<std::recursive_mutex>& lists) {
   const auto connect = [this] {
     ownHandle_ = MakeHandle();
     ownHandle_->SetConnected(true);
@@ -167,10 +189,14 @@ void TKRVDatabase::Connect() {
                 ownHandle_->Password};
   };
   connect();
-  if (ownHandle_->NeedsRepair && !SilentMode && WantsRepair()) {
-    ownHandle_.reset();
-    RepairBeforeUse();
-    connect();
+  if (ownHandle_->NeedsRepair && !SilentMode) {
+    const bool isRepaired = WhileOpening(lists, [this] {
+      if (!WantsRepair()) return false;
+      ownHandle_.reset();
+      RepairBeforeUse();
+      return true;
+    });
+    if (isRepaired) connect();
   }
   ReadOnly = ownHandle_->ReadOnly;
 }

@@ -108,11 +108,23 @@ void TKRVDataSet::CheckSessionDatabase() const {
   if (database) database->BindSession(true);
 }
 
+// Before the lists of components are locked: it may ask for a password, or repair the file.
+void TKRVDataSet::OpenComponent() const {
+  TKRVDatabase* database;
+  {
+    const std::lock_guard lock(SessionListLock());
+    CheckSessionDatabase();
+    database = GetSession(sessionName_).FindDatabase(databaseName_, Owner());
+    if (!database || database->temporary_) return;
+  }
+  if (!database->Connected()) database->Open();
+}
+
 void TKRVDataSet::AcquireDatabase() {
   if (databaseUses_ == 0) {
     if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
+    OpenComponent();
     const std::lock_guard lock(SessionListLock());
-    CheckSessionDatabase();
     database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
     database_->dataSets_.push_back(this);
   }

@@ -232,5 +232,25 @@ TEST_P(SeparateConnections, NobodyElseOpensAFileThatIsRepaired) {
   EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "10 ");
 }
 
+TEST_P(SeparateConnections, AFileThatIsRepairedAsItOpensStopsNobody) {
+  const std::string damaged = file_ + ".damaged";
+  {
+    TKRVLocalSession session;
+    session.DatabaseFileName = damaged;
+    session.StartsIncomplete = true;
+    session.CreateDatabase();
+  }
+  User third("third", damaged);
+  third.Database.OnNeedRepair = [](TKRVDatabase&, bool& repair) { repair = true; };
+  std::string seen;
+  third.Database.OnRepairProgress = [&](TComponent&, int, bool&) {
+    InOtherThread([&] { seen = other_.Ask("SELECT money FROM purse"); });
+  };
+  third.Run("CREATE TABLE t (v INTEGER)");
+  EXPECT_EQ(seen, "10 ");
+  third.Database.Close();
+  std::filesystem::remove(damaged);
+}
+
 }  // namespace
 }  // namespace krv

@@ -161,7 +161,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
 // Transactions
 
-bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
+bool TKRVDiskDatabaseData::MayChange(int32_t session) {
   if (!SharesChanges() || sessions_.size() == 1) return true;
   const TKRVLocalSession* const other = FindChangerBesides(session);
   if (other && other->ChangingThread == std::this_thread::get_id()) {
@@ -170,9 +170,38 @@ bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
                         "or open both with MultiUser");
   }
   // Who has locked a table to write it may wait for nobody else.
-  return !other && std::ranges::none_of(tables_, [=](const auto& table) {
+  const bool isFree = !other && std::ranges::none_of(tables_, [=](const auto& table) {
     return table->Locks().IsWrittenBesides(session);
   });
+  return isFree && waitingChangers_.empty() ? true : IsItsTurn(session, isFree);
+}
+
+// Whoever ends a change could always begin with the next one before the others look again. So those who have
+// waited for long come first, in their order.
+bool TKRVDiskDatabaseData::IsItsTurn(int32_t session, bool isFree) {
+  using std::chrono::milliseconds;
+  constexpr milliseconds kPatience{20}, kForgotten{10};
+  const auto now = std::chrono::steady_clock::now();
+  std::erase_if(waitingChangers_,
+                [=](const WaitingChanger& waiting) { return now - waiting.seen > kForgotten; });
+  const auto own = std::ranges::find(waitingChangers_, session, &WaitingChanger::session);
+  const auto since = own == waitingChangers_.end() ? now : own->since;
+  const auto isBefore = [=](const WaitingChanger& waiting) {
+    return waiting.since < since && now - waiting.since > kPatience;
+  };
+  const auto isInTransaction = [=](const TKRVLocalSession* other) {
+    return other->LockID == session && other->InTransaction;
+  };
+  if (isFree && (std::ranges::none_of(waitingChangers_, isBefore) || HasTableLocks(session) ||
+                 std::ranges::any_of(sessions_, isInTransaction))) {
+    if (own != waitingChangers_.end()) waitingChangers_.erase(own);
+    return true;
+  }
+  if (own == waitingChangers_.end())
+    waitingChangers_.push_back({session, now, now});
+  else
+    own->seen = now;
+  return false;
 }
 
 void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {

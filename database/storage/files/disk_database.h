@@ -1,6 +1,7 @@
 // The database of a file, for all sessions of this process that have it open.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -35,7 +36,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
   void AwaitOtherChanges(const TKRVLocalSession& session) override;
   // ChangedByOtherConnection when it is this thread that changes something through another session.
-  bool MayChange(int32_t session) const override;
+  bool MayChange(int32_t session) override;
   void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
@@ -87,6 +88,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void CloseFile();
   void FreeLostPages(bool alone);
   bool SharesChanges() const { return !pages_->IsMultiUser(); }
+  bool IsItsTurn(int32_t session, bool isFree);
   void AwaitReadersOfChanges();
   void EndTransactionLocks(int32_t session);
 
@@ -102,6 +104,13 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDatabaseTableLockManager locks_;
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
+
+  // Who waits to change something: each asks for it every few milliseconds, or has given up.
+  struct WaitingChanger {
+    int32_t session;
+    std::chrono::steady_clock::time_point since, seen;
+  };
+  std::vector<WaitingChanger> waitingChangers_;
 
   // What transactions have changed so far. A table's object may be gone, and another one there.
   struct ChangedTable {

@@ -21,7 +21,6 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   Database.RequireWritable();
   RequireNoHandler();
   ++cursor.ChangeCount;
-  Database.AwaitOtherChanges(*cursor.Session);
   if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -127,7 +128,9 @@ class TKRVDatabase : public TComponent {
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;
-  void Connect();
+  void Connect(std::unique_lock<std::recursive_mutex>& lists);
+  bool WhileOpening(std::unique_lock<std::recursive_mutex>& lists,
+                    const std::function<bool()>& work);
   bool AskPassword();
   bool WantsRepair();
   void RepairBeforeUse();
@@ -142,7 +145,7 @@ class TKRVDatabase : public TComponent {
   bool keepConnection_ = true;
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets
-  bool closing_ = false;
+  bool opening_ = false, closing_ = false;
   TKRVSession* session_;
   std::unique_ptr<TKRVLocalSession> ownHandle_;
   std::unique_ptr<TKRVLocalSession> memoryHandle_;  // of MEMORY tables beside the file's

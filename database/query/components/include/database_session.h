@@ -80,10 +80,8 @@ void CloseAll();
 // none.
 std::string SessionNameFor(const TComponent* owner);
 
-// Held while sessions and their databases change: one thread at a time opens or closes one, and then
-// waits for that database's lock. So whoever works in a locked database, as the handler of a filter
-// does, must not ask for this lock while another thread may have it: a filter needs its other data
-// sets open before it is used.
+// Held while the lists of sessions, their databases and data sets change. Its place among the other locks is in
+// database_data.h. Handlers of filters may need it: they run without any lock of a database.
 std::recursive_mutex& SessionListLock();
 
 }  // namespace krv

@@ -168,6 +168,7 @@ class TKRVDataSet : public TDataSet {
   void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
   void CheckTransaction() const;
   void CheckSessionDatabase() const;
+  void OpenComponent() const;
   void AcquireDatabase();
   void ReleaseDatabase();
   void ActivateFilters();

@@ -86,7 +86,7 @@ class TKRVDatabaseData {
   virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
   // Whether there is nothing to wait for: the session, named by its LockID, may lock a table to
   // change it.
-  virtual bool MayChange(int32_t /*session*/) const { return true; }
+  virtual bool MayChange(int32_t /*session*/) { return true; }
   // The session's transaction is about to change a table. Told again after any transaction has ended.
   virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }

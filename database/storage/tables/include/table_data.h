@@ -279,8 +279,9 @@ class TKRVTableData {
   };
 
   bool IsFree(int32_t session, TKRVTableLockType type) const {
-    return locks_.IsFree(session, type) &&
-           (type != TKRVTableLockType::Write || Database.MayChange(session));
+    // Whoever waits for readers lets others have their turn to change something.
+    return (type != TKRVTableLockType::Write || Database.MayChange(session)) &&
+           locks_.IsFree(session, type);
   }
   TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock);
   TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
