@@ -146,6 +146,26 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
   }
 }
 
+TEST_P(SeparateConnections, ATransactionThatNeverEndsIsNamed) {
+  if (GetParam()) GTEST_SKIP() << "others change other tables";
+  InOtherThread([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 0");
+  });
+  SleepBetweenTries = [](auto) {};
+  for (const char* sql : {"INSERT INTO safe VALUES (1)", "UPDATE safe SET money = 1"}) {
+    std::string message;
+    try {
+      me_.Run(sql);
+    } catch (const std::exception& error) {
+      message = error.what();
+    }
+    EXPECT_NE(message.find("in a transaction for too long"), std::string::npos) << message;
+  }
+  SleepBetweenTries = sleep_;
+  InOtherThread([&] { other_.Database.Rollback(); });
+}
+
 TEST_P(SeparateConnections, ARollbackWaitsForWhoeverReadsWhatItTakesBack) {
   InOtherThread([&] {
     other_.Database.StartTransaction();

@@ -208,10 +208,7 @@ void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {
   constexpr int kTries = 2250, kDelayMs = 40;
   if (!RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs),
                      [&] { return MayChange(session.LockID); })) {
-    throw EKRVException(
-        errors::ChangedByOtherConnection,
-        "Another connection of this program has been in a transaction for too long: "
-        "try again later");
+    throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
   }
 }
 

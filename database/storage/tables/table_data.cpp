@@ -529,7 +529,7 @@ TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType typ
   } waiting{*this, session};
   // It would wait for the scan that has called it.
   if (type != TKRVTableLockType::Open && type != TKRVTableLockType::Read) RequireNoHandler();
-  return WaitFor(tries, delayMs, [&] {
+  const TKRVLockAnswer last = WaitFor(tries, delayMs, [&] {
     const TKRVLockAnswer answer = LockTable(session, type);
     if (answer == TKRVLockAnswer::Busy && tries > 0) {
       waiting.isTold = true;
@@ -537,6 +537,10 @@ TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType typ
     }
     return answer;
   });
+  if (last == TKRVLockAnswer::Busy && tries > 0 && type == TKRVTableLockType::Write &&
+      !Database.MayChange(session))
+    throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
+  return last;
 }
 
 TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,

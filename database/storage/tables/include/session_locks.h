@@ -9,6 +9,7 @@
 #include <array>
 #include <chrono>
 #include <cstdint>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -16,6 +17,10 @@
 #include "table_lock_type.h"
 
 namespace krv {
+
+// ChangedByOtherConnection
+inline constexpr std::string_view kInTransactionForTooLong =
+    "Another connection of this program has been in a transaction for too long: try again later";
 
 class TKRVSessionLocks {
  public:
