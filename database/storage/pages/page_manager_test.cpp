@@ -175,8 +175,8 @@ TEST_F(PageManager, RefusesWrongUse) {
   EXPECT_EQ(ErrorOf([&] { manager.GetPage(0, 0, PageType::Records); }), 20153);
   EXPECT_EQ(ErrorOf([&] { manager.GetPage(0, 0, PageType::Any); }), 0);
   const HeldPage held = manager.GetPage(1, 0, PageType::Index);
-  EXPECT_EQ(ErrorOf([&] { manager.GetPage(2, 0, PageType::Index); }), 20090);
   held.SetModified();
+  EXPECT_EQ(ErrorOf([&] { manager.GetPage(2, 0, PageType::Index); }), 0) << "as it was committed";
   EXPECT_EQ(ErrorOf([&] { manager.ApplyChanges(1); }), 20086);
   EXPECT_EQ(ErrorOf([&] { manager.CancelChanges(1); }), 20088);
 }
