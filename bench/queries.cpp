@@ -50,10 +50,13 @@ constexpr const char* kQueries[] = {
     "x.id)",
     "SELECT COUNT(*) FROM c WHERE EXISTS (SELECT * FROM (SELECT w, COUNT(*) n FROM t GROUP BY w) g "
     "WHERE g.w = c.id)",
+    "SELECT id FROM c WHERE EXISTS (SELECT * FROM t WHERE t.c = c.id AND t.w > c.r)",
+    "SELECT id FROM c WHERE EXISTS (SELECT * FROM t WHERE t.id > 20 * c.id AND t.w <> c.r)",
     "SELECT id FROM r WHERE EXISTS (SELECT * FROM t WHERE UPPER(t.name) = UPPER(r.name))",
     "SELECT * FROM (SELECT id, 1 + w AS x FROM t) d WHERE d.id = $",
     "SELECT COUNT(*) FROM t WHERE v BETWEEN $ AND 50000",
     "SELECT SUM(v) FROM t WHERE v BETWEEN $ AND 30000",
+    "SELECT SUM(w) FROM t WHERE c IN (1, 5, 9, 17, $)",
     "SELECT SUM(w) FROM t WHERE v BETWEEN $ AND 30000",
     "SELECT COUNT(*) FROM t WHERE w < 500",
     "SELECT c, COUNT(*) FROM t GROUP BY c",

@@ -20,7 +20,7 @@ struct AccessPath {
   TKRVIndexBound Low, High;
 
   // What the bounds point to, unless it is the cursor's.
-  std::array<OwnedRecord, 2> Keys;
+  std::array<OwnedRecord, 2> Keys = {};
 
   // How many of the comparisons that it was made from are true for every record in the range.
   size_t Fulfilled = 0;

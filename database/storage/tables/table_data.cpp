@@ -345,18 +345,7 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
-  if (cursor.Needed && (cursor.Bof ? cursor.scan_->ChooseKeys() : cursor.scan_->ReadsKeys())) {
-    cursor.Bof = false;
-    return cursor.scan_->ReadKeys(records, count);
-  }
-  if (const auto found = forward ? cursor.scan_->ReadBatch(records, count) : std::nullopt)
-    return *found;
-  size_t found = 0;
-  while (found < count && Step(cursor, forward, records) == TKRVGetResult::Ok) {
-    records += cursor.RecordSize();
-    ++found;
-  }
-  return found;
+  return cursor.scan_->Read(records, count, forward);
 }
 
 void TKRVTableData::AppendRecord(TKRVCursor& cursor, const std::byte* record) {

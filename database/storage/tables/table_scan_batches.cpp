@@ -1,112 +1,110 @@
-// Many records at a time, forwards in storage order: a page is found once for all its records, and
-// those that an index leads to are a sorted list instead of a set.
+// Many records at a time: a page is found once for all its records, those that other indexes lead to
+// are a sorted list instead of a set, and keys may stand in for records.
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <utility>
 
 #include "krv_exception.h"
+#include "prefix_sort.h"
 #include "table_data.h"
 #include "table_scan.h"
 
 namespace krv {
 
-std::optional<size_t> TKRVScan::ReadBatch(std::byte* records, size_t count) {
-  if (cursor_.IsIndexSelected() || cursor_.Eof || (isComplete_ && IsCurrent())) return {};
-  if (!IsPlanned() || (cursor_.Bof && !isPlanFresh_)) Plan();
-  if (!ranges_.empty()) {
-    const bool isSingle = ranges_.size() == 1 && ranges_[0].IsSingle();
+size_t TKRVScan::Read(std::byte* records, size_t count, bool forward) {
+  if (forward ? cursor_.Eof : cursor_.Bof) return 0;
+  const bool isStart = cursor_.Bof || cursor_.Eof;
+  if (isStart && forward)
+    if (const auto found = ReadAnyFew(records, count)) return *found;
+  if (!isStart && !IsPlanned() && cursor_.Needed && plan_.ReadsKeys)
+    throw EKRVException(errors::IndexMissing, "Index not found");
+  if (isStart || !IsPlanned()) Plan();
+
+  if (forward && plan_.ReadsKeys) return ReadKeys(records, count);
+  if (forward && !request_.Order && !HasSet()) {
+    if (plan_.Ranges.empty()) return ReadInStorage(records, count);
+    if (isStart) ListRecords();
     // Steps know what to do when records change on the way.
-    if (isSingle || (!cursor_.Bof && listedIn_ != table_.Version())) {
-      isPlanFresh_ = cursor_.Bof;
-      return {};
-    }
-    if (const auto found = ReadFew(records, count)) return found;
+    if (listedIn_ == table_.Version()) return ReadInList(records, count);
   }
-  isPlanFresh_ = false;
-  const size_t found =
-      ranges_.empty() ? ReadBatchInStorage(records, count) : ReadBatchInList(records, count);
-  if (found < count) cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
+  return ReadSteps(records, count, forward);
+}
+
+void TKRVScan::GoToEnd() {
+  cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
+}
+
+size_t TKRVScan::ReadSteps(std::byte* records, size_t count, bool forward) {
+  size_t found = 0;
+  for (TKRVGetResult result = TKRVGetResult::Ok; found < count; ++found) {
+    TKRVBookmark place = cursor_.GetBookmark();
+    result = Go(place, forward, records + found * cursor_.RecordSize());
+    cursor_.SetBookmark(place);
+    if (result != TKRVGetResult::Ok) break;
+  }
   return found;
 }
 
-// Whether a few records will do, whichever they are.
-bool TKRVScan::WantsAnyFew() const {
-  constexpr int64_t kMost = 16;
-  return cursor_.Needed && cursor_.Needed->SkipsRepeats && 0 < cursor_.WantedRecords &&
-         cursor_.WantedRecords <= kMost;
+// Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of a
+// range: that saves time to plan, and to list the range. The cursor stays before the first record,
+// since whoever goes on reading doesn't mind repeats. Nothing when a plan is needed after all.
+std::optional<size_t> TKRVScan::ReadAnyFew(std::byte* records, size_t count) {
+  Ask();
+  if (!request_.IsForAnyFew() || std::exchange(isFewTried_, true)) return {};
+  const AccessPath likely = FindLikelyRange(table_, request_);
+  if (likely.Index) return ReadFewOf({&likely, 1}, records, count);
+  const ScanPlan plan = PlanScan(table_, request_);
+  if (plan.Ranges.empty() || plan.ReadsKeys) return {};
+  return ReadFewOf(plan.Ranges, records, count);
 }
 
-// Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of the
-// range: then there is no need to list it. The cursor stays before the first record, since whoever
-// goes on reading doesn't mind repeats. Nothing when the range has to be listed after all.
-std::optional<size_t> TKRVScan::ReadFew(std::byte* records, size_t count) {
-  constexpr int64_t kFew = 16, kListedPerRead = 8;  // so many are listed in the time of one read
-  if (!WantsAnyFew() || !cursor_.Bof || std::exchange(isFewTried_, true)) return {};
-  isPlanFresh_ = true;
-  int64_t left = kFew + expected_ / kListedPerRead;
+std::optional<size_t> TKRVScan::ReadFewOf(std::span<const AccessPath> ranges, std::byte* records,
+                                          size_t count) {
+  // Records are read as long as that takes less time than to list them all.
+  constexpr int64_t kFew = 32, kListedPerRead = 8;
+  int64_t left = kFew;
+  bool isEstimated = false;
+  const auto mayGoOn = [&] {
+    if (left == 0 && !std::exchange(isEstimated, true))
+      for (const AccessPath& range : ranges)
+        left += EstimateRecords(Session(), table_, range) / kListedPerRead;
+    return left-- > 0;
+  };
   BindTo(record_.get());
   size_t found = 0;
-  for (const AccessPath& range : ranges_) {
+  for (const AccessPath& range : ranges) {
     TKRVKeyPath path;
-    bool isInside = range.Index->Seek(Session(), range.Low, true, path);
-    for (; isInside && left > 0; --left) {
+    for (bool isInside = range.Index->Seek(Session(), range.Low, true, path); isInside;
+         isInside = range.Index->Tree.Next(Session(), path)) {
+      if (!mayGoOn()) return {};
       TKRVBookmark place;
       ReadAt(*range.Index, path, place);
-      isInside = range.Index->IsInside(record_.get(), range.High);
-      if (!isInside) break;
-      bool passes = false;
+      if (!range.Index->IsInside(record_.get(), range.High)) break;
       try {
-        passes = Passes(record_.get());
+        if (!Passes(record_.get())) continue;
       } catch (const EKRVException&) {
         // In the storage, enough others may lie before the record whose condition has failed.
-        if (isPlanForFew_) PlanAnew();
         return {};
       }
-      if (passes) {
-        std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
-                    cursor_.FullRecordSize());
-        if (found == count) return found;
-      }
-      isInside = range.Index->Tree.Next(Session(), path);
+      std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(),
+                  cursor_.FullRecordSize());
+      if (found == count) return found;
     }
-    if (isInside) return ReadFewOtherwise(records, count);
   }
-  cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
+  if (found < count) GoToEnd();
   return found;
 }
 
-// When too many records failed: by another plan, if this one wasn't made for the present values or
-// only for a few records. Nothing when the ranges have to be listed.
-std::optional<size_t> TKRVScan::ReadFewOtherwise(std::byte* records, size_t count) {
-  if (isRepeated_) {
-    isFewTried_ = false;
-    PlanAnew();
-    return ranges_.empty() ? std::nullopt : ReadFew(records, count);
-  }
-  if (isPlanForFew_) PlanAnew();
-  return {};
-}
-
-size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
+size_t TKRVScan::ReadInStorage(std::byte* records, size_t count) {
   constexpr size_t kMostAhead = 64;
   const size_t stride = cursor_.RecordSize();
-  std::array<TKRVBaseExpression*, 3> conditions = {cursor_.filter_.get(), cursor_.sqlFilter_,
-                                                   condition_};
-  const auto end = std::remove_if(conditions.begin(), conditions.end(), [](const auto* condition) {
-    return !condition || condition->IsEmpty();
-  });
   const auto passes = [&](const std::byte* record) {
-    return std::all_of(conditions.begin(), end,
-                       [record](TKRVBaseExpression* condition) {
-                         condition->AssignRecordBuffer(record);
-                         return condition->IsTrue();
-                       }) &&
-           (!cursor_.filterCallback_ || table_.AskHandler(cursor_, record));
+    BindTo(record);
+    return Passes(record);
   };
   size_t found = 0;
-  // The more records fail, the more are read ahead.
+  // To save time, the more records fail, the more are read ahead.
   for (size_t least = 1; found < count; least = std::min(2 * least, kMostAhead)) {
     const size_t wanted = std::clamp(count - found, least, kMostAhead);
     ahead_.resize(std::max(ahead_.size(), wanted * stride));
@@ -121,20 +119,39 @@ size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
     }
     cursor_.SetBookmark({.RecordID = TKRVRecordID::Read(record + size_)});
   }
+  if (found < count) GoToEnd();
   return found;
 }
 
-size_t TKRVScan::ReadBatchInList(std::byte* records, size_t count) {
+// All records of the plan's ranges, which are only looked at when they are wanted. Their numbers rise,
+// and are repeated where ranges overlap.
+std::vector<TKRVScan::RecordNumber> TKRVScan::ListRanges() const {
+  std::vector<RecordNumber> numbers, spare;
+  const auto collect = [&](const TKRVBTreePage& leaf, size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i) {
+      const TKRVRecordID id = TKRVRecordID::Read(leaf.ValueAt(i));
+      numbers.push_back({static_cast<uint64_t>(table_.Records->RecordIDToRecordNo(id))});
+    }
+  };
+  for (const AccessPath& range : plan_.Ranges)
+    range.Index->ForEachLeaf(Session(), range.Low, range.High, collect);
+  SortByPrefix(std::span(numbers), spare);
+  return numbers;
+}
+
+void TKRVScan::ListRecords() {
+  listed_ = ListRanges();
+  const auto isSame = [](RecordNumber a, RecordNumber b) { return a.prefix == b.prefix; };
+  listed_.erase(std::unique(listed_.begin(), listed_.end(), isSame), listed_.end());
+  listedIn_ = table_.Version();
+}
+
+size_t TKRVScan::ReadInList(std::byte* records, size_t count) {
   auto next = listed_.begin();
-  if (cursor_.Bof) {
-    listed_ = ListRanges();
-    listed_.erase(std::ranges::unique(listed_, {}, &TRecordNumber::prefix).begin(), listed_.end());
-    listedIn_ = table_.Version();
-    next = listed_.begin();
-  } else {
-    const auto here =
-        static_cast<uint64_t>(table_.Records->RecordIDToRecordNo(cursor_.CurrentRecordID));
-    next = std::ranges::upper_bound(listed_, here, {}, &TRecordNumber::prefix);
+  if (!cursor_.Bof) {
+    const int64_t here = table_.Records->RecordIDToRecordNo(cursor_.CurrentRecordID);
+    next =
+        std::ranges::upper_bound(listed_, static_cast<uint64_t>(here), {}, &RecordNumber::prefix);
   }
   BindTo(record_.get());
   size_t found = 0;
@@ -142,6 +159,64 @@ size_t TKRVScan::ReadBatchInList(std::byte* records, size_t count) {
     cursor_.SetBookmark({.RecordID = ReadNumber(static_cast<int64_t>(next->prefix))});
     if (!Passes(record_.get())) continue;
     std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(), cursor_.FullRecordSize());
+  }
+  if (found < count) GoToEnd();
+  return found;
+}
+
+// The cursor then stands on no record.
+size_t TKRVScan::ReadKeys(std::byte* records, size_t count) {
+  cursor_.Bof = false;
+  BindTo(record_.get());
+  size_t found = 0;
+  while (found < count && keyRange_ < plan_.Ranges.size()) {
+    std::byte* const next = records + found * cursor_.RecordSize();
+    found += ReadKeysOf(plan_.Ranges[keyRange_], next, count - found);
+    if (!isInKeyRange_) ++keyRange_;
+  }
+  return found;
+}
+
+// Goes on behind the last entry that it gave, wherever changes of the table have moved that.
+size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t count) {
+  const TKRVBTreeRecordIndex& index = *range.Index;
+  std::byte* const record = record_.get();
+  TKRVKeyPath path;
+  bool hasEntry =
+      std::exchange(isInKeyRange_, false)
+          ? index.FindNext(Session(), TKRVRecordID::Read(record + size_), record, true, path)
+          : index.Seek(Session(), range.Low, true, path);
+  size_t found = 0;
+  for (; hasEntry; hasEntry = index.Tree.Next(Session(), path)) {
+    const TKRVBTreePage leaf = index.Tree.LeafAt(Session(), path);
+    const std::byte* known = nullptr;  // a key in this leaf that `record` holds whole
+    bool passes = false;
+    const auto first = static_cast<size_t>(path.Leaf().Position);
+    // To save time where many keys will be read, the last one tells whether all are in the range.
+    constexpr size_t kMany = 16;
+    const bool areAllInside = count - found > kMany && first + kMany < leaf.Count() &&
+                              index.Keys().ReadKey(leaf.KeyAt(leaf.Count() - 1), record) &&
+                              index.IsInside(record, range.High);
+    for (size_t i = first; i < leaf.Count(); ++i) {
+      const std::byte* const key = leaf.KeyAt(i);
+      const TKRVRecordID id = TKRVRecordID::Read(leaf.ValueAt(i));
+      if (known && std::memcmp(key, known, index.Keys().KeySize) == 0) {
+        if (cursor_.Needed->SkipsRepeats) continue;
+      } else {
+        known = index.Keys().ReadKey(key, record) ? key : nullptr;
+        if (!known && !ReadRecord(id))
+          throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
+        if (!areAllInside && !index.IsInside(record, range.High)) return found;
+        passes = Passes(record);
+      }
+      if (!passes) continue;
+      id.Write(record + size_);
+      std::memcpy(records + found * cursor_.RecordSize(), record, cursor_.FullRecordSize());
+      if (++found < count) continue;
+      isInKeyRange_ = !range.IsSingle();
+      return found;
+    }
+    path.Leaf().Position = path.Leaf().Count - 1;
   }
   return found;
 }

@@ -1,0 +1,58 @@
+// Which way a scan takes to its records.
+//
+//   in order   along the cursor's index, or the storage: they come as the cursor shows them
+//   ranges     of other indexes, which lead to fewer records: these have to be put in order
+//   keys       of an index that has all fields that are needed: no record is read
+//
+// Costs are estimated in records of the storage, read one behind the other. A plan is a value: it
+// depends on nothing but the table and what is asked.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "access_path.h"
+#include "cursor.h"
+
+namespace krv {
+
+// What a scan is to find.
+struct ScanRequest {
+  int32_t Session = 0;
+  std::array<TKRVBaseExpression*, 3> Conditions = {};  // all must be true; null: none
+  TKRVBTreeRecordIndex* Order = nullptr;               // the cursor's index; null: storage order
+  TKRVIndexBound Low = {}, High = {};                  // the range of that index
+  // Which records there are depends on the order: the first of equal ones, or the one nearest to a key.
+  bool NeedsOrder = false;
+  int64_t Wanted = 0;                                // records that will probably be read; 0: all
+  const TKRVCursor::NeededFields* Needed = nullptr;  // in any order
+
+  // Whether the first few records will do, whichever they are, as for EXISTS.
+  bool IsForAnyFew() const {
+    constexpr int64_t kMost = 16;
+    return Needed && Needed->SkipsRepeats && 0 < Wanted && Wanted <= kMost;
+  }
+};
+
+struct ScanPlan {
+  AccessPath InOrder;
+  std::vector<AccessPath> Ranges;  // all records lie in one or more of them; empty: go in order
+  bool ReadsKeys = false;          // of the ranges, which don't overlap, one after the other
+  int64_t Expected = 0;            // records on the way
+
+  // Ranges would lead to all records quicker than the order does to the wanted ones: a walk that goes
+  // on behind these needs another plan.
+  bool IsForFew = false;
+};
+
+ScanPlan PlanScan(TKRVTableData& table, const ScanRequest& request);
+
+// Where to look first when any few records will do, before there is a plan. The range may be longer
+// than the storage, and may have none. Without an index: there is no such range.
+AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request);
+
+// A range that has the records for which the condition is true, and no others.
+AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpression& condition);
+
+}  // namespace krv
