@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <new>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 #include "block_allocator.h"
@@ -25,7 +26,11 @@ template <typename T, typename... Arguments>
 T* New(Arguments&&... arguments) {
   void* block = Allocate(sizeof(T));
   try {
-    return new (block) T(std::forward<Arguments>(arguments)...);
+    if constexpr (std::is_aggregate_v<T>) {
+      return new (block) T{std::forward<Arguments>(arguments)...};
+    } else {
+      return new (block) T(std::forward<Arguments>(arguments)...);
+    }
   } catch (...) {
     Free(block);
     throw;

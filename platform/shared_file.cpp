@@ -245,9 +245,9 @@ void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
     case XFS_SUPER_MAGIC:
       // Blocks may be shared with a copy of the file. Those in question get their own.
       if (HasPlentyOfRoom(system, needed)) return;
-      for (const auto& [start, end] : parts)
+      for (const auto& part : parts)
         if (Retry([&] {
-              return fallocate(handle_, FALLOC_FL_UNSHARE_RANGE, start, end - start);
+              return fallocate(handle_, FALLOC_FL_UNSHARE_RANGE, part.start, part.end - part.start);
             }) != 0 &&
             errno != EOPNOTSUPP)
           Fail(errno, "overwrite");

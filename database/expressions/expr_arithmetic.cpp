@@ -1,6 +1,5 @@
 #include <cmath>
 #include <random>
-#include <ranges>
 
 #include "expr_values.h"
 #include "integer_field.h"
@@ -134,7 +133,7 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
 
 AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
   AdvancedType type = Children[0]->GetDataType();
-  for (const Ptr& child : Children | std::views::drop(1)) {
+  for (const Ptr& child : std::span(Children).subspan(1)) {
     const bool isTaken = child->Operator == TKRVExprOperator::Negate;
     const AdvancedType other = (isTaken ? child->Children[0] : child)->GetDataType();
     const BaseType base = AdvancedTypeToBaseType(type), otherBase = AdvancedTypeToBaseType(other);

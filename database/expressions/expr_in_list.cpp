@@ -1,7 +1,6 @@
 #include "expr_in_list.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace krv {
 
@@ -10,7 +9,7 @@ void TKRVExprNodeInList::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
   constants_.clear();
   others_.clear();
-  for (const Ptr& item : Children | std::views::drop(1)) {
+  for (const Ptr& item : std::span(Children).subspan(1)) {
     const TKRVExprNodeConst* const constant = Children.size() > kMany ? item->AsConst() : nullptr;
     if (!constant) {
       others_.push_back(item.get());

@@ -1,7 +1,6 @@
 // Extracts index key conditions from an expression, so that a scan can use an index.
 
 #include <algorithm>
-#include <ranges>
 
 #include "collation.h"
 #include "expr_conditions.h"
@@ -83,7 +82,7 @@ class TLister {
       if (!dynamic_cast<const TKRVExprNodeInList*>(&node)) {
         return ListRows(tested, dynamic_cast<TKRVExprNodeSubquery&>(*node.Children[1]), ways);
       }
-      return std::ranges::all_of(node.Children | std::views::drop(1), [&](const auto& item) {
+      return std::ranges::all_of(std::span(node.Children).subspan(1), [&](const auto& item) {
         return Add(tested, TKRVKeyRelation::Equal, *item, true, ways.emplace_back());
       });
     }

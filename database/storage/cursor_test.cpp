@@ -510,8 +510,8 @@ TEST_P(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
     }
     if (view.IndexName() == "byName" && draw(2)) {
       view.SetDistinctKeyCount(1);
-      const auto rest = std::ranges::unique(expected, {}, &Person::name);
-      expected.erase(rest.begin(), rest.end());
+      const auto isSame = [](const Person& a, const Person& b) { return a.name == b.name; };
+      expected.erase(std::unique(expected.begin(), expected.end(), isSame), expected.end());
     }
 
     std::vector<std::string> rows;

@@ -69,8 +69,10 @@ Ref<DictVal> SFNTKernTable::Make(KJFontDict& font) {
 
 Fixed SFNTKernTable::Adjustment(uint32_t left, uint32_t right) const {
   double sum = 0;
-  for (const KernPair& pair : std::ranges::equal_range(pairs_, std::pair(left, right), {}, Glyphs))
-    sum += pair.adjustment;
+  const std::pair glyphs(left, right);
+  for (auto pair = std::ranges::lower_bound(pairs_, glyphs, {}, Glyphs);
+       pair != pairs_.end() && Glyphs(*pair) == glyphs; ++pair)
+    sum += pair->adjustment;
   return FloatToFixed(sum / unitsPerEm_);
 }
 

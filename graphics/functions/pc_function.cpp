@@ -57,7 +57,8 @@ PCFunction::~PCFunction() = default;
 const OLMCalculatorBlock* PCFunction::Copy(const OLMCalculatorBlock& block) {
   const std::span<OLMCalculatorItem> items(items_.data() + items_.size(), block.count);
   items_.insert(items_.end(), block.items, block.items + block.count);
-  const OLMCalculatorBlock& copy = blocks_.emplace_back(block.count, items.data());
+  blocks_.push_back({block.count, items.data()});
+  const OLMCalculatorBlock& copy = blocks_.back();
   for (OLMCalculatorItem& item : items)
     if (item.type == OLMItemProcedure) item.value.procedure = Copy(*item.value.procedure);
   return &copy;

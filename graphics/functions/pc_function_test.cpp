@@ -95,7 +95,8 @@ class RandomProgram {
       items.push_back(Operator(OLMOpRoll));
     }
     const Items& kept = items_.emplace_back(std::move(items));
-    return &blocks_.emplace_back(static_cast<uint32_t>(kept.size()), kept.data());
+    blocks_.push_back({static_cast<uint32_t>(kept.size()), kept.data()});
+    return &blocks_.back();
   }
 
   std::mt19937 random_;

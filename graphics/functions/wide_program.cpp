@@ -543,7 +543,7 @@ void WideCompiler::AssignRegisters() {
     step.mask = places[values.mask];
     std::array read{values.a, values.b, values.mask, values.to};
     std::ranges::sort(read);
-    const auto end = std::ranges::unique(read).begin();
+    const auto end = std::unique(read.begin(), read.end());
     for (auto value = read.begin(); value != end; ++value)
       if (lastUse[*value] == i) unused.push_back(places[*value]);
   }

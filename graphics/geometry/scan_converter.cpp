@@ -18,7 +18,7 @@ int SquaresIn(int pixel, int start, int end, int shift) {
 // All rows between the first and the last one are the same.
 void PutRectangle(const Rect32& squares, const SquarePath& path, const Rect16& visible,
                   Vector<uint8_t>& bytes, CoverageSink& sink) {
-  const auto [left, top, right, bottom] = squares;
+  const int left = squares.left, top = squares.top, right = squares.right, bottom = squares.bottom;
   const int part = (1 << path.shift) - 1;
   Rect16 area;
   if (!IntersectRect({path.PixelX(left), path.PixelY(top), path.PixelX(right + part),

@@ -15,7 +15,7 @@ void GroupPixels::Keep(const ImageObj& image) noexcept {
   constexpr size_t kLeastBytes = 0x10000, kMostBytes = 0x1000000;
   const zev::TZEVSharedBuffer& pixels = image.SharedPixels();
   if (pixels.size() < kLeastBytes || pixels.size() > kMostBytes) return;
-  std::ranges::rotate(kept_, kept_.end() - 1);
+  std::rotate(kept_.begin(), kept_.end() - 1, kept_.end());
   kept_.front() = pixels;
   size_t bytes = 0;
   for (zev::TZEVSharedBuffer& buffer : kept_)

@@ -82,8 +82,8 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
 }
 
 std::span<const RasterPort::DeviceEntry> RasterPort::DevicesOf(int level) const {
-  const auto [first, end] = std::ranges::equal_range(devices_, level, {}, &DeviceEntry::level);
-  return {first, end};
+  return {std::ranges::lower_bound(devices_, level, {}, &DeviceEntry::level),
+          std::ranges::upper_bound(devices_, level, {}, &DeviceEntry::level)};
 }
 
 RasDev* RasterPort::NthDevice(int index, int level) {

@@ -10,7 +10,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <ranges>
 #include <sstream>
 
 #include "kvx32.h"
@@ -90,8 +89,11 @@ void LoadSettings(int32_t* controls, const std::string& path) {
     KelInitControls(scratch);
     return RunCommands(scratch, commands) == 0;
   };
-  const auto counts = std::views::iota(size_t{1}, lines.size());
-  const size_t bad = std::ranges::partition_point(counts, works) - counts.begin();
+  size_t bad = 0;  // the first line that doesn't work
+  for (size_t end = lines.size() - 1; bad < end;) {
+    const size_t middle = bad + (end - bad) / 2;
+    works(middle + 1) ? bad = middle + 1 : end = middle;
+  }
   const bool isText = std::ranges::none_of(
       lines, [](const std::string& line) { return line.find('\0') != std::string::npos; });
   if (!isText) throw UserError(path + " is no settings file");

@@ -50,9 +50,15 @@ void RemoveUnfinishedFiles() {
   }
 }
 
+struct KeyRange {
+  RegistryKeys::const_iterator first, last;
+  auto begin() const { return first; }
+  auto end() const { return last; }
+};
+
 // The keys at any depth below a key. "]" is the character after the backslash.
-auto Descendants(const RegistryKeys& keys, const std::string& path) {
-  return std::ranges::subrange(keys.lower_bound(path + '\\'), keys.lower_bound(path + ']'));
+KeyRange Descendants(const RegistryKeys& keys, const std::string& path) {
+  return {keys.lower_bound(path + '\\'), keys.lower_bound(path + ']')};
 }
 
 }  // namespace

@@ -160,9 +160,9 @@ template <class Text>
 bool MatchLike(Text text, Text pattern, auto isSame) {
   return MatchLike(text, pattern, isSame, [&](Text in, Text part, size_t from) {
     if (from > in.size()) return Text::npos;
-    const auto found = std::ranges::search(in.substr(from), part, isSame);
-    return found.empty() && !part.empty() ? Text::npos
-                                          : static_cast<size_t>(found.begin() - in.begin());
+    const auto found = std::search(in.begin() + from, in.end(), part.begin(), part.end(), isSame);
+    return found == in.end() && !part.empty() ? Text::npos
+                                              : static_cast<size_t>(found - in.begin());
   });
 }
 

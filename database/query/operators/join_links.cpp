@@ -12,7 +12,6 @@
 #include <limits>
 #include <numeric>
 #include <optional>
-#include <ranges>
 
 #include "integer_field.h"
 #include "prefix_sort.h"
@@ -141,7 +140,7 @@ void TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions) 
     if (condition->Operator == Or) {
       for (const auto& operand : operands) AddLinks(*operand, ways_.emplace_back());
     } else if (condition->Operator == In && !operands[1]->IsSubquery()) {
-      for (const auto& item : operands | std::views::drop(1))
+      for (const auto& item : std::span(operands).subspan(1))
         AddLink(*operands[0], Equal, *item, true, ways_.emplace_back());
     } else {
       continue;
@@ -245,8 +244,8 @@ class TJoinLinks::TWayMatcher {
       // A counting sort from the back, which turns the ends of the slots into their starts.
       for (const TPoint& point : points) ++starts_[point.prefix >> shift_];
       std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
-      for (const TPoint& point : points | std::views::reverse)
-        points_[--starts_[point.prefix >> shift_]] = point;
+      for (auto point = points.rbegin(); point != points.rend(); ++point)
+        points_[--starts_[point->prefix >> shift_]] = *point;
       for (size_t slot = 0; slot + 1 < starts_.size(); ++slot) {
         const auto first = points_.begin() + starts_[slot],
                    end = points_.begin() + starts_[slot + 1];
@@ -438,8 +437,8 @@ auto TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRang
   }
   std::vector<TPair> spare;
   SortByPrefix(std::span(pairs), spare);
-  const auto repeated = std::ranges::unique(pairs, {}, &TPair::prefix);
-  pairs.erase(repeated.begin(), repeated.end());
+  const auto isSame = [](const TPair& a, const TPair& b) { return a.prefix == b.prefix; };
+  pairs.erase(std::unique(pairs.begin(), pairs.end(), isSame), pairs.end());
   return TFound::Likely;
 }
 

@@ -1,7 +1,6 @@
 #include "join_pairs.h"
 
 #include <algorithm>
-#include <ranges>
 #include <vector>
 
 namespace krv {
@@ -55,9 +54,11 @@ class TKeyMerge final : public TPairFinder {
       run_.First = run_.End;
     } else if (run_.Count() == 0 || compareWith(run_.First) != 0) {
       if (!isOuterSorted_) {
-        const auto numbers = std::views::iota(size_t{0}, inner.Count());
-        run_.End =
-            *std::ranges::partition_point(numbers, [&](size_t i) { return compareWith(i) < 0; });
+        run_.End = 0;
+        for (size_t end = inner.Count(); run_.End < end;) {
+          const size_t middle = run_.End + (end - run_.End) / 2;
+          compareWith(middle) < 0 ? run_.End = middle + 1 : end = middle;
+        }
       }
       while (run_.End < inner.Count() && compareWith(run_.End) < 0) ++run_.End;
       run_.First = run_.End;

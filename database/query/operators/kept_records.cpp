@@ -278,7 +278,7 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan, bool 
     found_.clear();
     if (worthwhile <= 1 || !(this->*collect)(worthwhile)) continue;
     if (!std::ranges::is_sorted(found_)) std::ranges::sort(found_);
-    found_.erase(std::ranges::unique(found_).begin(), found_.end());
+    found_.erase(std::unique(found_.begin(), found_.end()), found_.end());
     return found_;
   }
   if (inAnyOrder && worthwhile > 1) {

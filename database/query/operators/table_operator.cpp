@@ -1,7 +1,6 @@
 #include "table_operator.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "bits_array.h"
@@ -297,7 +296,7 @@ TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
   end.Order = {fit.Index->Name, fit.IsBackwards, {}, 1};
   end.IsRange = std::ranges::all_of(scanCondition_.Own.GetConditions(), [&](TKRVExprNode* node) {
     return std::ranges::all_of(TKRVExpression::ListOwnColumns(*node), [&](const auto& own) {
-      const auto used = fit.Index->Columns | std::views::take(fit.Used);
+      const auto used = std::span(fit.Index->Columns).first(fit.Used);
       return std::ranges::any_of(used, [&](const TKRVIndexColumn& part) {
         return EqualIgnoringCase(part.Name, Fields[own.FieldNo].SourceName);
       });

@@ -113,7 +113,7 @@ void TKRVPageManager::KeepValuePage(SessionPages& changes, int32_t pageNo) {
       staying.push_back(number);
   }
   std::ranges::sort(leaving, {}, &TKRVPage::PageNo);
-  leaving.erase(std::ranges::unique(leaving).begin(), leaving.end());
+  leaving.erase(std::unique(leaving.begin(), leaving.end()), leaving.end());
   if (StoreEarly(leaving))
     for (TKRVPage* const page : leaving) {
       page->OwnBuffer.reset();

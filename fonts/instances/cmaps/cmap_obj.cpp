@@ -1,7 +1,6 @@
 #include "cmap_obj.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "font_context.h"
 #include "font_data.h"
@@ -14,12 +13,6 @@ namespace {
 constexpr int kPurgeWeight = 5;
 
 constinit EngineLocal<Vector<CMapObj*>> cmaps;
-
-auto CMapsOf(KJFontContext* context) {
-  return AllCMaps() | std::views::filter([context](const CMapObj* cmap) {
-           return IsVisibleIn(cmap->Context(), context);
-         });
-}
 
 }  // namespace
 
@@ -170,8 +163,8 @@ CMapObj* NewCMapObj(KJFontContext* context, const FontRecord* record, const CMap
 
 void AddScannedCMap(KJFontContext* context, const FontRecord& record, const CMapNames& names) {
   const auto isNamed = [&](const CMapObj* cmap) { return cmap->Name() == names.name; };
-  for (CMapObj* cmap : AllCMaps() | std::views::filter(isNamed)) {
-    if (cmap->Context() != context) continue;
+  for (CMapObj* cmap : AllCMaps()) {
+    if (!isNamed(cmap) || cmap->Context() != context) continue;
     if (cmap->IsHidden()) cmap->Reveal(record);
     return;
   }
@@ -185,7 +178,9 @@ CMapObj* FindCMapObj(Atom name, const KJFontContext* context, bool includeUnavai
                      bool includeHidden) {
   CMapObj* installed = nullptr;
   CMapObj* ofOthers = nullptr;
-  for (CMapObj* cmap : AllCMaps() | std::views::reverse) {
+  const std::span<CMapObj* const> all = AllCMaps();
+  for (auto at = all.rbegin(); at != all.rend(); ++at) {
+    CMapObj* const cmap = *at;
     if (cmap->Name() != name || (!includeUnavailable && !cmap->IsAvailable()) ||
         (!includeHidden && cmap->IsHidden())) {
       continue;
@@ -207,7 +202,8 @@ bool CMapServesOrdering(const CMapObj& cmap, Atom ordering) {
 }
 
 void ResolveUseCMaps(KJFontContext* context) {
-  for (CMapObj* cmap : CMapsOf(context)) {
+  for (CMapObj* cmap : AllCMaps()) {
+    if (!IsVisibleIn(cmap->Context(), context)) continue;
     if (!cmap->names_.useCMap || cmap->useCMap_) continue;
     cmap->available_ = cmap->HasWholeChain();
     if (cmap->available_) cmap->useCMap_ = FindCMapObj(cmap->names_.useCMap, cmap->context_, true);
@@ -215,14 +211,16 @@ void ResolveUseCMaps(KJFontContext* context) {
 }
 
 void ResetUseCMaps(KJFontContext* context) {
-  for (CMapObj* cmap : CMapsOf(context)) {
+  for (CMapObj* cmap : AllCMaps()) {
+    if (!IsVisibleIn(cmap->Context(), context)) continue;
     cmap->useCMap_ = nullptr;
     cmap->available_ = true;
   }
 }
 
 void HideCMaps(KJFontContext* context) {
-  for (CMapObj* cmap : CMapsOf(context)) {
+  for (CMapObj* cmap : AllCMaps()) {
+    if (!IsVisibleIn(cmap->Context(), context)) continue;
     // No scan would bring back one that came from a host's stream.
     if (!cmap->fileRecord_ || cmap->fileRecord_->handler != HandlerId::Stream) cmap->hidden_ = true;
   }

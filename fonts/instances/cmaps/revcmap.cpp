@@ -3,7 +3,6 @@
 #include "revcmap.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "character_properties.h"
 #include "font_limits.h"
@@ -72,8 +71,9 @@ void BuildRevcmap4(const CmapSubtable& subtable, RevcmapBuilder& builder) {
   // In the subtables of the Macintosh and of double-byte code pages, the values below 256 are one-byte
   // codes.
   const bool mixed = subtable.Ids().IsWindowsCJK() || subtable.Ids().IsMacintosh();
-  for (const CmapSubtable::Segment& segment : subtable.Segments() | std::views::reverse) {
-    for (unsigned code = segment.first; code <= segment.last; ++code) {
+  const std::span<const CmapSubtable::Segment> segments = subtable.Segments();
+  for (auto segment = segments.rbegin(); segment != segments.rend(); ++segment) {
+    for (unsigned code = segment->first; code <= segment->last; ++code) {
       builder.Add(subtable.GlyphOf(code), mixed ? Code::Shortest(code) : Code::TwoBytes(code));
     }
   }

@@ -20,7 +20,8 @@ struct Mapping {
 
 struct FeatureRow {
   std::span<const Mapping> Producing(uint32_t glyph) const {
-    return std::ranges::equal_range(mappings, glyph, {}, &Mapping::output);
+    return {std::ranges::lower_bound(mappings, glyph, {}, &Mapping::output),
+            std::ranges::upper_bound(mappings, glyph, {}, &Mapping::output)};
   }
 
   uint32_t tag = 0;

@@ -22,7 +22,7 @@ Vector<uint16_t> WantedCIDs(const FontSubsetRequest* request, size_t cidCount) {
   if (!request) return cids;
   cids.insert(cids.end(), request->codes.begin(), request->codes.end());
   std::ranges::sort(cids);
-  cids.erase(std::ranges::unique(cids).begin(), cids.end());
+  cids.erase(std::unique(cids.begin(), cids.end()), cids.end());
   return cids;
 }
 

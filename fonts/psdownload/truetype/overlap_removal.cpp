@@ -128,7 +128,10 @@ Segments BorderPieces(const Segments& pieces, const Vector<Point>& junctions) {
 // Of pieces that coincide, only one is used. Nothing when a contour doesn't close.
 std::optional<GlyphOutline> RebuildContours(Segments pieces) {
   std::ranges::sort(pieces, {}, &PathSegment::points);
-  pieces.erase(std::ranges::unique(pieces, {}, &PathSegment::points).begin(), pieces.end());
+  const auto coincide = [](const PathSegment& a, const PathSegment& b) {
+    return a.points == b.points;
+  };
+  pieces.erase(std::unique(pieces.begin(), pieces.end(), coincide), pieces.end());
   Vector<bool> used(pieces.size());
   const auto takePieceAt = [&](Point point) -> const PathSegment* {
     size_t i = std::ranges::lower_bound(pieces, point, {}, &PathSegment::Start) - pieces.begin();

@@ -83,7 +83,9 @@ class CachedScan final : public FontScan {
   // False, maybe after adding some, unless all records of the file can be trusted. A package or a copy
   // may bring a file that is older than the cache, so its own time and length must agree too.
   bool AddCachedFonts(const FileKey& file, const FileStatus& status) {
-    const auto cached = std::ranges::equal_range(records_, file, {}, FileOf);
+    const std::span<const CachedFontInfo> cached(
+        std::ranges::lower_bound(records_, file, {}, FileOf),
+        std::ranges::upper_bound(records_, file, {}, FileOf));
     if (cached.empty() || status.time >= cacheTime_) return false;
     bool isCollection = false;
     for (const CachedFontInfo& info : cached) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 
 #include "coded_names.h"
 #include "name_words.h"
@@ -132,8 +131,8 @@ Known FindFirstFamily(std::string_view name) {
   Known known;
   const auto offer = [&](Names families, const std::array<Names, 2>& twins,
                          const std::array<Names, 2>& others) {
-    for (const auto word : std::views::split(families, ' ')) {
-      const size_t end = LengthOfFirstWords(name, std::string_view(word.begin(), word.end()));
+    for (std::string_view rest = families; !rest.empty();) {
+      const size_t end = LengthOfFirstWords(name, TakeWord(rest));
       if (end > known.end) known = {end, twins, others};
     }
   };
@@ -166,10 +165,8 @@ StandInFamilies StandInFamiliesFor(std::string_view missingName) {
   if (!ofWords.empty()) known = FindKnownFamily(ofWords);
   StandInFamilies families;
   const auto add = [&](const std::array<Names, 2>& lists) {
-    for (Names names : lists) {
-      for (const auto word : std::views::split(names, ' '))
-        families.names.emplace_back(word.begin(), word.end());
-    }
+    for (std::string_view rest : lists)
+      while (!rest.empty()) families.names.emplace_back(TakeWord(rest));
   };
   add(known.twins);
   add(known.others);

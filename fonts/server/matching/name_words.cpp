@@ -1,7 +1,6 @@
 #include "name_words.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "kerjet.h"
@@ -141,10 +140,16 @@ size_t LengthOfFirstWords(std::string_view name, std::string_view letters) {
   return matched == letters.size() && EndsWord(name, at) ? at : 0;
 }
 
+std::string_view TakeWord(std::string_view& words) {
+  const std::string_view word = words.substr(0, words.find(' '));
+  words.remove_prefix(std::min(word.size() + 1, words.size()));
+  return word;
+}
+
 int32_t ScriptOfNameWords(std::string_view name) {
   for (const auto& [script, words] : kScriptWords) {
-    for (const auto word : std::views::split(words, ' '))
-      if (HasWords(name, std::string_view(word.begin(), word.end()))) return script;
+    for (std::string_view rest = words; !rest.empty();)
+      if (HasWords(name, TakeWord(rest))) return script;
   }
   return ScriptOfLetters(name);
 }

@@ -47,8 +47,9 @@ MatteOutline TraceOutline(const KelImg& matte, int step) {
   std::ranges::sort(segments, IsBefore, &Segment::from);
 
   const auto unjoinedFrom = [&](Point start) -> Segment* {
-    for (Segment& segment : std::ranges::equal_range(segments, start, IsBefore, &Segment::from))
-      if (!segment.joined) return &segment;
+    for (auto segment = std::ranges::lower_bound(segments, start, IsBefore, &Segment::from);
+         segment != segments.end() && !IsBefore(start, segment->from); ++segment)
+      if (!segment->joined) return &*segment;
     return nullptr;
   };
   MatteOutline outline{segments.size(), {}};

@@ -20,6 +20,9 @@ bool BeginsWord(std::string_view name, size_t at);
 // "Courier New-Bold" for "couriernew". 0 when it begins otherwise.
 size_t LengthOfFirstWords(std::string_view name, std::string_view letters);
 
+// Takes the first word off a list of words with one blank between two.
+std::string_view TakeWord(std::string_view& words);
+
 // The script that a font such as "MS-Gothic", "AdobeHebrew-Bold" or "Mangal" is made for; Roman for a
 // name that tells none.
 int32_t ScriptOfNameWords(std::string_view name);
