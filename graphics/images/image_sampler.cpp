@@ -151,10 +151,9 @@ void ImageSampler::LocateColumns() {
   weights_.resize(size * static_cast<size_t>(bytes_));
   for (int i = 0; i < width; ++i)
     std::fill_n(&weights_[i * bytes_], bytes_, static_cast<int16_t>(across_[i]));
-  for (WideRow& wide : wide_) {
-    wide.neighbours.resize(2 * weights_.size());
-    wide.samples.resize(weights_.size());
-  }
+  for (WideRow& wide : wide_) wide.samples.resize(weights_.size());
+  wide_[0].neighbours.resize(2 * weights_.size());
+  if (weight_ >= 0) wide_[1].neighbours.resize(2 * weights_.size());
 }
 
 // From column x on. `otherRow` is needed too, and keeps its place.
@@ -165,7 +164,9 @@ const ImageSampler::WideRow& ImageSampler::WidenedRow(int row, int otherRow, int
   if (wide.held.Has(row, 0, x, count)) return wide;
   const int first = x - band_.left, start = first * bytes_;
   const auto size = static_cast<size_t>(count * bytes_);
-  uint8_t *left = wide.neighbours.data() + start, *right = left + weights_.size();
+  // Those that need no weighing are of no more use when they are mixed.
+  uint8_t* const left = (weight_ < 0 ? wide_[0] : wide).neighbours.data() + start;
+  uint8_t* const right = left + weights_.size();
   reader_.ReadColumns(row, before_.data() + first, count, left);
   reader_.ReadColumns(row, after_.data() + first, count, right);
   wide.isOpaque = weight_ < 0 ||
