@@ -10,6 +10,7 @@
 #include <iterator>
 
 #include "retry.h"
+#include "table_maintenance.h"
 #include "test_sql.h"
 
 namespace krv {
@@ -414,6 +415,37 @@ TEST_F(SqlFiles, ReachTablesOfOtherFiles) {
   EXPECT_EQ(user.Run("SELECT COUNT(*) FROM u"), "0");
   EXPECT_EQ(user.Run("SELECT a INTO MEMORY kept FROM t; SELECT a FROM MEMORY kept WHERE a = 1"),
             "1");
+}
+
+// A repair leaves out as few records as possible; any other copy refuses them all.
+TEST(TableCopies, LeaveOutWhatAUniqueIndexRefuses) {
+  TTestContext context;
+  TTestSQL sql(context);
+  sql.RunSQL(
+      "CREATE TABLE s (id INTEGER, v VARCHAR(3)); INSERT INTO s VALUES (1, 'a');"
+      "INSERT INTO s VALUES (2, 'b'); INSERT INTO s VALUES (1, 'c'); INSERT INTO s VALUES (3, "
+      "'d')");
+  TKRVLocalCursor source(context.GetSession(), "s");
+  source.Open();
+  TKRVTableStructure structure = ReadStructure(source);
+  structure.Indexes.AddIndexDef("u", {{.Name = "id"}}).Unique = true;
+  TCursorRecords records(source);
+  TKRVTableCopyOptions options;
+  std::string log;
+  const auto copy = [&] {
+    records.Restart();
+    return MakeTableOf(records, structure, context.GetSession(), "copy", options, log, [] {});
+  };
+  EXPECT_ANY_THROW(copy());
+  EXPECT_NE(log.find("Duplicate found"), std::string::npos) << log;
+  EXPECT_FALSE(context.GetSession().TableExists("copy"));
+
+  log.clear();
+  options.IgnoreErrors = true;
+  EXPECT_FALSE(copy());
+  EXPECT_NE(log.find("Record #3 was not imported"), std::string::npos) << log;
+  EXPECT_EQ(sql.RunSQL("SELECT * FROM copy"), "1|a; 2|b; 3|d");
+  EXPECT_EQ(sql.RunSQL("SELECT v FROM copy WHERE id = 3"), "d");
 }
 
 }  // namespace
