@@ -4,6 +4,7 @@
 
 #include "file_mapping.h"
 
+#include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -22,16 +23,30 @@ using Pages = FileMapping::Pages;
 constinit std::atomic_flag isLocked;
 class ListLock {
  public:
-  ListLock() {
+  ListLock() { Take(); }
+  ~ListLock() { Release(); }
+  ListLock(const ListLock&) = delete;
+
+  static void Take() {
     while (isLocked.test_and_set(std::memory_order_acquire)) sched_yield();
   }
-  ~ListLock() { isLocked.clear(std::memory_order_release); }
-  ListLock(const ListLock&) = delete;
+  static void Release() { isLocked.clear(std::memory_order_release); }
 };
 
 Pages* mappings = nullptr;
 struct sigaction hostAction;
 bool isHandlerSet = false;
+
+bool ReplaceByZeros(std::byte* start, size_t size) {
+  return mmap(start, size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
+}
+
+// A thread that forks holds the list meanwhile.
+void BeginProcess() {
+  for (const Pages* pages = mappings; pages; pages = pages->next)
+    if (pages->isForgotten) ReplaceByZeros(pages->start, pages->size);
+  ListLock::Release();
+}
 
 bool ReplaceByZeros(const void* address) {
   const ListLock lock;
@@ -41,8 +56,7 @@ bool ReplaceByZeros(const void* address) {
         reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(pages->start);
     if (offset >= pages->size) continue;
     const size_t kept = offset / pageSize * pageSize;
-    return mmap(pages->start + kept, pages->size - kept, PROT_READ,
-                MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
+    return ReplaceByZeros(pages->start + kept, pages->size - kept);
   }
   return false;
 }
@@ -82,6 +96,8 @@ void RemoveHandler() {
 }  // namespace
 
 FileMapping::FileMapping(int descriptor, int64_t position, size_t size) {
+  static const int isWatched = pthread_atfork(&ListLock::Take, &ListLock::Release, BeginProcess);
+  static_cast<void>(isWatched);
   const int64_t before = position % sysconf(_SC_PAGESIZE);
   const size_t mapped = static_cast<size_t>(before) + size;
   void* const start = mmap(nullptr, mapped, PROT_READ, MAP_SHARED, descriptor, position - before);

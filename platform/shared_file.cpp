@@ -12,6 +12,7 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <pthread.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -89,6 +90,43 @@ bool HasPlentyOfRoom(const struct statfs& system, int64_t needed) {
   return static_cast<int64_t>(system.f_bavail) > (needed + kPromised) / system.f_bsize;
 }
 
+// The files that are open. A process that is forked off has copies of their handles, which would keep
+// them open and locked after this one has closed them. So there, the handles stand for an empty file.
+class OpenFiles {
+ public:
+  static OpenFiles& Instance() {
+    static OpenFiles& files = *new OpenFiles;
+    static const int isWatched =
+        pthread_atfork([] { files.mutex_.lock(); }, [] { files.mutex_.unlock(); }, BeginProcess);
+    static_cast<void>(isWatched);
+    return files;
+  }
+
+  void Add(int handle) {
+    const std::lock_guard guard(mutex_);
+    handles_.push_back(handle);
+  }
+  void Remove(int handle) {
+    const std::lock_guard guard(mutex_);
+    std::erase(handles_, handle);
+  }
+
+ private:
+  static void BeginProcess() {
+    OpenFiles& files = Instance();
+    const int empty = files.handles_.empty() ? -1 : open("/dev/null", O_RDONLY | O_CLOEXEC);
+    if (empty >= 0) {
+      for (const int handle : files.handles_) dup3(empty, handle, O_CLOEXEC);
+      close(empty);
+    }
+    files.handles_.clear();
+    files.mutex_.unlock();
+  }
+
+  std::mutex mutex_;
+  std::vector<int> handles_;
+};
+
 bool HasLock(int handle, int64_t position, int64_t count) {
   return FindLock(handle, position, count).has_value();
 }
@@ -124,6 +162,7 @@ void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
   flags |= (access == Access::Read ? O_RDONLY : O_RDWR) | O_CLOEXEC | O_NONBLOCK;
   handle_ = Retry([&] { return open(path.c_str(), flags, 0666); });
   if (handle_ < 0) Fail(errno, "open");
+  OpenFiles::Instance().Add(handle_);
   access_ = access;
   struct stat status;
   if (fstat(handle_, &status) == 0 && S_ISREG(status.st_mode)) return;
@@ -164,7 +203,10 @@ bool SharedFile::IsInUse(const std::string& path) {
 }
 
 void SharedFile::Close() {
-  if (handle_ >= 0) close(handle_);
+  if (handle_ >= 0) {
+    OpenFiles::Instance().Remove(handle_);
+    close(handle_);
+  }
   handle_ = -1;
   locked_.clear();
 }
@@ -197,6 +239,7 @@ void SharedFile::Write(std::span<const std::byte> data, int64_t position) const 
 std::unique_ptr<FileMapping> SharedFile::Map(int64_t position, size_t size) const {
   if (access_ == Access::Read || !IsOnLocalDisk(handle_)) return nullptr;
   auto mapping = std::make_unique<FileMapping>(handle_, position, size);
+  mapping->KeepFromForks();
   return mapping->Bytes().empty() ? nullptr : std::move(mapping);
 }
 

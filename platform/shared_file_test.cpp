@@ -132,12 +132,15 @@ TEST_F(SharedFileTest, NamesThoseWhoHaveItOpen) {
   SharedFile file;
   file.Create(path);
   EXPECT_EQ(DescribeUsers(path), "in use by this program");
+  file.Close();
   const pid_t other = fork();
   if (other == 0) {
+    SharedFile own;
+    own.Open(path, SharedFile::Access::Read, SharedFile::Others::Read);
     pause();
     _exit(0);
   }
-  file.Close();
+  while (!SharedFile::IsInUse(path)) usleep(1000);
   EXPECT_EQ(DescribeUsers(path),
             "in use by platform_tests (process " + std::to_string(other) + ")");
   kill(other, SIGKILL);

@@ -4,6 +4,7 @@
 #include "data_set.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "code_page.h"
 
@@ -22,7 +23,10 @@ void TDataSet::Open() {
   }
   for (TDataSet* lookup : lookups) lookup->Open();
   if (Active()) return;  // a handler has opened it
+  std::optional<Operation> operation;
   try {
+    Connect();
+    operation.emplace(*this);
     OpenCursor();
     active_ = AllocRecordBuffer();
     spare_ = AllocRecordBuffer();
@@ -44,6 +48,14 @@ void TDataSet::Open() {
 
 void TDataSet::Close() {
   if (!Active()) return;
+  if (IsInherited()) {
+    state_ = dsInactive;
+    bof_ = eof_ = true;
+    hasRecord_ = modified_ = false;
+    return AbandonCursor();
+  }
+  const Operation operation(*this, false);
+  if (!Active()) return;  // another thread has closed it with its database
   CheckCanClose();
   Notify(BeforeClose);
   if (!Active()) return;
@@ -132,6 +144,7 @@ void TDataSet::Resync() {
 }
 
 void TDataSet::MoveToEnd(bool first) {
+  const Operation operation(*this);
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   first ? InternalFirst() : InternalLast();
@@ -146,6 +159,7 @@ void TDataSet::First() { MoveToEnd(true); }
 void TDataSet::Last() { MoveToEnd(false); }
 
 int TDataSet::MoveBy(int distance) {
+  const Operation operation(*this);
   CheckBrowseMode();
   const bool forward = distance > 0;
   if (distance == 0 || (forward ? eof_ : bof_)) return 0;
@@ -170,6 +184,7 @@ TBookmark TDataSet::GetBookmark() {
 
 void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   if (bookmark.empty()) return;
+  const Operation operation(*this);
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   InternalGotoBookmark(bookmark);
@@ -184,6 +199,7 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
 }
 
 void TDataSet::Refresh() {
+  const Operation operation(*this);
   CheckBrowseMode();
   NotifyWhileOpen(BeforeRefresh);
   UpdateCursorPos();
@@ -228,6 +244,7 @@ void TDataSet::Insert() { BeginInsert(false); }
 void TDataSet::Append() { BeginInsert(true); }
 
 void TDataSet::BeginInsert(bool append) {
+  const Operation operation(*this);
   CheckBrowseMode();
   CheckCanModify();
   NotifyWhileOpen(BeforeInsert);
@@ -261,6 +278,7 @@ void TDataSet::BeginInsert(bool append) {
 void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
 
 void TDataSet::Edit() {
+  const Operation operation(*this);
   CheckCanMove();
   if (state_ == dsEdit || state_ == dsInsert) return;
   CheckActive();
@@ -287,12 +305,14 @@ void TDataSet::CheckRequiredFields() const {
 }
 
 void TDataSet::Post() {
+  const Operation operation(*this);
   CheckActive();
   CheckCanMove();
   if (state_ == dsEdit || state_ == dsInsert) Store(&TDataSet::InternalPost);
 }
 
 void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
+  const Operation operation(*this);
   if (values.size() > fields_.size()) DatabaseError("Field index out of range", this);
   BeginInsert(append);
   try {
@@ -332,6 +352,7 @@ void TDataSet::EndEdit() {
 }
 
 void TDataSet::Cancel() {
+  const Operation operation(*this);
   CheckCanMove();
   if (state_ != dsEdit && state_ != dsInsert) return;
   Notify(BeforeCancel);
@@ -342,6 +363,7 @@ void TDataSet::Cancel() {
 }
 
 void TDataSet::Delete() {
+  const Operation operation(*this);
   CheckActive();
   CheckCanMove();
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();

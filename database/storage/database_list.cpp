@@ -1,8 +1,11 @@
 #include "database_list.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <filesystem>
 
+#include "connection_lock.h"
 #include "file_databases.h"
 #include "memory_database.h"
 #include "temporary_database.h"
@@ -20,10 +23,16 @@ std::string FullPath(const std::string& fileName) {
 
 }  // namespace
 
-// It is never destroyed: sessions that end with the program still find it.
+// It is never destroyed: sessions that end with the program still find it. A process that was forked off
+// begins with a new one, whatever other threads were doing to the old one.
 DatabaseDataList& DatabaseDataList::Instance() {
-  static DatabaseDataList& list = *new DatabaseDataList;
-  return list;
+  static DatabaseDataList* list = nullptr;
+  static const int isWatched = (list = new DatabaseDataList, pthread_atfork(nullptr, nullptr, [] {
+                                  KeepForever(list);
+                                  list = new DatabaseDataList;
+                                }));
+  static_cast<void>(isWatched);
+  return *list;
 }
 
 DatabaseDataList::DatabaseDataList()

@@ -17,6 +17,12 @@ TKRVLocalSession::~TKRVLocalSession() {
 
 void TKRVLocalSession::SetConnected(bool connected) {
   if (connected == GetConnected()) return;
+  if (IsInherited()) {
+    databaseData_ = nullptr;
+    InTransaction = false;
+    Turn = std::make_shared<TKRVConnectionLock>();
+    if (!connected) return;
+  }
   DatabaseDataList& databases = DatabaseDataList::Instance();
   if (connected) {
     TKRVDatabaseData& database = databases.Use(*this);

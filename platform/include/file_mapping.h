@@ -23,10 +23,14 @@ class FileMapping {
 
   std::span<const std::byte> Bytes() const { return bytes_; }
 
+  // A process that is forked off finds zeros there, and doesn't keep the file open.
+  void KeepFromForks() { pages_.isForgotten = true; }
+
   struct Pages {  // as the signal handler finds them
     std::byte* start = nullptr;
     size_t size = 0;
     Pages* next = nullptr;
+    bool isForgotten = false;  // in a process that is forked off
   };
 
  private:

@@ -5,6 +5,9 @@
 // and closing one file leaves the locks of another alone. They bind only those who ask: nothing
 // stops a program that opens the file without this class.
 //
+// A process that is forked off can't use a file that was open then, and doesn't keep it open: its copy of
+// the object may only be closed.
+//
 // Failures are std::system_error. Once open, an object serves several threads.
 #pragma once
 

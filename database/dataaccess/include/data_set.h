@@ -34,6 +34,7 @@
 #include <vector>
 
 #include "component.h"
+#include "connection_lock.h"
 #include "data_definitions.h"
 #include "data_link.h"
 #include "database_error.h"
@@ -204,9 +205,27 @@ class TDataSet : public TComponent {
   virtual void DataEvent(TDataEvent event, TField* field = nullptr);
 
  protected:
-  // Called by Open and Close. OpenCursor raises when it can't, CloseCursor never does.
+  // Threads that share a connection take turns with it. Each operation holds what this adds, from its
+  // beginning to its end, with the handlers that it calls.
+  virtual void HoldConnections(TKRVHeldConnections&) const {}
+  class Operation : public TKRVHeldConnections {
+   public:
+    explicit Operation(const TDataSet& dataSet, bool mayGiveUp = true)
+        : TKRVHeldConnections(mayGiveUp) {
+      dataSet.HoldConnections(*this);
+    }
+  };
+
+  // Called by Open and Close. The first finds the connection, which OpenCursor then holds. These two
+  // raise when they can't, CloseCursor never does.
+  virtual void Connect() {}
   virtual void OpenCursor() = 0;
   virtual void CloseCursor() = 0;
+
+  // Whether another process has opened the records, and this one was forked off since. Close then leaves
+  // all that they need untouched, and calls no handler.
+  virtual bool IsInherited() const { return false; }
+  virtual void AbandonCursor() {}
 
   virtual TRecordBuffer AllocRecordBuffer() = 0;
   virtual void FreeRecordBuffer(TRecordBuffer& buffer) { buffer.reset(); }

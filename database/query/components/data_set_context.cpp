@@ -22,7 +22,17 @@ void TKRVDataSetContext::Start(bool isSilent) {
   DisableTempFiles = dataSet_.Database().DisableTempFiles;
 }
 
+void TKRVDataSetContext::HoldConnections(TKRVHeldConnections& held) const {
+  for (const TKRVDatabase* database : others_) held.Add(database->Handle()->Turn);
+}
+
 TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName) {
+  TKRVLocalSession& found = FindSessionOf(databaseName);
+  running_.Add(found.Turn);
+  return found;
+}
+
+TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseName) {
   TKRVSession& session = dataSet_.Database().Session();
   const std::lock_guard lock(SessionListLock());
   if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
@@ -36,9 +46,10 @@ TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName
   return *other.Handle();
 }
 
-void TKRVDataSetContext::StartTransaction() { dataSet_.Database().StartTransaction(); }
-void TKRVDataSetContext::Commit(bool flushBuffers) { dataSet_.Database().Commit(flushBuffers); }
-void TKRVDataSetContext::Rollback() { dataSet_.Database().Rollback(); }
+// The statement has the connection already.
+void TKRVDataSetContext::StartTransaction() { TKRVDatabase::StartTransaction(GetSession()); }
+void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }
+void TKRVDataSetContext::Rollback() { GetSession().Rollback(); }
 
 void TKRVDataSetContext::RunLongWork(std::string_view what,
                                      const std::function<void(const TProgress&)>& work) {

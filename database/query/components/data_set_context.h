@@ -15,8 +15,13 @@ class TKRVDataSetContext : public TKRVSQLContext {
   explicit TKRVDataSetContext(TKRVDataSet& dataSet) : dataSet_(dataSet) {}
   ~TKRVDataSetContext() override;
 
-  // Takes over the settings of data set and database. `isSilent`: nothing of long work is shown.
+  // Around each run. Takes over the settings of data set and database. `isSilent`: nothing of long work
+  // is shown.
   void Start(bool isSilent);
+  void End() { running_.Release(); }
+
+  // Besides the data set's own connection.
+  void HoldConnections(TKRVHeldConnections& held) const;
 
   TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
   TKRVLocalSession& GetMemorySession() override { return dataSet_.Database().MemoryHandle(); }
@@ -28,9 +33,12 @@ class TKRVDataSetContext : public TKRVSQLContext {
                    const std::function<void(const TProgress&)>& work) override;
 
  private:
+  TKRVLocalSession& FindSessionOf(std::string_view databaseName);
+
   TKRVDataSet& dataSet_;
   bool isSilent_ = true;
   std::vector<TKRVDatabase*> others_;  // that GetSessionOf opened
+  TKRVHeldConnections running_;        // theirs, while statements run
 };
 
 }  // namespace krv

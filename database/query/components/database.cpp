@@ -26,7 +26,7 @@ TKRVDatabase::TKRVDatabase(TComponent* owner)
 }
 
 TKRVDatabase::~TKRVDatabase() {
-  Close();
+  CloseFor(true);
   session_->RemoveDatabase(*this);
 }
 
@@ -48,18 +48,46 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
   if (name.empty()) return;
   TKRVDatabase* other = session_->FindDatabase(name);
   if (!other || other == this || (other->HandleShared && HandleShared)) return;
+  if (other->IsInherited()) return;
   if (!other->temporary_ || other->useCount_ > 0) {
     DatabaseError("Cannot perform this operation on an open database", this);
   }
   delete other;
 }
 
-// Before anything is closed: a component that shares the connection closes with this one.
-void TKRVDatabase::CheckCanClose() const {
+// Before anything is closed: a component that shares the connection closes with this one. Until `held`
+// ends, no other thread begins to work with any of them. With `isLast`, what threads have open and don't
+// use at the moment is closed.
+void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, bool isLast) const {
+  if (!handle_ || IsInherited()) return;
+  if (ownHandle_ && !held.TryToAdd(handle_->Turn))
+    DatabaseError("Cannot close a database while an operation uses it", this);
   for (const TKRVDatabase* database : session_->Databases()) {
     const bool closesToo = ownHandle_ && database->handle_ == handle_;
     if (database != this && !closesToo) continue;
-    for (const TKRVDataSet* dataSet : database->dataSets_) dataSet->CheckCanCloseDatabase();
+    for (const TKRVDataSet* dataSet : database->dataSets_) {
+      dataSet->CheckCanCloseDatabase(held);
+      if (!isLast && dataSet->OtherUser())
+        DatabaseError("Cannot close a database while another thread has a data set open", this);
+    }
+  }
+}
+
+bool TKRVDatabase::IsInherited() const { return handle_ && handle_->IsInherited(); }
+
+// Waits until no other thread uses the connection.
+TKRVLocalSession& TKRVDatabase::Hold(TKRVHeldConnections& held) const {
+  for (;;) {
+    std::shared_ptr<TKRVConnectionLock> turn;
+    {
+      const std::lock_guard lock(SessionListLock());
+      CheckActive();
+      turn = handle_->Turn;
+    }
+    held.Add(turn);
+    const std::lock_guard lock(SessionListLock());
+    if (handle_ && handle_->Turn == turn) return *handle_;
+    held.Release();  // another thread has closed it meanwhile
   }
 }
 
@@ -124,10 +152,9 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
 }
 
 void TKRVDatabase::Open() {
-  if (closing_) DatabaseError("Cannot use a database while it closes", this);
-  if (handle_) return;
   std::unique_lock lists(SessionListLock());
-  if (handle_) return;  // by another thread
+  if (closing_) DatabaseError("Cannot use a database while it closes", this);
+  if (handle_) return handle_->Turn->RequireOwn();
   if (opening_) DatabaseError("Another thread is opening this database", this);
   CheckDatabaseName();
   BindSession(true);
@@ -212,15 +239,20 @@ bool TKRVDatabase::AskPassword() {
   return password.has_value();
 }
 
-void TKRVDatabase::Close() {
-  if (!handle_ || closing_) return;
+void TKRVDatabase::Close() { CloseFor(false); }
+
+void TKRVDatabase::CloseFor(bool isLast) {
+  TKRVHeldConnections held(false);
+  // A destructor can't refuse: it waits for what others are doing.
+  if (isLast && handle_ && !IsInherited()) held.Add(handle_->Turn);
   const std::lock_guard lock(SessionListLock());
-  CheckCanClose();
+  if (!handle_ || closing_) return;
+  CheckCanClose(held, isLast);
   // The data sets that close now would close it again.
   closing_ = true;
   const std::unique_ptr<bool, void (*)(bool*)> end(&closing_,
                                                    [](bool* closing) { *closing = false; });
-  session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
+  if (!IsInherited()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets();
   // Components that share this connection must close too.
   for (TKRVDatabase* other : std::vector(session_->Databases())) {
@@ -285,34 +317,44 @@ void TKRVDatabase::TruncateDatabaseFile() {
 std::vector<std::string> TKRVDatabase::GetTablesList() {
   const bool wasOpen = Connected();
   Open();
-  std::vector<std::string> tables = handle_->GetTablesList();
+  TKRVHeldConnections held;
+  std::vector<std::string> tables = Hold(held).GetTablesList();
+  held.Release();
   if (!wasOpen) Close();
   return tables;
 }
 
 bool TKRVDatabase::TableExists(std::string_view name) {
   Open();
-  return handle_->TableExists(name);
+  TKRVHeldConnections held;
+  return Hold(held).TableExists(name);
 }
 
 // Transactions
 
-bool TKRVDatabase::InTransaction() const { return handle_ && handle_->InTransaction; }
+bool TKRVDatabase::InTransaction() const {
+  const std::lock_guard lock(SessionListLock());
+  return handle_ && !IsInherited() && handle_->InTransaction;
+}
 
 void TKRVDatabase::StartTransaction() {
-  CheckActive();
-  if (handle_->InTransaction) DatabaseError("Database already in transaction");
-  handle_->StartTransaction();
+  TKRVHeldConnections held;
+  StartTransaction(Hold(held));
+}
+
+void TKRVDatabase::StartTransaction(TKRVLocalSession& session) {
+  if (session.InTransaction) DatabaseError("Database already in transaction");
+  session.StartTransaction();
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {
-  CheckActive();
-  handle_->Commit(flushBuffers);
+  TKRVHeldConnections held;
+  Hold(held).Commit(flushBuffers);
 }
 
 void TKRVDatabase::Rollback() {
-  CheckActive();
-  handle_->Rollback();
+  TKRVHeldConnections held;
+  Hold(held).Rollback();
 }
 
 }  // namespace krv

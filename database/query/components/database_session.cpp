@@ -1,7 +1,12 @@
 #include "database_session.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <chrono>
 #include <memory>
+#include <new>
+#include <thread>
 
 #include "code_page.h"
 #include "database.h"
@@ -33,10 +38,34 @@ std::vector<TKRVSession*> OtherSessionsOf(const TComponent* owner, const TKRVSes
   return others;
 }
 
+// While a process forks, nobody else changes the lists: so the new one has them whole. Whoever holds the
+// lock for long is not waited for, as he may be waiting for this thread.
+thread_local bool isHeldToFork = false;
+
+void HoldListsToFork() {
+  constexpr int kTries = 100;
+  for (int i = 0; i < kTries && !isHeldToFork; ++i) {
+    if (i > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    isHeldToFork = SessionListLock().try_lock();
+  }
+}
+
+void GoOnAfterFork() {
+  if (std::exchange(isHeldToFork, false)) SessionListLock().unlock();
+}
+
+// The only thread here has another number than the one that took the lock.
+void BeginInNewProcess() {
+  isHeldToFork = false;
+  new (&SessionListLock()) std::recursive_mutex;
+}
+
 }  // namespace
 
 std::recursive_mutex& SessionListLock() {
   static std::recursive_mutex lock;
+  static const int isWatched = pthread_atfork(HoldListsToFork, GoOnAfterFork, BeginInNewProcess);
+  static_cast<void>(isWatched);
   return lock;
 }
 
@@ -82,10 +111,17 @@ TKRVSession::TKRVSession(TComponent* owner) : TComponent(owner) {
 
 TKRVSession::~TKRVSession() {
   const std::lock_guard lock(SessionListLock());
-  SetActive(false);
+  try {
+    Deactivate(true);
+  } catch (const std::exception&) {
+    // Other threads are at work, as when the program ends before them.
+  }
   SetAutoSessionName(false);
   // Databases that outlive their session go over to the default one, which ends with the program.
-  while (!databases_.empty() && this != &DefaultSession()) databases_.back()->SetSessionName("");
+  while (!databases_.empty() && this != &DefaultSession()) {
+    databases_.back()->sessionName_.clear();
+    databases_.back()->BindSession(false);
+  }
   std::erase(List().sessions, this);
 }
 
@@ -96,17 +132,20 @@ void TKRVSession::CheckInactive() const {
 void TKRVSession::SetActive(bool active) {
   const std::lock_guard lock(SessionListLock());
   if (active == active_) return;
-  if (active) {
-    if (OnStartup) OnStartup(*this);
-    if (sessionName_.empty()) DatabaseError("Session name missing", this);
-    if (this != &DefaultSession()) DefaultSession().SetActive(true);
-  } else {
-    for (const TKRVDatabase* database : databases_) database->CheckCanClose();
-    for (size_t i = databases_.size(); i-- > 0;) {
-      databases_[i]->temporary_ ? delete databases_[i] : databases_[i]->Close();
-    }
+  if (!active) return Deactivate(false);
+  if (OnStartup) OnStartup(*this);
+  if (sessionName_.empty()) DatabaseError("Session name missing", this);
+  if (this != &DefaultSession()) DefaultSession().SetActive(true);
+  active_ = true;
+}
+
+void TKRVSession::Deactivate(bool isLast) {
+  TKRVHeldConnections held;
+  for (const TKRVDatabase* database : databases_) database->CheckCanClose(held, isLast);
+  for (size_t i = databases_.size(); i-- > 0;) {
+    databases_[i]->temporary_ ? delete databases_[i] : databases_[i]->CloseFor(isLast);
   }
-  active_ = active;
+  active_ = false;
 }
 
 void TKRVSession::SetSessionName(std::string_view name) {
@@ -192,13 +231,26 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
   const std::lock_guard lock(SessionListLock());
   if (database.useCount_ > 0) --database.useCount_;
   if (database.useCount_ > 0 || database.keepConnection_ || database.closing_) return;
-  database.temporary_ ? delete &database : database.Close();
+  if (database.temporary_) {
+    delete &database;
+    return;
+  }
+  try {
+    database.Close();
+  } catch (const EDatabaseError&) {
+    // Another thread uses it without a data set: it stays open until its next use ends.
+  }
 }
 
 TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent* owner) const {
   const std::lock_guard lock(SessionListLock());
-  const auto isNamed = [name](const TKRVDatabase* database) {
-    return EqualIgnoringCase(database->DatabaseName(), name);
+  // One that is open in the process which forked this one comes last, to say that it can't be used.
+  TKRVDatabase* inherited = nullptr;
+  const auto isNamed = [name, &inherited](TKRVDatabase* database) {
+    if (!EqualIgnoringCase(database->DatabaseName(), name)) return false;
+    if (!database->IsInherited()) return true;
+    if (!database->temporary_) inherited = database;
+    return false;
   };
   for (TKRVDatabase* database : databases_) {
     if (owner && database->Owner() == owner && database->HandleShared && isNamed(database)) {
@@ -210,7 +262,7 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
       return database;
     }
   }
-  return nullptr;
+  return inherited;
 }
 
 void TKRVSession::AddDatabase(TKRVDatabase& database) {

@@ -13,6 +13,7 @@
 #include "field_stream.h"
 #include "field_value.h"
 #include "filter_host.h"
+#include "retry.h"
 #include "session.h"
 #include "sql_tables.h"
 #include "table_rows.h"
@@ -121,39 +122,75 @@ void TKRVDataSet::OpenComponent() const {
 }
 
 void TKRVDataSet::AcquireDatabase() {
-  if (databaseUses_ == 0) {
-    if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
-    OpenComponent();
-    const std::lock_guard lock(SessionListLock());
-    database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
-    database_->dataSets_.push_back(this);
+  if (databaseUses_ > 0) {
+    const Operation operation(*this);
+    if (databaseUses_ > 0) {  // no other thread has closed it meanwhile
+      ++databaseUses_;
+      return;
+    }
   }
-  ++databaseUses_;
+  if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
+  OpenComponent();
+  const std::lock_guard lock(SessionListLock());
+  database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
+  database_->dataSets_.push_back(this);
+  connection_ = database_->Handle()->Turn;
+  databaseUses_ = 1;
 }
 
 void TKRVDataSet::ReleaseDatabase() {
-  if (--databaseUses_ > 0) return;
+  if (IsInherited()) return;  // AbandonCursor does it
+  for (int uses = databaseUses_; uses > 1;)
+    if (databaseUses_.compare_exchange_weak(uses, uses - 1)) return;
   const std::lock_guard lock(SessionListLock());
+  if (databaseUses_ == 0 || --databaseUses_ > 0) return;
+  LeaveDatabase();
+}
+
+void TKRVDataSet::LeaveDatabase() {
   TKRVDatabase& database = *std::exchange(database_, nullptr);
   std::erase(database.dataSets_, this);
   database.Session().CloseDatabase(database);
 }
 
-void TKRVDataSet::CheckCanCloseDatabase() const {
+void TKRVDataSet::HoldConnections(TKRVHeldConnections& held) const {
+  if (databaseUses_ == 0) return;
+  held.Add(connection_);
+  user_ = ThisThread();
+}
+
+void TKRVDataSet::CheckCanCloseDatabase(TKRVHeldConnections& held) const {
+  if (!held.TryToAdd(connection_) || databaseUses_ > RestingUses())
+    DatabaseError("Cannot close a database while an operation uses it", this);
   CheckCanClose();
-  if (databaseUses_ <= RestingUses()) return;
-  DatabaseError("Cannot close a database while an operation uses it", this);
+}
+
+int TKRVDataSet::OtherUser() const {
+  return Active() && user_ != ThisThread() && IsThreadAlive(user_) ? user_ : 0;
+}
+
+bool TKRVDataSet::IsInherited() const { return databaseUses_ > 0 && connection_->IsInherited(); }
+
+void TKRVDataSet::AbandonCursor() {
+  cursor_ = nullptr;
+  LeaveToOtherProcess(filterHost_);
+  AbandonHandle();
+  cursorUse_.reset();
+  providerUse_.reset();
+  const std::lock_guard lock(SessionListLock());
+  databaseUses_ = 0;
+  LeaveDatabase();
 }
 
 void TKRVDataSet::Disconnect() {
   Close();
+  if (IsInherited()) AbandonCursor();
   providerUse_.reset();
 }
 
 TKRVLocalSession& TKRVDataSet::Handle() const { return *database_->Handle(); }
 
 void TKRVDataSet::OpenCursor() {
-  cursorUse_.emplace(*this);
   cursor_ = CreateHandle();
   if (!cursor_) throw EKRVException(errors::TableHandleMissing, "Error creating table handle");
   ReadOnly |= Handle().ReadOnly;
@@ -261,6 +298,7 @@ size_t TKRVDataSet::GetRecordSize() const {
 }
 
 bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
+  const Operation operation(*this);
   CheckCanSearch();
   const std::byte* const record = Record();
   if (!record || RecordState() == dsInsert) return false;
@@ -270,6 +308,7 @@ bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
 }
 
 bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
+  const Operation operation(*this);
   if (bookmark.size() != TKRVRecordID::kSize || !Active()) return false;
   CheckCanSearch();
   const KeptPlace place(*cursor_);
@@ -279,6 +318,7 @@ bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
 }
 
 int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right) {
+  const Operation operation(*this);
   if (left.empty() || right.empty()) return static_cast<int>(left.empty()) - right.empty();
   if (!cursor_) throw NilPointer(errors::CompareBookmarksNotOpen);
   CheckCanSearch();
@@ -294,11 +334,13 @@ int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right)
 }
 
 int64_t TKRVDataSet::GetRecordCount() {
+  const Operation operation(*this);
   CheckCanSearch();
   return cursor_ ? cursor_->GetRecordCount() : 0;
 }
 
 int64_t TKRVDataSet::GetRecNo() {
+  const Operation operation(*this);
   CheckCanSearch();
   const std::byte* const record = Record();
   if (!record || RecordState() == dsInsert) return -1;
@@ -308,6 +350,7 @@ int64_t TKRVDataSet::GetRecNo() {
 }
 
 void TKRVDataSet::SetRecNo(int64_t number) {
+  const Operation operation(*this);
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   cursor_->SetRecNo(number);
@@ -323,12 +366,36 @@ void TKRVDataSet::InternalInitRecord(std::byte* buffer) {
   TKRVRecordID{-1, 0xFFFF}.Write(buffer + cursor_->DataSize);
 }
 
+// Whether this thread is editing another record of the table.
+bool TKRVDataSet::HasOtherEdit() const {
+  const std::lock_guard lock(SessionListLock());
+  return std::ranges::any_of(database_->dataSets_, [this](const TKRVDataSet* other) {
+    return other != this && other->State() == dsEdit && other->user_ == ThisThread() &&
+           EqualIgnoringCase(other->cursor_->TableName, cursor_->TableName);
+  });
+}
+
+// Edit or Delete. A connection edits one record of a table at a time: so where another thread does, this
+// one lets it finish, as it would another user.
+void TKRVDataSet::LockRecord(void (TKRVLocalCursor::*change)()) {
+  constexpr int kTries = 15, kDelayMs = 100;
+  bool hasLeft = false;
+  const bool isDone = RetryWithSleep(kTries, std::chrono::milliseconds(kDelayMs), [&] {
+    if (std::exchange(hasLeft, false)) connection_->Return();
+    (cursor_->*change)();
+    if (cursor_->StatusCode != csEditsAnother || HasOtherEdit()) return true;
+    hasLeft = connection_->Leave();
+    return !hasLeft;
+  });
+  if (!isDone) connection_->Return();
+}
+
 void TKRVDataSet::InternalEdit() {
   blobFailure_ = nullptr;
   editBuffer_ = AllocBytes(cursor_->BufferSize);
   std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
   cursor_->RecordBuffer = ActiveBuffer();
-  cursor_->Edit();
+  LockRecord(&TKRVLocalCursor::Edit);
   if (cursor_->StatusCode != csOk) editBuffer_.reset();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
@@ -352,6 +419,7 @@ void TKRVDataSet::CheckTransaction() const {
 }
 
 void TKRVDataSet::Post() {
+  const Operation operation(*this);
   CheckCanMove();
   CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
   TDataSet::Post();
@@ -388,7 +456,7 @@ void TKRVDataSet::InternalDelete() {
   if (ReadOnly) throw EKRVException(errors::DeleteReadOnly, "Dataset is in read only mode");
   CheckTransaction();
   cursor_->RecordBuffer = ActiveBuffer();
-  cursor_->Delete();
+  LockRecord(&TKRVLocalCursor::Delete);
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
 
@@ -424,6 +492,7 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   const auto column = static_cast<size_t>(field.FieldNo - 1);
   if (!cursor_->GetFieldData(column, nullptr, record)) return false;
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type)) {
+    const Operation operation(*this);
     const KeptPlace place(*cursor_);
     cursor_->RecordBuffer = record;
     ReadBlob(column, record, value);
@@ -482,6 +551,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
 // Calls `use`(whether the value is new, whether its record is being edited) with the cursor on the
 // record.
 void TKRVDataSet::UseBlob(size_t column, std::byte* record, auto use) {
+  const Operation operation(*this);
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
   GoTo(record);
@@ -506,6 +576,7 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
 
 // What was written is for the record that is being edited, whatever is asked about now.
 void TKRVDataSet::CloseBlob(TKRVLocalBLOBStream* stream) {
+  const Operation operation(*this);
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->CloseBlob(stream);
@@ -571,6 +642,7 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
 }
 
 void TKRVDataSet::SetFiltered(bool filtered) {
+  const Operation operation(*this);
   if (!Active()) return TDataSet::SetFiltered(filtered);
   CheckBrowseMode();
   const bool before = Filtered();
@@ -585,18 +657,21 @@ void TKRVDataSet::SetFiltered(bool filtered) {
 }
 
 void TKRVDataSet::SetFilter(std::string_view text) {
+  const Operation operation(*this);
   if (Active()) CheckBrowseMode();
   TDataSet::SetFilter(text);
   if (Active() && Filtered()) SetFiltered(true);
 }
 
 void TKRVDataSet::SetFilterOptions(TFilterOptions options) {
+  const Operation operation(*this);
   if (Active()) CheckBrowseMode();
   TDataSet::SetFilterOptions(options);
   if (Active() && Filtered()) SetFiltered(true);
 }
 
 void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)> accepts) {
+  const Operation operation(*this);
   if (Active()) CheckBrowseMode();
   TDataSet::SetOnFilterRecord(std::move(accepts));
   if (Active() && Filtered()) SetFiltered(true);
@@ -605,6 +680,7 @@ void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)>
 // Searches
 
 bool TKRVDataSet::FindRecord(bool restart, bool forward) {
+  const Operation operation(*this);
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   UpdateCursorPos();
@@ -640,6 +716,7 @@ bool TKRVDataSet::LocateRecord(std::string_view keyFields, const std::vector<TKR
 
 bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVariant>& values,
                          TLocateOptions options) {
+  const Operation operation(*this);
   if (!Active())
     throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
   CheckBrowseMode();
@@ -656,6 +733,7 @@ bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVaria
 std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,
                                              const std::vector<TKRVVariant>& values,
                                              std::string_view resultFields) {
+  const Operation operation(*this);
   if (!Active())
     throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
   CheckCanSearch();

@@ -56,13 +56,13 @@ class TokensBehind {
 // Any data set
 
 void TKRVDataSet::PSStartTransaction() {
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   Database().StartTransaction();
   if (!providerUse_) providerUse_.emplace(*this);
 }
 
 void TKRVDataSet::PSEndTransaction(bool commit) {
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   providerUse_.reset();
   commit ? Database().Commit() : Database().Rollback();
 }
@@ -70,7 +70,7 @@ void TKRVDataSet::PSEndTransaction(bool commit) {
 bool TKRVDataSet::PSInTransaction() const { return cursor_ && cursor_->Session->InTransaction; }
 
 int64_t TKRVDataSet::PSExecuteStatement(std::string_view sql, const TParams& params) {
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVQuery query;
   query.SetDatabaseName(databaseName_);
   query.SetSessionName(sessionName_);

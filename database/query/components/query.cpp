@@ -60,6 +60,8 @@ void TKRVQuery::Disconnect() {
 
 void TKRVQuery::SetPrepared(bool prepared) {
   if (!prepared) {
+    if (IsInherited()) return AbandonCursor();
+    const Operation operation(*this, false);
     CheckCanClose();
     Close();
     if (Active()) return;  // a handler has opened it again
@@ -107,8 +109,10 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   try {
     rows = processor.ExecQuery();
     isRunning_ = false;
+    context_->context.End();
   } catch (...) {
     isRunning_ = false;
+    context_->context.End();
     failedLine_ = processor.LastLine();
     notes_ = processor.Notes();
     if (failedLine_ > 0) rowsAffected_ = processor.RowsAffected();
@@ -130,16 +134,26 @@ int TKRVQuery::RestingUses() const {
   return TKRVDataSet::RestingUses() + (context_ && context_->use);
 }
 
+void TKRVQuery::HoldConnections(TKRVHeldConnections& held) const {
+  TKRVDataSet::HoldConnections(held);
+  if (context_) context_->context.HoldConnections(held);
+}
+
+void TKRVQuery::AbandonHandle() {
+  rows_ = nullptr;
+  LeaveToOtherProcess(context_);
+}
+
 void TKRVQuery::ExecSQL() {
   CheckInactive();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   Execute(false);
   EndRun();
 }
 
 bool TKRVQuery::Run() {
   CheckInactive();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   rows_ = Execute(false);
   if (rows_) Open();
   return Active();

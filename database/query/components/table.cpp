@@ -62,7 +62,7 @@ void TKRVTable::CheckTableName() const {
 bool TKRVTable::Exists() {
   if (DatabaseName().empty()) return false;
   try {
-    const DatabaseUse use(*this);
+    const DatabaseWork work(*this);
     return Handle().TableExists(tableName_);
   } catch (const std::exception&) {
     return false;
@@ -101,6 +101,7 @@ std::string TKRVTable::FindIndexName() const {
 }
 
 void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
+  const Operation operation(*this);
   if (name == indexName_ && fields == indexFieldNames_) return;
   if (Active()) CheckBrowseMode();
   const std::string nameBefore = std::exchange(indexName_, name);
@@ -136,7 +137,7 @@ void TKRVTable::ReadIndexDefs(const TKRVLocalCursor& cursor) {
 void TKRVTable::UpdateDefs() {
   if (Active()) return;
   CheckTableName();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Open();
   ReadFieldDefs(cursor);
@@ -151,6 +152,7 @@ TField& TKRVTable::GetIndexField(size_t index) const {
 }
 
 std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
+  const Operation operation(*this);
   if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexInUse, "Nil pointer occured");
   CheckCanMove();
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
@@ -159,6 +161,7 @@ std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> col
 }
 
 void TKRVTable::ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
+  const Operation operation(*this);
   if (!Cursor()) throw EKRVException(errors::DropTemporaryIndexInUse, "Nil pointer occured");
   SetIndexName(CreateTemporaryIndex(columns));
   Cursor()->ActivateTemporaryIndex(columns);
@@ -226,11 +229,13 @@ bool TKRVTable::SetCursorRange() {
 }
 
 void TKRVTable::ApplyRange() {
+  const Operation operation(*this);
   CheckBrowseMode();
   if (SetCursorRange()) First();
 }
 
 void TKRVTable::CancelRange() {
+  const Operation operation(*this);
   CheckBrowseMode();
   ForgetRange();
   UpdateCursorPos();
@@ -286,6 +291,7 @@ int64_t TKRVTable::GetLastAutoincValue(std::string_view field) {
 }
 
 int64_t TKRVTable::GetLastAutoincValue(size_t fieldIndex) {
+  const Operation operation(*this);
   CheckActive();
   if (fieldIndex >= FieldDefs.size()) DatabaseError("Field index out of range", this);
   return Cursor()->GetLastAutoincValue(fieldIndex);

@@ -109,28 +109,28 @@ TKRVTableStructure TKRVTable::CompleteDefs() {
 void TKRVTable::CreateTable() {
   CheckInactive();
   CheckTableName();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   krv::CreateTable(Handle(), tableName_, CompleteDefs());
 }
 
 void TKRVTable::DeleteTable() {
   Close();
   CheckTableName();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   CheckNoTransaction(errors::DeleteTableInTransaction, "DeleteTable");
   MakeCursor().DeleteTable();
 }
 
 void TKRVTable::EmptyTable() {
   CheckInactive();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   MakeCursor().EmptyTable();
 }
 
 void TKRVTable::RenameTable(std::string_view newName) {
   CheckInactive();
   CheckTableName();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   CheckNoTransaction(errors::RenameTableInTransaction, "RenameTable");
   MakeCursor().RenameTable(newName);
   tableName_ = newName;
@@ -138,7 +138,7 @@ void TKRVTable::RenameTable(std::string_view newName) {
 
 void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) {
   CheckInactive();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   CheckNoTransaction(errors::RenameFieldInTransaction, "RenameField");
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Exclusive = true;
@@ -148,7 +148,7 @@ void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) 
 
 void TKRVTable::AddIndex(const TIndexDef& index) {
   if (Active()) CheckBrowseMode();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
@@ -166,7 +166,7 @@ void TKRVTable::AddIndex(const TIndexDef& index) {
 
 void TKRVTable::DeleteIndex(std::string_view name) {
   if (Active()) CheckBrowseMode();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
@@ -180,7 +180,7 @@ void TKRVTable::DeleteIndex(std::string_view name) {
 
 bool TKRVTable::RestructureTable(std::string& log) {
   CheckInactive();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
                             "Restructure Table...", Database().SilentMode);
   TKRVCopyOptions options;
@@ -213,7 +213,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   AdvFieldDefs = ofEngine ? ofEngine->AdvFieldDefs : TKRVAdvFieldDefs();
   AdvIndexDefs = ofEngine ? ofEngine->AdvIndexDefs : TKRVAdvIndexDefs();
   CheckTableName();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   const auto fail = [&](std::string_view format, std::string_view reason) {
     log += FormatText(format, {reason});
     return false;
@@ -271,7 +271,7 @@ bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
                           const TKRVPassword& password, TKRVTableCopyOptions options,
                           std::string& log) {
   if (Active()) CheckBrowseMode();
-  const DatabaseUse use(*this);
+  const DatabaseWork work(*this);
   TKRVLocalSession other;
   if (!fileName.empty()) {
     (fileName == "MEMORY" ? other.DatabaseName : other.DatabaseFileName) = fileName;

@@ -1,5 +1,7 @@
 #include "waits_across_files.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -10,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "connection_lock.h"
 #include "table_locks.h"
 #include "table_waits.h"
 
@@ -52,9 +55,15 @@ struct TState {
   }
 };
 
+// Databases may be closed as the process ends. One that was forked off has none open.
 TState& State() {
-  static TState& state = *new TState;  // databases may be closed as the process ends
-  return state;
+  static TState* state = nullptr;
+  static const int isWatched = (state = new TState, pthread_atfork(nullptr, nullptr, [] {
+                                  KeepForever(state);
+                                  state = new TState;
+                                }));
+  static_cast<void>(isWatched);
+  return *state;
 }
 
 // Where the user of a session waits who has a lock there.

@@ -168,6 +168,11 @@ void TKRVLocalCursor::Open() {
 
 void TKRVLocalCursor::Close() {
   if (!tableData_) return;
+  if (Session->IsInherited()) {
+    tableData_ = nullptr;
+    LeaveToOtherProcess(scan_);
+    return;
+  }
   TKRVDatabaseData& database = tableData_->Database;
   const std::lock_guard lock(database.Lock());
   CloseAllBlobs();

@@ -539,9 +539,9 @@ TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType
     TKRVLockAnswer answer = AskForTable(session, type, 900, 100);
     status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
     if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
-    status = csRecordLocked;
     try {
       answer = LockRecord(session, record);
+      status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csRecordLocked;
     } catch (...) {
       UnlockTable(session, type, false);
       throw;

@@ -22,6 +22,7 @@
 namespace krv {
 
 class TKRVDataSet;
+class TKRVHeldConnections;
 class TKRVLocalSession;
 class TKRVSession;
 
@@ -33,6 +34,16 @@ struct TKRVDatabaseSettings {
   TKRVPassword Password;
 };
 
+// Threads may share a component, each with data sets of its own, or have one each. Those that share it
+// take turns: each statement, and each call of a data set, has the connection for itself, with the
+// handlers that it calls. Between two calls, others may change what an open list has yet to show. There
+// is one transaction at a time, and all take part in it; who wants one of his own needs his own
+// component. A handler must not wait for a thread that uses the same connection: both would hang.
+//
+// A process that was forked off can't use the databases that were open then (ConnectionInherited),
+// since both processes would write under the same locks. It may close them, which the other one doesn't
+// notice, and open any anew. So a daemon opens its database after forking, and so does each worker.
+// Tables in "MEMORY" stay with the process that made them.
 class TKRVDatabase : public TComponent {
  public:
   static constexpr std::string_view CurrentVersion = "4.83 ";
@@ -78,7 +89,9 @@ class TKRVDatabase : public TComponent {
   bool Connected() const { return handle_ != nullptr; }
   void SetConnected(bool connected) { connected ? Open() : Close(); }
   void Open();
-  void Close();  // with all its data sets; EDatabaseError while one of them is in use
+  // With all its data sets. EDatabaseError while one of them is in use: an operation is under way, or
+  // another thread has its records open.
+  void Close();
   void CloseDataSets();
 
   // While closed. A file that anybody else has open, this program included, is neither deleted nor
@@ -124,7 +137,11 @@ class TKRVDatabase : public TComponent {
   void CheckDatabaseName() const;
   void CheckClosed() const;
   void CheckActive() const;
-  void CheckCanClose() const;
+  void CheckCanClose(TKRVHeldConnections& held, bool isLast = false) const;
+  static void StartTransaction(TKRVLocalSession& session);
+  TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
+  bool IsInherited() const;
+  void CloseFor(bool isLast);
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;

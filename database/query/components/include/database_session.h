@@ -56,6 +56,7 @@ class TKRVSession : public TComponent {
 
  private:
   void CheckInactive() const;
+  void Deactivate(bool isLast);
   void UpdateAutoSessionName();
 
   bool active_ = false;

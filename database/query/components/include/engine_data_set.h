@@ -1,6 +1,7 @@
 // What tables and queries have in common: records that an engine cursor reads and writes.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <functional>
@@ -53,8 +54,11 @@ class TKRVDataSet : public TDataSet {
   void SetInMemory(bool inMemory);
 
   virtual void Disconnect();  // lets go of the database
-  // EDatabaseError while anything but the open records needs the database, as a copy does.
-  void CheckCanCloseDatabase() const;
+  // EDatabaseError while anything but the open records needs the database, as a copy does, or another
+  // thread works with the data set. Until `held` ends, none can begin to.
+  void CheckCanCloseDatabase(TKRVHeldConnections& held) const;
+  // The living thread, besides this one, that has the records open; 0: none.
+  int OtherUser() const;
 
   void Post() override;  // InsertNotOpen while closed, InsertReadOnly while no record is edited
 
@@ -109,8 +113,8 @@ class TKRVDataSet : public TDataSet {
   virtual void PSSetParams(const TParams& params) = 0;
 
  protected:
-  // Holds the database component, opened if need be, for as long as it lives; they may be nested.
-  // An open data set has one.
+  // Keeps the database component open, and opens it if need be, for as long as it lives; they may be
+  // nested. An open data set has one.
   class DatabaseUse {
    public:
     explicit DatabaseUse(TKRVDataSet& dataSet) : dataSet_(dataSet) { dataSet_.AcquireDatabase(); }
@@ -119,6 +123,15 @@ class TKRVDataSet : public TDataSet {
 
    private:
     TKRVDataSet& dataSet_;
+  };
+  // The same for one operation, during which no other thread uses the connection.
+  class DatabaseWork {
+   public:
+    explicit DatabaseWork(TKRVDataSet& dataSet) : use_(dataSet), operation_(dataSet) {}
+
+   private:
+    DatabaseUse use_;
+    Operation operation_;
   };
 
   // How many there are while no operation is at work.
@@ -143,6 +156,12 @@ class TKRVDataSet : public TDataSet {
 
   void OpenCursor() override;
   void CloseCursor() override;
+  void HoldConnections(TKRVHeldConnections& held) const override;
+  void Connect() override { cursorUse_.emplace(*this); }
+  bool IsInherited() const override;
+  void AbandonCursor() override;
+  // The descendant's part of that. What the other process goes on using must not be ended here.
+  virtual void AbandonHandle() = 0;
   TRecordBuffer AllocRecordBuffer() override;
   void FreeRecordBuffer(TRecordBuffer& buffer) override;
   TGetResult GetRecord(std::byte* buffer, TGetMode mode) override;
@@ -165,12 +184,15 @@ class TKRVDataSet : public TDataSet {
   friend class TKRVDataSetContext;
   struct FilterHost;
 
+  bool HasOtherEdit() const;
+  void LockRecord(void (TKRVLocalCursor::*change)());
   void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
   void CheckTransaction() const;
   void CheckSessionDatabase() const;
   void OpenComponent() const;
   void AcquireDatabase();
   void ReleaseDatabase();
+  void LeaveDatabase();
   void ActivateFilters();
   void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
@@ -186,8 +208,11 @@ class TKRVDataSet : public TDataSet {
 
   std::string databaseName_, sessionName_;
   bool inMemory_ = false;
-  int databaseUses_ = 0;
+  // The first comes and the last one goes with SessionListLock().
+  std::atomic<int> databaseUses_ = 0;
   TKRVDatabase* database_ = nullptr;
+  std::shared_ptr<TKRVConnectionLock> connection_;  // of the last database
+  mutable int user_ = 0;                            // the thread that had it last
   std::optional<DatabaseUse> cursorUse_, providerUse_;
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;

@@ -79,6 +79,8 @@ class TKRVQuery : public TKRVDataSet {
   void DestroyHandle() override;
   void InternalRefresh() override;
   int RestingUses() const override;
+  void HoldConnections(TKRVHeldConnections& held) const override;
+  void AbandonHandle() override;
 
  private:
   struct Context;

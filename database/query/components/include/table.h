@@ -133,6 +133,7 @@ class TKRVTable : public TKRVDataSet {
  protected:
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
+  void AbandonHandle() override { LeaveToOtherProcess(ownCursor_); }
   void CursorOpened() override;
   std::byte* GetActiveRecBuf() const override;
   void DoOnNewRecord() override;

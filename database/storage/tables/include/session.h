@@ -11,12 +11,14 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "connection_lock.h"
 #include "database_cipher.h"
 
 namespace krv {
@@ -57,6 +59,13 @@ class TKRVLocalSession : public TKRVBaseSession {
   TKRVLocalSession(const TKRVLocalSession&) = delete;
   TKRVLocalSession& operator=(const TKRVLocalSession&) = delete;
   ~TKRVLocalSession();  // disconnects; a transaction is rolled back
+
+  // Held by each statement of this session. The session's own operations leave that to their callers,
+  // and so do cursors. It outlives the session, for threads that still wait for it.
+  // A session that was connected in the process which forked this one can only be disconnected: then it is
+  // forgotten here.
+  std::shared_ptr<TKRVConnectionLock> Turn = std::make_shared<TKRVConnectionLock>();
+  bool IsInherited() const { return Turn->IsInherited(); }
 
   // Of a file to be created; after connecting, those of the open one.
   TKRVPassword Password;

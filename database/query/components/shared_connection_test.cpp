@@ -1,0 +1,227 @@
+// Threads that share a connection, and processes that are forked off from one with an open database.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <functional>
+#include <iostream>
+#include <string>
+#include <thread>
+
+#include "database.h"
+#include "query.h"
+#include "table.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+class SharedConnectionTest : public testing::TestWithParam<bool> {
+ protected:
+  void SetUp() override {
+    Name(database);
+    database.CreateDatabase();
+    database.Open();
+    Run("CREATE TABLE t (id INTEGER PRIMARY KEY, v INTEGER);"
+        "INSERT INTO t VALUES (1, 0); INSERT INTO t VALUES (2, 0)");
+  }
+  void TearDown() override { database.Close(); }
+
+  void Name(TKRVDatabase& named) const {
+    named.SetDatabaseName("Shared");
+    named.SetDatabaseFileName(file.path);
+    named.MultiUser = GetParam();
+  }
+  static void Run(std::string_view sql) {
+    TKRVQuery query;
+    query.SetDatabaseName("Shared");
+    query.SetSQL(sql);
+    query.ExecSQL();
+  }
+  static int64_t Ask(std::string_view sql) {
+    TKRVQuery query;
+    query.SetDatabaseName("Shared");
+    query.SetSQL(sql);
+    query.Open();
+    return query.Fields()[0]->AsLargeInt();
+  }
+  static void Show(TKRVTable& table) {
+    table.SetDatabaseName("Shared");
+    table.SetTableName("t");
+  }
+
+  // Calls `act` in the middle of an operation of this thread: while it looks for a record.
+  static void WithinAnOperation(const std::function<void()>& act) {
+    TKRVTable table;
+    Show(table);
+    bool isDone = false;
+    table.SetOnFilterRecord([&](TDataSet&, bool&) {
+      if (!std::exchange(isDone, true)) act();
+    });
+    table.SetFiltered(true);
+    table.Open();
+  }
+
+  // What a process that is forked off returns: 0, or how often `work` found something else than it
+  // expected. One that hangs is ended.
+  static int RunForked(const std::function<void()>& work) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      int failures = 1;
+      try {
+        work();
+        failures = testing::Test::HasFailure();
+      } catch (const std::exception& error) {
+        std::cerr << error.what() << std::endl;
+      }
+      exit(failures);  // with the destructors of all that is static
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    return status;
+  }
+
+  TestFile file;
+  TKRVDatabase database;
+};
+
+INSTANTIATE_TEST_SUITE_P(, SharedConnectionTest, testing::Bool(), [](const auto& test) {
+  return std::string(test.param ? "OfSeveralUsers" : "OfASingleUser");
+});
+
+TEST_P(SharedConnectionTest, ServesOneStatementAtATime) {
+  std::atomic<bool> hasBegun = false, isDone = false;
+  std::thread other;
+  WithinAnOperation([&] {
+    other = std::thread([&] {
+      hasBegun = true;
+      Run("UPDATE t SET v = v + 1");
+      isDone = true;
+    });
+    while (!hasBegun) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_FALSE(isDone);
+    EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0) << "a handler uses the connection of its operation";
+  });
+  other.join();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 2);
+}
+
+TEST_P(SharedConnectionTest, LetsAnotherThreadFinishItsEdit) {
+  TKRVTable mine, others;
+  Show(mine);
+  Show(others);
+  others.Open();
+  others.Edit();
+  others.FieldByName("v").SetAsInteger(10);
+  std::thread([&] {
+    mine.Open();
+    mine.Last();
+    std::thread posting([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+      others.Post();
+    });
+    mine.Edit();
+    mine.FieldByName("v").SetAsInteger(20);
+    mine.Post();
+    posting.join();
+    mine.Close();
+  }).join();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 30);
+}
+
+TEST_P(SharedConnectionTest, StaysOpenWhileAnotherThreadUsesIt) {
+  const auto close = [&] { database.Close(); };
+  WithinAnOperation([&] { std::thread([&] { EXPECT_THROW(close(), EDatabaseError); }).join(); });
+  TKRVTable table;
+  Show(table);
+  table.Open();
+  std::thread([&] {
+    EXPECT_THROW(close(), EDatabaseError) << "its thread may be reading fields";
+  }).join();
+  table.Close();
+  std::thread([&] { table.Open(); }).join();
+  close();
+  EXPECT_FALSE(table.Active()) << "its thread has ended";
+}
+
+TEST_P(SharedConnectionTest, IsNotForForkedProcesses) {
+  TKRVTable table;
+  Show(table);
+  table.Open();
+  TKRVQuery prepared;
+  prepared.SetDatabaseName("Shared");
+  prepared.SetSQL("UPDATE t SET v = v + 1");
+  prepared.SetPrepared(true);
+  prepared.ExecSQL();
+  database.StartTransaction();
+  Run("UPDATE t SET v = 5 WHERE id = 1");
+  EXPECT_EQ(RunForked([&] {
+              constexpr int32_t kRefusal = errors::ConnectionInherited;
+              EXPECT_EQ(ErrorOf([] { Run("UPDATE t SET v = 7"); }), kRefusal);
+              EXPECT_EQ(ErrorOf([] { Ask("SELECT v FROM t"); }), kRefusal);
+              EXPECT_EQ(ErrorOf([&] { prepared.ExecSQL(); }), kRefusal);
+              EXPECT_EQ(ErrorOf([&] { table.Next(); }), kRefusal);
+              EXPECT_EQ(ErrorOf([&] { database.Commit(); }), kRefusal);
+              EXPECT_FALSE(database.InTransaction());
+            }),
+            0);
+  EXPECT_EQ(RunForked([&] {
+              database.Close();
+              database.Open();
+              EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 2) << "without the other's transaction";
+              table.Open();
+              EXPECT_EQ(table.GetRecordCount(), 2);
+            }),
+            0);
+  Run("UPDATE t SET v = 5 WHERE id = 2");
+  database.Commit();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 10);
+}
+
+// A lock that another thread has when the process forks stays locked in the new one.
+TEST_P(SharedConnectionTest, HoldsUpNoForkedProcess) {
+  WithinAnOperation([&] {
+    std::thread([&] {
+      EXPECT_EQ(RunForked([&] {
+                  TKRVDatabase own;
+                  Name(own);
+                  own.Open();
+                  EXPECT_EQ(Ask("SELECT COUNT(*) FROM t"), 2);
+                  own.Close();
+                  database.Close();
+                }),
+                0);
+    }).join();
+  });
+}
+
+// What a forked process inherits of an open file would keep that locked.
+TEST_P(SharedConnectionTest, IsClosedThoughAForkedProcessLivesOn) {
+  int isRunning[2];
+  ASSERT_EQ(pipe(isRunning), 0);
+  const pid_t child = fork();
+  char byte = 0;
+  if (child == 0) {
+    if (write(isRunning[1], &byte, 1) == 1) pause();
+    _exit(0);
+  }
+  ASSERT_EQ(read(isRunning[0], &byte, 1), 1);
+  database.Close();
+  database.Exclusive = true;
+  database.Open();
+  EXPECT_FALSE(database.ReadOnly);
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  close(isRunning[0]);
+  close(isRunning[1]);
+}
+
+}  // namespace
+}  // namespace krv
