@@ -189,7 +189,7 @@ void InstallEngine::RemoveSupportFiles() {
   RestoreKeyProfile();
   const std::string log = SetupLog::PathIn(options_.installFolder);
   std::vector<std::string> paths = RecordedPaths();
-  std::ranges::stable_partition(paths, [](const std::string& path) {
+  std::stable_partition(paths.begin(), paths.end(), [](const std::string& path) {
     return !platform::EqualIgnoringCase(PathPart(path, kFileName), kProgramFile);
   });
   paths.insert(paths.begin(), log);

@@ -290,7 +290,7 @@ TKRVAOTable::TEnd& TKRVAOTable::FindEnd(size_t column, bool highest) {
   const auto known = std::ranges::find_if(
       ends_, [&](const TEnd& end) { return end.Column == column && end.IsHighest == highest; });
   if (known != ends_.end()) return *known;
-  TEnd& end = ends_.emplace_back(column, highest);
+  TEnd& end = ends_.emplace_back(TEnd{column, highest});
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return end;
   end.Order = {fit.Index->Name, fit.IsBackwards, {}, 1};

@@ -59,13 +59,12 @@ class TKRVScan {
   void RecordDeleted(int64_t before, TKRVRecordID id);
 
  private:
-  // Records by their numbers in the storage, or by their places in the cursor's index
-  // (TKRVKeyPath::ToNumber).
+  // All records that the cursor sees in one version of the table: by their numbers in the storage, or
+  // by their places in the cursor's index (TKRVKeyPath::ToNumber).
   struct RecordSet {
     TKRVBitsArray Numbers;
-    std::optional<int64_t>
-        Version;            // of the table, of which it has all records that the cursor sees
-    bool IsTested = false;  // and no others
+    std::optional<int64_t> Version;
+    bool IsTested = false;  // it has no others
     int64_t Count = 0;      // when it was made
   };
   struct RecordNumber {

@@ -166,7 +166,8 @@ class GlyphAccess {
   KJStatus AccessGlyph(uint32_t id) {
     if (id > kMaxGlyphIndex) return KJStatusOk;
     const uint32_t glyph = table_->Program().IndexOfGlyph(id);
-    std::ranges::stable_partition(rows_, [](auto* row) { return row->tag != "aalt"_tag; });
+    std::stable_partition(rows_.begin(), rows_.end(),
+                          [](auto* row) { return row->tag != "aalt"_tag; });
     for (const FeatureRow* row : rows_) {
       for (const Mapping& mapping : row->Producing(glyph)) {
         if (const KJStatus status = Report(*row, mapping)) {

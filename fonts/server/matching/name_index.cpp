@@ -13,9 +13,9 @@ std::span<const NameIndex::Entry> NameIndex::Find(std::string_view name) {
   Update();
   const String wanted = PlainLetters(name);
   const auto order = [this](const Entry& entry) { return std::pair(entry.hash, LettersOf(entry)); };
-  return std::ranges::equal_range(
-      entries_, std::pair(std::hash<std::string_view>()(wanted), std::string_view(wanted)), {},
-      order);
+  const std::pair key(std::hash<std::string_view>()(wanted), std::string_view(wanted));
+  return {std::ranges::lower_bound(entries_, key, {}, order),
+          std::ranges::upper_bound(entries_, key, {}, order)};
 }
 
 // Younger fonts stand before older ones in the list.
@@ -54,10 +54,10 @@ void NameIndex::Update() {
   std::ranges::sort(entries_, [&](const Entry& a, const Entry& b) {
     return a.hash != b.hash ? a.hash < b.hash : rest(a) < rest(b);
   });
-  const auto repeated = std::ranges::unique(entries_, [&](const Entry& a, const Entry& b) {
+  const auto isSame = [&](const Entry& a, const Entry& b) {
     return a.hash == b.hash && rest(a) == rest(b);
-  });
-  entries_.erase(repeated.begin(), repeated.end());
+  };
+  entries_.erase(std::unique(entries_.begin(), entries_.end(), isSame), entries_.end());
 }
 
 void NameIndex::Add(std::string_view name, Atom font, bool isFamily) {
