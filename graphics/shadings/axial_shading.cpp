@@ -32,7 +32,7 @@ struct AxialSteps {
 };
 
 // The entries that FindEntries finds, without a period. Integers are some 65536ths off: where one
-// lies that near to the border of two entries, the formula decides for its stretch.
+// lies that near to the border of two entries, the formula decides for the few around it.
 void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
                        const RampRange& givenRange, const EntryArea& area) {
   AxialFormula formula = given;
@@ -49,15 +49,17 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
     for (int done = 0; done < area.Stride(); done += AxialSteps::kCount) {
       const int count = std::min(area.Stride() - done, AxialSteps::kCount);
       const double first = formula.At(done) + 0.5;
-      uint32_t nearest = 0;  // to a border, of the fractions in the upper half of a word
       if (std::abs(first) < AxialSteps::kFarthest) {
-        nearest = ~0u;
         const int32_t base = static_cast<int32_t>(first * AxialSteps::kUnit);
+        // From the border of two entries, of the fractions in the upper half of a word.
+        const auto distance = [&](int i) {
+          return (static_cast<uint32_t>(base + steps.offsets[i]) + below) << 16;
+        };
+        uint32_t nearest = ~0u;
         const auto find = [&](auto entryAt) {
           for (int i = 0; i < count; ++i) {
-            const int32_t position = base + steps.offsets[i];
-            entries[i] = entryAt(position >> 16);
-            nearest = std::min(nearest, (static_cast<uint32_t>(position) + below) << 16);
+            entries[i] = entryAt((base + steps.offsets[i]) >> 16);
+            nearest = std::min(nearest, distance(i));
           }
         };
         if (endsBefore || endsAfter)
@@ -67,9 +69,17 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
           });
         else
           find([=](int32_t entry) { return std::min(std::max(entry, 0), last); });
-      }
-      if (nearest <= doubtful << 16)
+
+        constexpr int kFew = EntryArea::kMultiple;
+        for (int few = 0; nearest <= doubtful << 16 && few < count; few += kFew) {
+          uint32_t isDoubtful = 0;
+          for (int i = 0; i < kFew; ++i) isDoubtful |= distance(few + i) <= doubtful << 16;
+          if (isDoubtful)
+            for (int i = few; i < few + kFew; ++i) entries[i] = range.EntryAt(formula.At(done + i));
+        }
+      } else {
         for (int i = 0; i < count; ++i) entries[i] = range.EntryAt(formula.At(done + i));
+      }
       entries += count;
     }
   }
