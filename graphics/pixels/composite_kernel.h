@@ -276,11 +276,34 @@ class CompositeLoop {
       }
       return k;
     };
+    const auto share = [&](Words k) { return span.alpha == 255 ? k : Multiply(k, even.k); };
+    // One look at the alphas of all rows.
+    const auto mixOverAlpha = [&](int i, const Shares& shares, auto... part) {
+      Words old[kRows], every = ~Words{}, any{};  // bits that all pixels of a column have, or one
+      for (size_t y = 0; y < kRows; ++y) {
+        old[y] = LoadDevice(span.to + y * span.toRowBytes + i * kTo, part...);
+        every &= old[y];
+        any |= old[y];
+      }
+      const auto paint = [&](auto mixed) {
+        for (size_t y = 0; y < kRows; ++y)
+          StoreDevice(span.to + y * span.toRowBytes + i * kTo,
+                      mixed(Signed(old[y]), share(shares.rows[y])), part...);
+      };
+      if (Isa::IsZero(~every & alphaBits_))  // opaque, as most pages are
+        paint([&](Words below, Words k) { return Weigh(added_, below, WeightsOf(k)); });
+      else if (Isa::IsZero(any & alphaBits_))  // empty, as new groups are
+        paint([&](Words below, Words k) { return OverNothing(added_, below, k); });
+      else
+        paint([&](Words below, Words k) { return OverAnyAlpha(added_, below, k, nullptr); });
+    };
     const auto mix = [&](int i, const Shares& shares, auto... part) {
+      if constexpr (kRule == MixRule::OverAlpha && kRows > 1)
+        return mixOverAlpha(i, shares, part...);
       for (size_t y = 0; y < kRows; ++y) {
         uint8_t* const to = span.to + y * span.toRowBytes + i * kTo;
         const Words old = Signed(LoadDevice(to, part...));
-        const Words k = span.alpha == 255 ? shares.rows[y] : Multiply(shares.rows[y], even.k);
+        const Words k = share(shares.rows[y]);
         if constexpr (kRule == MixRule::OverAlpha)
           StoreDevice(to, OverAlpha(added_, old, k, nullptr, part...), part...);
         else
@@ -444,16 +467,22 @@ class CompositeLoop {
 
   template <typename... Part>
   Words OverAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
-    const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
     // Pages are mostly opaque, and new groups empty: one look finds both.
     if (Isa::IsZero((old + alphaStep_) & extremes_)) {
-      const Words painted = Words(k != 0);
+      const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127, painted = Words(k != 0);
       if (Isa::IsZero(clear & painted)) return Weigh(color, old, WeightsOf(k));
-      if (!below && Isa::IsZero((clear ^ 255) & painted)) {
-        const Words pixels = (Signed(color) & ~alphaBits_) | Isa::Shuffle(k, newAlphaPlaces_);
-        return (pixels & painted) | (Signed(old) & ~painted);
-      }
+      if (!below && Isa::IsZero((clear ^ 255) & painted)) return OverNothing(color, old, k);
     }
+    return OverAnyAlpha(color, old, k, below, part...);
+  }
+  Words OverNothing(Words color, Words old, Words k) const {
+    const Words pixels = (Signed(color) & ~alphaBits_) | Isa::Shuffle(k, newAlphaPlaces_);
+    const Words painted = Words(k != 0);
+    return (pixels & painted) | (Signed(old) & ~painted);
+  }
+  template <typename... Part>
+  Words OverAnyAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
+    const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
     const Words alpha = Multiply(clear, k ^ 255) ^ 255;
     const Words weight = Share(k, below ? Union(Isa::Widen(below, part...), alpha) : alpha);
     return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) |
