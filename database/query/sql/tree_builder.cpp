@@ -217,14 +217,17 @@ void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& r
              rows.NumberOf(column.Source.Column) == field - rows.Fields.data();
     });
     if (isSelected) continue;
-    DescribeOutput(columns.emplace_back(std::string(columns.size(), '\0'), *field));
+    columns.push_back({std::string(columns.size(), '\0'), *field, {}});
+    DescribeOutput(columns.back());
   }
 }
 
 TKRVAO::Ptr TKRVTreeBuilder::KeepFirstColumns(Ptr rows, size_t count) {
   std::vector<TKRVOutputColumn> columns;
-  for (size_t i = 0; i < count; ++i)
-    DescribeOutput(columns.emplace_back(rows->Fields[i].FieldName, rows->Fields[i]));
+  for (size_t i = 0; i < count; ++i) {
+    columns.push_back({rows->Fields[i].FieldName, rows->Fields[i], {}});
+    DescribeOutput(columns.back());
+  }
   return std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
 }
 

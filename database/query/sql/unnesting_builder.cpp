@@ -50,7 +50,8 @@ std::optional<TUnnestedQuery> TKRVTreeBuilder::BuildUnnested(TKRVSelect& select)
     query.OuterValues.emplace_back(std::move(equality->Children[1 - own]));
     TKRVExpression value(std::move(equality->Children[own]));
     value.Bind(rows->ScopeWith(outer_));
-    TKRVGroupKey& key = keys.emplace_back(std::to_string(keys.size()));
+    TKRVGroupKey& key = keys.emplace_back();
+    key.Name = std::to_string(keys.size() - 1);
     if (const TKRVExprNodeField* const field = value.AsField()) {
       key.Source = rows->Fields[static_cast<size_t>(rows->NumberOf(*field->GetColumn()))];
     } else {
@@ -76,9 +77,8 @@ std::optional<TUnnestedQuery> TKRVTreeBuilder::BuildUnnested(TKRVSelect& select)
   std::vector<TKRVOutputColumn> columns;
   if (!select.SelectList.empty()) columns = MakeOutput(select, *rows);
   for (TKRVGroupKey& key : keys) {
-    TKRVOutputColumn& column =
-        columns.emplace_back(std::move(key.Name), std::move(key.Source), std::move(key.Expression));
-    DescribeOutput(column);
+    columns.push_back({std::move(key.Name), std::move(key.Source), std::move(key.Expression)});
+    DescribeOutput(columns.back());
   }
   query.Rows = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns), false);
   for (const TKRVFieldLink& field : query.Rows->Fields) field.Column.MarkNeeded();
