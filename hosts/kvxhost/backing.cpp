@@ -53,41 +53,52 @@ Vote VoteOf(const Color& color, int fullScale) {
   return {kNeutralHue, false};
 }
 
-// The patches that agree on the backing, along lines that lie `inset` of the frame's size within it.
-// Without a screen there are none, unless `takeAny` lets the majority decide.
-Patches FindBacking(const Picture& frame, double inset, bool takeAny) {
-  const int side = std::max(1, std::min(frame.width, frame.height) / 32);
-  const int right = frame.width - side, bottom = frame.height - side;
-  const int insetX = int(inset * right), insetY = int(inset * bottom);
+// What the patches show along three lines that lie `inset` of the frame's size within its edges.
+struct Line {
   std::array<Patches, kHues> byHue, screens;
-  std::array<int, kHues> seenHigh{};
-  for (int i = 0; i < kPatchesPerEdge; ++i) {
-    const int x = insetX + (right - 2 * insetX) * i / (kPatchesPerEdge - 1);
-    const int y = insetY + (bottom - insetY) * i / (kPatchesPerEdge - 1);
-    const struct { int x, y; } places[] = {{x, insetY}, {insetX, y}, {right - insetX, y}};
-    for (const auto& place : places) {
-      const Color patch = MeanOfSquare(frame, place.x, place.y, side);
-      const auto [hue, isScreen] = VoteOf(patch, (1 << frame.depth) - 1);
-      byHue[hue].push_back(patch);
-      if (!isScreen) continue;
-      screens[hue].push_back(patch);
-      seenHigh[hue] += place.y <= bottom / 2;
+  std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
+  int high = 0;                       // patches in the upper half
+
+  Line(const Picture& frame, double inset) {
+    const int side = std::max(1, std::min(frame.width, frame.height) / 32);
+    const int right = frame.width - side, bottom = frame.height - side;
+    const int insetX = int(inset * right), insetY = int(inset * bottom);
+    for (int i = 0; i < kPatchesPerEdge; ++i) {
+      const int x = insetX + (right - 2 * insetX) * i / (kPatchesPerEdge - 1);
+      const int y = insetY + (bottom - insetY) * i / (kPatchesPerEdge - 1);
+      const struct { int x, y; } places[] = {{x, insetY}, {insetX, y}, {right - insetX, y}};
+      for (const auto& place : places) {
+        const Color patch = MeanOfSquare(frame, place.x, place.y, side);
+        const auto [hue, isScreen] = VoteOf(patch, (1 << frame.depth) - 1);
+        const bool isHigh = place.y <= bottom / 2;
+        byHue[hue].push_back(patch);
+        high += isHigh;
+        if (!isScreen) continue;
+        screens[hue].push_back(patch);
+        seenHigh[hue] += isHigh;
+      }
     }
   }
-  // Fewer are a speck. Low at the sides, they may be the clothes of somebody before a grey backing.
-  constexpr int kLeastOfScreen = 3;
-  const size_t screen = screens[kBlueHue].size() > screens[kGreenHue].size() ? kBlueHue : kGreenHue;
-  if (seenHigh[screen] >= kLeastOfScreen) return screens[screen];
-  return takeAny ? *std::ranges::max_element(byHue, {}, &Patches::size) : Patches();
+};
+
+// The patches that agree on the backing.
+Patches FindBacking(const Picture& frame) {
+  // A screen that is smaller than the frame may end before all edges, but surrounds the subject. A
+  // plant or a poster at an edge is seldom seen further in.
+  const Line edges(frame, 0), near(frame, 1.0 / 8), inner(frame, 1.0 / 4);
+  constexpr int kLeastAtEdges = 3, kLeast = 9;
+  const auto seen = [&](Hue hue) { return edges.seenHigh[hue] + near.seenHigh[hue]; };
+  if (const Hue hue = seen(kBlueHue) > seen(kGreenHue) ? kBlueHue : kGreenHue; seen(hue) >= kLeast)
+    return (edges.seenHigh[hue] >= kLeastAtEdges ? edges : near).screens[hue];
+  for (const Hue hue : {kGreenHue, kBlueHue})
+    if (inner.seenHigh[hue] > inner.high / 2) return inner.screens[hue];
+  return *std::ranges::max_element(edges.byHue, {}, &Patches::size);
 }
 
 }  // namespace
 
 Color GuessBacking(const Picture& frame) {
-  // A screen that is smaller than the frame may end before all edges.
-  Patches winners = FindBacking(frame, 0, false);
-  if (winners.empty()) winners = FindBacking(frame, 1.0 / 8, false);
-  if (winners.empty()) winners = FindBacking(frame, 0, true);
+  Patches winners = FindBacking(frame);
   const auto middle = winners.begin() + std::ssize(winners) / 2;
   Color median;
   for (size_t channel = 0; channel < 3; ++channel) {

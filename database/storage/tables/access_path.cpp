@@ -6,7 +6,6 @@
 #include "access_path.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "collation.h"
 #include "record_fields.h"
@@ -85,13 +84,15 @@ bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& othe
 }  // namespace
 
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
-                          std::span<const TKRVFieldComparison> comparisons,
-                          std::array<OwnedRecord, 2> keys) {
+                          std::span<const TKRVFieldComparison> comparisons) {
   const TKRVFieldDefs& fields = table.Fields.Defs;
   TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
   const size_t size = index.Keys().RecordSize();
   AccessPath path;
-  path.Keys = std::move(keys);
+  // To save time, as most indexes have nothing to do with a look-up.
+  if (std::ranges::find(comparisons, index.Keys().FieldOf(0), &TKRVFieldComparison::FieldNo) ==
+      comparisons.end())
+    return path;
   const auto keyOf = [&](int i) {
     if (!path.Keys[i]) path.Keys[i] = AllocBytes(size);
     return path.Keys[i].get();

@@ -34,10 +34,9 @@ struct AccessPath {
 
 // The range of an index in which all records lie that make the comparisons true; an index with
 // which they have nothing to do gives a path without bounds. Records in the range may still fail
-// them. `keys` may be those of a path that is done, whose room then serves again.
+// them.
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
-                          std::span<const TKRVFieldComparison> comparisons,
-                          std::array<OwnedRecord, 2> keys = {});
+                          std::span<const TKRVFieldComparison> comparisons);
 
 // How many records a range holds, about.
 int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path);

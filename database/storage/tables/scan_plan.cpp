@@ -33,6 +33,7 @@ class Planner {
   void ListAlternatives(const Comparisons& comparisons);
   void PreferOrderForFew(int64_t costInOrder);
   bool Covers(const TKRVIndexDef& def) const;
+  bool TakeExactKeys(const Comparisons& comparisons);
   bool SortKeys();
   void ChooseKeys(const Comparisons& comparisons);
 
@@ -44,10 +45,13 @@ class Planner {
 
 ScanPlan Planner::Make() {
   plan_.InOrder = {.Index = request_.Order, .Low = request_.Low, .High = request_.High};
-  plan_.Expected = table_.Records->RecordCount;
-  if (request_.NeedsOrder) return std::move(plan_);
+  if (request_.NeedsOrder) {
+    plan_.Expected = table_.Records->RecordCount;
+    return std::move(plan_);
+  }
 
   const Comparisons comparisons = ListComparisons();
+  if (TakeExactKeys(comparisons)) return std::move(plan_);
   cost_ = CostOf(plan_.InOrder);
   if (request_.Order && !comparisons.empty()) NarrowOrder(comparisons);
   const int64_t costInOrder = cost_;
@@ -67,8 +71,8 @@ ScanPlan Planner::Make() {
 Comparisons Planner::ListComparisons() const {
   Comparisons comparisons;
   comparisons.reserve(8);
-  for (const TKRVBaseExpression* condition : request_.Conditions)
-    if (condition) condition->ListComparisons(comparisons);
+  for (const TKRVBaseExpression* condition : request_.Conditions())
+    condition->ListComparisons(comparisons);
   return comparisons;
 }
 
@@ -123,8 +127,8 @@ AccessPath Planner::FindLikelyRange() const {
 // For ORs and lists of values. To list them may run a subquery.
 void Planner::ListAlternatives(const Comparisons& comparisons) {
   std::vector<TKRVAlternatives> choices;
-  for (const TKRVBaseExpression* condition : request_.Conditions)
-    if (condition) condition->ListAlternatives(choices);
+  for (const TKRVBaseExpression* condition : request_.Conditions())
+    condition->ListAlternatives(choices);
   for (TKRVAlternatives& alternatives : choices) {
     std::vector<AccessPath> ranges = FindRanges(alternatives, comparisons);
     if (!ranges.empty()) plan_.Ranges = std::move(ranges);
@@ -167,9 +171,9 @@ std::vector<AccessPath> Planner::FindRanges(TKRVAlternatives& alternatives,
 
 // In the cursor's order, a walk ends when the wanted records have come.
 void Planner::PreferOrderForFew(int64_t costInOrder) {
-  const int64_t wanted = request_.Wanted;
-  if (plan_.Ranges.empty() || wanted == 0 || wanted >= plan_.Expected ||
-      costInOrder / plan_.Expected * wanted >= cost_)
+  const int64_t wanted = request_.Wanted, expected = *plan_.Expected;
+  if (plan_.Ranges.empty() || wanted == 0 || wanted >= expected ||
+      costInOrder / expected * wanted >= cost_)
     return;
   plan_.Ranges.clear();
   plan_.IsForFew = true;
@@ -185,6 +189,22 @@ bool Planner::Covers(const TKRVIndexDef& def) const {
       return EqualIgnoringCase(column.Name, table_.Fields.Defs[field].Name);
     });
   });
+}
+
+// Where the conditions ask for just a range of an index that has all needed fields, no way is shorter.
+// To save time, nothing is then estimated: IN with a subquery looks up one value after the other.
+bool Planner::TakeExactKeys(const Comparisons& comparisons) {
+  if (request_.Order || !request_.Needed || comparisons.empty() ||
+      !std::ranges::all_of(request_.Conditions(), &TKRVBaseExpression::IsAllListed))
+    return false;
+  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
+    if (!Covers(def)) continue;
+    AccessPath range = FindIndexRange(table_, def, comparisons);
+    if (!range.Index || range.Fulfilled < comparisons.size()) continue;
+    plan_.Ranges.push_back(std::move(range));
+    return plan_.ReadsKeys = true;
+  }
+  return false;
 }
 
 // Leaves each key once. False unless the ranges are one, or keys of one index: others may overlap.

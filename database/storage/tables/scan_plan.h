@@ -9,7 +9,10 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "access_path.h"
@@ -20,13 +23,19 @@ namespace krv {
 // What a scan is to find.
 struct ScanRequest {
   int32_t Session = 0;
-  std::array<TKRVBaseExpression*, 3> Conditions = {};  // all must be true; null: none
-  TKRVBTreeRecordIndex* Order = nullptr;               // the cursor's index; null: storage order
-  TKRVIndexBound Low = {}, High = {};                  // the range of that index
+  std::array<TKRVBaseExpression*, 3> ConditionList = {};
+  size_t ConditionCount = 0;
+  TKRVBTreeRecordIndex* Order = nullptr;  // the cursor's index; null: storage order
+  TKRVIndexBound Low = {}, High = {};     // the range of that index
   // Which records there are depends on the order: the first of equal ones, or the one nearest to a key.
   bool NeedsOrder = false;
   int64_t Wanted = 0;                                // records that will probably be read; 0: all
   const TKRVCursor::NeededFields* Needed = nullptr;  // in any order
+
+  // All must be true.
+  std::span<TKRVBaseExpression* const> Conditions() const {
+    return {ConditionList.data(), ConditionCount};
+  }
 
   // Whether the first few records will do, whichever they are, as for EXISTS.
   bool IsForAnyFew() const {
@@ -37,9 +46,9 @@ struct ScanRequest {
 
 struct ScanPlan {
   AccessPath InOrder;
-  std::vector<AccessPath> Ranges;  // all records lie in one or more of them; empty: go in order
-  bool ReadsKeys = false;          // of the ranges, which don't overlap, one after the other
-  int64_t Expected = 0;            // records on the way
+  std::vector<AccessPath> Ranges;   // all records lie in one or more of them; empty: go in order
+  bool ReadsKeys = false;           // of the ranges, which don't overlap, one after the other
+  std::optional<int64_t> Expected;  // records on the way, where they had to be estimated
 
   // Ranges would lead to all records quicker than the order does to the wanted ones: a walk that goes
   // on behind these needs another plan.

@@ -22,16 +22,16 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
 // Plans
 
 void TKRVScan::Ask() {
-  const auto used = [](TKRVBaseExpression* condition) {
-    return condition && !condition->IsEmpty() ? condition : nullptr;
-  };
   request_ = {
       .Session = cursor_.Session->SessionID,
-      .Conditions = {used(cursor_.filter_.get()), used(cursor_.sqlFilter_), used(condition_)},
       .Order = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr,
       .NeedsOrder = cursor_.distinctKeyCount_ > 0 || key_.Relation != TKRVKeyRelation::Any,
       .Wanted = cursor_.WantedRecords,
       .Needed = cursor_.Needed};
+  for (TKRVBaseExpression* const condition :
+       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+    if (condition && !condition->IsEmpty())
+      request_.ConditionList[request_.ConditionCount++] = condition;
   request_.Low = BoundOf(cursor_.low_, true);
   request_.High = BoundOf(cursor_.high_, false);
 }
@@ -69,7 +69,7 @@ TKRVIndexBound TKRVScan::BoundOf(const TKRVRangeBound& bound, bool isLow) const 
 
 int64_t TKRVScan::Estimate() {
   Plan();
-  return plan_.Expected;
+  return plan_.Expected ? *plan_.Expected : EstimateRecords(Session(), table_, plan_.Ranges[0]);
 }
 
 // Where the SQL filter asks for just a range of an index, the entries tell without a record.
@@ -88,21 +88,13 @@ std::optional<int64_t> TKRVScan::CountInIndex() const {
 
 // Conditions
 
-void TKRVScan::BindTo(const std::byte* record) {
-  for (TKRVBaseExpression* condition : request_.Conditions)
-    if (condition) condition->AssignRecordBuffer(record);
+bool TKRVScan::IsInRange(const std::byte* record) const {
+  const TKRVBTreeRecordIndex& order = *request_.Order;
+  return order.IsInside(record, request_.Low) && order.IsInside(record, request_.High) &&
+         order.IsInside(record, key_);
 }
 
-// The conditions are bound to the record.
-bool TKRVScan::Passes(const std::byte* record) {
-  if (const TKRVBTreeRecordIndex* const order = request_.Order;
-      order && !(order->IsInside(record, request_.Low) && order->IsInside(record, request_.High) &&
-                 order->IsInside(record, key_)))
-    return false;
-  for (TKRVBaseExpression* condition : request_.Conditions)
-    if (condition && !condition->IsTrue()) return false;
-  return !cursor_.filterCallback_ || table_.AskHandler(cursor_, record);
-}
+bool TKRVScan::AskHandler(const std::byte* record) { return table_.AskHandler(cursor_, record); }
 
 bool TKRVScan::Accepts(const std::byte* record) {
   if (!IsPlanned()) Plan();

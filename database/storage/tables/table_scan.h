@@ -80,8 +80,19 @@ class TKRVScan {
   TKRVIndexBound BoundOf(const TKRVRangeBound& bound, bool isLow) const;
 
   // Conditions
-  void BindTo(const std::byte* record);
-  bool Passes(const std::byte* record);
+  void BindTo(const std::byte* record) {
+    for (TKRVBaseExpression* condition : request_.Conditions())
+      condition->AssignRecordBuffer(record);
+  }
+  // The conditions are bound to the record.
+  bool Passes(const std::byte* record) {
+    if (request_.Order && !IsInRange(record)) return false;
+    for (TKRVBaseExpression* condition : request_.Conditions())
+      if (!condition->IsTrue()) return false;
+    return !cursor_.filterCallback_ || AskHandler(record);
+  }
+  bool IsInRange(const std::byte* record) const;
+  bool AskHandler(const std::byte* record);
 
   // Steps
   TKRVGetResult Go(TKRVBookmark& place, bool forward, std::byte* record);
