@@ -51,6 +51,7 @@ constexpr const char* kQueries[] = {
     "SELECT COUNT(*) FROM c WHERE EXISTS (SELECT * FROM (SELECT w, COUNT(*) n FROM t GROUP BY w) g "
     "WHERE g.w = c.id)",
     "SELECT id FROM c WHERE EXISTS (SELECT * FROM t WHERE t.c = c.id AND t.w > c.r)",
+    "SELECT id FROM c WHERE EXISTS (SELECT * FROM t WHERE t.c = c.id AND t.r = c.r AND t.v > 9)",
     "SELECT id FROM c WHERE EXISTS (SELECT * FROM t WHERE t.id > 20 * c.id AND t.w <> c.r)",
     "SELECT id FROM r WHERE EXISTS (SELECT * FROM t WHERE UPPER(t.name) = UPPER(r.name))",
     "SELECT * FROM (SELECT id, 1 + w AS x FROM t) d WHERE d.id = $",

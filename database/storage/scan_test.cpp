@@ -688,6 +688,27 @@ TEST_F(ScanWorkTest, AWalkBeginsWithAPlanForTheTableAsItIs) {
   EXPECT_LE(Count({{A, Equal, 7}}, "", fillAndWalk), 102);
 }
 
+TEST_F(ScanWorkTest, StepsGoOnFromTheirRecordWhereverOthersHaveMovedIt) {
+  view_->SetIndexName("byId");
+  view_->SetToBegin();
+  for (int id = 0; id < 40; ++id) {
+    ASSERT_EQ(view_->GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+    EXPECT_EQ(ReadRow(view_->TableFieldDefs, view_->RecordBuffer).Values[Id], id);
+    for (int i = 1; i <= 3; ++i) others_->Add({0, {-3 * id - i, 0, 0}});
+  }
+}
+
+TEST_F(ScanWorkTest, WhoReadsOnWithAnotherConditionGetsItsRecords) {
+  std::vector<std::byte> records(128 * view_->RecordSize());
+  Condition other(view_->TableFieldDefs, {{{A, Equal, 8}}});
+  const auto readOn = [&](auto&) {
+    EXPECT_EQ(view_->GetNextRecords(records.data(), 10), 10u);
+    view_->SetSQLFilterExpression(&other);
+    EXPECT_EQ(view_->GetNextRecords(records.data(), 128), 91u);
+  };
+  Count({{A, Equal, 7}}, "", readOn);
+}
+
 // As EXISTS asks, and then somebody who reads on.
 TEST_F(ScanWorkTest, TheFirstOfARangeDoForWhoWantsAnyFew) {
   const TKRVCursor::NeededFields needed = {{Id, A, B}, true};

@@ -18,7 +18,7 @@ class Planner {
  public:
   Planner(TKRVTableData& table, const ScanRequest& request) : table_(table), request_(request) {}
   ScanPlan Make();
-  AccessPath FindLikelyRange() const;
+  AccessPath FindLikelyRange(int32_t usual) const;
 
  private:
   int64_t CostOfRecord(const AccessPath& path) const;
@@ -110,10 +110,13 @@ AccessPath Planner::FindRange(const Comparisons& comparisons, int64_t& cost) con
 }
 
 // To save time, nothing is estimated where only one index serves.
-AccessPath Planner::FindLikelyRange() const {
+AccessPath Planner::FindLikelyRange(int32_t usual) const {
   const Comparisons comparisons = ListComparisons();
   AccessPath only;
   if (comparisons.empty()) return only;
+  if (const TKRVIndexDef* const def = table_.Indexes->Defs.FindByObjectID(usual);
+      def && def->IsFor(request_.Session))
+    if (AccessPath path = FindIndexRange(table_, *def, comparisons); path.Index) return path;
   for (const TKRVIndexDef& def : table_.Indexes->Defs) {
     if (!def.IsFor(request_.Session)) continue;
     AccessPath path = FindIndexRange(table_, def, comparisons);
@@ -257,8 +260,8 @@ ScanPlan PlanScan(TKRVTableData& table, const ScanRequest& request) {
   return Planner(table, request).Make();
 }
 
-AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request) {
-  return Planner(table, request).FindLikelyRange();
+AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request, int32_t usual) {
+  return Planner(table, request).FindLikelyRange(usual);
 }
 
 AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpression& condition) {

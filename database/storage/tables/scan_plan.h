@@ -36,12 +36,6 @@ struct ScanRequest {
   std::span<TKRVBaseExpression* const> Conditions() const {
     return {ConditionList.data(), ConditionCount};
   }
-
-  // Whether the first few records will do, whichever they are, as for EXISTS.
-  bool IsForAnyFew() const {
-    constexpr int64_t kMost = 16;
-    return Needed && Needed->SkipsRepeats && 0 < Wanted && Wanted <= kMost;
-  }
 };
 
 struct ScanPlan {
@@ -58,8 +52,9 @@ struct ScanPlan {
 ScanPlan PlanScan(TKRVTableData& table, const ScanRequest& request);
 
 // Where to look first when any few records will do, before there is a plan. The range may be longer
-// than the storage, and may have none. Without an index: there is no such range.
-AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request);
+// than the storage, and may have none. Without an index: there is no such range. The index with the
+// ID `usual` isn't compared with others.
+AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request, int32_t usual);
 
 // A range that has the records for which the condition is true, and no others.
 AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpression& condition);

@@ -123,6 +123,7 @@ class TKRVScan {
 
   // Batches
   size_t ReadSteps(std::byte* records, size_t count, bool forward);
+  bool MayTryFew();
   std::optional<size_t> ReadAnyFew(std::byte* records, size_t count);
   std::optional<size_t> ReadFewOf(std::span<const AccessPath> ranges, std::byte* records,
                                   size_t count);
@@ -156,6 +157,9 @@ class TKRVScan {
   size_t keyRange_ = 0;               // the range whose keys come next
   bool isInKeyRange_ = false;         // behind the entry that record_ holds
   bool isFewTried_ = false;           // ReadAnyFew had its turn
+  // The ID of the index where ReadAnyFew has last found an answer. To save time, it looks there first:
+  // a range that is long with other values shows on the way.
+  int32_t usualIndex_ = -1;
 };
 
 }  // namespace krv

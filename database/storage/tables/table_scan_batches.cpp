@@ -15,11 +15,13 @@ namespace krv {
 size_t TKRVScan::Read(std::byte* records, size_t count, bool forward) {
   if (forward ? cursor_.Eof : cursor_.Bof) return 0;
   const bool isStart = cursor_.Bof || cursor_.Eof;
-  if (isStart && forward)
-    if (const auto found = ReadAnyFew(records, count)) return *found;
   if (!isStart && !IsPlanned() && cursor_.Needed && plan_.ReadsKeys)
     throw EKRVException(errors::IndexMissing, "Index not found");
-  if (isStart || !IsPlanned()) Plan();
+  if (isStart && forward && MayTryFew()) {
+    if (const auto found = ReadAnyFew(records, count)) return *found;
+  } else if (isStart || !IsPlanned()) {
+    Plan();
+  }
 
   if (forward && plan_.ReadsKeys) return ReadKeys(records, count);
   if (forward && !request_.Order && !HasSet()) {
@@ -46,17 +48,28 @@ size_t TKRVScan::ReadSteps(std::byte* records, size_t count, bool forward) {
   return found;
 }
 
+// Whether the first few records will do, whichever they are, and weren't looked for before.
+bool TKRVScan::MayTryFew() {
+  constexpr int64_t kMost = 16;
+  return cursor_.Needed && cursor_.Needed->SkipsRepeats && 0 < cursor_.WantedRecords &&
+         cursor_.WantedRecords <= kMost && !std::exchange(isFewTried_, true);
+}
+
 // Who asks only whether there is a record, as EXISTS does, mostly meets one at the beginning of a
 // range: that saves time to plan, and to list the range. The cursor stays before the first record,
-// since whoever goes on reading doesn't mind repeats. Nothing when a plan is needed after all.
+// since whoever goes on reading doesn't mind repeats. Leaves a plan when it returns nothing.
 std::optional<size_t> TKRVScan::ReadAnyFew(std::byte* records, size_t count) {
   Ask();
-  if (!request_.IsForAnyFew() || std::exchange(isFewTried_, true)) return {};
-  const AccessPath likely = FindLikelyRange(table_, request_);
-  if (likely.Index) return ReadFewOf({&likely, 1}, records, count);
-  const ScanPlan plan = PlanScan(table_, request_);
-  if (plan.Ranges.empty() || plan.ReadsKeys) return {};
-  return ReadFewOf(plan.Ranges, records, count);
+  const AccessPath likely = FindLikelyRange(table_, request_, usualIndex_);
+  if (likely.Index) {
+    const auto found = ReadFewOf({&likely, 1}, records, count);
+    usualIndex_ = found ? likely.Index->ID : -1;
+    if (!found) Plan();
+    return found;
+  }
+  Plan();
+  if (plan_.Ranges.empty() || plan_.ReadsKeys) return {};
+  return ReadFewOf(plan_.Ranges, records, count);
 }
 
 std::optional<size_t> TKRVScan::ReadFewOf(std::span<const AccessPath> ranges, std::byte* records,
