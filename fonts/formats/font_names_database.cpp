@@ -209,7 +209,7 @@ int MenuNameEntry::LinkCount() const {
 void FontNamesDatabase::MenuNameTree::InsertOrImprove(string_view name,
                                                       const MenuNameEntry& entry) {
   if (name.empty()) return;
-  Menu& menu = menus_.try_emplace(UpperCase(name), name, &entry).first->second;
+  Menu& menu = menus_.try_emplace(UpperCase(name), Menu{name, &entry}).first->second;
   if (menu.entry->LinkCount() < entry.LinkCount()) menu.entry = &entry;
 }
 

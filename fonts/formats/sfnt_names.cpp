@@ -53,7 +53,9 @@ int32_t ScriptOfCodePages(uint32_t bits, std::span<const NameEntry> entries) {
   int32_t first = KJScriptRoman;
   for (const auto& [bit, script] : kCJKBits) {
     if (!(bits >> bit & 1)) continue;
-    const auto isInScript = [&](const NameEntry& entry) { return IsWindowsName(entry, script); };
+    const auto isInScript = [script = script](const NameEntry& entry) {
+      return IsWindowsName(entry, script);
+    };
     if (std::ranges::any_of(entries, isInScript)) return script;
     if (first == KJScriptRoman) first = script;
   }

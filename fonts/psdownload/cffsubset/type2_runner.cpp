@@ -41,7 +41,8 @@ bool Type2Runner::Run(ByteView code, SegmentList* segments, bool inGlobal, int d
   size_t start = 0;
   size_t literal = kNone;  // where the number before this operator begins
   const auto endSegment = [&](size_t end) {
-    return segments ? &segments->emplace_back(code.Slice(start, end - start), nullptr) : nullptr;
+    return segments ? &segments->emplace_back(CodeSegment{code.Slice(start, end - start)})
+                    : nullptr;
   };
   for (;;) {
     Require(++steps_ <= kMaxCharstringSteps);

@@ -89,8 +89,8 @@ class TreesInUse {
     FontResource& record = FontResource::Of(*face.font, device_);
     FontGlyphTree& tree =
         record.TreeNamed(PrinterFontName::ForText(*face.font, face.cmap, face.vertical), device_);
-    return entries_.emplace_back(face.font, face.cmap, face.vertical, &record, &tree,
-                                 ResourceInUse(&record));
+    return entries_.emplace_back(
+        Entry{face.font, face.cmap, face.vertical, &record, &tree, ResourceInUse(&record)});
   }
 
   bool Assign(PlacedGlyph& glyph, FontGlyphTree& tree) {
