@@ -1,7 +1,8 @@
-// The guess takes small patches along three edges of the frame; a subject mostly leaves it at the
-// bottom. Where some of them show the green or blue of a screen, that is the backing, and the rest are
-// walls, stands or black bars beside it. Otherwise the patches vote for a hue. The median of the winners
-// is the backing's colour: an average would be tinted by lamps and shadows.
+// The guess takes small patches along three edges of the frame, and along lines further in; a subject
+// mostly leaves the frame at the bottom. Where enough of them show the green or blue of a screen, that is
+// the backing, and the rest are walls, stands or black bars beside it. Otherwise the patches at the edges
+// vote for a hue. The median of the winners is the backing's colour: an average would be tinted by lamps
+// and shadows.
 
 #include "backing.h"
 

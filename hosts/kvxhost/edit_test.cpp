@@ -222,6 +222,13 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        "80,185,60"},
       {"walls all around", [&](int x, int y) { return x < 5 || x > 58 || y < 5 ? kWall : kCloth; },
        "80,185,60"},
+      {"wide walls, and a shirt as wide",
+       [&](int x, int y) { return y > 40                       ? kShirt
+                                  : x < 13 || x > 50 || y < 13 ? kWall
+                                                               : kCloth; },
+       "80,185,60"},
+      {"a plant before grey", [&](int x, int y) { return x < 7 && y < 7 ? kCloth : kGrey; },
+       "120,120,120"},
       {"a speck before grey", [&](int x, int y) { return x < 3 && y < 3 ? kCloth : kGrey; },
        "120,120,120"},
       {"a blue shirt before grey", [&](int, int y) { return y > 44 ? kShirt : kGrey; },
