@@ -62,7 +62,7 @@ def sfnt(name, family, style, truetype=False, cid=False):
     bold = style == "Bold"
     builder.setupOS2(
         sTypoAscender=800, sTypoDescender=-200, sTypoLineGap=100, sCapHeight=700, achVendID="TEST",
-        usWeightClass=700 if bold else 400, fsSelection=0x20 if bold else 0x40,
+        usWeightClass=600 if bold else 400, fsSelection=0x20 if bold else 0x40,
     )
     builder.updateHead(macStyle=int(bold))
     builder.setupPost(underlinePosition=-100, underlineThickness=50)

@@ -5,6 +5,7 @@
 
 #include "code_pages.h"
 #include "font_names_database.h"
+#include "logical_font.h"
 #include "metric_tables.h"
 #include "name_table.h"
 #include "style_names.h"
@@ -166,8 +167,10 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullName, {NameId::Full}, LatinRank);
   read(names.familyName, {NameId::PreferredFamily, NameId::Family}, LatinRank);
   read(names.styleName, {NameId::PreferredStyle, NameId::Style}, LatinRank);
-  // Some makers tell the slant by the name alone.
-  if (names.angleClass == 0) names.angleClass = ClassifyStyleName(names.styleName).italic;
+  // Some makers tell the slant or the boldness by the name alone, or number their weights too low.
+  const StyleClasses told = ClassifyStyleName(names.styleName);
+  if (names.angleClass == 0) names.angleClass = told.italic;
+  if (told.weight >= kBoldWeight) names.weightClass = std::max(names.weightClass, told.weight);
   if (!IsCJKScript(names.script)) return;
 
   const auto nativeRank = [&](const NameEntry& entry) -> int {
