@@ -19,10 +19,13 @@ namespace {
 // What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds,
 // so all who ask about installed fonts share it.
 constinit FcConfig* fontSet = nullptr;
-constinit EngineLocal<HashMap<Atom, FcPattern*>> patternsByName;  // of `fontSet`, once asked for
+// Of `fontSet`, once asked for.
+constinit EngineLocal<HashMap<Atom, FcPattern*>> patternsByName;
+constinit EngineLocal<Vector<String>> usualFamilies;  // that serve in place of any other
 
 void ReplaceFontSet(FcConfig* newer) {
   patternsByName.Reset();
+  usualFamilies.Reset();
   if (FcConfig* old = std::exchange(fontSet, newer)) FcConfigDestroy(old);
 }
 
@@ -281,12 +284,12 @@ Vector<String> FamiliesInPlaceOf(std::string_view family) {
     return all;
   };
   if (!fontSet) return {};
-  Vector<String> own = families(String(family)), usual = families("-");
+  if (!usualFamilies.IfMade()) *usualFamilies = families("-");
+  Vector<String> own = families(String(family));
   // What serves every family comes last.
-  while (!own.empty() && !usual.empty() && own.back() == usual.back()) {
-    own.pop_back();
-    usual.pop_back();
-  }
+  const auto usual = std::ranges::mismatch(own.rbegin(), own.rend(), usualFamilies->rbegin(),
+                                           usualFamilies->rend());
+  own.erase(usual.in1.base(), own.end());
   std::erase(own, String(family));
   return own;
 }
