@@ -25,14 +25,15 @@ constexpr ScriptWords kScriptWords[] = {
     {KJScriptSimplifiedChinese,
      "notosanssc notoserifsc hansanssc hanserifsc hansanscn hanserifcn cjksc hiraginosansgb "
      "simsun simhei simkai simfang kaiti fangsong yahei dengxian stsong stzhongsong songstd "
-     "songti heiti stxihei pingfang wenquanyi xingkai lisu youyuan fz"},
+     "songti heiti stxihei pingfang wenquanyi xingkai lisu youyuan fz uming ukai"},
     {KJScriptJapanese,
      "sansjp serifjp hansans hanserif cjkjp mincho msgothic mspgothic msuigothic meiryo "
      "yugothic heiseimin heiseikaku heiseimaru hiramin hirakaku hiramaru hiragino kozmin "
      "kozgo ryumin gothicbbb futomin futogo jun101 shingo udgothic udpgothic kyokasho "
-     "ipagothic takao yumin yugo hg 明朝 書体"},
+     "ipagothic takao vlgothic vlpgothic yumin yugo hg 明朝 書体"},
     {KJScriptArabic,
-     "arabic sakkalmajalla andalus naskh nastaliq geezapro albayan aldhabi kufi"},
+     "arabic sakkalmajalla andalus naskh nastaliq nastaleeq urdu nazanin geezapro albayan aldhabi "
+     "kufi"},
     {KJScriptHebrew,
      "hebrew frankruehl frankruhl narkisim miriam david davidmt aharoni levenim peninim gisha rod "
      "guttman"},
@@ -48,7 +49,9 @@ constexpr ScriptWords kScriptWords[] = {
     {KJScriptSinhalese, "sinhala iskoolapota"},
     {KJScriptBurmese, "myanmar"},
     {KJScriptKhmer, "khmer daunpenh moolboran"},
-    {KJScriptThai, "thai angsana browallia cordianew cordiaupc thsarabun thonburi leelawadee"},
+    {KJScriptThai,
+     "thai angsana browallia cordianew cordiaupc dilleniaupc eucrosiaupc freesiaupc irisupc "
+     "jasmineupc kodchiangupc lilyupc sarabun thonburi leelawadee"},
     {KJScriptLaotian, "laoui notosanslao dokchampa"},
     {KJScriptGeorgian, "georgian"},
     {KJScriptArmenian, "armenian"},
@@ -67,6 +70,36 @@ constexpr std::string_view kFixedParts[] = {
     "takaomincho", "hggothic", "hgmincho", "gulimche", "dotumche", "batangche", "gungsuhche",
     "nsimsun", "ＭＳゴシック", "ＭＳ明朝", "굴림체", "돋움체", "바탕체", "궁서체", "新宋", "等幅"};
 // clang-format on
+
+// Letters of one script, in UTF-8.
+struct Block {
+  int32_t script;
+  std::string_view first, end;
+};
+constexpr Block kBlocks[] = {{KJScriptArmenian, "\u0530", "\u0590"},
+                             {KJScriptHebrew, "\u0590", "\u0600"},
+                             {KJScriptArabic, "\u0600", "\u0700"},
+                             {KJScriptDevanagari, "\u0900", "\u0980"},
+                             {KJScriptBengali, "\u0980", "\u0A00"},
+                             {KJScriptGurmukhi, "\u0A00", "\u0A80"},
+                             {KJScriptGujarati, "\u0A80", "\u0B00"},
+                             {KJScriptOriya, "\u0B00", "\u0B80"},
+                             {KJScriptTamil, "\u0B80", "\u0C00"},
+                             {KJScriptTelugu, "\u0C00", "\u0C80"},
+                             {KJScriptKannada, "\u0C80", "\u0D00"},
+                             {KJScriptMalayalam, "\u0D00", "\u0D80"},
+                             {KJScriptSinhalese, "\u0D80", "\u0E00"},
+                             {KJScriptThai, "\u0E00", "\u0E80"},
+                             {KJScriptLaotian, "\u0E80", "\u0F00"},
+                             {KJScriptTibetan, "\u0F00", "\u1000"},
+                             {KJScriptBurmese, "\u1000", "\u10A0"},
+                             {KJScriptGeorgian, "\u10A0", "\u1100"},
+                             {KJScriptGeez, "\u1200", "\u1380"},
+                             {KJScriptKhmer, "\u1780", "\u1800"},
+                             {KJScriptMongolian, "\u1800", "\u18B0"},
+                             {KJScriptJapanese, "\u3041", "\u3100"},
+                             {KJScriptSimplifiedChinese, "\u4E00", "\uA000"},
+                             {KJScriptKorean, "\uAC00", "\uD7A4"}};
 
 char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
@@ -87,17 +120,17 @@ bool HasWords(std::string_view name, std::string_view letters) {
   return false;
 }
 
-// Of a name in its own script, in UTF-8.
+// Of a name in its own script, in UTF-8. Han letters alone count as simplified Chinese.
 int32_t ScriptOfLetters(std::string_view name) {
-  constexpr std::string_view kFirstKana = "\u3041", kLastKana = "\u30FF";
-  constexpr std::string_view kFirstHangul = "\uAC00", kLastHangul = "\uD7A3";
-  constexpr std::string_view kFirstHan = "\u4E00", kLastHan = "\u9FFF";
   int32_t script = KJScriptRoman;
-  for (size_t at = 0; at < name.size(); ++at) {
-    const std::string_view letter = name.substr(at, kFirstHan.size());
-    if (letter >= kFirstKana && letter <= kLastKana) return KJScriptJapanese;
-    if (letter >= kFirstHangul && letter <= kLastHangul) return KJScriptKorean;
-    if (letter >= kFirstHan && letter <= kLastHan) script = KJScriptSimplifiedChinese;
+  for (size_t at = 0; at + 1 < name.size(); ++at) {
+    if ((name[at + 1] & 0xC0) != 0x80) continue;  // no letter beyond ASCII, or not UTF-8
+    const std::string_view letter = name.substr(at, 3);
+    const auto isOfBlock = [&](const Block& b) { return letter >= b.first && letter < b.end; };
+    const Block* const block = std::ranges::find_if(kBlocks, isOfBlock);
+    if (block == std::end(kBlocks)) continue;
+    script = block->script;
+    if (script != KJScriptSimplifiedChinese) return script;
   }
   return script;
 }
