@@ -9,6 +9,8 @@
 
 namespace {
 
+using namespace std::literals;
+
 struct Style {
   bool bold = false, italic = false;
 };
@@ -74,6 +76,9 @@ TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
       {"Nimbus Sans Mono", {}, KJScriptAny, "DejaVuSansMono"},
       {"文泉驿微米黑", kBold, KJScriptAny, "WenQuanYiMicroHei"},
       {"文泉驛等寬微米黑", {}, KJScriptSimplifiedChinese, "WenQuanYiMicroHeiMono"},
+      // Missing ones whose names tell the script.
+      {"דוד", {}, KJScriptAny, "DejaVuSans"},
+      {"AR PL UMing CN", {}, KJScriptAny, "WenQuanYiMicroHei"},
       // Missing ones.
       {"Arial", {}, KJScriptAny, "NimbusSans-Regular"},
       {"Arial", kBold, KJScriptAny, "NimbusSans-Bold"},
@@ -87,6 +92,16 @@ TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
       EXPECT_EQ(Ask(name, style, script), face) << name << ", script " << script;
     std::ranges::reverse(requests);
     KJDeleteFontContext(std::exchange(context, KJCreateFontContext()));
+  }
+}
+
+TEST_F(FontNames, ANarrowFamilyNeedsNoStandInForItsStyles) {
+  InstallFamily("NimbusSans");
+  InstallFamily("NimbusSansNarrow", {"Regular", "Bold", "Oblique"});
+  ASSERT_TRUE(Start(0));
+  for (const char* name : {"Nimbus Sans Narrow,Bold", "Nimbus Sans Narrow Oblique"}) {
+    KJFontDict* const font = KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr);
+    EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontGenuine) << name;
   }
 }
 
@@ -130,6 +145,18 @@ TEST_F(FontNames, ADocumentsOwnFontGoesBeforeTheInstalledFamily) {
   style.bold = true;
   EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "DejaVuSans", nullptr, &param, nullptr)),
             "DejaVuSans-Bold");
+
+  // A subset goes before the bold face of its family.
+  std::string bytes = machine.Read(dejaVu / "DejaVuSans.ttf");
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    for (size_t at = 0; (at = bytes.find(from, at)) != bytes.npos;)
+      bytes.replace(at, to.size(), to);
+  };
+  rename("DejaVuSans", "ABCDEF+Dej");
+  rename("\0D\0e\0j\0a\0V\0u\0S\0a\0n\0s"s, "\0A\0B\0C\0D\0E\0F\0+\0D\0e\0j"s);
+  MemoryStream tagged(bytes);
+  KJFontDict* const ofDocument = KJNewFont(context, &tagged, 0);
+  EXPECT_EQ(KJFindOrFauxFont(context, "ABCDEF+Dej", nullptr, &param, nullptr), ofDocument);
 
   // A subset may lack whatever letter the engine looks for.
   MemoryStream subset(machine.Read(TEST_FONTS_FOLDER "/truetype.ttf"));

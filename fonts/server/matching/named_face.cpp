@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "face_choice.h"
+#include "font_search.h"
 #include "logical_font.h"
 #include "name_words.h"
 #include "shadow_font_table.h"
@@ -10,6 +11,8 @@
 
 namespace kerjet {
 namespace {
+
+constexpr size_t kLongestName = 255;  // that could be a family with a style behind it
 
 FaceStyle With(FaceStyle style, const KJStyleRequest& beside) {
   if (beside.bold && !style.IsBold()) style.weight = kBoldWeight;
@@ -83,8 +86,11 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
   const KJStyleRequest added = beside.value_or(KJStyleRequest());
   KJFontDict* const face = search.OfPSName(name);
   if (face && !beside) return {face};
-  // A document's own font goes before the installed family.
-  if (face && IsEmbedded(*face) && With(StyleOf(*face), added) == StyleOf(*face)) return {face};
+  // A document's own font goes before the installed family, and only a subset has the codes of its
+  // text.
+  if (face && IsEmbedded(*face) &&
+      (WithoutSubsetTag(name) != name || With(StyleOf(*face), added) == StyleOf(*face)))
+    return {face};
   const NameOf kind = beside ? NameOf::Family : NameOf::Either;
   if (KJFontDict* font = search.Nearest(name, kind, With({}, added)))
     return {&search.Styled(*font, added)};
@@ -92,6 +98,7 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
     return {&search.Styled(*font, added)};
 
   // The longest family first, so that "Sample Light Italic" may be the italic of "Sample Light".
+  if (name.size() > kLongestName) return {};
   for (size_t at = name.size(); at-- > 1;) {
     if (!BeginsWord(name, at)) continue;
     std::string_view family = name.substr(0, at);
@@ -100,8 +107,10 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
     const std::optional<StyleClasses> told = ReadStyleWords(name.substr(at));
     if (!told) continue;
     const FaceStyle style = With({told->weight, told->width, told->italic}, added);
+    // "Sample Narrow,Bold" tells no width beside that of the family.
+    const int32_t side = WidthSide(style.width);
     if (KJFontDict* font = search.Nearest(family, NameOf::Family, style))
-      return {font, WidthSide(StyleOf(*font).width) == WidthSide(style.width)};
+      return {font, side == 0 || side == WidthSide(StyleOf(*font).width)};
   }
   return {};
 }
