@@ -9,8 +9,6 @@
 
 namespace {
 
-using namespace std::literals;
-
 struct Style {
   bool bold = false, italic = false;
 };
@@ -24,6 +22,17 @@ class FontNames : public FontEngine {
   void InstallFamily(const std::string& family, const std::vector<const char*>& styles = {
                                                     "Regular", "Bold", "Italic", "BoldItalic"}) {
     for (const char* style : styles) Install(urw / (family + "-" + style + ".otf"));
+  }
+
+  // The file's bytes with another name, which is as long.
+  std::string Renamed(const char* file, const std::string& from, const std::string& to) const {
+    std::string bytes = machine.Read(dejaVu / file), wideFrom, wideTo;
+    for (char c : from) (wideFrom += '\0') += c;
+    for (char c : to) (wideTo += '\0') += c;
+    for (const auto& [old, name] : {std::pair(from, to), std::pair(wideFrom, wideTo)})
+      for (size_t at = 0; (at = bytes.find(old, at)) != bytes.npos; at += name.size())
+        bytes.replace(at, name.size(), name);
+    return bytes;
   }
 
   // The font in which text would be shown.
@@ -95,11 +104,13 @@ TEST_F(FontNames, OfAnyKindAndInAnyOrderGiveTheirFace) {
   }
 }
 
-TEST_F(FontNames, ANarrowFamilyNeedsNoStandInForItsStyles) {
+TEST_F(FontNames, AnInstalledStyleNeedsNoStandIn) {
   InstallFamily("NimbusSans");
   InstallFamily("NimbusSansNarrow", {"Regular", "Bold", "Oblique"});
+  Install("collection.ttc");
   ASSERT_TRUE(Start(0));
-  for (const char* name : {"Nimbus Sans Narrow,Bold", "Nimbus Sans Narrow Oblique"}) {
+  for (const char* name :
+       {"Nimbus Sans Narrow,Bold", "Nimbus Sans Narrow Oblique", "Test Member,Two"}) {
     KJFontDict* const font = KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr);
     EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontGenuine) << name;
   }
@@ -147,14 +158,7 @@ TEST_F(FontNames, ADocumentsOwnFontGoesBeforeTheInstalledFamily) {
             "DejaVuSans-Bold");
 
   // A subset goes before the bold face of its family.
-  std::string bytes = machine.Read(dejaVu / "DejaVuSans.ttf");
-  const auto rename = [&](const std::string& from, const std::string& to) {
-    for (size_t at = 0; (at = bytes.find(from, at)) != bytes.npos;)
-      bytes.replace(at, to.size(), to);
-  };
-  rename("DejaVuSans", "ABCDEF+Dej");
-  rename("\0D\0e\0j\0a\0V\0u\0S\0a\0n\0s"s, "\0A\0B\0C\0D\0E\0F\0+\0D\0e\0j"s);
-  MemoryStream tagged(bytes);
+  MemoryStream tagged(Renamed("DejaVuSans.ttf", "DejaVuSans", "ABCDEF+Dej"));
   KJFontDict* const ofDocument = KJNewFont(context, &tagged, 0);
   EXPECT_EQ(KJFindOrFauxFont(context, "ABCDEF+Dej", nullptr, &param, nullptr), ofDocument);
 
@@ -164,13 +168,24 @@ TEST_F(FontNames, ADocumentsOwnFontGoesBeforeTheInstalledFamily) {
   EXPECT_EQ(Ask("TestTrueType", {}, KJScriptCyrillic), "TestTrueType");
 }
 
+TEST_F(FontNames, NoStyleIsWorthMissingLetters) {
+  Install(dejaVu / "DejaVuSans.ttf");
+  machine.Write(Fonts() / "bold.ttf",
+                Renamed("DejaVuSerif-Bold.ttf", "DejaVu Serif", "DejaVu Sans "));
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("Sample", Style{true, false}), "DejaVuSerif-Bold");
+  EXPECT_EQ(Ask("Sample", Style{true, false}, KJScriptHebrew), "DejaVuSans");
+}
+
 TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {
   for (const char* file : {"DejaVuSans.ttf", "DejaVuSansMono.ttf"}) Install(dejaVu / file);
+  Install("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1");
   const Path config = machine.Folder() / "fonts.conf";
   std::string settings = machine.Read(config);
   settings.insert(settings.find("</fontconfig>"),
                   "<alias><family>Traditional Arabic</family>"
-                  "<accept><family>DejaVu Sans Mono</family></accept></alias>");
+                  "<accept><family>Standard Symbols PS</family>"
+                  "<family>DejaVu Sans Mono</family></accept></alias>");
   machine.Write(config, settings);
   ASSERT_TRUE(Start(0));
   EXPECT_EQ(Ask("Traditional Arabic"), "DejaVuSansMono");

@@ -142,10 +142,12 @@ KJFontDict* FindNearestFace(ShadowFontTable& table, KJFontContext* context,
 }
 
 // The face nearest to that style in these families, the best first. ClassMismatch counts before the
-// family, and the size for which a face was drawn last.
-KJFontDict* FindFaceOfFamilies(ShadowFontTable& table, KJFontContext* context,
-                               std::span<const std::string_view> families, std::string_view name,
-                               const FaceStyle& style, const FontFilter& filter, bool haveSerifs) {
+// family, and the size for which a face was drawn last. Only `canShow` tells whether a face serves text
+// of another script than Roman.
+template <typename Predicate>
+KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::string_view> families,
+                               std::string_view name, const FaceStyle& style,
+                               const FontFilter& filter, bool haveSerifs, Predicate canShow) {
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
@@ -164,7 +166,7 @@ KJFontDict* FindFaceOfFamilies(ShadowFontTable& table, KJFontContext* context,
                       StyleDistance(style, found),
                       std::abs(DesignSizeOf(font->FontName().view()) - size));
       if (best && rank >= bestRank) continue;
-      if (filter.script != KJScriptRoman && !table.CanShow(*font, filter.script)) continue;
+      if (filter.script != KJScriptRoman && !canShow(*font)) continue;
       best = font;
       bestRank = rank;
     }
@@ -179,17 +181,20 @@ KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, con
   KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
   if (!font || design[0] == kPictorialFamily || IsSameStyleClass(style, StyleOf(*font)))
     return font;
-  return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
+  // Whose number may be beyond the limit.
+  return &NearestOfFamily(table, context, *font, style, filter.script);
 }
 
-KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style) {
+KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
+                            const FaceStyle& style, int32_t script) {
   KJFontDict* best = &face;
   const KJFontGroup* family =
       FindGroup(GroupSet::Family, context, face.familyName, face.technology());
   if (!family) return face;
   for (KJFontDict* font : family->members) {
     if (font->script == face.script && IsUsableBaseFont(*font) &&
-        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))) {
+        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best)) &&
+        table.CanShow(*font, script)) {
       best = font;
     }
   }
@@ -201,11 +206,15 @@ KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* conte
                                     const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
   KJFontDict* font =
-      FindFaceOfFamilies(table, context, families.names, name, style, filter, families.haveSerifs);
+      FindFaceOfFamilies(context, families.names, name, style, filter, families.haveSerifs,
+                         [&](KJFontDict& face) { return table.CanShow(face, filter.script); });
   if (font || filter.script == KJScriptRoman) return font;
+  // Fontconfig's lists for text end with fonts of symbols.
   const Vector<String>& ofMachine = table.defaults.MachineFamiliesFor(name);
   const Vector<std::string_view> names(ofMachine.begin(), ofMachine.end());
-  font = FindFaceOfFamilies(table, context, names, name, style, filter, families.haveSerifs);
+  font =
+      FindFaceOfFamilies(context, names, name, style, filter, families.haveSerifs,
+                         [&](KJFontDict& face) { return table.HasCharacter(face, filter.script); });
   // Many of these have one face only, and a title should be bold.
   return font && StyleOf(*font).IsBold() == style.IsBold() ? font : nullptr;
 }
@@ -221,7 +230,7 @@ bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& styl
 KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
                             const FaceStyle& style, int32_t script) {
   if (!base || base->axisCount > 0) return base;  // masters are blended for the style
-  KJFontDict* const best = &NearestOfFamily(context, *base, style);
+  KJFontDict* const best = &NearestOfFamily(table, context, *base, style, script);
   const FaceStyle found = StyleOf(*best);
   // For a mere shade of the weight another family would be worse.
   if (ServesStyle(table, *best, style)) return best;
@@ -232,7 +241,7 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
-  if (other) other = &NearestOfFamily(context, *other, style);
+  if (other) other = &NearestOfFamily(table, context, *other, style, script);
   return other && StyleDistance(style, StyleOf(*other)) < StyleDistance(style, found) ? other
                                                                                       : best;
 }

@@ -103,7 +103,7 @@ constexpr Block kBlocks[] = {{KJScriptArmenian, "\u0530", "\u0590"},
 
 char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
-bool IsBlank(char c) { return c == ' ' || c == '-'; }
+bool IsBlank(char c) { return c == ' ' || c == '-' || c == ','; }
 
 // So that "Georgiana" isn't Georgian.
 bool EndsWord(std::string_view name, size_t end) {

@@ -62,9 +62,7 @@ class NamedFaceSearch {
   // Menus have families such as "Sample Light", whose bold face is that of "Sample".
   KJFontDict& Styled(KJFontDict& font, const KJStyleRequest& added) const {
     const FaceStyle own = StyleOf(font), style = With(own, added);
-    if (style == own) return font;
-    KJFontDict& other = NearestOfFamily(context_, font, style);
-    return table_.CanShow(other, script_) ? other : font;
+    return style == own ? font : NearestOfFamily(table_, context_, font, style, script_);
   }
 
  private:

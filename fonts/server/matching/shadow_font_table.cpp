@@ -304,19 +304,18 @@ bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
   return hasLetter;
 }
 
+bool ShadowFontTable::HasCharacter(KJFontDict& font, int32_t script) {
+  std::optional<bool> told;
+  if (font.fontRecord.handler == HandlerId::Installed)
+    told = InstalledFontHas(font.FontName(), LetterOfScript(script).letter);
+  return told ? *told : HasLetter(font, script);
+}
+
 // Documents embed only those letters that their text has. Fonts of symbols have Greek ones at most.
 bool ShadowFontTable::CanShow(KJFontDict& font, int32_t script) {
-  if (script == KJScriptAny || IsEmbedded(font)) return true;
-  const auto has = [&](int32_t asked) {
-    const bool isInstalled = font.fontRecord.handler == HandlerId::Installed;
-    const std::optional<bool> told =
-        isInstalled ? InstalledFontHas(font.FontName(), LetterOfScript(asked).letter)
-                    : std::nullopt;
-    return told ? *told : HasLetter(font, asked);
-  };
-  if (has(script)) return true;
+  if (script == KJScriptAny || IsEmbedded(font) || HasCharacter(font, script)) return true;
   for (int32_t other = 0; other < KJScriptCount; ++other)
-    if (other != KJScriptGreek && has(other)) return false;
+    if (other != KJScriptGreek && HasCharacter(font, other)) return false;
   return true;
 }
 

@@ -22,8 +22,10 @@ class ShadowFontTable;
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
-// The member of the face's family that is nearest to that style; of equals `face` itself.
-KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style);
+// The member of the face's family that is nearest to that style and shows the script; of equals `face`
+// itself. Slanted faces have fewer letters in many families.
+KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
+                            const FaceStyle& style, int32_t script);
 
 // The face nearest to that style in the families that may stand in for a missing font
 // (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles get the best of these families that is installed, but for

@@ -1,6 +1,6 @@
 // All names of the fonts that scans found: PostScript names, families, menu families and full names,
-// for installed fonts in every language that they have them in. Blanks, hyphens and capitals don't
-// matter.
+// for installed fonts in every language that they have them in. Blanks, hyphens, commas and capitals
+// don't matter.
 #pragma once
 
 #include <cstdint>

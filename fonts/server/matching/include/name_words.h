@@ -8,7 +8,7 @@
 
 namespace kerjet {
 
-// In lower case, without blanks and hyphens.
+// In lower case, without blanks, hyphens and commas.
 String PlainLetters(std::string_view name);
 void AppendPlainLetters(String& letters, std::string_view name);
 // Whether these are the name's plain letters.

@@ -52,6 +52,8 @@ class ShadowFontTable final : public ShadowFonts {
   // As in script_letters.h, but asked of the font's file only once.
   CharacterCount CharactersOf(KJFontDict& font);
   bool HasLetter(KJFontDict& font, int32_t script);
+  // The same without reading an installed font, since fontconfig knows its characters.
+  bool HasCharacter(KJFontDict& font, int32_t script);
   // Whether text of the script can be set in the font: it has its letters, is one of symbols, or
   // comes with the text.
   bool CanShow(KJFontDict& font, int32_t script);
