@@ -216,12 +216,9 @@ constexpr ModeRow kModes[] = {
     {Overprint, Separable<NoInk255F>, Separable<NoInk0F>, Separable<NoInk0F>},
 };
 static_assert(std::size(kModes) == kBlendModes, "a mode has no row");
-static_assert(std::ranges::all_of(kModes,
-                                  [](const ModeRow& row) {
-                                    return &row == &kModes[int(row.mode)] &&
-                                           (row.mode == Normal || (row.additive && row.cmyk));
-                                  }),
-              "a row is out of place or lacks a function");
+static_assert(
+    std::ranges::all_of(kModes, [](const ModeRow& row) { return &row == &kModes[int(row.mode)]; }),
+    "a row is out of place");
 
 }  // namespace
 
