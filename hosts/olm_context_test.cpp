@@ -162,6 +162,24 @@ TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
   EXPECT_FALSE(error);
 }
 
+// Anti-aliasing would have to read the page: a host that turns it on for all its ports prints all the same.
+TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
+  for (const float size : {10.0f, 20000.0f}) {  // the first lies within the page
+    SurfaceContext* context = NewContext(24, &kPrinter);
+    ZEVContainer* port = PortOn(context);
+    OLMPortInterface.PortOptions(port, OLMOptionsAdd,
+                                 OLMOptionAntiAliasPaths | OLMOptionAntiAliasText);
+    EXPECT_TRUE(Fill(port, kRed, {2.5f, 3.5f, 2.5f + size, 3.5f + size}));
+    OLMPortInterface.MoveTo(port, 2, 3);
+    OLMPortInterface.LineTo(port, 2 + size, 3 + size);
+    EXPECT_FALSE(OLMPortInterface.Stroke(port));
+    for (int y = 0; y < 16; ++y)
+      for (int x = 0; x < 24; ++x)
+        ASSERT_THAT(ColorAt(context, x, y), testing::AnyOf(kRed, kWhite)) << x << ", " << y;
+    EXPECT_EQ(ColorAt(context, 9, 6), kRed);
+  }
+}
+
 // The pixels under a clip of several rectangles are read back, painted and written back.
 TEST_F(DeviceContexts, AClipOfSeveralRectanglesHoldsAtEveryDepth) {
   const SurfaceRect clip[] = {{0, 0, 7, 9}, {5, 4, 13, 16}, {17, 2, 30, 3}};

@@ -426,7 +426,7 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
 }
 
 Vector<Rect16> DevicePath::GetLargeParts(const Rect16& clip) const {
-  constexpr double kFarthest = 0x10000;  // of NaN, too
+  constexpr double kFarthest = 16383;  // where the largest devices end
   Vector<Rect16> parts;
   RectF bounds;
   if (!GetBounds(bounds)) return parts;

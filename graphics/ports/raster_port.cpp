@@ -187,8 +187,11 @@ RasterPort::CursorGuard::~CursorGuard() {
 
 RasterGState& RasterPort::State() const { return static_cast<RasterGState&>(GStatePort::State()); }
 
-// Plates decide what becomes of a colour, and an option says whether "All" has one.
+// Plates decide what becomes of a colour, and an option says whether "All" has one. Soft edges are mixed
+// with what is on the page, which a printer can't tell: there they stay hard.
 uint32_t RasterPort::PortOptions(int32_t request, uint32_t bits) {
+  if (const auto page = DevicesOf(0); !page.empty() && page[0].device->IsPrinter())
+    bits &= ~uint32_t{OLMOptionAntiAliasText | OLMOptionAntiAliasPaths};
   const uint32_t before = GStatePort::PortOptions(request, bits);
   if (GetPortOptions() != before) colorGeneration_ = NewColorGeneration();
   return before;
@@ -307,10 +310,14 @@ bool RasterPort::CutToReach(Rect16& area) {
   return IntersectRect(area, reach, area);
 }
 
+void RasterPort::GiveBackRoom() {
+  if (scratch_.GiveBack()) State().stroke.GiveBack();
+}
+
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
   const PathConsumer consumer(state);
-  if (scratch_.GiveBack()) state.stroke.GiveBack();
+  GiveBackRoom();
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
     return PaintMembers([&] { Paint(run, rule, stroke); });
 

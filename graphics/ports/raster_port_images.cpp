@@ -45,6 +45,7 @@ Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHea
 }  // namespace
 
 void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
+  GiveBackRoom();
   const bool isMask = flags & (OLMImageStencil | OLMImageMask);
   if (!isMask && (image->IsVirtual() ? PaintVirtualImage(image, matrix, flags)
                                      : PaintDirect(*image, matrix, flags)))

@@ -96,6 +96,7 @@ HitResult Together(HitResult a, HitResult b) { return a == b ? a : HitResult::Pa
 // ---- Operations ----
 
 void RasterPort::Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
+  GiveBackRoom();
   Text text{runs, matrix, flags, {}, {}};
   if (!FindStart(text)) return;
   if (flags & (OLMShowFill | OLMShowStroke)) {

@@ -83,6 +83,7 @@ class RasDev : public Allocated {
   ContextSurface* Surface() const { return surface_.get(); }  // null: the image has the pixels
   Rect16 Reach() const { return surface_ ? ReachOnSurface() : bounds_; }  // what can be drawn on
   bool IsOfDesktop() const { return kind_ < DeviceKind::LowResMemory; }
+  bool IsPrinter() const { return kind_ == DeviceKind::Printer; }
   bool IsHighResolution() const {  // decides how 1-bit gray is dithered
     return kind_ != DeviceKind::Screen && kind_ != DeviceKind::LowResMemory;
   }

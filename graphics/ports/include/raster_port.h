@@ -152,6 +152,8 @@ class RasterPort : public GStatePort {
 
   // ---- Painting: raster_port.cpp ----
   HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);
+  // At the start of each drawing: the memory that a huge path took, when the later ones need far less.
+  void GiveBackRoom();
   void Paint(const Run* run, FillRule rule, bool stroke);
   // Calls paint with each member of a CompositeOfPaints as the colour, in a saved state.
   void PaintMembers(const std::function<void()>& paint);
