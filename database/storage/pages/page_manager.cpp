@@ -142,7 +142,7 @@ TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   page->SessionID = changes.session;
   if (undo_.savepoint && undo_.session == changes.session) {
     MakeRoomForOne(undo_.reused);
-    if (page->SavedIn != undo_.savepoint) Change(*page, 0, pageSize_);
+    if (page->SavedIn != undo_.savepoint) Change(*page, changes.session, 0, pageSize_);
     if (changes.reusable.size() == undo_.reusable) {
       undo_.reused.push_back(pageNo);
       --undo_.reusable;
@@ -191,14 +191,6 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
   return page;
 }
 
-// Who only reads a committed page goes on, whoever has taken it since: in the pauses of a scan, other threads
-// read too, and a lock of the table keeps them from changing it.
-void TKRVPageManager::Take(TKRVPage& page, int32_t session) {
-  if (page.UseCount > 0 && page.ChangedBy != kNoSession)
-    throw EKRVException(errors::PageInUseByOther, "Page is used by other session");
-  page.SessionID = session;
-}
-
 void TKRVPageManager::FailType(PageType wanted, PageType found) {
   throw EKRVException::CreateFmt(
       errors::PageTypeUnexpected,
@@ -235,15 +227,15 @@ void TKRVPageManager::EmptyRemoved(SessionPages& changes) {
 
 // Changing pages
 
-void TKRVPageManager::Change(TKRVPage& page, size_t offset, size_t size) {
+void TKRVPageManager::Change(TKRVPage& page, int32_t session, size_t offset, size_t size) {
   bool storageHasOld = false;
-  if (page.ChangedBy != page.SessionID) {
-    PagesOf(page.SessionID).dirty.push_back(&page);
+  if (page.ChangedBy != session) {
+    PagesOf(session).dirty.push_back(&page);
     Uncache(&page);
-    page.ChangedBy = page.SessionID;
+    page.ChangedBy = session;
     storageHasOld = page.OwnBuffer != nullptr;
   }
-  const bool save = undo_.savepoint && undo_.session == page.SessionID && !storageHasOld;
+  const bool save = undo_.savepoint && undo_.session == session && !storageHasOld;
   if (save) {
     MakeRoomForOne(undo_.ranges);  // both get it, or neither
     undo_.bytes.insert(undo_.bytes.end(), page.Buffer + offset, page.Buffer + offset + size);

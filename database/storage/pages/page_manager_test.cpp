@@ -175,7 +175,10 @@ TEST_F(PageManager, RefusesWrongUse) {
   EXPECT_EQ(ErrorOf([&] { manager.GetPage(0, 0, PageType::Records); }), 20153);
   EXPECT_EQ(ErrorOf([&] { manager.GetPage(0, 0, PageType::Any); }), 0);
   const HeldPage held = manager.GetPage(1, 0, PageType::Index);
+  EXPECT_EQ(Read(2, 0), 0) << "who reads needn't wait";
   held.SetModified();
+  EXPECT_TRUE(manager.HasChanges(1));
+  EXPECT_FALSE(manager.HasChanges(2));
   EXPECT_EQ(ErrorOf([&] { manager.GetPage(2, 0, PageType::Index); }), 0) << "as it was committed";
   EXPECT_EQ(ErrorOf([&] { manager.ApplyChanges(1); }), 20086);
   EXPECT_EQ(ErrorOf([&] { manager.CancelChanges(1); }), 20088);

@@ -62,9 +62,11 @@ struct TKRVPage {
 class HeldPage {
  public:
   HeldPage() = default;
-  HeldPage(HeldPage&& other) noexcept : page_(std::exchange(other.page_, nullptr)) {}
+  HeldPage(HeldPage&& other) noexcept
+      : page_(std::exchange(other.page_, nullptr)), session_(other.session_) {}
   HeldPage& operator=(HeldPage&& other) noexcept {
     std::swap(page_, other.page_);
+    std::swap(session_, other.session_);
     return *this;
   }
   ~HeldPage() { Release(); }
@@ -93,9 +95,10 @@ class HeldPage {
 
  private:
   friend class TKRVPageManager;
-  explicit HeldPage(TKRVPage* page) : page_(page) { ++page->UseCount; }
+  explicit HeldPage(TKRVPage* page) : page_(page), session_(page->SessionID) { ++page->UseCount; }
 
   TKRVPage* page_ = nullptr;
+  int32_t session_ = kNoSession;  // others may have taken the page since
 };
 
 class TKRVPageManager {
@@ -112,11 +115,12 @@ class TKRVPageManager {
   // A new page, already modified, with zeros for data.
   HeldPage AddPage(int32_t session, PageType type);
 
-  // Fails when there is no such page or it is of another type.
+  // Fails when there is no such page or it is of another type. Other sessions may hold it too, as in the
+  // pauses of their scans: a lock of the table keeps them from changing what is read.
   HeldPage GetPage(int32_t session, int32_t pageNo, PageType type) {
     TKRVPage* page = Find(session, pageNo);
     if (!page || page->Generation != generation_) page = Fetch(session, pageNo);
-    if (page->SessionID != session) Take(*page, session);
+    page->SessionID = session;
     if (headerSize_ > 0) CheckType(page->Buffer, type);
     page->Touched = true;
     return HeldPage(page);
@@ -255,15 +259,13 @@ class TKRVPageManager {
     return buckets_[static_cast<uint32_t>(pageNo) & (bucketCount_ - 1)];
   }
 
-  static void Take(TKRVPage& page, int32_t session);
-
   TKRVPage* Reuse(SessionPages& changes, PageType type);
   TKRVPage* Fetch(int32_t session, int32_t pageNo);
   void KeepValuePage(SessionPages& changes, int32_t pageNo);
   bool CanLeaveMemory(const TKRVPage& page) const;
   void EmptyRemoved(SessionPages& changes);
   TKRVPage* MakePage(SessionPages& changes, PageType type);
-  void Change(TKRVPage& page, size_t offset, size_t size);
+  void Change(TKRVPage& page, int32_t session, size_t offset, size_t size);
   void UndoChanges();
   void RemoveAdded(SessionPages& changes, size_t count);
   void ForgetSavepoint();
@@ -317,16 +319,16 @@ void HeldPage::SetModified() const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = manager.pageSize_;
   page_->Notes = {};
-  if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
-    page_->Manager->Change(*page_, 0, manager.pageSize_);
+  if (page_->ChangedBy != session_ || page_->SavedIn != manager.undo_.savepoint)
+    page_->Manager->Change(*page_, session_, 0, manager.pageSize_);
 }
 
 void HeldPage::SetModified(size_t offset, size_t size) const {
   const TKRVPageManager& manager = *page_->Manager;
   page_->ChangedEnd = std::max(page_->ChangedEnd, manager.headerSize_ + offset + size);
   page_->Notes = {};
-  if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
-    page_->Manager->Change(*page_, manager.headerSize_ + offset, size);
+  if (page_->ChangedBy != session_ || page_->SavedIn != manager.undo_.savepoint)
+    page_->Manager->Change(*page_, session_, manager.headerSize_ + offset, size);
 }
 
 }  // namespace krv
