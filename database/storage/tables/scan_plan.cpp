@@ -204,6 +204,8 @@ bool Planner::TakeExactKeys(const Comparisons& comparisons) {
     if (!Covers(def)) continue;
     AccessPath range = FindIndexRange(table_, def, comparisons);
     if (!range.Index || range.Fulfilled < comparisons.size()) continue;
+    // Of long texts, keys have only the beginning: many of them may cost more than the whole table.
+    if (range.Low.Relation != TKRVKeyRelation::Equal && range.Index->Keys().MayBeCut()) continue;
     plan_.Ranges.push_back(std::move(range));
     return plan_.ReadsKeys = true;
   }
@@ -244,10 +246,13 @@ void Planner::ChooseKeys(const Comparisons& comparisons) {
   for (const TKRVIndexDef& def : indexes) {
     if (!Covers(def)) continue;
     AccessPath range = FindIndexRange(table_, def, comparisons);
-    const int64_t cost = EstimateRecords(request_.Session, table_, range) / kKeysPerRecord;
+    const int64_t count = EstimateRecords(request_.Session, table_, range);
+    if (count / kKeysPerRecord >= cost_) continue;
+    range.Index = &table_.Indexes->GetIndex(def.ObjectID);
+    const int64_t cut = count * range.Index->EstimateCutKeys(request_.Session) / 100;
+    const int64_t cost = (count - cut) / kKeysPerRecord + cut * CostOfRecord(range);
     if (cost >= cost_) continue;
     cost_ = cost;
-    range.Index = &table_.Indexes->GetIndex(def.ObjectID);
     plan_.Ranges.clear();
     plan_.Ranges.push_back(std::move(range));
     plan_.ReadsKeys = true;

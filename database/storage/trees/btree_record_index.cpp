@@ -203,4 +203,14 @@ int64_t TKRVBTreeRecordIndex::EstimateKeyCount(int32_t session, const TKRVIndexB
   return std::clamp<int64_t>(std::llrint(part) + 1, 0, recordCount);
 }
 
+// The keys of the root come from all parts of the tree. The first one may mean nothing.
+int64_t TKRVBTreeRecordIndex::EstimateCutKeys(int32_t session) const {
+  const TKRVBTreePage root = Tree.Root(session);
+  if (!keys_.MayBeCut() || root.Count() < 2) return 0;
+  const OwnedRecord record = AllocBytes(keys_.RecordSize());
+  size_t cut = 0;
+  for (size_t i = 1; i < root.Count(); ++i) cut += !keys_.ReadKey(root.KeyAt(i), record.get());
+  return static_cast<int64_t>(cut * 100 / (root.Count() - 1));
+}
+
 }  // namespace krv

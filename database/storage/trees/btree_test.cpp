@@ -257,6 +257,9 @@ TEST_P(RecordIndexTest, IsBuiltFromRecordsInAnyOrder) {
   }
   index_->Create(kSession);
   ASSERT_NO_FATAL_FAILURE(Check());
+  const bool isCut = std::get<2>(GetParam()) == 3;  // most texts, and all numbers
+  EXPECT_EQ(index_->EstimateCutKeys(kSession) > 80, isCut);
+  EXPECT_EQ(index_->EstimateCutKeys(kSession) == 0, !isCut);
   for (int i = 0; i < 500; ++i) Insert(RandomRow());
   for (int i = 0; i < 500; ++i) Delete(random_() % rows_.size());
   ASSERT_NO_FATAL_FAILURE(Check());

@@ -53,6 +53,7 @@ class TKRVBTree {
     return Load(session, path.Leaf().PageNo);
   }
   TKRVBTreePage LastLeaf(int32_t session) const;
+  TKRVBTreePage Root(int32_t session) const { return Load(session, RootPageNo); }
   // Fills in the page numbers of a path that knows only positions.
   bool Follow(int32_t session, TKRVKeyPath& path) const;
 

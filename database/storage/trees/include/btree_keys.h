@@ -1,6 +1,7 @@
 // The key formats of B-trees, and their order.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -80,6 +81,7 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   void MakeKey(const std::byte* record, std::byte* key) const;
   // The other way round, for the key's columns. False when the key has only the beginning of one.
   bool ReadKey(const std::byte* key, std::byte* record) const;
+  bool MayBeCut() const { return std::ranges::any_of(columns_, &Column::IsCut); }
   TKRVBTreeProbe MakeProbe(const std::byte* record, std::byte* key, size_t columns) const {
     MakeKey(record, key);
     return {key, columns, record, nullptr, isNumber_ ? NumberOf(key) : 0};

@@ -103,6 +103,8 @@ class TKRVBTreeRecordIndex {
 
   int64_t EstimateKeyCount(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
                            int64_t recordCount) const;
+  // How many of 100 keys lack the end of a field, so that the record has to be read.
+  int64_t EstimateCutKeys(int32_t session) const;
 
  private:
   TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {
