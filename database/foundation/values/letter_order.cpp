@@ -41,7 +41,8 @@ std::vector<TTextWeight> ReadOrder() {
       weights[c] = last;
     }
   }
-  for (size_t c = 1; c < kCharacters; ++c) {
+  constexpr size_t kLastCapital = 0x42F;  // that LowerOf knows
+  for (size_t c = 1; c <= kLastCapital; ++c) {
     const char16_t lower = LowerOf(static_cast<char16_t>(c));
     if (lower != c) weights[c] = {weights[lower].letter, weights[lower].accent, 1};
   }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -34,17 +35,18 @@ void SortByPrefix(std::span<Item> items, std::vector<Item>& spare) {
   }
   uint64_t differing = 0;
   for (const Item& item : items) differing |= item.prefix ^ items[0].prefix;
-  // Least-significant-digit radix sort, a byte a pass.
+  // Least-significant-digit radix sort. A digit begins where items differ, and holds a letter.
+  constexpr int kDigitBits = 10;
+  constexpr size_t kDigits = 1 << kDigitBits;
   spare.resize(std::max(spare.size(), items.size()));
   std::span<Item> from = items, to = std::span(spare).first(items.size());
-  for (int shift = 0; shift < 64; shift += 8) {
-    if ((differing >> shift & 0xFF) == 0) continue;
-    std::array<size_t, 256> places = {};
-    for (const Item& item : from) ++places[item.prefix >> shift & 0xFF];
-    for (size_t i = 0, place = 0; i < places.size(); ++i) {
-      place += std::exchange(places[i], place);
-    }
-    for (const Item& item : from) to[places[item.prefix >> shift & 0xFF]++] = item;
+  for (int shift = 0; shift < 64 && differing >> shift != 0; shift += kDigitBits) {
+    shift += std::countr_zero(differing >> shift);
+    const auto digitOf = [shift](const Item& item) { return item.prefix >> shift & (kDigits - 1); };
+    std::array<size_t, kDigits> places = {};
+    for (const Item& item : from) ++places[digitOf(item)];
+    for (size_t i = 0, place = 0; i < kDigits; ++i) place += std::exchange(places[i], place);
+    for (const Item& item : from) to[places[digitOf(item)]++] = item;
     std::swap(from, to);
   }
   if (from.data() != items.data()) std::ranges::copy(from, items.begin());
