@@ -33,8 +33,8 @@ void RequireNoTransaction(const TKRVLocalSession& session, std::string_view othe
   if (!session.InTransaction) return;
   throw EKRVException::CreateFmt(
       errors::ChangeOutsideTransaction,
-      "Cannot change '%s' in a transaction: ROLLBACK takes back changes of the query's own "
-      "database only. End the transaction first",
+      "Cannot change '%s' in a transaction: ROLLBACK takes back only changes of tables that are "
+      "named without a file. End the transaction first",
       otherDatabase);
 }
 
