@@ -30,7 +30,8 @@ class Program {
       items.push_back(word == "{"
                           ? OLMCalculatorItem{OLMItemProcedure, {.procedure = ReadBlock(words)}}
                           : ItemOf(word));
-    return &blocks_.emplace_back(static_cast<uint32_t>(items.size()), items.data());
+    return &blocks_.emplace_back(
+        OLMCalculatorBlock{static_cast<uint32_t>(items.size()), items.data()});
   }
   static OLMCalculatorItem ItemOf(const std::string& word) {
     std::istringstream operators(

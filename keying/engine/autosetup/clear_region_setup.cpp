@@ -59,7 +59,8 @@ double FitClearTolerance(const std::vector<Point>& yes, const std::vector<Point>
         continue;
       }
       const double root = std::sqrt(discriminant);
-      const auto allowed = [&](double value) { return value <= b - y && value <= b2 - y2; };
+      const double most = std::min(b - y, b2 - y2);
+      const auto allowed = [most](double value) { return value <= most; };
       if (N != 0) {
         const double first = (-B - std::copysign(root, N)) / (2 * N);
         const double second = (-B + std::copysign(root, N)) / (2 * N);

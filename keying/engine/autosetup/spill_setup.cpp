@@ -143,7 +143,7 @@ class Fit {
 
   template <typename Suits>
   void FitBlack(const Suits& suits) {
-    const auto [b0, b1, b2] = backing_;
+    const double b0 = backing_[0], b1 = backing_[1], b2 = backing_[2];
     if (b2 == b0 || b2 == b1) return;
     const double full = BackingLevel(b2, found_);
     Range range{-10, 10};

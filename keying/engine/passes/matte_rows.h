@@ -70,7 +70,7 @@ struct Shot {
         cutsSteps(cuts),
         settings(pass.controls, pass.maxValue),
         color(pass.controls.GetBackingColorRaw()),
-        backing(cuts ? Backing(color[0], color[1], color[2], CuttingSettings(settings))
+        backing(cuts ? Backing(color[0], color[1], color[2], CuttingSettings{settings})
                      : Backing(color[0], color[1], color[2], settings)),
         monoDensity(pass.controls.GetMonoDensityRaw()),
         monoGloss(pass.controls.GetMonoGlossRaw()),
@@ -108,7 +108,7 @@ class Levels {
       if (shot_.isMono) {
         FromGrey(p, q, s, level);
       } else if (shot_.cutsSteps) {
-        FromColors(p, q, s, CuttingSettings(shot_.settings), level);
+        FromColors(p, q, s, CuttingSettings{shot_.settings}, level);
       } else {
         FromColors(p, q, s, shot_.settings, level);
       }
