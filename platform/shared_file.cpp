@@ -205,6 +205,9 @@ bool SharedFile::IsInUse(const std::string& path) {
 void SharedFile::Close() {
   if (handle_ >= 0) {
     OpenFiles::Instance().Remove(handle_);
+    // A process that is being forked off still has a copy of the handle for a moment, and so the locks.
+    struct flock all = Range(F_UNLCK, 0, 0);
+    fcntl(handle_, F_OFD_SETLK, &all);
     close(handle_);
   }
   handle_ = -1;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -159,6 +160,23 @@ TEST_F(SharedFileTest, ReadsWhatThereIs) {
   EXPECT_EQ(file.Read(buffer, 10), 0u);
   file.SetSize(3);
   EXPECT_EQ(file.GetSize(), 3);
+}
+
+// A process that has begun to fork off, or to start a program, has copies of all handles.
+TEST_F(SharedFileTest, IsFreeOnceClosedThoughAnotherProcessHasTheHandle) {
+  SharedFile file;
+  file.Create(path);
+  ASSERT_TRUE(file.TryLock(0, 10));
+  const auto child = static_cast<pid_t>(syscall(SYS_clone, SIGCHLD, nullptr, nullptr, nullptr, 0));
+  if (child == 0) {  // it didn't run what fork() does besides
+    pause();
+    _exit(0);
+  }
+  file.Close();
+  EXPECT_TRUE(Opens(file, Access::ReadWrite, Others::Nothing));
+  EXPECT_TRUE(file.TryLock(0, 10));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 }  // namespace
