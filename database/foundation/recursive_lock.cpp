@@ -8,9 +8,13 @@ namespace krv {
 
 void RecursiveLock::Wait() {
   using std::chrono::microseconds;
-  if (!held_) return mutex_.lock();
+  if (!held_) {
+    while (state_.exchange(kAwaited, std::memory_order_acquire) != kFree)
+      state_.wait(kAwaited, std::memory_order_relaxed);
+    return;
+  }
   constexpr microseconds kLongest{500};
-  for (microseconds pause{1}; !mutex_.try_lock(); pause = std::min(2 * pause, kLongest)) {
+  for (microseconds pause{1}; !TryToTake(); pause = std::min(2 * pause, kLongest)) {
     const Unlocked others;
     std::this_thread::sleep_for(pause);
   }

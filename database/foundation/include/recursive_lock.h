@@ -4,10 +4,11 @@
 // both. So two threads never keep each other waiting, whatever order they come in.
 #pragma once
 
+#include <sys/single_threaded.h>
+
 #include <array>
 #include <atomic>
 #include <cstddef>
-#include <mutex>
 
 namespace krv {
 
@@ -43,8 +44,24 @@ class RecursiveLock {
   };
 
  private:
+  // A program of one thread needs no atomic exchange, which would take longer than all else here.
+  bool TryToTake() {
+    int state = kFree;
+    if (!__libc_single_threaded)
+      return state_.compare_exchange_strong(state, kTaken, std::memory_order_acquire,
+                                            std::memory_order_relaxed);
+    if (state_.load(std::memory_order_relaxed) != kFree) return false;
+    state_.store(kTaken, std::memory_order_relaxed);
+    return true;
+  }
+  void Release() {
+    if (__libc_single_threaded)
+      state_.store(kFree, std::memory_order_relaxed);
+    else if (state_.exchange(kFree, std::memory_order_release) == kAwaited)
+      state_.notify_one();
+  }
   void Take() {
-    if (!mutex_.try_lock()) Wait();
+    if (!TryToTake()) Wait();
     owner_.store(&held_, std::memory_order_relaxed);
     next_ = held_;
     held_ = this;
@@ -55,12 +72,13 @@ class RecursiveLock {
     else
       Unlink();
     owner_.store(nullptr, std::memory_order_relaxed);
-    mutex_.unlock();
+    Release();
   }
   void Wait();
   void Unlink();
 
-  std::mutex mutex_;
+  static constexpr int kFree = 0, kTaken = 1, kAwaited = 2;  // the last: perhaps by others too
+  std::atomic<int> state_ = kFree;
   std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
   int depth_ = 0;
   RecursiveLock* next_ = nullptr;  // of those that the thread has
