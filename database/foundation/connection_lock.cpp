@@ -64,6 +64,20 @@ int Generation() {
 
 bool IsThreadAlive(int thread) { return syscall(SYS_tgkill, getpid(), thread, 0) == 0; }
 
+void RequireNoWaitOf(int thread) {
+  if (!waits) return;
+  const std::lock_guard guard(waits->mutex);
+  for (size_t i = 0; i < waits->connections.size(); ++i) {
+    const auto wait = waits->connections.find(thread);
+    if (wait == waits->connections.end()) return;
+    thread = wait->second->Holder();
+    if (thread == ThisThread())
+      throw EKRVException(errors::ConnectionsInCircle,
+                          "Threads of this program wait for each other's connections: this one has "
+                          "to give up");
+  }
+}
+
 // Where checkers of memory find it.
 void KeepForever(void* object) {
   static std::vector<void*>& kept = *new std::vector<void*>;
@@ -113,24 +127,8 @@ void TKRVConnectionLock::Await(int thread, bool mayGiveUp) {
   const Count impatient(impatient_);
   const TLongWait wait(thread, *this);
   do {
-    if (mayGiveUp && IsInCircle(thread))
-      throw EKRVException(errors::ConnectionsInCircle,
-                          "Threads of this program wait for each other's connections: this one has "
-                          "to give up");
+    if (mayGiveUp) RequireNoWaitOf(Holder());
   } while (!isFree_.wait_for(lock, 20 * kMoment, isTaken));
-}
-
-bool TKRVConnectionLock::IsInCircle(int thread) const {
-  const std::lock_guard guard(waits->mutex);
-  const TKRVConnectionLock* connection = this;
-  for (size_t i = 0; i <= waits->connections.size(); ++i) {
-    const int holder = connection->holder_.load(std::memory_order_relaxed);
-    if (holder == thread) return true;
-    const auto next = waits->connections.find(holder);
-    if (next == waits->connections.end()) return false;
-    connection = next->second;
-  }
-  return false;
 }
 
 bool TKRVHeldConnections::TryToAdd(std::shared_ptr<TKRVConnectionLock> connection) {

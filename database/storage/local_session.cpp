@@ -88,7 +88,7 @@ void TKRVLocalSession::StartTransaction() {
   }
   InTransaction = true;
   HasHalfChange = false;
-  ChangingThread = std::this_thread::get_id();
+  ChangingThread = ThisThread();
 }
 
 void TKRVLocalSession::Commit(bool flushBuffers) {

@@ -26,6 +26,9 @@ inline int ThisThread() {
   return forks::thread;
 }
 bool IsThreadAlive(int thread);
+// Before this thread waits for what another one has: ConnectionsInCircle when that waits for a connection of
+// this one.
+void RequireNoWaitOf(int thread);
 
 // Nests. Who waits gets a turn soon, also beside a thread that does nothing else.
 //
@@ -62,6 +65,8 @@ class TKRVConnectionLock {
     if (IsInherited()) Refuse();
   }
 
+  int Holder() const { return holder_.load(std::memory_order_relaxed); }  // 0: nobody
+
  private:
   bool TryToTake(int thread) {
     int nobody = 0;
@@ -75,7 +80,6 @@ class TKRVConnectionLock {
   [[noreturn]] static void Refuse();
   void WakeNext();
   void Await(int thread, bool mayGiveUp);
-  bool IsInCircle(int thread) const;
 
   std::atomic<int> holder_ = 0;  // see ThisThread
   int depth_ = 0;

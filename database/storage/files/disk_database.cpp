@@ -164,11 +164,12 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 bool TKRVDiskDatabaseData::MayChange(int32_t session) {
   if (!SharesChanges() || sessions_.size() == 1) return true;
   const TKRVLocalSession* const other = FindChangerBesides(session);
-  if (other && other->ChangingThread == std::this_thread::get_id()) {
+  if (other && other->ChangingThread == ThisThread()) {
     throw EKRVException(errors::ChangedByOtherConnection,
                         "Another connection of this program is in a transaction. End that first, "
                         "or open both with MultiUser");
   }
+  if (other) RequireNoWaitOf(other->ChangingThread);
   // Who has locked a table to write it may wait for nobody else.
   const bool isFree = !other && std::ranges::none_of(tables_, [=](const auto& table) {
     return table->Locks().IsWrittenBesides(session);
@@ -266,7 +267,7 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
               changedTables_.end() ||
           table->Locks().IsFree(changer, TKRVTableLockType::Write))
         continue;
-      table->Locks().Await(changer);
+      table->Locks().Await(changer, TKRVTableLockType::Write);
       areFree = false;
     }
     return areFree;

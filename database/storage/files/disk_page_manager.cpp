@@ -16,6 +16,7 @@
 #include <random>
 #include <utility>
 
+#include "connection_lock.h"
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
@@ -105,7 +106,7 @@ TKRVDiskPageManager::NoCommits::~NoCommits() = default;
 
 bool TKRVDiskPageManager::HoldOffCommits() {
   const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
-  const std::thread::id thread = std::this_thread::get_id();
+  const int thread = ThisThread();
   if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() &&
       file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1))
     return false;
@@ -127,7 +128,7 @@ bool TKRVDiskPageManager::HoldOffCommits() {
 void TKRVDiskPageManager::AllowCommits() {
   if (holdCommitsOff_.empty()) return;
   // It may be another thread that ends what one has begun.
-  const auto own = std::ranges::find(holdCommitsOff_, std::this_thread::get_id());
+  const auto own = std::ranges::find(holdCommitsOff_, ThisThread());
   holdCommitsOff_.erase(own == holdCommitsOff_.end() ? holdCommitsOff_.begin() : own);
   if (!holdCommitsOff_.empty()) return;
   --headerUses_;

@@ -11,7 +11,6 @@
 #include <optional>
 #include <span>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "commit_journal.h"
@@ -210,7 +209,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVFileHeader header_;
   int headerUses_ = 0;
-  std::vector<std::thread::id> holdCommitsOff_;  // a thread as often as it does
+  std::vector<int> holdCommitsOff_;  // a thread as often as it does
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
   TKRVOldContent oldContent_;            // for who may only read the file, or can't write it now

@@ -16,6 +16,7 @@
 #include <set>
 #include <utility>
 
+#include "connection_lock.h"
 #include "krv_exception.h"
 #include "waits_across_files.h"
 
@@ -81,7 +82,7 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
   Held& held = table.sessions[session];
-  held.user = std::this_thread::get_id();
+  held.user = ThisThread();
   if (held.Has(type)) {
     if (type == Type::Edit) return TKRVLockAnswer::Refused;
     ++held.counts[static_cast<size_t>(type)];
@@ -268,8 +269,12 @@ bool TKRVDatabaseTableLockManager::IsInCircle(int32_t session, std::vector<Holde
   return false;
 }
 
-std::optional<std::thread::id> TKRVDatabaseTableLockManager::UserOf(int32_t session) {
+std::optional<int> TKRVDatabaseTableLockManager::UserOf(int32_t session) {
   const std::lock_guard guard(mutex_);
+  return FindUser(session);
+}
+
+std::optional<int> TKRVDatabaseTableLockManager::FindUser(int32_t session) const {
   for (const auto& [page, table] : tables_) {
     const auto held = table.sessions.find(session);
     if (held != table.sessions.end() && held->second.HasLocks()) return held->second.user;
@@ -277,7 +282,7 @@ std::optional<std::thread::id> TKRVDatabaseTableLockManager::UserOf(int32_t sess
   return {};
 }
 
-std::vector<int32_t> TKRVDatabaseTableLockManager::SessionsOf(std::thread::id thread) {
+std::vector<int32_t> TKRVDatabaseTableLockManager::SessionsOf(int thread) {
   const std::lock_guard guard(mutex_);
   std::set<int32_t> found;
   for (const auto& [page, table] : tables_)
@@ -319,6 +324,8 @@ void TKRVDatabaseTableLockManager::AwaitInFile(int32_t session, Type type,
     waiting.circles = 0;
   }
   const std::vector<Holder> holders = FindHolders(session, wait, file);
+  for (const Holder& holder : holders)
+    if (const auto user = FindUser(holder.session)) RequireNoWaitOf(*user);
 
   // Readers are asked only when they alone are in the way: otherwise they would wait for nothing.
   const bool isForReaders = type == Type::Write && std::ranges::all_of(holders, [](Holder holder) {

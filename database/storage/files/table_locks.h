@@ -8,7 +8,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <vector>
 
 #include "internal_file.h"
@@ -83,8 +82,8 @@ class TKRVDatabaseTableLockManager {
 
   // What circles over several files are found by. Of this process: the thread that last took a lock
   // for the session, if that has any, and the sessions that the thread did that for.
-  std::optional<std::thread::id> UserOf(int32_t session);
-  std::vector<int32_t> SessionsOf(std::thread::id thread);
+  std::optional<int> UserOf(int32_t session);
+  std::vector<int32_t> SessionsOf(int thread);
   // Of all processes: whether the session waits for a table, and the sessions that keep it waiting.
   bool IsWaiting(int32_t session, TKRVDiskPageManager& pages);
   std::vector<int32_t> FindBlockers(int32_t session, TKRVDiskPageManager& pages);
@@ -95,7 +94,7 @@ class TKRVDatabaseTableLockManager {
     std::array<bool, kTableLockTypes> hasByte =
         {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
-    std::thread::id user;       // the last that took a lock
+    int user = 0;               // the last that took a lock
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
     // Since when the session, about to read, lets a waiting writer go first.
     std::optional<std::chrono::steady_clock::time_point> yieldsSince;
@@ -135,6 +134,7 @@ class TKRVDatabaseTableLockManager {
   bool IsInCircle(int32_t session, std::vector<Holder> holders, const TKRVTableLocksFile& file);
   void AwaitInFile(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& file);
   bool HasLocks(int32_t session) const;
+  std::optional<int> FindUser(int32_t session) const;
   bool MustYield(Table& table, int32_t session);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
   bool TryReadLock(Table& table, int32_t session) const;

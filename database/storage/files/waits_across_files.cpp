@@ -8,7 +8,6 @@
 #include <mutex>
 #include <optional>
 #include <set>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -46,7 +45,7 @@ struct TWait {
 struct TState {
   std::mutex mutex;
   std::vector<TFile> files;
-  std::map<std::thread::id, TWait> waits;
+  std::map<int, TWait> waits;
   std::atomic<size_t> fileCount = 0;
 
   const TFile* Find(const TKRVDatabaseTableLockManager* locks) const {
@@ -103,7 +102,7 @@ bool IsInCircle(const TState& state, const TPlace& start) {
     const auto [holder, isBehindOtherFile] = holders.back();
     holders.pop_back();
     // Circles within a file are found there.
-    if (holder.file->locks->UserOf(holder.session) == std::this_thread::get_id()) {
+    if (holder.file->locks->UserOf(holder.session) == ThisThread()) {
       if (isBehindOtherFile) return true;
       continue;
     }
@@ -138,12 +137,11 @@ bool TKRVWaitsAcrossFiles::Await(const TKRVDatabaseTableLockManager& locks, int3
   const std::lock_guard guard(state.mutex);
   const TFile* const own = state.Find(&locks);
   if (!own) return false;
-  const auto [wait, isNew] =
-      state.waits.try_emplace(std::this_thread::get_id(), TWait{&locks, session, {}});
+  const auto [wait, isNew] = state.waits.try_emplace(ThisThread(), TWait{&locks, session, {}});
   if (isNew) {
     for (const TFile& file : state.files) {
       if (&file == own) continue;
-      for (const int32_t other : file.locks->SessionsOf(std::this_thread::get_id())) {
+      for (const int32_t other : file.locks->SessionsOf(ThisThread())) {
         file.Waits().TellOfOtherFile(other, {MarkOfFile(own->number), session});
         wait->second.told.emplace_back(file.locks, other);
       }
@@ -159,7 +157,7 @@ void TKRVWaitsAcrossFiles::EndWait() {
   TState& state = State();
   if (state.fileCount == 0) return;
   const std::lock_guard guard(state.mutex);
-  const auto wait = state.waits.find(std::this_thread::get_id());
+  const auto wait = state.waits.find(ThisThread());
   if (wait == state.waits.end()) return;
   const TFile* const own = state.Find(wait->second.locks);
   for (const auto& [locks, session] : wait->second.told)

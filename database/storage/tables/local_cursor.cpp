@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "btree_record_index.h"
+#include "connection_lock.h"
 #include "cursor.h"
 #include "field_search.h"
 #include "names.h"
@@ -371,7 +372,7 @@ void TKRVLocalCursor::BeginImplicitTransaction() {
   TKRVDatabaseData& database = Table(errors::CursorClosed).Database;
   const std::lock_guard lock(database.Lock());
   database.AwaitOtherChanges(*Session);
-  Session->ChangingThread = std::this_thread::get_id();
+  Session->ChangingThread = ThisThread();
   inImplicitTransaction_ = true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
+#include "connection_lock.h"
 #include "names.h"
 #include "retry.h"
 #include "table_scan.h"
@@ -71,7 +72,7 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
             : EKRVException::CreateFmt(errors::OpenTableLocked,
                                        "Cannot open table '%s'. Table is locked", Name));
   cursor.OpenLock = type;
-  cursor.Opener = std::this_thread::get_id();
+  cursor.Opener = ThisThread();
 }
 
 void TKRVTableData::UnlockForCursor(TKRVCursor& cursor) {
@@ -85,7 +86,7 @@ void TKRVTableData::RequireNoCursors(const TKRVCursor& cursor, int32_t code,
   if (!HasCursors()) return;
   const auto inUse = EKRVException::CreateFmt(code, format, Name);
   const bool isOwn = std::ranges::any_of(cursors_, [&](const TKRVCursor* other) {
-    return other->Session == cursor.Session || other->Opener == std::this_thread::get_id();
+    return other->Session == cursor.Session || other->Opener == ThisThread();
   });
   if (isOwn) throw inUse;
   throw TKRVTableInUse(inUse);
@@ -112,11 +113,11 @@ const TKRVLocalSession* TKRVTableData::FindChangerBesides(int32_t lockID) const 
 
 bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
   struct Call {
-    std::vector<std::thread::id>& handlers;
-    explicit Call(std::vector<std::thread::id>& handlers) : handlers(handlers) {
-      handlers.push_back(std::this_thread::get_id());
+    std::vector<int>& handlers;
+    explicit Call(std::vector<int>& handlers) : handlers(handlers) {
+      handlers.push_back(ThisThread());
     }
-    ~Call() { handlers.erase(std::ranges::find(handlers, std::this_thread::get_id())); }
+    ~Call() { handlers.erase(std::ranges::find(handlers, ThisThread())); }
   } const call(handlers_);
   bool accepts;
   {
@@ -128,7 +129,7 @@ bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
 }
 
 void TKRVTableData::RequireNoHandler() const {
-  if (std::ranges::find(handlers_, std::this_thread::get_id()) == handlers_.end()) return;
+  if (std::ranges::find(handlers_, ThisThread()) == handlers_.end()) return;
   throw EKRVException::CreateFmt(errors::ChangeWhileFiltering,
                                  "Table '%s' can't be changed while a filter tests its records",
                                  Name);
@@ -563,14 +564,19 @@ bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
 
 TKRVLockAnswer TKRVTableData::LockTable(int32_t session, TKRVTableLockType type) {
   // Who has locks already doesn't let others go first: they may be waiting for these.
-  const bool mustYield = type == TKRVTableLockType::Read && locks_.IsAwaited(session) &&
-                         !Database.HasTableLocks(session);
+  const bool mustYield = (type == TKRVTableLockType::Read || type == TKRVTableLockType::Write) &&
+                         locks_.IsAwaited(session, type) && !Database.HasTableLocks(session);
   if (mustYield || !IsFree(session, type)) return TKRVLockAnswer::Busy;
   locks_.Add(session, type);
   return TKRVLockAnswer::Locked;
 }
 void TKRVTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
-  if (type == TKRVTableLockType::Write) locks_.Await(session);
+  // Nobody has to let a writer go first who waits for another one's transaction.
+  if (type == TKRVTableLockType::Read ||
+      (type == TKRVTableLockType::Write && Database.MayChange(session)))
+    locks_.Await(session, type);
+  else
+    locks_.EndWait(session);
 }
 void TKRVTableData::EndWait(int32_t session) { locks_.EndWait(session); }
 void TKRVTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool) {

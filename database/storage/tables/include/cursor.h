@@ -178,7 +178,7 @@ class TKRVCursor {
   bool InImplicitTransaction() const { return inImplicitTransaction_; }
   // The table's own notes: the lock that it took for this cursor, and the thread that opened it.
   std::optional<TKRVTableLockType> OpenLock;
-  std::thread::id Opener;
+  int Opener = 0;
 
  protected:
   TKRVCursor();

@@ -15,7 +15,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
 #include "connection_lock.h"
@@ -46,8 +45,8 @@ class TKRVBaseSession {
   // locks of their own.
   int32_t LockID = -1;
   bool InTransaction = false;
-  std::thread::id ChangingThread;  // that began the last transaction, or the last change
-  bool HasHalfChange = false;      // of a statement that failed: the transaction can't be committed
+  int ChangingThread = 0;      // that began the last transaction, or the last change
+  bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.
   std::map<int32_t, int64_t> SequenceValues;

@@ -10,9 +10,9 @@
 #include <chrono>
 #include <cstdint>
 #include <string_view>
-#include <thread>
 #include <vector>
 
+#include "connection_lock.h"
 #include "record_buffer.h"
 #include "table_lock_type.h"
 
@@ -29,7 +29,7 @@ class TKRVSessionLocks {
     for (const Held& held : held_)
       if (held.session != session &&
           (held.types & kExcludedLocks[static_cast<size_t>(type)]) != 0 &&
-          held.thread != std::this_thread::get_id())
+          held.thread != ThisThread())
         return false;
     return true;
   }
@@ -42,11 +42,14 @@ class TKRVSessionLocks {
   // Whether another thread is changing the table through another session.
   bool IsWrittenBesides(int32_t session) const;
 
-  // Who waits to write. Those who begin to read let it go first: by turns of a second, as it may wait
-  // for something else that they have.
-  void Await(int32_t session);
+  // Who waits to read or to write, told again with each try. Those who come later to do the opposite let it
+  // go first: writers after a moment, readers at once, but by turns of a second, as a writer may wait for
+  // something else that they have.
+  void Await(int32_t session, TKRVTableLockType type);
   void EndWait(int32_t session);
-  bool IsAwaited(int32_t session) const;  // by others, whose turn it is
+  bool IsAwaited(int32_t session, TKRVTableLockType type) const {  // by others, whose turn it is
+    return !waiting_.empty() && MustYield(session, type);
+  }
 
   // Records in edit.
   void AddRecord(int32_t session, TKRVRecordID record);
@@ -57,19 +60,22 @@ class TKRVSessionLocks {
  private:
   struct Held {
     int32_t session;
-    std::thread::id thread;  // the last that took a lock
-    uint8_t types = 0;       // those whose count isn't 0, as bits
+    int thread;         // the last that took a lock
+    uint8_t types = 0;  // those whose count isn't 0, as bits
     std::array<int32_t, kTableLockTypes> counts = {};
   };
   struct Record {
     int32_t session;
-    std::thread::id thread;
+    int thread;
     TKRVRecordID id;
   };
   struct Waiting {
     int32_t session;
-    std::chrono::steady_clock::time_point since;
+    TKRVTableLockType type;
+    std::chrono::steady_clock::time_point since, seen;
   };
+
+  bool MustYield(int32_t session, TKRVTableLockType type) const;
 
   std::vector<Held> held_;
   std::vector<Record> records_;

@@ -309,7 +309,7 @@ class TKRVTableData {
   std::vector<WrittenBlob> writtenBlobs_;  // by the current change
   std::vector<TKRVBlobReference> obsoleteBlobs_;
   int32_t epoch_ = 0;
-  std::vector<std::thread::id> handlers_;  // that run
+  std::vector<int> handlers_;              // that run
   int failedReads_ = 0, readsToSkip_ = 0;  // in memory
 };
 
