@@ -1,5 +1,6 @@
 #include "data_set_context.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "database.h"
@@ -26,6 +27,12 @@ void TKRVDataSetContext::HoldConnections(TKRVHeldConnections& held) const {
   for (const TKRVDatabase* database : others_) held.Add(database->Handle()->Turn);
 }
 
+bool TKRVDataSetContext::TryToHoldConnections(TKRVHeldConnections& held) const {
+  return std::ranges::all_of(others_, [&held](const TKRVDatabase* database) {
+    return held.TryToAdd(database->Handle()->Turn);
+  });
+}
+
 TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName) {
   TKRVLocalSession& found = FindSessionOf(databaseName);
   running_.Add(found.Turn);
@@ -34,16 +41,16 @@ TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName
 
 TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseName) {
   TKRVSession& session = dataSet_.Database().Session();
-  const std::lock_guard lock(SessionListLock());
   if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
     return GetSession();
   for (TKRVDatabase* database : others_)
     if (EqualIgnoringCase(database->DatabaseName(), databaseName)) return *database->Handle();
-  TKRVDatabase& other =
-      *others_.emplace_back(&session.OpenDatabase(databaseName, dataSet_.Owner()));
   // The data set may show a table of that database, so it has to close when the database does.
-  other.dataSets_.push_back(&dataSet_);
-  return *other.Handle();
+  session.OpenDatabase(databaseName, dataSet_.Owner(), [this](TKRVDatabase& other) {
+    others_.push_back(&other);
+    other.dataSets_.push_back(&dataSet_);
+  });
+  return *others_.back()->Handle();
 }
 
 // The statement has the connection already.

@@ -22,6 +22,7 @@ class TKRVDataSetContext : public TKRVSQLContext {
 
   // Besides the data set's own connection.
   void HoldConnections(TKRVHeldConnections& held) const;
+  bool TryToHoldConnections(TKRVHeldConnections& held) const;  // without waiting
 
   TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
   TKRVLocalSession& GetMemorySession() override { return dataSet_.Database().MemoryHandle(); }

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "connection_lock.h"
 #include "database_error.h"
 #include "database_session.h"
 #include "engine_data_set.h"
 #include "krv_exception.h"
+#include "retry.h"
 #include "session.h"
 
 namespace krv {
@@ -14,6 +16,49 @@ namespace krv {
 namespace {
 
 constexpr int32_t kWrongPassword = errors::PasswordWrong;
+
+using TListsLock = std::unique_lock<std::recursive_mutex>;  // of SessionListLock()
+
+// Databases that threads are opening now; read and written with SessionListLock().
+struct Opening {
+  const TKRVDatabase* database;
+  int thread;
+  bool operator==(const Opening&) const = default;
+};
+
+std::vector<Opening>& Openings() {
+  static std::vector<Opening>& all = *new std::vector<Opening>;  // also while the program ends
+  return all;
+}
+
+// One more of them while it lives. Other threads may use the lists meanwhile.
+class OpeningInProgress {
+ public:
+  OpeningInProgress(const TKRVDatabase& database, TListsLock& lists)
+      : lists_(lists), opening_{&database, ThisThread()} {
+    if (std::ranges::count(Openings(), opening_) > 0)
+      DatabaseError("Cannot open a database while it is being opened", &database);
+    Openings().push_back(opening_);
+    lists_.unlock();
+  }
+  ~OpeningInProgress() {
+    lists_.lock();
+    std::erase(Openings(), opening_);
+  }
+  OpeningInProgress(const OpeningInProgress&) = delete;
+
+ private:
+  TListsLock& lists_;
+  const Opening opening_;
+};
+
+// Threads that were left behind by a fork open nothing any more.
+bool IsAnyOpenedElsewhere(auto isMeant) {
+  return std::ranges::any_of(Openings(), [&](const Opening& opening) {
+    return opening.thread != ThisThread() && IsThreadAlive(opening.thread) &&
+           isMeant(*opening.database);
+  });
+}
 
 }  // namespace
 
@@ -59,6 +104,9 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
 // ends, no other thread begins to work with any of them. With `isLast`, what threads have open and don't
 // use at the moment is closed.
 void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, bool isLast) const {
+  const auto isThis = [this](const TKRVDatabase& database) { return &database == this; };
+  if (!isLast && IsAnyOpenedElsewhere(isThis))
+    DatabaseError("Cannot close a database while another thread opens it", this);
   if (!handle_ || IsInherited()) return;
   if (ownHandle_ && !held.TryToAdd(handle_->Turn))
     DatabaseError("Cannot close a database while an operation uses it", this);
@@ -151,13 +199,37 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
   return handle;
 }
 
+// Whether another thread is opening the same file, and perhaps repairs it, or the connection that this
+// component would share.
+bool TKRVDatabase::MustAwaitOpening() const {
+  return IsAnyOpenedElsewhere([this](const TKRVDatabase& other) {
+    return &other == this || (!fileName_.empty() && other.fileName_ == fileName_) ||
+           (other.HandleShared && HandleShared && other.session_ == session_ &&
+            EqualIgnoringCase(other.databaseName_, databaseName_));
+  });
+}
+
+void TKRVDatabase::AwaitOpening(std::unique_lock<std::recursive_mutex>& lists) const {
+  constexpr int kTries = 900, kDelayMs = 100;
+  const bool isDone = Retry(
+      kTries, std::chrono::milliseconds(kDelayMs), [this] { return !MustAwaitOpening(); },
+      [&lists](std::chrono::microseconds pause) {
+        lists.unlock();
+        SleepBetweenTries(pause);
+        lists.lock();
+      });
+  if (!isDone) DatabaseError("Another thread is still opening this database", this);
+}
+
 void TKRVDatabase::Open() {
   std::unique_lock lists(SessionListLock());
+  if (!handle_ && !closing_) {
+    CheckDatabaseName();
+    BindSession(true);
+    AwaitOpening(lists);
+  }
   if (closing_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return handle_->Turn->RequireOwn();
-  if (opening_) DatabaseError("Another thread is opening this database", this);
-  CheckDatabaseName();
-  BindSession(true);
   if (HandleShared) {
     for (TKRVDatabase* other : session_->Databases()) {
       if (other->ownHandle_ && other->HandleShared &&
@@ -174,58 +246,38 @@ void TKRVDatabase::Open() {
   if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
     DatabaseError("No database is named '" + databaseName_ + "'", this);
   }
-  for (;;) {
-    try {
-      Connect(lists);
-      break;
-    } catch (const EKRVException& error) {
-      ownHandle_.reset();
-      if (error.NativeError != kWrongPassword ||
-          !WhileOpening(lists, [this] { return AskPassword(); }))
-        throw;
-    }
-  }
+  ownHandle_ = Connect(lists);
   handle_ = ownHandle_.get();
   session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
 }
 
-// Questions and repairs take long: other threads go on with their databases meanwhile.
-bool TKRVDatabase::WhileOpening(std::unique_lock<std::recursive_mutex>& lists,
-                                const std::function<bool()>& work) {
-  struct Opening {
-    bool& is;
-    std::unique_lock<std::recursive_mutex>& lists;
-    Opening(bool& is, std::unique_lock<std::recursive_mutex>& lists) : is(is), lists(lists) {
-      is = true;
-      lists.unlock();
+// An open connection. Files may have to be waited for, questions and repairs take long: other threads go
+// on with their databases meanwhile.
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(
+    std::unique_lock<std::recursive_mutex>& lists) {
+  const OpeningInProgress opening(*this, lists);
+  for (;;) {
+    try {
+      auto handle = ConnectToFile();
+      if (handle->NeedsRepair && !SilentMode && WantsRepair(handle->IsOldFormat)) {
+        handle.reset();
+        RepairBeforeUse();
+        handle = ConnectToFile();
+      }
+      ReadOnly = handle->ReadOnly;
+      return handle;
+    } catch (const EKRVException& error) {
+      if (error.NativeError != kWrongPassword || !AskPassword()) throw;
     }
-    ~Opening() {
-      lists.lock();
-      is = false;
-    }
-  } const opening(opening_, lists);
-  return work();
+  }
 }
 
-// Leaves an open connection, and the settings of the file.
-void TKRVDatabase::Connect(std::unique_lock<std::recursive_mutex>& lists) {
-  const auto connect = [this] {
-    ownHandle_ = MakeHandle();
-    ownHandle_->SetConnected(true);
-    Settings = {ownHandle_->PageSize, ownHandle_->ExtentPageCount, ownHandle_->MaxConnections,
-                ownHandle_->Password};
-  };
-  connect();
-  if (ownHandle_->NeedsRepair && !SilentMode) {
-    const bool isRepaired = WhileOpening(lists, [this] {
-      if (!WantsRepair()) return false;
-      ownHandle_.reset();
-      RepairBeforeUse();
-      return true;
-    });
-    if (isRepaired) connect();
-  }
-  ReadOnly = ownHandle_->ReadOnly;
+// Takes over the settings of the file.
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::ConnectToFile() {
+  auto handle = MakeHandle();
+  handle->SetConnected(true);
+  Settings = {handle->PageSize, handle->ExtentPageCount, handle->MaxConnections, handle->Password};
+  return handle;
 }
 
 bool TKRVDatabase::AskPassword() {
@@ -245,9 +297,12 @@ void TKRVDatabase::CloseFor(bool isLast) {
   TKRVHeldConnections held(false);
   // A destructor can't refuse: it waits for what others are doing.
   if (isLast && handle_ && !IsInherited()) held.Add(handle_->Turn);
+  // Ends last, as a transaction that it rolls back may have to wait for readers.
+  std::unique_ptr<TKRVLocalSession> ended;
   const std::lock_guard lock(SessionListLock());
-  if (!handle_ || closing_) return;
+  if (closing_) return;
   CheckCanClose(held, isLast);
+  if (!handle_) return;
   // The data sets that close now would close it again.
   closing_ = true;
   const std::unique_ptr<bool, void (*)(bool*)> end(&closing_,
@@ -259,7 +314,7 @@ void TKRVDatabase::CloseFor(bool isLast) {
     if (ownHandle_ && other != this && other->handle_ == handle_) other->Close();
   }
   handle_ = nullptr;
-  ownHandle_.reset();
+  ended = std::move(ownHandle_);
   memoryHandle_.reset();
   useCount_ = 0;
 }
@@ -288,8 +343,10 @@ void TKRVDatabase::CloseDataSets() {
 void TKRVDatabase::CreateDatabase() {
   CheckDatabaseName();
   CheckClosed();
-  const std::lock_guard lock(SessionListLock());
-  BindSession(true);
+  {
+    const std::lock_guard lock(SessionListLock());
+    BindSession(true);
+  }
   MakeHandle()->CreateDatabase();
 }
 

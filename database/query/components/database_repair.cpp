@@ -152,14 +152,14 @@ class TablesAtRest {
 
 }  // namespace
 
-bool TKRVDatabase::WantsRepair() {
-  if (OnNeedRepair && !ownHandle_->IsOldFormat) {
+bool TKRVDatabase::WantsRepair(bool isOldFormat) {
+  if (OnNeedRepair && !isOldFormat) {
     bool repair = false;
     OnNeedRepair(*this, repair);
     return repair;
   }
   return Dialogs().Confirm(
-      ownHandle_->IsOldFormat
+      isOldFormat
           ? "Database file you are opening is of old format. It will be converted to the current "
             "Korvel Database format now. It is recommended to make a backup of the database before "
             "continuing."

@@ -94,7 +94,8 @@ TKRVSession& GetSession(std::string_view name) {
 void CloseAll() {
   const std::lock_guard lock(SessionListLock());
   const std::vector<TKRVSession*>& sessions = List().sessions;
-  for (size_t i = sessions.size(); i-- > 0;) sessions[i]->SetActive(false);
+  for (size_t i = sessions.size(); i-- > 0;)
+    if (sessions[i]->Active()) sessions[i]->Deactivate(true);
 }
 
 TKRVSession::TKRVSession(TComponent* owner) : TComponent(owner) {
@@ -208,23 +209,33 @@ std::string SessionNameFor(const TComponent* owner) {
   return "";
 }
 
-TKRVDatabase& TKRVSession::OpenDatabase(std::string_view databaseName, const TComponent* owner) {
-  const std::lock_guard lock(SessionListLock());
-  SetActive(true);
-  TKRVDatabase* database = FindDatabase(databaseName, owner);
-  std::unique_ptr<TKRVDatabase> made;
-  if (!database) {
-    made = std::make_unique<TKRVDatabase>(this);
-    database = made.get();
-    database->databaseName_ = databaseName;
-    database->keepConnection_ = KeepConnections;
-    database->temporary_ = true;
-    database->SilentMode = true;
+TKRVDatabase& TKRVSession::OpenDatabase(std::string_view databaseName, const TComponent* owner,
+                                        const std::function<void(TKRVDatabase&)>& use) {
+  for (;;) {
+    std::unique_lock lists(SessionListLock());
+    SetActive(true);
+    TKRVDatabase* database = FindDatabase(databaseName, owner);
+    if (database && !database->Connected() && !database->temporary_) {
+      // It may ask for a password, or repair the file.
+      lists.unlock();
+      database->Open();
+      continue;  // another thread may have closed it already
+    }
+    std::unique_ptr<TKRVDatabase> made;
+    if (!database) {
+      made = std::make_unique<TKRVDatabase>(this);
+      database = made.get();
+      database->databaseName_ = databaseName;
+      database->keepConnection_ = KeepConnections;
+      database->temporary_ = true;
+      database->SilentMode = true;
+    }
+    database->Open();
+    ++database->useCount_;
+    made.release();  // ends with its last use, or with the session
+    if (use) use(*database);
+    return *database;
   }
-  database->Open();
-  ++database->useCount_;
-  made.release();  // ends with its last use, or with the session
-  return *database;
 }
 
 void TKRVSession::CloseDatabase(TKRVDatabase& database) {

@@ -103,22 +103,11 @@ void TKRVDataSet::SetInMemory(bool inMemory) {
 
 // A database component that named its session before that existed is still with the default one.
 void TKRVDataSet::CheckSessionDatabase() const {
+  const std::lock_guard lock(SessionListLock());
   const TKRVSession* const session = FindSession(sessionName_);
   if (!session || session->FindDatabase(databaseName_, Owner())) return;
   TKRVDatabase* const database = DefaultSession().FindDatabase(databaseName_, Owner());
   if (database) database->BindSession(true);
-}
-
-// Before the lists of components are locked: it may ask for a password, or repair the file.
-void TKRVDataSet::OpenComponent() const {
-  TKRVDatabase* database;
-  {
-    const std::lock_guard lock(SessionListLock());
-    CheckSessionDatabase();
-    database = GetSession(sessionName_).FindDatabase(databaseName_, Owner());
-    if (!database || database->temporary_) return;
-  }
-  if (!database->Connected()) database->Open();
 }
 
 void TKRVDataSet::AcquireDatabase() {
@@ -130,12 +119,13 @@ void TKRVDataSet::AcquireDatabase() {
     }
   }
   if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
-  OpenComponent();
-  const std::lock_guard lock(SessionListLock());
-  database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
-  database_->dataSets_.push_back(this);
-  connection_ = database_->Handle()->Turn;
-  databaseUses_ = 1;
+  CheckSessionDatabase();
+  GetSession(sessionName_).OpenDatabase(databaseName_, Owner(), [this](TKRVDatabase& database) {
+    database_ = &database;
+    database.dataSets_.push_back(this);
+    connection_ = database.Handle()->Turn;
+    databaseUses_ = 1;
+  });
 }
 
 void TKRVDataSet::ReleaseDatabase() {
@@ -160,7 +150,7 @@ void TKRVDataSet::HoldConnections(TKRVHeldConnections& held) const {
 }
 
 void TKRVDataSet::CheckCanCloseDatabase(TKRVHeldConnections& held) const {
-  if (!held.TryToAdd(connection_) || databaseUses_ > RestingUses())
+  if (!held.TryToAdd(connection_) || !TryToHoldOthers(held) || databaseUses_ > RestingUses())
     DatabaseError("Cannot close a database while an operation uses it", this);
   CheckCanClose();
 }

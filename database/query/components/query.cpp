@@ -139,6 +139,10 @@ void TKRVQuery::HoldConnections(TKRVHeldConnections& held) const {
   if (context_) context_->context.HoldConnections(held);
 }
 
+bool TKRVQuery::TryToHoldOthers(TKRVHeldConnections& held) const {
+  return !context_ || context_->context.TryToHoldConnections(held);
+}
+
 void TKRVQuery::AbandonHandle() {
   rows_ = nullptr;
   LeaveToOtherProcess(context_);

@@ -272,5 +272,56 @@ TEST_P(SeparateConnections, AFileThatIsRepairedAsItOpensStopsNobody) {
   std::filesystem::remove(damaged);
 }
 
+TEST_P(SeparateConnections, AFileThatTwoThreadsOpenIsRepairedOnce) {
+  const std::string damaged = file_ + ".damaged";
+  {
+    TKRVLocalSession session;
+    session.DatabaseFileName = damaged;
+    session.StartsIncomplete = true;
+    session.CreateDatabase();
+  }
+  std::atomic<int> questions = 0;
+  User third("third", damaged), fourth("fourth", damaged);
+  for (User* user : {&third, &fourth})
+    user->Database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
+      ++questions;
+      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+      repair = true;
+    };
+  std::jthread first([&] { third.Run("CREATE TABLE t (v INTEGER)"); });
+  fourth.Run("CREATE TABLE u (v INTEGER)");
+  first.join();
+  EXPECT_EQ(questions, 1);
+  EXPECT_EQ(third.Ask("SELECT COUNT(*) FROM u"), "0 ");
+  third.Database.Close();
+  fourth.Database.Close();
+  std::filesystem::remove(damaged);
+}
+
+// Its owner would wait for the connection, and whoever has that for the end of the transaction.
+TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) {
+  std::string message;
+  std::atomic<bool> hasChanged = false;
+  std::jthread owner([&] {
+    me_.Database.StartTransaction();
+    me_.Run("UPDATE purse SET money = 1");
+    hasChanged = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_EQ(other_.Ask("SELECT COUNT(*) FROM safe"), "1 ");
+    me_.Database.Commit();
+  });
+  while (!hasChanged) std::this_thread::yield();
+  const auto start = std::chrono::steady_clock::now();
+  try {
+    other_.Run("UPDATE purse SET money = 2");
+  } catch (const std::exception& error) {
+    message = error.what();
+  }
+  EXPECT_NE(message.find("wait for each other"), std::string::npos) << message;
+  owner.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "1 ");
+}
+
 }  // namespace
 }  // namespace krv

@@ -145,11 +145,12 @@ class TKRVDatabase : public TComponent {
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;
-  void Connect(std::unique_lock<std::recursive_mutex>& lists);
-  bool WhileOpening(std::unique_lock<std::recursive_mutex>& lists,
-                    const std::function<bool()>& work);
+  bool MustAwaitOpening() const;
+  void AwaitOpening(std::unique_lock<std::recursive_mutex>& lists) const;
+  std::unique_ptr<TKRVLocalSession> Connect(std::unique_lock<std::recursive_mutex>& lists);
+  std::unique_ptr<TKRVLocalSession> ConnectToFile();
   bool AskPassword();
-  bool WantsRepair();
+  bool WantsRepair(bool isOldFormat);
   void RepairBeforeUse();
   std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced);
   void CheckNotInUse(std::string_view operation) const;
@@ -162,7 +163,7 @@ class TKRVDatabase : public TComponent {
   bool keepConnection_ = true;
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets
-  bool opening_ = false, closing_ = false;
+  bool closing_ = false;
   TKRVSession* session_;
   std::unique_ptr<TKRVLocalSession> ownHandle_;
   std::unique_ptr<TKRVLocalSession> memoryHandle_;  // of MEMORY tables beside the file's

@@ -39,8 +39,10 @@ class TKRVSession : public TComponent {
   void SetAutoSessionName(bool automatic);
   void SetName(std::string_view name) override;
 
-  // One more use of the database of that name, opened if need be, and one less.
-  TKRVDatabase& OpenDatabase(std::string_view databaseName, const TComponent* owner = nullptr);
+  // One more use of the database of that name, opened if need be, and one less. `use` is called before
+  // another thread can close it.
+  TKRVDatabase& OpenDatabase(std::string_view databaseName, const TComponent* owner = nullptr,
+                             const std::function<void(TKRVDatabase&)>& use = {});
   void CloseDatabase(TKRVDatabase& database);
 
   // Null when there is none. Those of `owner` that share their handle come first.
@@ -55,6 +57,8 @@ class TKRVSession : public TComponent {
   }
 
  private:
+  friend void CloseAll();
+
   void CheckInactive() const;
   void Deactivate(bool isLast);
   void UpdateAutoSessionName();
@@ -73,7 +77,8 @@ TKRVSession& DefaultSession();
 TKRVSession* FindSession(std::string_view name);  // null when there is none
 TKRVSession& GetSession(std::string_view name);   // SessionNameInvalid when there is none
 
-// Ends the work of all sessions, the last one first, which closes their databases and data sets.
+// Ends the work of all sessions, the last one first, which closes their databases and data sets: also those
+// that other threads have open and don't use at the moment, as a program does that ends.
 // The session components themselves belong to whoever made them.
 void CloseAll();
 

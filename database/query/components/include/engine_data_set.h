@@ -157,6 +157,8 @@ class TKRVDataSet : public TDataSet {
   void OpenCursor() override;
   void CloseCursor() override;
   void HoldConnections(TKRVHeldConnections& held) const override;
+  // Besides its own connection, without waiting: false when another thread has one.
+  virtual bool TryToHoldOthers(TKRVHeldConnections&) const { return true; }
   void Connect() override { cursorUse_.emplace(*this); }
   bool IsInherited() const override;
   void AbandonCursor() override;
@@ -189,7 +191,6 @@ class TKRVDataSet : public TDataSet {
   void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
   void CheckTransaction() const;
   void CheckSessionDatabase() const;
-  void OpenComponent() const;
   void AcquireDatabase();
   void ReleaseDatabase();
   void LeaveDatabase();

@@ -80,6 +80,7 @@ class TKRVQuery : public TKRVDataSet {
   void InternalRefresh() override;
   int RestingUses() const override;
   void HoldConnections(TKRVHeldConnections& held) const override;
+  bool TryToHoldOthers(TKRVHeldConnections& held) const override;
   void AbandonHandle() override;
 
  private:
