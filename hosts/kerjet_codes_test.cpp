@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "test_font_engine.h"
+#include "test_memory_stream.h"
 
 namespace {
 
@@ -292,6 +293,21 @@ TEST_F(Codes, ANoBreakHyphenIsTheHyphenOfTheFont) {
   KJFontDict* font = Find("NimbusSans-Regular");
   EXPECT_EQ(Decode(font, u"\u2011\u2010"), Decode(font, u"--"));
   ExpectUnicodeBothWays(font, u"-", Decode(font, u"-"));
+}
+
+TEST_F(Codes, ADocumentsCMapMapsCodesOfAnotherAnew) {
+  StartWithCodedFonts();
+  MemoryStream cmap(R"(%!PS
+/CIDInit /ProcSet findresource begin 12 dict begin begincmap /90ms-RKSJ-H usecmap
+/CIDSystemInfo 3 dict dup begin /Registry (Quennel) def /Ordering (Japan1) def end def
+/CMapName /Own-H def
+2 begincidchar <42> 843 <8140> 843 endcidchar
+endcmap)");
+  ASSERT_EQ(KJNewFont(context, &cmap, 0), KJ_FONT_IS_CMAP);
+  for (const char* name : {"Unicode-JP", "ShiftJIS2"})
+    EXPECT_EQ(Decode(Find(name), "AB\x81\x40", OfCMap("Own-H")), Decode(Find(name), u"Aああ"))
+        << name;
+  ExpectBothWays(Find("Unicode-JP"), OfCMap("Own-H"), "AB", {2, 3}, u"Aあ");
 }
 
 TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {

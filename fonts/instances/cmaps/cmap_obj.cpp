@@ -49,7 +49,15 @@ bool CMapObj::HasUnicodeCodes() const {
          (name.find("-UCS2-") != name.npos || name.find("-UTF16-") != name.npos);
 }
 
-bool CMapObj::KeepsASCII() { return MapOneByte(' ') && FindWithCodeSpace(); }
+bool CMapObj::KeepsASCII(uint8_t code) {
+  if (!MapOneByte(' ') || !FindWithCodeSpace()) return false;
+  CMapObj* cmap = this;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
+    const CMapTrees* trees = cmap->Trees();
+    if (trees && trees->oneByteMap.Lookup(code)) return trees->oneByteMap.Lookup(' ').has_value();
+  }
+  return true;
+}
 
 void CMapObj::Reveal(const FontRecord& record) {
   fileRecord_ = record;

@@ -175,9 +175,7 @@ class CMapPath {
       : job_(job),
         cmap_(sourceCMap),
         recoder_(CharactersOf(job.source, job.font), CharactersOf(job.target, job.font)),
-        script_(job.font.script),
-        sourceKeepsASCII_(sourceCMap.KeepsASCII()),
-        targetKeepsASCII_(job.coder.CMapOfTarget()->KeepsASCII()) {
+        script_(job.font.script) {
     const int32_t codePage = GetEncodingCodePage(job.source, &job.font);
     if (codePage == codepage::kShiftJIS) lastUserLead_ = 0xF9;
     if (codePage == codepage::kMacJapanese || codePage == codepage::kMacJapanese83pv)
@@ -197,10 +195,12 @@ class CMapPath {
                                    : CharacterSet::Of(encoding, font);
   }
 
+  bool TargetKeepsASCII(uint8_t code) const { return job_.coder.CMapOfTarget()->KeepsASCII(code); }
+
   CodeRun FromUnicode(Code unit) const {
     const char16_t value = unit.Value();
     if (IsUnicodeText(job_.target)) return job_.InTargetOrder(unit);
-    if (targetKeepsASCII_ && value < 0x80 && value != '\\') return Code::OneByte(value);
+    if (value < 0x80 && value != '\\' && TargetKeepsASCII(value)) return Code::OneByte(value);
     if (script_ == script::kJapanese && IsShiftedUserCode(value))
       return Code::TwoBytes(value + kUserCodeShift);
 
@@ -209,13 +209,13 @@ class CMapPath {
             Translated(unit.Bytes(), privateCID ? privateCID : cmap_.MapCode(unit.Bytes()).CID()))
       return run;
     const bool isBackslash = value == '\\' || value == CurrencySignOf(script_);
-    return isBackslash && targetKeepsASCII_ ? Code::OneByte('\\') : Code();
+    return isBackslash && TargetKeepsASCII('\\') ? Code::OneByte('\\') : Code();
   }
 
   TranslationStep FromCode(CodeBytes rest) const {
     const bool toUnicode = IsUnicodeText(job_.target);
     const uint8_t first = rest[0];
-    if (toUnicode && sourceKeepsASCII_ && first < 0x80) {
+    if (toUnicode && first < 0x80 && cmap_.KeepsASCII(first)) {
       return {job_.Plain(first == '\\' && lastUserLead_ ? CurrencySignOf(script_) : first), 1};
     }
     if (toUnicode && rest.size() > 1 && first >= 0xF0 && first <= lastUserLead_) {
@@ -242,8 +242,6 @@ class CMapPath {
   CMapObj& cmap_;
   const Recoder recoder_;
   const int32_t script_;
-  const bool sourceKeepsASCII_;
-  const bool targetKeepsASCII_;
   uint8_t lastUserLead_ = 0;  // of Shift-JIS text
 };
 

@@ -45,8 +45,8 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
         SystemConverter(SystemCharacterSetOfCMap(from.cmap->Name().view()), "UTF-16BE");
   }
   if (to.cmap) {
+    target_ = to.cmap;
     unicodeToCMap_ = NewCIDTranslator(to.cmap);
-    keepsASCII_ = to.cmap->KeepsASCII();
     unicodeToSystem_ =
         SystemConverter("UTF-16BE", SystemCharacterSetOfCMap(to.cmap->Name().view()));
   }
@@ -85,7 +85,7 @@ CodeRun Recoder::ToTargetCMap(CodeBytes character) const {
   const bool isPair = IsSurrogatePair(character);
   if (character.size() != 2 && !isPair) return {};
   const char16_t value = UnitAt(character, 0, ByteOrder::HighFirst);
-  if (keepsASCII_ && value < 0x80) return Code::OneByte(value);
+  if (value < 0x80 && target_->KeepsASCII(value)) return Code::OneByte(value);
   uint8_t code[CodeRun::kCapacity];
   const size_t length = unicodeToSystem_.Convert(character, code);
   if (length) return CodeRun(CodeBytes(code, length));

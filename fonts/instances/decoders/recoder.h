@@ -49,7 +49,7 @@ class Recoder {
   UniTranslatorPtr cmapToUnicode_;
   SystemConverter systemToUnicode_;  // from the character set that the source CMap serves
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
-  bool keepsASCII_ = false;          // the target CMap
+  CMapObj* target_ = nullptr;
   SystemConverter unicodeToSystem_;  // to the character set that the target CMap serves
 };
 

@@ -36,7 +36,8 @@ class KJCMapUniTranslator final : public KJUniTranslator {
         systemToUnicode_(SystemCharacterSetOfCMap(source.Name().view()), "UTF-16BE") {}
 
   TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
-    if (text[0] >= ' ' && text[0] <= '~' && source_.KeepsASCII()) return {Code::TwoBytes(text[0])};
+    if (text[0] >= ' ' && text[0] <= '~' && source_.KeepsASCII(text[0]))
+      return {Code::TwoBytes(text[0])};
     const Locked<KJUniTranslator> lock(this);
     if (codePage_ && !toUnicode_) GetTranscoder(*codePage_, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);

@@ -51,7 +51,9 @@ class CMapObj : public KJCacheBlock {
 
   bool IsIdentity() const;       // its codes are CIDs of any collection
   bool HasUnicodeCodes() const;  // UCS-2 or UTF-16, high byte first
-  bool KeepsASCII();  // its one-byte codes are ASCII, as wherever there are longer ones too
+  // Whether the one-byte code is ASCII, as wherever there are longer ones too. Codes that a CMap maps
+  // anew, on top of one that has the space, are what their CIDs say.
+  bool KeepsASCII(uint8_t code);
   bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
   bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
   bool CameWithDocument() const { return cameWithDocument_; }  // in a context of its own
