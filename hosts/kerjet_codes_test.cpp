@@ -310,6 +310,17 @@ endcmap)");
   ExpectBothWays(Find("Unicode-JP"), OfCMap("Own-H"), "AB", {2, 3}, u"Aあ");
 }
 
+TEST_F(Codes, OtherWidthsAndVariantFormsOfACollectionShowTheirCharacters) {
+  ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(kDejaVuFolder));
+  KJFontDict* font = Find("DejaVuSans");
+  const std::u16string quotes = {108, 122, 100};
+  EXPECT_EQ(Decode(font, U(quotes), OfCMap("Adobe-Japan1-6")), Decode(font, u"“”~"));
+  KJUniTranslator* translator = KJNewCMapUnicodeTranslator(nullptr, "Adobe-Japan1-6");
+  const std::u16string kanji = {7652, 7634, 7659, 7639};  // the last has a selector in the list
+  EXPECT_EQ(Translate(translator, U(kanji), KJTranslateEquivalents).text, U(u"葛飴祇欝"));
+  KJDeleteUniTranslator(translator);
+}
+
 TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
   StartWith({"truetype.ttf"}, KJFlagNoInstalledFonts);
   KJFontDict* font = Find("TestTrueType");

@@ -11,11 +11,12 @@ python3-fonttools (glyph names). The data folder looks like this:
   VeriVar/Unicode/Mappings/Mac/       Macintosh encodings, CORPCHAR.TXT
   VeriVar/Unicode/Mappings/Win/       Windows code pages
   VeriVar/Unicode/Mappings/Quennel/   the two symbol layouts, the "83pv" variant of Japanese
-  Fonts/Reqrd/CMaps/                  CMap files
+  Fonts/Reqrd/CMaps/                  CMap files, and the characters of each collection's CIDs
   Fonts/QuennelPanose.db              the PANOSE numbers of well-known fonts
 """
 
 import pathlib
+import re
 import shutil
 import struct
 import subprocess
@@ -231,6 +232,10 @@ def make_folder(root):
         if path.is_file() and "-UTF8-" not in path.name and "-UTF32-" not in path.name:
             if b"beginbf" not in path.read_bytes():
                 shutil.copyfile(path, cmaps / path.name)
+    # These have the character of each CID. A variant form is the usual one with a selector behind it.
+    selector = rb"(?i)(?<=[0-9a-f]{4})(db40dd[0-9a-f]{2}|fe0[0-9a-f])>"
+    for path in CMAPS.rglob("Adobe-*-UCS2"):
+        write(cmaps / path.name, re.sub(selector, b">", path.read_bytes()).decode("latin-1"))
     (root / "Fonts/QuennelPanose.db").write_bytes(panose_database())
 
 

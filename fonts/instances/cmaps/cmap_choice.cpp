@@ -394,4 +394,12 @@ CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap) {
   return UnicodeCMapOfScript(ScriptOfOrdering(ordering), UnicodeCMapForm::ForReversing);
 }
 
+Code CharacterOfCID(Atom ordering, uint16_t cid) {
+  String name("Adobe-");
+  name.append(ordering.view()).append("-UCS2");
+  CMapObj* list = FindCMapObj(std::string_view(name));
+  const auto value = list ? list->MapTwoByte(cid) : std::nullopt;
+  return value && value->codeLength == 2 ? Code::TwoBytes(value->number) : Code();
+}
+
 }  // namespace kerjet

@@ -269,6 +269,7 @@ class ByteStringDecoder final : public FontDecoder {
   // The text is made of CIDs, which `cmap` turns back into the codes of the subtable.
   void DecodeCIDsThrough(CMapObj* cmap) {
     reverseCMap_ = NewRevcmapCMap(*Required(cmap));
+    ordering_ = cmap->Ordering();
     decode_ = &Self::DecodeIdentityToUnicode;
   }
 
@@ -438,7 +439,9 @@ class ByteStringDecoder final : public FontDecoder {
 
   Decoded DecodeIdentityToUnicode(CodeBytes text) {
     if (text.size() < 2) return {};
-    Code code = reverseCMap_->GetCode(Code::Head(text).Value(), true).code;
+    const uint16_t cid = Code::Head(text).Value();
+    Code code = reverseCMap_->GetCode(cid, true).code;
+    if (!code && subtable_->Ids().IsUnicode()) code = CharacterOfCID(ordering_, cid);
     if (code && script_ == script::kJapanese && subtable_->Ids().IsUnicode()) {
       code = Code::TwoBytes(JapaneseSubstitute(code.Value()));
     }
@@ -460,6 +463,7 @@ class ByteStringDecoder final : public FontDecoder {
   std::optional<Recoder> toUnicode_;
   Procedure decode_ = &Self::DecodeNothing;
   bool isIdentity_;                      // CJK text made of CIDs
+  Atom ordering_;                        // of those CIDs
   int32_t textScript_ = script::kNone;   // whose lead bytes the text has
   bool userCodesArePrivateUse_ = false;  // in a rearranged font
   std::optional<GlyphTable> table_;

@@ -46,6 +46,8 @@ class KJCMapUniTranslator final : public KJUniTranslator {
     if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
     const ReverseCode found =
         mapped.HasCID() ? values_->GetCode(mapped.CID(), allowEquivalents) : ReverseCode();
+    if (!found.code && allowEquivalents && mapped.HasCID())
+      return {CharacterOfCID(unicode_.Ordering(), mapped.CID()), mapped.length, true};
     return {found.code, mapped.length, found.substituted, found.fromEquivalenceMap};
   }
 

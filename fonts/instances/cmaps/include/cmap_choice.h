@@ -100,6 +100,10 @@ enum class UnicodeCMapForm {
 CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form);
 CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap);
 
+// The UCS-2 value of a CID in the collection's own list. It also knows the CIDs that no Unicode CMap leads
+// to: other widths and variant forms have the value of the usual one. Empty when there is none.
+Code CharacterOfCID(Atom ordering, uint16_t cid);
+
 // Sets the makers of "availablecmaps", "availableCMaps" and "codepages".
 void SetCharacterMapValueMakers();
 
