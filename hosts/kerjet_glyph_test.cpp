@@ -120,6 +120,44 @@ TEST_F(Glyphs, CombiningMarksOfCJKFontsTakeNoRoom) {
   }
 }
 
+// Whether the font has glyphs for them or not.
+TEST_F(Glyphs, CharactersThatNobodyShouldSeeTakeNoRoomAndShowNothing) {
+  ASSERT_TRUE(AddFolder(kDejaVuFolder));
+  const KJMatrix scale = Scale(20);
+  KJEncoding* arabic = KJNewEncoding();
+  KJSetTrueTypeEncodingCodePage(arabic, 1256);
+  for (const char* name : {"DejaVuSans", "TestTrueType", "TestOpenType", "TestCID"}) {
+    SCOPED_TRACE(name);
+    KJFontDict* font = Find(name);
+    std::vector<KJGlyphEntry> glyphs =
+        GlyphsOfText(font, "\u200C\u200D\u200E\u00AD\uFE0F\uFEFF\U000E0101");
+    ASSERT_EQ(glyphs.size(), 7u);
+    const uint8_t bytes[] = {0x9D, 0xFE};  // no-joiner and right-to-left mark
+    int32_t count = 2;
+    glyphs.resize(9);
+    if (KJGetGlyphIDs(font, bytes, 2, arabic, 0, &glyphs[7], &count)) glyphs.resize(7);
+    count = int32_t(glyphs.size());
+
+    void* lock = nullptr;
+    for (int time = 0; time < 2; ++time) {  // entries can be used again
+      KJFixedPoint end = {0, 0};
+      KJGetGlyphLocations(font, glyphs.data(), count, &scale, nullptr, &end, false);
+      EXPECT_EQ(end.x, 0);
+      EXPECT_EQ(KJGetGlyphMaps(font, glyphs.data(), count, &scale, nullptr, KJMapsGrey, nullptr,
+                               nullptr, nullptr, &lock),
+                KJStatusOk);
+      for (const KJGlyphEntry& glyph : glyphs)
+        EXPECT_EQ(static_cast<const KJGlyphMap*>(glyph.spare)->rows, 0);
+      KJReleaseGlyphMapLocks(lock);
+    }
+    EXPECT_EQ(Walk(KJCreateOutlineIter(font, &scale, nullptr, glyphs.data(), 2, 0)), "()()");
+
+    glyphs[0].glyph = Glyph(font, "A").glyph;  // a host's own choice shows
+    EXPECT_NE(Walk(KJCreateOutlineIter(font, &scale, nullptr, glyphs.data(), 1, 0)), "()");
+  }
+  KJDeleteEncoding(arabic);
+}
+
 TEST_F(Glyphs, EveryFormatTellsItsKind) {
   ASSERT_TRUE(AddFolder(kDejaVuFolder));
   const struct {

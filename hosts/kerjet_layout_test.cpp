@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "glyph_runs.h"
 #include "test_font_engine.h"
 
 namespace {
@@ -179,6 +180,16 @@ TEST_F(Layout, AScriptWithoutARecordHasTheFeaturesForAll) {
   EXPECT_EQ(Apply(kerning, {A, B}), KJStatusOk);
   kerning.script = "hebr";
   EXPECT_EQ(Apply(kerning, {A, B}), KJStatusAbsent);
+}
+
+TEST_F(Layout, AJoinerIsThereForLigaturesAndOtherwiseNotSeen) {
+  run = GlyphsOfText(font, "f\u200Db\u200D\u200E");
+  EXPECT_EQ(ApplyToRun(Request(KJOTSubstitution, "liga")), KJStatusOk);
+  EXPECT_EQ(Ids(), (Glyphs{FI, B, I, 0}));
+  KJFixedPoint end = {0, 0};
+  const KJMatrix matrix = {1000 * kOne, 0, 0, 1000 * kOne};
+  KJGetGlyphLocations(font, run.data(), 4, &matrix, nullptr, &end, false);
+  EXPECT_EQ(end.x, 2 * kAdvance * kOne);
 }
 
 TEST_F(Layout, VerticalTextTakesTheVerticalForms) {

@@ -576,6 +576,9 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
  * font that draws: text of a missing font needs its collection's CMap, such as "Adobe-Japan1-6". */
 
 /* Sets `glyph` in one entry for each code of the text; a code that the font lacks gives .notdef.
+ * Joiners, direction marks, variant selectors and the like have their glyphs too, which a font's
+ * features may ask for. The `spare` of their entries says that nobody should see them: keep it with
+ * the glyph, and they take no room and show nothing. Soft hyphens show in code pages only.
  * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
  * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding. */
 KJ_EXPORT KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,

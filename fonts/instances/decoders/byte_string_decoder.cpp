@@ -8,6 +8,7 @@
 #include <charconv>
 
 #include "character_boundaries.h"
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -63,13 +64,19 @@ class ByteStringDecoder final : public FontDecoder {
     } else {
       SetUp(*usual);
     }
+    for (size_t code = 0; table_ && code < table_->size(); ++code) {
+      const uint8_t byte = code;
+      hiddenBytes_[code] = IsHiddenCode({&byte, 1}, (*table_)[code]);
+    }
   }
 
   Decoded Decode(CodeBytes text) override {
     Decoded decoded = (this->*decode_)(text);
     if (!table_ && decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
-      const uint32_t found = GlyphOfCode(text.first(decoded.used));
+      const CodeBytes code = text.first(decoded.used);
+      const uint32_t found = GlyphOfCode(code);
       if (found) decoded.glyph = found;
+      decoded.hidden = IsHiddenCode(code, decoded.glyph);
     }
     return decoded;
   }
@@ -79,7 +86,11 @@ class ByteStringDecoder final : public FontDecoder {
   using Self = ByteStringDecoder;
   using Procedure = Decoded (Self::*)(CodeBytes);
 
-  static constexpr uint32_t kUnknown = 0xFFFFFFFF;  // a code that hasn't been looked up
+  // What a code has been found to be.
+  struct KnownCode {
+    bool isKnown = false, hidden = false;
+    uint32_t glyph = 0;
+  };
 
   // ---- Set-up ----
 
@@ -323,10 +334,15 @@ class ByteStringDecoder final : public FontDecoder {
 
   // ---- By way of Unicode; 0 when that leads nowhere ----
 
+  CodeRun CharactersOf(CodeBytes code) {
+    if (!characters_) return {};
+    if (!toUnicode_) toUnicode_.emplace(characters_, CharacterSet{codepage::kUnicode});
+    return toUnicode_->Recode(code);
+  }
+
   uint32_t GlyphOfCode(CodeBytes code) {
     if (!characters_) return 0;
-    if (!toUnicode_) toUnicode_.emplace(characters_, CharacterSet{codepage::kUnicode});
-    const CodeRun characters = toUnicode_->Recode(code);
+    const CodeRun characters = CharactersOf(code);
     const uint32_t glyph = GlyphOrSubstitute(characters.Bytes());
     // The mapping files lack other widths and codes for private use, and have sequences for some
     // Macintosh characters that a font may have as one.
@@ -334,6 +350,17 @@ class ByteStringDecoder final : public FontDecoder {
     const uint32_t found = GlyphOrSubstitute(CharactersByCMap(code).Bytes());
     return found || characters ? found
                                : GlyphOrSubstitute(CodeRun(CharacterBySystem(code)).Bytes());
+  }
+
+  // Whether the glyph is there for a character that nobody should see. The code pages' soft hyphens are
+  // those at the ends of lines, and show.
+  bool IsHiddenCode(CodeBytes code, uint32_t glyph) {
+    constexpr char16_t kSoftHyphen = 0x00AD;
+    const CodeRun characters = CharactersOf(code);
+    if (characters.Bytes().size() != 2) return false;
+    const char16_t value = UnitAt(characters.Bytes(), 0, ByteOrder::HighFirst);
+    return IsDefaultIgnorable(value) && value != kSoftHyphen &&
+           (IsMissing(glyph) || glyph == GlyphOfCharacters(characters.Bytes()));
   }
 
   CodeRun CharactersByCMap(CodeBytes code) {
@@ -410,14 +437,15 @@ class ByteStringDecoder final : public FontDecoder {
     const uint16_t value = Code::Head(code).Value();
     const bool isShort = code.size() <= 2;
     // A text that ends within a code may leave one byte with the value of two.
-    ByteTrie<uint32_t>& known = code.size() == 1 ? knownBytes_ : knownPairs_;
-    uint32_t glyph = isShort ? known.Find16(value) : kUnknown;
-    if (glyph == kUnknown) {
-      glyph = GlyphOfCode(code);
+    ByteTrie<KnownCode>& known = code.size() == 1 ? knownBytes_ : knownPairs_;
+    KnownCode found = isShort ? known.Find16(value) : KnownCode();
+    if (!found.isKnown) {
+      uint32_t glyph = GlyphOfCode(code);
       if (!glyph && subtable_) glyph = DecodeByCmap(Code::Head(code));
-      if (isShort) known.Set16(value, glyph);
+      found = {true, IsHiddenCode(code, glyph), glyph};
+      if (isShort) known.Set16(value, found);
     }
-    return {glyph, static_cast<uint32_t>(code.size())};
+    return {found.glyph, static_cast<uint32_t>(code.size()), found.hidden};
   }
 
   Decoded CutByCMap(CodeBytes text) { return {0, cmap_->MapCode(text).length}; }
@@ -469,8 +497,8 @@ class ByteStringDecoder final : public FontDecoder {
   std::optional<GlyphTable> table_;
   UniTranslatorPtr translator_;
   std::optional<SystemCodePage> system_;
-  ByteTrie<uint32_t> knownBytes_{kUnknown};  // by codes of one byte
-  ByteTrie<uint32_t> knownPairs_{kUnknown};  // by codes of two
+  ByteTrie<KnownCode> knownBytes_;  // by codes of one byte
+  ByteTrie<KnownCode> knownPairs_;  // by codes of two
 };
 
 }  // namespace

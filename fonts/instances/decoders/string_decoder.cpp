@@ -4,6 +4,7 @@
 #include "cmap_choice.h"
 #include "engine_observer.h"
 #include "font_decoder.h"
+#include "hidden_glyphs.h"
 #include "translator.h"
 #include "uni_translator.h"
 #include "unicode2_filler.h"
@@ -95,15 +96,15 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count) {
   // What layout or glyph maps left in the entry belongs to its former glyph.
-  const auto put = [&](size_t at, uint32_t glyph) {
+  const auto put = [&](size_t at, uint32_t glyph, bool hidden) {
     entries[at].glyph = glyph;
-    entries[at].spare = nullptr;
+    entries[at].spare = hidden ? HiddenGlyphMark(glyph) : nullptr;
   };
   const Locked<StringDecoder> decoder = GetStringDecoder(font, encoding, vertical);
   if (const GlyphTable* table = decoder->CodeTable()) {
     count = text.size();
     if (count > entries.size()) return Status::TooSmall;
-    for (size_t i = 0; i < count; ++i) put(i, (*table)[text[i]]);
+    for (size_t i = 0; i < count; ++i) put(i, (*table)[text[i]], decoder->HidesByte(text[i]));
     return Status::Ok;
   }
 
@@ -116,7 +117,7 @@ Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding,
       continue;
     }
     const Decoded decoded = decoder->Decode(text);
-    if (found < entries.size()) put(found, decoded.glyph);
+    if (found < entries.size()) put(found, decoded.glyph, decoded.hidden);
     ++found;
     text = text.subspan(decoded.used);
   }

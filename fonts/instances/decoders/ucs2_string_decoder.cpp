@@ -1,6 +1,7 @@
 // The decoder of UCS-2 text: every two bytes are one character, also the halves of a surrogate
 // pair. Fonts are reached by their Unicode subtable, by glyph names or by CMaps. What is missing
 // there is looked up as UTF-16 is.
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -21,10 +22,11 @@ class Ucs2StringDecoder final : public FontDecoder {
     if (text.size() < 2) return {};
     const char16_t value = UnitAt(text, 0, order_);
     const uint32_t glyph = (this->*decode_)(value);
+    const bool hidden = IsDefaultIgnorable(value);
     const bool isSurrogate = value >> 11 == 0xD800 >> 11;
-    if (!IsMissing(glyph) || isSurrogate) return {glyph, 2};
+    if (!IsMissing(glyph) || isSurrogate) return {glyph, 2, hidden};
     const uint32_t found = GlyphOfCharacters(Code::TwoBytes(value).Bytes());
-    return {found ? found : glyph, 2};
+    return {found ? found : glyph, 2, hidden};
   }
 
  private:

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "character_boundaries.h"
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -24,12 +25,13 @@ constexpr CodePair kSymbolFontTwins[] = {{0x220B, 0x220D}, {0xF6DA, 0x00AE}, {0x
 // other characters.
 constexpr char16_t UsualForm(char16_t value) {
   constexpr char16_t kNoBreakSpace = 0xA0, kFirstSpace = 0x2000, kLastSpace = 0x200A,
-                     kNarrowNoBreakSpace = 0x202F, kMathSpace = 0x205F, kHyphen = 0x2010,
-                     kNoBreakHyphen = 0x2011;
+                     kNarrowNoBreakSpace = 0x202F, kMathSpace = 0x205F, kIdeographicSpace = 0x3000,
+                     kHyphen = 0x2010, kNoBreakHyphen = 0x2011;
   if (value == kNoBreakHyphen) return kHyphen;
   if (value == kHyphen) return u'-';
   const bool isSpace = value == kNoBreakSpace || (value >= kFirstSpace && value <= kLastSpace) ||
-                       value == kNarrowNoBreakSpace || value == kMathSpace;
+                       value == kNarrowNoBreakSpace || value == kMathSpace ||
+                       value == kIdeographicSpace;
   return isSpace ? u' ' : 0;
 }
 
@@ -59,7 +61,7 @@ class UniStringDecoder final : public FontDecoder {
     uint32_t glyph = IsHighSurrogate(first) ? DecodePair(cluster) : 0;
     if (!glyph) glyph = (this->*decode_)(cluster);
     if (IsMissing(glyph) && cluster.IsOneUnit()) glyph = DecodeUsualForm(first, glyph);
-    return {glyph, static_cast<uint32_t>(length)};
+    return {glyph, static_cast<uint32_t>(length), IsDefaultIgnorable(CharacterOf(cluster))};
   }
 
   bool UsesCMap() const override { return FontDecoder::UsesCMap() || codePageCMap_; }
@@ -171,14 +173,21 @@ class UniStringDecoder final : public FontDecoder {
     return macSubtable_ && !(subtable_ && cluster.IsOneUnit());
   }
 
+  // 0 where the cluster is a sequence of characters.
+  char32_t CharacterOf(const Cluster& cluster) const {
+    const size_t units = cluster.bytes.size() / 2 - cluster.verticalForm;
+    if (units == 1) return cluster.first;
+    const char16_t low = UnitAt(cluster.bytes, 2, order_);
+    const bool isPair = units == 2 && IsHighSurrogate(cluster.first) && IsLowSurrogate(low);
+    return isPair ? CharacterOfPair(cluster.first, low) : 0;
+  }
+
   // 0 where the cluster is more than a pair, or the font lacks its character.
   uint32_t DecodePair(const Cluster& cluster) {
-    if (cluster.bytes.size() != (cluster.verticalForm ? 6 : 4)) return 0;
-    const char16_t low = UnitAt(cluster.bytes, 2, order_);
-    if (!IsLowSurrogate(low)) return 0;
+    const char32_t character = CharacterOf(cluster);
+    if (character <= 0xFFFF) return 0;
     if (!supplementary_) supplementary_ = SupplementaryCharactersOf(font_);
-    return FinishGlyph(supplementary_->GlyphOf(CharacterOfPair(cluster.first, low)),
-                       cluster.verticalForm);
+    return FinishGlyph(supplementary_->GlyphOf(character), cluster.verticalForm);
   }
 
   uint32_t DecodeUsualForm(char16_t value, uint32_t missing) {

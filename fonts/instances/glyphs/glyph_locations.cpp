@@ -32,7 +32,7 @@ void GlyphAdvances::ComputeGlyphLocations(std::span<KJGlyphEntry> glyphs, FixedP
   for (KJGlyphEntry& entry : glyphs) {
     entry.x = at.x;
     entry.y = at.y;
-    at += (*this)(entry.glyph);
+    at += (*this)(entry);
   }
   position = at;
 }

@@ -1,5 +1,7 @@
 #include "outline_iter.h"
 
+#include "hidden_glyphs.h"
+
 namespace kerjet {
 namespace {
 
@@ -57,7 +59,11 @@ bool KJOutlineIter::LoadGlyph() {
 
   nextPoint_ = 0;
   try {
-    instance->GetGlyphOutline(entry.glyph, options_.hinted, options_.allowOutlineless, outline_);
+    if (IsHidden(entry)) {
+      outline_.clear();
+    } else {
+      instance->GetGlyphOutline(entry.glyph, options_.hinted, options_.allowOutlineless, outline_);
+    }
   } catch (const StatusError&) {
     outline_.clear();
   } catch (const platform::DamagedData&) {

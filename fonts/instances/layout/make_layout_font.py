@@ -3,7 +3,7 @@
 features of several scripts, and two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
 and MortAndGSUB.ttf with ligatures.
 
-Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em.
+Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em. The joiner looks like an i.
 """
 import struct
 import sys
@@ -14,6 +14,7 @@ from fontTools.pens.ttGlyphPen import TTGlyphPen
 from fontTools.ttLib.tables.DefaultTable import DefaultTable
 
 LETTERS = "abcfimn"
+JOINER = 0x200D
 GLYPHS = [".notdef", *LETTERS, "f_i", "a.1", "a.2", "f.sc", "i.sc", "f_i.sc"]
 
 FEATURES = """
@@ -95,7 +96,7 @@ def mort_table():
 def write(name, features, mort=None):
     font = FontBuilder(1000, isTTF=True)
     font.setupGlyphOrder(GLYPHS)
-    font.setupCharacterMap({ord(letter): letter for letter in LETTERS})
+    font.setupCharacterMap({ord(letter): letter for letter in LETTERS} | {JOINER: "i"})
     font.setupGlyf({glyph: TTGlyphPen(None).glyph() for glyph in GLYPHS})
     font.setupHorizontalMetrics({glyph: (500, 0) for glyph in GLYPHS})
     font.setupHorizontalHeader()

@@ -48,6 +48,10 @@ void MakeMaps(FontInstanceCache& instance, std::span<KJGlyphEntry> glyphs) {
   size_t made = 0;
   std::exception_ptr failure;
   for (KJGlyphEntry& entry : glyphs) {
+    if (IsHidden(entry)) {
+      ++made;
+      continue;
+    }
     entry.spare = &kNoInk;
     try {
       entry.spare = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::LowFirst);

@@ -12,6 +12,7 @@
 
 #include "code_pages.h"
 #include "gdi_codes.h"
+#include "hidden_glyphs.h"
 #include "win_font_cache.h"
 
 namespace kerjet {
@@ -91,6 +92,7 @@ class GDIRun {
     buffers_.placements.clear();
     FauxHandler* faux = geometry_.Font().GetFauxHandler<FauxHandler>();
     for (size_t i = 0; i < geometry_.Glyphs().size(); ++i) {
+      if (IsHidden(geometry_.Glyphs()[i])) continue;
       const uint32_t glyph = geometry_.Glyphs()[i].glyph;
       const auto scale = faux ? PlainScale(*faux, glyph) : kFixedOne;
       const auto character = codes.GlyphToGDICode(faux ? faux->FauxGlyphMap(glyph) : glyph);
@@ -105,6 +107,7 @@ class GDIRun {
   }
 
   bool Draw() {
+    if (buffers_.characters.empty()) return true;
     const std::optional<KJLogFont> logFont = LogFontForMatrix(face_, geometry_.Combined());
     const GDIFont font = logFont ? winFontCache->GetFont(*logFont) : nullptr;
     if (!font || !IsTheRunsFont(*font)) return false;

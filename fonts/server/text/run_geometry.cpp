@@ -99,7 +99,7 @@ DoublePoint RunGeometry::Place(DoublePoint origin, bool hintedAdvances, RasterMo
   GlyphAdvances advances(font_, &combined_, Design(), TextDirection(), hintedAdvances, mode);
   const auto after = [&](DoublePoint place, const KJGlyphEntry& entry) {
     const DoublePoint advance =
-        DoublePoint::FromFixed(MeasureOrNothing([&] { return advances(entry.glyph); }));
+        DoublePoint::FromFixed(MeasureOrNothing([&] { return advances(entry); }));
     return DoublePoint{place.x + advance.x, place.y + advance.y};
   };
 

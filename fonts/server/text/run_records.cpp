@@ -78,8 +78,7 @@ uint8_t FontServerSplitTextRun(const OLMTextRun* run, OLMFixedPoint* origin, voi
   model.designVector = font.axisCount ? split->design.data() : nullptr;
   model.designCount = static_cast<int32_t>(font.axisCount);
   split->runs.reserve(geometry.Glyphs().size());
-  for (const KJGlyphEntry& entry : geometry.Glyphs())
-    split->runs.emplace_back(model, KJGlyphEntry{entry.x, entry.y, entry.glyph, nullptr});
+  for (const KJGlyphEntry& entry : geometry.Glyphs()) split->runs.emplace_back(model, entry);
 
   *origin = end.Truncated();
   *list = split.release();

@@ -38,6 +38,7 @@ Vector<CmapRecord> ReadCmapRecords(platform::ByteView table);
 struct Decoded {
   uint32_t glyph = 0;
   uint32_t used = 1;
+  bool hidden = false;  // its character is one that nobody should see
 };
 
 // Characters whose glyphs follow one another.

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -41,6 +42,8 @@ class StringDecoder : public KJCacheBlock {
 
   // When this is not null every code is one byte, and the table has its glyph.
   virtual const GlyphTable* CodeTable() const { return nullptr; }
+  // Whether the code of that table is a character that nobody should see.
+  bool HidesByte(uint8_t code) const { return hiddenBytes_[code]; }
   virtual bool UsesCMap() const = 0;
 
   const DecoderKey& Key() const { return key_; }
@@ -57,6 +60,7 @@ class StringDecoder : public KJCacheBlock {
   const int32_t encodingCodePage_;
   int32_t fontCodePage_;
   const uint32_t notdefGlyph_;
+  std::bitset<kCodeCount> hiddenBytes_;
 };
 
 // A null encoding is the font's default. Throws StatusError: NoDecoder when the font can't show

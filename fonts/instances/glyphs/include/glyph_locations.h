@@ -4,6 +4,7 @@
 #include <span>
 
 #include "font_instance_cache.h"
+#include "hidden_glyphs.h"
 
 namespace kerjet {
 
@@ -30,6 +31,10 @@ class GlyphAdvances {
 
   FixedPoint operator()(uint32_t glyph) {
     return FixedDTransform(instance_->GetGlyphMetrics(glyph, direction_).advance, rest_);
+  }
+
+  FixedPoint operator()(const KJGlyphEntry& entry) {
+    return IsHidden(entry) ? FixedPoint{} : (*this)(entry.glyph);
   }
 
   // Sets the glyphs' positions from `position` on, and moves that to the end.

@@ -52,4 +52,19 @@ int GetUnicodePreference(char16_t unit);
 // False for controls, format characters, line and paragraph separators and soft hyphens.
 bool IsVisibleCharacter(char16_t unit);
 
+// Default ignorable characters: joiners, direction marks, variant selectors, soft hyphens and the like,
+// which change what is around them and show nothing themselves.
+constexpr bool IsDefaultIgnorable(char32_t character) {
+  const auto isWithin = [&](char32_t first, char32_t last) {
+    return character >= first && character <= last;
+  };
+  if (character < 0x2000) {
+    return character == 0x00AD || character == 0x034F || character == 0x061C ||
+           isWithin(0x17B4, 0x17B5) || isWithin(0x180B, 0x180F);
+  }
+  return isWithin(0x200B, 0x200F) || isWithin(0x202A, 0x202E) || isWithin(0x2060, 0x206F) ||
+         isWithin(0xFE00, 0xFE0F) || character == 0xFEFF || isWithin(0xFFF0, 0xFFF8) ||
+         isWithin(0x1D173, 0x1D17A) || isWithin(0xE0000, 0xE0FFF);
+}
+
 }  // namespace kerjet
