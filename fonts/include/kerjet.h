@@ -323,7 +323,8 @@ KJ_EXPORT void KJDeleteTempFontsHandle(KJTempFontsHandle* handle); /* with its f
 
 /*
  * A rearranged font of up to 256 components, named as KJFindFontPS understands. It can't be used
- * while one is missing. Both other arrays, and their members, may be null; all is copied.
+ * while one is missing, nor without the CMaps that come with KJFlagSharedFolder. Both other arrays,
+ * and their members, may be null; all is copied.
  *   - A matrix scales and shifts its component, in ems; a positive ty raises it.
  *   - The font's codes are those of the first encoding: without one, of the CMap that ends the
  *     first name, as in "Gothic-90ms-RKSJ-H" (then end all names so), else of KJEncodingPlatform.
@@ -751,7 +752,9 @@ KJ_EXPORT const OLMFontServer* KJGetOLMFontServer(void);
 
 /* ==== Outlines ==== */
 
-/* Walks the outlines of glyphs at their positions. Without a matrix they come in ems. */
+/* Walks the outlines of glyphs at their positions. Without a matrix they come in ems. A font that
+ * steps 11 or 12 of a policy made bold has its plain outlines: to draw it, fill them and stroke them
+ * too, with a line of 0.027 ems. */
 KJ_HANDLE(KJOutlineIter)
 
 enum {
@@ -811,9 +814,9 @@ typedef struct KJOTRequest {
   int32_t count;
   const int32_t* values;   /* one a feature: KJOTValueDefault, or an alternate's number from 1 */
   const KJOTRange* ranges; /* one a feature; without them, the whole run */
-  /* Tags of four letters, such as "grek" and "ROM ". Without them: the font's writing script, and the
-     script's default language, which also serves a language that the font lacks. A script that it
-     lacks has the features of "DFLT", which are for all scripts, or else of "latn". */
+  /* Tags of four letters, such as "grek" and "ROM ". Without them: "kana", "hani" or "hang" for a CJK
+     font, "latn" for any other, and the script's default language, which also serves a language that
+     the font lacks. A script that it lacks has the features of "DFLT", for all scripts, or of "latn". */
   const char *script, *language;
   uint8_t* resultFlags; /* out, of substitution: one an input glyph */
 } KJOTRequest;
