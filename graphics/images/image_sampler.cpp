@@ -36,15 +36,7 @@ void LocateBetween(const SampleAxis& axis, int y, int x, int count, int32_t* __r
   }
 }
 
-// ---- Bilinear arithmetic: along x first, rounded once at the end ----
-
-int32_t MixAcross(int32_t left, int32_t right, int32_t weight) {
-  return (left << kWeightBits) + (right - left) * weight;
-}
-uint32_t MixDown(int32_t top, int32_t bottom, int32_t weight) {
-  return static_cast<uint32_t>(MixAcross(top, bottom, weight) + (1 << (2 * kWeightBits - 1))) >>
-         2 * kWeightBits;
-}
+// ---- Bilinear mixing ----
 
 void MixRowAcross(const uint8_t* left, const uint8_t* right, const int16_t* weights, int bytes,
                   int32_t* __restrict to) {
@@ -54,23 +46,6 @@ void MixRowAcross(const uint8_t* left, const uint8_t* right, const int16_t* weig
 void MixRowsDown(const int32_t* top, const int32_t* bottom, int32_t weight, int bytes,
                  uint8_t* __restrict to) {
   for (int i = 0; i < bytes; ++i) to[i] = static_cast<uint8_t>(MixDown(top[i], bottom[i], weight));
-}
-
-// `neighbours`: a stretch of words each for the top left, top right, bottom left and bottom right.
-void MixNeighbours(const uint32_t* neighbours, const int32_t* across, const int32_t* down,
-                   int count, uint32_t* __restrict to) {
-  for (int i = 0; i < count; ++i) {
-    uint32_t mixed = 0;
-    for (int shift = 0; shift < 32; shift += 8) {
-      const auto byte = [&](int corner) {
-        return static_cast<int32_t>(neighbours[corner * kStretch + i] >> shift & 255);
-      };
-      mixed |= MixDown(MixAcross(byte(0), byte(1), across[i]),
-                       MixAcross(byte(2), byte(3), across[i]), down[i])
-               << shift;
-    }
-    to[i] = mixed;
-  }
 }
 
 }  // namespace
@@ -249,14 +224,14 @@ void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
   const auto isOpaque = [&](int i) {
     return IsOpaque(neighbours + i * apart, static_cast<size_t>(count * stride), stride, weight_);
   };
+  const PixelNeighbours corners = {
+      {neighbours, neighbours + apart, neighbours + 2 * apart, neighbours + 3 * apart},
+      stride,
+      across,
+      down,
+      count};
   if (weight_ >= 0 && !(isOpaque(0) && isOpaque(1) && isOpaque(2) && isOpaque(3)))
-    return MixWeighed(
-        {{neighbours, neighbours + apart, neighbours + 2 * apart, neighbours + 3 * apart},
-         stride,
-         across,
-         down,
-         count},
-        bytes_, weight_, to);
+    return MixWeighed(corners, bytes_, weight_, to);
   if (bytes_ > 4) {
     for (int i = 0; i < count * bytes_; ++i) {
       const uint8_t* n = neighbours + i;
@@ -267,13 +242,10 @@ void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
     }
     return;
   }
-  uint32_t mixed[kStretch];
-  InWideVectors<MixNeighbours>(reinterpret_cast<const uint32_t*>(neighbours), across, down, count,
-                               mixed);
-  if (bytes_ == 4)
-    std::memcpy(to, mixed, static_cast<size_t>(count) * 4);
-  else
-    for (int i = 0; i < count; ++i) std::memcpy(to + i * bytes_, &mixed[i], 4);
+  if (bytes_ == 4) return MixWords(corners, to);
+  uint8_t mixed[4 * kStretch];
+  MixWords(corners, mixed);
+  for (int i = 0; i < count; ++i) std::memcpy(to + i * bytes_, mixed + 4 * i, 4);
 }
 
 }  // namespace olm

@@ -5,12 +5,23 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "sample_axis.h"
+
 namespace olm {
 
 bool IsOpaque(const uint8_t* pixels, size_t size, int bytes, int weight);
 
 // For each byte what it counts: the alpha of its pixel, and for that itself 1.
 void SpreadWeights(const uint8_t* pixels, size_t size, int bytes, int weight, uint8_t* factors);
+
+// Between four neighbours that count alike: along x first, rounded once at the end.
+inline int32_t MixAcross(int32_t left, int32_t right, int32_t weight) {
+  return (left << SamplePositions::kWeightBits) + (right - left) * weight;
+}
+inline uint32_t MixDown(int32_t top, int32_t bottom, int32_t weight) {
+  constexpr int kBits = 2 * SamplePositions::kWeightBits;
+  return static_cast<uint32_t>(MixAcross(top, bottom, weight) + (1 << (kBits - 1))) >> kBits;
+}
 
 // The neighbours of `count` pixels: top left, top right, bottom left and bottom right, each pixel
 // `stride` bytes after the last. `across` and `down` say how near those to the right and at the
@@ -21,6 +32,8 @@ struct PixelNeighbours {
   const int32_t *across, *down;
   int count;
 };
+// Pixels of four bytes that all count alike.
+void MixWords(const PixelNeighbours& neighbours, uint8_t* to);
 void MixWeighed(const PixelNeighbours& neighbours, int bytes, int weight, uint8_t* to);
 
 }  // namespace olm
