@@ -1,11 +1,29 @@
 #include "decoded_reader.h"
 
 #include <algorithm>
+#include <cstring>
+
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
 
 constexpr int kStretch = 256;
+
+// Pixels of three or four bytes, of which the byte at `shift` becomes 0 where `mask` is, and else
+// keeps its bits and those of `more`. Three bytes are read as four.
+template <int kBytes>
+void PutWords(const uint8_t* from, const uint8_t* mask, int count, int shift, uint32_t more,
+              uint8_t* __restrict to) {
+  const uint32_t others = ~(uint32_t{255} << shift);
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, from + i * kBytes, sizeof pixel);
+    const uint32_t kept = ((pixel >> shift & 255) | more) & mask[i];
+    pixel = (pixel & others) | kept << shift;
+    std::memcpy(to + 4 * i, &pixel, sizeof pixel);
+  }
+}
 
 // A layout with room for what is keyed out: in its alpha, in its spare byte, or behind the others.
 PixelLayout WithKeyed(PixelLayout layout, bool asShape) {
@@ -55,42 +73,28 @@ class DecodedReader final : public ImageReader {
   template <typename Read>
   void Decode(int count, uint8_t* to, int stride, Read read) const {
     const int bytes = stored_->Layout().bytes;
-    Vector<uint8_t> pixels(static_cast<size_t>(kStretch * bytes));
+    Vector<uint8_t> pixels(static_cast<size_t>(kStretch * bytes + 1));
     uint8_t mask[kStretch];
     for (int first = 0; first < count; first += kStretch) {
       const int part = std::min(count - first, kStretch);
       read(first, part, pixels.data());
       if (decoder_.HasKey()) decoder_.FindKeyed(pixels.data(), part, mask);
       decoder_.Decode(pixels.data(), part);
-      const auto put = [&]<int kBytes>() {
-        Put<kBytes>(pixels.data(), bytes, decoder_.HasKey() ? mask : nullptr, part, to, stride);
-      };
-      switch (bytes) {
-        case 1:
-          put.template operator()<1>();
-          break;
-        case 3:
-          put.template operator()<3>();
-          break;
-        case 4:
-          put.template operator()<4>();
-          break;
-        default:
-          put.template operator()<0>();
-      }
+      Put(pixels.data(), decoder_.HasKey() ? mask : nullptr, part, to, stride);
       to += part * stride;
     }
   }
 
-  // kBytes is `bytes`, or 0 for any.
-  template <int kBytes>
-  void Put(const uint8_t* from, int bytes, const uint8_t* mask, int count, uint8_t* to,
-           int stride) const {
-    const int size = kBytes ? kBytes : bytes, keyed = keyed_;
-    const uint8_t kept = keepsAlpha_ ? 0 : 255;  // else the alpha stays where nothing is keyed out
-    for (int i = 0; i < count; ++i, from += size, to += stride) {
-      std::copy_n(from, size, to);
-      if (mask) to[keyed] = static_cast<uint8_t>((to[keyed] | kept) & mask[i]);
+  void Put(const uint8_t* from, const uint8_t* mask, int count, uint8_t* to, int stride) const {
+    const int bytes = stored_->Layout().bytes;
+    const uint8_t more = keepsAlpha_ ? 0 : 255;  // else what isn't keyed out is opaque
+    if (mask && stride == 4 && bytes == 4)
+      return InWideVectors<PutWords<4>>(from, mask, count, 8 * keyed_, more, to);
+    if (mask && stride == 4 && bytes == 3)
+      return InWideVectors<PutWords<3>>(from, mask, count, 8 * keyed_, more, to);
+    for (int i = 0; i < count; ++i, from += bytes, to += stride) {
+      std::copy_n(from, bytes, to);
+      if (mask) to[keyed_] = static_cast<uint8_t>((to[keyed_] | more) & mask[i]);
     }
   }
 

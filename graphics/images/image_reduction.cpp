@@ -37,7 +37,7 @@ void AddRow(const uint8_t* __restrict row, size_t bytes, uint32_t* sums, bool is
   for (size_t i = 0; i < bytes; ++i) sums[i] = (isFirst ? 0 : sums[i]) + row[i];
 }
 void AddProducts(const uint8_t* __restrict row, const uint8_t* __restrict factors, size_t bytes,
-                 uint64_t* __restrict sums) {
+                 uint32_t* __restrict sums) {
   for (size_t i = 0; i < bytes; ++i) sums[i] += static_cast<uint32_t>(row[i] * factors[i]);
 }
 
@@ -83,7 +83,10 @@ class ColumnSums {
   // Leaves no rows.
   void TakeMeans(std::span<const Box> boxes, uint8_t* to) {
     if (isWeighed_) {
-      TakeWeighedMeans(boxes, to);
+      if (bytes_ == 4)
+        TakeWeighedMeans<4>(boxes, to);
+      else
+        TakeWeighedMeans<0>(boxes, to);
     } else {
       const auto take = bytes_ == 4   ? olm::TakeMeans<4>
                         : bytes_ == 3 ? olm::TakeMeans<3>
@@ -101,23 +104,27 @@ class ColumnSums {
     factors_.resize(plain_.size());
     weighed_.assign(plain_.size(), 0);
     if (rows_ == 0) return;
-    for (size_t i = 0; i < plain_.size(); ++i) weighed_[i] = uint64_t{plain_[i]} * 255;
+    for (size_t i = 0; i < plain_.size(); ++i) weighed_[i] = plain_[i] * 255;
     for (size_t i = static_cast<size_t>(weight_); i < plain_.size(); i += bytes_)
       weighed_[i] = plain_[i];
   }
 
+  // kBytes is `bytes_`, or 0 for any.
+  template <int kBytes>
   void TakeWeighedMeans(std::span<const Box> boxes, uint8_t* to) const {
+    const int bytes = kBytes ? kBytes : bytes_, weight = weight_;
+    const double rowShare = 1.0 / rows_;
     const auto sumOf = [&](const Box& box, int place) {
       uint64_t sum = 0;
-      for (int at = box.start + place; at < box.end; at += bytes_) sum += weighed_[at];
+      for (int at = box.start + place; at < box.end; at += bytes) sum += weighed_[at];
       return static_cast<double>(sum) + 0.5;  // as in TakeMeans
     };
     for (const Box& box : boxes) {
-      const double alphas = sumOf(box, weight_);
+      const double alphas = sumOf(box, weight);
       const double share = alphas < 1 ? 0 : 1 / (alphas - 0.5);
-      for (int b = 0; b < bytes_; ++b)
-        *to++ = static_cast<uint8_t>(b == weight_ ? alphas * (box.share / rows_)
-                                                  : sumOf(box, b) * share);
+      for (int b = 0; b < bytes; ++b)
+        *to++ = static_cast<uint8_t>(b == weight ? alphas * (box.share * rowShare)
+                                                 : sumOf(box, b) * share);
     }
   }
 
@@ -125,7 +132,7 @@ class ColumnSums {
   int rows_ = 0;
   bool isWeighed_ = false;
   Vector<uint32_t> plain_;
-  Vector<uint64_t> weighed_;  // colours times their alpha
+  Vector<uint32_t> weighed_;  // colours times their alpha: 32 bits hold those of 65,535 rows
   Vector<uint8_t> factors_;
 };
 

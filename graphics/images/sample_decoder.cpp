@@ -4,8 +4,28 @@
 #include <cstring>
 
 #include "fixed_point.h"
+#include "wide_vectors.h"
 
 namespace olm {
+namespace {
+
+// `low` and `high` are pixels, too. Three bytes are read as four.
+template <int kBytes>
+void FindOutside(const uint8_t* pixels, int count, uint32_t low, uint32_t high,
+                 uint8_t* __restrict mask) {
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel, outside = 0;
+    std::memcpy(&pixel, pixels + i * kBytes, sizeof pixel);
+    for (int shift = 0; shift < 32; shift += 8) {
+      const uint32_t sample = pixel >> shift & 255;
+      outside |= static_cast<uint32_t>(sample < (low >> shift & 255)) |
+                 static_cast<uint32_t>(sample > (high >> shift & 255));
+    }
+    mask[i] = static_cast<uint8_t>(-outside);
+  }
+}
+
+}  // namespace
 
 SampleDecoder::SampleDecoder(const ImageObj& image, const PixelLayout& layout)
     : bytes_(layout.bytes), alphaPlace_(layout.alpha) {
@@ -40,11 +60,24 @@ bool SampleDecoder::ChangesAlpha() const {
 }
 
 bool SampleDecoder::FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) const {
-  std::memset(mask, 0, static_cast<size_t>(count));
   const int bytes = bytes_;
+  int found = 0;
+  if (bytes == 3 || bytes == 4) {
+    uint32_t low = 0, high = ~uint32_t{0};
+    for (const Key key : keys_) {
+      low |= uint32_t{key.low} << 8 * key.place;
+      high ^= uint32_t{static_cast<uint8_t>(~key.high)} << 8 * key.place;
+    }
+    found = bytes == 4 ? count : count - 1;
+    if (bytes == 4)
+      InWideVectors<FindOutside<4>>(pixels, found, low, high, mask);
+    else
+      InWideVectors<FindOutside<3>>(pixels, found, low, high, mask);
+  }
+  std::memset(mask + found, 0, static_cast<size_t>(count - found));
   for (const Key key : keys_) {
     const uint8_t* samples = pixels + key.place;
-    for (int i = 0; i < count; ++i) {
+    for (int i = found; i < count; ++i) {
       const uint8_t sample = samples[i * bytes];
       mask[i] |= static_cast<uint8_t>(-(sample < key.low || sample > key.high));
     }
