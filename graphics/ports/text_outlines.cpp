@@ -144,12 +144,24 @@ void Reverse(Points& points) {
   });
 }
 
-// Glyphs that are to be one path. Where they overlap, as in joined scripts, opposite windings would
+// Whether all points lie beyond the same edge of an area.
+bool AreBeside(const Points& points, const Rect16& area) {
+  constexpr float kMargin = 1;
+  const auto areAll = [&](auto isBeyond) { return std::ranges::all_of(points, isBeyond); };
+  return areAll([&](const PathPoint& p) { return p.x < area.left - kMargin; }) ||
+         areAll([&](const PathPoint& p) { return p.x > area.right + kMargin; }) ||
+         areAll([&](const PathPoint& p) { return p.y < area.top - kMargin; }) ||
+         areAll([&](const PathPoint& p) { return p.y > area.bottom + kMargin; });
+}
+
+// Glyphs that are to be one path, as far as they reach `visible`. Where they overlap, as in joined scripts, opposite windings would
 // cancel: all get that of the first.
 class JoinedGlyphs {
  public:
+  explicit JoinedGlyphs(const Rect16& visible) : visible_(visible) {}
+
   void Add(Points glyph) {
-    if (glyph.empty()) return;
+    if (AreBeside(glyph, visible_)) return;
     const bool isClockwise = RunsClockwise(glyph);
     if (all_.empty()) isClockwise_ = isClockwise;
     if (isClockwise != isClockwise_) Reverse(glyph);
@@ -158,6 +170,7 @@ class JoinedGlyphs {
   std::span<const PathPoint> All() const { return all_; }
 
  private:
+  Rect16 visible_;
   Points all_;
   bool isClockwise_ = false;
 };
@@ -168,7 +181,7 @@ bool GStatePort::DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& ho
                                   OLMFixedPoint& origin) {
   const FloatMatrix device = FloatMatrix::Concat(how.textMatrix, GetMatrix());
   const bool isPerGlyph = how.paints && how.hidesOverlaps && !(how.mode & OLMShowClip);
-  JoinedGlyphs joined;  // unless each is painted by itself
+  JoinedGlyphs joined(how.cull);  // unless each is painted by itself
   const StrokeParams& line = State().stroke;
   const float margin = how.mode & OLMShowStroke ? line.lineWidth * line.miterLimit / 2 : 0;
   bool isExact = true;

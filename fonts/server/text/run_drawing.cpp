@@ -207,21 +207,16 @@ Box ToBox(const FixedBox& box) {
           FixedToDouble(box[3])};
 }
 
-// The ink of glyphs under a matrix, as near as their outlines say.
+// The ink of glyphs under a matrix, as near as their outlines say. Each glyph of a text is measured
+// once, however often it comes.
 class InkMeasure {
  public:
   InkMeasure(const FixedMatrix& matrix, bool isBold) : matrix_(matrix), isBold_(isBold) {}
 
   Box operator()(FontInstanceCache& ofEms, uint32_t glyph) {
-    const auto& [a, b, c, d] = matrix_;
-    const FixedBox inEms = ofEms.GetGlyphBounds(glyph, Direction::Horizontal);
-    const bool staysBox = (b == 0 && c == 0) || (a == 0 && d == 0);
-    if (inEms == FixedBox{} || (staysBox && !isBold_)) return ToBox(TransformBox(inEms, matrix_));
-    ofEms.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline_);
-    const double em = ofEms.Key().matrix.a;
-    const auto ink = MeasureInk(outline_, {a / em, b / em, c / em, d / em, 0, 0},
-                                isBold_ ? kBoldLine * em / kFixedOne : 0);
-    return {ink.xMin, ink.yMin, ink.xMax, ink.yMax};
+    const auto [known, isNew] = known_.try_emplace(glyph);
+    if (isNew) known->second = Measure(ofEms, glyph);
+    return known->second;
   }
 
   // What the pixels of small glyphs add: hints move edges, maps lie on whole pixels, and those of bold
@@ -240,9 +235,22 @@ class InkMeasure {
  private:
   static constexpr double kBoldLine = 0.027;  // ems
 
+  Box Measure(FontInstanceCache& ofEms, uint32_t glyph) {
+    const auto& [a, b, c, d] = matrix_;
+    const FixedBox inEms = ofEms.GetGlyphBounds(glyph, Direction::Horizontal);
+    const bool staysBox = (b == 0 && c == 0) || (a == 0 && d == 0);
+    if (inEms == FixedBox{} || (staysBox && !isBold_)) return ToBox(TransformBox(inEms, matrix_));
+    ofEms.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline_);
+    const double em = ofEms.Key().matrix.a;
+    const auto ink = MeasureInk(outline_, {a / em, b / em, c / em, d / em, 0, 0},
+                                isBold_ ? kBoldLine * em / kFixedOne : 0);
+    return {ink.xMin, ink.yMin, ink.xMax, ink.yMax};
+  }
+
   FixedMatrix matrix_;
   bool isBold_;
   GlyphOutline outline_;
+  HashMap<uint32_t, Box> known_;
 };
 
 DoublePoint OriginOf(const OLMTextRun& run) {
