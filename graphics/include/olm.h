@@ -777,8 +777,8 @@ typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value
 /* Draws on a context for as long as that is valid; null without an error for one that takes no
  * pixels. What isn't a display can't be read: drawing that mixes with the page (alpha, blend modes,
  * overprint, patterns, groups) is an error there, and PortOptions doesn't turn anti-aliasing on. The
- * port doesn't follow the context's viewport: under a moved origin it paints only a part. Leave that
- * alone, and Translate the port. */
+ * port paints from its own (0, 0) on, and that lies where the context's viewport puts it: under a moved
+ * origin a part of the context is out of reach. Leave the viewport alone, and Translate the port. */
 typedef ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void* unused,
                                                        ZEVError** error);
 /* Draws on all images of a list at once; Separations among them take their own ink. */
