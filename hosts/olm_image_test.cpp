@@ -331,6 +331,17 @@ TEST_F(Images, KeyedAndOpaqueImagesAreSmoothedLikeThoseWithAlpha) {
               drawn(true, withAlpha, {32}, scale));
   for (const float scale : {0.2f, 0.46f, 1.5f})
     EXPECT_EQ(drawn(false, opaque, {24}, scale), drawn(true, opaqueWithAlpha, {32}, scale));
+
+  // Clear pixels at the right edge change only what lies beside them.
+  constexpr float kScale = 1.5f;
+  constexpr int kClear = 4, kSame = static_cast<int>((kSide - kClear - 1) * kScale);
+  const Row whole = drawn(true, opaqueWithAlpha, {32}, kScale);
+  for (int i = 0; i < kSide * kSide; ++i)
+    if (i % kSide >= kSide - kClear) opaqueWithAlpha[4 * i] = 0;
+  const Row cut = drawn(true, opaqueWithAlpha, {32}, kScale);
+  EXPECT_NE(cut, whole);
+  for (size_t row = 0; row < whole.size(); row += whole.size() / 60)
+    EXPECT_TRUE(std::equal(&whole[row], &whole[row + 3 * kSame], &cut[row])) << row;
 }
 
 TEST_F(Images, APartOfAReducedImageIsThatPartOfTheWhole) {
