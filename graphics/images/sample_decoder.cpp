@@ -68,7 +68,7 @@ bool SampleDecoder::FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) c
       low |= uint32_t{key.low} << 8 * key.place;
       high ^= uint32_t{static_cast<uint8_t>(~key.high)} << 8 * key.place;
     }
-    found = bytes == 4 ? count : count - 1;
+    found = bytes == 4 ? count : std::max(count - 1, 0);
     if (bytes == 4)
       InWideVectors<FindOutside<4>>(pixels, found, low, high, mask);
     else
