@@ -178,6 +178,27 @@ TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
         ASSERT_THAT(ColorAt(context, x, y), testing::AnyOf(kRed, kWhite)) << x << ", " << y;
     EXPECT_EQ(ColorAt(context, 9, 6), kRed);
   }
+
+  // A picture whose green is keyed out, at its own size, smaller and larger.
+  std::vector<uint8_t> pixels;
+  for (int i = 0; i < 64; ++i)
+    pixels.insert(pixels.end(), {uint8_t(i % 3 ? 255 : 0), uint8_t(i % 3 ? 0 : 255), 0});
+  const uint8_t green[] = {0, 255, 0};
+  const ImageChromaKey key = {green, green};
+  const OLMIntRect bounds = {0, 0, 8, 8};
+  ZEVContainer* picture =
+      Keep(OLMNewImageInterface.NewImage(NewSpace(OLMFamilyRGB), &bounds, 24, NewBuffer(pixels), 24,
+                                         0, nullptr, &key, nullptr, nullptr));
+  for (const float scale : {0.6f, 1.0f, 2.0f}) {
+    SurfaceContext* context = NewContext(24, &kPrinter);
+    ZEVContainer* port = PortOn(context);
+    OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionSmoothImages);
+    const OLMMatrix matrix = {scale, 0, 0, scale, 2, 2};
+    EXPECT_FALSE(OLMPortInterface.Image(port, picture, &matrix, OLMImageInterpolate)) << scale;
+    const std::multiset<SurfaceColor> colors = Cell(context);
+    EXPECT_GT(colors.count(kRed), 0u);
+    EXPECT_EQ(colors.count(kRed) + colors.count(kWhite), 64u) << scale;
+  }
 }
 
 // The pixels under a clip of several rectangles are read back, painted and written back.

@@ -87,7 +87,7 @@ void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintConte
     device = {};
     return;
   }
-  if (IsReduced(context.options)) Reduce(device);
+  if (IsReduced(context)) Reduce(device);
   ChooseInterpolation(context.options);
 
   extends_ = ExtendsImage(flags_, context.options) || columns_.interpolates || rows_.interpolates;
@@ -104,7 +104,7 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
     reader_ = SelectImageReaders(image_);
     decoder_ = SampleDecoder(image_, reader_->Layout());
     const bool weighs = !asAlpha && !decoder_.HasMatte();
-    if (decoder_.HasKey() ? IsReduced(context.options) : weighs && decoder_.ChangesAlpha()) {
+    if (decoder_.HasKey() ? IsReduced(context) : weighs && decoder_.ChangesAlpha()) {
       reader_ = NewDecodedReader(std::move(reader_), std::exchange(decoder_, {}), asAlpha);
       readsStored_ = false;
     }
@@ -113,9 +113,11 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
   weight_ = decoder_.HasMatte() ? -1 : asAlpha ? layout.shape : layout.alpha;
 }
 
-bool ImagePainter::IsReduced(uint32_t options) const {
+bool ImagePainter::IsReduced(const PaintContext& context) const {
   constexpr double kNearlyOwnSize = 0.99;
-  return options & OLMOptionSmoothImages && (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize);
+  return context.options & OLMOptionSmoothImages &&
+         (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize) &&
+         !(context.isPrinter && image_.GetChromaKey());
 }
 
 // Only the part of the copy that lies under `device` is made. Without memory for it the image is
@@ -259,10 +261,15 @@ void ImagePainter::PaintRow(const RowRequest& request, RowResult& result) {
   if (space.NumColorComponents() > kMaxComponents) result.pixelLayout = nullptr;  // in order
 }
 
+namespace {
+
+// Whether samples may be mixed with others.
 bool TakesNeighbours(uint32_t flags, uint32_t options) {
   return flags & OLMImageInterpolate ||
          options & (OLMOptionSmoothImages | OLMOptionInterpolateImages);
 }
+
+}  // namespace
 
 bool PaintsByCentres(uint32_t flags, uint32_t options) {
   return !ExtendsImage(flags, options) && !TakesNeighbours(flags, options);

@@ -13,9 +13,6 @@
 
 namespace olm {
 
-// Whether samples may be mixed with others.
-bool TakesNeighbours(uint32_t flags, uint32_t options);
-
 class ImagePainter {
  public:
   // `flags` are OLMImage... of olm.h. The image must stay as it is.
@@ -25,6 +22,8 @@ class ImagePainter {
   // options count, and for an Indexed image what its colours are converted by. `asAlpha`: they stay
   // those of the palette. Cuts `device` to what can be painted, which may be nothing.
   void Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context, bool asAlpha);
+  // Whether pixels may be keyed out in part, as in a reduced copy.
+  bool HasSoftKey() const { return image_.GetChromaKey() && !readsStored_; }
   // See RasterPaintServer.
   bool PaintDirect(const DirectTarget& target);
   void PaintRow(const RowRequest& request, RowResult& result);
@@ -36,7 +35,7 @@ class ImagePainter {
 
  private:
   void ChooseReader(PaintContext& context, bool asAlpha);
-  bool IsReduced(uint32_t options) const;
+  bool IsReduced(const PaintContext& context) const;
   void Reduce(const Rect16& device);
   void ChooseInterpolation(uint32_t options);
   bool PaintInPlace(const DirectTarget& target);

@@ -10,9 +10,6 @@ void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMat
   allowsOverPrint_ = context.deviceSpace && context.deviceSpace->ProcessSpace()->GetOPM() &&
                      colors.GetFamily() == ColorFamily::Gray && !colors.GetProfile();
   context.usesAlpha |= asAlpha || paint.HasAlpha() || image_.GetChromaKey();
-  const bool hasSoftKey = image_.GetChromaKey() && TakesNeighbours(paint.Flags(), context.options);
-  context.usesTransparency |=
-      asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha() || hasSoftKey;
   // The colours of a palette are converted with it.
   const bool isIndexed = image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed;
   space_ =
@@ -21,6 +18,8 @@ void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMat
   painter_->Prepare(device,
                     FloatMatrix::Concat(FloatMatrix::Concat(paint.Matrix(), paintMatrix), current),
                     context, asAlpha);
+  context.usesTransparency |=
+      asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha() || painter_->HasSoftKey();
 }
 
 }  // namespace olm
