@@ -477,7 +477,8 @@ typedef struct KJFindOrFauxFontResult {
  *     if "Sample" has no Greek letters. KJScriptAny takes any font of that name; a missing one is
  *     replaced for the script that its name tells, else for Roman. What the name told is written to
  *     the record, so set it again before the next name.
- * The name of a subset, as "ABCDEF+Sample", is searched without its tag when no font has it.
+ * The name of a subset, as "ABCDEF+Sample", is searched without its tag when no font has it. Fonts
+ * from streams answer to their PostScript name only.
  *
  * Fonts that are made belong to the context. Their PostScript name is the one asked for, with the
  * style that only the parameters told, as "Sample,Bold". The same request finds them again, on a
