@@ -54,7 +54,7 @@ void DefineRendererCommands(TkWindow& window, kvxRenderer& renderer, WindowOpera
   DefineQueries(window, renderer);
   window.Define("process", "", [&](CommandCall&) { queue.Render(); });
   for (const auto& [name, reset] : kResets)
-    window.Define(name, "", [&operations, reset](CommandCall&) { (operations.*reset)(); });
+    window.Define(name, "", [&operations, reset = reset](CommandCall&) { (operations.*reset)(); });
   window.Define("kvx_open", "path", [&](CommandCall& call) {
     queue.Run("open", [&operations, path = call.Path(0)] { operations.LoadSettings(path); });
   });

@@ -85,7 +85,7 @@ TclInterp::TclInterp() : tcl_(Tcl_CreateInterp(), Tcl_DeleteInterp) {}
 
 void TclInterp::Define(const std::string& name, const char* usage, Command command) {
   const size_t least = *usage ? 1 + std::ranges::count(std::string_view(usage), ' ') : 0;
-  Binding& binding = bindings_.emplace_back(usage, least, std::move(command));
+  Binding& binding = bindings_.emplace_back(Binding{usage, least, std::move(command)});
   Tcl_CreateObjCommand(Handle(), name.c_str(), Dispatch, &binding, nullptr);
 }
 
