@@ -48,7 +48,7 @@ void DefineViewerCommands(TkWindow& window, kvxEventHandler& viewer) {
     call.result = std::to_string(viewer.FrameAdvance(call.Int(0)));
   });
   for (const auto& [name, slot] : kImports) {
-    window.Define(name, "path", [&viewer, slot](CommandCall& call) {
+    window.Define(name, "path", [&viewer, slot = slot](CommandCall& call) {
       call.result = std::to_string(viewer.LoadInput(slot, call.Path(0)));
     });
   }

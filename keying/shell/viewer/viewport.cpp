@@ -11,8 +11,8 @@ namespace {
 // The first of the choices whose measure is nearest to the target.
 template <typename Measure>
 int Nearest(std::initializer_list<int> choices, double target, Measure measure) {
-  return std::ranges::min(choices, {},
-                          [&](int choice) { return std::abs(measure(choice) - target); });
+  return *std::ranges::min_element(choices, {},
+                                   [&](int choice) { return std::abs(measure(choice) - target); });
 }
 
 }  // namespace
