@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <exception>
+#include <filesystem>
 #include <optional>
+#include <system_error>
 
 #include "code_page.h"
 #include "engine_error.h"
@@ -33,8 +35,8 @@ void RequireNoTransaction(const TKRVLocalSession& session, std::string_view othe
   if (!session.InTransaction) return;
   throw EKRVException::CreateFmt(
       errors::ChangeOutsideTransaction,
-      "Cannot change '%s' in a transaction: ROLLBACK takes back only changes of tables that are "
-      "named without a file. End the transaction first",
+      "Cannot change '%s' in a transaction: ROLLBACK takes back changes of the query's own "
+      "database only. End the transaction first",
       otherDatabase);
 }
 
@@ -52,8 +54,12 @@ TKRVLocalSession& TKRVSQLTables::GetSessionOf(const std::string& databaseName,
   return session;
 }
 
+// The query's own file may be named, too: with a second session, a statement would wait for its own locks.
 bool TKRVSQLTables::IsInOtherFile(const TKRVTableName& name) const {
-  return !name.DatabaseName.empty() && !name.InMemory && !context_.InMemory;
+  if (name.DatabaseName.empty() || name.InMemory || context_.InMemory) return false;
+  std::error_code isMissing;
+  return !std::filesystem::equivalent(name.DatabaseName, context_.GetSession().DatabaseFileName,
+                                      isMissing);
 }
 
 // Of the database that holds the table: the query's, the MEMORY database or another file.

@@ -131,20 +131,24 @@ TEST_F(SqlFiles, ChangeNoOtherFileInATransaction) {
     const auto in = [](const std::string& file, const char* table) {
       return "\"" + file + "\"." + table;
     };
-    for (const std::string& b : {in(other, "b"), in(path_, "a")}) {
-      for (const std::string& change :
-           {"DELETE FROM " + b, "TRUNCATE TABLE " + b, "DROP TABLE " + b,
-            "ALTER TABLE " + b + " ADD (x INTEGER)", "RENAME TABLE " + b + " TO c",
-            "CREATE TABLE " + b + "2 (v INTEGER)"}) {
-        EXPECT_EQ(me.Run("START TRANSACTION; INSERT INTO a VALUES (3); " + change), "error 30619")
-            << change;
-        EXPECT_NE(me.sql.Message().find("in a transaction"), std::string::npos);
-        EXPECT_EQ(me.Run("SELECT COUNT(*) FROM " + b), "1") << "reading goes on";
-        EXPECT_EQ(me.Run("CREATE TABLE MEMORY m (v INTEGER); DROP TABLE MEMORY m"), "0 rows");
-        me.Run("ROLLBACK");
-        EXPECT_EQ(me.Run("SELECT * FROM a"), "1");
-      }
+    const std::string b = in(other, "b"), own = in(path_, "a");
+    for (const std::string& change :
+         {"DELETE FROM " + b, "TRUNCATE TABLE " + b, "DROP TABLE " + b,
+          "ALTER TABLE " + b + " ADD (x INTEGER)", "RENAME TABLE " + b + " TO c",
+          "CREATE TABLE " + b + "2 (v INTEGER)"}) {
+      EXPECT_EQ(me.Run("START TRANSACTION; INSERT INTO a VALUES (3); " + change), "error 30619")
+          << change;
+      EXPECT_NE(me.sql.Message().find("in a transaction"), std::string::npos);
+      EXPECT_EQ(me.Run("SELECT COUNT(*) FROM " + b), "1") << "reading goes on";
+      EXPECT_EQ(me.Run("CREATE TABLE MEMORY m (v INTEGER); DROP TABLE MEMORY m"), "0 rows");
+      me.Run("ROLLBACK");
+      EXPECT_EQ(me.Run("SELECT * FROM a"), "1");
     }
+    // The transaction's own file is none of the others, whatever it is called.
+    me.Run("START TRANSACTION; INSERT INTO a VALUES (3)");
+    EXPECT_EQ(me.Run("DELETE FROM " + own), "2 rows");
+    EXPECT_EQ(me.Run("ROLLBACK; SELECT * FROM " + own), "1");
+    EXPECT_EQ(me.Run("UPDATE a SET v = 1 WHERE v IN (SELECT v FROM " + own + ")"), "1 rows");
     EXPECT_EQ(me.Run("DELETE FROM " + in(other, "b")), "1 rows");
   }
   std::filesystem::remove(other);
