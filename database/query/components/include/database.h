@@ -88,9 +88,11 @@ class TKRVDatabase : public TComponent {
 
   bool Connected() const { return handle_ != nullptr; }
   void SetConnected(bool connected) { connected ? Open() : Close(); }
+  // Another thread that opens the same file meanwhile waits until this is done, with questions and a repair.
   void Open();
   // With all its data sets. EDatabaseError while one of them is in use: an operation is under way, or
-  // another thread has its records open.
+  // another thread has its records open, whose fields it may be reading. As a program ends, the destructor
+  // and CloseAll close those too.
   void Close();
   void CloseDataSets();
 
