@@ -3,6 +3,7 @@
 #include <span>
 
 #include "data_set.h"
+#include "whole_number.h"
 
 namespace krv {
 
@@ -28,6 +29,9 @@ void TField::SetValue(const TKRVVariant& value) {
   if (!IsBlob()) {
     if (value.HasWideText() && !IsBaseWideStringType(ValueType()))
       CheckCharacters(value, FieldTypeToAdvancedType(DataType), DisplayName());
+    TKRVVariant whole;
+    if (FieldKind == TFieldKind::fkData)
+      converted = WithoutFraction(converted, ValueType(), DisplayName(), whole);
     converted.ConvertToType(ValueType());
   } else if (!value.IsNull() && (value.HasNarrowText() || value.HasWideText()) &&
              dataSet_.StoredType(*this) == BaseType::Blob) {

@@ -8,8 +8,7 @@ namespace krv {
 namespace {
 
 TDateTime At(CalendarDate date, int hour = 0, int minute = 0, int second = 0) {
-  return DateToDateTime(*DayFromCalendar(date)) +
-         TimeToDateTime(((hour * 60 + minute) * 60 + second) * 1000);
+  return TimeStampToDateTime({*DayFromCalendar(date), ((hour * 60 + minute) * 60 + second) * 1000});
 }
 
 TEST(DateFormat, WritesDates) {

@@ -109,24 +109,24 @@ TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp) {
   return {stamp.Date - 1, stamp.Time + kMillisecondsPerDay};
 }
 
-TDateTime DateToDateTime(int32_t day) { return static_cast<double>(day) - kFirstDateTime; }
+TDateTime DateToDateTime(int32_t day) { return {static_cast<double>(day) - kFirstDateTime}; }
 
-int32_t DateTimeToDate(TDateTime value) { return ToInt32(std::trunc(value) + kFirstDateTime); }
+int32_t DateTimeToDate(TDateTime value) { return ToInt32(std::trunc(value.Days) + kFirstDateTime); }
 
 TDateTime TimeToDateTime(int32_t milliseconds) {
-  return static_cast<double>(milliseconds % kMillisecondsPerDay) / kMillisecondsPerDay;
+  return {static_cast<double>(milliseconds % kMillisecondsPerDay) / kMillisecondsPerDay};
 }
 
 int32_t DateTimeToTime(TDateTime value) {
   double whole;
-  return ToInt32(std::nearbyint(std::modf(value, &whole) * kMillisecondsPerDay));
+  return ToInt32(std::nearbyint(std::modf(value.Days, &whole) * kMillisecondsPerDay));
 }
 
 TDateTime TimeStampToDateTime(TKRVTimeStamp stamp) {
   if (stamp.Date == kEmptyDate) return TimeToDateTime(stamp.Time);
   stamp = ToClockTime(stamp);
-  const TDateTime day = DateToDateTime(stamp.Date), time = TimeToDateTime(stamp.Time);
-  return day < 0 ? day - time : day + time;
+  const double day = DateToDateTime(stamp.Date).Days, time = TimeToDateTime(stamp.Time).Days;
+  return {day < 0 ? day - time : day + time};
 }
 
 TKRVTimeStamp DateTimeToTimeStamp(TDateTime value) {

@@ -27,22 +27,22 @@ TEST(DateTime, CountsDaysOfTheCalendar) {
 
 TEST(DateTime, GoesThroughTheDateTimeNumberUnchanged) {
   const struct {
-    TDateTime number;
+    double number;
     TKRVTimeStamp stamp;
   } cases[] = {
       {0.5, {693594, 43200000}}, {-1.25, {693593, 21600000}}, {38017.75, {731611, 64800000}}};
   for (const auto& c : cases) {
-    EXPECT_EQ(DateTimeToTimeStamp(c.number), c.stamp);
-    EXPECT_EQ(TimeStampToDateTime(c.stamp), c.number);
+    EXPECT_EQ(DateTimeToTimeStamp({c.number}), c.stamp);
+    EXPECT_EQ(TimeStampToDateTime(c.stamp).Days, c.number);
   }
-  EXPECT_EQ(DateTimeToTimeStamp(0.9999999999), (TKRVTimeStamp{693595, 0}));
-  EXPECT_EQ(DateTimeToTimeStamp(-1.9999999999), (TKRVTimeStamp{693594, 0}));
-  EXPECT_EQ(TimeStampToDateTime({kEmptyDate, 21600000}), 0.25);
+  EXPECT_EQ(DateTimeToTimeStamp({0.9999999999}), (TKRVTimeStamp{693595, 0}));
+  EXPECT_EQ(DateTimeToTimeStamp({-1.9999999999}), (TKRVTimeStamp{693594, 0}));
+  EXPECT_EQ(TimeStampToDateTime({kEmptyDate, 21600000}).Days, 0.25);
 }
 
 TEST(DateTime, UnderstandsTimesBelowZero) {
   EXPECT_EQ(TimeStampToText({693593, -21600000}), "1899-12-29 06:00:00");
-  EXPECT_EQ(TimeStampToDateTime({693593, -21600000}), -1.25);
+  EXPECT_EQ(TimeStampToDateTime({693593, -21600000}).Days, -1.25);
   EXPECT_EQ(TimeStampToText({731611, -21600000}), "2004-01-30 18:00:00");
 }
 

@@ -493,6 +493,28 @@ TEST_F(TableTest, LetsBeforePostFillInWhatIsRequired) {
   EXPECT_THROW(table.AppendRecord({6, "Fritz"}), EDatabaseError);
 }
 
+TEST_F(TableTest, TakesListsOfPlainValues) {
+  MemoryTable things("Things");
+  things.FieldDefs = {{.Name = "Text", .DataType = ftString, .Size = 5},
+                      {.Name = "Day", .DataType = ftDate},
+                      {.Name = "Moment", .DataType = ftDateTime},
+                      {.Name = "Number", .DataType = ftLargeint}};
+  things.CreateTable();
+  things.Open();
+  const TDateTime noon{45000.5};
+  const char* const nothing = nullptr;
+  things.AppendRecord({'a', noon, noon, true});
+  things.AppendRecord({nothing, nullptr, {}, 5u});
+  EXPECT_TRUE(things.Fields()[0]->IsNull() && things.Fields()[1]->IsNull());
+  EXPECT_KRV_ERROR(things.AppendRecord({"b", nullptr, nullptr, UINT64_MAX}), 30610, "");
+  EXPECT_KRV_ERROR(things.AppendRecord({"b", nullptr, nullptr, 2.7}), 30617, "no whole number");
+  ASSERT_TRUE(things.Locate("Moment", {noon}));
+  std::string record;
+  for (const auto& field : things.Fields()) record += field->AsString() + "|";
+  EXPECT_EQ(record, "a|2023-03-15|2023-03-15 12:00:00|1|");
+  things.DeleteTable();
+}
+
 // Of a large object, IsNull looks at the record alone.
 TEST_F(TableTest, KnowsWhichLargeObjectsAreNull) {
   TField& notes = table.FieldByName("Notes");

@@ -1,37 +1,13 @@
 #include "field_value.h"
 
-#include <cmath>
 #include <string>
 
 #include "record_fields.h"
+#include "whole_number.h"
 
 namespace krv {
 
 namespace {
-
-// What a fraction of binary digits adds to a whole number isn't shown, and doesn't count:
-// 0.29 * 100 is 29. Other fractions are refused.
-const TKRVVariant& WithoutFraction(const TKRVVariant& value, const TKRVFieldDef& field,
-                                   TKRVVariant& whole) {
-  const auto isWhole = [](BaseType type) {
-    return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
-  };
-  if (value.IsNull() || !isWhole(field.Type) || !value.IsNumeric() || isWhole(value.DataType())) {
-    return value;
-  }
-  constexpr long double kShownDigits = 1e15L;  // longer numbers are shown without their fraction
-  const long double number = value.GetAsExtended(), rounded = std::nearbyint(number);
-  if (number == rounded) return value;
-  const std::string text = value.GetAsString();
-  const bool isShown = rounded == 0 || text.find('.') != std::string::npos;
-  if (isShown && std::abs(number) < kShownDigits) {
-    throw EKRVException::CreateFmt(errors::FractionInWholeNumber,
-                                   "%s is no whole number, which field '%s' of type %s needs", text,
-                                   field.Name, BaseTypeToSQLName(field.Type));
-  }
-  whole.SetAsExtended(rounded);
-  return whole;
-}
 
 // The error names the field, since a statement may store many values.
 [[noreturn]] void RaiseNamingField(const EKRVException& error, const TKRVFieldDef& field) {
@@ -67,7 +43,7 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   TKRVVariant whole;
   try {
-    value = ConvertToFieldType(WithoutFraction(value, field, whole), field);
+    value = ConvertToFieldType(WithoutFraction(value, field.Type, field.Name, whole), field);
   } catch (const EKRVException& error) {
     RaiseNamingField(error, field);
   }
@@ -89,13 +65,14 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
   const bool isLarge =
       field < cursor.FieldDefs.GetCount() && IsBaseBlobType(cursor.FieldDefs[field].Type);
   if (!isLarge || value.IsNull()) {
+    const TKRVFieldDef& def = cursor.FieldDefs[field];
     TKRVVariant whole;
     try {
-      cursor.SetFieldValue(WithoutFraction(value, cursor.FieldDefs[field], whole), field);
+      cursor.SetFieldValue(WithoutFraction(value, def.Type, def.Name, whole), field);
     } catch (const EKRVException& error) {
-      RaiseNamingField(error, cursor.FieldDefs[field]);
+      RaiseNamingField(error, def);
     }
-    return CheckLength(value, cursor.FieldDefs[field]);
+    return CheckLength(value, def);
   }
   TKRVVariant converted;
   cursor.SetBlob(field, ToLargeObject(value, cursor.FieldDefs[field], converted).Data());

@@ -26,8 +26,12 @@ inline constexpr int32_t kMillisecondsPerDay = 86400000;
 TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp);
 
 // The date-time number of data sets: whole days since 30 December 1899, and the part of the day as
-// a fraction. Both parts have the number's sign, so that -1.25 is 29 December, 06:00.
-using TDateTime = double;
+// a fraction. Both parts have the number's sign, so that -1.25 is 29 December, 06:00. It is no plain
+// number, since those that become a date count its days from the year 1.
+struct TDateTime {
+  double Days = 0;
+  auto operator<=>(const TDateTime&) const = default;
+};
 
 TDateTime DateToDateTime(int32_t day);
 int32_t DateTimeToDate(TDateTime value);

@@ -8,6 +8,8 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 
 #include "date_time.h"
 #include "krv_exception.h"
@@ -25,12 +27,18 @@ class TKRVStream;
 // outlive it. Copies always own theirs.
 class TKRVVariant {
  public:
-  explicit TKRVVariant(BaseType type = BaseType::None) : type_(type) {}  // null
-  // An INTEGER, LARGEINT, LOGICAL, FLOAT or text, so that {1, "Anna", 9.5} is a list of values.
+  TKRVVariant() : type_(BaseType::None) {}              // null
+  explicit TKRVVariant(BaseType type) : type_(type) {}  // null of that type
+  // So that {1, "Anna", 9.5, nullptr} is a list of values: a whole number that fits into no LARGEINT
+  // is an EXTENDED, a char a text, and a null pointer to a text null.
   template <std::integral T>
   TKRVVariant(T value) : TKRVVariant() {
     if constexpr (std::same_as<T, bool>) {
       SetAsBoolean(value);
+    } else if constexpr (std::same_as<T, char>) {
+      SetAsString({&value, 1});
+    } else if (!std::in_range<int64_t>(value)) {
+      SetAsExtended(value);
     } else if constexpr (sizeof value < sizeof(int32_t) || std::same_as<T, int32_t>) {
       SetAsInteger(value);
     } else {
@@ -38,8 +46,13 @@ class TKRVVariant {
     }
   }
   TKRVVariant(double value) : TKRVVariant() { SetAsDouble(value); }
+  TKRVVariant(TDateTime value) : TKRVVariant() { SetAsDateTime(value); }
+  TKRVVariant(std::nullptr_t) : TKRVVariant() {}
   template <std::convertible_to<std::string_view> T>
   TKRVVariant(const T& text) : TKRVVariant() {
+    if constexpr (std::is_pointer_v<T>) {
+      if (!text) return;
+    }
     SetAsString(text);
   }
   TKRVVariant(const TKRVVariant& other);
