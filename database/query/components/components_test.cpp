@@ -507,12 +507,27 @@ TEST_F(TableTest, TakesListsOfPlainValues) {
   things.AppendRecord({nothing, nullptr, {}, 5u});
   EXPECT_TRUE(things.Fields()[0]->IsNull() && things.Fields()[1]->IsNull());
   EXPECT_KRV_ERROR(things.AppendRecord({"b", nullptr, nullptr, UINT64_MAX}), 30610, "");
-  EXPECT_KRV_ERROR(things.AppendRecord({"b", nullptr, nullptr, 2.7}), 30617, "no whole number");
+  EXPECT_KRV_ERROR(things.AppendRecord({"b", nullptr, nullptr, 2.7}), 30617,
+                   "2.7 is no whole number");
   ASSERT_TRUE(things.Locate("Moment", {noon}));
   std::string record;
   for (const auto& field : things.Fields()) record += field->AsString() + "|";
   EXPECT_EQ(record, "a|2023-03-15|2023-03-15 12:00:00|1|");
   things.DeleteTable();
+}
+
+TEST_F(TableTest, RequiresLargeObjectsWhoseStreamIsStillOpen) {
+  MemoryTable letters("Letters");
+  letters.FieldDefs = {{.Name = "Text", .DataType = ftMemo, .Required = true}};
+  letters.CreateTable();
+  letters.Open();
+  letters.AppendRecord({"Dear Anna"});
+  letters.Edit();
+  const auto stream = letters.CreateBlobStream(letters.FieldByName("Text"), bmWrite);
+  EXPECT_THROW(letters.Post(), EKRVEngineError) << "it is empty";
+  letters.Cancel();
+  EXPECT_EQ(letters.FieldByName("Text").AsString(), "Dear Anna");
+  letters.DeleteTable();
 }
 
 // Of a large object, IsNull looks at the record alone.

@@ -123,13 +123,20 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
       if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
       table.Fields.ApplyAutoincValues(*Session, RecordBuffer);
     }
-    if (!IsTemporary && !table.IsAppendOnly()) table.Constraints.CheckConstraints(*this, isInsert);
+    const auto check = [&] {
+      if (!IsTemporary && !table.IsAppendOnly())
+        table.Constraints.CheckConstraints(*this, isInsert);
+    };
+    check();
+    if (!blobStreams_.empty()) {
+      CloseAllBlobs(true);
+      check();  // what they have emptied is NULL now
+    }
   } catch (const std::exception& failure) {
     StatusCode = csPostFailed;
     StatusText = failure.what();
     return;
   }
-  CloseAllBlobs(true);
 
   if (isInsert) {
     constexpr std::byte kInserted{3};
