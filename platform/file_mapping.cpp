@@ -14,6 +14,7 @@
 #include <cerrno>
 
 namespace platform {
+inline namespace quennel {
 namespace {
 
 using Pages = FileMapping::Pages;
@@ -123,4 +124,5 @@ FileMapping::~FileMapping() {
   munmap(pages_.start, pages_.size);
 }
 
+}  // namespace quennel
 }  // namespace platform

@@ -17,6 +17,7 @@
 #include <memory>
 
 namespace platform {
+inline namespace quennel {
 namespace {
 
 constexpr std::string_view kEnding = ".new";
@@ -170,4 +171,5 @@ void RemoveAbandonedReplacements(const std::string& path) {
   }
 }
 
+}  // namespace quennel
 }  // namespace platform

@@ -11,6 +11,7 @@
 #include <system_error>
 
 namespace platform {
+inline namespace quennel {
 
 namespace {
 
@@ -48,4 +49,5 @@ std::string DescribeUsers(const std::string& file) {
   return "in use by " + (users.empty() ? "another program" : users);
 }
 
+}  // namespace quennel
 }  // namespace platform

@@ -16,6 +16,7 @@
 #include <string_view>
 
 namespace platform {
+inline namespace quennel {
 
 namespace {
 
@@ -75,4 +76,5 @@ int64_t GetFreeMemorySize() {
   return std::min(ofMachine, GetFreeMemoryOfGroups("/proc/self/cgroup", "/sys/fs/cgroup"));
 }
 
+}  // namespace quennel
 }  // namespace platform

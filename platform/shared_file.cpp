@@ -24,6 +24,7 @@
 #include <utility>
 
 namespace platform {
+inline namespace quennel {
 namespace {
 
 constexpr int64_t kModes = int64_t{1} << 62;
@@ -347,4 +348,5 @@ std::vector<SharedFile::ByteRange> SharedFile::FindLocksElsewhere(int64_t positi
   return found;
 }
 
+}  // namespace quennel
 }  // namespace platform

@@ -9,6 +9,7 @@
 #include <utility>
 
 namespace platform {
+inline namespace quennel {
 
 class FileDescriptor {
  public:
@@ -50,4 +51,5 @@ class FileDescriptor {
   int number_ = -1;
 };
 
+}  // namespace quennel
 }  // namespace platform

@@ -10,6 +10,7 @@
 #include <span>
 
 namespace platform {
+inline namespace quennel {
 
 class FileMapping {
  public:
@@ -38,4 +39,5 @@ class FileMapping {
   Pages pages_;
 };
 
+}  // namespace quennel
 }  // namespace platform

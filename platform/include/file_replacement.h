@@ -16,6 +16,7 @@
 #include "file_descriptor.h"
 
 namespace platform {
+inline namespace quennel {
 
 class FileReplacement {
  public:
@@ -67,4 +68,5 @@ bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced);
 // being written, by processes of this machine or of others, stay.
 void RemoveAbandonedReplacements(const std::string& path);
 
+}  // namespace quennel
 }  // namespace platform

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 namespace platform {
+inline namespace quennel {
 
 // Of the machine, or less where a container has its own limit.
 int64_t GetFreeMemorySize();
@@ -14,4 +15,5 @@ int64_t GetFreeMemorySize();
 int64_t GetFreeMemoryOfGroups(const std::filesystem::path& groupsOfProcess,
                               const std::filesystem::path& root);
 
+}  // namespace quennel
 }  // namespace platform

@@ -23,6 +23,7 @@
 #include "file_mapping.h"
 
 namespace platform {
+inline namespace quennel {
 
 class SharedFile {
  public:
@@ -92,4 +93,5 @@ class SharedFile {
   std::map<int64_t, int64_t> locked_;  // end of each range by its start
 };
 
+}  // namespace quennel
 }  // namespace platform

@@ -8,6 +8,7 @@
 #include <initializer_list>
 
 namespace platform {
+inline namespace quennel {
 
 class TerminationDelay {
  public:
@@ -26,4 +27,5 @@ class TerminationDelay {
   sigset_t before_;  // what the thread blocked
 };
 
+}  // namespace quennel
 }  // namespace platform
