@@ -450,7 +450,11 @@ TEST_F(TableTest, SpeaksUtf8) {
     people.CreateBlobStream(note, bmWrite)->Write(std::as_bytes(std::span(text)));
   };
   write("Łódź");
-  EXPECT_KRV_ERROR(people.Post(), 30614, "");
+  people.CreateBlobStream(people.FieldByName("Foto"), bmWrite);
+  EXPECT_KRV_ERROR(people.Post(), 30614, "");  // whatever other streams have done since
+  note.SetAsString("Bonn");
+  people.Post();
+  people.Edit();
   write("Köln");
   people.Post();
   EXPECT_EQ(note.AsString(), "Köln");

@@ -351,7 +351,7 @@ void TKRVDataSet::SetRecNo(int64_t number) {
 // Editing
 
 void TKRVDataSet::InternalInitRecord(std::byte* buffer) {
-  blobFailure_ = nullptr;
+  blobFailures_.clear();
   cursor_->InitRecord(buffer);
   TKRVRecordID{-1, 0xFFFF}.Write(buffer + cursor_->DataSize);
 }
@@ -381,7 +381,7 @@ void TKRVDataSet::LockRecord(void (TKRVLocalCursor::*change)()) {
 }
 
 void TKRVDataSet::InternalEdit() {
-  blobFailure_ = nullptr;
+  blobFailures_.clear();
   editBuffer_ = AllocBytes(cursor_->BufferSize);
   std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
   cursor_->RecordBuffer = ActiveBuffer();
@@ -423,7 +423,7 @@ void TKRVDataSet::InternalAddRecord() {
 void TKRVDataSet::InternalPost() {
   CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
   for (TKRVBLOBStream* stream : writtenTexts_) stream->StoreText();
-  if (blobFailure_) std::rethrow_exception(blobFailure_);
+  if (!blobFailures_.empty()) std::rethrow_exception(blobFailures_.begin()->second);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->OldRecordBuffer = editBuffer_.get();
@@ -533,6 +533,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
     if (State() != dsSetKey) CheckLength(value, cursor_->FieldDefs[column]);
     cursor_->SetFieldValue(value, column, record);
   }
+  blobFailures_.erase(field.FieldNo);
   DataEvent(deFieldChange, &field);
 }
 

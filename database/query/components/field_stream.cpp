@@ -48,11 +48,11 @@ TKRVBLOBStream::~TKRVBLOBStream() {
     }
     close();
   } catch (...) {
-    dataSet_.blobFailure_ = std::current_exception();
+    dataSet_.blobFailures_[field_.FieldNo] = std::current_exception();
     return;
   }
   if (!Modified) return;
-  dataSet_.blobFailure_ = nullptr;
+  dataSet_.blobFailures_.erase(field_.FieldNo);
   field_.Modified = true;
   try {
     dataSet_.DataEvent(deFieldChange, &field_);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -217,8 +218,9 @@ class TKRVDataSet : public TDataSet {
   std::optional<DatabaseUse> cursorUse_, providerUse_;
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;
-  TRecordBuffer editBuffer_;        // the record as it was when editing began
-  std::exception_ptr blobFailure_;  // of a BLOB stream that ended while the record is edited
+  TRecordBuffer editBuffer_;  // the record as it was when editing began
+  // By FieldNo: of BLOB streams that ended while the record is edited.
+  std::map<int32_t, std::exception_ptr> blobFailures_;
   std::vector<TKRVBLOBStream*> writtenTexts_;  // streams that hold what the record shall get
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
   std::vector<size_t> indexFields_;
