@@ -7,8 +7,8 @@ namespace krv {
 
 const TKRVVariant& WithoutFraction(const TKRVVariant& value, BaseType type, std::string_view field,
                                    TKRVVariant& whole) {
-  const auto isWhole = [](BaseType type) {
-    return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
+  const auto isWhole = [](BaseType any) {
+    return IsBetween(BaseType::ShortInt, any, BaseType::Cardinal);
   };
   if (value.IsNull() || !isWhole(type) || !value.IsNumeric() || isWhole(value.DataType())) {
     return value;
