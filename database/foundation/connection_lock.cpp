@@ -1,12 +1,11 @@
 #include "connection_lock.h"
 
 #include <pthread.h>
-#include <signal.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "krv_exception.h"
@@ -14,22 +13,31 @@
 namespace krv {
 namespace {
 
-// Which connection each thread waits for, after a moment.
-struct TWaits {
+// The threads of this process that have used a database, until they end. The kernel has them a little
+// longer: for it, one may outlive its join().
+struct TThreads {
   std::mutex mutex;
-  std::map<int, const TKRVConnectionLock*> connections;
+  std::set<int> living;
+  std::map<int, const TKRVConnectionLock*> awaited;  // by those that have waited for a moment
 };
-TWaits* waits = nullptr;
+TThreads* threads = nullptr;
+
+struct TThreadEnd {
+  ~TThreadEnd() {
+    const std::lock_guard guard(threads->mutex);
+    threads->living.erase(forks::thread);
+  }
+};
 
 class TLongWait {
  public:
   TLongWait(int thread, const TKRVConnectionLock& connection) : thread_(thread) {
-    const std::lock_guard guard(waits->mutex);
-    waits->connections.emplace(thread, &connection);
+    const std::lock_guard guard(threads->mutex);
+    threads->awaited.emplace(thread, &connection);
   }
   ~TLongWait() {
-    const std::lock_guard guard(waits->mutex);
-    waits->connections.erase(thread_);
+    const std::lock_guard guard(threads->mutex);
+    threads->awaited.erase(thread_);
   }
   TLongWait(const TLongWait&) = delete;
 
@@ -51,25 +59,41 @@ class Count {
 void BeginProcess() {
   ++forks::count;
   forks::thread = 0;
-  waits = new TWaits;
+  threads = new TThreads;
 }
 
 int Generation() {
-  static const int isWatched = (waits = new TWaits, pthread_atfork(nullptr, nullptr, BeginProcess));
+  static const int isWatched =
+      (threads = new TThreads, pthread_atfork(nullptr, nullptr, BeginProcess));
   static_cast<void>(isWatched);
   return forks::count;
 }
 
 }  // namespace
 
-bool IsThreadAlive(int thread) { return syscall(SYS_tgkill, getpid(), thread, 0) == 0; }
+int BeginThread() {
+  Generation();
+  const int thread = gettid();
+  {
+    const std::lock_guard guard(threads->mutex);
+    threads->living.insert(thread);
+  }
+  static thread_local const TThreadEnd end;
+  return thread;
+}
+
+bool IsThreadAlive(int thread) {
+  if (!threads) return false;
+  const std::lock_guard guard(threads->mutex);
+  return threads->living.contains(thread);
+}
 
 void RequireNoWaitOf(int thread) {
-  if (!waits) return;
-  const std::lock_guard guard(waits->mutex);
-  for (size_t i = 0; i < waits->connections.size(); ++i) {
-    const auto wait = waits->connections.find(thread);
-    if (wait == waits->connections.end()) return;
+  if (!threads) return;
+  const std::lock_guard guard(threads->mutex);
+  for (size_t i = 0; i < threads->awaited.size(); ++i) {
+    const auto wait = threads->awaited.find(thread);
+    if (wait == threads->awaited.end()) return;
     thread = wait->second->Holder();
     if (thread == ThisThread())
       throw EKRVException(errors::ConnectionsInCircle,

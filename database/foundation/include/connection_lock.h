@@ -4,7 +4,6 @@
 #pragma once
 
 #include <sys/single_threaded.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -20,12 +19,13 @@ inline constinit int count = 0;                // that lie behind this process
 inline constinit thread_local int thread = 0;  // see ThisThread
 }  // namespace forks
 
+int BeginThread();  // for ThisThread
 // A number that no other living thread has.
 inline int ThisThread() {
-  if (forks::thread == 0) forks::thread = gettid();
+  if (forks::thread == 0) forks::thread = BeginThread();
   return forks::thread;
 }
-bool IsThreadAlive(int thread);
+bool IsThreadAlive(int thread);  // one that knows its number by ThisThread
 // Before this thread waits for what another one has: ConnectionsInCircle when that waits for a connection of
 // this one.
 void RequireNoWaitOf(int thread);
