@@ -59,6 +59,7 @@ class Count {
 void BeginProcess() {
   ++forks::count;
   forks::thread = 0;
+  KeepForever(threads);
   threads = new TThreads;
 }
 

@@ -367,12 +367,12 @@ bool TKRVDataSet::HasOtherEdit() const {
 
 // Edit or Delete. A connection edits one record of a table at a time: so where another thread does, this
 // one lets it finish, as it would another user.
-void TKRVDataSet::LockRecord(void (TKRVLocalCursor::*change)()) {
+void TKRVDataSet::LockRecord(const std::function<void()>& change) {
   constexpr int kTries = 15, kDelayMs = 100;
   bool hasLeft = false;
   const bool isDone = RetryWithSleep(kTries, std::chrono::milliseconds(kDelayMs), [&] {
     if (std::exchange(hasLeft, false)) connection_->Return();
-    (cursor_->*change)();
+    change();
     if (cursor_->StatusCode != csEditsAnother || HasOtherEdit()) return true;
     hasLeft = connection_->Leave();
     return !hasLeft;
@@ -385,7 +385,7 @@ void TKRVDataSet::InternalEdit() {
   editBuffer_ = AllocBytes(cursor_->BufferSize);
   std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
   cursor_->RecordBuffer = ActiveBuffer();
-  LockRecord(&TKRVLocalCursor::Edit);
+  LockRecord([this] { cursor_->Edit(); });
   if (cursor_->StatusCode != csOk) editBuffer_.reset();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
@@ -446,7 +446,7 @@ void TKRVDataSet::InternalDelete() {
   if (ReadOnly) throw EKRVException(errors::DeleteReadOnly, "Dataset is in read only mode");
   CheckTransaction();
   cursor_->RecordBuffer = ActiveBuffer();
-  LockRecord(&TKRVLocalCursor::Delete);
+  LockRecord([this] { cursor_->Delete(); });
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
 

@@ -18,6 +18,14 @@
 #include "table.h"
 #include "test_files.h"
 
+namespace {
+bool isForked = false;
+}
+
+// The address sanitizer asks this when the process ends. One that was forked off has memory of threads that
+// only its parent has.
+extern "C" [[gnu::visibility("default")]] int __lsan_is_turned_off() { return isForked; }
+
 namespace krv {
 namespace {
 
@@ -72,6 +80,7 @@ class SharedConnectionTest : public testing::TestWithParam<bool> {
   static int RunForked(const std::function<void()>& work) {
     const pid_t child = fork();
     if (child == 0) {
+      isForked = true;
       alarm(60);
       int failures = 1;
       try {

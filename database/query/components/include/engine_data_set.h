@@ -188,7 +188,7 @@ class TKRVDataSet : public TDataSet {
   struct FilterHost;
 
   bool HasOtherEdit() const;
-  void LockRecord(void (TKRVLocalCursor::*change)());
+  void LockRecord(const std::function<void()>& change);
   void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
   void CheckTransaction() const;
   void CheckSessionDatabase() const;
