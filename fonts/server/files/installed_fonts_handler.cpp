@@ -318,10 +318,12 @@ Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
 
 std::optional<bool> InstalledFontHas(Atom postScriptName, char32_t letter) {
   if (!patternsByName.IfMade()) {
+    HashMap<Atom, FcPattern*> patterns;  // kept when whole
     for (FcPattern* pattern : PatternsOf(fontSet)) {
       if (const Atom name = FindAtom(TextOf(pattern, FC_POSTSCRIPT_NAME)))
-        patternsByName->try_emplace(name, pattern);
+        patterns.try_emplace(name, pattern);
     }
+    *patternsByName = std::move(patterns);
   }
   const auto found = patternsByName->find(postScriptName);
   FcCharSet* characters = nullptr;

@@ -197,18 +197,20 @@ KJFontDict* DefaultFonts::FindMachineFont(int32_t script, const FaceStyle* style
 }
 
 const Vector<String>& DefaultFonts::MachineFamiliesFor(std::string_view missingName) {
-  const auto [entry, isNew] = machineFamilies_.try_emplace(String(missingName));
-  if (!isNew) return entry->second;
+  const String key(missingName);
+  if (const auto known = machineFamilies_.find(key); known != machineFamilies_.end())
+    return known->second;
+  Vector<String> families;
   String spelt = SpellOutPSName(missingName), family, style;
   std::ranges::replace(spelt, ',', '-');
   DeriveFamilyAndStyle({spelt, "", ""}, family, style, false);
   for (const String& name : {spelt.substr(0, spelt.find('-')), family}) {
     for (const String& other : FamiliesInPlaceOf(name)) {
       String letters = PlainLetters(other);
-      if (!std::ranges::count(entry->second, letters)) entry->second.push_back(std::move(letters));
+      if (!std::ranges::count(families, letters)) families.push_back(std::move(letters));
     }
   }
-  return entry->second;
+  return machineFamilies_[key] = std::move(families);
 }
 
 }  // namespace kerjet

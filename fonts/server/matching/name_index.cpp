@@ -19,7 +19,7 @@ std::span<const NameIndex::Entry> NameIndex::Find(std::string_view name) {
 }
 
 // Younger fonts stand before older ones in the list.
-void NameIndex::Update() {
+void NameIndex::Update() try {
   const size_t known = entries_.size();
   HashMap<Atom, Atom> fontsByPath;
   const uint64_t youngest = AllFonts().Head() ? AllFonts().Head()->serial : 0;
@@ -58,6 +58,9 @@ void NameIndex::Update() {
     return a.hash == b.hash && rest(a) == rest(b);
   };
   entries_.erase(std::unique(entries_.begin(), entries_.end(), isSame), entries_.end());
+} catch (...) {
+  Clear();  // half an index would hide fonts
+  throw;
 }
 
 void NameIndex::Add(std::string_view name, Atom font, bool isFamily) {
