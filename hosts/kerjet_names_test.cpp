@@ -192,6 +192,26 @@ TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {
   EXPECT_EQ(Ask("Sakkal Majalla"), "DejaVuSans");
 }
 
+TEST_F(FontNames, ASearchThatLackedMemoryIsMadeAgain) {
+  InstallFamily("NimbusSans");
+  InstallFamily("NimbusRoman");
+  Install(dejaVu / "DejaVuSans.ttf");
+  constexpr std::pair<const char*, const char*> kFaces[] = {
+      {"Nimbus Sans Bold Italic", "NimbusSans-BoldItalic"},
+      {"Times New Roman Bold", "NimbusRoman-Bold"},
+      {"David", "DejaVuSans"}};
+  for (const auto& [name, face] : kFaces) {
+    for (long grants = 0, left = 0; left == 0; ++grants) {
+      ASSERT_TRUE(Start(0));
+      memory.grantsLeft = grants;
+      Ask(name);
+      left = std::exchange(memory.grantsLeft, -1);
+      EXPECT_EQ(Ask(name), face) << name << ", " << grants;
+      Stop();
+    }
+  }
+}
+
 TEST_F(FontNames, AnOpenDocumentSeesFontsComeAndGo) {
   for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf"}) Install(dejaVu / file);
   ASSERT_TRUE(Start(0));
