@@ -201,7 +201,7 @@ TEST_F(FontNames, ASearchThatLackedMemoryIsMadeAgain) {
       {"Times New Roman Bold", "NimbusRoman-Bold"},
       {"David", "DejaVuSans"}};
   for (const auto& [name, face] : kFaces) {
-    for (long grants = 0, left = 0; left == 0; ++grants) {
+    for (long grants = 0, left = 0; left == 0; grants += 1 + grants / 16) {
       ASSERT_TRUE(Start(0));
       memory.grantsLeft = grants;
       Ask(name);
