@@ -1,7 +1,5 @@
 #include "database_list.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <filesystem>
 
@@ -23,17 +21,7 @@ std::string FullPath(const std::string& fileName) {
 
 }  // namespace
 
-// It is never destroyed: sessions that end with the program still find it. A process that was forked off
-// begins with a new one, whatever other threads were doing to the old one.
-DatabaseDataList& DatabaseDataList::Instance() {
-  static DatabaseDataList* list = nullptr;
-  static const int isWatched = (list = new DatabaseDataList, pthread_atfork(nullptr, nullptr, [] {
-                                  KeepForever(list);
-                                  list = new DatabaseDataList;
-                                }));
-  static_cast<void>(isWatched);
-  return *list;
-}
+DatabaseDataList& DatabaseDataList::Instance() { return OfThisProcess<DatabaseDataList>(); }
 
 DatabaseDataList::DatabaseDataList()
     : memory_(std::make_unique<TKRVMemoryDatabaseData>()),

@@ -22,6 +22,8 @@ class DatabaseDataList {
   void EndUse(const TKRVDatabaseData& database);
 
  private:
+  template <class T>
+  friend T& OfThisProcess();
   DatabaseDataList();
 
   struct File {

@@ -154,8 +154,8 @@ bool AreBeside(const Points& points, const Rect16& area) {
          areAll([&](const PathPoint& p) { return p.y > area.bottom + kMargin; });
 }
 
-// Glyphs that are to be one path, as far as they reach `visible`. Where they overlap, as in joined scripts, opposite windings would
-// cancel: all get that of the first.
+// Glyphs that are to be one path, as far as they reach `visible`. Where they overlap, as in joined
+// scripts, opposite windings would cancel: all get that of the first.
 class JoinedGlyphs {
  public:
   explicit JoinedGlyphs(const Rect16& visible) : visible_(visible) {}

@@ -3,6 +3,7 @@
 // copies in its memory, but both would write to the same file under the same locks.
 #pragma once
 
+#include <pthread.h>
 #include <sys/single_threaded.h>
 
 #include <atomic>
@@ -117,6 +118,18 @@ class TKRVHeldConnections {
 // For what a process has inherited from the one that forked it: it stays in memory, and its destructor
 // never runs.
 void KeepForever(void* object);
+// What all threads of a process share, and sessions still find that end with it: it is never destroyed. A
+// process that was forked off begins with a new one, whatever other threads were doing to the old one.
+template <class T>
+T& OfThisProcess() {
+  static T* object = nullptr;
+  static const int isWatched = (object = new T, pthread_atfork(nullptr, nullptr, [] {
+                                  KeepForever(object);
+                                  object = new T;
+                                }));
+  static_cast<void>(isWatched);
+  return *object;
+}
 template <class T>
 void LeaveToOtherProcess(std::unique_ptr<T>& owned) {
   if (owned) KeepForever(owned.release());

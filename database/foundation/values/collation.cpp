@@ -1,5 +1,6 @@
-// A character has a weight of three parts (letter_order.h). The first difference in letters ends a comparison; of accents and cases the first
-// difference is remembered and counts only if the letters turn out equal to the end.
+// A character has a weight of three parts (letter_order.h). The first difference in letters ends a
+// comparison; of accents and cases the first difference is remembered and counts only if the letters turn
+// out equal to the end.
 
 #include "collation.h"
 

@@ -1,7 +1,5 @@
 #include "waits_across_files.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -54,16 +52,7 @@ struct TState {
   }
 };
 
-// Databases may be closed as the process ends. One that was forked off has none open.
-TState& State() {
-  static TState* state = nullptr;
-  static const int isWatched = (state = new TState, pthread_atfork(nullptr, nullptr, [] {
-                                  KeepForever(state);
-                                  state = new TState;
-                                }));
-  static_cast<void>(isWatched);
-  return *state;
-}
+TState& State() { return OfThisProcess<TState>(); }
 
 // Where the user of a session waits who has a lock there.
 std::optional<TPlace> FindWait(const TState& state, const TPlace& holder) {

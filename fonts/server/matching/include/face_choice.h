@@ -28,9 +28,9 @@ KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFo
                             const FaceStyle& style, int32_t script);
 
 // The face nearest to that style in the families that may stand in for a missing font
-// (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles get the best of these families that is installed, but for
-// boldness, slant and, without serifs, width, which a later one may have alone. Null when none is
-// installed.
+// (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles
+// get the best of these families that is installed, but for boldness, slant and, without serifs, width,
+// which a later one may have alone. Null when none is installed.
 KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter);
