@@ -316,7 +316,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
     if (ended) return false;
     copied += dest.TableExists(table);
   }
-  if (copied == 0 && count > 0) return false;
+  if ((copied == 0 && count > 0) || (!ignoreErrors && !errors.empty())) return false;
   if (progress) progress(100);
   dest.TruncateDatabaseFile();
   dest.FlushBuffers();

@@ -38,8 +38,9 @@ bool IsOfCommit(TKRVDatabaseFile& file, int64_t end, int64_t start, int32_t coun
 
 }  // namespace
 
-void TKRVCommitJournal::Begin(int64_t place) {
+void TKRVCommitJournal::Begin(int64_t place, size_t pageSize) {
   place_ = place;
+  pageSize_ = static_cast<int64_t>(pageSize);
   written_ = 0;
   crc_ = 0;
   buffer_.assign(kHeaderSize, std::byte{0});
@@ -47,6 +48,9 @@ void TKRVCommitJournal::Begin(int64_t place) {
 
 std::span<std::byte> TKRVCommitJournal::AddPart(int64_t position, size_t size) {
   if (buffer_.size() >= kChunkSize) WriteOut();
+  // A file that grows over an old journal must not find pages there, at places of pages.
+  const int64_t content = place_ + written_ + std::ssize(buffer_) + int64_t{kPartHeaderSize};
+  if (size > 0 && (content - position) % pageSize_ == 0) AddPart(position, 0);
   const size_t at = buffer_.size();
   buffer_.resize(at + kPartHeaderSize + size);
   Store(&buffer_[at], position);
@@ -87,6 +91,13 @@ int64_t TKRVCommitJournal::Finish() {
   fillIn(written_, crc_);
   file_.WriteBuffer(header, errors::SavePage, place_);
   return written_;
+}
+
+bool TKRVCommitJournal::IsAt(TKRVDatabaseFile& file, int64_t place) {
+  std::array<std::byte, kSignature.size()> bytes;
+  if (place > file.GetSize() - std::ssize(bytes)) return false;
+  file.ReadBuffer(bytes, errors::LoadPage, place);
+  return std::memcmp(bytes.data(), kSignature.data(), bytes.size()) == 0;
 }
 
 std::optional<TKRVCommitJournal::Content> TKRVCommitJournal::Find(TKRVDatabaseFile& file,

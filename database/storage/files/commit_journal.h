@@ -22,8 +22,8 @@ class TKRVCommitJournal {
  public:
   explicit TKRVCommitJournal(TKRVDatabaseFile& file) : file_(file) {}
 
-  // The journal begins at `place` of the file, behind all that will be kept.
-  void Begin(int64_t place);
+  // The journal begins at `place` of the file, behind all that will be kept of its pages.
+  void Begin(int64_t place, size_t pageSize);
   void Keep(int64_t position, size_t size);  // as it is in the file
   void Keep(int64_t position, std::span<const std::byte> content);
   int64_t Finish();  // returns the size of the journal
@@ -41,6 +41,9 @@ class TKRVCommitJournal {
   static std::optional<Content> Find(TKRVDatabaseFile& file, int64_t start,
                                      const DatabaseHeader& header);
 
+  // Whether a journal begins there, of whatever commit.
+  static bool IsAt(TKRVDatabaseFile& file, int64_t place);
+
   enum class Result {
     NotWhole,     // nothing was put back
     Restored,     // the file is as it was before the commit
@@ -54,7 +57,8 @@ class TKRVCommitJournal {
   void WriteOut();
 
   TKRVDatabaseFile& file_;
-  int64_t place_ = 0;              // of the journal
+  int64_t place_ = 0;  // of the journal
+  int64_t pageSize_ = 1;
   int64_t written_ = 0;            // bytes of it that are in the file
   uint32_t crc_ = 0;               // of these
   std::vector<std::byte> buffer_;  // those that follow

@@ -250,8 +250,12 @@ void TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference refer
 }
 
 void TKRVDiskBlobManager::DeleteAllSmall(int32_t session) {
-  for (auto page = index_.GetFirstPage(session); page; page = index_.GetNextPage(session, *page))
-    pages_.RemovePage(session, *page);
+  // Before anything is given up: a damaged tree may name pages of others.
+  index_.ForEachPage(session, [&](const auto& entry) {
+    CheckPageType(PageHeader::ReadType(pages_.GetPageHeader(session, entry.PageNo).data()),
+                  PageType::Blobs, errors::BlobUnreadable);
+  });
+  index_.ForEachPage(session, [&](const auto& entry) { pages_.RemovePage(session, entry.PageNo); });
   index_.EmptyTree(session);
 }
 

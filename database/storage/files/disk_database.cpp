@@ -70,8 +70,10 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   const bool alone = !pages_->IsMultiUser() && !mode.isInUse && sessionsFile_->LockAllSlots();
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
+  const bool isForChanges = !ReadOnly && !isForCopy;
+  if (isForChanges) pages_->CountPagesInUse();
   pages_->SetSoleWriter(alone && !ReadOnly);
-  if (!needsRepair_ && !ReadOnly && pages_->MayHaveLostPages()) FreeLostPages(alone);
+  if (isForChanges && !needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages(alone);
   if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
 }
 
@@ -82,6 +84,7 @@ void TKRVDiskDatabaseData::OpenSystemFiles(bool isForCopy) {
   sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
   sessionsFile_->OpenFile(directory.sessions);
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
+  recordPageOwners_ = std::make_unique<TKRVRecordPageOwners>(*pages_, *tableList_);
 }
 
 // What killed programs had taken for their transactions.
@@ -100,6 +103,7 @@ void TKRVDiskDatabaseData::CloseFile() {
   TKRVWaitsAcrossFiles::RemoveFile(locks_);
   tables_.clear();
   locks_.Clear();
+  recordPageOwners_.reset();
   tableList_.reset();
   sessionsFile_.reset();
   pages_.reset();
@@ -278,6 +282,7 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
 void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {
   TKRVDatabaseData::SetIgnorePageOwner(ignore);
   Pages().SavesDamaged = ignore;
+  recordPageOwners_->Forget();
 }
 
 void TKRVDiskDatabaseData::TruncateFreeTail() {

@@ -10,6 +10,7 @@
 
 #include "database_data.h"
 #include "disk_page_manager.h"
+#include "record_page_owners.h"
 #include "system_files.h"
 #include "table_definitions.h"
 #include "table_locks.h"
@@ -50,6 +51,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }
+  TKRVRecordPageOwners& RecordPageOwners() { return *recordPageOwners_; }
   TKnownTableDefinitions& KnownDefinitions() { return knownDefinitions_; }  // with the lock
   int32_t MaxConnections() const {
     const int32_t known = sessionsFile_->MaxConnections();
@@ -101,6 +103,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::unique_ptr<TKRVDiskPageManager> pages_;
   std::unique_ptr<TKRVActiveSessionsFile> sessionsFile_;
   std::unique_ptr<TKRVTableListFile> tableList_;
+  std::unique_ptr<TKRVRecordPageOwners> recordPageOwners_;
   TKRVDatabaseTableLockManager locks_;
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;

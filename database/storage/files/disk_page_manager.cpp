@@ -357,15 +357,53 @@ void TKRVDiskPageManager::ExtendFile(int64_t pages) {
                         "the database saves what is there");
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
-  if (count > pagesInFile) file_->SetSize(GetPagePosition(count));
+  if (count > pagesInFile) {
+    file_->SetSize(GetPagePosition(count));
+    newPages_ = std::min(newPages_, pagesInFile);
+  }
   seenPages_ = std::max(pagesInFile, count);
   header_.pageCount = static_cast<int32_t>(count);
 }
 
 void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
   if (pages <= 0 || pages > header_.pageCount) return;
+  const int64_t last = FindLastInUse(header_.pageCount - pages, header_.pageCount);
+  if (last >= 0) {
+    header_.lastUsedPage = std::max(header_.lastUsedPage, static_cast<int32_t>(last));
+    return;
+  }
   header_.pageCount -= static_cast<int32_t>(pages);
   isTailToCut_ = true;
+}
+
+// Header and maps may be damaged, or older than the pages, whose own headers then know better.
+bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
+  if (pageNo >= std::min(newPages_, seenPages_) || header_.version < DatabaseHeader::kOldVersion)
+    return false;
+  std::array<std::byte, PageHeader::kSize> bytes;
+  file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));
+  return PageHeader::IsInUse(bytes.data());
+}
+
+// -1 when none is.
+int64_t TKRVDiskPageManager::FindLastInUse(int64_t first, int64_t end) const {
+  while (end > first)
+    if (SaysItIsInUse(--end)) return end;
+  return -1;
+}
+
+void TKRVDiskPageManager::CountPagesInUse() {
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  const int64_t end = seenPages_ = PagesInFile();
+  // Mostly the file ends there, or others of its users keep the journals of their commits there.
+  if (end <= header_.pageCount ||
+      TKRVCommitJournal::IsAt(*file_, GetPagePosition(header_.pageCount)))
+    return;
+  const int64_t last = FindLastInUse(header_.pageCount, end);
+  if (last < 0) return;
+  header_.lastUsedPage = static_cast<int32_t>(last);
+  header_.pageCount = header_.lastUsedPage + 1;
+  use.Finish();
 }
 
 // Once the file's header counts them no more: a header that promises pages which the file doesn't
@@ -475,7 +513,7 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   std::array<std::byte, 4> counter;
   int64_t place = GetPagePosition(header_.pageCount);
   try {
-    journal_.Begin(place);
+    journal_.Begin(place, PageSize());
     for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
     // They get a counter that nobody knows: with one that they had before, others would take an older
     // version for the present one.
@@ -483,10 +521,9 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
       Store(counter.data(), RandomChangeCounter());
       journal_.Keep(GetPagePosition(pageNo, kCounterOffset), counter);
     }
-    // Taken back, the new pages are lost pages.
-    if (!soleWriter_)
-      for (const TKRVPage* page : commit.changed)
-        if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
+    // Taken back, the new pages are lost pages, or free.
+    for (const TKRVPage* page : commit.changed)
+      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;
@@ -650,6 +687,16 @@ int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) cons
   if (pageNo < 0)
     throw EKRVException::CreateFmt(errors::PageNumberInvalid, "Invalid PageNo = %d", pageNo);
   return firstPage_ + pageNo * static_cast<int64_t>(PageSize()) + static_cast<int64_t>(offset);
+}
+
+std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::GetPageHeader(int32_t session,
+                                                                            int32_t pageNo) {
+  std::array<std::byte, PageHeader::kSize> bytes;
+  if (IsInMemory(session, pageNo))
+    std::copy_n(GetPage(session, pageNo, PageType::Any).Header(), bytes.size(), bytes.begin());
+  else
+    ReadPagePart(pageNo, 0, bytes);
+  return bytes;
 }
 
 void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {

@@ -5,6 +5,7 @@
 // process ends in between, who opens the file next takes the commit back.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -100,7 +101,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
   void ReadPages(int32_t session, std::span<const int32_t> pages, std::span<std::byte> images);
 
+  // As the session sees it. Doesn't bring the page into memory.
+  std::array<std::byte, PageHeader::kSize> GetPageHeader(int32_t session, int32_t pageNo);
+
   int32_t GetPageCount() override;
+  int64_t PagesInFile() const;  // also those behind the ones that the header counts
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
   // Pages reach the disk in any order, unless somebody asks for more. The next commit changes what
@@ -114,6 +119,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Puts back what an interrupted commit has overwritten. Who may only read the file reads as if it had been
   // put back. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
+  // An older header, as a loss of power may leave it, counts fewer pages than there are. Call it before the
+  // first change: that would overwrite or cut off those behind.
+  void CountPagesInUse();
+
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back
 
@@ -168,7 +177,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
   void WriteFreeSpace();
-  int64_t PagesInFile() const;
   void LimitPageCount();
   void ReservePages();
   void ReturnReservedPages();
@@ -183,6 +191,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void WriteMapPage(TKRVPage& page);
   void ExtendFile(int64_t pages);
   void RemoveTailPages(int64_t pages);
+  bool SaysItIsInUse(int64_t pageNo) const;
+  int64_t FindLastInUse(int64_t first, int64_t end) const;
   void CutTail();
 
   bool HasToFinish(int32_t session) const;
@@ -200,7 +210,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
-  int64_t seenPages_ = 0;  // that the file had when it was last asked
+  int64_t seenPages_ = 0;         // that the file had when it was last asked
+  int64_t newPages_ = INT64_MAX;  // from here on, the file has grown since it was opened
   bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;

@@ -17,6 +17,17 @@
 
 namespace krv {
 
+namespace {
+
+[[noreturn]] void FailLost(int32_t pageNo) {
+  throw EKRVException::CreateFmt(errors::RecordPageLost,
+                                 "The table is damaged: page %d has lost its records. A repair of "
+                                 "the database saves the others",
+                                 pageNo);
+}
+
+}  // namespace
+
 // A held page, seen as its records.
 class TKRVDiskRecordManager::RecordPage {
  public:
@@ -54,6 +65,15 @@ class TKRVDiskRecordManager::RecordPage {
       if (IsBitSet(slot, page_.Data())) return slot;
     return {};
   }
+  size_t Count() const {
+    size_t count = 0;
+    for (size_t slot = 0; slot < capacity_; slot += 64) {
+      const auto bits = Load<uint64_t>(page_.Data() + slot / 8);
+      const size_t behind = slot + 64 - std::min(slot + 64, capacity_);
+      count += static_cast<size_t>(std::popcount(bits << behind));
+    }
+    return count;
+  }
   size_t CountBefore(size_t slot) const {
     size_t count = 0;
     for (size_t i = Find(0, true); i < slot; i = Find(i + 1, true)) ++count;
@@ -83,8 +103,12 @@ void TKRVDiskRecordManager::DropStorage(int32_t session) {
 }
 
 void TKRVDiskRecordManager::Clear(int32_t session) {
-  for (auto page = index_.GetFirstPage(session); page; page = index_.GetNextPage(session, *page))
-    pages_.RemovePage(session, *page);
+  // Before anything is given up: pages that were left would come back with a repair, and others aren't ours.
+  RequireWholeList(session);
+  index_.ForEachPage(session, [&](Entry entry) {
+    if (!IsOwnPage(pages_.GetPageHeader(session, entry.PageNo).data())) FailLost(entry.PageNo);
+  });
+  index_.ForEachPage(session, [&](Entry entry) { pages_.RemovePage(session, entry.PageNo); });
   index_.EmptyTree(session);
   RecordCount = 0;
   ChangeCounter = 0;
@@ -92,62 +116,124 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 
 // Single records
 
-bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
+bool TKRVDiskRecordManager::IsOwnPage(const std::byte* header) const {
   if (pages_.Version() < DatabaseHeader::kOldVersion) return true;
-  const std::byte* const header = page.Header();
-  return PageHeader::ReadType(header) == PageType::Records &&
-         (ignoreOwner_ || (PageHeader::ReadOwnerTable(header) == tableID_ &&
-                           PageHeader::ReadChangeCounter(header) != PageHeader::kFreed));
+  if (PageHeader::ReadType(header) != PageType::Records ||
+      PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
+    return false;
+  const int32_t owner = PageHeader::ReadOwnerTable(header);
+  return owner == tableID_ || (ignoreOwner_ && !owners_.HasTable(owner));
+}
+
+bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
+  if (IsCopied()) return std::ranges::binary_search(pagesToCopy_, pageNo);
+  const auto next = pageNo > 0 ? index_.GetNextPage(session, pageNo - 1) : std::nullopt;
+  return next && next->PageNo == pageNo;
 }
 
 // Of an old record ID there may be nothing left to read; a page of the table must be there.
 TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {
-  const auto isListed = [&] {
-    return pageNo > 0 && index_.GetNextPage(session, pageNo - 1) == pageNo;
-  };
   try {
     HeldPage page = pages_.GetPage(session, pageNo, PageType::Any);
-    if (IsOwnPage(page)) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
+    if (IsOwnPage(page.Header())) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
   } catch (const EKRVException&) {
-    if (isListed()) throw;
+    if (IsListed(session, pageNo)) throw;
     return {};
   }
-  if (isListed())
-    throw EKRVException::CreateFmt(
-        errors::RecordPageLost,
-        "The table is damaged: page %d has lost its records. A repair of "
-        "the database saves the others",
-        pageNo);
+  if (IsListed(session, pageNo)) FailLost(pageNo);
   return {};
 }
 
-// When the tree of pages is damaged, a repair asks the pages themselves whose they are.
-std::optional<int32_t> TKRVDiskRecordManager::FindNextPage(int32_t session, int32_t pageNo) const {
+// The tree and the number of records change together, whoever changes them, but lie in pages of their own:
+// when one of these is older or damaged, the tree may have too few. Too many are none the less all there.
+void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
+  if (isListWhole_ || pages_.Version() < DatabaseHeader::kOldVersion) return;
+  int64_t records = 0, last = -1;
+  index_.ForEachPage(session, [&](Entry entry) {
+    if (entry.PageNo <= last) TKRVBTreePage::FailCorrupt();
+    last = entry.PageNo;
+    records += static_cast<int64_t>(entry.Used);
+  });
+  if (records < RecordCount)
+    throw EKRVException::CreateFmt(errors::RecordPageLost,
+                                   "The table is damaged: %d of its %d records can't be found. A "
+                                   "repair of the database looks for them",
+                                   RecordCount - records, RecordCount);
+  index_.CheckIntegrity(session);
+  isListWhole_ = true;
+}
+
+// Copying a table that may be damaged
+
+// What the tree lists, when it agrees with the number of records and with the pages themselves. Else all pages
+// that say they are of this table, and those that only the tree knows, unless they are another's.
+void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
+  std::vector<int32_t>& pages = pagesToCopy_;
+  pages.clear();
+  int64_t records = 0;
+  bool isWhole = true;
   try {
-    return index_.GetNextPage(session, pageNo);
+    index_.ForEachPage(session, [&](Entry entry) {
+      isWhole &= pages.empty() || entry.PageNo > pages.back();
+      pages.push_back(entry.PageNo);
+      records += static_cast<int64_t>(entry.Used);
+    });
   } catch (const EKRVException&) {
-    if (!pages_.SavesDamaged || pages_.Version() < DatabaseHeader::kOldVersion) throw;
+    isWhole = false;
   }
-  const int32_t end = pages_.GetPageCount();
-  for (int32_t next = std::max(pageNo, 0) + 1; next < end; ++next) {
-    std::array<std::byte, PageHeader::kSize> header;
-    try {
-      pages_.ReadPagePart(next, 0, header);
-    } catch (const EKRVException&) {
-      continue;
+  const std::span<const int32_t> own = owners_.PagesOf(tableID_);
+  if (isWhole && records == RecordCount && std::ranges::includes(own, pages)) return;
+  std::erase_if(pages, [this](int32_t page) { return !MayHoldRecords(page); });
+  pages.insert(pages.end(), own.begin(), own.end());
+  std::ranges::sort(pages);
+  pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
+}
+
+// Those that are damaged too are wanted, since reading them says so.
+bool TKRVDiskRecordManager::MayHoldRecords(int32_t pageNo) const {
+  std::array<std::byte, PageHeader::kSize> header;
+  try {
+    pages_.ReadPagePart(pageNo, 0, header);
+  } catch (const EKRVException&) {
+    return true;
+  }
+  return PageHeader::ReadType(header.data()) == PageType::Records
+             ? IsOwnPage(header.data())
+             : PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed;
+}
+
+std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(int32_t session,
+                                                                                int32_t pageNo) {
+  if (!IsCopied()) return index_.GetNextPage(session, pageNo);
+  if (pageNo < 0) FindPagesToCopy(session);
+  const auto next = std::ranges::upper_bound(pagesToCopy_, pageNo);
+  if (next == pagesToCopy_.end()) return {};
+  return Entry{*next, 0};
+}
+
+void TKRVDiskRecordManager::CountAnew(int32_t session) {
+  int64_t count = 0;
+  if (IsCopied()) {
+    FindPagesToCopy(session);
+    for (const int32_t pageNo : pagesToCopy_) {
+      try {
+        if (const RecordPage page = FindPage(session, pageNo))
+          count += static_cast<int64_t>(page.Count());
+      } catch (const EKRVException&) {
+        // Copying the page says what is wrong.
+      }
     }
-    if (PageHeader::ReadType(header.data()) == PageType::Records &&
-        PageHeader::ReadOwnerTable(header.data()) == tableID_ &&
-        PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed)
-      return next;
+  } else {
+    index_.ForEachPage(session, [&](Entry entry) { count += static_cast<int64_t>(entry.Used); });
   }
-  return {};
+  RecordCount = count;
 }
 
 TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
   HeldPage held;
   if (const auto page = index_.TakeRoom(session, 1)) {
-    held = pages_.GetPage(session, *page, PageType::Records);
+    held = pages_.GetPage(session, *page, PageType::Any);
+    if (!IsOwnPage(held.Header())) FailLost(*page);
   } else {
     held = pages_.AddPage(session, PageType::Records);
     PageHeader::WriteOwnerTable(held.Header(), tableID_);
@@ -181,6 +267,7 @@ bool TKRVDiskRecordManager::DeleteRecord(int32_t session, TKRVRecordID id) {
   if (page.Find(0, true) == recordsPerPage_) pages_.RemovePage(session, id.Page);
   --RecordCount;
   ++ChangeCounter;
+  if (RecordCount <= 0) CountAnew(session);  // it may have been too small
   return true;
 }
 
@@ -203,7 +290,8 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
   if (forward ? place.Eof : place.Bof) return end();
 
   const bool fromEnd = place.Bof || place.Eof;
-  std::optional<int32_t> pageNo = place.RecordID.Page;
+  isWalked_ |= fromEnd;
+  std::optional<Entry> entry = Entry{place.RecordID.Page, 0};
   size_t slot = forward ? place.RecordID.Slot + size_t{1} : place.RecordID.Slot;
   const auto turnPage = [&] { slot = forward ? 0 : recordsPerPage_; };
   const auto pageAt = [&](int32_t number) {
@@ -217,23 +305,26 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     }
   };
   if (fromEnd) {
-    pageNo = forward ? FindNextPage(session, -1) : index_.GetLastPage(session);
+    entry = forward ? FindNextPage(session, -1) : index_.GetLastPage(session);
     turnPage();
   }
-  while (pageNo) {
+  while (entry) {
+    const int32_t pageNo = entry->PageNo;
     const bool isBehindPage = forward && slot > recordsPerPage_;
-    if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(*pageNo)) {
+    if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(pageNo)) {
+      if (entry->Used > 0 && page.Count() < entry->Used) FailLost(pageNo);
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {
         fields_.RecordToBuffer(page.At(*found), record);
-        place = {.RecordID = {*pageNo, static_cast<uint16_t>(*found)}};
+        place = {.RecordID = {pageNo, static_cast<uint16_t>(*found)}};
         return TKRVGetResult::Ok;
       }
     }
-    pageNo = forward ? FindNextPage(session, *pageNo) : index_.GetPriorPage(session, *pageNo);
+    entry = forward ? FindNextPage(session, pageNo) : index_.GetPriorPage(session, pageNo);
     turnPage();
   }
+  if (isWalked_ && !IsCopied()) RequireWholeList(session);
   return end();
 }
 

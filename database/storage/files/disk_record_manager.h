@@ -4,23 +4,27 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "btree_page_index.h"
 #include "disk_page_manager.h"
 #include "field_manager.h"
 #include "record_manager.h"
+#include "record_page_owners.h"
 
 namespace krv {
 
 class TKRVDiskRecordManager : public TKRVBaseRecordManager {
  public:
-  // While `ignoreOwner` is set, pages are read whichever table they say they are of.
+  // While `ignoreOwner` is set, the table is copied, and may be damaged: pages are read that say they are of
+  // no table that there is, and those that the table's tree doesn't know of.
   TKRVDiskRecordManager(TKRVDiskPageManager& pages, const TKRVBaseFieldManager& fields,
-                        int32_t tableID, const bool& ignoreOwner)
+                        int32_t tableID, const bool& ignoreOwner, TKRVRecordPageOwners& owners)
       : pages_(pages),
         fields_(fields),
         tableID_(tableID),
         ignoreOwner_(ignoreOwner),
+        owners_(owners),
         index_(pages) {}
 
   // Call it when the fields are known. Throws (RecordTooLarge) when not even one record fits in a
@@ -32,6 +36,9 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   void DropStorage(int32_t session);
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
+
+  // Sets RecordCount to what there is.
+  void CountAnew(int32_t session);
 
   void Clear(int32_t session) override;
   TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
@@ -52,17 +59,29 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
  private:
   class RecordPage;
 
+  using Entry = TKRVBTreePageIndex::Entry;
+
   // Empty when the page isn't, or is no longer, one of this table.
   RecordPage FindPage(int32_t session, int32_t pageNo);
-  bool IsOwnPage(const HeldPage& page) const;
-  std::optional<int32_t> FindNextPage(int32_t session, int32_t pageNo) const;
+  bool IsOwnPage(const std::byte* header) const;
+  bool IsListed(int32_t session, int32_t pageNo) const;
+  void RequireWholeList(int32_t session);
+
+  bool IsCopied() const { return ignoreOwner_ && pages_.Version() >= DatabaseHeader::kOldVersion; }
+  std::optional<Entry> FindNextPage(int32_t session, int32_t pageNo);
+  void FindPagesToCopy(int32_t session);
+  bool MayHoldRecords(int32_t pageNo) const;
 
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;
   const int32_t tableID_;
   const bool& ignoreOwner_;
+  TKRVRecordPageOwners& owners_;
   TKRVBTreeRecordPageIndex index_;
-  size_t recordSize_ = 0;  // as stored
+  bool isWalked_ = false;             // from one end, by somebody who may come to the other
+  bool isListWhole_ = false;          // index_ was seen to have all records
+  std::vector<int32_t> pagesToCopy_;  // rising; anew with each walk
+  size_t recordSize_ = 0;             // as stored
   size_t recordsPerPage_ = 0;
 };
 

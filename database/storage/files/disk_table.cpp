@@ -36,8 +36,8 @@ void TKRVDiskTableData::Prepare(bool inMemory, int32_t tableID) {
   TKRVDiskPageManager& pages = database_.Pages();
   temporaryPages_.emplace(inMemory);
   Indexes = std::make_unique<TKRVBaseIndexManager>(*this, pages, *temporaryPages_);
-  Records =
-      std::make_unique<TKRVDiskRecordManager>(pages, Fields, tableID, Database.IgnorePageOwner);
+  Records = std::make_unique<TKRVDiskRecordManager>(
+      pages, Fields, tableID, Database.IgnorePageOwner, database_.RecordPageOwners());
   blobs_.emplace(pages);
 }
 
@@ -149,16 +149,26 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   StoreDeferredCounters();
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
   // changed.
-  int32_t change;
-  std::vector<std::byte> content;
+  int32_t change = 0;
   try {
     change = mostUpdated_->GetChangeCounter(session);
     if (countersOf_ == session && countersAt_ == change) return;
-    content = mostUpdated_->ReadFile(session);
+    countersOf_ = kNoSession;
+    ReadCounters(session);
   } catch (const EKRVException&) {
     if (!database_.Pages().SavesDamaged || database_.MultiUser) throw;
-    return CountAnew(session);
+    // The autoincrement values go on behind those that the copy has.
+    Fields.InitAutoincCounters();
+    Records->RecordCount = -1;
   }
+  // They may be older than the first record.
+  if (Records->RecordCount <= 0) DiskRecords().CountAnew(session);
+  countersOf_ = session;
+  countersAt_ = change;
+}
+
+void TKRVDiskTableData::ReadCounters(int32_t session) {
+  const std::vector<std::byte> content = mostUpdated_->ReadFile(session);
   std::vector<int64_t>& autoinc = Fields.AutoincCounters;
   const size_t size = 4 + 8 * autoinc.size() + 8;
   if (content.size() < size || Load<int32_t>(content, 0) != static_cast<int32_t>(autoinc.size()))
@@ -166,17 +176,6 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   for (size_t i = 0; i < autoinc.size(); ++i) autoinc[i] = Load<int64_t>(content, 4 + 8 * i);
   Records->ChangeCounter = Load<int32_t>(content, size - 8);
   Records->RecordCount = Load<int32_t>(content, size - 4);
-  countersOf_ = session;
-  countersAt_ = change;
-}
-
-// For a copy of a damaged file. The autoincrement values go on behind those that it has.
-void TKRVDiskTableData::CountAnew(int32_t session) {
-  Fields.InitAutoincCounters();
-  const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
-  TKRVBookmark last{.RecordID = {}, .Eof = true};
-  const bool isEmpty = Records->Step(session, last, false, record.get()) != TKRVGetResult::Ok;
-  Records->RecordCount = isEmpty ? 0 : Records->GetPhysicalRecNo(session, last.RecordID);
 }
 
 void TKRVDiskTableData::WriteMostUpdated(int32_t session) {

@@ -72,7 +72,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void OpenLocksFile(const TKRVTableInfo& table);
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);
-  void CountAnew(int32_t session);
+  void ReadCounters(int32_t session);
   void WriteMostUpdated(int32_t session);
   void DeleteAllBlobs(int32_t session);
   TKRVDiskRecordManager& DiskRecords() { return static_cast<TKRVDiskRecordManager&>(*Records); }

@@ -129,8 +129,12 @@ void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
 // Taking pages
 
 int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
-  const int64_t page = FindFreePage();
-  return static_cast<int32_t>(page < 0 ? AllocateNewPages() : page);
+  for (;;) {
+    int64_t page = FindFreePage();
+    if (page < 0) page = AllocateNewPages();
+    // When the maps or the header are damaged, they count as used from now on.
+    if (!manager_.SaysItIsInUse(page)) return static_cast<int32_t>(page);
+  }
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {

@@ -36,7 +36,7 @@ PageHeader PageHeader::Read(const std::byte* bytes) {
 
 void PageHeader::Write(std::byte* bytes) const {
   std::memset(bytes, 0, kSize);
-  std::memcpy(bytes, "KRVP", 4);
+  std::memcpy(bytes, kSignature, sizeof kSignature);
   Store(bytes + 4, changeCounter);
   Store(bytes + 8, type);
   Store(bytes + 10, nextPage);

@@ -80,25 +80,33 @@ void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pag
   tree_.Delete(session, ProbeOf(pageNo));
 }
 
-std::optional<int32_t> TKRVBTreePageIndex::GetFirstPage(int32_t session) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetFirstPage(int32_t session) const {
   return Neighbour(session, TKRVKeyRelation::Greater, INT32_MIN);
 }
-std::optional<int32_t> TKRVBTreePageIndex::GetLastPage(int32_t session) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetLastPage(int32_t session) const {
   return Neighbour(session, TKRVKeyRelation::Less, INT32_MAX);
 }
-std::optional<int32_t> TKRVBTreePageIndex::GetNextPage(int32_t session, int32_t pageNo) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetNextPage(int32_t session,
+                                                                         int32_t pageNo) const {
   return Neighbour(session, TKRVKeyRelation::Greater, pageNo);
 }
-std::optional<int32_t> TKRVBTreePageIndex::GetPriorPage(int32_t session, int32_t pageNo) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetPriorPage(int32_t session,
+                                                                          int32_t pageNo) const {
   return Neighbour(session, TKRVKeyRelation::Less, pageNo);
 }
 
-std::optional<int32_t> TKRVBTreePageIndex::Neighbour(int32_t session, TKRVKeyRelation relation,
-                                                     int32_t pageNo) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::Neighbour(int32_t session,
+                                                                       TKRVKeyRelation relation,
+                                                                       int32_t pageNo) const {
   TKRVKeyPath path;
   const bool isNext = relation == TKRVKeyRelation::Greater;
   if (!tree_.Seek(session, relation, isNext, ProbeOf(pageNo), path)) return {};
-  return PageNoAt(tree_.LeafAt(session, path), path.Leaf().Position);
+  const TKRVBTreePage leaf = tree_.LeafAt(session, path);
+  const auto position = static_cast<size_t>(path.Leaf().Position);
+  const Entry found = {PageNoAt(leaf, position), UsageAt(leaf, position)};
+  // In a damaged tree, a walk could go round for ever.
+  if (isNext ? found.PageNo <= pageNo : found.PageNo >= pageNo) TKRVBTreePage::FailCorrupt();
+  return found;
 }
 
 TKRVBTreeRecordPageIndex::Place TKRVBTreeRecordPageIndex::FindPageByRecordNo(

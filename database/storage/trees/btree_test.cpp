@@ -356,10 +356,12 @@ TEST(PageIndex, KnowsWherePagesHaveRoom) {
     }
   }
   std::erase_if(used, [](const auto& entry) { return entry.second == 0; });
-  std::optional<int32_t> at = index.GetFirstPage(kSession);
+  auto at = index.GetFirstPage(kSession);
   int64_t before = 0;
   for (const auto& [pageNo, count] : used) {
-    ASSERT_EQ(at, pageNo);
+    ASSERT_TRUE(at);
+    ASSERT_EQ(at->PageNo, pageNo);
+    ASSERT_EQ(static_cast<int64_t>(at->Used), count);
     ASSERT_EQ(index.GetRecordsBefore(kSession, pageNo), before);
     const auto place = index.FindPageByRecordNo(kSession, before + count - 1);
     ASSERT_EQ(place.PageNo, pageNo);
@@ -368,7 +370,7 @@ TEST(PageIndex, KnowsWherePagesHaveRoom) {
     at = index.GetNextPage(kSession, pageNo);
   }
   EXPECT_FALSE(at);
-  EXPECT_EQ(index.GetLastPage(kSession), used.rbegin()->first);
+  EXPECT_EQ(index.GetLastPage(kSession)->PageNo, used.rbegin()->first);
   EXPECT_THROW(index.FindPageByRecordNo(kSession, before), EKRVException);
   const auto room = index.TakeRoom(kSession, 1);
   ASSERT_TRUE(room);

@@ -28,6 +28,7 @@ enum class PageType : uint16_t {
 
 struct PageHeader {
   static constexpr size_t kSize = 40;
+  static constexpr char kSignature[] = {'K', 'R', 'V', 'P'};  // old files may lack it
 
   int32_t changeCounter = 0;
   PageType type = PageType::Unknown;
@@ -66,6 +67,14 @@ struct PageHeader {
   }
   static void WriteOwnerTable(std::byte* bytes, int32_t table) {
     std::memcpy(bytes + 22, &table, sizeof table);
+  }
+
+  // Whether the page says that it belongs to something: never where no page was written yet, nor when it was
+  // given back.
+  static bool IsInUse(const std::byte* bytes) {
+    return std::memcmp(bytes, kSignature, sizeof kSignature) == 0 &&
+           ReadChangeCounter(bytes) != kFreed && ReadType(bytes) > PageType::Empty &&
+           ReadType(bytes) <= PageType::Index;
   }
 
   // Marks a change, so that other processes drop their copy of the page.

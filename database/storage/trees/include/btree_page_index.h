@@ -35,11 +35,28 @@ class TKRVBTreePageIndex {
   void RemoveUsage(int32_t session, size_t amount,
                    int32_t pageNo);  // PageListPageInvalid for unknown pages
 
-  std::optional<int32_t> GetFirstPage(int32_t session) const;
-  std::optional<int32_t> GetLastPage(int32_t session) const;
-  // The page itself need not be there any more.
-  std::optional<int32_t> GetNextPage(int32_t session, int32_t pageNo) const;
-  std::optional<int32_t> GetPriorPage(int32_t session, int32_t pageNo) const;
+  struct Entry {
+    int32_t PageNo;
+    size_t Used;
+  };
+  std::optional<Entry> GetFirstPage(int32_t session) const;
+  std::optional<Entry> GetLastPage(int32_t session) const;
+  // The page itself need not be there any more. IndexPageDamaged when the numbers don't rise.
+  std::optional<Entry> GetNextPage(int32_t session, int32_t pageNo) const;
+  std::optional<Entry> GetPriorPage(int32_t session, int32_t pageNo) const;
+
+  // Calls `visit`(entry) for all pages, from leaf to leaf.
+  template <class Visit>
+  void ForEachPage(int32_t session, Visit visit) const {
+    TKRVKeyPath path;
+    for (bool found = tree_.First(session, path); found; found = tree_.Next(session, path)) {
+      const TKRVBTreePage leaf = tree_.LeafAt(session, path);
+      for (size_t i = 0; i < leaf.Count(); ++i) visit(Entry{PageNoAt(leaf, i), UsageAt(leaf, i)});
+      path.Leaf().Position = path.Leaf().Count - 1;
+    }
+  }
+  // Throws (IndexLeafOrder to IndexLeafLink) when searches may miss a page of a damaged tree.
+  void CheckIntegrity(int32_t session) const { tree_.CheckIntegrity(session); }
 
  protected:
   // A page with less than this in use has room for `amount`.
@@ -47,7 +64,7 @@ class TKRVBTreePageIndex {
 
   static int32_t PageNoAt(const TKRVBTreePage& leaf, size_t i);
   static size_t UsageAt(const TKRVBTreePage& leaf, size_t i);
-  std::optional<int32_t> Neighbour(int32_t session, TKRVKeyRelation relation, int32_t pageNo) const;
+  std::optional<Entry> Neighbour(int32_t session, TKRVKeyRelation relation, int32_t pageNo) const;
 
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;

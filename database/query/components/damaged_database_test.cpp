@@ -1,0 +1,191 @@
+// Each page of a small database in turn is lost, older than the others, or has the content of another one. All
+// rows of the other pages are there, or an error says that they aren't, and a repair brings them back.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <regex>
+#include <set>
+#include <string>
+
+#include "database.h"
+#include "engine_error.h"
+#include "page_header.h"
+#include "query.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kFirstPage = 380, kPageSize = 4096;
+
+class DamagedDatabase : public testing::TestWithParam<const char*> {
+ protected:
+  void SetUp() override {
+    folder_ = std::filesystem::temp_directory_path() / ("krv_damaged_" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder_);
+    file_ = folder_ / "company.krv";
+    database_.SetDatabaseName("Company");
+    database_.SetDatabaseFileName(file_);
+    // With a password or not, the rows lie in the same places.
+    MakeDatabase();
+    plainOlder_ = older_;
+    plain_ = whole_;
+    if (*GetParam() == '\0') return;
+    database_.DeleteDatabase();
+    database_.Settings.Password.Text = GetParam();
+    MakeDatabase();
+  }
+  void TearDown() override {
+    database_.Close();
+    std::filesystem::remove_all(folder_);
+  }
+
+  void MakeDatabase() {
+    database_.CreateDatabase();
+    Run("CREATE TABLE a (id INTEGER PRIMARY KEY, s VARCHAR(300));"
+        "CREATE TABLE b (id INTEGER, s VARCHAR(300));"
+        "CREATE TABLE c (id INTEGER, s VARCHAR(300))");
+    AddRows(0, 30);
+    older_ = Read();
+    AddRows(30, 90);
+    whole_ = Read();
+  }
+
+  void Run(const std::string& sql) {
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL(sql);
+    query.ExecSQL();
+  }
+  // Each table has as many, which lie among those of the others; "c" has none before the first 30.
+  void AddRows(int from, int to) {
+    std::string sql = "START TRANSACTION;";
+    for (int i = from; i < to; ++i)
+      for (const char* table : {"a", "b", "c"})
+        if (*table != 'c' || i >= 30)
+          sql += "INSERT INTO " + std::string(table) + " VALUES (" + std::to_string(i) + ", '<" +
+                 table + std::to_string(i) + ">');";
+    Run(sql + "COMMIT");
+    database_.Close();
+  }
+
+  std::string Read() const {
+    std::ifstream stream(file_, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+  }
+  static std::string PageAt(const std::string& content, size_t at) {
+    return at + kPageSize <= content.size() ? content.substr(at, kPageSize) : "";
+  }
+  void Write(const std::string& content) const {
+    std::ofstream(file_, std::ios::binary | std::ios::trunc) << content;
+  }
+
+  using Rows = std::multiset<std::string>;
+  static Rows RowsIn(const std::string& bytes) {
+    static const std::regex row("<[abc][0-9]+>");
+    Rows rows;
+    for (std::sregex_iterator at(bytes.begin(), bytes.end(), row), end; at != end; ++at)
+      rows.insert(at->str());
+    return rows;
+  }
+  // Nothing when there is an error.
+  std::optional<Rows> Show(const std::string& table) {
+    try {
+      TKRVQuery query;
+      query.SetDatabaseName("Company");
+      query.SetSQL("SELECT s FROM " + table);
+      Rows rows;
+      for (query.Open(); !query.Eof(); query.Next()) rows.insert(query.Fields()[0]->AsString());
+      return rows;
+    } catch (const std::exception&) {
+      return {};
+    }
+  }
+  std::map<std::string, std::optional<Rows>> ShowAll() {
+    std::map<std::string, std::optional<Rows>> all;
+    for (const std::string table : {"a", "b", "c"}) all[table] = Show(table);
+    database_.Close();
+    return all;
+  }
+
+  // `had`: the rows that the damaged page has or had.
+  static void ExpectAllBut(const Rows& had, const std::string& table, const Rows& shown) {
+    Rows missing, wrong;
+    for (int i = table == "c" ? 30 : 0; i < 90; ++i) {
+      const std::string row = "<" + table + std::to_string(i) + ">";
+      if (shown.count(row) != 1 && !had.contains(row)) missing.insert(row);
+    }
+    for (const std::string& row : shown)
+      if (row.size() < 3 || row[1] != table[0]) wrong.insert(row);
+    EXPECT_TRUE(missing.empty()) << missing.size() << " rows of " << table << " as "
+                                 << *missing.begin();
+    EXPECT_TRUE(wrong.empty()) << wrong.size() << " rows in " << table << " as " << *wrong.begin();
+  }
+
+  std::filesystem::path folder_;
+  std::string file_, older_, whole_, plainOlder_, plain_;
+  TKRVDatabase database_;
+};
+
+TEST_P(DamagedDatabase, KeepsAllRowsOfOtherPages) {
+  const auto header = [](const std::string& content, size_t at) {
+    return reinterpret_cast<const std::byte*>(content.data() + at);
+  };
+  const std::set needed = {PageType::SystemDirectory, PageType::TableList, PageType::TableMetadata};
+  for (size_t page = 0; kFirstPage + (page + 1) * kPageSize <= whole_.size(); ++page) {
+    const size_t at = kFirstPage + page * kPageSize;
+    const PageType type = PageHeader::ReadType(header(whole_, at));
+    const size_t other = kFirstPage + (page * 7 + 5) % (whole_.size() / kPageSize - 1) * kPageSize;
+    const struct {
+      const char* way;
+      std::string content, plain;
+    } contents[] = {{"zeros", std::string(kPageSize, '\0'), ""},
+                    {"older", PageAt(older_, at), PageAt(plainOlder_, at)},
+                    {"another's", PageAt(whole_, other), PageAt(plain_, other)}};
+    for (const auto& [way, content, plain] : contents) {
+      if (content.empty()) continue;
+      SCOPED_TRACE(way + (" in page " + std::to_string(page)) + " of type " +
+                   std::to_string(static_cast<int>(type)));
+      std::string damaged = whole_;
+      Write(damaged.replace(at, kPageSize, content));
+      const Rows had = RowsIn(PageAt(plain_, at) + plain);
+
+      const auto before = ShowAll();
+      const auto expect = [&](const auto& shown) {
+        for (const auto& [table, rows] : shown)
+          if (rows) ExpectAllBut(had, table, *rows);
+      };
+      expect(before);
+      try {
+        for (int i = 1000; i < 1040; ++i)
+          Run("INSERT INTO b VALUES (" + std::to_string(i) + ", '<b>')");
+      } catch (const std::exception&) {
+      }
+      database_.Close();
+      const auto after = ShowAll();
+      for (const auto& [table, rows] : after)
+        EXPECT_TRUE(rows || !before.at(table)) << "an INSERT has destroyed " << table;
+
+      if (needed.contains(type)) continue;
+      for (int time = 0; time < 2; ++time) {
+        std::string errors;
+        EXPECT_TRUE(database_.RepairDatabase(errors));
+        const auto repaired = ShowAll();
+        for (const auto& [table, rows] : repaired) EXPECT_TRUE(rows) << table << ": " << errors;
+        expect(repaired);
+      }
+      if (HasFailure()) return;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Passwords, DamagedDatabase, testing::Values("", "secret"));
+
+}  // namespace
+}  // namespace krv

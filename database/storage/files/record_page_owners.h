@@ -1,0 +1,35 @@
+// Which table each record page of a file says it is of. Whoever copies a damaged database asks this: a table's
+// own list of its pages may be older than the pages, or name those of others.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+namespace krv {
+
+class TKRVDiskPageManager;
+class TKRVTableListFile;
+
+class TKRVRecordPageOwners {
+ public:
+  // The headers of all pages are read once, when somebody asks for the first time.
+  TKRVRecordPageOwners(TKRVDiskPageManager& pages, const TKRVTableListFile& tables)
+      : pages_(pages), tables_(tables) {}
+
+  std::span<const int32_t> PagesOf(int32_t tableID);  // rising
+  bool HasTable(int32_t tableID);                     // whether the database has one with this ID
+
+  void Forget();  // the file may have changed
+
+ private:
+  void Read();
+
+  TKRVDiskPageManager& pages_;
+  const TKRVTableListFile& tables_;
+  std::map<int32_t, std::vector<int32_t>> pagesOf_;  // of each table that there is
+  bool isRead_ = false;
+};
+
+}  // namespace krv
