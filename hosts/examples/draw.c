@@ -2,11 +2,11 @@
 #include "page.h"
 
 int main(int argc, char** argv) {
+  if (argc != 2) return PrintError("usage: draw OUT.ppm"), 2;
   ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, PrintError);
   const float blue[] = {0.1f, 0.3f, 0.7f};
   Page page;
-  if (argc != 2 || !find || !OLMInitialize(find) || !OpenPage(&page, find, 160, 160, blue))
-    return 1;
+  if (!find || !OLMInitialize(find) || !OpenPage(&page, find, 160, 160, blue)) return 1;
 
   const _t_OLMPortInterface* draw = &page.ports;
   draw->Translate(page.port, 80, 80);

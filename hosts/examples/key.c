@@ -6,6 +6,7 @@ enum { kSide = 160, kGreen = 1, kComposite = 23 };
 static uint8_t shot[kSide][kSide][3], background[kSide][kSide][3], result[kSide][kSide][3];
 
 int main(int argc, char** argv) {
+  if (argc != 2) return fputs("usage: key OUT.ppm\n", stderr), 2;
   for (int y = 0; y < kSide; ++y) {
     for (int x = 0; x < kSide; ++x) {
       const int isDisc = (x - 80) * (x - 80) + (y - 80) * (y - 80) < 50 * 50;
@@ -36,7 +37,7 @@ int main(int argc, char** argv) {
   const int isKeyed = KelRender(images, controls);
   for (int slot = 0; slot < KEL_SLOTS; ++slot) KelDestroyImage(images[slot]);
 
-  if (argc != 2 || !isKeyed) return 1;
+  if (!isKeyed) return fputs("The frame can't be keyed.\n", stderr), 1;
   FILE* file = fopen(argv[1], "wb");
   if (!file || fprintf(file, "P6 %d %d 255\n", kSide, kSide) < 0 ||
       fwrite(result, sizeof result, 1, file) != 1 || fclose(file) != 0) {

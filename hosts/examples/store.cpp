@@ -6,7 +6,7 @@
 #include <filesystem>
 
 int main(int argc, char** argv) {
-  if (argc != 2) return 2;
+  if (argc != 2) return std::fputs("usage: store FILE\n", stderr), 2;
   try {
     krv::TKRVDatabase database;
     database.SetDatabaseName("shop");  // tables and queries find it by this name

@@ -8,13 +8,14 @@ static void* Allocate(size_t size, void* client) { return (void)client, malloc(s
 static void Free(void* block, void* client) { (void)client, free(block); }
 
 int main(int argc, char** argv) {
+  if (argc != 2) return PrintError("usage: text OUT.ppm"), 2;
   enum { kOne = 1 << 16 }; /* in 16.16 fixed point */
   const KJMemProcs memory = {Allocate, Free, NULL};
   const float black[] = {0, 0, 0};
   ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, PrintError);
   Page page;
-  if (argc != 2 || !find || !OLMInitialize(find) ||
-      !KJInitialize(find, &memory, 0, KJScriptRoman) || !OpenPage(&page, find, 330, 60, black))
+  if (!find || !OLMInitialize(find) || !KJInitialize(find, &memory, 0, KJScriptRoman) ||
+      !OpenPage(&page, find, 330, 60, black))
     return 1;
 
   KJFontDict* font = KJFindFont(NULL, "DejaVuSerif", KJTechnologyAny);

@@ -68,12 +68,11 @@ class TextPage {
                    {cjk_, "CID-keyed CFF", "漢字かな"}};
     double x = kMargin;
     for (const auto& [font, kind, text] : columns) {
-      if (!font) continue;
       double y = kMargin;
-      Note(kind, x, y);
+      Note(std::string(kind) + (font ? "" : ": install fonts-noto-cjk"), x, y);
       for (int size : {8, 9, 10, 11, 12, 14, 16, 20, 24, 32, 40, 48, 56}) {
         y += 1.3 * size + 14;
-        Show(font, size, text + std::string(size <= 20 ? " quick, brown fox" : ""), x, y);
+        if (font) Show(font, size, text + std::string(size <= 20 ? " quick, brown fox" : ""), x, y);
       }
       x += (kWidth - 2 * kMargin) / 4;
     }
@@ -178,5 +177,5 @@ class TextPage {
 int main(int argc, char** argv) {
   const std::string folder = argc > 1 ? argv[1] : ".";
   return RunTextScene<TextPage>(folder + "/text.png", KJFlagNoInstalledFonts,
-                                "A page of text in four font technologies");
+                                "A page of text in every font technology that is installed");
 }
