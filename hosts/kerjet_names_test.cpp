@@ -1,6 +1,7 @@
 // The fonts of a document: each name, in whatever style, script and order it is asked for, gives the
 // installed font that has it, and a missing one its stand-in, also while fonts come and go.
 #include <algorithm>
+#include <array>
 #include <numeric>
 #include <vector>
 
@@ -33,6 +34,16 @@ class FontNames : public FontEngine {
       for (size_t at = 0; (at = bytes.find(old, at)) != bytes.npos; at += name.size())
         bytes.replace(at, name.size(), name);
     return bytes;
+  }
+
+  // The file with another 32-bit number at that place of a table.
+  std::string WithNumber(std::string file, const char* table, size_t place, uint32_t number) const {
+    const auto entry = file.find(table);
+    const auto byte = [&](size_t at) { return size_t(uint8_t(file[at])); };
+    size_t offset = 0;
+    for (size_t i = 8; i < 12; ++i) offset = offset << 8 | byte(entry + i);
+    for (int i = 0; i < 4; ++i) file[offset + place + i] = char(number >> (24 - 8 * i));
+    return file;
   }
 
   // The font in which text would be shown.
@@ -175,6 +186,83 @@ TEST_F(FontNames, NoStyleIsWorthMissingLetters) {
   ASSERT_TRUE(Start(0));
   EXPECT_EQ(Ask("Sample", Style{true, false}), "DejaVuSerif-Bold");
   EXPECT_EQ(Ask("Sample", Style{true, false}, KJScriptHebrew), "DejaVuSans");
+}
+
+// DejaVu Sans Mono has the Persian letters, DejaVu Sans also most of the Urdu and the Vietnamese
+// ones.
+TEST_F(FontNames, TheFontWithMostLettersServesAScript) {
+  InstallFamily("NimbusSans");
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf", "DejaVuSansMono.ttf"})
+    Install(dejaVu / file);
+  machine.Write(Fonts() / "heavy.ttf", Renamed("DejaVuSansMono-Bold.ttf", "Bold", "Fett"));
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  ASSERT_TRUE(Start(0));
+  const struct {
+    const char* name;
+    std::optional<Style> style;
+    int32_t script;
+    const char* face;
+  } cases[] = {
+      {"Courier New", {}, KJScriptExtendedArabic, "DejaVuSans"},
+      {"Courier New", Style{false, true}, KJScriptExtendedArabic, "DejaVuSans"},
+      {"DejaVu Sans Mono", {}, KJScriptExtendedArabic, "DejaVuSansMono"},
+      {"DejaVu Sans Mono", {}, KJScriptVietnamese, "DejaVuSans"},
+      {"Jameel Noori Nastaleeq", {}, KJScriptAny, "DejaVuSans"},
+      {"WenQuanYi Micro Hei", {}, KJScriptEastEuropeanRoman, "WenQuanYiMicroHei"},
+      // What the name leaves open, the installed font tells: a face its weight, a family none.
+      {"DejaVuSansMono-Fett", {}, KJScriptHebrew, "DejaVuSans-Bold"},
+      {"DejaVu Sans Mono", {}, KJScriptHebrew, "DejaVuSans"},
+      // No font has these letters.
+      {"DejaVu Sans Mono", {}, KJScriptTamil, "DejaVuSansMono"},
+      {"D050000L", {}, KJScriptGreek, "D050000L"}};
+  Install(urw / "D050000L.otf");
+  NoticeChanges(context);
+  for (const auto& [name, style, script, face] : cases)
+    EXPECT_EQ(Ask(name, style, script), face) << name << ", script " << script;
+}
+
+TEST_F(FontNames, TheNewerOfTwoVersionsServes) {
+  constexpr size_t kRevision = 4;
+  const std::string font = machine.Read(dejaVu / "DejaVuSans.ttf");
+  machine.Write(Fonts() / "a/DejaVuSans.ttf", WithNumber(font, "head", kRevision, 0x10000));
+  machine.Write(Fonts() / "b/DejaVuSans.ttf", font);
+  machine.Write(Fonts() / "c/DejaVuSans.ttf", WithNumber(font, "head", kRevision, 0x18000));
+  ASSERT_TRUE(Start(0));
+  const auto paths = ValueOf<std::array<const char*, 2>>(Find("DejaVuSans"), "fullpath").value();
+  EXPECT_EQ(paths[0], (Fonts() / "b/DejaVuSans.ttf").string());
+}
+
+TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
+  constexpr size_t kItalicAngle = 4;
+  constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;
+  Install(dejaVu / "DejaVuSerif.ttf");
+  machine.Write(Fonts() / "slanted.ttf",
+                WithNumber(Renamed("DejaVuSans.ttf", "DejaVuSans", "SlantySans"), "post",
+                           kItalicAngle, kTwelveDegreesRight));
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("Sample", Style{}, KJScriptArmenian), "DejaVuSerif");
+  EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
+}
+
+TEST_F(FontNames, AnotherReleaseOfTheFamilyGoesBeforeOtherFamilies) {
+  InstallFamily("NimbusSans");
+  InstallFamily("NimbusRoman");
+  for (const char* file : {"DejaVuSerif.ttf", "DejaVuSerif-Bold.ttf"})
+    machine.Write(Fonts() / file, Renamed(file, "DejaVu", "Sample"));
+  ASSERT_TRUE(Start(0));
+  for (const char* name : {"Sample Serif O", "Sample Serif Pro", "SampleSerifMT"}) {
+    EXPECT_EQ(Ask(name), "SampleSerif") << name;
+    EXPECT_EQ(Ask(name, Style{true, false}), "SampleSerif-Bold") << name;
+  }
+}
+
+TEST_F(FontNames, FontsOfAHostsFolderHaveThemInAllLanguages) {
+  ASSERT_TRUE(Start());
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  Install(dejaVu / "DejaVuSans.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  for (const char* name : {"文泉驿等宽微米黑", "文泉驛等寬微米黑", "WenQuanYi Micro Hei Mono"})
+    EXPECT_EQ(Ask(name), "WenQuanYiMicroHeiMono") << name;
 }
 
 TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {

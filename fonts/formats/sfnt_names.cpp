@@ -8,6 +8,7 @@
 #include "logical_font.h"
 #include "metric_tables.h"
 #include "name_table.h"
+#include "post_table.h"
 #include "style_names.h"
 #include "system_code_page.h"
 
@@ -167,9 +168,11 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullName, {NameId::Full}, LatinRank);
   read(names.familyName, {NameId::PreferredFamily, NameId::Family}, LatinRank);
   read(names.styleName, {NameId::PreferredStyle, NameId::Style}, LatinRank);
-  // Some makers tell the slant or the boldness by the name alone, or number their weights too low.
+  // Some makers tell the slant by the name or the angle alone, or the boldness by the name, or
+  // number their weights too low.
   const StyleClasses told = ClassifyStyleName(names.styleName);
-  if (names.angleClass == 0) names.angleClass = told.italic;
+  const auto post = PostHeader::Read(font.Table("post"_tag));
+  if (names.angleClass == 0) names.angleClass = told.italic || (post && post->italicAngle != 0);
   if (told.weight >= kBoldWeight) names.weightClass = std::max(names.weightClass, told.weight);
   if (!IsCJKScript(names.script)) return;
 
@@ -179,6 +182,16 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullNameNative, {NameId::Full}, nativeRank);
   read(names.familyNameNative, {NameId::PreferredFamily, NameId::Family}, nativeRank);
   read(names.styleNameNative, {NameId::PreferredStyle, NameId::Style}, nativeRank);
+}
+
+Vector<LocalizedName> ReadLocalizedSfntNames(const Sfnt& font) {
+  Vector<LocalizedName> names;
+  for (const NameEntry& entry : ReadNameTable(font.Table("name"_tag))) {
+    const bool isFamily = entry.id == NameId::Family || entry.id == NameId::PreferredFamily;
+    if ((isFamily || entry.id == NameId::Full) && (entry.IsUtf16() || IsMacRoman(entry)))
+      names.push_back({ToUtf8(entry), isFamily});
+  }
+  return names;
 }
 
 Vector<uint8_t> MakeMenuNames(platform::ByteView nameTable, const KJFontDict& font) {

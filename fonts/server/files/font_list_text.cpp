@@ -10,7 +10,7 @@
 //   StyleName:Bold                 optional
 //   FullName:Sample Bold           the last three again with "Native" unless the script is Roman
 //   WritingScript:Roman            not for Rearranged
-//   ScriptRule:2                   sfntData only: how the script was told; others are told again
+//   ScriptRule:3                   sfntData only: how script and style were told, else read again
 //   OutlineFileName:/fonts/a.pfb
 //   TTCOffset:12                   optional
 //   DataFormat:Plain               or sfntData
@@ -69,7 +69,8 @@ constexpr Technology kTypes[] = {
   Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
 // clang-format on
 
-constexpr Text kScriptRuleNumber = "2";  // raise it when sfnt fonts get another script than before
+// Raise it when sfnt fonts get another script or style than before.
+constexpr Text kScriptRuleNumber = "3";
 constexpr Text kNoOrYes[] = {"no", "yes"};
 constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};
 constexpr Text kBeginFont = "%BeginFont", kEndFont = "%EndFont";

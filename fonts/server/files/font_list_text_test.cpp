@@ -19,7 +19,7 @@ const std::string kAllKinds =
     kType1 +
     "%BeginFont\nHandler:H\nFontType:CID\nFontName:K\nFamilyName:F\nFullName:N\n"
     "FamilyNameNative:f\nStyleNameNative:\nFullNameNative:n\nWritingScript:SimplifiedChinese\n"
-    "ScriptRule:2\nOutlineFileName:/"
+    "ScriptRule:3\nOutlineFileName:/"
     "k\nTTCOffset:12\nDataFormat:sfntData\nMMAxisName:Weight\nMMAxisName:\n"
     "isCFF:yes\nWeightClass:400\nWidthClass:5\nAngleClass:0\n%EndFont\n\n"
     "%BeginFont\nHandler:H\nFontType:Rearranged\nFontName:R\nFamilyName:F\nFullName:\n"

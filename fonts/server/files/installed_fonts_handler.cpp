@@ -20,11 +20,12 @@ namespace {
 // so all who ask about installed fonts share it.
 constinit FcConfig* fontSet = nullptr;
 // Of `fontSet`, once asked for.
-constinit EngineLocal<HashMap<Atom, FcPattern*>> patternsByName;
+using PatternsByFile = HashMap<Atom, Vector<FcPattern*>>;
+constinit EngineLocal<PatternsByFile> patternsByFile;
 constinit EngineLocal<Vector<String>> usualFamilies;  // that serve in place of any other
 
 void ReplaceFontSet(FcConfig* newer) {
-  patternsByName.Reset();
+  patternsByFile.Reset();
   usualFamilies.Reset();
   if (FcConfig* old = std::exchange(fontSet, newer)) FcConfigDestroy(old);
 }
@@ -98,7 +99,10 @@ enum class FaceKind { Sfnt, PostScript, DrawnOutlines, Raster };
 struct Face {
   explicit Face(FcPattern* pattern)
       : path(TextOf(pattern, FC_FILE)),
+        name(TextOf(pattern, FC_POSTSCRIPT_NAME)),
+        format(TextOf(pattern, FC_FONTFORMAT)),
         family(MenuFamily(pattern)),
+        version(NumberOf(pattern, FC_FONTVERSION, 0)),
         index(NumberOf(pattern, FC_INDEX, 0)),
         weight(FcWeightToOpenType(NumberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR))),
         italic(NumberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN) {
@@ -106,7 +110,7 @@ struct Face {
       kind = FaceKind::Raster;
     } else if (ScriptOfDrawnFace(family)) {
       kind = FaceKind::DrawnOutlines;
-    } else if (TextOf(pattern, FC_FONTFORMAT).ends_with("Type 1")) {
+    } else if (format.ends_with("Type 1")) {
       kind = FaceKind::PostScript;
     }
   }
@@ -114,7 +118,7 @@ struct Face {
   // A bitmap family is listed once, by its plainest face.
   auto Order() const {
     const int style = kind == FaceKind::Raster ? 2 * std::abs(weight - kRegularWeight) + italic : 0;
-    return std::tuple(kind, style, path, index);
+    return std::tuple(kind, style, isOfOldFile, path, index);
   }
 
   KJLogFont LogFont() const {
@@ -127,11 +131,13 @@ struct Face {
     return font;
   }
 
-  std::string_view path, family;
+  std::string_view path, name, format, family;
+  int version;
   int index;  // in a collection; above 16 bits, that of an instance of a variable font
   int weight;
   bool italic;
   FaceKind kind = FaceKind::Sfnt;
+  bool isOfOldFile = false;  // another file has a newer version
 };
 
 // Who knows the OpenType fonts with CFF outlines. Older systems leave them to the type manager;
@@ -164,6 +170,25 @@ std::span<FcPattern* const> PatternsOf(FcConfig* config) {
   return std::span(set ? set->fonts : nullptr, set ? set->nfont : 0);
 }
 
+// A newer version, which may have more letters, goes before an older one beside it, as Liberation 2
+// before Liberation 1. Versions of different formats say nothing about one another.
+void MarkOldFiles(std::span<Face> faces) {
+  HashMap<std::string_view, Vector<const Face*>> newest;  // by PostScript name, one for each format
+  HashSet<std::string_view> old;                          // paths
+  for (const Face& face : faces) {
+    Vector<const Face*>& named = newest[face.name];
+    const auto other = std::ranges::find(named, face.format, &Face::format);
+    if (other == named.end()) {
+      named.push_back(&face);
+    } else if (face.version != (*other)->version) {
+      const bool isNewer = face.version > (*other)->version;
+      old.insert(isNewer ? (*other)->path : face.path);
+      if (isNewer) *other = &face;
+    }
+  }
+  for (Face& face : faces) face.isOfOldFile = old.contains(face.path);
+}
+
 Vector<Face> InstalledFaces(FcConfig* config) {
   Vector<Face> faces;
   const CffSupport cffSupport = FindCffSupport();
@@ -176,6 +201,7 @@ Vector<Face> InstalledFaces(FcConfig* config) {
       faces.push_back(face);
     }
   }
+  MarkOldFiles(faces);
   std::ranges::sort(faces, {}, &Face::Order);
   return faces;
 }
@@ -294,7 +320,7 @@ Vector<String> FamiliesInPlaceOf(std::string_view family) {
   return own;
 }
 
-Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
+Vector<Atom> InstalledFontsFor(const char* language) {
   using FontSet = std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)>;
   Vector<Atom> names;
   if (!fontSet) return names;
@@ -307,31 +333,34 @@ Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
   FcResult result;
   const FontSet sorted(FcFontSort(fontSet, wanted.get(), FcFalse, nullptr, &result),
                        FcFontSetDestroy);
-  for (FcPattern* font : std::span(sorted ? sorted->fonts : nullptr, sorted ? sorted->nfont : 0)) {
-    FcCharSet* characters = nullptr;
-    FcPatternGetCharSet(font, FC_CHARSET, 0, &characters);
-    if (!characters || !FcCharSetHasChar(characters, letter)) continue;
+  for (FcPattern* font : std::span(sorted ? sorted->fonts : nullptr, sorted ? sorted->nfont : 0))
     if (const Atom name = FindAtom(TextOf(font, FC_POSTSCRIPT_NAME))) names.push_back(name);
-  }
   return names;
 }
 
-std::optional<bool> InstalledFontHas(Atom postScriptName, char32_t letter) {
-  if (!patternsByName.IfMade()) {
-    HashMap<Atom, FcPattern*> patterns;  // kept when whole
-    for (FcPattern* pattern : PatternsOf(fontSet)) {
-      if (const Atom name = FindAtom(TextOf(pattern, FC_POSTSCRIPT_NAME)))
-        patterns.try_emplace(name, pattern);
-    }
-    *patternsByName = std::move(patterns);
+std::optional<size_t> CountInInstalledFont(const KJFontDict& font, std::u16string_view characters) {
+  if (font.fontRecord.handler != HandlerId::Installed) return std::nullopt;
+  if (!patternsByFile.IfMade()) {
+    PatternsByFile patterns;  // kept when whole
+    for (FcPattern* pattern : PatternsOf(fontSet))
+      if (const Atom path = FindAtom(TextOf(pattern, FC_FILE))) patterns[path].push_back(pattern);
+    *patternsByFile = std::move(patterns);
   }
-  const auto found = patternsByName->find(postScriptName);
-  FcCharSet* characters = nullptr;
-  if (found == patternsByName->end() ||
-      FcPatternGetCharSet(found->second, FC_CHARSET, 0, &characters) != FcResultMatch) {
+  const auto ofFile = patternsByFile->find(font.fontRecord.outlinePath);
+  if (ofFile == patternsByFile->end()) return std::nullopt;
+  // The members of a collection have names of their own.
+  const Vector<FcPattern*>& patterns = ofFile->second;
+  const auto isNamed = [&](FcPattern* pattern) {
+    return patterns.size() == 1 || TextOf(pattern, FC_POSTSCRIPT_NAME) == font.FontName().view();
+  };
+  const auto found = std::ranges::find_if(patterns, isNamed);
+  FcCharSet* known = nullptr;
+  if (found == patterns.end() ||
+      FcPatternGetCharSet(*found, FC_CHARSET, 0, &known) != FcResultMatch) {
     return std::nullopt;
   }
-  return FcCharSetHasChar(characters, letter) == FcTrue;
+  return std::ranges::count_if(
+      characters, [known](char16_t character) { return FcCharSetHasChar(known, character); });
 }
 
 Vector<InstalledFontName> NamesOfInstalledFonts() {

@@ -6,10 +6,10 @@
 #include "engine_settings.h"
 #include "engine_status.h"
 #include "face_style.h"
+#include "font_letters.h"
 #include "genuine_fonts.h"
 #include "installed_fonts_handler.h"
 #include "name_words.h"
-#include "script_letters.h"
 #include "style_names.h"
 
 namespace kerjet {
@@ -54,6 +54,9 @@ constexpr std::string_view kSimplifiedChinese[] = {
 constexpr std::string_view kTraditionalChinese[] = {
     "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi", "NotoSansCJKtc-Regular",
     "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKtc-Regular"};
+// Fontconfig knows no order among these, and begins with one for titles.
+constexpr std::string_view kExtendedArabic[] = {
+    "NotoNaskhArabic-Regular", "Amiri-Regular", "NotoSansArabic-Regular"};
 constexpr std::string_view kJapaneseSerif[] = {"NotoSerifCJKjp-Regular", "IPAexMincho",
     "IPAPMincho", "IPAMincho", "TakaoPMincho", "BIZUDPMincho-Regular"};
 constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMyeongjo", "UnBatang",
@@ -84,6 +87,8 @@ FontNames CandidatesOf(int32_t script) {
       return kSimplifiedChinese;
     case KJScriptTraditionalChinese:
       return kTraditionalChinese;
+    case KJScriptExtendedArabic:
+      return kExtendedArabic;
     default:
       return {};
   }
@@ -120,22 +125,6 @@ FontNames SerifCandidatesOf(int32_t script) {
   }
 }
 
-// The best of the owner's fonts that have letters of the script: one that is made for it, and the
-// plainest.
-KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
-  const auto rank = [&](const KJFontDict& font) {
-    return std::pair(font.script != script, StyleDistance({}, StyleOf(font)));
-  };
-  KJFontDict* best = nullptr;
-  for (KJFontDict& font : AllFonts()) {
-    if (font.context == owner && (!best || rank(font) < rank(*best)) && IsUsableBaseFont(font) &&
-        HasLetterOf(font, script)) {
-      best = &font;
-    }
-  }
-  return best;
-}
-
 }  // namespace
 
 int32_t ScriptOfWellKnownFont(std::string_view name) {
@@ -157,40 +146,78 @@ void DefaultFonts::FillDefaultFonts() {
   }
 }
 
+KJFontDict* DefaultFonts::FirstNamed(KJFontContext* context, FontNames names,
+                                     int32_t script) const {
+  return FirstFontNamed(
+      context, names, [&](KJFontDict& font) { return letters_->ShowsMost(context, font, script); });
+}
+
+bool DefaultFonts::IsChosen(int32_t script) const {
+  return Get(script) && Get(script) != FirstFontNamed(nullptr, CandidatesOf(script));
+}
+
 KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t script) {
-  if (KJFontDict* font = Get(script); font && font->IsUsable()) return font;
-  if (KJFontDict* font = FirstFontNamed(context, CandidatesOf(script))) return font;
-  return script == KJScriptRoman ? FindMachineFont(script) : FindFontWithLetters(context, script);
+  if (KJFontDict* font = Get(script);
+      font && font->IsUsable() && (IsChosen(script) || letters_->ShowsMost(context, *font, script)))
+    return font;
+  if (KJFontDict* font = FirstNamed(context, CandidatesOf(script), script)) return font;
+  return script == KJScriptRoman ? FindMachineFont(context, script)
+                                 : FindFontWithLetters(context, script);
 }
 
 KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t script,
                                               EastAsianDesign design) {
-  if (!design.hasSerifs && !design.isFixed) return nullptr;
-  KJFontDict* const chosen = Get(script);
-  if (chosen && chosen != FirstFontNamed(nullptr, CandidatesOf(script))) return nullptr;
+  if ((!design.hasSerifs && !design.isFixed) || IsChosen(script)) return nullptr;
   KJFontDict* font = nullptr;
-  if (design.isFixed) font = FirstFontNamed(context, FixedCandidatesOf(script, design.hasSerifs));
-  if (!font && design.hasSerifs) font = FirstFontNamed(context, SerifCandidatesOf(script));
+  if (design.isFixed)
+    font = FirstNamed(context, FixedCandidatesOf(script, design.hasSerifs), script);
+  if (!font && design.hasSerifs) font = FirstNamed(context, SerifCandidatesOf(script), script);
   return font;
+}
+
+// The best is one that is made for the script, and the plainest.
+KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
+                                          int32_t script) const {
+  const auto rank = [&](const KJFontDict& font) {
+    return std::pair(font.script != script, StyleDistance({}, StyleOf(font)));
+  };
+  KJFontDict* best = nullptr;
+  for (KJFontDict& font : AllFonts()) {
+    if (font.context == owner && (!best || rank(font) < rank(*best)) && IsUsableBaseFont(font) &&
+        letters_->ShowsMost(context, font, script)) {
+      best = &font;
+    }
+  }
+  return best;
 }
 
 KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {
   const KJFontContext* const system = GetSystemFontContext();
   if (context && context != system) {
-    if (KJFontDict* font = FontWithLetters(context, script)) return font;
+    if (KJFontDict* font = FontWithLetters(context, context, script)) return font;
   }
-  if (KJFontDict* font = FindMachineFont(script)) return font;
-  return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(system, script) : nullptr;
+  if (KJFontDict* font = FindMachineFont(context, script)) return font;
+  return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(context, system, script) : nullptr;
 }
 
-KJFontDict* DefaultFonts::FindMachineFont(int32_t script, const FaceStyle* style) {
+KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script,
+                                          const FaceStyle* style) {
   if (!IsScript(script)) return nullptr;
-  std::optional<Vector<Atom>>& names = machineFonts_[script];
-  const auto [letter, language] = LetterOfScript(script);
-  if (!names) names = InstalledFontsWithLetter(language, letter);
-  for (Atom name : *names) {
-    KJFontDict* font = FindFontByName(nullptr, name, {.genuineOnly = true});
-    if (font && (!style || IsSameStyleClass(*style, StyleOf(*font))) && HasLetterOf(*font, script))
+  const auto fontNamed = [](Atom name) {
+    return FindFontByName(nullptr, name, {.genuineOnly = true});
+  };
+  if (!machineFonts_[script]) {
+    Vector<Atom> names = InstalledFontsFor(LettersOfScript(script).language);
+    std::erase_if(names, [&](Atom name) {
+      KJFontDict* const font = fontNamed(name);
+      return !font || !letters_->ShowsMost(nullptr, *font, script);
+    });
+    machineFonts_[script] = std::move(names);
+  }
+  for (Atom name : *machineFonts_[script]) {
+    KJFontDict* const font = fontNamed(name);
+    if (font && (!style || IsSameStyleClass(*style, StyleOf(*font))) &&
+        letters_->ShowsMost(context, *font, script))
       return font;
   }
   return nullptr;

@@ -48,16 +48,22 @@ int32_t StyleRemainder(const FaceStyle& wanted, FaceStyle face) {
   return StyleDistance(wanted, face);
 }
 
+enum class DesignUse {
+  Needed,     // no other design will do
+  Preferred,  // any will do
+  Serifs,     // only whether it has serifs counts, as for other alphabets than that of the design
+};
+
 struct FaceRequest {
   FaceStyle style;
   std::optional<Panose> design;
-  bool isOfThisDesign;  // otherwise any design will do, and this one is preferred
-  int32_t limit;
+  DesignUse use;
+  int32_t limit = kResemblance;
 };
 
 class NearestFace {
  public:
-  NearestFace(ShadowFontTable& table, const KJFontContext* context, const FaceRequest& request,
+  NearestFace(ShadowFontTable& table, KJFontContext* context, const FaceRequest& request,
               int32_t script)
       : table_(table), context_(context), request_(request), script_(script) {}
 
@@ -70,21 +76,21 @@ class NearestFace {
     const int32_t mismatch = isText ? ClassMismatch(request_.style, style, haveSerifs) : 0;
     const int32_t remainder = isText ? StyleRemainder(request_.style, style) : 0;
     // A resemblance that nobody asked for needn't be exact, so that more characters count.
-    const int32_t precision = request_.isOfThisDesign ? 1 : kDesignUnit * kResemblance / 3;
+    const bool isNeeded = request_.use == DesignUse::Needed;
+    const int32_t precision = isNeeded ? 1 : kDesignUnit * kResemblance / 3;
     // The rest of the rank may have to be read from the font's file.
     if (best_ && Rank(0, mismatch, 0, 0, remainder / precision) > rank_) return;
     const std::optional<Panose> panose = table_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
     if (!distance || *distance > request_.limit) return;
 
-    const int32_t otherKind =
-        request_.design && panose && !IsSameKindOfFace(*request_.design, *panose);
+    const int32_t otherKind = request_.design && panose && IsOtherKind(*panose);
     const int32_t cost = kDesignUnit * DistanceBesidesStyle(panose).value_or(*distance) + remainder;
-    const Rank rank(request_.isOfThisDesign * otherKind, mismatch, otherKind,
-                    font.context != context_, cost / precision);
+    const Rank rank(isNeeded * otherKind, mismatch, otherKind, font.context != context_,
+                    cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
-    if (isText && !table_.HasLetter(font, script_)) return;
+    if (isText && !table_.letters.ShowsMost(context_, font, script_)) return;
     best_ = &font;
     rank_ = rank;
   }
@@ -95,16 +101,22 @@ class NearestFace {
   // the style.
   using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t>;
 
+  bool IsOtherKind(const Panose& panose) const {
+    return request_.use == DesignUse::Serifs ? HasSerifs(*request_.design) != HasSerifs(panose)
+                                             : !IsSameKindOfFace(*request_.design, panose);
+  }
+
   // Few fonts for other scripts have PANOSE numbers.
   std::optional<int32_t> DistanceOf(const std::optional<Panose>& panose) const {
+    if (request_.use == DesignUse::Serifs) return 0;
     if (request_.design && panose) return PanoseDistanceOfFont(*request_.design, *panose);
-    const bool mayBeUnknown = !request_.isOfThisDesign && script_ != KJScriptRoman;
+    const bool mayBeUnknown = request_.use == DesignUse::Preferred && script_ != KJScriptRoman;
     return mayBeUnknown ? std::optional(request_.limit) : std::nullopt;
   }
 
   // The faces of a family often share the number of one.
   std::optional<int32_t> DistanceBesidesStyle(const std::optional<Panose>& panose) const {
-    if (!request_.design || !panose) return std::nullopt;
+    if (!request_.design || !panose || request_.use == DesignUse::Serifs) return std::nullopt;
     return PanoseDistanceOfFont(*request_.design, WithStyleOf(*panose, *request_.design));
   }
 
@@ -115,19 +127,20 @@ class NearestFace {
   }
 
   ShadowFontTable& table_;
-  const KJFontContext* const context_;
+  KJFontContext* const context_;
   const FaceRequest& request_;
   const int32_t script_;
   KJFontDict* best_ = nullptr;
   Rank rank_;
 };
 
-// Whether text of the filter's script may be set in the font, if it has the letters. Fonts of Greek,
-// Thai and so on mostly count as Roman, but those that are made for Roman text suit it best.
+// Whether text of the filter's script may be set in the font, if it has the letters. Fonts that are
+// made for Roman or East Asian text suit it best, and their other letters that text least; most
+// others count as Roman, or as made for one of the scripts that they have.
 bool MayShow(KJFontDict& font, FontFilter filter) {
   const int32_t script = std::exchange(filter.script, KJScriptAny);
   return (script == KJScriptAny || script == font.script ||
-          (font.script == KJScriptRoman && !IsCJKScript(script))) &&
+          (script != KJScriptRoman && !IsCJKScript(script) && !IsCJKScript(font.script))) &&
          filter.Accepts(font);
 }
 
@@ -142,8 +155,7 @@ KJFontDict* FindNearestFace(ShadowFontTable& table, KJFontContext* context,
 }
 
 // The face nearest to that style in these families, the best first. ClassMismatch counts before the
-// family, and the size for which a face was drawn last. Only `canShow` tells whether a face serves text
-// of another script than Roman.
+// family, and the size for which a face was drawn last.
 template <typename Predicate>
 KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::string_view> families,
                                std::string_view name, const FaceStyle& style,
@@ -166,7 +178,7 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
                       StyleDistance(style, found),
                       std::abs(DesignSizeOf(font->FontName().view()) - size));
       if (best && rank >= bestRank) continue;
-      if (filter.script != KJScriptRoman && !canShow(*font)) continue;
+      if (!canShow(*font)) continue;
       best = font;
       bestRank = rank;
     }
@@ -178,15 +190,28 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
 
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit) {
-  KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
+  KJFontDict* font =
+      FindNearestFace(table, context, {style, design, DesignUse::Needed, limit}, filter);
   if (!font || design[0] == kPictorialFamily || IsSameStyleClass(style, StyleOf(*font)))
     return font;
   // Whose number may be beyond the limit.
   return &NearestOfFamily(table, context, *font, style, filter.script);
 }
 
+KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
+                                const Panose& design, const FaceStyle& style,
+                                const FontFilter& filter) {
+  KJFontDict* plain =
+      FindNearestFace(table, context, {FaceStyle(), design, DesignUse::Serifs}, filter);
+  return FindFaceInStyle(table, context, plain, style, filter.script);
+}
+
 KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
-                            const FaceStyle& style, int32_t script) {
+                            const FaceStyle& style, int32_t script, FaceUse use) {
+  const auto hasLetters = [&](KJFontDict& font) {
+    return use == FaceUse::AskedFor ? table.letters.CanShow(context, font, script)
+                                    : table.letters.ShowsAsMuch(font, face, script);
+  };
   KJFontDict* best = &face;
   const KJFontGroup* family =
       FindGroup(GroupSet::Family, context, face.familyName, face.technology());
@@ -194,7 +219,7 @@ KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFo
   for (KJFontDict* font : family->members) {
     if (font->script == face.script && IsUsableBaseFont(*font) &&
         StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best)) &&
-        table.CanShow(*font, script)) {
+        hasLetters(*font)) {
       best = font;
     }
   }
@@ -205,16 +230,17 @@ KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* conte
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
-  KJFontDict* font =
-      FindFaceOfFamilies(context, families.names, name, style, filter, families.haveSerifs,
-                         [&](KJFontDict& face) { return table.CanShow(face, filter.script); });
+  const auto showsMost = [&](KJFontDict& face) {
+    return table.letters.ShowsMost(context, face, filter.script);
+  };
+  KJFontDict* font = FindFaceOfFamilies(
+      context, families.names, name, style, filter, families.haveSerifs,
+      [&](KJFontDict& face) { return showsMost(face) || table.letters.IsOfSymbols(face); });
   if (font || filter.script == KJScriptRoman) return font;
   // Fontconfig's lists for text end with fonts of symbols.
   const Vector<String>& ofMachine = table.defaults.MachineFamiliesFor(name);
   const Vector<std::string_view> names(ofMachine.begin(), ofMachine.end());
-  font =
-      FindFaceOfFamilies(context, names, name, style, filter, families.haveSerifs,
-                         [&](KJFontDict& face) { return table.HasCharacter(face, filter.script); });
+  font = FindFaceOfFamilies(context, names, name, style, filter, families.haveSerifs, showsMost);
   // Many of these have one face only, and a title should be bold.
   return font && StyleOf(*font).IsBold() == style.IsBold() ? font : nullptr;
 }
@@ -235,10 +261,10 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   // For a mere shade of the weight another family would be worse.
   if (ServesStyle(table, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
-    KJFontDict* other = table.defaults.FindMachineFont(script, &style);
+    KJFontDict* other = table.defaults.FindMachineFont(context, script, &style);
     return other ? other : best;
   }
-  FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
+  FaceRequest request = {style, table.PanoseOf(*base), DesignUse::Preferred};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
   if (other) other = &NearestOfFamily(table, context, *other, style, script);

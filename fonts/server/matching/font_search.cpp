@@ -17,7 +17,6 @@
 #include "postscript_names.h"
 #include "roman_faux_handler.h"
 #include "rux_driver.h"
-#include "script_letters.h"
 #include "shadow_font_table.h"
 #include "usual_metrics.h"
 
@@ -77,6 +76,12 @@ KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
   KJFontDict* font = AddFontFromRecord(found->record, found->names);
   if (font) SetFontChangeFlag(FontChange::Forced);
   return font;
+}
+
+// Fonts for these alphabets are mostly drawn in one design with their Latin letters.
+bool IsDrawnWithLatin(int32_t script) {
+  return script == KJScriptRoman || script == KJScriptGreek || script == KJScriptCyrillic ||
+         script == KJScriptEastEuropeanRoman || script == KJScriptVietnamese;
 }
 
 // What the parameters of a search tell of the style, beside the name.
@@ -192,18 +197,28 @@ class FontSearch {
   // For those that may stand in for it.
   FontFilter StandInFilter() const { return {Technology(param_.technology), param_.script}; }
 
-  Finding FindByPSName(const FontFilter& filter) const {
-    const PSNameMatch found = FindFontByPSName(context_, name_, filter);
-    return found.font && table_.CanShow(*found.font, textScript_) ? Finding(found) : Finding();
+  bool CanShow(KJFontDict& font) const {
+    return table_.letters.CanShow(context_, font, textScript_);
   }
 
-  NamedFace FindNamed(int32_t script) const {
+  Finding FindByPSName(const FontFilter& filter) const {
+    const PSNameMatch found = FindFontByPSName(context_, name_, filter);
+    return found.font && CanShow(*found.font) ? Finding(found) : Finding();
+  }
+
+  NamedFace FindNamed(int32_t script, Releases releases = Releases::This) const {
     FontFilter filter = Filter();
     filter.script = script;
     const KJStyleRequest beside = StyleBesideName(param_);
     const bool isTold = param_.style || beside.bold || beside.italic;
     return FindNamedFace(table_, context_, name_, isTold ? std::optional(beside) : std::nullopt,
-                         filter);
+                         filter, releases);
+  }
+
+  // The installed font of that name, though it may lack the letters of the text.
+  const NamedFace& InstalledFace() const {
+    if (!installedFace_) installedFace_ = name_.empty() ? NamedFace() : FindNamed(KJScriptAny);
+    return *installedFace_;
   }
 
   // The name under which a stand-in is kept: that asked for, with the style that only the other
@@ -318,7 +333,7 @@ class FontSearch {
 
   KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
     KJFontDict* font = FindFontByName(context_, FindAtom(name), filter);
-    return font && table_.CanShow(*font, textScript_) ? font : nullptr;
+    return font && CanShow(*font) ? font : nullptr;
   }
 
   // With the CMap and the design vector that the requested name gives the font.
@@ -337,7 +352,7 @@ class FontSearch {
     const FaceStyle style = StyleOfRequest(wanted);
     KJFontDict* nearest = nullptr;
     const auto isNearer = [&](KJFontDict& font) {
-      return IsOfSystemFamily(font, name_) && table_.CanShow(font, textScript_) &&
+      return IsOfSystemFamily(font, name_) && CanShow(font) &&
              (!nearest ||
               StyleDistance(style, StyleOf(font)) < StyleDistance(style, StyleOf(*nearest)));
     };
@@ -379,25 +394,33 @@ class FontSearch {
     return found;
   }
 
+  // The usual policy has this step twice.
   Finding FindByPanose() {
+    if (nameWithoutMatch_ == name_) return {};
+    Finding found = MatchDesign();
+    if (!found) nameWithoutMatch_ = name_;
+    return found;
+  }
+
+  Finding MatchDesign() {
     if (Finding itself = FindItself()) {
       itself.reportedBase = itself.match.font;
       return std::move(itself).ReportedAs(kjFindPSName);
     }
-    const NamedFace named = FindNamed(textScript_);
+    KJFontDict* const installed = InstalledFace().font;
+    const NamedFace named = FindNamed(textScript_, installed ? Releases::This : Releases::Others);
     if (named.font && named.hasWidth) return SubstituteOf(named.font);
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     FaceStyle style = Style();
-    KJFontDict* const relative = FindNamed(KJScriptAny).font;
     const PanoseDatabase& database = table_.Database();
     std::optional<Panose> design = database.LookupPanoseByName(name_);
     if (!design) design = database.LookupPanoseOfFamily(name_, style);
-    if (!design && relative) design = table_.PanoseOf(*relative);
+    if (!design && installed) design = table_.PanoseOf(*installed);
     const bool isEastAsian = IsCJKScript(param_.script);
     if (!design && !isEastAsian)
       design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
-    if (design) {
+    if (design && !installed) {
       const FaceStyle ofDesign = StyleOfPanose(*design);
       if (style == FaceStyle()) style = ofDesign;
       if (WidthSide(style.width) == 0) style.width = ofDesign.width;
@@ -413,7 +436,11 @@ class FontSearch {
     if (request.panose) design = CopyPanose(request.panose);
     // Numbers of Latin designs tell little of East Asian fonts.
     if (!design || (isEastAsian && !request.panose)) return {};
-    if (style == FaceStyle()) style = StyleOfPanose(*design);
+    if (style == FaceStyle() && !installed) style = StyleOfPanose(*design);
+    if (!isEastAsian && !IsDrawnWithLatin(param_.script)) {
+      font = FindFaceForAlphabet(table_, context_, *design, style, StandInFilter());
+      return font ? SubstituteOf(font) : Finding();
+    }
 
     const auto find = [&](const Panose& wanted, int32_t limit) {
       return FindFaceByDesign(table_, context_, wanted, style, StandInFilter(), limit);
@@ -444,7 +471,19 @@ class FontSearch {
     return MakeRef<RomanFauxHandler>(base, RomanFauxHandler::Recipe(info, false));
   }
 
-  FaceStyle Style() const { return knownStyle_ ? *knownStyle_ : StyleOfSearch(name_, param_); }
+  // What the name and the other parameters leave open, the installed font tells: all if the name is
+  // its own, else its width, since a family is asked for in its plain style.
+  FaceStyle Style() const {
+    if (knownStyle_) return *knownStyle_;
+    FaceStyle style = StyleOfSearch(name_, param_);
+    const auto& [font, hasWidth, isOfFamily] = InstalledFace();
+    if (!font) return style;
+    const FaceStyle own = StyleOf(*font);
+    if (!isOfFamily && !style.IsBold()) style.weight = own.weight;
+    if (!isOfFamily && own.italic) style.italic = true;
+    if (WidthSide(style.width) == 0) style.width = own.width;
+    return style;
+  }
 
   KJFontDict* InStyle(KJFontDict* font) const {
     return font ? FindFaceInStyle(table_, context_, font, Style(), param_.script) : nullptr;
@@ -477,7 +516,7 @@ class FontSearch {
     const auto firstWithLetters = [&](int32_t script) {
       const auto hasLetters = [&](KJFontDict& font) {
         return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               table_.HasLetter(font, KJScriptRoman);
+               table_.letters.ShowsMost(context_, font, KJScriptRoman);
       };
       return FindFontByPredicate(context_, hasLetters);
     };
@@ -554,6 +593,8 @@ class FontSearch {
   KJSearchParam param_;
   const std::optional<FaceStyle> knownStyle_;
   const bool forShadow_;
+  mutable std::optional<NamedFace> installedFace_;
+  std::optional<String> nameWithoutMatch_;  // the last for which no design was near enough
   const NameScript named_;
   int32_t textScript_;              // KJScriptAny when neither the host nor a CMap tells it
   KJFontDict* outdated_ = nullptr;  // the answer to the same search, from before fonts came or went

@@ -21,15 +21,19 @@ inline bool IsUsableBaseFont(KJFontDict& font) {
   return !IsEmbedded(font) && IsUsableGenuineFont(font);
 }
 
-// The genuine font of the first name that has one, or null.
-inline KJFontDict* FirstFontNamed(KJFontContext* context, FontNames names,
-                                  int32_t script = KJScriptAny) {
-  const FontFilter filter = {.script = script, .genuineOnly = true, .noEmbedded = true};
+// The genuine font of the first name that has an acceptable one, or null.
+template <typename Predicate>
+KJFontDict* FirstFontNamed(KJFontContext* context, FontNames names, Predicate accepts) {
   for (std::string_view name : names) {
     const Atom known = FindAtom(name);
-    if (KJFontDict* font = known ? FindFontByName(context, known, filter) : nullptr) return font;
+    KJFontDict* const font =
+        known ? FindFontByName(context, known, {.genuineOnly = true, .noEmbedded = true}) : nullptr;
+    if (font && accepts(*font)) return font;
   }
   return nullptr;
+}
+inline KJFontDict* FirstFontNamed(KJFontContext* context, FontNames names) {
+  return FirstFontNamed(context, names, [](KJFontDict&) { return true; });
 }
 
 // Of the context, else of the system context, else null.

@@ -117,7 +117,8 @@ constexpr DesignRow kDesigns[] = {
      kScreenMonospaced, kMonospaced},
     {"brushscript zapfino lucidahandwriting lucidacalligraphy mistral vivaldi snellroundhand",
      kHandwritten},
-    {"wingdings wingdings2 wingdings3 webdings", kDingbats}};
+    {"wingdings wingdings2 wingdings3 webdings", kDingbats},
+    {"nastaliq nastaleeq urdutypesetting", "notonastaliqurdu"}};
 // clang-format on
 
 // What the table tells of a family.

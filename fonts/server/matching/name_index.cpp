@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "font_list.h"
+#include "font_recognition.h"
 #include "installed_fonts_handler.h"
 #include "name_words.h"
 
@@ -11,9 +12,39 @@ namespace kerjet {
 
 std::span<const NameIndex::Entry> NameIndex::Find(std::string_view name) {
   Update();
-  const String wanted = PlainLetters(name);
+  return FindLetters(PlainLetters(name));
+}
+
+Vector<NameIndex::Entry> NameIndex::FindOtherReleases(std::string_view name) {
+  constexpr std::string_view kMarks[] = {"o",  "g",  "t",   "l",   "mt",  "lt",
+                                         "ps", "bt", "pro", "std", "itc", "urw"};
+  Update();
+  Vector<Entry> entries;
+  const auto add = [&](std::string_view letters) {
+    const auto found = FindLetters(letters);
+    entries.insert(entries.end(), found.begin(), found.end());
+  };
+  const auto addReleasesOf = [&](String plain) {
+    const size_t length = plain.size();
+    for (std::string_view mark : kMarks) {
+      add(plain.append(mark));
+      plain.resize(length);
+    }
+  };
+  const String letters = PlainLetters(name);
+  addReleasesOf(letters);
+  for (std::string_view mark : kMarks) {
+    if (letters.size() <= mark.size() || !letters.ends_with(mark)) continue;
+    const String plain = letters.substr(0, letters.size() - mark.size());
+    add(plain);
+    addReleasesOf(plain);
+  }
+  return entries;
+}
+
+std::span<const NameIndex::Entry> NameIndex::FindLetters(std::string_view letters) const {
   const auto order = [this](const Entry& entry) { return std::pair(entry.hash, LettersOf(entry)); };
-  const std::pair key(std::hash<std::string_view>()(wanted), std::string_view(wanted));
+  const std::pair key(std::hash<std::string_view>()(letters), letters);
   return {std::ranges::lower_bound(entries_, key, {}, order),
           std::ranges::upper_bound(entries_, key, {}, order)};
 }
@@ -46,8 +77,34 @@ void NameIndex::Update() try {
       Add(name.text, font, name.isFamily);
     }
   }
-  if (entries_.size() == known) return;
+  if (entries_.size() > known) Sort();
+} catch (...) {
+  Clear();  // half an index would hide fonts
+  throw;
+}
 
+bool NameIndex::ReadFolderFonts() try {
+  const size_t known = entries_.size();
+  const uint64_t youngest = AllFonts().Head() ? AllFonts().Head()->serial : 0;
+  for (KJFontDict& font : AllFonts()) {
+    if (font.serial <= lastSerialRead_) break;
+    const FontRecord& record = font.fontRecord;
+    if (!font.fromScan || record.handler == HandlerId::Installed || !record.isSfnt) continue;
+    const Ref<FontData> data = FontData::Glance(record.outlinePath.c_str());
+    if (!data) continue;
+    for (const LocalizedName& name :
+         ReadLocalizedNames(platform::ByteView(data->Bytes()), record.offset))
+      Add(name.text, font.FontName(), name.isFamily);
+  }
+  lastSerialRead_ = youngest;
+  if (entries_.size() > known) Sort();
+  return entries_.size() > known;
+} catch (...) {
+  Clear();
+  throw;
+}
+
+void NameIndex::Sort() {
   const auto rest = [this](const Entry& entry) {
     return std::tuple(LettersOf(entry), entry.font, entry.isFamily, entry.spelling);
   };
@@ -58,9 +115,6 @@ void NameIndex::Update() try {
     return a.hash == b.hash && rest(a) == rest(b);
   };
   entries_.erase(std::unique(entries_.begin(), entries_.end(), isSame), entries_.end());
-} catch (...) {
-  Clear();  // half an index would hide fonts
-  throw;
 }
 
 void NameIndex::Add(std::string_view name, Atom font, bool isFamily) {

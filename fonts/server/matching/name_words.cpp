@@ -31,9 +31,9 @@ constexpr ScriptWords kScriptWords[] = {
      "yugothic heiseimin heiseikaku heiseimaru hiramin hirakaku hiramaru hiragino kozmin "
      "kozgo ryumin gothicbbb futomin futogo jun101 shingo udgothic udpgothic kyokasho "
      "ipagothic takao vlgothic vlpgothic yumin yugo hg 明朝 書体"},
+    {KJScriptExtendedArabic, "urdu nastaliq nastaleeq"},
     {KJScriptArabic,
-     "arabic sakkalmajalla andalus naskh nastaliq nastaleeq urdu nazanin geezapro albayan aldhabi "
-     "kufi"},
+     "arabic sakkalmajalla andalus naskh nazanin geezapro albayan aldhabi kufi"},
     {KJScriptHebrew,
      "hebrew frankruehl frankruhl narkisim miriam david davidmt aharoni levenim peninim gisha rod "
      "guttman"},

@@ -1,5 +1,6 @@
 #include "named_face.h"
 
+#include <algorithm>
 #include <tuple>
 
 #include "face_choice.h"
@@ -24,8 +25,9 @@ enum class NameOf { Family, Face, Either };
 
 class NamedFaceSearch {
  public:
-  NamedFaceSearch(ShadowFontTable& table, KJFontContext* context, const FontFilter& filter)
-      : table_(table), context_(context), filter_(filter) {
+  NamedFaceSearch(ShadowFontTable& table, KJFontContext* context, const FontFilter& filter,
+                  Releases releases)
+      : table_(table), context_(context), filter_(filter), releases_(releases) {
     filter_.script = KJScriptAny;
     filter_.genuineOnly = true;
     script_ = filter.script;
@@ -33,36 +35,46 @@ class NamedFaceSearch {
 
   KJFontDict* OfPSName(std::string_view name) const {
     KJFontDict* font = FindFontByName(context_, FindAtom(name), filter_);
-    return font && table_.CanShow(*font, script_) ? font : nullptr;
+    return font && table_.letters.CanShow(context_, *font, script_) ? font : nullptr;
   }
 
-  // The face nearest to the style among those that have this name. Embedded fonts answer to their
-  // PostScript names only.
-  KJFontDict* Nearest(std::string_view name, NameOf kind, const FaceStyle& style) const {
+  // The face nearest to the style among those that have this name; nothing when there are none.
+  // Where it lacks letters, one of another style takes its place only if it shows as much as any
+  // font, else there is no face. Embedded fonts answer to their PostScript names only.
+  std::optional<NamedFace> Nearest(std::string_view name, NameOf kind,
+                                   const FaceStyle& style) const {
     FontFilter filter = filter_;
     filter.noEmbedded = true;
-    const auto named = table_.names.Find(name);
-    KJFontDict* best = nullptr;
-    Rank bestRank;
+    Vector<std::pair<Rank, NamedFace>> faces;
     // A copy, since refreshing a font may search again.
-    for (const NameIndex::Entry& entry : Vector<NameIndex::Entry>(named.begin(), named.end())) {
+    for (const NameIndex::Entry& entry : EntriesOf(name)) {
       if (kind != NameOf::Either && entry.isFamily != (kind == NameOf::Family)) continue;
       KJFontDict* font = FindFontByName(context_, entry.font, filter);
       if (!font) continue;
       const FaceStyle found = StyleOf(*font);
-      const Rank rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found),
-                      StyleDistance(style, found), font->context != ContextOrSystem(context_));
-      if ((best && rank >= bestRank) || !table_.CanShow(*font, script_)) continue;
-      best = font;
-      bestRank = rank;
+      faces.emplace_back(
+          Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),
+               font->context != ContextOrSystem(context_)),
+          NamedFace{.font = font, .isOfFamily = entry.isFamily});
     }
-    return best;
+    if (faces.empty()) return std::nullopt;
+    std::ranges::stable_sort(faces, {}, &std::pair<Rank, NamedFace>::first);
+    const FaceStyle best = StyleOf(*faces.front().second.font);
+    for (const auto& [rank, face] : faces) {
+      if (StyleOf(*face.font) == best ? table_.letters.CanShow(context_, *face.font, script_)
+                                      : table_.letters.ShowsMost(context_, *face.font, script_))
+        return face;
+    }
+    return NamedFace();
   }
 
   // Menus have families such as "Sample Light", whose bold face is that of "Sample".
-  KJFontDict& Styled(KJFontDict& font, const KJStyleRequest& added) const {
-    const FaceStyle own = StyleOf(font), style = With(own, added);
-    return style == own ? font : NearestOfFamily(table_, context_, font, style, script_);
+  NamedFace Styled(NamedFace face, const KJStyleRequest& added) const {
+    if (!face.font) return face;
+    const FaceStyle own = StyleOf(*face.font), style = With(own, added);
+    if (style != own)
+      face.font = &NearestOfFamily(table_, context_, *face.font, style, script_, FaceUse::AskedFor);
+    return face;
   }
 
  private:
@@ -70,19 +82,27 @@ class NamedFaceSearch {
   // much; whether the font is the system's though the context may have one.
   using Rank = std::tuple<bool, bool, int32_t, bool>;
 
+  Vector<NameIndex::Entry> EntriesOf(std::string_view name) const {
+    if (releases_ == Releases::Others) return table_.names.FindOtherReleases(name);
+    const auto named = table_.names.Find(name);
+    return {named.begin(), named.end()};
+  }
+
   ShadowFontTable& table_;
   KJFontContext* const context_;
   FontFilter filter_;
   int32_t script_;
+  const Releases releases_;
 };
 
 }  // namespace
 
 NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::string_view name,
-                        const std::optional<KJStyleRequest>& beside, const FontFilter& filter) {
-  const NamedFaceSearch search(table, context, filter);
+                        const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
+                        Releases releases) {
+  const NamedFaceSearch search(table, context, filter, releases);
   const KJStyleRequest added = beside.value_or(KJStyleRequest());
-  KJFontDict* const face = search.OfPSName(name);
+  KJFontDict* const face = releases == Releases::This ? search.OfPSName(name) : nullptr;
   if (face && !beside) return {face};
   // A document's own font goes before the installed family, and only a subset has the codes of its
   // text.
@@ -90,27 +110,31 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
       (WithoutSubsetTag(name) != name || With(StyleOf(*face), added) == StyleOf(*face)))
     return {face};
   const NameOf kind = beside ? NameOf::Family : NameOf::Either;
-  if (KJFontDict* font = search.Nearest(name, kind, With({}, added)))
-    return {&search.Styled(*font, added)};
-  if (KJFontDict* font = face ? face : search.Nearest(name, NameOf::Face, With({}, added)))
-    return {&search.Styled(*font, added)};
+  if (const auto named = search.Nearest(name, kind, With({}, added)))
+    return search.Styled(*named, added);
+  if (face) return search.Styled({face}, added);
+  if (const auto named =
+          beside ? search.Nearest(name, NameOf::Face, With({}, added)) : std::nullopt)
+    return search.Styled(*named, added);
 
   // The longest family first, so that "Sample Light Italic" may be the italic of "Sample Light".
   if (name.size() > kLongestName) return {};
   for (size_t at = name.size(); at-- > 1;) {
     if (!BeginsWord(name, at)) continue;
-    std::string_view family = name.substr(0, at);
-    family = family.substr(0, family.find_last_not_of(" ,-") + 1);
-    if (table.names.Find(family).empty()) continue;
     const std::optional<StyleClasses> told = ReadStyleWords(name.substr(at));
     if (!told) continue;
+    std::string_view family = name.substr(0, at);
+    family = family.substr(0, family.find_last_not_of(" ,-") + 1);
     const FaceStyle style = With({told->weight, told->width, told->italic}, added);
+    std::optional<NamedFace> named = search.Nearest(family, NameOf::Family, style);
+    if (!named) continue;
     // "Sample Narrow,Bold" tells no width beside that of the family.
     const int32_t side = WidthSide(style.width);
-    if (KJFontDict* font = search.Nearest(family, NameOf::Family, style))
-      return {font, side == 0 || side == WidthSide(StyleOf(*font).width)};
+    if (named->font) named->hasWidth = side == 0 || side == WidthSide(StyleOf(*named->font).width);
+    return *named;
   }
-  return {};
+  if (!table.names.ReadFolderFonts()) return {};
+  return FindNamedFace(table, context, name, beside, filter, releases);
 }
 
 }  // namespace kerjet

@@ -5,7 +5,6 @@
 
 #include "face_style.h"
 #include "font_list.h"
-#include "installed_fonts_handler.h"
 #include "population.h"
 
 namespace kerjet {
@@ -61,7 +60,8 @@ bool ShadowFontTable::WouldAccept(const KJFontDict& standIn, KJFontDict& genuine
   if (!standIn.searchParam) param.script = ScriptAskedFor(standIn).value_or(KJScriptAny);
   return (param.technology == KJTechnologyAny ||
           param.technology == int32_t(genuine.technology())) &&
-         (param.script == genuine.script || CanShow(genuine, param.script));
+         (param.script == genuine.script ||
+          letters.CanShow(standIn.context, genuine, param.script));
 }
 
 // Whether this stand-in is for a subset of a font that is there as a whole, but isn't its shadow.
@@ -95,7 +95,7 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
     // A font whose file has gone answers to its handle alone.
     if (font->IsGenuine() || font->fromScan) continue;
     const std::optional<int32_t> asked = ScriptAskedFor(*font);
-    if (asked ? *asked == script : CanShow(*font, script)) best.Offer(*font);
+    if (asked ? *asked == script : letters.CanShow(context, *font, script)) best.Offer(*font);
   }
   return best.Font();
 }
@@ -208,12 +208,13 @@ void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noe
 }
 
 void ShadowFontTable::PrepareForGoneFonts() {
-  defaults = {};
+  defaults = DefaultFonts(letters);
   defaults.FillDefaultFonts();
 }
 
 // A document's CMaps change the set, too, but no answer.
 void ShadowFontTable::FontSetChanged() {
+  letters.FontsChanged();
   size_t fonts = 0;
   for (const KJFontDict& font : AllFonts()) {
     if (!font.fromScan) continue;
@@ -244,6 +245,7 @@ void ShadowFontTable::FontVanished(KJFontDict& font) {
 
 void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
   defaults.Forget(font);
+  if (font.IsGenuine()) letters.FontsChanged();
   answers_.erase(&font);
   Unlink(font);
   if (!dependents_.contains(&font)) return;
@@ -291,32 +293,6 @@ CharacterCount ShadowFontTable::CharactersOf(KJFontDict& font) {
   const CharacterCount count = CountCharacters(font);
   known_[&font].characters = count;
   return count;
-}
-
-bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
-  const size_t index = script >= 0 && script < KJScriptCount ? script : KJScriptRoman;
-  if (const KnownFont& known = known_[&font]; known.scriptsAsked[index])
-    return known.scriptsShown[index];
-  const bool hasLetter = HasLetterOf(font, index);
-  KnownFont& known = known_[&font];
-  known.scriptsAsked[index] = true;
-  known.scriptsShown[index] = hasLetter;
-  return hasLetter;
-}
-
-bool ShadowFontTable::HasCharacter(KJFontDict& font, int32_t script) {
-  std::optional<bool> told;
-  if (font.fontRecord.handler == HandlerId::Installed)
-    told = InstalledFontHas(font.FontName(), LetterOfScript(script).letter);
-  return told ? *told : HasLetter(font, script);
-}
-
-// Documents embed only those letters that their text has. Fonts of symbols have Greek ones at most.
-bool ShadowFontTable::CanShow(KJFontDict& font, int32_t script) {
-  if (script == KJScriptAny || IsEmbedded(font) || HasCharacter(font, script)) return true;
-  for (int32_t other = 0; other < KJScriptCount; ++other)
-    if (other != KJScriptGreek && HasCharacter(font, other)) return false;
-  return true;
 }
 
 const PanoseDatabase& ShadowFontTable::Database() {

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 
+#include "font_dict.h"
 #include "font_handler.h"
 
 namespace kerjet {
@@ -22,9 +24,9 @@ class WinTTFontHandler final : public FontHandler {
   size_t signature_ = 0;
 };
 
-// The PostScript names of the installed fonts that have `letter`, the best for `language` (a tag
+// The PostScript names of the installed fonts, the best for text with serifs in `language` (a tag
 // such as "th") first. None if the engine doesn't use the installed fonts.
-Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter);
+Vector<Atom> InstalledFontsFor(const char* language);
 
 // The families that fontconfig's settings name in the place of a missing one, the best first. None when
 // they name only those that serve every family.
@@ -38,9 +40,9 @@ struct InstalledFontName {
 };
 Vector<InstalledFontName> NamesOfInstalledFonts();
 
-// Whether the installed font of that PostScript name has the letter. Nothing for a name that fontconfig
+// How many of the characters the font has, without reading it. Nothing for one that fontconfig
 // doesn't know.
-std::optional<bool> InstalledFontHas(Atom postScriptName, char32_t letter);
+std::optional<size_t> CountInInstalledFont(const KJFontDict& font, std::u16string_view characters);
 
 // "Regular", "Bold ", "Bold Italic", "ItalicUnderline" and so on.
 String StyleFromLogFont(const KJLogFont& font);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "face_style.h"
@@ -15,8 +16,12 @@ namespace kerjet {
 // any other name.
 int32_t ScriptOfWellKnownFont(std::string_view name);
 
+class FontLetters;
+
 class DefaultFonts {
  public:
+  explicit DefaultFonts(FontLetters& letters) : letters_(&letters) {}
+
   // A script out of range has no default.
   KJFontDict* Get(int32_t script) const { return IsScript(script) ? fonts_[script] : nullptr; }
   void Set(int32_t script, KJFontDict* font) {
@@ -27,7 +32,7 @@ class DefaultFonts {
   // Gives the scripts without a default one of the system context's fonts.
   void FillDefaultFonts();
 
-  // The default, else a well-known font of the context, else one with letters of the script. For
+  // The default, else a well-known font of the context, else any that shows the script best. For
   // Roman the latter is the machine's serif font. Null when there is none of these.
   KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
   // A well-known East Asian font of that design; one with serifs needn't have fixed widths. Null when
@@ -36,8 +41,10 @@ class DefaultFonts {
   // Of the context, else of the system context.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
-  // The installed font that fontconfig prefers for the script, or for it and that class of styles.
-  KJFontDict* FindMachineFont(int32_t script, const FaceStyle* style = nullptr);
+  // Of the installed fonts that show the script best, the one that fontconfig prefers, or that of
+  // this class of styles.
+  KJFontDict* FindMachineFont(KJFontContext* context, int32_t script,
+                              const FaceStyle* style = nullptr);
 
   // The families, as PlainLetters gives them, by which fontconfig replaces that of a missing font.
   const Vector<String>& MachineFamiliesFor(std::string_view missingName);
@@ -45,6 +52,14 @@ class DefaultFonts {
  private:
   static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
 
+  bool IsChosen(int32_t script) const;  // by the host
+  // The first of these names that has a font with the script's letters.
+  KJFontDict* FirstNamed(KJFontContext* context, std::span<const std::string_view> names,
+                         int32_t script) const;
+  KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner,
+                              int32_t script) const;
+
+  FontLetters* letters_;
   std::array<KJFontDict*, KJScriptCount> fonts_{};
   // The PostScript names of the installed fonts for each script, the preferred one first, once asked
   // for.

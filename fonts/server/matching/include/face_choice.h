@@ -22,10 +22,19 @@ class ShadowFontTable;
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
-// The member of the face's family that is nearest to that style and shows the script; of equals `face`
-// itself. Slanted faces have fewer letters in many families.
+// The same for text in an alphabet of its own, as Arabic or Tamil, where a Latin design tells
+// nothing but whether there are serifs. One family serves all styles.
+KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
+                                const Panose& design, const FaceStyle& style,
+                                const FontFilter& filter);
+
+// The member of the face's family that is nearest to that style and has the letters that the script
+// needs; of equals `face` itself. Slanted faces have fewer letters in many families: one that
+// stands in for a missing font must have as many as `face`.
+enum class FaceUse { AskedFor, StandsIn };
 KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
-                            const FaceStyle& style, int32_t script);
+                            const FaceStyle& style, int32_t script,
+                            FaceUse use = FaceUse::StandsIn);
 
 // The face nearest to that style in the families that may stand in for a missing font
 // (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles

@@ -1,6 +1,6 @@
-// All names of the fonts that scans found: PostScript names, families, menu families and full names,
-// for installed fonts in every language that they have them in. Blanks, hyphens, commas and capitals
-// don't matter.
+// All names of the fonts that scans found: PostScript names, families, menu families and full
+// names, in every language that they have them in. Blanks, hyphens, commas and capitals don't
+// matter.
 #pragma once
 
 #include <cstdint>
@@ -31,19 +31,29 @@ class NameIndex {
   // the next call.
   std::span<const Entry> Find(std::string_view name);
 
+  // Those of names that differ only in the letters that makers add for a release, as the "O" of
+  // "Linux Libertine O".
+  Vector<Entry> FindOtherReleases(std::string_view name);
+
+  // Adds the names that fonts of hosts' own folders have in further languages, for which their
+  // files must be read. False when there are none that weren't known.
+  bool ReadFolderFonts();
+
   // For a change of the font set. The next search reads the names anew.
   void Clear() { *this = {}; }
 
  private:
   void Update();
+  std::span<const Entry> FindLetters(std::string_view letters) const;
   void Add(std::string_view name, Atom font, bool isFamily);
+  void Sort();
   std::string_view LettersOf(const Entry& entry) const {
     return std::string_view(letters_).substr(entry.start, entry.length);
   }
 
   Vector<Entry> entries_;  // ordered by hash and letters
   String letters_;         // of all names
-  uint64_t lastSerial_ = 0;
+  uint64_t lastSerial_ = 0, lastSerialRead_ = 0;
   bool hasInstalledNames_ = false;
 };
 

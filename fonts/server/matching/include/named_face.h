@@ -18,11 +18,16 @@ struct NamedFace {
   // Whether it is as narrow or broad as the name says. A "Sample Condensed" may be another design
   // than "Sample".
   bool hasWidth = true;
+  bool isOfFamily = false;  // the name is that of its family, not its own
 };
+
+// Makers and TeX add letters to the names of their releases: "Sample O", "Sample MT", "Sample Pro".
+enum class Releases { This, Others };
 
 // Among the genuine fonts that show the filter's script. `beside` is the style that the host asks for
 // beside the name. A family always yields a face, even without one of that style.
 NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::string_view name,
-                        const std::optional<KJStyleRequest>& beside, const FontFilter& filter);
+                        const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
+                        Releases releases = Releases::This);
 
 }  // namespace kerjet

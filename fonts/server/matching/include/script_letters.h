@@ -1,23 +1,33 @@
-// Whether a font can show text of a writing script: asked of one common letter, which fonts of
-// other scripts lack.
+// How well a font serves a writing script, told by test letters. One script stands for several
+// languages: text in any of them needs the first letters, and some languages the others too. Rare
+// letters are left out, since a good font would lose its text for one that hardly any text has.
 #pragma once
 
-#include <cstddef>
+#include <compare>
+#include <cstdint>
+#include <string_view>
 
 #include "font_dict.h"
 
 namespace kerjet {
 
-struct ScriptLetter {
-  char16_t letter;
-  const char* language;  // one that is written in the script, as fontconfig calls it
+struct ScriptLetters {
+  const char* language;              // one that is written in the script, as fontconfig calls it
+  std::u16string_view common;        // where there are none, any of the others will do
+  std::u16string_view special = {};  // that single languages need
 };
-
 // Of Roman for a script out of range.
-ScriptLetter LetterOfScript(int32_t script);
+const ScriptLetters& LettersOfScript(int32_t script);
 
-// Loads the font; a damaged one has no letters. Throws std::bad_alloc alone.
-bool HasLetterOf(KJFontDict& font, int32_t script);
+// How many of a script's letters a font has. The greater count serves text better.
+struct LetterCount {
+  uint8_t common = 0, special = 0;
+  auto operator<=>(const LetterCount&) const = default;
+};
+LetterCount CountAllLetters(int32_t script);
+// Reads the font's file only if fontconfig doesn't know its characters; a damaged one has no
+// letters. Throws std::bad_alloc alone.
+LetterCount CountLetters(KJFontDict& font, int32_t script);
 
 // How many characters a font has, of the Basic Multilingual Plane and of the Latin alphabet alone.
 struct CharacterCount {

@@ -4,16 +4,15 @@
 // font of its name comes. The table also holds what else the search for substitutes remembers.
 #pragma once
 
-#include <bitset>
 #include <optional>
 #include <string_view>
 
 #include "default_fonts.h"
 #include "engine_observer.h"
+#include "font_letters.h"
 #include "font_search.h"
 #include "name_index.h"
 #include "panose_database.h"
-#include "script_letters.h"
 
 namespace kerjet {
 
@@ -44,22 +43,20 @@ class ShadowFontTable final : public ShadowFonts {
   void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) override;
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
-  void FontDetached(const KJFontDict& font) noexcept { known_.erase(&font); }
+  void FontDetached(const KJFontDict& font) noexcept {
+    known_.erase(&font);
+    letters.Forget(font);
+  }
 
   // From the font, or from the database if the font doesn't tell; only a valid one.
   std::optional<Panose> PanoseOf(KJFontDict& font);
   const PanoseDatabase& Database();  // read on first use
   // As in script_letters.h, but asked of the font's file only once.
   CharacterCount CharactersOf(KJFontDict& font);
-  bool HasLetter(KJFontDict& font, int32_t script);
-  // The same without reading an installed font, since fontconfig knows its characters.
-  bool HasCharacter(KJFontDict& font, int32_t script);
-  // Whether text of the script can be set in the font: it has its letters, is one of symbols, or
-  // comes with the text.
-  bool CanShow(KJFontDict& font, int32_t script);
 
   NameIndex names;
-  DefaultFonts defaults;
+  FontLetters letters;
+  DefaultFonts defaults{letters};
   PanoseMatcherState matcher;
 
  private:
@@ -67,7 +64,6 @@ class ShadowFontTable final : public ShadowFonts {
   struct KnownFont {
     bool hasNoPanose = false;
     std::optional<CharacterCount> characters;
-    std::bitset<KJScriptCount> scriptsAsked, scriptsShown;
   };
 
   // What a search made of a missing font.
