@@ -18,6 +18,7 @@
 #include "engine_error.h"
 #include "page_header.h"
 #include "query.h"
+#include "table.h"
 
 namespace krv {
 namespace {
@@ -97,10 +98,18 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
   // Nothing when there is an error.
   std::optional<Rows> Show(const std::string& table) {
     try {
+      Rows rows;
+      if (table == "b") {  // as data sets see it, from its end
+        TKRVTable shown;
+        shown.SetDatabaseName("Company");
+        shown.SetTableName(table);
+        shown.Open();
+        for (shown.Last(); !shown.Bof(); shown.Prior()) rows.insert(shown.Fields()[1]->AsString());
+        return rows;
+      }
       TKRVQuery query;
       query.SetDatabaseName("Company");
       query.SetSQL("SELECT s FROM " + table);
-      Rows rows;
       for (query.Open(); !query.Eof(); query.Next()) rows.insert(query.Fields()[0]->AsString());
       return rows;
     } catch (const std::exception&) {

@@ -219,7 +219,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       }
     }
   }
-  if (!isEnded && source.KnowsItsCount() && number - 1 != count) {
+  if (!isEnded && source.KnowsItsCount() && number - 1 < count) {
     log += FormatText(
         "Error copying table. It is damaged: it should have %d records, but %d were found\r\n",
         {count, number - 1});

@@ -251,11 +251,11 @@ void TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference refer
 
 void TKRVDiskBlobManager::DeleteAllSmall(int32_t session) {
   // Before anything is given up: a damaged tree may name pages of others.
-  index_.ForEachPage(session, [&](const auto& entry) {
-    CheckPageType(PageHeader::ReadType(pages_.GetPageHeader(session, entry.PageNo).data()),
-                  PageType::Blobs, errors::BlobUnreadable);
+  const std::vector<int32_t> pages = index_.ListPages(session);
+  pages_.ForEachHeader(session, pages, [](int32_t, const std::byte* header) {
+    CheckPageType(PageHeader::ReadType(header), PageType::Blobs, errors::BlobUnreadable);
   });
-  index_.ForEachPage(session, [&](const auto& entry) { pages_.RemovePage(session, entry.PageNo); });
+  for (const int32_t page : pages) pages_.RemovePage(session, page);
   index_.EmptyTree(session);
 }
 

@@ -378,7 +378,9 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
 
 // Header and maps may be damaged, or older than the pages, whose own headers then know better.
 bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
-  if (pageNo >= std::min(newPages_, seenPages_) || header_.version < DatabaseHeader::kOldVersion)
+  const auto number = static_cast<size_t>(pageNo);
+  if (pageNo >= std::min(newPages_, seenPages_) || header_.version < DatabaseHeader::kOldVersion ||
+      (number < wasFreedHere_.size() && wasFreedHere_[number]))
     return false;
   std::array<std::byte, PageHeader::kSize> bytes;
   file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));
@@ -689,14 +691,37 @@ int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) cons
   return firstPage_ + pageNo * static_cast<int64_t>(PageSize()) + static_cast<int64_t>(offset);
 }
 
-std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::GetPageHeader(int32_t session,
-                                                                            int32_t pageNo) {
-  std::array<std::byte, PageHeader::kSize> bytes;
-  if (IsInMemory(session, pageNo))
-    std::copy_n(GetPage(session, pageNo, PageType::Any).Header(), bytes.size(), bytes.begin());
-  else
-    ReadPagePart(pageNo, 0, bytes);
-  return bytes;
+// Neighbours are read at once, with all that lies between their headers: that costs less than reading each.
+void TKRVDiskPageManager::ForEachHeader(
+    int32_t session, std::span<const int32_t> pages,
+    const std::function<void(int32_t pageNo, const std::byte* header)>& visit) {
+  constexpr size_t kMost = 64;
+  std::vector<std::byte> bytes;
+  for (size_t first = 0, end; first < pages.size(); first = end) {
+    for (end = first + 1;
+         end < pages.size() && end - first < kMost && pages[end] == pages[end - 1] + 1;)
+      ++end;
+    const auto read = [&](size_t from, size_t to) {
+      const std::span place = std::span(bytes).subspan(
+          (from - first) * PageSize(), (to - 1 - from) * PageSize() + PageHeader::kSize);
+      try {
+        ReadCommitted(place, errors::LoadPage, GetPagePosition(pages[from]));
+        return true;
+      } catch (const EKRVException&) {
+        std::ranges::fill(place, std::byte{0});
+        return false;
+      }
+    };
+    bytes.resize((end - first) * PageSize());
+    if (!read(first, end))
+      for (size_t i = first; i < end; ++i) read(i, i + 1);
+    for (size_t i = first; i < end; ++i) {
+      if (IsInMemory(session, pages[i]))
+        visit(pages[i], GetPage(session, pages[i], PageType::Any).Header());
+      else
+        visit(pages[i], &bytes[(i - first) * PageSize()]);
+    }
+  }
 }
 
 void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
@@ -785,6 +810,9 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));
+  const auto number = static_cast<size_t>(pageNo);
+  if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
+  wasFreedHere_[number] = true;
   freeSpace_.FreePage(pageNo);
   header_.CountUncommittedPages(-1);
   use.Finish();

@@ -5,9 +5,9 @@
 // process ends in between, who opens the file next takes the commit back.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -101,8 +101,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
   void ReadPages(int32_t session, std::span<const int32_t> pages, std::span<std::byte> images);
 
-  // As the session sees it. Doesn't bring the page into memory.
-  std::array<std::byte, PageHeader::kSize> GetPageHeader(int32_t session, int32_t pageNo);
+  // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
+  // memory. Of a page that can't be read, the header has only zeros.
+  void ForEachHeader(int32_t session, std::span<const int32_t> pages,
+                     const std::function<void(int32_t pageNo, const std::byte* header)>& visit);
 
   int32_t GetPageCount() override;
   int64_t PagesInFile() const;  // also those behind the ones that the header counts
@@ -210,8 +212,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
-  int64_t seenPages_ = 0;         // that the file had when it was last asked
-  int64_t newPages_ = INT64_MAX;  // from here on, the file has grown since it was opened
+  int64_t seenPages_ = 0;           // that the file had when it was last asked
+  int64_t newPages_ = INT64_MAX;    // from here on, the file has grown since it was opened
+  std::vector<bool> wasFreedHere_;  // by page number
   bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;

@@ -105,10 +105,11 @@ void TKRVDiskRecordManager::DropStorage(int32_t session) {
 void TKRVDiskRecordManager::Clear(int32_t session) {
   // Before anything is given up: pages that were left would come back with a repair, and others aren't ours.
   RequireWholeList(session);
-  index_.ForEachPage(session, [&](Entry entry) {
-    if (!IsOwnPage(pages_.GetPageHeader(session, entry.PageNo).data())) FailLost(entry.PageNo);
+  const std::vector<int32_t> pages = index_.ListPages(session);
+  pages_.ForEachHeader(session, pages, [this](int32_t page, const std::byte* header) {
+    if (!IsOwnPage(header)) FailLost(page);
   });
-  index_.ForEachPage(session, [&](Entry entry) { pages_.RemovePage(session, entry.PageNo); });
+  for (const int32_t page : pages) pages_.RemovePage(session, page);
   index_.EmptyTree(session);
   RecordCount = 0;
   ChangeCounter = 0;

@@ -1,10 +1,10 @@
 #include "record_page_owners.h"
 
-#include <array>
+#include <algorithm>
+#include <numeric>
 #include <optional>
 
 #include "disk_page_manager.h"
-#include "krv_exception.h"
 #include "system_files.h"
 
 namespace krv {
@@ -15,20 +15,15 @@ void TKRVRecordPageOwners::Read() {
   // Among several users, whoever copies has locked the tables.
   std::optional<TKRVDiskPageManager::NoCommits> noCommits;
   if (!pages_.IsMultiUser()) noCommits.emplace(pages_);
-  const int64_t end = pages_.PagesInFile();
-  for (int32_t page = 0; page < end; ++page) {
-    std::array<std::byte, PageHeader::kSize> header;
-    try {
-      pages_.ReadPagePart(page, 0, header);
-    } catch (const EKRVException&) {
-      continue;  // a bad place of the disk
-    }
-    if (PageHeader::ReadType(header.data()) != PageType::Records ||
-        PageHeader::ReadChangeCounter(header.data()) == PageHeader::kFreed)
-      continue;
-    const auto owner = pagesOf_.find(PageHeader::ReadOwnerTable(header.data()));
+  std::vector<int32_t> all(static_cast<size_t>(std::max<int64_t>(pages_.PagesInFile(), 0)));
+  std::iota(all.begin(), all.end(), 0);
+  pages_.ForEachHeader(kSystemSession, all, [this](int32_t page, const std::byte* header) {
+    if (PageHeader::ReadType(header) != PageType::Records ||
+        PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
+      return;
+    const auto owner = pagesOf_.find(PageHeader::ReadOwnerTable(header));
     if (owner != pagesOf_.end()) owner->second.push_back(page);
-  }
+  });
   isRead_ = true;
 }
 

@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "btree.h"
 #include "btree_keys.h"
@@ -54,6 +55,11 @@ class TKRVBTreePageIndex {
       for (size_t i = 0; i < leaf.Count(); ++i) visit(Entry{PageNoAt(leaf, i), UsageAt(leaf, i)});
       path.Leaf().Position = path.Leaf().Count - 1;
     }
+  }
+  std::vector<int32_t> ListPages(int32_t session) const {
+    std::vector<int32_t> pages;
+    ForEachPage(session, [&](Entry entry) { pages.push_back(entry.PageNo); });
+    return pages;
   }
   // Throws (IndexLeafOrder to IndexLeafLink) when searches may miss a page of a damaged tree.
   void CheckIntegrity(int32_t session) const { tree_.CheckIntegrity(session); }
