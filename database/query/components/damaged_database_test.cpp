@@ -50,10 +50,10 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
   void MakeDatabase() {
     database_.CreateDatabase();
     Run("CREATE TABLE a (id INTEGER PRIMARY KEY, s VARCHAR(300));"
-        "CREATE TABLE b (id INTEGER, s VARCHAR(300));"
-        "CREATE TABLE c (id INTEGER, s VARCHAR(300))");
+        "CREATE TABLE b (id INTEGER, s VARCHAR(300))");
     AddRows(0, 30);
     older_ = Read();
+    Run("CREATE TABLE c (id INTEGER, s VARCHAR(300))");
     AddRows(30, 90);
     whole_ = Read();
   }
@@ -64,7 +64,7 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
     query.SetSQL(sql);
     query.ExecSQL();
   }
-  // Each table has as many, which lie among those of the others; "c" has none before the first 30.
+  // Each table has as many, which lie among those of the others; "c" comes later.
   void AddRows(int from, int to) {
     std::string sql = "START TRANSACTION;";
     for (int i = from; i < to; ++i)
@@ -82,6 +82,9 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
   }
   static std::string PageAt(const std::string& content, size_t at) {
     return at + kPageSize <= content.size() ? content.substr(at, kPageSize) : "";
+  }
+  static PageType TypeAt(const std::string& content, size_t at) {
+    return PageHeader::ReadType(reinterpret_cast<const std::byte*>(content.data() + at));
   }
   void Write(const std::string& content) const {
     std::ofstream(file_, std::ios::binary | std::ios::trunc) << content;
@@ -111,6 +114,10 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
       query.SetDatabaseName("Company");
       query.SetSQL("SELECT s FROM " + table);
       for (query.Open(); !query.Eof(); query.Next()) rows.insert(query.Fields()[0]->AsString());
+      query.Close();
+      query.SetSQL("SELECT COUNT(*) FROM " + table);
+      query.Open();
+      EXPECT_EQ(query.Fields()[0]->AsInteger(), std::ssize(rows));
       return rows;
     } catch (const std::exception&) {
       return {};
@@ -143,13 +150,10 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
 };
 
 TEST_P(DamagedDatabase, KeepsAllRowsOfOtherPages) {
-  const auto header = [](const std::string& content, size_t at) {
-    return reinterpret_cast<const std::byte*>(content.data() + at);
-  };
   const std::set needed = {PageType::SystemDirectory, PageType::TableList, PageType::TableMetadata};
   for (size_t page = 0; kFirstPage + (page + 1) * kPageSize <= whole_.size(); ++page) {
     const size_t at = kFirstPage + page * kPageSize;
-    const PageType type = PageHeader::ReadType(header(whole_, at));
+    const PageType type = TypeAt(whole_, at);
     const size_t other = kFirstPage + (page * 7 + 5) % (whole_.size() / kPageSize - 1) * kPageSize;
     const struct {
       const char* way;
@@ -192,6 +196,32 @@ TEST_P(DamagedDatabase, KeepsAllRowsOfOtherPages) {
       if (HasFailure()) return;
     }
   }
+}
+
+// A disk loses whole sectors: the header, and the last ID that was given out.
+TEST_P(DamagedDatabase, KeepsAllPagesUnderAnOlderHeader) {
+  Write(older_.substr(0, kFirstPage) + whole_.substr(kFirstPage));
+  std::string sql = "CREATE TABLE d (id INTEGER, s VARCHAR(300));";
+  for (int i = 0; i < 90; ++i) sql += "INSERT INTO d VALUES (1, '<d" + std::to_string(i) + ">');";
+  Run(sql);
+  const auto expectAll = [this] {
+    for (const std::string table : {"a", "b", "c", "d"}) {
+      const auto rows = Show(table);
+      ASSERT_TRUE(rows) << table;
+      ExpectAllBut({}, table, *rows);
+    }
+    database_.Close();
+  };
+  expectAll();
+
+  // When all lists of pages are gone, only the pages tell whose they are.
+  std::string content = Read();
+  for (size_t at = kFirstPage; at + kPageSize <= content.size(); at += kPageSize)
+    if (TypeAt(content, at) == PageType::Index) content.replace(at, kPageSize, kPageSize, '\0');
+  Write(content);
+  std::string errors;
+  EXPECT_TRUE(database_.RepairDatabase(errors));
+  expectAll();
 }
 
 INSTANTIATE_TEST_SUITE_P(Passwords, DamagedDatabase, testing::Values("", "secret"));

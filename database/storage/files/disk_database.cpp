@@ -285,6 +285,14 @@ void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {
   recordPageOwners_->Forget();
 }
 
+// The last ID stands beside the header, and may be older than the tables as that may be.
+int32_t TKRVDiskDatabaseData::GetNextObjectID() {
+  TKRVDiskPageManager& pages = Pages();
+  int32_t known = knownDefinitions_.LargestID();
+  for (const TKRVTableInfo& table : tableList_->Tables()) known = std::max(known, table.tableID);
+  return pages.GetNextObjectID(known);
+}
+
 void TKRVDiskDatabaseData::TruncateFreeTail() {
   RequireWritable();
   const std::lock_guard lock(lock_);

@@ -34,7 +34,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void MarkComplete() override { Pages().SetComplete(true); }
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
-  int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
+  int32_t GetNextObjectID() override;
   void AwaitOtherChanges(const TKRVLocalSession& session) override;
   // ChangedByOtherConnection when it is this thread that changes something through another session.
   bool MayChange(int32_t session) override;

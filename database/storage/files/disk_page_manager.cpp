@@ -989,7 +989,7 @@ std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pa
 
 // Object IDs
 
-int32_t TKRVDiskPageManager::GetNextObjectID() {
+int32_t TKRVDiskPageManager::GetNextObjectID(int32_t known) {
   if (lastObjectID_) return ++*lastObjectID_;
   if (!RetryAreaLock([&] { return file_->LockByte(nextObjectID_); }))
     throw EKRVException(errors::NextObjectIDLocked,
@@ -1001,7 +1001,9 @@ int32_t TKRVDiskPageManager::GetNextObjectID() {
 
   std::array<std::byte, 4> bytes;
   file_->ReadBuffer(bytes, errors::LoadNextObjectID, nextObjectID_);
-  const auto id = static_cast<int32_t>(Load<uint32_t>(bytes.data()) + 1);
+  auto last = Load<uint32_t>(bytes.data());
+  if (last <= INT32_MAX) last = std::max(last, static_cast<uint32_t>(known));
+  const auto id = static_cast<int32_t>(last + 1);
   if (readOnly_)
     return *(lastObjectID_ = id + static_cast<int32_t>(std::random_device{}() % 10000));
   Store(bytes.data(), id);

@@ -212,6 +212,16 @@ std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
   return Entry{*next, 0};
 }
 
+void TKRVDiskRecordManager::CorrectCount(int32_t session) {
+  if (RecordCount <= 0) return CountAnew(session);
+  if (IsCopied()) return;  // which compares it with what it finds
+  try {
+    RecordCount = std::max(RecordCount, index_.SumOfShortList(session));
+  } catch (const EKRVException&) {
+    // Who needs the list is told so. Indexes lead to the records without it.
+  }
+}
+
 void TKRVDiskRecordManager::CountAnew(int32_t session) {
   int64_t count = 0;
   if (IsCopied()) {

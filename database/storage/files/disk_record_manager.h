@@ -37,8 +37,9 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
-  // Sets RecordCount to what there is.
-  void CountAnew(int32_t session);
+  // RecordCount was read, and may be older than the records: then it is too small, or 0 for a table that has
+  // some. Long lists of pages are only looked at in the latter case.
+  void CorrectCount(int32_t session);
 
   void Clear(int32_t session) override;
   TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
@@ -66,6 +67,8 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   bool IsOwnPage(const std::byte* header) const;
   bool IsListed(int32_t session, int32_t pageNo) const;
   void RequireWholeList(int32_t session);
+
+  void CountAnew(int32_t session);
 
   bool IsCopied() const { return ignoreOwner_ && pages_.Version() >= DatabaseHeader::kOldVersion; }
   std::optional<Entry> FindNextPage(int32_t session, int32_t pageNo);

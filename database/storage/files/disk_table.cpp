@@ -161,8 +161,7 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
     Fields.InitAutoincCounters();
     Records->RecordCount = -1;
   }
-  // They may be older than the first record.
-  if (Records->RecordCount <= 0) DiskRecords().CountAnew(session);
+  DiskRecords().CorrectCount(session);
   countersOf_ = session;
   countersAt_ = change;
 }

@@ -53,11 +53,23 @@ TTableDefinitions::TTableDefinitions(std::vector<std::byte> content) {
   BlobsRoot = LoadValue<int32_t>(stream, errors::LoadTableRoots);
 }
 
+int32_t TTableDefinitions::LargestID() const {
+  int32_t largest = 0;
+  const auto add = [&](const auto& definitions) {
+    for (const auto& definition : definitions) largest = std::max(largest, definition.ObjectID);
+  };
+  add(Fields);
+  add(Indexes);
+  add(Constraints);
+  return largest;
+}
+
 const TTableDefinitions& TKnownTableDefinitions::Parse(TStoredContent file) {
   constexpr size_t kMost = 16;
   const auto found = std::ranges::find(known_, file, &TKnown::File);
   if (found != known_.end()) return found->Definitions;
   TTableDefinitions definitions(TStoredContent(file).Unpack());
+  largestID_ = std::max(largestID_, definitions.LargestID());
   if (known_.size() == kMost) known_.pop_front();
   return known_.emplace_back(TKnown{std::move(file), std::move(definitions)}).Definitions;
 }

@@ -20,6 +20,8 @@ struct TTableDefinitions {
   TKRVFieldDefs Fields;
   TKRVIndexDefs Indexes;
   TKRVConstraintDefs Constraints;
+  int32_t LargestID() const;  // of all that has one
+
   int32_t RecordsRoot;  // page of the index of record pages
   int32_t BlobsRoot;    // and of that of BLOB pages
 };
@@ -36,6 +38,7 @@ class TKnownTableDefinitions {
  public:
   // Valid until the next call.
   const TTableDefinitions& Parse(TStoredContent file);
+  int32_t LargestID() const { return largestID_; }  // in all that were parsed
 
  private:
   struct TKnown {
@@ -43,6 +46,7 @@ class TKnownTableDefinitions {
     TTableDefinitions Definitions;
   };
   std::deque<TKnown> known_;  // the oldest first
+  int32_t largestID_ = 0;
 };
 
 }  // namespace krv

@@ -80,6 +80,14 @@ void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pag
   tree_.Delete(session, ProbeOf(pageNo));
 }
 
+int64_t TKRVBTreePageIndex::SumOfShortList(int32_t session) const {
+  const TKRVBTreePage root = tree_.Root(session);
+  int64_t sum = 0;
+  for (size_t i = 0; root.IsLeaf() && i < root.Count(); ++i)
+    sum += static_cast<int64_t>(UsageAt(root, i));
+  return sum;
+}
+
 std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetFirstPage(int32_t session) const {
   return Neighbour(session, TKRVKeyRelation::Greater, INT32_MIN);
 }

@@ -61,6 +61,8 @@ class TKRVBTreePageIndex {
     ForEachPage(session, [&](Entry entry) { pages.push_back(entry.PageNo); });
     return pages;
   }
+  // Of all usage, when one page has the whole list; else 0.
+  int64_t SumOfShortList(int32_t session) const;
   // Throws (IndexLeafOrder to IndexLeafLink) when searches may miss a page of a damaged tree.
   void CheckIntegrity(int32_t session) const { tree_.CheckIntegrity(session); }
 
