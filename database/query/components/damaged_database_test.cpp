@@ -144,6 +144,26 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
     EXPECT_TRUE(wrong.empty()) << wrong.size() << " rows in " << table << " as " << *wrong.begin();
   }
 
+  void ExpectWholeCopyOrNone(const Rows& had) {
+    const std::string copy = file_ + ".copy";
+    std::string errors;
+    bool isCopied = false;
+    try {
+      isCopied = database_.CopyDatabase(copy, {}, {}, false, errors);
+    } catch (const std::exception&) {
+    }
+    ASSERT_EQ(std::filesystem::exists(copy), isCopied) << errors;
+    if (!isCopied) return;
+    EXPECT_EQ(errors, "");
+    database_.SetDatabaseFileName(copy);
+    for (const auto& [table, rows] : ShowAll()) {
+      EXPECT_TRUE(rows) << table;
+      if (rows) ExpectAllBut(had, table, *rows);
+    }
+    database_.SetDatabaseFileName(file_);
+    std::filesystem::remove(copy);
+  }
+
   std::filesystem::path folder_;
   std::string file_, older_, whole_, plainOlder_, plain_;
   TKRVDatabase database_;
@@ -186,6 +206,7 @@ TEST_P(DamagedDatabase, KeepsAllRowsOfOtherPages) {
         EXPECT_TRUE(rows || !before.at(table)) << "an INSERT has destroyed " << table;
 
       if (needed.contains(type)) continue;
+      if (way == std::string("older")) ExpectWholeCopyOrNone(had);
       for (int time = 0; time < 2; ++time) {
         std::string errors;
         EXPECT_TRUE(database_.RepairDatabase(errors));

@@ -244,18 +244,21 @@ void TKRVDiskBlobManager::DeleteBlob(int32_t session, TKRVBlobReference referenc
       [&] { DeleteLarge(session, reference); });
 }
 
-void TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference reference) {
+bool TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference reference) {
+  bool isLarge = false;
   Dispatch(
-      session, reference, [] {}, [&] { DeleteLarge(session, reference); });
+      session, reference, [] {},
+      [&] {
+        DeleteLarge(session, reference);
+        isLarge = true;
+      });
+  return isLarge;
 }
 
-void TKRVDiskBlobManager::DeleteAllSmall(int32_t session) {
-  // Before anything is given up: a damaged tree may name pages of others.
-  const std::vector<int32_t> pages = index_.ListPages(session);
-  pages_.ForEachHeader(session, pages, [](int32_t, const std::byte* header) {
-    CheckPageType(PageHeader::ReadType(header), PageType::Blobs, errors::BlobUnreadable);
-  });
-  for (const int32_t page : pages) pages_.RemovePage(session, page);
+void TKRVDiskBlobManager::DeleteAllSmall(int32_t session, std::vector<int32_t> pages) {
+  std::ranges::sort(pages);
+  for (const int32_t page : index_.ListPages(session))
+    if (std::ranges::binary_search(pages, page)) pages_.RemovePage(session, page);
   index_.EmptyTree(session);
 }
 

@@ -23,8 +23,10 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
   // To delete all values of a table, call this for each value and then drop the small ones at once.
-  void DeleteIfLarge(int32_t session, TKRVBlobReference reference);
-  void DeleteAllSmall(int32_t session);
+  bool DeleteIfLarge(int32_t session, TKRVBlobReference reference);  // whether it was a large value
+  // `pages` are those to which the records refer. Others that the tree lists are left alone: in a damaged file
+  // they may be another table's.
+  void DeleteAllSmall(int32_t session, std::vector<int32_t> pages);
 
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;

@@ -243,7 +243,7 @@ void TKRVDiskRecordManager::CountAnew(int32_t session) {
 TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
   HeldPage held;
   if (const auto page = index_.TakeRoom(session, 1)) {
-    held = pages_.GetPage(session, *page, PageType::Any);
+    held = pages_.GetPage(session, *page, PageType::Records);
     if (!IsOwnPage(held.Header())) FailLost(*page);
   } else {
     held = pages_.AddPage(session, PageType::Records);
@@ -323,7 +323,9 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     const int32_t pageNo = entry->PageNo;
     const bool isBehindPage = forward && slot > recordsPerPage_;
     if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(pageNo)) {
-      if (entry->Used > 0 && page.Count() < entry->Used) FailLost(pageNo);
+      if (entry->Used > 0 && pages_.Version() >= DatabaseHeader::kOldVersion &&
+          page.Count() < entry->Used)
+        FailLost(pageNo);
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {

@@ -312,13 +312,16 @@ void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
   if (!Fields.HasBlobFields()) return;
   const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
   TKRVBookmark place{.RecordID = {}, .Bof = true};
+  std::vector<int32_t> smallPages;
   while (Records->Step(session, place, true, record.get()) == TKRVGetResult::Ok)
     for (const size_t i : Fields.BlobFields()) {
       const auto reference = TKRVBlobReference::Read(record.get() + Fields.Defs[i].MemoryOffset);
-      if (!IsBitSet(i, record.get()) && reference.IsValue())
-        blobs_->DeleteIfLarge(session, reference);
+      if (!IsBitSet(i, record.get()) && reference.IsValue() &&
+          !blobs_->DeleteIfLarge(session, reference) &&
+          (smallPages.empty() || smallPages.back() != reference.Page))
+        smallPages.push_back(reference.Page);
     }
-  blobs_->DeleteAllSmall(session);
+  blobs_->DeleteAllSmall(session, std::move(smallPages));
 }
 
 void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
