@@ -461,6 +461,28 @@ TEST_F(Substitutes, LowercaseShrinksOrBecomesCapitals) {
   }
 }
 
+// By codes of Windows-1252.
+TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
+  constexpr uint8_t kSmallCCedilla = 0xE7, kSmallEAcute = 0xE9, kEAcute = 0xC9, kSharpS = 0xDF;
+  StartWith({DejaVu("Sans"), nimbusSans});
+  info.xHeight = 400;
+  widths['b'] = 650;
+  for (const char* name : {"NimbusSans-Regular", "DejaVuSans"}) {
+    SCOPED_TRACE(name);
+    KJFontDict *font = Faux("Plain", 0), *base = KJGetShadowFont(font);
+    ASSERT_EQ(NameOf(base), name);
+    const double scale = ShapeOf(font, 'x').top / ShapeOf(base, 'x').top;
+    EXPECT_LT(scale, 0.8);
+    for (const uint8_t code : {kSmallCCedilla, kSmallEAcute, kSharpS})
+      EXPECT_NEAR(ShapeOf(font, code).top, scale * ShapeOf(base, code).top, 1) << +code;
+    EXPECT_EQ(ShapeOf(font, kEAcute).top, ShapeOf(base, kEAcute).top);
+    KJFontDict* capitals = Faux("Capitals", KJFauxAllCapitals);
+    EXPECT_EQ(ShapeOf(capitals, kSmallEAcute).right, ShapeOf(capitals, kEAcute).right);
+    EXPECT_NEAR(ShapeOf(capitals, 'b').advance, 650, 0.1) << "no width is known for B";
+    KJDeleteFont(context, base);
+  }
+}
+
 TEST_F(Substitutes, AnXHeightThatNoFontHasCountsAsUnknown) {
   StartWith({nimbusSans});
   for (const auto& [told, drawn] : {std::pair{0, 500}, {250, 500}, {-546, 500}, {400, 400}}) {
@@ -506,8 +528,11 @@ TEST_F(Substitutes, StylesAreSynthesised) {
   param.baseName = "DejaVuSans";
   param.style = &italic;
   EXPECT_GT(ShapeOf(Search("Heavy", {kjSyntheticBold}), 'I').advance, plain.advance + 10);
-  EXPECT_EQ(ValueOf(Search("Leaning", {kjSyntheticStyle}), "italicangle"), -10);
+  KJFontDict* leaning = Search("Leaning", {kjSyntheticStyle});
+  EXPECT_EQ(ValueOf(leaning, "italicangle"), -10);
   EXPECT_EQ(result.step, kjSyntheticStyle);
+  // Its foot stays, and its top moves by a sixth of the height.
+  EXPECT_NEAR(ShapeOf(leaning, 'I').right, plain.right - plain.top * 0.176, 1);
 
   // A family of the system's that has a regular face only.
   const KJLogFont face = {0, 0, 0, 0, 400, 0, 0, 0, 0, 0, 0, 0, 0, "Family"};

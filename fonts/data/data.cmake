@@ -13,10 +13,10 @@ add_dependencies(fonts_instances_unicode font_data)
 install(DIRECTORY ${data_folder} DESTINATION share)
 
 set(tables_root ${CMAKE_CURRENT_BINARY_DIR}/tables.generated)
-set(tables single_byte_tables contextual_forms glyph_names preferred_glyph_names)
+set(tables single_byte_tables contextual_forms glyph_names preferred_glyph_names small_letters)
 list(TRANSFORM tables REPLACE ".+" "${tables_root}/generated/\\0.inc")
 add_custom_command(OUTPUT ${tables} DEPENDS ${make_data}
   COMMAND ${make_data} tables ${tables_root}/generated
-  COMMENT "Generating the tables of code pages and glyph names")
+  COMMENT "Generating the tables of code pages, glyph names and small letters")
 target_sources(fonts_instances_unicode PRIVATE ${tables})
 target_include_directories(fonts_instances_unicode PRIVATE ${tables_root})

@@ -46,6 +46,7 @@ SINGLE_BYTE_TABLES = {
     -5: "symbol",
 }
 MAC_LOGO = 0xF8FF
+MICRO_SIGN = "\u00B5"
 
 # The private-use characters that tie the characters of one Macintosh code together.
 CORPORATE_CHARACTERS = "".join(
@@ -323,9 +324,22 @@ def glyph_names():
             "".join(f"{{{value}, {row}}},\n" for value, row in sorted(preferred.items())))
 
 
+def small_letters():
+    """Each small letter of the BMP with its capital, or with 0."""
+    letters = [chr(code) for code in range(0x10000) if unicodedata.category(chr(code)) == "Ll"
+               and not code >> 8 == 0x21]  # the letterlike signs
+    capitals = {chr(code).lower(): chr(code) for code in range(0x10000)}  # as the capital of \u00DF
+    for letter in letters:
+        capital = letter.upper() if len(letter.upper()) == 1 else capitals.get(letter, "\0")
+        if capital == letter or letter == MICRO_SIGN:
+            capital = "\0"
+        yield f"{{0x{ord(letter):04X}, 0x{ord(capital):04X}}},\n"
+
+
 def make_tables(root):
     write(root / "single_byte_tables.inc", "".join(single_byte_tables()))
     write(root / "contextual_forms.inc", "".join(contextual_forms()))
+    write(root / "small_letters.inc", "".join(small_letters()))
     by_name, by_value = glyph_names()
     write(root / "glyph_names.inc", by_name)
     write(root / "preferred_glyph_names.inc", by_value)

@@ -209,7 +209,8 @@ FixedBox FontInstanceCache::BoundsInEms(uint32_t glyph, Direction direction) {
         box, origin + FixedPoint{VerticalCentering(width.x, advance.y), 0} - FixedPoint{0, box[1]});
   }
 
-  if (key_.syntheticStyles & kFontSyntheticItalic)
+  // A faux handler slants the glyph itself.
+  if (key_.syntheticStyles & kFontSyntheticItalic && !fauxHandler_)
     box[2] = FixedAdd(box[2], FixedMulSat(SaturateFixed(int64_t{box[3]} - box[1]), kObliqueSlant));
   if (prepared.isBold) {
     const FixedPoint thickening = Divided(prepared.GetSyntheticBoldOffsets(1), unit);

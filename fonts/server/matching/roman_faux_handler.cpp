@@ -4,31 +4,12 @@
 #include <cmath>
 #include <numbers>
 
+#include "small_letters.h"
 #include "string_decoder.h"
 #include "usual_metrics.h"
 
 namespace kerjet {
 namespace {
-
-// clang-format off
-constexpr std::string_view kLowercaseNames[] = {  // sorted
-    "a", "aacute", "acircumflex", "adieresis", "ae", "agrave", "aring", "atilde", "b", "c",
-    "ccedilla", "d", "e", "eacute", "ecircumflex", "edieresis", "egrave", "eth", "f", "g", "h", "i",
-    "iacute", "icircumflex", "idieresis", "igrave", "j", "k", "l", "lslash", "m", "n", "ntilde",
-    "o", "oacute", "ocircumflex", "odieresis", "oe", "ograve", "oslash", "otilde", "p", "q", "r",
-    "s", "scaron", "t", "thorn", "u", "uacute", "ucircumflex", "udieresis", "ugrave", "v", "w", "x",
-    "y", "yacute", "ydieresis", "z", "zcaron"};
-// clang-format on
-static_assert(std::ranges::is_sorted(kLowercaseNames));
-
-constexpr char kCaseDistance = 'a' - 'A';
-
-String UppercaseName(std::string_view lowercase) {
-  String name(lowercase);
-  name[0] -= kCaseDistance;
-  if (lowercase == "ae" || lowercase == "oe") name[1] -= kCaseDistance;
-  return name;
-}
 
 // The stems at both ends of the weight axis, for a font that doesn't tell those of its masters.
 std::pair<int32_t, int32_t> StemRangeOf(std::string_view fontName) {
@@ -100,32 +81,20 @@ Fixed RomanFauxHandler::MeasureLowercaseScale() const {
   return std::clamp(FixedDivSat(FromThousandths(recipe_.info.xHeight), height), 1, kFixedOne);
 }
 
-// Glyph names tell the letters of a Type 1 font, the codes of a to z those of any other.
+// Small letters are told by their characters, whatever the format of the font and the encoding of texts.
 void RomanFauxHandler::MarkLowercase() {
-  const auto mark = [&](size_t lowercase, std::optional<size_t> uppercase) {
-    if (lowercase >= glyphs_.size()) return;
-    glyphs_[lowercase].isLowercase = true;
-    if (Asks(KJFauxAllCapitals | KJFauxSmallCapitals) && uppercase && *uppercase < glyphs_.size()) {
-      glyphs_[lowercase].drawn = *uppercase;
-    }
+  const auto decoder = GetStringDecoder(Base(), GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+  const auto glyphOf = [&](char16_t character) -> FauxGlyphEntry* {
+    const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
+    const bool isMissing = glyph == 0 || glyph == decoder->NotdefGlyph();
+    return isMissing || glyph >= glyphs_.size() ? nullptr : &glyphs_[glyph];
   };
-
-  KJFontDict& base = Base();
-  const Ref<FontProgram> program = GetFontProgram(base);
-  if (program && base.technology() == Technology::Type1) {
-    const Vector<std::string_view> names = program->GlyphNames();
-    for (size_t glyph = 0; glyph < names.size(); ++glyph) {
-      if (!std::ranges::binary_search(kLowercaseNames, names[glyph])) continue;
-      const auto partner = std::ranges::find(names, std::string_view(UppercaseName(names[glyph])));
-      mark(glyph,
-           partner != names.end() ? std::optional<size_t>(partner - names.begin()) : std::nullopt);
-    }
-    return;
-  }
-  const auto decoder = GetStringDecoder(base, recipe_.widthLists.front().encoding.get());
-  for (char letter = 'a'; letter <= 'z'; ++letter) {
-    const uint32_t glyph = GlyphOfCode(*decoder, letter);
-    if (glyph != decoder->NotdefGlyph()) mark(glyph, GlyphOfCode(*decoder, letter - kCaseDistance));
+  for (const auto& [letter, capital] : SmallLetters()) {
+    FauxGlyphEntry* small = glyphOf(letter);
+    if (!small) continue;
+    small->isLowercase = true;
+    if (!Asks(KJFauxAllCapitals | KJFauxSmallCapitals) || !capital) continue;
+    if (const FauxGlyphEntry* drawn = glyphOf(capital)) small->drawn = drawn - glyphs_.data();
   }
 }
 
@@ -209,7 +178,8 @@ const RomanFauxHandler::FauxGlyphEntry& RomanFauxHandler::Fitted(uint32_t glyph)
   FauxGlyphEntry& entry = glyphs_[glyph];
   if (entry.isFitted) return entry;
 
-  const Fixed wanted = Asks(KJFauxAllCapitals) ? glyphs_[entry.drawn].width : entry.width;
+  const Fixed ofCapital = Asks(KJFauxAllCapitals) ? glyphs_[entry.drawn].width : 0;
+  const Fixed wanted = ofCapital ? ofCapital : entry.width;
   const double own = masters_ ? Blend(entry, wanted)
                               : AdvanceOf(Base(), entry.drawn) * FixedToDouble(ScaleOf(entry));
   const double spare = FixedToDouble(wanted) - own;
