@@ -261,6 +261,15 @@ TEST_F(Layout, Positions) {
   EXPECT_EQ(Apply(Request(KJOTPositioning, "liga"), {A}), KJStatusAbsent);
 }
 
+TEST_F(Layout, PositioningLooksPastWhatNobodySees) {
+  run = GlyphsOfText(font, "a\u00ADb");
+  EXPECT_EQ(ApplyToRun(Request(KJOTPositioning, "kern")), KJStatusOk);
+  EXPECT_EQ(run[2].x, 950 * kOne);
+  run = GlyphsOfText(font, "a\u034Fm");
+  ApplyToRun(Request(KJOTPositioning, "mark"));
+  EXPECT_EQ((Numbers{run[2].x / kOne, run[2].y / kOne}), (Numbers{150, -700}));
+}
+
 TEST_F(Layout, MarksStandOnTheirLetterOfALigature) {
   const struct {
     Glyphs input;

@@ -108,7 +108,8 @@ LayoutRun::LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run
   for (uint32_t i = 0; i < run.size(); ++i) {
     const uint32_t glyph = table.Program().IndexOfGlyph(run[i].glyph);
     const LigaturePlace place = PlaceOfSpare(run[i].spare, glyph);
-    glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph), false, place});
+    glyphs_.Insert(
+        i, {.glyph = glyph, .origin = i, .classFlag = classes_.ClassFlag(glyph), .place = place});
     present_.Add(glyph, glyph);
     ligatures_ = std::max(ligatures_, place.ligature);
   }

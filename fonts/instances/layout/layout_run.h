@@ -32,7 +32,8 @@ struct RunGlyph {
   uint32_t glyph;
   uint32_t origin;  // the input position of the glyph that it came from
   uint8_t classFlag;
-  bool inserted = false;  // a later glyph of a multiple substitution
+  bool inserted = false;   // a later glyph of a multiple substitution
+  bool isSkipped = false;  // by all lookups, as if it weren't there
   LigaturePlace place{};
 };
 
@@ -102,7 +103,7 @@ class LayoutRun {
   struct Rule;
 
   bool IsIgnored(const Lookup& lookup, size_t at) const {
-    return lookup.Ignores(glyphs_[at].glyph, glyphs_[at].classFlag);
+    return glyphs_[at].isSkipped || lookup.Ignores(glyphs_[at].glyph, glyphs_[at].classFlag);
   }
   Applied ApplyLookup(const Site& site);
   template <typename Matches>

@@ -17,6 +17,7 @@
 #include <bit>
 #include <cmath>
 
+#include "hidden_glyphs.h"
 #include "layout_run.h"
 #include "opentype_layout.h"
 
@@ -84,10 +85,13 @@ class PositioningRun final : public LayoutRun {
         matrix_(matrix),
         unitsPerEm_(table.Program().UnitsPerEm()),
         size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
+    // Nobody sees a soft hyphen or a joiner, so its neighbours stand side by side.
+    for (size_t i = 0; i < run.size(); ++i) glyphs_[i].isSkipped = IsHidden(run[i]);
     for (size_t i = 1; i < run.size(); ++i) {
       const auto isMark = [&](size_t at) { return glyphs_[at].classFlag == kMarkGlyph; };
       const bool isLater = glyphs_[i - 1].place.follows && i > 1 && !isMark(i - 2);
-      adjustments_[i].letter = isMark(i - 1) || isLater ? adjustments_[i - 1].letter : i - 1;
+      const bool isLetter = !isMark(i - 1) && !isLater && !glyphs_[i - 1].isSkipped;
+      adjustments_[i].letter = isLetter ? i - 1 : adjustments_[i - 1].letter;
     }
   }
 
@@ -345,7 +349,8 @@ class PositioningRun final : public LayoutRun {
     do {
       budget_.Spend();
       if (below-- == 0) return kNoGlyph;
-    } while (site.lookup.IgnoresMark(glyphs_[below].glyph, glyphs_[below].classFlag));
+    } while (glyphs_[below].isSkipped ||
+             site.lookup.IgnoresMark(glyphs_[below].glyph, glyphs_[below].classFlag));
     const LigaturePlace &place = glyphs_[site.at].place, &other = glyphs_[below].place;
     const bool isSameLetter =
         place.ligature == other.ligature

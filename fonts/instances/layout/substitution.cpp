@@ -95,7 +95,11 @@ class SubstitutionRun final : public LayoutRun {
     LigaturePlace place = glyphs_[at].place;
     place.follows = true;
     for (size_t i = 1; i < sequence.Size(); ++i) {
-      glyphs_.Insert(at + i, {sequence[i], origin, classes_.ClassFlag(sequence[i]), true, place});
+      glyphs_.Insert(at + i, {.glyph = sequence[i],
+                              .origin = origin,
+                              .classFlag = classes_.ClassFlag(sequence[i]),
+                              .inserted = true,
+                              .place = place});
       present_.Add(sequence[i], sequence[i]);
     }
     return at + sequence.Size();
