@@ -295,6 +295,43 @@ TEST_F(Codes, ANoBreakHyphenIsTheHyphenOfTheFont) {
   ExpectUnicodeBothWays(font, u"-", Decode(font, u"-"));
 }
 
+TEST_F(Codes, TextWaitsForItsCMap) {
+  ASSERT_TRUE(Start());
+  for (const Path& file : {Path("cid.otf"), kCodedFonts / "Unicode-JP.ttf"}) Install(file);
+  ASSERT_TRUE(AddFolder(Fonts()));
+  const KJEncoding* encoding = OfCMap("Later-H");
+  KJFontDict* const fonts[] = {Find("TestCID"), Find("Unicode-JP")};
+  KJGlyphEntry entry;
+  int32_t count = 1;
+  for (KJFontDict* font : fonts) {
+    EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("A"), 1, encoding, 0, &entry, &count), KJStatusNoDecoder);
+    EXPECT_FALSE(KJEncodingIsValid(font, encoding));
+  }
+  MemoryStream cmap(R"(%!PS
+/CIDInit /ProcSet findresource begin 12 dict begin begincmap
+/CIDSystemInfo 3 dict dup begin /Registry (Adobe) def /Ordering (Japan1) def end def
+/CMapName /Later-H def
+1 begincidchar <41> 34 endcidchar
+endcmap)");
+  ASSERT_EQ(KJNewFont(context, &cmap, 0), KJ_FONT_IS_CMAP);
+  for (KJFontDict* font : fonts) EXPECT_TRUE(KJEncodingIsValid(font, encoding));
+}
+
+// The code page has private-use values for characters that came to Unicode later.
+TEST_F(Codes, CharactersOfACMapAreNotPrivate) {
+  StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf"});
+  KJFontDict* font = Find("DejaVuSans");
+  EXPECT_EQ(Decode(font, "\xC6\xA1\xC8\x54", OfCMap("ETen-B5-H")), Decode(font, u"①Я"));
+  EXPECT_EQ(Decode(font, "\xA8\xBF", OfCMap("GBK-EUC-H")), Decode(font, u"ǹ"));
+  KJTranslator* toUnicode = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
+  EXPECT_EQ(Translate(toUnicode, "\xC6\xA1", OfCMap("ETen-B5-H")).text, U(u"①"));
+  EXPECT_EQ(Translate(toUnicode, U(u"a\u00ADb"), Predefined(KJEncodingUTF16BigEndian),
+                      KJTranslateVisibleOnly)
+                .text,
+            U(u"ab"));
+  KJDeleteTranslator(toUnicode);
+}
+
 TEST_F(Codes, ADocumentsCMapMapsCodesOfAnotherAnew) {
   StartWithCodedFonts();
   MemoryStream cmap(R"(%!PS

@@ -49,10 +49,20 @@ bool IsPDFDocText(const KJEncoding& encoding) {
          IsPredefinedEncoding(encoding, KJEncodingPDFDocBuiltin);
 }
 
+// Whether nothing tells what the text's codes mean, since the CMap that would isn't there.
+bool LacksCMap(const KJEncoding& encoding, const KJFontDict& font) {
+  const bool hasCIDs =
+      font.technology() == Technology::CID || font.technology() == Technology::Rearranged;
+  if (!encoding.cmapName || encoding.codePage != kNoCodePage) return false;
+  const bool goesByCMap = hasCIDs || (encoding.usesCMap && !IsIdentityEncoding(encoding));
+  return goesByCMap && !FindCMapObj(encoding.cmapName, font.context);
+}
+
 class ByteStringDecoder final : public FontDecoder {
  public:
   ByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
       : FontDecoder(key, encoding), characters_(CharacterSet::Of(encoding, font_)) {
+    if (LacksCMap(encoding, font_)) throw StatusError(Status::NoDecoder);
     isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
     const KJEncoding* usual =
@@ -343,7 +353,8 @@ class ByteStringDecoder final : public FontDecoder {
   uint32_t GlyphOfCode(CodeBytes code) {
     if (!characters_) return 0;
     const CodeRun characters = CharactersOf(code);
-    const uint32_t glyph = GlyphOrSubstitute(characters.Bytes());
+    uint32_t glyph = GlyphOrSubstitute(characters.Bytes());
+    if (!glyph && toUnicode_) glyph = GlyphOfCharacters(toUnicode_->PrivateValueOf(code).Bytes());
     // The mapping files lack other widths and codes for private use, and have sequences for some
     // Macintosh characters that a font may have as one.
     if (glyph || characters.Bytes().size() == 2) return glyph;

@@ -10,6 +10,7 @@
 //                 glyph; if not, goes by the glyph
 #include <algorithm>
 
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_queries.h"
@@ -95,6 +96,17 @@ class GlyphPath {
         return {job_.Plain(*control), !(job_.flags & KJTranslateControls)};
       }
     }
+    const CodeRun run = TranslateCharacter(code, glyph);
+    return IsUnwanted(run) ? CodeRun() : run;
+  }
+
+  bool IsUnwanted(const CodeRun& run) const {
+    return job_.flags & KJTranslateVisibleOnly && job_.target.IsUTF16() &&
+           run.Bytes().size() == 2 &&
+           !IsVisibleCharacter(UnitAt(run.Bytes(), 0, ByteOrderOf(job_.target)));
+  }
+
+  CodeRun TranslateCharacter(CodeBytes code, uint32_t glyph) {
     const CodeRun transcoded = recoder_.Recode(code);
     if (glyph == from_->NotdefGlyph()) return transcoded;
     const bool decomposes = job_.flags & KJTranslateDecompose;

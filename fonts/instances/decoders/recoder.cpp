@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "translation_loop.h"
@@ -55,6 +56,8 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
   const Status status = GetTranscoder(from.cmap ? codepage::kUnicode : from.codePage,
                                       to.cmap ? codepage::kUnicode : to.codePage, transcoder_);
   if (status == Status::Refused) throw std::bad_alloc();  // whoever keeps this tries again later
+  if (to.codePage == codepage::kUnicode && !from.cmap)
+    laterCharacters_ = NewCMapUnicodeTranslator(FindDefaultCMap(from.codePage));
 }
 
 CodeRun Recoder::Recode(CodeBytes code) const {
@@ -70,8 +73,25 @@ CodeRun Recoder::Recode(CodeBytes code) const {
     const bool isEquivalent = run.equivalent;
     run = TranscodeToRun(transcoder_, run.Bytes());
     run.equivalent = isEquivalent;
+    if (const Code character = PublicCharacterOf(code, run)) return character;
   }
   return unicodeToCMap_ && run ? ToTargetCMap(run.Bytes()) : run;
+}
+
+CodeRun Recoder::PrivateValueOf(CodeBytes code) const {
+  if (!laterCharacters_) return {};
+  const CodeRun run = TranscodeToRun(transcoder_, code);
+  return PublicCharacterOf(code, run) ? run : CodeRun();
+}
+
+// Empty unless the mapping files have a private-use value for what a CMap knows as a character.
+Code Recoder::PublicCharacterOf(CodeBytes code, const CodeRun& recoded) const {
+  const auto isPrivate = [](CodeBytes character) {
+    return character.size() == 2 && IsPrivateUse(UnitAt(character, 0, ByteOrder::HighFirst));
+  };
+  if (!laterCharacters_ || !isPrivate(recoded.Bytes())) return {};
+  const Code character = laterCharacters_->TranslateCode(code, false).value;
+  return isPrivate(character.Bytes()) ? Code() : character;
 }
 
 // The CMaps of a collection have private-use values, or none, for many characters beyond U+FFFF.

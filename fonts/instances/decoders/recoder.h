@@ -38,8 +38,12 @@ class Recoder {
 
   // One code, which may become a sequence. Empty when there is no counterpart.
   CodeRun Recode(CodeBytes code) const;
+  // The private-use value that stands for the code in fonts from before Unicode had its character. Empty
+  // for most codes.
+  CodeRun PrivateValueOf(CodeBytes code) const;
 
  private:
+  Code PublicCharacterOf(CodeBytes code, const CodeRun& recoded) const;
   CodeRun ToSurrogates(CodeBytes code) const;
   CodeRun ToTargetCMap(CodeBytes character) const;
 
@@ -47,7 +51,8 @@ class Recoder {
   // Between two code pages, or between one of them and UTF-16 on the way to or from a CMap.
   Transcoder transcoder_;
   UniTranslatorPtr cmapToUnicode_;
-  SystemConverter systemToUnicode_;  // from the character set that the source CMap serves
+  UniTranslatorPtr laterCharacters_;  // knows what a code page has as private-use values
+  SystemConverter systemToUnicode_;   // from the character set that the source CMap serves
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
   CMapObj* target_ = nullptr;
   SystemConverter unicodeToSystem_;  // to the character set that the target CMap serves

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "revcmap.h"
@@ -42,10 +43,12 @@ class KJCMapUniTranslator final : public KJUniTranslator {
     if (codePage_ && !toUnicode_) GetTranscoder(*codePage_, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);
     const CodeBytes code = text.first(mapped.length);
-    if (const Code value = ByCharacterSet(code)) return {value, mapped.length};
+    const Code value = ByCharacterSet(code);
+    if (value && !IsPrivateUse(value.Value())) return {value, mapped.length};
     if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
     const ReverseCode found =
         mapped.HasCID() ? values_->GetCode(mapped.CID(), allowEquivalents) : ReverseCode();
+    if (value && (!found.code || found.substituted)) return {value, mapped.length};
     if (!found.code && allowEquivalents && mapped.HasCID())
       return {CharacterOfCID(unicode_.Ordering(), mapped.CID()), mapped.length, true};
     return {found.code, mapped.length, found.substituted, found.fromEquivalenceMap};

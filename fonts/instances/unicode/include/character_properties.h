@@ -52,6 +52,8 @@ int GetUnicodePreference(char16_t unit);
 // False for controls, format characters, line and paragraph separators and soft hyphens.
 bool IsVisibleCharacter(char16_t unit);
 
+constexpr bool IsPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
+
 // Default ignorable characters: joiners, direction marks, variant selectors, soft hyphens and the like,
 // which change what is around them and show nothing themselves.
 constexpr bool IsDefaultIgnorable(char32_t character) {
