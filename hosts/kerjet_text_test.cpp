@@ -194,7 +194,7 @@ TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
   };
   EXPECT_THAT(boundsOf(Run("", 10)), ElementsAre(32767, 32767, -32768, -32768));
   const OLMTextRun run = Run("AA", 10, 5, 20);
-  EXPECT_THAT(boundsOf(run), ElementsAre(10, 25, 34, 42));
+  EXPECT_THAT(boundsOf(run), ElementsAre(9, 24, 35, 43));
 
   OLMRect ems;
   OLMMatrix matrix;
@@ -245,6 +245,48 @@ TEST_F(FontServer, BoundsHoldAllInkAndLittleMore) {
         }
   }
   OLMTerminate();
+}
+
+// A host may draw text into a port of its own, which here writes its path down.
+TEST_F(FontServer, OutlinesGoToAnyPortThatTakesAPath) {
+  static std::string path;
+  path.clear();
+  OLMPortMoveToProc* const moveTo = [](auto, float x, float y) {
+    path += 'M' + std::to_string(std::lround(x)) + ',' + std::to_string(std::lround(y));
+  };
+  OLMPortLineToProc* const lineTo = [](auto, float x, float y) {
+    path += 'L' + std::to_string(std::lround(x)) + ',' + std::to_string(std::lround(y));
+  };
+  OLMPortCurveToProc* const curveTo = [](auto...) { path += 'C'; };
+  OLMPortClosePathProc* const closePath = [](auto) { path += 'Z'; };
+  _t_ZEV procs;
+  _t_ZEVStringInterface strings;
+  _t_ZEVContainerInterface containers;
+  ASSERT_TRUE(FetchZEV(binder, &procs) && FetchZEVStringInterface(binder, &strings) &&
+              FetchZEVContainerInterface(binder, &containers));
+  const auto offer = [&](const char* method, const char* name, auto* proc) {
+    procs.ZEVRegisterProcAddress("OwnPort", method, name, reinterpret_cast<ZEVProc>(proc));
+  };
+  offer("MoveTo", "OLMPortMoveToProc", moveTo);
+  offer("LineTo", "OLMPortLineToProc", lineTo);
+  offer("CurveTo", "OLMPortCurveToProc", curveTo);
+  offer("ClosePath", "OLMPortClosePathProc", closePath);
+  ZEVStringAtom* name = strings.NewStringAtom("OwnPort");
+  ZEVContainer* port = nullptr;
+  ASSERT_FALSE(containers.NewFullContainer(
+      &port, &path, name, [](void*) {}, name));
+  containers.AddRef(port);
+
+  const OLMTextRun run = Run("A", 10, 5, 20);
+  void* outlines = nullptr;
+  origin = {run.originX, run.originY};
+  ASSERT_TRUE(server.NewOutlineIter(&run, &origin, &outlines));
+  EXPECT_TRUE(server.AppendOutline(port, outlines, true));
+  EXPECT_EQ(path, "M6,20L10,20L10,13L6,13Z");
+  server.DeleteOutlineIter(&run, outlines);
+  containers.Release(port);
+  strings.DeleteStringAtom(name);
+  procs.ZEVUnregisterInterface("OwnPort");
 }
 
 TEST_F(FontServer, RunsAreMadeAndCopied) {

@@ -219,12 +219,12 @@ class InkMeasure {
     return known->second;
   }
 
-  // What the pixels of small glyphs add: hints move edges, maps lie on whole pixels, and those of bold
-  // glyphs are thickened to the right and downwards.
+  // What the pixels of small glyphs add: hints move edges, those of accents on capitals by two pixels,
+  // maps lie on whole pixels, and those of bold glyphs are thickened to the right and downwards.
   Box PixelMargin() const {
-    constexpr double kHints = 1.5, kThickening = 1;
+    constexpr double kAccentHints = 2.5, kHints = 1.5, kThickening = 1;
     const bool isStroked = LargestEntry({matrix_.a, matrix_.b, 0, 0}) > kLargestSmoothMap;
-    if (!isBold_ || isStroked) return {kHints, kHints, kHints, kHints};
+    if (!isBold_ || isStroked) return {kAccentHints, kAccentHints, kAccentHints, kAccentHints};
     const auto thickened = [](Fixed byWidth, Fixed byHeight) {
       return kHints + kThickening +
              kBoldLine * (std::abs(FixedToDouble(byWidth)) + std::abs(FixedToDouble(byHeight)) / 2);
@@ -251,6 +251,19 @@ class InkMeasure {
   bool isBold_;
   GlyphOutline outline_;
   HashMap<uint32_t, Box> known_;
+};
+
+// What a path needs of a port, which may be a host's own.
+struct PathMethods {
+  OLMPortMoveToProc* MoveTo;
+  OLMPortLineToProc* LineTo;
+  OLMPortCurveToProc* CurveTo;
+  OLMPortClosePathProc* ClosePath;
+
+  static constexpr ZEVProcName kProcs[] = {{"MoveTo", "OLMPortMoveToProc"},
+                                           {"LineTo", "OLMPortLineToProc"},
+                                           {"CurveTo", "OLMPortCurveToProc"},
+                                           {"ClosePath", "OLMPortClosePathProc"}};
 };
 
 DoublePoint OriginOf(const OLMTextRun& run) {
@@ -401,26 +414,25 @@ uint8_t FontServerNewOutlineIter(const OLMTextRun* run, OLMFixedPoint* origin, v
 }
 
 uint8_t FontServerAppendOutline(ZEVContainer* port, void* iterator, uint8_t whole) {
-  using Port = _t_OLMPortInterface;
   if (!port || !Live(iterator)) return true;
   return OrElse<uint8_t>(true, [&] {
-    const zev::TZEVContainerBase<Port> path(port);
+    const zev::TZEVContainerBase<PathMethods> path(port);
     if (!path) return true;
     for (std::array<KJFloatOutlineIter::Point, 3> p;;) {
       switch (static_cast<KJFloatOutlineIter*>(iterator)->NextSegment(p)) {
         case Segment::GlyphStart:
           break;
         case Segment::Move:
-          path.Call<&Port::MoveTo>(p[0].x, p[0].y);
+          path.Call<&PathMethods::MoveTo>(p[0].x, p[0].y);
           break;
         case Segment::Line:
-          path.Call<&Port::LineTo>(p[0].x, p[0].y);
+          path.Call<&PathMethods::LineTo>(p[0].x, p[0].y);
           break;
         case Segment::Curve:
-          path.Call<&Port::CurveTo>(p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y);
+          path.Call<&PathMethods::CurveTo>(p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y);
           break;
         case Segment::Close:
-          path.Call<&Port::ClosePath>();
+          path.Call<&PathMethods::ClosePath>();
           break;
         case Segment::GlyphEnd:
           if (!whole) return false;
