@@ -72,6 +72,21 @@ TEST_F(Printing, AFileOnTheMachineReplacesTheCoreProcedures) {
   EXPECT_FALSE(Has(job.output.bytes, "procset Quennel_Kerjet_Core"));
 }
 
+// Its printer doesn't know the names by which the job would ask for glyphs.
+TEST_F(Printing, APrintersFontWithoutGlyphNamesIsSentAllTheSame) {
+  for (const auto& [name, status] :
+       {std::pair("UnicodeOnly", KJFontFirstGlyphsBegin), {"MacNamed", KJFontResident}}) {
+    Install(std::string("../coded_fonts/") + name + ".ttf");
+    ASSERT_TRUE(AddFolder(Fonts()));
+    ASSERT_TRUE(font = Find(name));
+    PrintJob job(binder, kTextOnly);
+    job.residentFonts = {name};
+    Show(job, "A");
+    ASSERT_FALSE(job.fontStatuses.empty());
+    EXPECT_EQ(job.fontStatuses.front(), status) << name;
+  }
+}
+
 TEST_F(Printing, SplitsLongStringsAndFullEncodings) {
   PrintJob job(binder, kTextOnly);
   const std::string text = Show(job, std::string(200, 'x'));

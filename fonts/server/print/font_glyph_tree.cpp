@@ -54,6 +54,13 @@ bool BlendsInPrinter(KJFontDict& font) {
   return !font.Has(kFontSyntheticBold) && !font.Has(kFontSyntheticItalic) && BlendedShadowOf(font);
 }
 
+// Whether a printer that has the font may still not know the names by which the job asks for glyphs.
+bool LacksGlyphNames(KJFontDict& font) {
+  if (font.technology() != Technology::TrueType || IsCompositeInPrinter(font)) return false;
+  const Ref<FontProgram> program = GetFontProgram(font);
+  return program && program->GlyphNames().empty();
+}
+
 }  // namespace
 
 FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPSResource& record,
@@ -68,7 +75,7 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   if (notdef_ >= glyphCount_) throw StatusError(Status::BadFont);
   uint8_t download = true, keep = false;
   device.Call<&Controller::QueryPrinterRes>("font", downloadName_.c_str(), &download, &keep);
-  mustDownload_ = download || name.identity;
+  mustDownload_ = download || name.identity || LacksGlyphNames(font);
   keep_ = keep;
   // An identity tree only supplements another, which may have sent the whole font already.
   incremental_ = name.identity || IsIncremental(font.technology(), glyphCount_, device);
