@@ -20,7 +20,10 @@ constexpr Verb kVerbs[] = {
     {"outline", "FONT ID...", "the glyphs' outlines, in thousandths of an em, y up", Outline},
     {"draw", "FONT SIZE TEXT -o OUT.png", "a picture of the text, SIZE pixels an em", Draw},
     {"print", "FONT SIZE TEXT -o OUT [OPTIONS]", "a PostScript page of the text", Print},
-    {"download", "FONT -o OUT [--glyphs ID,...] [OPTIONS]", "the font as PostScript", Download},
+    {"download", "FONT -o OUT [--glyphs ID,...] [OPTIONS]",
+     "the font as PostScript, with the codes of Windows-1252; glyphs from --glyphs have codes from "
+     "32 on",
+     Download},
 };
 
 void PrintHelp() {

@@ -103,6 +103,26 @@ const char* ProcSetNeeded(int32_t kind, const KJPSDownloadOptions& options) {
   }
 }
 
+struct CodedGlyphs {
+  std::vector<uint32_t> glyphs;
+  std::vector<uint16_t> codes;
+};
+
+// Those of the bytes that are characters in the platform's code page, so that "(Text) show" works.
+CodedGlyphs GlyphsOfBytes(KJFontDict* font) {
+  CodedGlyphs found;
+  for (uint16_t code = kFirstCode; code <= UINT8_MAX; ++code) {
+    const uint8_t text = code;
+    KJGlyphEntry entry{};
+    int32_t count = 1;
+    if (KJGetGlyphIDs(font, &text, 1, nullptr, 0, &entry, &count) != KJStatusOk || !entry.glyph)
+      continue;
+    found.glyphs.push_back(entry.glyph);
+    found.codes.push_back(code);
+  }
+  return found;
+}
+
 }  // namespace
 
 void Print(const FontHost& host, Arguments arguments) {
@@ -157,13 +177,17 @@ void Download(const FontHost& host, Arguments arguments) {
   if (set && !KJStreamPSProcSet(set, int16_t(options.device.languageLevel), nullptr, &output))
     throw Failure(std::string("can't write the procedure set ") + set);
 
-  std::vector<uint16_t> codes(options.glyphs.size());
-  std::iota(codes.begin(), codes.end(), kFirstCode);
-  const int32_t count = codes.empty() ? -1 : static_cast<int32_t>(codes.size());
-  if (!KJPSFontStreamDownloadIncr(stream.get(), count, options.glyphs.data(), nullptr, codes.data(),
-                                  nullptr)) {
+  CodedGlyphs coded = {options.glyphs, std::vector<uint16_t>(options.glyphs.size())};
+  std::iota(coded.codes.begin(), coded.codes.end(), kFirstCode);
+  const bool isWhole = options.glyphs.empty();
+  if (isWhole && kind != KJPSKindFile && kind != KJPSKindCID) coded = GlyphsOfBytes(font);
+  const auto send = [&](int32_t count, const uint16_t* codes) {
+    return KJPSFontStreamDownloadIncr(stream.get(), count, coded.glyphs.data(), nullptr, codes,
+                                      nullptr);
+  };
+  const auto count = static_cast<int32_t>(coded.glyphs.size());
+  if ((count && !send(count, coded.codes.data())) || (isWhole && !send(-1, nullptr)))
     throw Failure("the download of " + name + " failed");
-  }
   WriteFile(options.path, output.bytes);
 }
 
