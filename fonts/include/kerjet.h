@@ -230,7 +230,8 @@ KJ_EXPORT void KJAddFontsInInternetDirectory(void); /* does nothing */
 
 /* Adds the fonts and CMaps of the list's first folder, `depth` levels of folders in all (0 and 1:
  * the folder itself), and watches it. What was learnt is kept in `cachePath`, or else in the file
- * "QuennelFnt06.lst" of the folder if that can be written. 0 without a folder or without memory. */
+ * "QuennelFnt06.lst" of the folder if that can be written. 0 without a list or without memory. A
+ * folder that isn't there yet gives 1, and KJGetFontSetSeed adds its fonts when it comes. */
 KJ_EXPORT KJBool KJAddFontsAndConfig(KJFontContext* context, int32_t depth, uint32_t flags,
                                      const char* const* folders, const char* cachePath);
 KJ_EXPORT void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, uint32_t flags);
@@ -582,7 +583,8 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
  * features may ask for. The `spare` of their entries says that nobody should see them: keep it with
  * the glyph, and they take no room and show nothing. Soft hyphens show in code pages only.
  * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
- * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding. */
+ * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding, or the CMap that it
+ * names isn't there. */
 KJ_EXPORT KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
                                  const KJEncoding* encoding, int32_t direction,
                                  KJGlyphEntry* glyphs, int32_t* count);
@@ -665,7 +667,9 @@ enum {
   KJMapsGreyFineHints = 3, /* hinted on a grid four times finer than the pixels */
 };
 
-/* Sets x and y of each glyph, starting at `position`, and moves that to the end of the run. */
+/* Sets x and y of each glyph, starting at `position`, and moves that to the end of the run. Beyond
+ * 32,767 units places wrap around to negative ones, as in a line of 33 ems at 1000 units an em: lay
+ * long lines out in smaller units, or in parts. */
 KJ_EXPORT KJStatus KJGetGlyphLocations(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
                                        const KJMatrix* matrix, const KJFixed* designVector,
                                        KJFixedPoint* position, KJBool vertical);
@@ -884,7 +888,7 @@ enum {
 };
 
 /* How TrueType fonts are sent: glyph by glyph, unless "Whole". With "Large", fonts of up to 350
- * glyphs go whole. Outlines of CJK fonts always make a CIDFont. */
+ * glyphs go whole. Where the engine prints text, outlines of CJK fonts always make a CIDFont. */
 enum {
   KJTTDownloadDefault = 0, /* as KJTTDownloadType1 */
   KJTTDownloadCIDWhole = 1,
