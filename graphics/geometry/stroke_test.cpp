@@ -162,6 +162,30 @@ TEST(Stroke, AdjustedWidths) {
   }
 }
 
+// The bars of a chart in units of its own: so many months, so many sales.
+TEST(Stroke, AdjustedWidthsUnderUnevenScales) {
+  for (const bool antiAlias : {false, true}) {
+    for (const float width : {0.1f, 0.8f, 0.85f}) {
+      for (float month = 1; month < 4; month += 1.0f / 16) {
+        for (const FloatMatrix& matrix :
+             {FloatMatrix{60, 0, 0, 0.5f, 0, 0}, {0, 60, 0.5f, 0, 0, 0}}) {
+          StrokeParams stroke;
+          stroke.SetLineWidth(width);
+          ScanScratch scratch;
+          RunBuffer run;
+          stroke.StrokeToRun(run, Lines({{month, 10}, {month, 200}}, matrix), kWholeRange, scratch,
+                             {.antiAlias = antiAlias});
+          const Rect16 across = matrix.a != 0 ? Rect16{0, 50, 300, 51} : Rect16{50, 0, 51, 300};
+          int sum = 0;
+          for (const uint8_t coverage : PixelsOf(*run.get(), across)) sum += coverage;
+          EXPECT_NEAR(sum / 255.0, 60 * width, 0.02)
+              << "at month " << month << " antiAlias " << antiAlias;
+        }
+      }
+    }
+  }
+}
+
 // Shearing must not make them wider.
 TEST(Stroke, AdjustedWidthsUnderShear) {
   StrokeParams stroke;

@@ -30,21 +30,26 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
   style_ = style;
   sink_ = &sink;
   const FloatMatrix& m = style.matrix;
-  const bool uniform = (m.b == 0 && m.c == 0 && std::abs(m.a) == std::abs(m.d)) ||
-                       (m.a == 0 && m.d == 0 && std::abs(m.b) == std::abs(m.c));
+  const bool isUpright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+  const double scale = std::max(Length({m.a, m.b}), Length({m.c, m.d}));
   double width = style.width;
-  if (style.adjust) {
+  if (style.adjust && isUpright) {
+    width = AdjustStrokeWidth(width * scale, style.antiAlias) / scale;
+  } else if (style.adjust) {
     const Point device = ToDevice({width, width});
     const Point adjusted = ToUser({AdjustStrokeWidth(device.x, style.antiAlias),
                                    AdjustStrokeWidth(device.y, style.antiAlias)});
-    // Adjusting takes away a pixel at most. Under a matrix that shears, the way back to user space
-    // can make anything of that.
-    const double mean = (adjusted.x + adjusted.y) / 2;
-    if (mean >= 0 && mean <= width) width = mean;
+    // Adjusting takes away one and a half pixels at most. Under a matrix that scales unevenly or shears,
+    // the way back to user space can make anything of that.
+    const double mean = (adjusted.x + adjusted.y) / 2,
+                 most = (style.antiAlias ? 0.375 : 1.5) / scale;
+    if (mean >= 0 && mean <= width) width = std::max(mean, width - most);
   }
-  const double scale = std::max(Point(m.a, m.b).Reach(), Point(m.c, m.d).Reach());
   halfWidth_ = std::min(width / 2, kWidestStroke / scale);
-  alignedHalfWidth_ = style.adjust && uniform ? std::abs(halfWidth_) * Point(m.a, m.b).Reach() : -1;
+  alignedHalfWidth_ =
+      Point(std::max(std::abs(m.a), std::abs(m.c)), std::max(std::abs(m.b), std::abs(m.d))) *
+      std::abs(halfWidth_);
+  aligns_ = style.adjust && isUpright;
   forward_ = static_cast<double>(m.c) * m.b > static_cast<double>(m.d) * m.a ? -1 : 1;
   const double threshold = halfWidth_ / style.miterLimit;
   miterThreshold_ = threshold * threshold;
@@ -444,10 +449,10 @@ bool FloatStroker::GetOffset(const Point& direction, Point& offset) const {
 
 // A side on the very boundary of two pixels would cover one less than elsewhere.
 Point FloatStroker::Align(Point point) const {
-  if (alignedHalfWidth_ < 0) return point;
+  if (!aligns_) return point;
   const double pixels = style_.antiAlias ? 4 : 1;
   for (double Point::*const axis : {&Point::x, &Point::y}) {
-    const double side = (point.*axis + alignedHalfWidth_) * pixels;
+    const double side = (point.*axis + alignedHalfWidth_.*axis) * pixels;
     if (std::abs(side - std::nearbyint(side)) < 0.5 / 65536) point.*axis += 0.004;
   }
   return point;

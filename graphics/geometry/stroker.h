@@ -92,7 +92,8 @@ class FloatStroker : public OLMFloatPathPointStream {
   StrokeStyle style_;
   OLMFloatPathPointStream* sink_ = nullptr;
   double halfWidth_ = 0;
-  double alignedHalfWidth_ = -1;  // in device space; below 0: sides need not avoid pixel boundaries
+  bool aligns_ = false;     // sides avoid the boundaries of pixels
+  Point alignedHalfWidth_;  // of upright and of level lines, in device space
   double miterThreshold_ = 0;
   double forward_ = 1;  // -1 when the matrix turns left into right
 
