@@ -71,6 +71,18 @@ const TransformMatrix& DevicePath::InverseMatrix() const {
   return inverse_;
 }
 
+FloatPoint DevicePath::OnBorders(FloatPoint point) {
+  constexpr float kSquares = 4, kRounding = 1.0f / 1024;  // that of floats on the largest pages
+  const __m128 place = _mm_setr_ps(point.x, point.y, 0, 0);
+  const __m128 border = _mm_mul_ps(_mm_round_ps(_mm_mul_ps(place, _mm_set1_ps(kSquares)),
+                                                _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC),
+                                   _mm_set1_ps(1 / kSquares));
+  const __m128 distance = _mm_andnot_ps(_mm_set1_ps(-0.0f), _mm_sub_ps(place, border));
+  const __m128 isNear = _mm_cmple_ps(distance, _mm_set1_ps(kRounding));
+  _mm_storel_pi(reinterpret_cast<__m64*>(&point), _mm_blendv_ps(place, border, isNear));
+  return point;
+}
+
 void DevicePath::MatrixChanged() {
   inverseValid_ = false;
   FloatMatrix m = matrix_.Get();
@@ -158,8 +170,7 @@ inline const PathPoint& DevicePath::CurrentPoint() const {
     CloseOpenSubpath();
   else
     CurrentPoint();
-  FloatPoint point{x, y};
-  if (transform) matrix_.Map(point);
+  const FloatPoint point = transform ? ToDevice({x, y}) : FloatPoint{x, y};
   AppendPoint({point.x, point.y, code});
   subpathOpen_ = true;
   if (code == PathCode::Move) subpathStart_ = point;
@@ -173,9 +184,11 @@ void DevicePath::LineTo(float x, float y) { Add(x, y, PathCode::Line, true); }
 
 void DevicePath::RMoveTo(float dx, float dy) {
   const PathPoint& from = CurrentPoint();
-  FloatPoint way{dx, dy};
-  matrix_.Map(way, true);
-  AddPoint(from.x + way.x, from.y + way.y, PathCode::Move, false);
+  FloatPoint to{dx, dy};
+  matrix_.Map(to, true);
+  to = {from.x + to.x, from.y + to.y};
+  if (matrix_.Proc()) to = OnBorders(to);
+  AddPoint(to.x, to.y, PathCode::Move, false);
 }
 
 void DevicePath::CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to) {
@@ -192,6 +205,8 @@ void DevicePath::CurveToV(FloatPoint control2, FloatPoint to) {
 
 void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to) {
   const PathPoint& from = CurrentPoint();
+  if (matrix_.Proc())
+    for (FloatPoint* point : {&control1, &control2, &to}) *point = OnBorders(*point);
   const auto near = [this](float a, float b) { return std::abs(a - b) <= curveTolerance_; };
   if (near(from.x, control1.x) && near(from.y, control1.y) && near(control2.x, to.x) &&
       near(control2.y, to.y)) {

@@ -124,6 +124,28 @@ TEST(DevicePath, IsHeldWithinTheRangeOfDevices) {
   }
 }
 
+// A matrix of floats leads a little beside the border of two pixels, where a shape would touch one more.
+TEST(DevicePath, EndsOnTheBordersOfPixelsUnderAnyResolution) {
+  for (const float dpi : {150.0f, 300.0f, 600.0f, 1200.0f}) {
+    const float scale = dpi / 72;
+    for (const FloatMatrix& matrix : {FloatMatrix{scale, 0, 0, scale, 0, 0},
+                                      {scale, 0, 0, -scale, 0, 792 * scale},
+                                      {0, scale, -scale, 0, 612 * scale, 0}}) {
+      DevicePath path{TransformMatrix(matrix)};
+      path.MoveTo(0, 0);
+      for (float x = 0; x < 600; x += 12) {
+        path.LineTo(x, x + 12);
+        path.RMoveTo(12, -12);
+        path.CurveTo({x + 36, x}, {x, x + 48}, {x, x});
+      }
+      for (const PathPoint& point : path.Points()) {
+        ASSERT_EQ(point.x, std::round(point.x)) << dpi;
+        ASSERT_EQ(point.y, std::round(point.y)) << dpi;
+      }
+    }
+  }
+}
+
 // Sums are cut to single precision downwards, so that nothing moves into the next pixel.
 TEST(DevicePath, QuarterPixelsAreRoundedDown) {
   std::mt19937 random(1);

@@ -29,15 +29,13 @@ std::optional<Move> FindMove(const FloatMatrix& m) {
 }
 
 // The pixels of a rectangle that stays upright on the device, if it covers them wholly.
-bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix,
-                       const TransformMatrix& toDevice, bool antiAlias, Rect16& pixels) {
-  if (matrix.b != 0 || matrix.c != 0 || toDevice.Get().b != 0 || toDevice.Get().c != 0)
-    return false;
-  FloatPoint start = matrix.TransformPoint({rect.left, rect.top}),
-             end = matrix.TransformPoint({rect.right, rect.bottom});
-  toDevice.Map(start);
-  toDevice.Map(end);
-  return FindWholePixels(start, end, antiAlias, pixels);
+bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix, const DevicePath& path,
+                       bool antiAlias, Rect16& pixels) {
+  const FloatMatrix& toDevice = path.Matrix().Get();
+  if (matrix.b != 0 || matrix.c != 0 || toDevice.b != 0 || toDevice.c != 0) return false;
+  return FindWholePixels(path.ToDevice(matrix.TransformPoint({rect.left, rect.top})),
+                         path.ToDevice(matrix.TransformPoint({rect.right, rect.bottom})), antiAlias,
+                         pixels);
 }
 
 Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHeaderSize}; }
@@ -136,7 +134,7 @@ bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix
     return !IntersectRect(band, kPaths, band) || paint(RectRun(reach));
   }
   const bool antiAlias = options & OLMOptionAntiAliasPaths;
-  if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))
+  if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path(), antiAlias, pixels))
     return paint(RectRun(pixels));
   DevicePath path(state.Path(), DevicePath::Share::Buffer);
   path.NewPath();

@@ -91,6 +91,15 @@ class DevicePath : public Allocated {
   void Translate(float x, float y);
   void Scale(float sx, float sy);
 
+  // Where a point of user space lies in the path. What the matrix leads to the border of two quarters of
+  // a pixel lies there exactly: rounded to a float it may come out beside it, and a shape that ends there
+  // would touch one more.
+  FloatPoint ToDevice(FloatPoint point) const {
+    if (!matrix_.Proc()) return point;
+    matrix_.Map(point);
+    return OnBorders(point);
+  }
+
   // ---- Building; points in user space, unless said otherwise ----
   // All but MoveTo throw OLMInternalException on an empty path.
   void NewPath();
@@ -134,6 +143,7 @@ class DevicePath : public Allocated {
   float StrokeCurveTolerance() const { return strokeCurveTolerance_; }
 
  private:
+  static FloatPoint OnBorders(FloatPoint point);
   void Add(float x, float y, PathCode code, bool transform);
   void AppendPoint(const PathPoint& point);
   void CloseOpenSubpath();
