@@ -40,6 +40,35 @@ TEST_F(Groups, ArePaintedAsOneWithTheAlphaOutside) {
   }
 }
 
+// The soft edge of a clip counts once, however deep the groups are in it.
+TEST_F(Groups, AClipSoftensAnEdgeOnce) {
+  for (const bool isolated : {true, false}) {
+    for (const bool narrows : {false, true}) {  // by another clip within the groups
+      Row direct;
+      for (const int groups : {0, 1, 2, 3}) {
+        NewPage(OLMFamilyGray, 20, 1);
+        draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+        draw.MoveTo(port, 2, -3);
+        draw.LineTo(port, 12, 4);
+        draw.LineTo(port, 14, 4);
+        draw.LineTo(port, 4, -3);
+        Succeeds(draw.Clip(port));
+        draw.NewPath(port);
+        for (int i = 0; i < groups; ++i) Begin(isolated, false);
+        if (narrows) {
+          draw.Rect(port, 0, 0, 8, 1);
+          Succeeds(draw.Clip(port));
+          draw.NewPath(port);
+        }
+        FillRect(0, 0, 20, 1);
+        for (int i = 0; i < groups; ++i) End();
+        if (groups == 0) direct = RowOf(0);
+        ExpectNear(RowOf(0), direct, 1);
+      }
+    }
+  }
+}
+
 TEST_F(Groups, OnlyThoseThatAreNotIsolatedBlendWithThePage) {
   for (const bool isolated : {true, false}) {
     NewPage(OLMFamilyGray, 1, 1, 128);

@@ -312,6 +312,28 @@ RunRef RunIntersect(RunRowIndex& index, const Run& other) {
   return CombineSpanRows<true>(index.From<SpanRows>(top), SpanRows(other, top), common);
 }
 
+RunRef RunTouched(const Run& coverage) {
+  const Rect16& bounds = coverage.bounds;
+  SpanRunBuilder run(bounds.top);
+  RunRowIterator rows(coverage, bounds.top);
+  Vector<RunSpan> spans;
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    spans.clear();
+    bool inside = false;
+    for (CoverageCursor cursor(rows.Next()); cursor.column != INT_MAX;) {
+      const auto column = static_cast<int16_t>(cursor.column);
+      cursor.Step();
+      if (std::exchange(inside, cursor.coverage > 0) == inside) continue;
+      if (inside)
+        spans.push_back({column, 0});
+      else
+        spans.back().end = column;
+    }
+    run.AddRow(spans);
+  }
+  return run.Finish(bounds.left, bounds.right);
+}
+
 namespace {
 
 int64_t Area(const Rect16& rect) {

@@ -56,6 +56,9 @@ Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, co
   if (shape.stroke) shape_.stroke = &stroke_.emplace(*shape.stroke);
 }
 
+Clip::Clip(std::shared_ptr<Clip> outer)
+    : outer_(std::move(outer)), bounds_(outer_->bounds_), depth_(outer_->depth_ + 1) {}
+
 // One after the other: each would otherwise end the next from within, as deep as clips are nested.
 Clip::~Clip() {
   while (outer_ && outer_.use_count() == 1) outer_ = std::move(outer_->outer_);
@@ -66,7 +69,7 @@ const std::shared_ptr<ClipPart>& Clip::Whole(ScanScratch& scratch) {
   for (Clip* clip = this; !clip->whole_; clip = clip->outer_.get()) unmade.push_back(clip);
   for (; !unmade.empty(); unmade.pop_back()) {
     Clip& clip = *unmade.back();
-    clip.part_ = clip.whole_ = clip.Make(*clip.outer_->whole_, kWholeRange, Columns::All, scratch);
+    clip.part_ = clip.whole_ = clip.Make(clip.outer_->whole_, kWholeRange, Columns::All, scratch);
     // There is nothing more to make.
     clip.path_.reset();
     clip.outer_ = nullptr;
@@ -94,21 +97,24 @@ const std::shared_ptr<ClipPart>& Clip::Within(const Rect16& area, const Rect16& 
   }
   for (; !unmade.empty(); unmade.pop_back()) {
     const auto [clip, own] = unmade.back();
-    clip->part_ = clip->Make(*clip->outer_->part_, own, Columns::Clipped, scratch);
+    clip->part_ = clip->Make(clip->outer_->part_, own, Columns::Clipped, scratch);
   }
   return part_;
 }
 
-std::shared_ptr<ClipPart> Clip::Make(ClipPart& outer, const Rect16& reach, Columns columns,
-                                     ScanScratch& scratch) const {
+std::shared_ptr<ClipPart> Clip::Make(const std::shared_ptr<ClipPart>& outer, const Rect16& reach,
+                                     Columns columns, ScanScratch& scratch) const {
+  const Run& around = outer->GetRun();
+  if (!path_)
+    return around.kind == RunKind::Coverage ? NewPart(RunTouched(around), outer->Reach()) : outer;
   Rect16 area;
-  if (!IntersectRect(outer.GetRun().bounds, reach, area)) return NewPart(NewEmptyRun(), reach);
+  if (!IntersectRect(around.bounds, reach, area)) return NewPart(NewEmptyRun(), reach);
   RunBuffer run;
   if (shape_.stroke)
     shape_.stroke->StrokeToRun(run, *path_, area, scratch, shape_.options, columns);
   else
     run.SetFromPath(*path_, shape_.rule, area, scratch, shape_.options.antiAlias, columns);
-  return NewPart(outer.Intersect(*run.get()), reach);
+  return NewPart(outer->Intersect(*run.get()), reach);
 }
 
 }  // namespace olm

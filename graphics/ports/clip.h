@@ -1,4 +1,5 @@
-// The clip of a graphics state: everything, a run, or what a path leaves of another clip.
+// The clip of a graphics state: everything, a run, or what a path leaves of another clip; in a
+// transparency group also what the clip around it touches.
 //
 // Many clips are far larger than what is painted under them, most of all when somebody zooms into a
 // drawing. So a path is kept as it is until something is painted, and then only that part of the clip
@@ -43,6 +44,8 @@ class Clip {
   // What the path, which touches nothing beyond `touched`, leaves of the outer clip. Both are kept, so
   // these must not become too many.
   Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, const Rect16& touched);
+  // All pixels that the outer clip touches, without its soft edges.
+  explicit Clip(std::shared_ptr<Clip> outer);
   ~Clip();
 
   int Depth() const { return depth_; }  // how many clips it keeps
@@ -55,13 +58,13 @@ class Clip {
                                           ScanScratch& scratch);
 
  private:
-  std::shared_ptr<ClipPart> Make(ClipPart& outer, const Rect16& reach, Columns columns,
-                                 ScanScratch& scratch) const;
+  std::shared_ptr<ClipPart> Make(const std::shared_ptr<ClipPart>& outer, const Rect16& reach,
+                                 Columns columns, ScanScratch& scratch) const;
 
   std::shared_ptr<ClipPart> whole_, part_;  // null until they are asked for
   // What it is made of, until all of it is there:
   std::shared_ptr<Clip> outer_;
-  std::optional<DevicePath> path_;
+  std::optional<DevicePath> path_;  // none: it only hardens the outer one's edges
   std::optional<StrokeParams> stroke_;
   Shape shape_{};
   Rect16 bounds_;

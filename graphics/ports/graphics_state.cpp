@@ -290,6 +290,14 @@ void RasterGState::ClipWithRun(const Run& run, const Rect16& devices) {
   clipValid_ = true;
 }
 
+void RasterGState::HardenClip() {
+  const bool isHard = clipPart_ && clipPart_->Reach() == kWholeRange &&
+                      clipPart_->GetRun().kind != RunKind::Coverage;
+  if (!clipValid_ || isHard) return;
+  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_);
+  clipPart_ = nullptr;
+}
+
 void RasterGState::PushMaskPaint(const IRasterPaint& paint) {
   Ref<MaskPaint> mask(new MaskPaint);
   mask->paint = paint;

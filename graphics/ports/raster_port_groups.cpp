@@ -35,6 +35,7 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
   devices_.reserve(devices_.size() + groups.size());
   GStatePort::StartTransparencyGroup({}, space, flags);
   State().DropMaskPaints();
+  State().HardenClip();
   ++groupDepth_;
   for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
 }

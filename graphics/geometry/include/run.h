@@ -199,6 +199,8 @@ class CoverageRunBuilder : GrowingRun {
 // New runs; the operands stay as they are.
 RunRef RunIntersect(const Run& a, const Run& b);
 RunRef RunUnion(const Run& a, const Run& b);
+// Every pixel that a coverage run covers, if only in part.
+RunRef RunTouched(const Run& coverage);
 
 // Moves a run in place. False, and nothing moved, when it would leave the 16-bit range.
 bool RunTranslate(Run& run, int dx, int dy);

@@ -107,6 +107,8 @@ class RasterGState final : public BaseGState {
   // Clips by the current path, its stroke, or a run.
   void ClipToPath(FillRule rule, bool stroke);
   void ClipWithRun(const Run& run, const Rect16& devices);
+  // For what is drawn in a transparency group: the clip softens an edge once, where the group is painted.
+  void HardenClip();
   void InvalidateClip() { clipValid_ = false; }  // nothing is painted in this state any more
 
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
