@@ -201,7 +201,6 @@ TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
   }
 }
 
-// The pixels under a clip of several rectangles are read back, painted and written back.
 TEST_F(DeviceContexts, AClipOfSeveralRectanglesHoldsAtEveryDepth) {
   const SurfaceRect clip[] = {{0, 0, 7, 9}, {5, 4, 13, 16}, {17, 2, 30, 3}};
   const auto isInClip = [&](int x, int y) {

@@ -441,7 +441,9 @@ void RasterPort::PaintRun(const Run& run, const Rect16& area, const PaintState& 
 }
 
 void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint) {
-  SetupRasterPaint(device, shape, State().GetClipPaint(), {}, paint, ForPainter());
+  ContextSurface* surface = device.Surface();
+  SetupRasterPaint(device, shape, State().GetClipPaint(),
+                   surface ? surface->Clip() : IRasterPaint(), paint, ForPainter());
 }
 
 PaintPort RasterPort::ForPainter() {

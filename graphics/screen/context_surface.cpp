@@ -35,6 +35,7 @@ void ContextSurface::Attach(SurfaceContext* context) {
 }
 
 SurfaceContext* ContextSurface::Detach() noexcept {
+  copy_ = Vector<uint8_t>();
   if (std::exchange(isDisplay_, false) && hasPalette_)
     SurfaceSelectPalette(context_, previousPalette_);
   return std::exchange(context_, nullptr);
@@ -45,6 +46,45 @@ Rect16 ContextSurface::Visible() const {
   if (!SurfaceMapPixels(context_, &mapping)) return {};
   const SurfaceRect& visible = mapping.visible;
   return ToRect16({visible.left, visible.top, visible.right, visible.bottom});
+}
+
+namespace {
+
+RunRef RunOf(std::span<const SurfaceRect> rects) {
+  if (rects.size() == 1)
+    return NewRectRun(ToRect16({rects[0].left, rects[0].top, rects[0].right, rects[0].bottom}));
+  const size_t half = rects.size() / 2;
+  return RunUnion(*RunOf(rects.first(half)), *RunOf(rects.subspan(half)));
+}
+
+bool AreSame(const SurfaceRect& a, const SurfaceRect& b) {
+  return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
+}
+
+}  // namespace
+
+const IRasterPaint& ContextSurface::Clip() {
+  static const IRasterPaint kNone;
+  SurfaceMapping mapping;
+  if (!SurfaceMapPixels(context_, &mapping) || mapping.clipCount < 2) return kNone;
+  Vector<SurfaceRect> rects;
+  const auto [x, y] = mapping.corner;
+  for (const SurfaceRect& rect : std::span(mapping.clip, mapping.clipCount))
+    rects.push_back({rect.left + x, rect.top + y, rect.right + x, rect.bottom + y});
+  if (!std::ranges::equal(rects, clipRects_, AreSame)) {
+    clip_ = {};
+    clipRun_ = RunOf(rects);
+    clip_ = IRasterPaint::OfRun(*clipRun_);
+    clipRects_ = std::move(rects);
+  }
+  return clip_;
+}
+
+std::span<const uint8_t> ContextSurface::Memory() const {
+  SurfaceMapping mapping;
+  if (!SurfaceMapPixels(context_, &mapping)) return {};
+  const SurfacePixels& pixels = mapping.pixels;
+  return {pixels.base, static_cast<size_t>(pixels.height) * pixels.rowBytes};
 }
 
 // ---- Its pixels ----
@@ -76,8 +116,8 @@ PixelRows ContextSurface::Open(const Rect16& area, PageUse use) {
                    !HasFormatOf(mapping.pixels);
     const auto [x, y] = mapping.corner;
     const Rect32 whole{x, y, x + mapping.pixels.width, y + mapping.pixels.height};
-    if (!mapping.isClipped && HasFormatOf(mapping.pixels) &&
-        Contains(whole, RectCast<int32_t>(area)) && Contains(RectCast<int32_t>(kWholeRange), whole))
+    if (HasFormatOf(mapping.pixels) && Contains(whole, RectCast<int32_t>(area)) &&
+        Contains(RectCast<int32_t>(kWholeRange), whole))
       return {format_, ToRect16(whole), mapping.pixels.base, mapping.pixels.rowBytes};
   }
 
@@ -85,6 +125,7 @@ PixelRows ContextSurface::Open(const Rect16& area, PageUse use) {
   const Rect16 bounds = ToRect16({area.left & ~7, area.top & ~7, area.right, area.bottom});
   const size_t rowBytes = (size_t(bounds.right - bounds.left) * format_.bitsPerPixel + 31) / 32 * 4;
   copy_.assign(rowBytes * (bounds.bottom - bounds.top), kUnpainted);
+  isCopied_ = true;
   copyRows_ = {format_, bounds, copy_.data(), rowBytes};
   const SurfacePixels pixels = Describe(copy_.data(), rowBytes, bounds);
   if (!isCopyBlank_) SurfaceReadPixels(context_, {bounds.left, bounds.top}, &pixels);
@@ -92,30 +133,13 @@ PixelRows ContextSurface::Open(const Rect16& area, PageUse use) {
 }
 
 void ContextSurface::Close() noexcept {
-  if (copy_.empty()) return;
+  if (!std::exchange(isCopied_, false)) return;
   const SurfacePixels pixels = Describe(copy_.data(), copyRows_.rowBytes, copyRows_.bounds);
+  const SurfacePoint at = {copyRows_.bounds.left, copyRows_.bounds.top};
   if (isCopyBlank_)
-    WritePaintedSpans();
+    SurfaceWritePaintedPixels(context_, at, &pixels, kUnpainted);
   else
-    SurfaceWriteBackPixels(context_, {copyRows_.bounds.left, copyRows_.bounds.top}, &pixels);
-  copy_ = Vector<uint8_t>();
-}
-
-void ContextSurface::WritePaintedSpans() const {
-  const Rect16& bounds = copyRows_.bounds;
-  const auto isPainted = [](uint8_t index) { return index != kUnpainted; };
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
-    uint8_t *row = copyRows_.Row(y), *rowEnd = row + (bounds.right - bounds.left);
-    for (uint8_t* start = std::find_if(row, rowEnd, isPainted); start != rowEnd;) {
-      uint8_t* end = std::find(start, rowEnd, kUnpainted);
-      const SurfaceRect to = {bounds.left + int(start - row), y, bounds.left + int(end - row),
-                              y + 1};
-      const SurfacePixels span =
-          Describe(start, end - start, ToRect16({to.left, to.top, to.right, to.bottom}));
-      SurfaceStretchPixels(context_, &to, &span, SurfaceCopy, SurfaceColorOnColor);
-      start = std::find_if(end, rowEnd, isPainted);
-    }
-  }
+    SurfaceWriteBackPixels(context_, at, &pixels);
 }
 
 Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model) {

@@ -58,6 +58,22 @@ void ColorRows::SetValue(int x, int y, uint32_t value) const {
   }
 }
 
+void ColorRows::GetValues(int x, int y, std::span<uint32_t> values) const {
+  const uint8_t* pixel = AddressOf(pixels_, x, y);
+  if (pixels_.depth == 8)
+    for (uint32_t& value : values) value = *pixel++;
+  else
+    for (uint32_t& value : values) value = GetValue(x++, y);
+}
+
+void ColorRows::SetValues(int x, int y, std::span<const uint32_t> values) const {
+  uint8_t* pixel = AddressOf(pixels_, x, y);
+  if (pixels_.depth == 8)
+    for (const uint32_t value : values) *pixel++ = static_cast<uint8_t>(value);
+  else
+    for (const uint32_t value : values) SetValue(x++, y, value);
+}
+
 SurfaceColor ColorRows::ColorOf(uint32_t value) const {
   if (pixels_.depth <= 8) return value < palette_.size() ? palette_[value] & kWhite : 0;
   if (pixels_.depth > 16) return value;
@@ -89,6 +105,12 @@ uint8_t ColorRows::Search(SurfaceColor color) const {
     best = std::min(best, largest << 18 | (red + green + blue) << 8 | i);
   }
   return static_cast<uint8_t>(best);
+}
+
+ValueMap::ValueMap(const ColorRows& from, int fromDepth, ColorRows& to) : from_(from), to_(to) {
+  if (fromDepth > 8) return;
+  for (uint32_t value = 0; value < 1u << fromDepth; ++value)
+    table_.push_back(to.ValueOf(from.ColorOf(value)));
 }
 
 }  // namespace surfaces

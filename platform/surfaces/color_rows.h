@@ -3,6 +3,7 @@
 
 #include <array>
 #include <span>
+#include <vector>
 
 #include "surfaces.h"
 
@@ -26,7 +27,7 @@ constexpr uint16_t ToFiveBitsEach(SurfaceColor color) {
   return (color >> 9 & 0x7C00) | (color >> 6 & 0x3E0) | (color >> 3 & 0x1F);
 }
 
-// Access to single pixels. The record must stay.
+// Access to pixels, one by one or in rows. The record must stay.
 class ColorRows {
  public:
   explicit ColorRows(const SurfacePixels& pixels);
@@ -37,6 +38,8 @@ class ColorRows {
   // A pixel's bits as they are stored, without the spare ones.
   uint32_t GetValue(int x, int y) const;
   void SetValue(int x, int y, uint32_t value) const;
+  void GetValues(int x, int y, std::span<uint32_t> values) const;
+  void SetValues(int x, int y, std::span<const uint32_t> values) const;
   SurfaceColor ColorOf(uint32_t value) const;
   uint32_t ValueOf(SurfaceColor color);  // of the nearest colour
 
@@ -51,6 +54,23 @@ class ColorRows {
   const SurfacePixels& pixels_;
   std::span<const SurfaceColor> palette_;
   std::array<Found, 256> found_;  // the latest searches, by a hash of the colour
+};
+
+// Leads from the values of some pixels to those of others.
+class ValueMap {
+ public:
+  ValueMap(const ColorRows& from, int fromDepth, ColorRows& to);
+  uint32_t Of(uint32_t value) {
+    return table_.empty() ? to_.ValueOf(from_.ColorOf(value)) : table_[value];
+  }
+  void Apply(std::span<uint32_t> values) {
+    for (uint32_t& value : values) value = Of(value);
+  }
+
+ private:
+  const ColorRows& from_;
+  ColorRows& to_;
+  std::vector<uint32_t> table_;  // of values that have a palette
 };
 
 }  // namespace surfaces

@@ -165,17 +165,22 @@ int32_t SurfaceReadPixels(SurfaceContext* context, SurfacePoint at, const Surfac
     const SurfaceRect inside = Intersect(area, {0, 0, whole.width, whole.height});
     const ColorRows target(whole);
     ColorRows copy(*pixels);
-    if (inside.right - inside.left < pixels->width || inside.bottom - inside.top < pixels->height)
-      for (int y = 0; y < pixels->height; ++y)
-        for (int x = 0; x < pixels->width; ++x) copy.Set(x, y, 0);
+    if (inside.right - inside.left < pixels->width || inside.bottom - inside.top < pixels->height) {
+      const std::vector<uint32_t> black(pixels->width, copy.ValueOf(0));
+      for (int y = 0; y < pixels->height; ++y) copy.SetValues(0, y, black);
+    }
     const bool areAlike = AreStoredAlike(whole, *pixels);
+    ValueMap map(target, whole.depth, copy);
+    std::vector<uint32_t> values(inside.right - inside.left);
     for (int y = inside.top; y < inside.bottom; ++y) {
-      if (areAlike)
+      if (areAlike) {
         CopySpan(*pixels, {inside.left - area.left, y - area.top}, whole, {inside.left, y},
                  inside.right - inside.left);
-      else
-        for (int x = inside.left; x < inside.right; ++x)
-          copy.Set(x - area.left, y - area.top, target.Get(x, y));
+        continue;
+      }
+      target.GetValues(inside.left, y, values);
+      map.Apply(values);
+      copy.SetValues(inside.left - area.left, y - area.top, values);
     }
     return 1;
   });
@@ -189,12 +194,43 @@ int32_t SurfaceWriteBackPixels(SurfaceContext* context, SurfacePoint at,
     const SurfacePixels& whole = context->Target().pixels;
     ColorRows target(whole), copy(*pixels);
     const bool areAlike = AreStoredAlike(whole, *pixels);
+    ValueMap map(target, whole.depth, copy);
+    std::vector<uint32_t> before, now;
     VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
       if (areAlike)
         return CopySpan(whole, {left, y}, *pixels, {left - area.left, y - area.top}, right - left);
-      for (int x = left; x < right; ++x) {
-        const uint32_t value = copy.GetValue(x - area.left, y - area.top);
-        if (value != copy.ValueOf(target.Get(x, y))) target.Set(x, y, copy.ColorOf(value));
+      before.resize(right - left);
+      now.resize(right - left);
+      target.GetValues(left, y, before);
+      map.Apply(before);
+      copy.GetValues(left - area.left, y - area.top, now);
+      for (int x = left; x < right; ++x)
+        if (const uint32_t value = now[x - left]; value != before[x - left])
+          target.Set(x, y, copy.ColorOf(value));
+    });
+    return 1;
+  });
+}
+
+int32_t SurfaceWritePaintedPixels(SurfaceContext* context, SurfacePoint at,
+                                  const SurfacePixels* pixels, uint8_t unpainted) {
+  return WithContext(context, [&] {
+    if (!IsValid(pixels) || pixels->depth != 8) return 0;
+    const SurfaceRect area = AreaOf(*context, at, *pixels);
+    ColorRows target(context->Target().pixels);
+    const ColorRows source(*pixels);
+    ValueMap map(source, pixels->depth, target);
+    const uint64_t eightUnpainted = unpainted * 0x0101010101010101u;
+    VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
+      const uint8_t* const row = AddressOf(*pixels, 0, y - area.top) - area.left;
+      for (int x = left; x < right;) {
+        uint64_t eight;
+        if (right - x >= 8 && (std::memcpy(&eight, row + x, 8), eight == eightUnpainted)) {
+          x += 8;
+          continue;
+        }
+        if (row[x] != unpainted) target.SetValue(x, y, map.Of(row[x]));
+        ++x;
       }
     });
     return 1;

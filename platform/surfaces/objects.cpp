@@ -189,11 +189,15 @@ int32_t SurfaceMapPixels(SurfaceContext* context, SurfaceMapping* mapping) {
     if (!mapping) return 0;
     const auto [x, y] = context->ToTarget({0, 0});
     const SurfaceRect visible = context->Visible();
+    const std::span<const SurfaceRect> clip =
+        context->state.clip ? std::span<const SurfaceRect>(*context->state.clip)
+                            : std::span<const SurfaceRect>();
     *mapping = {
         .pixels = context->Target().pixels,
         .corner = {-x, -y},
         .visible = {visible.left - x, visible.top - y, visible.right - x, visible.bottom - y},
-        .isClipped = context->state.clip && context->state.clip->size() > 1};
+        .clip = clip.data(),
+        .clipCount = clip.size()};
     return 1;
   });
 }

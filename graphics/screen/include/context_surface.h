@@ -1,14 +1,14 @@
 // The pixels of a raster device that draws on a device context.
 //
-// Where the context's pixels have the device's format and a rectangle for a clip, they are painted
-// in place. Otherwise the area of each fill is read back into a copy, painted there and written
-// back.
+// Where the context's pixels have the device's format, they are painted in place. Otherwise the area
+// of each fill is read back into a copy, painted there and written back.
 #pragma once
 
 #include <optional>
 
 #include "image.h"
 #include "pixel_codec.h"
+#include "raster_paint.h"
 #include "surfaces.h"
 
 namespace olm {
@@ -34,6 +34,9 @@ class ContextSurface : public Allocated {
   SurfaceContext* Context() const { return context_; }
 
   Rect16 Visible() const;  // the bounds of what can be drawn on
+  // What the context lets through of that: empty for a rectangle. Whoever paints in place heeds it.
+  const IRasterPaint& Clip();
+  std::span<const uint8_t> Memory() const;  // where the context's pixels lie
 
   // Pixels that hold at least `area`, until Close. OLMInternalException when a printer's are to be
   // mixed with.
@@ -52,7 +55,6 @@ class ContextSurface : public Allocated {
   static constexpr uint8_t kUnpainted = 255;  // an index beyond the 8-bit screen palette
 
   bool HasFormatOf(const SurfacePixels& pixels) const;
-  void WritePaintedSpans() const;
   SurfacePixels Describe(uint8_t* base, size_t rowBytes, const Rect16& area) const;
 
   PixelFormat format_;
@@ -63,8 +65,13 @@ class ContextSurface : public Allocated {
   bool isDisplay_ = false;
   const SurfacePalette* previousPalette_ = nullptr;
 
-  Vector<uint8_t> copy_;  // between Open and Close, unless the pixels are painted in place
+  Vector<SurfaceRect> clipRects_;  // of the latest clip that is no rectangle, on the device
+  RunRef clipRun_;
+  IRasterPaint clip_;
+
+  Vector<uint8_t> copy_;  // its memory stays until Detach
   PixelRows copyRows_;
+  bool isCopied_ = false;     // between Open and Close, unless the pixels are painted in place
   bool isCopyBlank_ = false;  // it was filled with kUnpainted, not read back
   Ref<ImageObj> readBack_;
 };

@@ -154,12 +154,19 @@ SURFACES_EXPORT int32_t SurfaceReadPixels(SurfaceContext* context, SurfacePoint 
 SURFACES_EXPORT int32_t SurfaceWriteBackPixels(SurfaceContext* context, SurfacePoint at,
                                                const SurfacePixels* pixels);
 
+/* Writes pixels of 8 bits, all but those of the value `unpainted`. */
+SURFACES_EXPORT int32_t SurfaceWritePaintedPixels(SurfaceContext* context, SurfacePoint at,
+                                                  const SurfacePixels* pixels, uint8_t unpainted);
+
 /* For those who draw into the pixels themselves. Valid until the desktop or the context changes. */
 typedef struct SurfaceMapping {
   SurfacePixels pixels; /* of the whole bitmap or desktop */
   SurfacePoint corner;  /* of these, in the context's coordinates, like the next */
   SurfaceRect visible;  /* the bounds of what may be drawn on */
-  int32_t isClipped;    /* not all within these bounds may be */
+  /* Where there are several, only what lies in one of these rectangles may be. They may overlap, and are
+   * in the context's coordinates once `corner` is added. */
+  const SurfaceRect* clip;
+  size_t clipCount;
 } SurfaceMapping;
 SURFACES_EXPORT int32_t SurfaceMapPixels(SurfaceContext* context, SurfaceMapping* mapping);
 
