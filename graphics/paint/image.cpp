@@ -137,6 +137,18 @@ Ref<ImageObj> ImageObj::WithDecode(std::span<const float> decode) const {
   return image;
 }
 
+Ref<ImageObj> ImageObj::WithCopyOfRows(int top, int bottom) const {
+  ImageLayout layout = Layout();
+  layout.rowBytes = 0;
+  const auto image = New<ImageObj>(space_, layout);
+  for (int y = top; y < bottom; ++y) {
+    const auto row = static_cast<size_t>(y - bounds_.top);
+    std::memcpy(image->pixels_ + row * image->rowBytes_, pixels_ + row * rowBytes_,
+                std::min(image->rowBytes_, rowBytes_));
+  }
+  return image;
+}
+
 size_t ImageObj::PixelBytes() const {
   return static_cast<size_t>(bounds_.bottom - bounds_.top) * rowBytes_;
 }

@@ -1,6 +1,8 @@
 #include "raster_device.h"
 
 #include <cstring>
+#include <functional>
+#include <span>
 
 #include "context_surface.h"
 #include "raster_pipeline.h"
@@ -70,6 +72,14 @@ bool RasDev::HasAlpha() const { return pipeline_->Rows().format.hasAlpha; }
 void RasDev::MoveBy(int dx, int dy) {
   bounds_ = MovedRect(bounds_, dx, dy);
   pipeline_->MoveTo(bounds_);
+}
+
+bool RasDev::SharesMemoryWith(const ImageObj& image) const {
+  const std::span<const uint8_t> own = surface_ ? surface_->Memory() : pipeline_->Rows().Memory();
+  const auto* other = reinterpret_cast<const uint8_t*>(image.Pixels());
+  const std::less<const uint8_t*> isBefore;
+  return other && isBefore(other, own.data() + own.size()) &&
+         isBefore(own.data(), other + image.PixelBytes());
 }
 
 const uint8_t* RasDev::BackdropAlpha(int x, int y) const {

@@ -405,7 +405,7 @@ void RasterPort::PaintShape(const Run& run) {
     return PaintRun(run, area, State().GetPaintState());
   }
   PaintState paint = State().GetPaintState();
-  PaintWithVirtualImages(paint, run, area);
+  PaintWithImages(paint, run, area);
 }
 
 // Cells that blend or overprint must meet the page itself, not a raster of their own.

@@ -62,7 +62,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   Rect16 visible;
   if (!VisibleArea(visible, GroupReach())) return;
   PaintState paint = State().GetPaintState();
-  if (!FetchVirtualSoftMasks(paint, visible)) return;
+  if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   paint.transfer = nullptr;
   const bool isLinear = linearization.IsValid() && paint.blendMode == OLMBlendNormal &&

@@ -60,10 +60,10 @@ RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return nullptr;
   const ColorSpace& space = *image.GetColorSpace();
-  const bool isPlain = image.Pixels() && !image.IsEPS() && !image.GetChromaKey() &&
-                       image.Decode().empty() && image.Matte().empty() &&
-                       space.GetFamily() <= ColorFamily::Lab &&
-                       space.SameColors(*device->Image()->GetColorSpace());
+  const bool isPlain =
+      image.Pixels() && !image.IsEPS() && !image.GetChromaKey() && image.Decode().empty() &&
+      image.Matte().empty() && space.GetFamily() <= ColorFamily::Lab &&
+      space.SameColors(*device->Image()->GetColorSpace()) && !device->SharesMemoryWith(image);
   return isPlain ? device : nullptr;
 }
 

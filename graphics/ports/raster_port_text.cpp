@@ -252,7 +252,7 @@ void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;
     PaintState paint = state.GetPaintState();
     paint.color = NewStripedText(glyphs.ToColors(area), paint.color);
-    if (!FetchVirtualSoftMasks(paint, area)) return;
+    if (!FetchSoftMasks(paint, area)) return;
     const CursorGuard cursor(*this, groupDepth_, area);
     return PaintRun(*NewRectRun(area), area, paint);
   }

@@ -49,6 +49,8 @@ class ImageObj : public OLMObject {
   ImageLayout Layout() const;  // its arrays are this image's
   // The same pixels, or the same client, read through other decode pairs.
   Ref<ImageObj> WithDecode(std::span<const float> decode) const;
+  // The same image with a copy of some rows. What the others hold is undefined.
+  Ref<ImageObj> WithCopyOfRows(int top, int bottom) const;
 
   const Ref<ColorSpace>& GetColorSpace() const { return space_; }
   void SetColorSpace(Ref<ColorSpace> space);  // for devices that get a profile

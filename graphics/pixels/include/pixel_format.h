@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "rect.h"
 
@@ -41,6 +42,9 @@ struct PixelRows {
   uint8_t* base = nullptr;  // of the top left pixel
   size_t rowBytes = 0;
 
+  std::span<const uint8_t> Memory() const {
+    return {base, static_cast<size_t>(bounds.bottom - bounds.top) * rowBytes};
+  }
   uint8_t* Row(int y) const { return base + static_cast<size_t>(y - bounds.top) * rowBytes; }
   // Of pixels of whole bytes.
   uint8_t* Pixel(int x, int y) const {

@@ -79,6 +79,8 @@ class RasDev : public Allocated {
   RasDev* Parent() const { return parent_.get(); }
   const GroupFlags& Group() const { return group_; }
   bool HasAlpha() const;
+  // Whether painting here may change the pixels of an image, as it does where a page is drawn on itself.
+  bool SharesMemoryWith(const ImageObj& image) const;
   RasterPipeline& Pipeline() const { return *pipeline_; }
   ContextSurface* Surface() const { return surface_.get(); }  // null: the image has the pixels
   Rect16 Reach() const { return surface_ ? ReachOnSurface() : bounds_; }  // what can be drawn on

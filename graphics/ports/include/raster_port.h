@@ -13,6 +13,7 @@
 namespace olm {
 
 class GlyphMaps;
+class ImagePaintServer;
 
 enum class HitResult : int32_t { Outside, Whole, Part };      // what of a run lies in a rectangle
 enum class ClipResult : int32_t { Partly, Inside, Outside };  // where a rectangle lies in the clip
@@ -194,12 +195,16 @@ class RasterPort : public GStatePort {
   HitResult HitGlyphs(const GlyphMaps& glyphs, const Rect16& rect);
   void DrawOutlines(Text& text, uint32_t mode, bool paints);
 
-  // ---- raster_port_virtual_images.cpp ----
+  // ---- raster_port_fetched_images.cpp ----
   // False, and nothing painted, when it must be done in parts.
   bool PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix, uint32_t flags);
-  void PaintWithVirtualImages(PaintState& paint, const Run& run, const Rect16& area);
-  // Puts pixels in the place of virtual images. False when nothing is left to paint.
-  bool FetchVirtualSoftMasks(PaintState& paint, const Rect16& area);
+  void PaintWithImages(PaintState& paint, const Run& run, const Rect16& area);
+  // Fetches the pixels of soft masks. False when nothing is left to paint.
+  bool FetchSoftMasks(PaintState& paint, const Rect16& area);
+  bool IsOnPage(const ImageObj& image);
+  const ImagePaintServer* UnfetchedPaint(const IRasterPaint& paint);
+  Ref<ImageObj> FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
+                            Vector<Rect32>* tiles = nullptr);
 
   // ---- raster_port_groups.cpp ----
   class GroupGuard;

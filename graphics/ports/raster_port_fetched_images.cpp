@@ -1,7 +1,10 @@
-// Paints over virtual images, whose pixels come from a client as they are needed. The tiles that show
-// are put together first, so that no border of theirs can be seen; for a large image that is done for one
-// part of the device after another.
-// What was fetched serves one operation: the state keeps the virtual paint.
+// Paints over images whose pixels must be fetched before anything is painted.
+//
+// Those of a virtual image come from a client as they are needed. The tiles that show are put together
+// first, so that no border of theirs can be seen; for a large image that is done for one part of the
+// device after another. Those of an image that lies in the page's own memory would change in the
+// course of painting: they are copied.
+// What was fetched serves one operation: the state keeps the client's paint.
 
 #include <algorithm>
 #include <cmath>
@@ -13,12 +16,6 @@
 
 namespace olm {
 namespace {
-
-const ImagePaintServer* VirtualPaintOf(const IRasterPaint& paint) {
-  if (!paint.Paint() || paint.Paint()->Kind() != PaintKind::Image) return nullptr;
-  const auto* server = static_cast<const ImagePaintServer*>(paint.Paint().get());
-  return server->Image()->IsVirtual() ? server : nullptr;
-}
 
 // The pixels of an image that lie under an area of the device, with the neighbours that smoothing
 // reads. Beside an image that is extended they are those of its nearest edge. False when there are
@@ -91,6 +88,28 @@ constexpr double kMostBytes = 0x4000000;
 
 }  // namespace
 
+// Whether an image lies in the memory of the devices that are painted on now.
+bool RasterPort::IsOnPage(const ImageObj& image) {
+  for (int i = 0; const RasDev* device = NthDevice(i, groupDepth_); ++i)
+    if (device->SharesMemoryWith(image)) return true;
+  return false;
+}
+
+// An image paint whose pixels must be fetched, or null.
+const ImagePaintServer* RasterPort::UnfetchedPaint(const IRasterPaint& paint) {
+  if (!paint.Paint() || paint.Paint()->Kind() != PaintKind::Image) return nullptr;
+  const auto* server = static_cast<const ImagePaintServer*>(paint.Paint().get());
+  return server->Image()->IsVirtual() || IsOnPage(*server->Image()) ? server : nullptr;
+}
+
+// An image with those pixels that lie in `needed`; null when a client has none. `tiles` gets those of a
+// client.
+Ref<ImageObj> RasterPort::FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
+                                      Vector<Rect32>* tiles) {
+  const Ref<ImageObj> pixels = image->IsVirtual() ? ReadVirtualImage(image, needed, tiles) : image;
+  return pixels && IsOnPage(*pixels) ? pixels->WithCopyOfRows(needed.top, needed.bottom) : pixels;
+}
+
 // Painted like any other image, if it isn't too large.
 bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix,
                                    uint32_t flags) {
@@ -108,7 +127,7 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
                     needed))
       return true;
     if (BytesOf(*image, needed) > kMostBytes) return false;
-    pixels = ReadVirtualImage(image, needed, &tiles);
+    pixels = FetchPixels(image, needed, &tiles);
   }
   if (!pixels) return true;
   if (!HaveGaps(tiles, needed)) {
@@ -121,32 +140,33 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
   return true;
 }
 
-bool RasterPort::FetchVirtualSoftMasks(PaintState& paint, const Rect16& area) {
+bool RasterPort::FetchSoftMasks(PaintState& paint, const Rect16& area) {
   for (SoftMask* softMask : {&paint.softMask, &paint.stencil}) {
-    const ImagePaintServer* mask = VirtualPaintOf(softMask->paint);
+    const ImagePaintServer* mask = UnfetchedPaint(softMask->paint);
     if (!mask) continue;
     const FloatMatrix matrix = FloatMatrix::Concat(mask->Matrix(), softMask->matrix);
     Rect32 needed;
     if (!FindNeeded(*mask, FloatMatrix::Concat(matrix, GetMatrix()), paint.options, area, needed))
       return false;
-    Ref<ImageObj> pixels = ReadVirtualImage(mask->Image(), needed);
+    Ref<ImageObj> pixels = FetchPixels(mask->Image(), needed);
     if (!pixels) return false;
     softMask->paint = WithPixels(*mask, std::move(pixels));
   }
   return true;
 }
 
-void RasterPort::PaintWithVirtualImages(PaintState& paint, const Run& run, const Rect16& area) {
+void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16& area) {
   constexpr int kLeastSide = 64;  // of an area that is halved
   RunRef cut;
   const Run* shape = &run;
-  if (const ImagePaintServer* color = VirtualPaintOf(paint.color)) {
+  if (const ImagePaintServer* color = UnfetchedPaint(paint.color)) {
     const Ref<ImageObj>& image = color->Image();
     const FloatMatrix toDevice = FloatMatrix::Concat(State().ColorPaintMatrix(), GetMatrix());
     Rect32 needed;
     if (!FindNeeded(*color, toDevice, paint.options, area, needed)) return;
     const int width = area.right - area.left, height = area.bottom - area.top;
-    if (BytesOf(*image, needed) > kMostBytes && std::max(width, height) >= 2 * kLeastSide) {
+    if (image->IsVirtual() && BytesOf(*image, needed) > kMostBytes &&
+        std::max(width, height) >= 2 * kLeastSide) {
       Rect16 halves[] = {area, area};
       if (width > height)
         halves[0].right = halves[1].left = static_cast<int16_t>(area.left + width / 2);
@@ -154,17 +174,18 @@ void RasterPort::PaintWithVirtualImages(PaintState& paint, const Run& run, const
         halves[0].bottom = halves[1].top = static_cast<int16_t>(area.top + height / 2);
       for (const Rect16& half : halves) {
         PaintState part = paint;
-        PaintWithVirtualImages(part, *RunIntersect(run, *NewRectRun(half)), half);
+        PaintWithImages(part, *RunIntersect(run, *NewRectRun(half)), half);
       }
       return;
     }
     Vector<Rect32> tiles;
-    Ref<ImageObj> pixels = ReadVirtualImage(image, needed, &tiles);
+    Ref<ImageObj> pixels = FetchPixels(image, needed, &tiles);
     if (!pixels) return;
-    if (HaveGaps(tiles, needed)) shape = (cut = CutToTiles(run, tiles, toDevice)).get();
+    if (image->IsVirtual() && HaveGaps(tiles, needed))
+      shape = (cut = CutToTiles(run, tiles, toDevice)).get();
     paint.color = WithPixels(*color, std::move(pixels));
   }
-  if (!FetchVirtualSoftMasks(paint, area)) return;
+  if (!FetchSoftMasks(paint, area)) return;
   const CursorGuard cursor(*this, groupDepth_, area);
   PaintRun(*shape, area, paint);
 }
