@@ -46,6 +46,12 @@ constexpr std::array<std::string_view, 7> kWeekdays = {
     "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
 constexpr size_t kShortName = 3;  // letters of a shortened name
 
+int DayOfYear(CalendarDate date) {
+  constexpr int kDaysBefore[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334};
+  const bool isLeap = date.year % 4 == 0 && (date.year % 100 != 0 || date.year % 400 == 0);
+  return kDaysBefore[date.month - 1] + date.day + (isLeap && date.month > 2);
+}
+
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 char ToUpper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
 
@@ -109,6 +115,19 @@ class TFieldReader {
     return static_cast<int>(found) + 1;
   }
 
+  // Fewer digits, or more of them than the picture has a place for, belong to another year.
+  int Year(size_t digits, bool isFollowed) {
+    const size_t given = CountDigits();
+    const bool isYear = given == digits || (given > digits && isFollowed);
+    if (isYear || text_.empty() || !(IsDigit(text_[0]) || text_[0] == ' ')) return Number(digits);
+    throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a year of %d digits",
+                                   FirstCharacters(text_, std::max<size_t>(given, 1)), digits);
+  }
+
+  size_t CountDigits() const {
+    return static_cast<size_t>(std::ranges::find_if_not(text_, IsDigit) - text_.begin());
+  }
+
   void SkipDigits(size_t most) {
     for (; most > 0 && !text_.empty() && IsDigit(text_[0]); --most) Take(1);
   }
@@ -157,7 +176,7 @@ TDateFormater::TDateFormater(std::string_view picture) {
 std::string TDateFormater::DateTimeToText(TDateTime value) const {
   const TKRVTimeStamp stamp = DateTimeToTimeStamp(value);
   const auto [y, m, d] = CalendarFromDay(stamp.Date);
-  const int weekday = (stamp.Date - 1) % 7;  // day 1 was a Monday
+  const int weekday = (stamp.Date % 7 + 6) % 7;  // day 1 was a Monday
   const int seconds = stamp.Time / 1000;
   const int hour = seconds / 3600;
   const int minute = seconds / 60 % 60;
@@ -206,7 +225,7 @@ std::string TDateFormater::DateTimeToText(TDateTime value) const {
         text += kWeekdays[weekday];
         break;
       case kDY:
-        plain(stamp.Date - *DayFromCalendar({y, 1, 1}) + 1);
+        plain(DayOfYear({y, m, d}));
         break;
       case kDW:
         plain(weekday + 1);
@@ -255,15 +274,19 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
   enum { kUnknown, kMorning, kAfternoon } half = kUnknown;
   bool isWholeDay = false;  // the hour counts from midnight
   TFieldReader reader(text);
-  for (const TDateFormatToken& token : tokens_) {
+  bool hasShortYear = false;
+  for (size_t i = 0; i < tokens_.size(); ++i) {
+    const TDateFormatToken& token = tokens_[i];
+    const bool isFollowed = i + 1 < tokens_.size() && tokens_[i + 1].Kind != kLiteral;
     switch (token.Kind) {
       case kYYYY:
       case kYEAR:
-        y = reader.Number(4);
+        y = reader.Year(4, isFollowed);
         break;
       case kYY:
-        y = reader.Number(2);
+        y = reader.Year(2, isFollowed);
         y += y < 30 ? 2000 : 1900;
+        hasShortYear = true;
         break;
       case kQ:
         quarter = reader.Number(1);
@@ -343,6 +366,9 @@ TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
   const auto fail = [&](std::string_view format) {
     return EKRVException::CreateFmt(errors::DatePartInvalid, format, text);
   };
+  // "20261229" read as YYMMDD would be a day in 2020.
+  if (hasShortYear && reader.CountDigits() == 2)
+    throw fail("'%s' has more digits than a date with a year of 2 digits");
   if (m == 0 && quarter != 0) m = (quarter - 1) * 3 + 1;
   if (half != kUnknown && hour == 12) hour = 0;  // noon and midnight begin their half of the day
   if (half == kAfternoon && hour >= 0 && !isWholeDay) hour += 12;

@@ -27,6 +27,10 @@ TEST(DateFormat, WritesDates) {
       {"YEAR 'to the end DD", "2024 to the end DD"},
   };
   for (const auto& c : cases) EXPECT_EQ(TDateFormater(c.picture).DateTimeToText(moment), c.text);
+  EXPECT_EQ(TDateFormater("DAY DDD DW DY YYYY").DateTimeToText(DateToDateTime(0)),
+            "Sunday Sun 7 366 0000")
+      << "before the first year";
+  EXPECT_EQ(TDateFormater("DY").DateTimeToText(At({2024, 12, 31})), "366");
   EXPECT_EQ(TDateFormater("HH12 AMPM").DateTimeToText(At({2024, 1, 1}, 12)), "00 PM");
 }
 
@@ -38,6 +42,9 @@ TEST(DateFormat, ReadsDates) {
   } cases[] = {
       {"MM/DD/YY", "05/03/07", "2007-05-03"},
       {"MM/DD/YY", "05/03/45", "1945-05-03"},
+      {"YYMMDD", "261229", "2026-12-29"},
+      {"YYYYMMDD", "20261229103000", "2026-12-29"},
+      {"DD.MM.YYYY", "29.12.2026 10:30", "2026-12-29"},
       {"YYYY Q DD", "2024 3 15", "2024-07-15"},
       {"D.M.YYYY", "7.8.2024", "2024-08-07"},
       {"D.M.YYYY", "17.12.2024", "2024-12-17"},
@@ -65,6 +72,8 @@ TEST(DateFormat, ReadsDates) {
   } bad[] = {
       {"HH:NN AMPM", "13:30 PM"}, {"HH AMPM", "10 XM"},           {"YYYY", "20x4"},
       {"YYYY-MM", "2024"},        {"YYYYMMDD", "20230229"},       {"NN", "60"},
+      {"DD.MM.YY", "29.12.2026"}, {"DD.MM.YYYY", "29.12.26"},     {"YYMMDD", "20101229"},
+      {"DD.MM.YY", "29.12.6"},    {"DD.MM.YYYY", "29.12.20261"},  {"YY HH24", "2026 10"},
       {"YYYY Q", "2024 3"},       {"DD MON YYYY", "03 Mai 2024"}, {"YYYY-MM-DD", "0000-00-00"}};
   for (const auto& c : bad) {
     EXPECT_THROW(TDateFormater(c.picture).TextToMoment(c.text), EKRVException) << c.text;
