@@ -121,33 +121,50 @@ void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
 }
 
 void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
-  ways_.assign(1, {});
-  for (TKRVExprNode* condition : conditions) AddLinks(*condition, ways_[0]);
-  isOneEquality_ = conditions.size() == 1 && ways_[0].size() == 1 &&
+  TWay common;
+  for (TKRVExprNode* condition : conditions) AddLinks(*condition, common);
+  isOneEquality_ = conditions.size() == 1 && common.size() == 1 &&
                    conditions[0]->Operator == TKRVExprOperator::Equal &&
-                   std::ranges::all_of(ways_[0][0].Operands, [](const TKRVExprNode* operand) {
+                   std::ranges::all_of(common[0].Operands, [](const TKRVExprNode* operand) {
                      return IsIntegerType(AdvancedTypeToBaseType(operand->GetDataType()));
                    });
-  if (ways_[0].empty()) FindAlternatives(conditions);
+  ways_ = FindAlternatives(conditions, common);
+  if (ways_.empty() && !common.empty()) ways_.push_back(std::move(common));
   KeepValuesOfSubqueries();
 }
 
-void TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions) {
+void TJoinLinks::AddWays(TKRVExprNode& condition, std::vector<TWay>& ways) const {
   using enum TKRVExprOperator;
-  for (TKRVExprNode* condition : conditions) {
-    ways_.clear();
-    const auto& operands = condition->Children;
-    if (condition->Operator == Or) {
-      for (const auto& operand : operands) AddLinks(*operand, ways_.emplace_back());
-    } else if (condition->Operator == In && !operands[1]->IsSubquery()) {
-      for (const auto& item : std::span(operands).subspan(1))
-        AddLink(*operands[0], Equal, *item, true, ways_.emplace_back());
-    } else {
-      continue;
-    }
-    if (std::ranges::none_of(ways_, &TWay::empty)) return;
+  const auto& operands = condition.Children;
+  if (condition.Operator == Or) {
+    for (const auto& operand : operands) AddWays(*operand, ways);
+  } else if (condition.Operator == In && !operands[1]->IsSubquery()) {
+    for (const auto& item : std::span(operands).subspan(1))
+      AddLink(*operands[0], Equal, *item, true, ways.emplace_back());
+  } else {
+    AddLinks(condition, ways.emplace_back());
   }
-  ways_.clear();
+}
+
+// The ways of one OR or IN, each with the links that all partners fulfil besides. Where there are such
+// links, the ways are worth the time only if each has an equality: it leaves the fewest pairs.
+auto TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions,
+                                  const TWay& common) const -> std::vector<TWay> {
+  const auto hasEquality = [](const TWay& way) {
+    return std::ranges::find(way, TKRVExprOperator::Equal, &TLink::Comparison) != way.end();
+  };
+  for (TKRVExprNode* condition : conditions) {
+    if (condition->Operator != TKRVExprOperator::Or && condition->Operator != TKRVExprOperator::In)
+      continue;
+    std::vector<TWay> ways;
+    AddWays(*condition, ways);
+    const bool isUseful = common.empty() ? std::ranges::none_of(ways, &TWay::empty)
+                                         : std::ranges::all_of(ways, hasEquality);
+    if (!isUseful) continue;
+    for (TWay& way : ways) way.insert(way.end(), common.begin(), common.end());
+    return ways;
+  }
+  return {};
 }
 
 void TJoinLinks::KeepValuesOfSubqueries() {
@@ -163,7 +180,12 @@ void TJoinLinks::KeepValuesOfSubqueries() {
       for (const size_t side : {0, 1}) {
         TKRVExprNode*& operand = link.Operands[side];
         if (!hasSubquery(*operand, hasSubquery)) continue;
-        operand = values_.emplace_back(std::make_unique<TRowValues>(*operand, *sides_[side])).get();
+        const auto known = std::ranges::find_if(
+            values_, [&](const auto& values) { return values->AreOf(*operand); });
+        operand =
+            known != values_.end()
+                ? known->get()
+                : values_.emplace_back(std::make_unique<TRowValues>(*operand, *sides_[side])).get();
       }
     }
   }

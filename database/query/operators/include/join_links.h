@@ -56,6 +56,7 @@ class TJoinLinks {
    public:
     TRowValues(TKRVExprNode& operand, const TJoinSide& side)
         : TKRVExprNode(TKRVExprOperator::None), operand_(operand), side_(side) {}
+    bool AreOf(const TKRVExprNode& operand) const { return &operand == &operand_; }
     void Forget(const TJoinSide& side) {
       if (&side == &side_) values_.clear();
     }
@@ -95,7 +96,9 @@ class TJoinLinks {
                bool ignoresCase, TWay& way) const;
   void AddMembership(TKRVExprNode& tested, TKRVExprNode& list, TWay& way) const;
   static void AddLink(TLink link, TWay& way);
-  void FindAlternatives(const std::vector<TKRVExprNode*>& conditions);
+  void AddWays(TKRVExprNode& condition, std::vector<TWay>& ways) const;
+  std::vector<TWay> FindAlternatives(const std::vector<TKRVExprNode*>& conditions,
+                                     const TWay& common) const;
   void KeepValuesOfSubqueries();
   unsigned SidesReadBy(TKRVExprNode& node) const;
   unsigned SidesReadBy(const TKRVExprNodeSubquery& subquery) const;
