@@ -388,8 +388,12 @@ bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
-  TKRVScan scan(*this, cursor, &condition);
-  return FindFirst(cursor, scan, true);
+  TKRVBookmark place;
+  if (Records->RecordCount == 0 ||
+      !TKRVScan(*this, cursor, &condition).FindFirst(place, cursor.RecordBuffer))
+    return false;
+  StandOnRecord(cursor, place.RecordID);
+  return true;
 }
 
 bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,

@@ -128,6 +128,49 @@ TKRVGetResult TKRVScan::Go(TKRVBookmark& place, bool forward, std::byte* record)
   return result;
 }
 
+// Other indexes lead to all records that pass. Where these are many, one of them mostly lies among the
+// first few in the cursor's order, and is found there before all are listed. They may also lie together
+// at its end.
+bool TKRVScan::FindFirst(TKRVBookmark& place, std::byte* record) {
+  constexpr int64_t kFew = 1000;
+  Plan();
+  const int64_t expected = plan_.Expected.value_or(0);
+  const bool isSoonMet = !plan_.Ranges.empty() && expected * kFew > table_.Records->RecordCount;
+  place = {.RecordID = {}, .Bof = true};
+  if (isSoonMet) {
+    BindTo(record_.get());
+    try {
+      if (FindAmongFirst(kFew, place)) {
+        std::memcpy(record, record_.get(), cursor_.FullRecordSize());
+        return true;
+      }
+    } catch (const EKRVException&) {
+      // The record whose condition has failed may be none of those to which the indexes lead.
+    }
+    place = {.RecordID = {}, .Bof = true};
+  }
+  return Go(place, true, record) == TKRVGetResult::Ok;
+}
+
+bool TKRVScan::FindAmongFirst(int64_t count, TKRVBookmark& place) {
+  const AccessPath& order = plan_.InOrder;
+  TKRVKeyPath path;
+  for (bool found = !order.Index || order.Index->Seek(Session(), order.Low, true, path);
+       found && count > 0; --count) {
+    if (order.Index) {
+      ReadAt(*order.Index, path, place);
+      if (!order.Index->IsInside(record_.get(), order.High)) return false;
+    } else {
+      if (table_.Records->Step(Session(), place, true, record_.get()) != TKRVGetResult::Ok)
+        return false;
+      place.RecordID.Write(record_.get() + size_);
+    }
+    if (Passes(record_.get())) return true;
+    if (order.Index) found = order.Index->Tree.Next(Session(), path);
+  }
+  return false;
+}
+
 bool TKRVScan::ReadRecord(TKRVRecordID id) {
   if (!table_.Records->ReadRecord(Session(), id, record_.get())) return false;
   id.Write(record_.get() + size_);

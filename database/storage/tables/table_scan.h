@@ -41,6 +41,9 @@ class TKRVScan {
   // `record` stays.
   TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
 
+  // The same for the first record alone.
+  bool FindFirst(TKRVBookmark& place, std::byte* record);
+
   // The cursor's next or prior records, as GetNextRecords gives them.
   size_t Read(std::byte* records, size_t count, bool forward);
 
@@ -99,6 +102,7 @@ class TKRVScan {
   TKRVGetResult GoInStorage(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInSet(TKRVBookmark& place, bool forward);
+  bool FindAmongFirst(int64_t count, TKRVBookmark& place);
   const std::byte* FindKeyAt(TKRVRecordID id);
   bool FindStart(const TKRVBookmark& place, const std::byte* key, bool forward, TKRVKeyPath& path);
   bool FindNext(const TKRVBTreeRecordIndex& index, TKRVRecordID id, const std::byte* key,
