@@ -7,14 +7,6 @@
 
 namespace krv {
 
-namespace {
-
-bool HoldsBytes(BaseType type) {
-  return type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
-}
-
-}  // namespace
-
 bool TField::IsBlob() const { return IsAdvancedBlobType(FieldTypeToAdvancedType(DataType)); }
 
 TKRVVariant TField::GetValue() const {
@@ -27,15 +19,17 @@ void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
   // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
   if (!IsBlob()) {
-    if (value.HasWideText() && !IsBaseWideStringType(ValueType()))
-      CheckCharacters(value, FieldTypeToAdvancedType(DataType), DisplayName());
+    // A calculated text is wide, whatever its field is called.
+    const bool isWide = IsBaseWideStringType(ValueType());
+    CheckCharacters(value, isWide ? AdvancedType::WideString : FieldTypeToAdvancedType(DataType),
+                    DisplayName());
     TKRVVariant whole;
     if (FieldKind == TFieldKind::fkData)
       converted = WithoutFraction(converted, ValueType(), DisplayName(), whole);
     converted.ConvertToType(ValueType());
-  } else if (!value.IsNull() && (value.HasNarrowText() || value.HasWideText()) &&
-             dataSet_.StoredType(*this) == BaseType::Blob) {
-    const std::string text = value.IsBlob() ? value.GetLargeObject() : value.GetAsString();
+  } else if (!value.IsNull() && value.IsBlob() && dataSet_.StoredType(*this) == BaseType::Blob) {
+    // Of a memo, the text that the program sees.
+    const std::string text = value.GetLargeObject();
     converted.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
   }
   if (const auto validate = OnValidate) validate(*this, converted);  // it may set another one
@@ -60,10 +54,10 @@ bool TField::IsNull() const { return dataSet_.IsFieldNull(*this); }
 std::string TField::AsString() const {
   const TKRVVariant value = GetValue();
   if (value.IsNull()) return "";
-  return value.IsBlob() || HoldsBytes(value.DataType()) ? value.GetLargeObject()
-                                                        : value.GetAsString();
+  return value.IsBlob() ? value.GetLargeObject() : value.GetAsString();
 }
 
+int32_t TField::AsInteger() const { return Read(&TKRVVariant::GetAsInteger); }
 int64_t TField::AsLargeInt() const { return Read(&TKRVVariant::GetAsLargeInt); }
 double TField::AsFloat() const { return Read(&TKRVVariant::GetAsDouble); }
 bool TField::AsBoolean() const { return Read(&TKRVVariant::GetAsBoolean); }

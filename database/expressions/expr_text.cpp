@@ -20,6 +20,14 @@ View Trimmed(View text, bool atStart, bool atEnd) {
   return text;
 }
 
+// A BLOB as the text that it holds.
+const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room) {
+  if (value.DataType() != BaseType::Blob) return value;
+  room = value;
+  room.ReadLargeObjectAsText();
+  return room;
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
@@ -29,9 +37,7 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
       break;
     case TKRVExprOperator::Length: {
       const TKRVVariant& argument = Children[0]->GetValue();
-      const BaseType type = argument.DataType();
-      const bool isBinary =
-          type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
+      const bool isBinary = HoldsBytes(argument.DataType());
       size_t length = 0;
       if (!argument.IsNull()) {
         length = isBinary                   ? argument.Data().size()
@@ -62,8 +68,9 @@ void TKRVExprNodeStringFunction::Concatenate() {
 }
 
 void TKRVExprNodeStringFunction::FindPosition() {
-  const TKRVVariant& wanted = Children[0]->GetValue();
-  const TKRVVariant& text = Children[1]->GetValue();
+  TKRVVariant rooms[2];
+  const TKRVVariant& wanted = AsText(Children[0]->GetValue(), rooms[0]);
+  const TKRVVariant& text = AsText(Children[1]->GetValue(), rooms[1]);
   // Null is an empty text.
   size_t position;
   if (wanted.HasWideText() || text.HasWideText()) {
@@ -84,7 +91,8 @@ void TKRVExprNodeStringFunction::FindPosition() {
 }
 
 void TKRVExprNodeStringFunction::CutSubstring() {
-  const TKRVVariant& text = Children[0]->GetValue();
+  TKRVVariant room;
+  const TKRVVariant& text = AsText(Children[0]->GetValue(), room);
   const TKRVVariant& first = Children[1]->GetValue();
   const TKRVVariant* const length = Children.size() > 2 ? &Children[2]->GetValue() : nullptr;
   if (first.IsNull() || (length && length->IsNull())) return value_.Clear(BaseType::String);
@@ -105,7 +113,8 @@ void TKRVExprNodeStringFunction::CutSubstring() {
 
 void TKRVExprNodeStringFunction::ChangeText() {
   using enum TKRVExprOperator;
-  const TKRVVariant& argument = Children[0]->GetValue();
+  TKRVVariant room;
+  const TKRVVariant& argument = AsText(Children[0]->GetValue(), room);
   value_.Clear(argument.HasWideText() ? BaseType::WideString : BaseType::String);
   if (argument.IsNull()) return;
   const auto changed = [this](const auto& text) {
@@ -143,7 +152,8 @@ AdvancedType TKRVExprNodeStringFunction::GetDataType() const {
       constexpr size_t kLongestPart = 2000;
       const auto part = Children.size() > 2 ? GetConstantLength(*Children[2]) : std::nullopt;
       if (!part || *part > kLongestPart || !IsAdvancedBlobType(type)) return type;
-      return type == AdvancedType::WideMemo ? AdvancedType::WideString : AdvancedType::String;
+      return AdvancedTypeToBaseType(type) == BaseType::Memo ? AdvancedType::String
+                                                            : AdvancedType::WideString;
     }
     default:
       return GetTextType(Children);

@@ -10,6 +10,7 @@
 #include "krv_exception.h"
 #include "string_formats.h"
 #include "syntax_hints.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -341,8 +342,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
   } catch (const EStringFormat& error) {
     throw EKRVException(errors::BinaryTextInvalid, error.what());
   }
-  // Text ends at a zero byte: only a large object can hold one.
-  const bool isText = bytes.find('\0') == std::string::npos;
+  const bool isText = IsPlain(bytes) && bytes.find('\0') == std::string::npos;
   TKRVVariant value;
   value.SetData(std::as_bytes(std::span(bytes)), isText ? BaseType::String : BaseType::Blob);
   return std::make_unique<TKRVExprNodeConst>(std::move(value));

@@ -71,15 +71,17 @@ class TField {
   bool IsNull() const;
 
   // NULL reads as nothing, 0 and false. Strings are UTF-8, but for those of BLOB, BYTES and the like,
-  // which are the field's bytes. The text of a large object is the whole of it.
+  // which are the field's bytes. The text of a large object is the whole of it. ValueOutOfRange for a
+  // number that the result can't hold.
   std::string AsString() const;
-  int32_t AsInteger() const { return static_cast<int32_t>(AsLargeInt()); }
+  int32_t AsInteger() const;
   int64_t AsLargeInt() const;
   double AsFloat() const;
   bool AsBoolean() const;
   TDateTime AsDateTime() const;
 
-  // CharacterUnknown for a character that the column lacks: narrow ones have those of code page 1252.
+  // CharacterUnknown for a character that the column lacks: narrow ones have those of code page 1252,
+  // and only large objects can have any behind a zero.
   void SetAsString(std::string_view value);
   void SetAsInteger(int32_t value) { SetAsLargeInt(value); }
   void SetAsLargeInt(int64_t value);

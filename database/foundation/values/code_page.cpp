@@ -52,7 +52,12 @@ void AppendUtf8(char32_t c, std::string& utf8) {
 // Takes one character off the front of `utf8`.
 std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
   const auto lead = static_cast<unsigned char>(utf8[0]);
-  const size_t size = lead < 0x80 ? 1 : lead < 0xC0 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+  const size_t size = lead < 0x80   ? 1
+                      : lead < 0xC0 ? 0
+                      : lead < 0xE0 ? 2
+                      : lead < 0xF0 ? 3
+                      : lead < 0xF8 ? 4
+                                    : 0;
   if (size == 0 || size > utf8.size()) return {};
   char32_t c = size == 1 ? lead : lead & (0x7F >> size);
   for (size_t i = 1; i < size; ++i) {
@@ -61,7 +66,8 @@ std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
     c = c << 6 | (tail & 0x3F);
   }
   constexpr char32_t kLeast[] = {0, 0, 0x80, 0x800, 0x10000};  // by size: no longer than necessary
-  if (c < kLeast[size]) return {};
+  constexpr char32_t kFirstSurrogate = 0xD800, kLastSurrogate = 0xDFFF, kLast = 0x10FFFF;
+  if (c < kLeast[size] || c > kLast || IsBetween(kFirstSurrogate, c, kLastSurrogate)) return {};
   utf8.remove_prefix(size);
   return c;
 }
@@ -171,13 +177,12 @@ std::optional<std::string> TextFromUtf8(std::string_view utf8) {
 }
 
 std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8) {
-  constexpr char32_t kFirstPair = 0x10000, kFirstSurrogate = 0xD800, kLastSurrogate = 0xDFFF,
-                     kLast = 0x10FFFF;
+  constexpr char32_t kFirstPair = 0x10000;
   std::u16string text;
   text.reserve(utf8.size());
   while (!utf8.empty()) {
     const auto c = TakeUtf8(utf8);
-    if (!c || *c > kLast || IsBetween(kFirstSurrogate, *c, kLastSurrogate)) return {};
+    if (!c) return {};
     if (*c < kFirstPair) {
       text += static_cast<char16_t>(*c);
     } else {
@@ -186,6 +191,14 @@ std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8) {
     }
   }
   return text;
+}
+
+bool IsUtf8(std::string_view bytes) {
+  for (;;) {
+    bytes.remove_prefix(GetPlainSize(bytes));
+    if (bytes.empty()) return true;
+    if (!TakeUtf8(bytes)) return false;
+  }
 }
 
 std::string UpperCase(std::string_view text) { return Translate(text, kUpper); }

@@ -28,6 +28,23 @@ size_t TextSize(std::span<const std::byte> data, bool wide) {
   return GetWideTextSize(data.data(), data.size());
 }
 
+// Zeros at the end of a text may fill up a buffer.
+bool HasTextBehindZero(std::span<const std::byte> data, bool wide) {
+  return std::ranges::any_of(data.subspan(TextSize(data, wide)),
+                             [](std::byte b) { return b != std::byte{0}; });
+}
+
+// `holder` can be a field or a type.
+EKRVException NoRoomFor(std::string_view character, std::string_view holder) {
+  return EKRVException::CreateFmt(errors::CharacterUnknown, "%s cannot hold the character '%s'",
+                                  holder, character);
+}
+
+void RefuseTextBehindZero(std::span<const std::byte> data, bool wide) {
+  constexpr std::string_view kUntyped = "Text (unlike a BLOB, BYTES or VARBYTES value)";
+  if (HasTextBehindZero(data, wide)) throw NoRoomFor("\\0", kUntyped);
+}
+
 }  // namespace
 
 TKRVVariant::TKRVVariant(const TKRVVariant& other) : type_(other.type_) { *this = other; }
@@ -152,9 +169,11 @@ void TKRVVariant::SetDataType(BaseType type) {
 }
 
 void TKRVVariant::ReadLargeObjectAsText() {
-  if (IsBlob()) {
-    ConvertToType(type_ == BaseType::WideMemo ? BaseType::WideString : BaseType::String);
-  }
+  if (!IsBlob()) return;
+  if (type_ != BaseType::Blob || null_)
+    return ConvertToType(type_ == BaseType::WideMemo ? BaseType::WideString : BaseType::String);
+  std::string room;
+  *this = MakeText(ReadUtf8(*this, room), BaseType::String, BaseType::WideString);
 }
 
 TKRVVariant TKRVVariant::Converted(BaseType type) const {
@@ -194,19 +213,29 @@ TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide) {
 }
 
 void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_view field) {
+  if (text.IsNull() || !(text.IsBlob() || text.IsWideString())) return;
   const BaseType base = AdvancedTypeToBaseType(type);
-  const bool isNarrow =
-      base == BaseType::Memo || (IsBaseStringType(base) && !IsBaseWideStringType(base));
-  if (!isNarrow || text.IsNull() || !text.HasWideText()) return;
-  const std::string unknown = FindUnknownCharacter(text.GetAsWideString());
-  if (unknown.empty()) return;
-  const std::string holder = field.empty() ? "Text" : FormatText("Field '%s'", {field});
-  throw EKRVException::CreateFmt(errors::CharacterUnknown,
-                                 "%s of type %s cannot hold the character '%s'", holder,
-                                 AdvancedTypeToSQLName(type), unknown);
+  const bool endsAtZero = IsBaseStringType(base);
+  const bool isNarrow = base == BaseType::Memo || (endsAtZero && !IsBaseWideStringType(base));
+  if (!endsAtZero && !isNarrow) return;
+
+  const auto fail = [&](std::string_view character) {
+    const std::string holder = field.empty() ? "Text" : FormatText("Field '%s'", {field});
+    return NoRoomFor(character, FormatText("%s of type %s", {holder, AdvancedTypeToSQLName(type)}));
+  };
+  if (endsAtZero && HasTextBehindZero(text.Content(), text.HasWideText())) throw fail("\\0");
+  if (!isNarrow || text.HasNarrowText()) return;
+  if (!endsAtZero && text.DataType() == BaseType::Blob && !HoldsText(text)) return;
+  const TKRVVariant whole =
+      ConvertValue(text, endsAtZero ? BaseType::WideString : BaseType::WideMemo);
+  std::u16string characters(whole.Content().size() / 2, u'\0');
+  std::memcpy(characters.data(), whole.Content().data(), characters.size() * 2);
+  const std::string unknown = FindUnknownCharacter(characters);
+  if (!unknown.empty()) throw fail(unknown);
 }
 
 std::string TKRVVariant::GetAsString() const {
+  if (!null_ && HoldsBytes(type_)) return GetLargeObject();
   if (!null_ && HasWideText()) return WideTextToUtf8(GetAsWideString());
   if (!null_ && HasNarrowText()) return TextToUtf8(Text());
   return GetAsNarrowText();
@@ -247,9 +276,17 @@ void TKRVVariant::GetAsWideString(std::u16string& text) const {
 }
 
 void TKRVVariant::SetAsString(std::string_view value) {
-  const bool holdsBytes = type_ == BaseType::Blob || type_ >= BaseType::Bytes;
-  if (holdsBytes || IsPlain(value)) return SetAsNarrowText(value);
-  const TKRVVariant text = MakeText(value, BaseType::String, BaseType::WideString);
+  if (value.empty()) return Clear(type_ == BaseType::None ? BaseType::String : type_);
+  const auto bytes = std::as_bytes(std::span(value));
+  if (HoldsBytes(type_)) return SetData(bytes, type_);
+  const bool isMemo = IsBlob();
+  if (!isMemo) {
+    RefuseTextBehindZero(bytes, false);
+    if (IsPlain(value)) return SetAsNarrowText(value);
+    value = value.substr(0, value.find('\0'));
+  }
+  const TKRVVariant text = MakeText(value, isMemo ? BaseType::Memo : BaseType::String,
+                                    isMemo ? BaseType::WideMemo : BaseType::WideString);
   if (type_ == BaseType::None) {
     *this = text;
   } else {
@@ -273,6 +310,7 @@ void TKRVVariant::SetAsNarrowText(std::string_view value) {
 
 void TKRVVariant::SetAsWideString(std::u16string_view value) {
   const auto bytes = std::as_bytes(std::span(value));
+  RefuseTextBehindZero(bytes, true);
   if (value.empty() || value[0] == u'\0') {
     Clear(type_ == BaseType::None ? BaseType::WideString : type_);
   } else if (type_ == BaseType::None || IsWideString()) {

@@ -106,7 +106,13 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Make(Time, 1000), DateTime, "DATETIME 00:00:01"},
       {Make(Logical, int16_t{-1}), Integer, "INTEGER 1"},
       {Text("abc"), Memo, "MEMO abc"},
-      {Text("abc", WideString), Blob, "BLOB a"},  // its bytes, of which text shows the first
+      {Text("Жук", WideString), Blob, "BLOB Жук"},
+      {Text("Grüße"), VarBytes, "VARBYTES Grüße"},
+      {Text("Grüße", Blob), WideString, "WIDESTRING Grüße"},
+      {Text("Gr\xFC\xDF"
+            "e",
+            Blob),
+       String, "STRING Grüße"},  // as older files have it
   };
   for (const auto& c : cases) {
     TKRVVariant value = c.value;
@@ -161,6 +167,44 @@ TEST(TypedValue, KeepsShortAndLongBytesThroughCopiesAndMoves) {
     copy = moved;
     EXPECT_EQ(copy.GetAsString(), text);
   }
+}
+
+TEST(TypedValue, KeepsAllBytesAndRefusesTextBehindAZero) {
+  const std::string bytes("GIF\0\x89\xFF\0", 7), text("a\0b", 3);
+  for (const BaseType type : {Blob, Bytes, VarBytes})
+    EXPECT_EQ(Text(bytes, type).GetAsString(), bytes) << BaseTypeToSQLName(type);
+  EXPECT_KRV_ERROR(TKRVVariant{text}, 30614, "Text (unlike a BLOB");
+  EXPECT_KRV_ERROR(Text(text, WideString), 30614, "");
+  EXPECT_KRV_ERROR(TKRVVariant(WideString).SetAsWideString({u"a\0b", 3}), 30614, "");
+  EXPECT_EQ(Show(TKRVVariant(std::string_view("ab\0\0", 4))), "STRING ab") << "a fixed buffer";
+  EXPECT_TRUE(TKRVVariant(std::string_view("\0\0", 2)).IsNull());
+
+  TKRVVariant memo = Text(text, Memo);
+  EXPECT_EQ(memo.GetAsString(), "a");
+  for (const BaseType type : {WideMemo, Memo}) {
+    memo.ConvertToType(type);
+    EXPECT_EQ(memo.GetLargeObject(), text) << BaseTypeToSQLName(type);
+  }
+  EXPECT_KRV_ERROR(CheckCharacters(memo, AdvancedType::String, "Name"), 30614, "Field 'Name'");
+  EXPECT_KRV_ERROR(CheckCharacters(Text({"a\0Ж", 4}, WideMemo), AdvancedType::Memo), 30614,
+                   "Text of type MEMO cannot hold the character 'Ж'");
+}
+
+// A MEMO keeps its bytes. Those of a BLOB become text, unless they can't be any.
+TEST(TypedValue, KeepsLargeObjectsThroughOthers) {
+  const auto through = [](TKRVVariant value, std::initializer_list<BaseType> types) {
+    for (const BaseType type : types) value.ConvertToType(type);
+    return value.GetLargeObject();
+  };
+  const std::string photo("\xFF\xD8\0\x01\xE9", 5);
+  for (const BaseType type : {Memo, WideMemo}) {
+    for (const std::string& bytes : {photo, std::string("H\0i\0", 4), std::string("--\0", 3)})
+      EXPECT_EQ(through(Text(bytes, Blob), {type, Blob}), bytes);
+    EXPECT_EQ(through(Text("Grüße", Blob), {type}), "Grüße");
+    EXPECT_EQ(through(Text("Grüße", type), {Blob, type}), "Grüße");
+  }
+  EXPECT_EQ(through(Text("é", Memo), {Blob}), "\xE9");
+  EXPECT_EQ(through(Text("Жук", WideMemo), {Blob}), "Жук");
 }
 
 TEST(TypedValue, BorrowsTheFieldsOfARecord) {

@@ -229,22 +229,15 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
   const size_t row = static_cast<size_t>(left) - 1;
   const size_t column = static_cast<size_t>(right) - 1;
   if (row >= kTypes || column >= kTypes) return BaseType::None;
-  if (left == BaseType::WideMemo || right == BaseType::WideMemo) {
-    const auto isText = [](BaseType type) {
-      return IsBaseStringType(type) || type == BaseType::Memo || type == BaseType::WideMemo;
-    };
-    return isText(left) && isText(right) ? BaseType::WideString : BaseType::None;
-  }
-  const auto holdsBytes = [](BaseType type) {
-    return type == BaseType::Blob || type == BaseType::Bytes || type == BaseType::VarBytes;
+  const auto isText = [](BaseType type) {
+    return IsBaseStringType(type) || type == BaseType::Memo || type == BaseType::WideMemo;
   };
-  if (forComparison && (holdsBytes(left) || holdsBytes(right))) {
-    const auto hasBytes = [&](BaseType type) {
-      return holdsBytes(type) || type == BaseType::Memo ||
-             (IsBaseStringType(type) && !IsBaseWideStringType(type));
-    };
+  if (forComparison && (HoldsBytes(left) || HoldsBytes(right))) {
+    const auto hasBytes = [&](BaseType type) { return HoldsBytes(type) || isText(type); };
     return hasBytes(left) && hasBytes(right) ? BaseType::Blob : BaseType::None;
   }
+  if (left == BaseType::WideMemo || right == BaseType::WideMemo)
+    return isText(left) && isText(right) ? BaseType::WideString : BaseType::None;
   const auto common = static_cast<BaseType>(kCommonTypes[row][column]);
   if (!forComparison || common == BaseType::None) return common;
   // Text is compared with a date as a date.

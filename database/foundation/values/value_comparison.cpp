@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
+#include <string_view>
 #include <type_traits>
 
 #include "collation.h"
@@ -66,24 +68,20 @@ EKRVException NoOrder(BaseType type) {
                                   BaseTypeToSQLName(type));
 }
 
-bool IsByteString(BaseType type) { return type >= BaseType::Bytes; }
-bool HoldsBytes(BaseType type) { return IsByteString(type) || type == BaseType::Blob; }
-
-// Large objects of unknown content and byte strings, with each other and with text, which counts as
-// its bytes. A field for byte strings fills them up with zeros, so these don't count.
+// With each other, bytes are compared as they are. A field of a certain length fills them up with
+// zeros, so these don't count then. With text they are compared as the text that they hold.
 int CompareAsBytes(const TKRVVariant& left, const TKRVVariant& right) {
-  const bool isFilledUp = IsByteString(left.DataType()) || IsByteString(right.DataType());
-  const auto bytesOf = [isFilledUp](const TKRVVariant& value) {
-    auto bytes = value.Data().first(value.Data().size() - (value.IsString() ? 1 : 0));
-    while (isFilledUp && !bytes.empty() && bytes.back() == std::byte{0}) {
-      bytes = bytes.first(bytes.size() - 1);
-    }
-    return bytes;
+  const BaseType type = left.DataType(), other = right.DataType();
+  const bool areBytes = HoldsBytes(type) && HoldsBytes(other);
+  const bool isFilledUp = IsBaseBytesType(type) || IsBaseBytesType(other);
+  std::string rooms[2];
+  const auto bytesOf = [=](const TKRVVariant& value, std::string& room) {
+    if (!areBytes) return ReadUtf8(value, room);
+    const auto data = value.Data();
+    const std::string_view bytes(reinterpret_cast<const char*>(data.data()), data.size());
+    return isFilledUp ? bytes.substr(0, bytes.find_last_not_of('\0') + 1) : bytes;
   };
-  const auto a = bytesOf(left), b = bytesOf(right);
-  const size_t shorter = std::min(a.size(), b.size());
-  const int order = shorter > 0 ? std::memcmp(a.data(), b.data(), shorter) : 0;
-  return order != 0 ? order : Order(a.size(), b.size());
+  return bytesOf(left, rooms[0]).compare(bytesOf(right, rooms[1]));
 }
 
 // Two texts, both narrow or both wide, of which the shorter may be the beginning of the longer.

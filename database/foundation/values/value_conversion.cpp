@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "code_page.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -144,16 +145,11 @@ bool IsText(Kind kind) {
 }
 bool IsMoment(Kind kind) { return kind == Kind::Date || kind == Kind::Time || kind == Kind::Stamp; }
 
-bool IsByteString(BaseType type) { return type == BaseType::Bytes || type == BaseType::VarBytes; }
-
 bool CanConvert(BaseType from, BaseType to) {
   const Kind source = KindOf(from);
   const Kind target = KindOf(to);
-  if (IsByteString(to)) {
-    return IsByteString(from) || source == Kind::Text ||
-           (source == Kind::Bytes && from != BaseType::WideMemo);
-  }
-  if (IsByteString(from)) return to == BaseType::Blob;
+  if (IsBaseBytesType(to)) return IsBaseBytesType(from) || IsText(source);
+  if (IsBaseBytesType(from)) return to == BaseType::Blob;
   if (source == Kind::None || target == Kind::None) return false;
   // A large object of unknown content is text at most.
   if (from == BaseType::Blob || to == BaseType::Blob) return IsText(source) && IsText(target);
@@ -298,25 +294,51 @@ void PutBytes(TKRVVariant& value, BaseType type, const void* data, size_t size) 
   value.SetData({static_cast<const std::byte*>(data), size}, type);
 }
 
-// Text of one or two bytes a character, in a large object or not.
+std::u16string ReadWide(std::span<const std::byte> bytes) {
+  std::u16string text(bytes.size() / 2, u'\0');
+  std::memcpy(text.data(), bytes.data(), text.size() * 2);
+  return text;
+}
+
+// Older programs have also put other things into memos than text.
+bool IsWideText(std::span<const std::byte> bytes) {
+  const std::u16string text = ReadWide(bytes);
+  return bytes.size() % 2 == 0 && WideTextFromUtf8(WideTextToUtf8(text)) == text;
+}
+
+// Bytes take text as UTF-8, but large objects that may be no text as they are.
+void PutBytesOf(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
+  const BaseType given = from.DataType();
+  const bool isText = from.IsString() || (given == BaseType::WideMemo && IsWideText(from.Data()));
+  if (!isText) return to.SetData(from.Data(), type);
+  std::string room;
+  const std::string_view utf8 = ReadUtf8(from, room);
+  PutBytes(to, type, utf8.data(), utf8.size());
+}
+
+// Text of one or two bytes a character, in a memo or not.
 void PutText(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
-  const Kind kind = KindOf(from.DataType());
-  if (type == BaseType::Blob && kind != Kind::Text) {
-    // A large object takes the characters as they are.
-    const auto data = from.Data();
-    return to.SetData(kind == Kind::WideText ? data.first(data.size() - 2) : data, type);
-  }
   const bool isWide = IsBaseWideStringType(type) || type == BaseType::WideMemo;
-  const bool isWideObject = from.DataType() == BaseType::WideMemo;
-  // Characters of the same size are copied.
-  if (kind == Kind::Bytes && isWideObject == isWide) return to.SetData(from.Data(), type);
-  if (kind == Kind::Text && !isWide) return to.SetData(std::as_bytes(std::span(from.Text())), type);
-  if (kind == Kind::WideText && isWide) return to.SetData(from.WideText(), type);
-  if (isWide) {
-    const std::u16string text = WidenText(TextOf(from));
-    return PutBytes(to, type, text.data(), text.size() * 2);
+  const std::span<const std::byte> content = from.Content();
+  if (isWide ? from.HasWideText() : from.HasNarrowText()) return to.SetData(content, type);
+  std::u16string wide;
+  if (from.HasWideText()) {
+    wide = ReadWide(content);
+  } else if (from.DataType() == BaseType::Blob) {
+    // A memo keeps what is no text.
+    if (IsBaseBlobType(type) && !HoldsText(from)) return to.SetData(content, type);
+    std::string room;
+    wide = WideTextFromUtf8(ReadUtf8(from, room)).value_or(std::u16string());
+  } else {
+    const std::string text =
+        from.HasNarrowText()
+            ? std::string(reinterpret_cast<const char*>(content.data()), content.size())
+            : TextOf(from);
+    if (!isWide) return PutBytes(to, type, text.data(), text.size());
+    wide = WidenText(text);
   }
-  const std::string text = TextOf(from);
+  if (isWide) return PutBytes(to, type, wide.data(), wide.size() * 2);
+  const std::string text = NarrowText(wide);
   PutBytes(to, type, text.data(), text.size());
 }
 
@@ -327,10 +349,14 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
     case BaseType::String:
     case BaseType::WideChar:
     case BaseType::WideString:
-    case BaseType::Blob:
     case BaseType::Memo:
     case BaseType::WideMemo:
       PutText(value, type, result);
+      break;
+    case BaseType::Blob:
+    case BaseType::Bytes:
+    case BaseType::VarBytes:
+      PutBytesOf(value, type, result);
       break;
     case BaseType::ShortInt:
       result.Put(type, IntegerAs<int8_t>(value));
@@ -383,10 +409,6 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
     case BaseType::Logical:
       result.Put(type, static_cast<int16_t>(TruthOf(value) ? -1 : 0));
       break;
-    case BaseType::Bytes:
-    case BaseType::VarBytes:
-      result.SetData(value.Data().first(value.Data().size() - (value.IsString() ? 1 : 0)), type);
-      break;
     case BaseType::None:
       throw NoConversion();
   }
@@ -433,6 +455,22 @@ long double ReadFloat(const TKRVVariant& value) {
     default:
       return static_cast<long double>(ReadInteger(value));
   }
+}
+
+bool HoldsText(const TKRVVariant& blob) {
+  const std::string_view bytes(reinterpret_cast<const char*>(blob.Data().data()),
+                               blob.Data().size());
+  return bytes.find('\0') == std::string_view::npos || IsUtf8(bytes);
+}
+
+std::string_view ReadUtf8(const TKRVVariant& value, std::string& room) {
+  const std::span<const std::byte> content = value.Content();
+  if (value.HasWideText()) return room = WideTextToUtf8(ReadWide(content));
+  std::string_view bytes(reinterpret_cast<const char*>(content.data()), content.size());
+  // A field for bytes fills them up with zeros.
+  if (IsBaseBytesType(value.DataType())) bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
+  if (value.IsString() ? IsPlain(bytes) : IsUtf8(bytes)) return bytes;
+  return room = TextToUtf8(bytes);
 }
 
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {

@@ -14,6 +14,13 @@ namespace krv {
 // (ValueOutOfRange), and when the two types never can (ConversionImpossible).
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type);
 
+// Whether a BLOB may hold text. Bytes with a zero among them do only if they are UTF-8.
+bool HoldsText(const TKRVVariant& blob);
+
+// The text of a value that is text or holds bytes, in UTF-8: as which the two are compared. Bytes that
+// aren't UTF-8, also those of a memo, are text in code page 1252. Lies in the value or in `room`.
+std::string_view ReadUtf8(const TKRVVariant& value, std::string& room);
+
 inline long double LoadExtended(const std::byte* bytes) {
   static_assert(LDBL_MANT_DIG == 64, "an EXTENDED is the processor's own 80-bit number");
   long double value = 0;

@@ -51,8 +51,6 @@ std::span<const std::byte> TextKey(std::u16string_view text, std::string& room) 
   return std::as_bytes(std::span(room));
 }
 
-bool IsFilledUp(BaseType type) { return type == BaseType::Bytes || type == BaseType::VarBytes; }
-
 template <class T>
 T ReadAs(const TKRVVariant& value, BaseType type) {
   return value.DataType() == type ? value.As<T>() : ConvertValue(value, type).As<T>();
@@ -62,7 +60,7 @@ T ReadAs(const TKRVVariant& value, BaseType type) {
 
 TKeyKind GetKeyKind(BaseType type, BaseType other) {
   // Memos and bytes have their rules from the common type even among themselves.
-  const bool isOwn = type == other && !IsBaseBlobType(type) && !IsFilledUp(type);
+  const bool isOwn = type == other && !IsBaseBlobType(type) && !IsBaseBytesType(type);
   const BaseType common = isOwn ? type : GetCommonBaseDataType(type, other, true);
   if (IsBaseStringType(common)) return TKeyKind::Text;
   if (IsBaseNumericType(common)) return TKeyKind::Number;
@@ -76,7 +74,9 @@ TKeyKind GetKeyKind(BaseType type, BaseType other) {
     case BaseType::Logical:
       return TKeyKind::Truth;
     case BaseType::Blob:
-      return IsFilledUp(type) || IsFilledUp(other) ? TKeyKind::FilledBytes : TKeyKind::Bytes;
+      if (!HoldsBytes(type) || !HoldsBytes(other)) return TKeyKind::Utf8;
+      return IsBaseBytesType(type) || IsBaseBytesType(other) ? TKeyKind::FilledBytes
+                                                             : TKeyKind::Bytes;
     default:
       return TKeyKind::None;
   }
@@ -130,11 +130,13 @@ std::span<const std::byte> TValueKey::Make(const TKRVVariant& value, TKeyKind ki
       return write(value.GetAsBoolean());
     case TKeyKind::Bytes:
     case TKeyKind::FilledBytes: {
-      auto bytes = value.Data().first(value.Data().size() - (value.IsString() ? 1 : 0));
+      auto bytes = value.Data();
       if (kind == TKeyKind::Bytes) return bytes;
       while (!bytes.empty() && bytes.back() == std::byte{0}) bytes = bytes.first(bytes.size() - 1);
       return bytes;
     }
+    case TKeyKind::Utf8:
+      return std::as_bytes(std::span(ReadUtf8(value, text_)));
     case TKeyKind::None:
       break;
   }

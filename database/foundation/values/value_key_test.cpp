@@ -29,6 +29,11 @@ std::vector<TKRVVariant> ListValues() {
       if (!value.IsNull()) values.push_back(value);
     }
   }
+  // Text that older files have in a BLOB, text beyond the code page, and what a field filled up.
+  for (const std::string_view bytes : {"\xE9", "\x80", "Σ", "\xFF", "a"})
+    for (const BaseType type : {BaseType::Blob, BaseType::Bytes})
+      values.push_back(Text(bytes, type));
+  values.push_back(Text(std::string_view("a\0\0", 3), BaseType::Bytes));
   TKRVVariant greek(BaseType::WideString);
   for (const char16_t* text : {u"Σ", u"σ", u"ς", u"Ά"}) {
     greek.SetAsWideString(text);

@@ -520,6 +520,40 @@ TEST_F(TableTest, TakesListsOfPlainValues) {
   things.DeleteTable();
 }
 
+TEST_F(TableTest, StoresBytesGivenByEveryWay) {
+  MemoryTable photos("Photos");
+  photos.FieldDefs = {{.Name = "Id", .DataType = ftInteger},
+                      {.Name = "Photo", .DataType = ftBlob, .Required = true},
+                      {.Name = "Key", .DataType = ftBytes, .Size = 5}};
+  photos.CreateTable();
+  photos.Open();
+  const std::string bytes("\xFF\0\0\x01\x80", 5);
+  TKRVVariant photo(BaseType::Blob), key(BaseType::Bytes);
+  photo.SetAsString(bytes);
+  key.SetAsString(bytes);
+  photos.AppendRecord({1, photo, key});
+  photos.Append();
+  photos.FieldByName("Id").SetAsInteger(2);
+  photos.FieldByName("Key").SetAsString(bytes);
+  const auto stream = photos.CreateBlobStream(photos.FieldByName("Photo"), bmWrite);
+  stream->Write(std::as_bytes(std::span(bytes)));
+  photos.Post();  // while it is open
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.SetSQL("INSERT INTO Photos VALUES (3, :photo, :key)");
+  query.Params.ParamByName("photo").SetValue(photo);
+  query.Params.ParamByName("key").SetValue(photo);
+  query.ExecSQL();
+  for (photos.First(); !photos.Eof(); photos.Next())
+    for (const char* name : {"Photo", "Key"}) {
+      EXPECT_EQ(photos.FieldByName(name).AsString(), bytes);
+      EXPECT_EQ(photos.FieldByName(name).GetValue().GetAsString(), bytes);
+    }
+  EXPECT_EQ(photos.GetRecordCount(), 3);
+  EXPECT_EQ(photos.Lookup("Key", {key}, "Photo")[0].GetAsString(), bytes);
+  photos.DeleteTable();
+}
+
 TEST_F(TableTest, RequiresLargeObjectsWhoseStreamIsStillOpen) {
   MemoryTable letters("Letters");
   letters.FieldDefs = {{.Name = "Text", .DataType = ftMemo, .Required = true}};
@@ -528,7 +562,7 @@ TEST_F(TableTest, RequiresLargeObjectsWhoseStreamIsStillOpen) {
   letters.AppendRecord({"Dear Anna"});
   letters.Edit();
   const auto stream = letters.CreateBlobStream(letters.FieldByName("Text"), bmWrite);
-  EXPECT_THROW(letters.Post(), EKRVEngineError) << "it is empty";
+  EXPECT_THROW(letters.Post(), EDatabaseError) << "it is empty";
   letters.Cancel();
   EXPECT_EQ(letters.FieldByName("Text").AsString(), "Dear Anna");
   letters.DeleteTable();

@@ -422,7 +422,7 @@ void TKRVDataSet::InternalAddRecord() {
 
 void TKRVDataSet::InternalPost() {
   CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
-  for (TKRVBLOBStream* stream : writtenTexts_) stream->StoreText();
+  for (TKRVBLOBStream* stream : writtenStreams_) stream->StoreText();
   if (!blobFailures_.empty()) std::rethrow_exception(blobFailures_.begin()->second);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
@@ -496,10 +496,13 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   return !value.IsNull();
 }
 
-// Without reading a large object.
+// Without reading a large object. What an open stream has written counts already: Post stores it.
 bool TKRVDataSet::IsFieldNull(const TField& field) {
   if (!field.IsBlob() || field.FieldKind != TFieldKind::fkData) return TDataSet::IsFieldNull(field);
   std::byte* const record = GetActiveRecBuf();
+  if (record == ActiveBuffer())
+    for (TKRVBLOBStream* const stream : writtenStreams_)
+      if (stream->Modified && &stream->field_ == &field) return stream->GetSize() == 0;
   return !record || !cursor_->GetFieldData(static_cast<size_t>(field.FieldNo - 1), nullptr, record);
 }
 

@@ -26,8 +26,9 @@ TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamM
   content_ = engineStream_;
   if (!engineStream_) return;
   if (dataSet.StoredType(field) != BaseType::Blob) LoadText();
+  if (engineStream_->IsWritable()) dataSet_.writtenStreams_.push_back(this);
   engineStream_->OnEnd = [this] {
-    std::erase(dataSet_.writtenTexts_, this);
+    std::erase(dataSet_.writtenStreams_, this);
     engineStream_ = nullptr;
     content_ = nullptr;
   };
@@ -37,7 +38,7 @@ TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamM
 TKRVBLOBStream::~TKRVBLOBStream() {
   if (!engineStream_) return;
   engineStream_->OnEnd = {};
-  std::erase(dataSet_.writtenTexts_, this);
+  std::erase(dataSet_.writtenStreams_, this);
   try {
     const auto close = [this] { dataSet_.CloseBlob(engineStream_); };
     try {
@@ -70,7 +71,6 @@ void TKRVBLOBStream::LoadText() {
     const std::string utf8 = text.GetLargeObject();
     const auto utf8Bytes = std::as_bytes(std::span(utf8));
     content_ = &text_.emplace(std::vector(utf8Bytes.begin(), utf8Bytes.end()));
-    if (engineStream_->IsWritable()) dataSet_.writtenTexts_.push_back(this);
   } catch (...) {
     dataSet_.CloseBlob(engineStream_);
     throw;

@@ -35,12 +35,10 @@ class DataSetRecords : public TRecordSource {
     return source_.Fields()[field]->FieldName;
   }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
-    const TKRVVariant value = source_.Fields()[field]->GetValue();
-    if (value.IsNull() || value.DataType() != BaseType::Blob ||
-        !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
-      return AssignValueToField(dest, destField, value);
-    }
-    dest.SetBlob(destField, WithoutGraphicHeader(value.Data()));
+    TKRVVariant value = source_.Fields()[field]->GetValue();
+    if (!value.IsNull() && value.DataType() == BaseType::Blob)
+      value.SetData(WithoutGraphicHeader(value.Data()), BaseType::Blob);
+    AssignValueToField(dest, destField, value);
   }
   void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>&) override {
     if (!cursor_) return;

@@ -46,9 +46,8 @@ void CopyColumnValue(const TKRVColumn& column, const std::byte* field, TKRVLocal
   const bool isMade = column.Size == kCellSize;
   if (isMade) cell = LoadCell(field);
   const std::byte* const reference = isMade ? cell.reference : field;
-  const BaseType type = to.FieldDefs[toField].Type;
   auto* const stored = dynamic_cast<TKRVTableRows*>(cell.column->Rows);
-  if (stored && (type == column.Type || type == BaseType::Blob) &&
+  if (stored && KeepsBytes(column.Type, to.FieldDefs[toField].Type) &&
       to.CopyStoredBlob(toField, stored->Cursor(), cell.column->FieldNo, reference))
     return;
   cell.column->Rows->ReadLargeObject(*cell.column, reference, value);
@@ -155,9 +154,7 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
   if (IsBaseBlobType(column.Type)) {
     const uint64_t place = objects_.values.size();
     TKRVVariant& object = objects_.values.emplace_back(given);
-    // Large objects of unknown content stay as they are.
-    const bool isUnknown = given.DataType() == BaseType::Blob || column.Type == BaseType::Blob;
-    if (!given.IsBlob() || !isUnknown) object.ConvertToType(column.Type);
+    object.ConvertToType(column.Type);
     TLargeObjectCell cell{&objectColumns_[number], {}};
     std::memcpy(cell.reference, &place, sizeof place);
     std::memcpy(to, &cell, kCellSize);

@@ -87,6 +87,34 @@ TEST_F(SqlValues, AFailedStatementLeavesATableInMemoryAsItWas) {
   });
 }
 
+TEST_F(SqlValues, TextInBytesIsUtf8) {
+  Check({
+      {"CREATE TABLE b (id INTEGER, b BLOB DEFAULT 'ü', f BYTES(7), m MEMO, w WIDEMEMO);"
+       "INSERT INTO b VALUES (1, 'Grüße', 'Grüße', 'Grüße', 'Grüße');"
+       "INSERT INTO b VALUES (2, MIMETOBIN('R3L832U='), 'x', 'x', 'x');"  // code page 1252
+       "INSERT INTO b (id, b, w) VALUES (3, 'Жук', 'Жук'); INSERT INTO b (id) VALUES (4);"
+       "SELECT b, f FROM b WHERE id IN (1, 3)",
+       "Grüße|Grüße; Жук|."},
+      {"SELECT id FROM b WHERE b = 'Grüße'", "1; 2"},
+      {"SELECT id FROM b WHERE b IN ('Grüße', 'Жук', '3', '4', '5', '6', '7', '8', '9')",
+       "1; 2; 3"},
+      {"SELECT a.id, b.id FROM b a, b WHERE a.b = b.m OR a.b = b.w OR a.f = b.w AND a.id = 2",
+       "1|1; 2|1; 2|2; 3|3"},
+      {"SELECT id FROM b WHERE f = 'Grüße' OR b = 'ü'", "1; 4"},
+      {"SELECT UPPER(b), SUBSTRING(b, 2, 2), POS('у', b) FROM b WHERE id = 3", "ЖУК|ук|2"},
+      {"INSERT INTO b (f) VALUES ('Grüße!!')", "error 30612"},
+      {"UPDATE b SET m = b WHERE id < 3; SELECT m FROM b WHERE m = 'Grüße'",
+       "Gr\xFC\xDF"
+       "e; Gr\xFC\xDF"
+       "e"},
+      {"UPDATE b SET m = b WHERE id = 3", "error 30614"},
+      {"UPDATE b SET w = b, b = w WHERE id = 3; SELECT b FROM b WHERE w = 'Жук'", "Жук"},
+      {"UPDATE b SET b = m WHERE id = 1; SELECT b FROM b WHERE id = 1 AND b = 'Grüße'",
+       "Gr\xFC\xDF"
+       "e"},
+  });
+}
+
 TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {
   Check({
       {"CREATE TABLE d (a SMALLINT, b LARGEINT, f FLOAT);"

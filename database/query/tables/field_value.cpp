@@ -22,10 +22,15 @@ namespace {
 }  // namespace
 
 void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
-  const bool holdsBytes = field.Type == BaseType::Bytes || field.Type == BaseType::VarBytes;
+  const bool holdsBytes = IsBaseBytesType(field.Type);
   if (value.IsNull() || !(holdsBytes || IsBaseStringType(field.Type))) return;
+  if (holdsBytes && !HoldsBytes(value.DataType())) {
+    TKRVVariant bytes = value;
+    bytes.ConvertToType(field.Type);
+    return CheckLength(bytes, field);
+  }
   if (holdsBytes) {
-    const size_t size = value.Data().size() - (value.IsString() ? 1 : 0);
+    const size_t size = value.Data().size();
     if (size <= static_cast<size_t>(field.Length)) return;
     throw EKRVException::CreateFmt(errors::TextTooLong,
                                    "%d bytes are too many for field '%s', which takes %d", size,
@@ -52,7 +57,7 @@ void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
 
 const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field,
                                  TKRVVariant& converted) {
-  if (value.DataType() == BaseType::Blob || value.DataType() == field.Type) return value;
+  if (value.DataType() == field.Type) return value;
   if (field.Type != BaseType::Blob || value.IsString() || value.IsBlob()) {
     return converted = ConvertToFieldType(value, field);
   }

@@ -128,9 +128,7 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
   if (!IsBaseBlobType(type)) {
     cursor_.GetFieldValue(value, field);
   } else if (cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
-    if (type == destType || destType == BaseType::Blob) {
-      return CopyBlob(cursor_, field, dest, destField);
-    }
+    if (KeepsBytes(type, destType)) return CopyBlob(cursor_, field, dest, destField);
     value = ReadBlob(cursor_, field);
   }
   if (value.IsNull() && IsAdvancedAutoincType(cursor_.FieldDefs[field].Declared)) {

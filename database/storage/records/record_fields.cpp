@@ -47,7 +47,7 @@ TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& fie
   if (!value.IsNull() && value.IsNumeric() && field.Type == BaseType::Date &&
       !IsDay(converted.As<int32_t>()))
     throw fail();
-  if (value.HasWideText()) CheckCharacters(value, field.Declared, field.Name);
+  CheckCharacters(value, field.Declared, field.Name);
   return converted;
 }
 

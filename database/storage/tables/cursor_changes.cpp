@@ -123,15 +123,8 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
       if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
       table.Fields.ApplyAutoincValues(*Session, RecordBuffer);
     }
-    const auto check = [&] {
-      if (!IsTemporary && !table.IsAppendOnly())
-        table.Constraints.CheckConstraints(*this, isInsert);
-    };
-    check();
-    if (!blobStreams_.empty()) {
-      CloseAllBlobs(true);
-      check();  // what they have emptied is NULL now
-    }
+    CloseAllBlobs(true);
+    if (!IsTemporary && !table.IsAppendOnly()) table.Constraints.CheckConstraints(*this, isInsert);
   } catch (const std::exception& failure) {
     StatusCode = csPostFailed;
     StatusText = failure.what();

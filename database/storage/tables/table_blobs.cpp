@@ -107,9 +107,8 @@ void TKRVTableData::ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record) {
   for (const size_t i : Fields.BlobFields()) {
     const TKRVVariant& value = Fields.Defs[i].DefaultValue;
     if (value.IsNull()) continue;
-    const size_t terminator = !value.IsString() ? 0 : value.IsWideString() ? 2 : 1;
     const auto stream = OpenBlob(cursor, i, TKRVBlobOpenMode::Write);
-    stream->Write(value.Data().first(value.Data().size() - terminator));
+    stream->Write(value.Content());
     CloseBlob(record, *stream);
   }
 }

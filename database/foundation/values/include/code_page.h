@@ -23,6 +23,7 @@ std::string TextToUtf8(std::string_view text);
 std::string WideTextToUtf8(std::u16string_view text);
 std::optional<std::string> TextFromUtf8(std::string_view utf8);
 std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8);  // any character
+bool IsUtf8(std::string_view bytes);
 
 // Of narrow and of wide text.
 std::string UpperCase(std::string_view text);

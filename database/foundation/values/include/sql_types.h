@@ -171,6 +171,12 @@ constexpr bool IsBaseDateTimeType(BaseType type) {
 constexpr bool IsBaseBlobType(BaseType type) {
   return IsBetween(BaseType::Blob, type, BaseType::WideMemo);
 }
+// Of a certain length: shorter ones are filled up with zeros.
+constexpr bool IsBaseBytesType(BaseType type) {
+  return type == BaseType::Bytes || type == BaseType::VarBytes;
+}
+// Bytes of any content, and not text as in a memo.
+constexpr bool HoldsBytes(BaseType type) { return type == BaseType::Blob || IsBaseBytesType(type); }
 constexpr bool IsAdvancedStringType(AdvancedType type) {
   return IsBetween(AdvancedType::Char, type, AdvancedType::WideString) ||
          type == AdvancedType::Guid;

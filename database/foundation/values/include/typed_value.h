@@ -78,6 +78,10 @@ class TKRVVariant {
   // The bytes as they are. Text that is given without its closing zero gets one; what follows the
   // first zero is dropped.
   std::span<const std::byte> Data() const { return {Bytes(), size_}; }
+  // The same without the closing zero of a text.
+  std::span<const std::byte> Content() const {
+    return Data().first(size_ - (!IsString() ? 0 : IsWideString() ? 2 : 1));
+  }
   void SetData(std::span<const std::byte> data, BaseType type);
   void SetReference(std::span<const std::byte> data, BaseType type);
 
@@ -123,11 +127,21 @@ class TKRVVariant {
   // instead.
   void ConvertToType(BaseType type);
   void SetDataType(BaseType type);
-  void ReadLargeObjectAsText();  // wide text of a WIDEMEMO; other values than large objects stay
+
+  // Makes a large object the text that it holds, up to its first zero. That of a BLOB is UTF-8 or,
+  // where its bytes aren't that, in code page 1252, as older files have it. Other values stay.
+  void ReadLargeObjectAsText();
 
   // Strings are UTF-8. Text without a type becomes a wide one when code page 1252 lacks one of its
   // characters; for a value that can't be wide that raises CharacterUnknown, and text that isn't UTF-8
-  // raises TextNotUtf8. The bytes of a BLOB, BYTES or VARBYTES are taken and given as they are.
+  // raises TextNotUtf8. A text may end in zeros, which are dropped; only a memo can have characters
+  // behind one (CharacterUnknown), and GetLargeObject gives them. The bytes of a BLOB, BYTES or VARBYTES
+  // are taken and given as they are:
+  //
+  //   TKRVVariant photo(BaseType::Blob);
+  //   photo.SetAsString(bytes);
+  //
+  // Converted to one of these, text is UTF-8, but a MEMO keeps its stored bytes, which may be no text.
   //
   // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
   // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
@@ -227,8 +241,13 @@ class TKRVVariant {
 TKRVVariant MakeText(std::string_view utf8, BaseType narrow, BaseType wide);
 
 // Throws CharacterUnknown when a field of that type, or any value of it if no field is named, can't
-// hold a character of the text.
+// hold a character of the text or large object, such as one behind a zero.
 void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_view field = "");
+
+// Whether a large object of one type becomes one of another without a change of its bytes.
+constexpr bool KeepsBytes(BaseType from, BaseType to) {
+  return from == to || (from == BaseType::Memo && to == BaseType::Blob);
+}
 
 // The type in which two types are combined by arithmetic, or compared; None when they don't go
 // together. Arithmetic follows a fixed table; comparison takes a type that holds every value of

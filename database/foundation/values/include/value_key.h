@@ -24,7 +24,8 @@ enum class TKeyKind : uint8_t {
   Moment,  // a date with its time
   Truth,
   Bytes,
-  FilledBytes  // zeros at their end don't count
+  FilledBytes,  // zeros at their end don't count
+  Utf8          // text beside bytes, which count as the text that they hold
 };
 
 TKeyKind GetKeyKind(BaseType type, BaseType other);

@@ -221,7 +221,7 @@ class TKRVDataSet : public TDataSet {
   TRecordBuffer editBuffer_;  // the record as it was when editing began
   // By FieldNo: of BLOB streams that ended while the record is edited.
   std::map<int32_t, std::exception_ptr> blobFailures_;
-  std::vector<TKRVBLOBStream*> writtenTexts_;  // streams that hold what the record shall get
+  std::vector<TKRVBLOBStream*> writtenStreams_;  // that hold what the edited record shall get
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
   std::vector<size_t> indexFields_;
 };

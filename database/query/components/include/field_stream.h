@@ -10,8 +10,8 @@ namespace krv {
 class TKRVDataSet;
 class TKRVLocalBLOBStream;
 
-// What was written is stored in the record when the stream ends; the record is stored by Post,
-// which also raises what then went wrong.
+// What was written is stored in the record when the stream ends. Post stores the record, for which it
+// ends all streams, even if it then refuses the record, and raises what went wrong with them.
 //
 // The stream of a memo is its text in UTF-8, like a field's strings. It lies in memory meanwhile.
 //

@@ -5,6 +5,14 @@
 //   query.SetSQL("SELECT Name FROM People WHERE Age > :Age");
 //   query.Params.ParamByName("Age").SetValue(age);
 //   query.Open();
+//
+// Bytes are given in a value that is said to hold them. One without a type takes text alone.
+//
+//   TKRVVariant photo(BaseType::Blob);
+//   photo.SetAsString(bytes);
+//   query.SetSQL("UPDATE People SET Photo = :Photo WHERE Id = 7");
+//   query.Params.ParamByName("Photo").SetValue(photo);
+//   query.ExecSQL();
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,7 @@
 namespace krv {
 
 // Stores the value in a field (counted in FieldDefs) of the cursor's record, converted to the
-// field's type. Large objects take the bytes of text and of other large objects as they are.
+// field's type.
 //
 // ConversionFailedForValue names a field whose type has no such value, TextTooLong one that is too
 // short for it; ValueOutOfRange and CharacterUnknown are those of record_fields.h.
