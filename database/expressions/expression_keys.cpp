@@ -137,15 +137,20 @@ class TLister {
     const TKRVColumn* column = OwnColumn(tested);
     if (!column || !IsBaseStringType(column->Type) || !pattern.IsFixed()) return;
     const TKRVVariant& value = pattern.GetValue();
-    if (value.IsNull() || !value.IsString() || value.IsWideString()) return;
-    const std::string prefix(value.Text().substr(0, value.Text().find_first_of("%_")));
-    const auto add = [&](TKRVKeyRelation relation, std::string_view text) {
-      TKRVVariant key;
-      key.SetAsNarrowText(text);
-      AddKey(tested, relation, std::move(key), false, found);
-    };
-    add(TKRVKeyRelation::GreaterOrEqual, prefix);
-    add(TKRVKeyRelation::Less, GetTextAfterPrefix(prefix));
+    if (value.IsNull() || !value.IsString()) return;
+    TKRVVariant from, before;
+    if (value.IsWideString()) {
+      const std::u16string text = value.GetAsWideString();
+      const auto [first, next] = GetWideTextsAround(text.substr(0, text.find_first_of(u"%_")));
+      from.SetAsWideString(first);
+      before.SetAsWideString(next);
+    } else {
+      const std::string_view prefix = value.Text().substr(0, value.Text().find_first_of("%_"));
+      from.SetAsNarrowText(prefix);
+      before.SetAsNarrowText(GetTextAfterPrefix(prefix));
+    }
+    AddKey(tested, TKRVKeyRelation::GreaterOrEqual, std::move(from), false, found);
+    AddKey(tested, TKRVKeyRelation::Less, std::move(before), false, found);
   }
 
   // False when this is no comparison of a column with a value that stays, or has no key.

@@ -407,6 +407,30 @@ std::string GetTextAfterPrefix(std::string_view prefix) {
   return after;
 }
 
+std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view prefix) {
+  // What follows a letter doesn't move it, unless it is one of these or the half of a character.
+  const auto isInPlace = [weights = GetWideTextWeights()](char16_t c) {
+    return !IsApart(weights, c) && (c & 0xF800) != 0xD800;
+  };
+  // For each letter, by its number, a character of the next one; 0 behind the last letter.
+  static const auto kNextLetter = [&] {
+    std::vector<char16_t> next(0x10001);
+    for (size_t c = 0xFFFF; c > 0; --c) {
+      const uint16_t letter = GetWideTextWeights()[c].letter;
+      if (letter > 0 && isInPlace(static_cast<char16_t>(c)))
+        next[letter - 1u] = static_cast<char16_t>(c);
+    }
+    for (size_t letter = next.size() - 1; letter-- > 0;)
+      if (next[letter] == 0) next[letter] = next[letter + 1];
+    return next;
+  }();
+  std::u16string first(prefix.begin(), std::ranges::find_if_not(prefix, isInPlace)), behind = first;
+  const auto nextOfLast = [&] { return kNextLetter[GetWideTextWeights()[behind.back()].letter]; };
+  while (!behind.empty() && nextOfLast() == 0) behind.pop_back();
+  if (!behind.empty()) behind.back() = nextOfLast();
+  return {std::move(first), std::move(behind)};
+}
+
 std::u16string GetSpelling(std::u16string_view text, bool last) {
   std::u16string spelling(text);
   std::ranges::transform(spelling, spelling.begin(), last ? UpperOf : LowerOf);

@@ -133,6 +133,29 @@ TEST(Collation, IsOneOrderForTextsWithMarks) {
     }
 }
 
+TEST(Collation, KnowsWhereTextsWithAPrefixLie) {
+  const std::u16string_view letters =
+      u"aZ\u00E9\u00DF\u0301\u043F\u0406\u044F\u0E01\u0E40\u3042\U0001F600\uFFFF";
+  std::minstd_rand random(1);
+  const auto any = [&](size_t most) {
+    std::u16string text(random() % most, u'a');
+    for (char16_t& c : text) c = letters[random() % letters.size()];
+    return text;
+  };
+  size_t bounds = 0;
+  for (int i = 0; i < 20000; ++i) {
+    const std::u16string prefix = any(4), text = prefix + any(4);
+    const auto [first, behind] = GetWideTextsAround(prefix);
+    bounds += !behind.empty();
+    for (const bool ignoreCase : {false, true}) {
+      ASSERT_LE(CompareWideText(first, text, ignoreCase), 0) << WideTextToUtf8(text);
+      ASSERT_TRUE(behind.empty() || CompareWideText(text, behind, ignoreCase) < 0)
+          << WideTextToUtf8(text);
+    }
+  }
+  EXPECT_GT(bounds, 5000);
+}
+
 // What the present order and that of older indexes have in common.
 TEST(Collation, KeepsTheOrderOfLatinTextAndWhatIsEqual) {
   for (char16_t a = 1; a < 0x180; ++a)
@@ -278,6 +301,11 @@ TEST(CodePage, GoesToUtf8AndBack) {
   EXPECT_EQ(WideTextToUtf8(u"\U0001F600\xD800"), "\U0001F600\uFFFD");
   for (const char* wrong : {"\u0416", "\xC3", "\x80", "\xE2\x82"}) {
     EXPECT_EQ(TextFromUtf8(wrong), std::nullopt);
+  }
+  EXPECT_TRUE(IsUtf8("a\u0416\U0001F600"));
+  for (const char* wrong : {"\xFA\xA7\x87\xB5", "\xF4\x90\x80\x80", "\xED\xA0\x80", "\xC1\xBF"}) {
+    EXPECT_EQ(WideTextFromUtf8(wrong), std::nullopt);
+    EXPECT_FALSE(IsUtf8(wrong));
   }
 }
 

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace krv {
 
@@ -32,6 +33,10 @@ uint64_t GetWideTextPrefix(const std::byte* text, size_t size, size_t from = 0);
 // A text that comes after every text that begins with `prefix`, whatever their case and accents;
 // empty when there is none.
 std::string GetTextAfterPrefix(std::string_view prefix);
+
+// Where texts that begin with a UTF-16 prefix lie in the order: from the first text on, and before the
+// second one. These may be empty: then there is no such bound.
+std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view prefix);
 
 // Of all texts that are equal when case is ignored, the first or the last one in the order. Of narrow
 // text these are LowerCase and UpperCase.
