@@ -15,8 +15,6 @@ namespace {
 
 using namespace message;
 
-constexpr char kLanguageVersionName[] = "DuvoLangVersion";
-
 CBsrFile OpenForReading(const std::string& path) {
   CBsrFile file(path);
   file.Open(FileAccess::Read);
@@ -103,14 +101,16 @@ std::string CBsrFileVersion::GetStringValue(const std::string& name,
   if (resource_) {
     const auto found = resource_->texts.find(block + '\\' + name);
     if (found != resource_->texts.end()) return found->second;
-  } else if (name == kLanguageVersionName && IsSameFile(path_, ModuleFile())) {
-    return kOldestModuleVersion;  // the running program is no PE file and has it compiled in
   }
   RaiseUnreadable();
 }
 
 VersionRange CBsrFileVersion::GetLanguageVersion() {
-  CBsrOptionParser parser(GetStringValue(kLanguageVersionName));
+  if (GetExecutableKind().kind == 0) {
+    const Version own = GetVersion();
+    return {{own.majorNumber}, own};
+  }
+  CBsrOptionParser parser(GetStringValue("DuvoLangVersion"));
   Version low;
   // The limits are those of a time stamp.
   const bool parsed = Succeeds([&] {

@@ -150,7 +150,8 @@ void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
       kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
       [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), left); });
   for (const std::string& setting : left.kept) log_.Line(kLogSettingKept, setting);
-  for (const std::string& setting : left.unknown) log_.Line(kLogSettingUnknown, setting);
+  for (const auto* settings : {&left.unknown, &left.malformed})
+    for (const std::string& setting : *settings) log_.Line(kLogSettingLeftOut, setting);
   Pump();
   if (!serverFiles.Empty())
     GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError, [&] {

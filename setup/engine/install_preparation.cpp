@@ -77,7 +77,7 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
 }
 
 std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
-    const ServerFileNames& serverFiles) const {
+    const ServerFileNames& serverFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   // Whatever this program is called, the uninstall entry names its copy.
   std::vector<SupportFile> list = {
@@ -85,7 +85,9 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
   const auto addIfAny = [&](const std::string& name, const char* folder) {
     const std::string source = AppendPath(own, name);
     const std::string target = AppendPath(options_.installFolder, folder, name);
-    if (FileExists(source)) list.push_back({source, platform::UpperCase(target)});
+    const bool exists = FileExists(source);
+    if (exists) list.push_back({source, platform::UpperCase(target)});
+    return exists;
   };
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
@@ -93,7 +95,8 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
     addIfAny(HelpFileName(language.code), kHelpFolder);
   }
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names) addIfAny(name, kServerFolder);
+    for (const std::string& name : *names)
+      if (!addIfAny(name, kServerFolder)) log_.Line(kLogKeyFileMissing, name);
   return list;
 }
 

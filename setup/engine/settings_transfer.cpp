@@ -7,7 +7,9 @@
 #include "paths.h"
 #include "questions.h"
 #include "settings.h"
+#include "setup_errors.h"
 #include "setup_registry.h"
+#include "texts.h"
 
 namespace dorwin {
 namespace {
@@ -107,14 +109,15 @@ class Transfer {
       return left_.kept.push_back(setting);
     if (!destination->numeric)
       store_.WriteString(name, value);
-    else if (const auto number = ParseNumber(value))
+    else if (const auto number = ParseNumber(setting, value))
       store_.WriteNumber(name, *number);
   }
 
-  std::optional<uint32_t> ParseNumber(const std::string& text) try {
+  std::optional<uint32_t> ParseNumber(const std::string& setting, const std::string& text) try {
     return CBsrOptionParser(text).ReadUnsigned(CBsrOptionParser::kSkipBlanks);
   } catch (const CBsrException& error) {
     malformed_ = error;
+    left_.malformed.push_back(setting + " (" + MessageOf(error, GetProgramText) + ')');
     return std::nullopt;
   }
 

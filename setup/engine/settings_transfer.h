@@ -14,6 +14,7 @@ struct SettingsLeft {
   std::vector<std::string> kept;  // another value is stored, and stays
   std::vector<std::string>
       unknown;  // in no section that goes into the registry, or not for the setup
+  std::vector<std::string> malformed;  // no number, each with what is wrong
 };
 
 // A value that differs from the stored one is overwritten with `forceOverwrite`, else kept in a run

@@ -468,6 +468,8 @@ TEST_F(Silent, SettingsMoveIntoTheRegistry) {
   EXPECT_EQ(platform::Registry().Values(server + "Setting").size(), 1u);
   EXPECT_EQ(platform::Registry().GetNumber(server + "Setting", "ZaVAVTimeout"), 16u);
   EXPECT_THAT(Log(), HasSubstr("Setting is left out: VaRur\\x\r\n"));
+  EXPECT_THAT(Log(), HasSubstr("Setting is left out: Server\\Port (number expected: many)\r\n"));
+  EXPECT_THAT(Log(), HasSubstr("Key file missing in the package: a.hlm\r\n"));
 
   machine.Write(old, sections);
   EXPECT_EQ(Install("ForceOverwrite=1"), 0);
@@ -489,6 +491,20 @@ TEST_F(Silent, LanguageModulesThatDoNotFitAreDeleted) {
   EXPECT_EQ(Names(kSystem), "DRIVERS NQWIN32.LDE NqWin32.dll ");
   EXPECT_THAT(Log(), HasSubstr("wrong version 3.04 (3.05 - 3.10 required)"));
   EXPECT_EQ(Text(kProductKey + "\\Setup", "Languages"), "us fr de it ");
+}
+
+TEST_F(Silent, ASharedObjectTakesTheModulesOfItsMajorVersionUpToItsOwn) {
+  ResourceModule older = Module("Duvoke32.lDk", 0);
+  older.versionHigh = 2 << 16 | 99;
+  Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
+  Add("DUVOKE32.LDE", Module("Duvoke32.lDe", 0).Write());
+  Add("DUVOKE32.LFR", Module("Duvoke32.lFr", 10).Write());
+  ASSERT_EQ(Install(), 0) << Log();
+  Add("DUVOKE32.LIT", Module("Duvoke32.lIt", 11).Write());
+  Add("DUVOKE32.LDK", older.Write());
+  EXPECT_EQ(Install(), 231);
+  EXPECT_EQ(Names(kSystem), "DRIVERS DUVOKE32.LDE DUVOKE32.LFR Duvoke32.cpl NqWin32.dll ");
+  EXPECT_THAT(Log(), HasSubstr("wrong version 3.11 (3.00 - 3.10 required)"));
 }
 
 TEST_F(Silent, AnUpdateKilledAnywhereLosesNoFile) {

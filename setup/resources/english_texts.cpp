@@ -261,6 +261,7 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5438, "Unknown file in the package's list: "},
     {5439, "Stored setting is kept: "},
     {5440, "Setting is left out: "},
+    {5441, "Key file missing in the package: "},
     // The end of an aborted run
     {6011, "Setup aborted by user."},
     // Install errors, at 11000 plus their code

@@ -100,7 +100,7 @@ class InstallEngine {
   void CreateTempFolder();
   void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
   void CopySupportFiles(const ServerFileNames& serverFiles);
-  std::vector<SupportFile> ListSupportFiles(const ServerFileNames& serverFiles) const;
+  std::vector<SupportFile> ListSupportFiles(const ServerFileNames& serverFiles);
   bool ClaimSupportFiles(std::vector<SupportFile>& supportFiles);
   void CopySupportFile(const SupportFile& file);
   void CopyToTemp();

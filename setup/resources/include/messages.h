@@ -170,7 +170,8 @@ enum : int {
   kLogSystem2000 = 5437,
   kLogUnknownFile = 5438,
   kLogSettingKept = 5439,
-  kLogSettingUnknown = 5440,
+  kLogSettingLeftOut = 5440,
+  kLogKeyFileMissing = 5441,
 
   kSetupAborted = 6011,
 

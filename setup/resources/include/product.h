@@ -19,8 +19,6 @@ inline constexpr char kProgramFile[] = "DORWIN32.EXE";
 inline constexpr int kMajorVersion = 3, kMinorVersion = 10;
 inline constexpr char kVersionNumber[] = "3.10";
 inline constexpr char kVersionText[] = "Version 3.10 of 2001-Sep-27";
-// The program's `DuvoLangVersion`: the oldest language module that fits it.
-inline constexpr char kOldestModuleVersion[] = "3.00";
 
 // The tag of the version records in the product's files (version_record.h).
 inline constexpr char kVersionTag[] = "duvo";
