@@ -1,14 +1,16 @@
-// The guess takes small patches along three edges of the frame, and along lines further in; a subject
-// mostly leaves the frame at the bottom. Where enough of them show the green or blue of a screen, that is
-// the backing, and the rest are walls, stands or black bars beside it. Otherwise the patches at the edges
-// vote for a hue. The median of the winners is the backing's colour: an average would be tinted by lamps
-// and shadows.
+// The guess takes small patches along three edges of the picture, and along lines further in; a
+// subject mostly leaves the picture at the bottom. Where enough of them show the green or blue of a
+// screen, that is the backing, and the rest are walls or stands beside it. Otherwise the patches at
+// the edges vote for a hue. Patches across the edge of something have a colour that nothing in the
+// picture has, and don't count. The median of the winners is the backing's colour: an average would
+// be tinted by lamps and shadows.
 
 #include "backing.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kvx32.h"
@@ -27,16 +29,79 @@ constexpr int kPatchesPerEdge = 16;
 enum Hue : size_t { kRedHue, kGreenHue, kBlueHue, kNeutralHue, kHues };
 using Patches = std::vector<Color>;
 
-Color MeanOfSquare(const Picture& frame, int left, int top, int side) {
+// The largest component of the frames' pixels.
+int FullScale(const Picture& frame) { return (1 << frame.depth) - 1; }
+
+// A part of a frame.
+struct Area {
+  int left, top, width, height;
+};
+
+// How wide the black bars are at two opposite sides of the area. They come in equal pairs, and the
+// picture fills the lines beside them, which a subject before a black backing doesn't.
+int WidthOfBars(const Picture& frame, const Area& area, bool atSides) {
+  const int lines = atSides ? area.width : area.height, length = atSides ? area.height : area.width;
+  // How many pixels of a line are brighter than a bar, which compression leaves a little light.
+  const auto bright = [&](int line) {
+    int count = 0;
+    for (int i = 0; i < length; ++i) {
+      const int x = area.left + (atSides ? line : i), y = area.top + (atSides ? i : line);
+      const size_t pixel = (size_t(y) * frame.width + x) * frame.channels;
+      count += std::max({frame.At(pixel), frame.At(pixel + 1), frame.At(pixel + 2)}) >
+               FullScale(frame) / 10;
+    }
+    return count;
+  };
+  constexpr int kSoft = 2;  // lines at a bar's edge that scaling has mixed
+  int first = 0, last = 0;
+  while (first < lines / 2 && bright(first) == 0) ++first;
+  while (last < lines / 2 && bright(lines - 1 - last) == 0) ++last;
+  const int width = std::max(first, last) + kSoft;
+  const bool isPair = first > 0 && last > 0 && std::abs(first - last) <= kSoft && 2 * width < lines;
+  const auto isFilled = [&](int line) { return bright(line) > length / 3; };
+  return isPair && isFilled(width) && isFilled(lines - 1 - width) ? width : 0;
+}
+
+// The frame without the black bars that an upright video has beside it, and a wide one above and
+// below.
+Area WithoutBars(const Picture& frame) {
+  Area area{0, 0, frame.width, frame.height};
+  const int sides = WidthOfBars(frame, area, true);
+  area.left += sides;
+  area.width -= 2 * sides;
+  const int ends = WidthOfBars(frame, area, false);
+  area.top += ends;
+  area.height -= 2 * ends;
+  return area;
+}
+
+Color MeanOf(const Picture& frame, const Area& area) {
   std::array<int64_t, 3> sums{};
-  for (int y = top; y < top + side; ++y) {
-    for (int x = left; x < left + side; ++x) {
+  for (int y = area.top; y < area.top + area.height; ++y) {
+    for (int x = area.left; x < area.left + area.width; ++x) {
       const size_t pixel = (size_t(y) * frame.width + x) * frame.channels;
       for (int channel = 0; channel < 3; ++channel) sums[channel] += frame.At(pixel + channel);
     }
   }
-  const int64_t count = int64_t{side} * side;
+  const int64_t count = int64_t{area.width} * area.height;
   return {int(sums[0] / count), int(sums[1] / count), int(sums[2] / count)};
+}
+
+// Whether the quarters of a square have the same colour, but for noise.
+bool IsOfOneColor(const Picture& frame, const Area& square) {
+  const int half = square.width / 2;
+  if (half == 0) return true;
+  std::array<Color, 4> quarters;
+  for (int i = 0; i < 4; ++i) {
+    const int right = i % 2 * (square.width - half), down = i / 2 * (square.width - half);
+    quarters[i] = MeanOf(frame, {square.left + right, square.top + down, half, half});
+  }
+  for (size_t channel = 0; channel < 3; ++channel) {
+    const auto [least, most] =
+        std::ranges::minmax(quarters, {}, [&](const Color& quarter) { return quarter[channel]; });
+    if (most[channel] - least[channel] > FullScale(frame) / 16) return false;
+  }
+  return true;
 }
 
 struct Vote {
@@ -54,23 +119,26 @@ Vote VoteOf(const Color& color, int fullScale) {
   return {kNeutralHue, false};
 }
 
-// What the patches show along three lines that lie `inset` of the frame's size within its edges.
+// What the patches show along three lines that lie `inset` of the picture's size within its edges.
 struct Line {
   std::array<Patches, kHues> byHue, screens;
   std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
   int high = 0;                       // patches in the upper half
 
-  Line(const Picture& frame, double inset) {
-    const int side = std::max(1, std::min(frame.width, frame.height) / 32);
-    const int right = frame.width - side, bottom = frame.height - side;
+  // `anyPatch`: also those across an edge.
+  Line(const Picture& frame, const Area& picture, double inset, bool anyPatch = false) {
+    const int side = std::max(1, std::min(picture.width, picture.height) / 32);
+    const int right = picture.width - side, bottom = picture.height - side;
     const int insetX = int(inset * right), insetY = int(inset * bottom);
     for (int i = 0; i < kPatchesPerEdge; ++i) {
       const int x = insetX + (right - 2 * insetX) * i / (kPatchesPerEdge - 1);
       const int y = insetY + (bottom - insetY) * i / (kPatchesPerEdge - 1);
       const struct { int x, y; } places[] = {{x, insetY}, {insetX, y}, {right - insetX, y}};
       for (const auto& place : places) {
-        const Color patch = MeanOfSquare(frame, place.x, place.y, side);
-        const auto [hue, isScreen] = VoteOf(patch, (1 << frame.depth) - 1);
+        const Area square{picture.left + place.x, picture.top + place.y, side, side};
+        if (!anyPatch && !IsOfOneColor(frame, square)) continue;
+        const Color patch = MeanOf(frame, square);
+        const auto [hue, isScreen] = VoteOf(patch, FullScale(frame));
         const bool isHigh = place.y <= bottom / 2;
         byHue[hue].push_back(patch);
         high += isHigh;
@@ -86,14 +154,20 @@ struct Line {
 Patches FindBacking(const Picture& frame) {
   // A screen that is smaller than the frame may end before all edges, but surrounds the subject. A
   // plant or a poster at an edge is seldom seen further in.
-  const Line edges(frame, 0), near(frame, 1.0 / 8), inner(frame, 1.0 / 4);
+  const Area picture = WithoutBars(frame);
+  const Line edges(frame, picture, 0), near(frame, picture, 1.0 / 8),
+      inner(frame, picture, 1.0 / 4);
   constexpr int kLeastAtEdges = 3, kLeast = 9;
   const auto seen = [&](Hue hue) { return edges.seenHigh[hue] + near.seenHigh[hue]; };
   if (const Hue hue = seen(kBlueHue) > seen(kGreenHue) ? kBlueHue : kGreenHue; seen(hue) >= kLeast)
     return (edges.seenHigh[hue] >= kLeastAtEdges ? edges : near).screens[hue];
   for (const Hue hue : {kGreenHue, kBlueHue})
     if (inner.seenHigh[hue] > inner.high / 2) return inner.screens[hue];
-  return *std::ranges::max_element(edges.byHue, {}, &Patches::size);
+  for (const Line& line : {edges, Line(frame, picture, 0, true)}) {
+    const Patches& winners = *std::ranges::max_element(line.byHue, {}, &Patches::size);
+    if (!winners.empty()) return winners;
+  }
+  return {};
 }
 
 }  // namespace
@@ -144,8 +218,15 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
 }
 
-void ApplyGreenDefaults(int32_t* controls) {
-  if (controls[KEL_COLOR_INDEX] != kGreen) return;
-  controls[KEL_GATE_2] = controls[KEL_CLASSIC_GATE_1] = controls[KEL_YCRCB_VAL] = 50;
-  controls[KEL_CLASSIC_GATE_2] = 0;
+BackingDefaults::BackingDefaults(int32_t* controls) : controls_(controls) {
+  for (size_t i = 0; i < std::size(kGreenDefaults); ++i)
+    factory_[i] = std::exchange(controls[kGreenDefaults[i].entry], kOpen);
+}
+
+void BackingDefaults::Apply() const {
+  for (size_t i = 0; i < std::size(kGreenDefaults); ++i) {
+    const auto& [entry, green] = kGreenDefaults[i];
+    if (controls_[entry] == kOpen)
+      controls_[entry] = controls_[KEL_COLOR_INDEX] == kGreen ? green : factory_[i];
+  }
 }

@@ -75,6 +75,34 @@ TEST_F(Kvxhost, WithoutTheImageThatIsWantedNothingIsWritten) {
   }
 }
 
+TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
+  Picture skin{.width = 64, .height = 40, .channels = 3, .depth = 8, .pixels = {}};
+  for (int i = 0; i < skin.width * skin.height; ++i)
+    for (const int value : i % 64 > 50 ? std::array{198, 134, 66} : std::array{40, 180, 60})
+      skin.pixels.push_back(static_cast<uint8_t>(value));
+  WritePng(Path("skin.png"), skin);
+  machine_.Write(Path("short.kvx"), "setPixMax 255\nsetCleanup 1\n");
+  machine_.Write(Path("gate.kvx"), "setGate2 100\n");
+  const auto key = [&](const std::string& options) {
+    Start("-o keyed skin.png --backing 40,180,60 " + options);
+    EXPECT_EQ(ExitStatus(), 0) << Read("said");
+    return ReadPng(Path("keyed/skin.png")).pixels;
+  };
+  EXPECT_TRUE(key("--settings short.kvx") == key("--set Cleanup=1"));
+  EXPECT_TRUE(key("--settings gate.kvx") == key("--set Gate2=100"));
+}
+
+TEST_F(Kvxhost, SettingsForABackgroundGiveTheSubjectAloneWithoutOne) {
+  machine_.Write(Path("saved.kvx"), "setOutBuff 23\nsetBGMode 2\n");
+  Start("-o keyed f0.png --settings saved.kvx");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"),
+              HasSubstr("for a background, and there is none: give it with --background"));
+  const Picture result = ReadPng(Path("keyed/f0.png"));
+  ASSERT_EQ(result.channels, 4);
+  EXPECT_LT(result.At(3), 128);
+}
+
 TEST_F(Kvxhost, AnInterruptedRunLeavesOnlyWholeResults) {
   for (int i = 0; i < 5000; ++i)  // minutes of work, or it might end before the signal
     std::filesystem::create_symlink("f0.png", Path("g" + std::to_string(i) + ".png"));
@@ -233,6 +261,14 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        "120,120,120"},
       {"a blue shirt before grey", [&](int, int y) { return y > 44 ? kShirt : kGrey; },
        "120,120,120"},
+      {"an upright video before grey",
+       [&](int x, int) { return x < 22 || x > 41 ? kBlack : kGrey; }, "120,120,120"},
+      {"a wide video before grey", [&](int, int y) { return y < 9 || y > 54 ? kBlack : kGrey; },
+       "120,120,120"},
+      {"somebody in the middle of black",
+       [&](int x, int y) { return x > 24 && x < 39 && y > 48 ? kGrey : kBlack; }, "0,0,0"},
+      {"the cloth's edge at that of the frame",
+       [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
   };
   for (const auto& c : cases) {
     Picture frame{.width = kSize, .height = kSize, .channels = 3, .depth = 8, .pixels = {}};

@@ -201,6 +201,11 @@ void ChooseBacking(Shot& shot) {
   SetBacking(shot.controls, guess, FullScale(shot));
 }
 
+void SayMissing(const char* name, const char* option) {
+  std::fprintf(stderr, "kvxhost: the settings are for a %s, and there is none: give it with %s\n",
+               name, option);
+}
+
 // The settings may be those of a shot that had more inputs. A key made with them looks different
 // without.
 void DisableMissingInputs(Shot& shot) {
@@ -213,12 +218,19 @@ void DisableMissingInputs(Shot& shot) {
   for (const auto& [slot, name, option] : kInputs) {
     if (shot.Has(slot) || !KelInputIsEnabled(shot.controls, slot)) continue;
     KelDisableInput(shot.controls, slot);
-    std::fprintf(stderr, "kvxhost: the settings are for a %s, and there is none: give it with %s\n",
-                 name, option);
+    SayMissing(name, option);
+  }
+  // Over a missing image, the library shows a checkerboard.
+  const int32_t over = KelInputIsEnabled(shot.controls, KEL_BACKGROUND);
+  if (KelGetOutputBufferIndex(shot.controls) == kComposite && over == kOverImage &&
+      !shot.Has(KEL_BACKGROUND)) {
+    KelSetOutputBufferIndex(kProcessedForeground, shot.controls);
+    SayMissing("background", "--background");
   }
 }
 
 void ApplyOptions(Shot& shot, const Options& options) {
+  const BackingDefaults defaults(shot.controls);
   if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
     if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
@@ -231,7 +243,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
     // The window would read them for a shot without a backing, but now finds one.
     if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
   }
-  if (options.settings.empty()) ApplyGreenDefaults(shot.controls);
+  defaults.Apply();
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
   DisableMissingInputs(shot);
@@ -242,6 +254,7 @@ void Edit(Shot& shot) {
   if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
   // To reset all controls forgets the backing, and without one nothing would be keyed.
   if (KelNoBacking(shot.controls)) ChooseBacking(shot);
+  DisableMissingInputs(shot);  // it may have loaded settings too
 }
 
 // Outside the editing window the classic algorithm ignores BGMode: it composites over the
