@@ -51,7 +51,8 @@ typedef struct KelImg {
   float maxValue;      /* of a component at full scale */
 } KelImg;
 
-/* The images of a render; a null pointer is an absent image. */
+/* The images of a render; a null pointer is an absent image. All have the size of the foreground;
+ * their pixels may differ in type and order. */
 enum KelSlot {
   KEL_FOREGROUND = 0,
   KEL_CLEAN_PLATE = 1, /* the backing without the subject */
@@ -132,7 +133,8 @@ int KelNoBacking(ControlBlock controls);
 /* 1 when two blocks differ. */
 int KelControlsChanged(ControlBlock a, ControlBlock b);
 
-/* The value of a component at full scale: 255 or 65535. */
+/* The value of a component at full scale: 255 or 65535. Call it before setting colours and thresholds:
+ * those in the block are converted. */
 void KelSetPixMax(ControlBlock controls, int value);
 
 /* 1: rows are counted from the bottom. */
@@ -165,7 +167,7 @@ int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 /* Rendering */
 
 /* Keys the foreground and writes the output. 1, or 0 when memory ran out and the output is not to
- * be used. */
+ * be used. An output of another size than the foreground's stays untouched, with 1. */
 int KelRender(ImageSlotArray images, ControlBlock controls);
 
 /* The editing window */

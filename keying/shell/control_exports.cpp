@@ -67,7 +67,7 @@ int KelControlsChanged(ControlBlock a, ControlBlock b) {
   return !std::equal(a, a + KEL_CONTROLS, b);
 }
 
-void KelSetPixMax(ControlBlock block, int value) { ControlTable(block).SetPixMax(value); }
+void KelSetPixMax(ControlBlock block, int value) { ControlTable(block).FitPixelValues(value); }
 
 void KelSetFlipDisplay(ControlBlock block, int value) {
   ControlTable(block).SetInvertDisplay(value);

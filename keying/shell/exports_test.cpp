@@ -210,6 +210,55 @@ TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {
   for (KelImg* image : deep) KelDestroyImage(image);
 }
 
+TEST_F(RenderTest, TheOutputMayHaveAnotherPixelType) {
+  std::array<uint16_t, 4> deep[kWidth * kHeight];
+  std::array<float, 4> real[kWidth * kHeight];
+  KelImg* const outputs[] = {KelMakeImage(deep, KEL_16_BIT, kWidth, kHeight, 4, 0, KEL_RGBA),
+                             KelMakeImage(real, KEL_FLOAT, kWidth, kHeight, 4, 0, KEL_RGBA)};
+  controls.SetBackingColor(30, 40, 200);
+  for (const int algorithm : {0, 1}) {
+    controls.SetAlgorithm(algorithm);
+    for (const int choice : {15, 16, 23}) {
+      KelSetOutputBufferIndex(choice, block);
+      for (KelImg* output : outputs) {
+        ImageSlotArray slots{};
+        slots[KEL_FOREGROUND] = images[KEL_FOREGROUND];
+        slots[KEL_OUTPUT] = output;
+        std::ranges::fill(deep, std::array<uint16_t, 4>{7, 7, 7, 7});
+        std::ranges::fill(real, std::array<float, 4>{7, 7, 7, 7});
+        EXPECT_EQ(KelRender(slots, block), 1);
+        const int subject = choice == 16 ? 255 : 200;
+        if (output->type == KEL_16_BIT) {
+          EXPECT_THAT(deep[kWidth - 1],
+                      testing::ElementsAre(subject * 257, testing::_, testing::_, 65535));
+        } else {
+          EXPECT_FLOAT_EQ(real[kWidth - 1][0], subject / 255.0f);
+          EXPECT_EQ(real[kWidth - 1][3], 1);
+        }
+      }
+    }
+  }
+  for (KelImg* output : outputs) KelDestroyImage(output);
+}
+
+TEST_F(RenderTest, ColoursAloneAreOpaqueWithEitherAlgorithm) {
+  std::array<uint8_t, 4> colors[kWidth * kHeight];
+  KelDestroyImage(images[KEL_OUTPUT]);
+  images[KEL_OUTPUT] = KelMakeImage(colors, KEL_8_BIT, kWidth, kHeight, 4, 0, KEL_RGBA);
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetNoOutputMatte(1);
+  controls.SetCropLeftPer10K(1000);
+  controls.SetCropRightPer10K(10000);
+  controls.SetCropBottomPer10K(10000);
+  for (const int algorithm : {0, 1}) {
+    controls.SetAlgorithm(algorithm);
+    std::ranges::fill(colors, std::array<uint8_t, 4>{7, 7, 7, 7});
+    EXPECT_EQ(KelRender(images, block), 1);
+    for (const auto& pixel : colors) ASSERT_EQ(pixel[3], 255) << algorithm;
+    EXPECT_EQ(colors[3], (std::array<uint8_t, 4>{0, 0, 0, 255})) << algorithm;
+  }
+}
+
 TEST_F(ExportsTest, AShortSettingsFileForEightBitsServesDeepFrames) {
   controls.SetBackingColor(30, 40, 200);
   controls.SetReflected(128, 128, 128);
@@ -219,6 +268,14 @@ TEST_F(ExportsTest, AShortSettingsFileForEightBitsServesDeepFrames) {
   EXPECT_EQ(controls.GetCUThreshold(), 150 * 257);
   EXPECT_THAT(controls.GetReflectedRaw(), testing::Each(128 * 257));
   EXPECT_THAT(controls.GetBackingColorRaw(), testing::ElementsAre(30 * 257, 40 * 257, 200 * 257));
+}
+
+TEST_F(ExportsTest, FactorySettingsFitTheRangeThatTheHostGives) {
+  KelSetPixMax(block, 65535);
+  EXPECT_EQ(controls.GetPixMax(), 65535);
+  EXPECT_EQ(controls.GetShadowHi(), 65535);
+  EXPECT_THAT(controls.GetTolerance(), testing::ElementsAre(5, 5, 10));
+  EXPECT_THAT(controls.GetBackingColor(), testing::Each(-1));
 }
 
 TEST_F(ExportsTest, TheHostKeepsItsLocale) {

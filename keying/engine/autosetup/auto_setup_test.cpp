@@ -117,7 +117,38 @@ TEST_F(AutoSetupTest, GreySamplesUseTheChannelThatChangesLeast) {
   EXPECT_THAT(controls.GetMonoDensityRaw(), ElementsAre(100, 111, 100));
   controls.ResetMonoDensity();
   MonoNoiseSetup({0, 255, 0}, {0, 0, 0}, controls);
-  EXPECT_THAT(controls.GetMonoGlossRaw(), ElementsAre(100, 0, 100)) << "no density would do";
+  EXPECT_THAT(controls.GetMonoGlossRaw(), ElementsAre(100, 49, 100)) << "no density would do";
+}
+
+// Whether the mono matte sees a colour as backing.
+bool IsMonoBacking(const Triple& color, const Triple& backing, const ControlTable& controls) {
+  for (int i = 0; i < 3; ++i) {
+    const double apart = std::abs(color[i] - backing[i]) / 255.0;
+    if (controls.GetMonoDensityRaw()[i] / 100.0 *
+            (1 - controls.GetMonoGlossRaw()[i] / 100.0 * apart) <
+        1)
+      return false;
+  }
+  return true;
+}
+
+TEST_F(AutoSetupTest, OneClickClearsNoiseOnAnyGreyBackingAndNoMore) {
+  const Triple black = {0, 0, 0}, grey = {120, 122, 118}, white = {250, 250, 250};
+  for (const Triple& backing : {black, grey, white}) {
+    for (const int gloss : {100, 300}) {
+      for (const int apart : {6, 20, 60, 110}) {
+        const int way = backing == white ? -1 : 1;
+        const auto away = [&](int by) {
+          return Triple{backing[0] + way * by, backing[1] + way * by / 2, backing[2] + way * by};
+        };
+        controls.ResetMonoDensity();
+        controls.SetMonoGlossRaw(gloss, gloss, gloss);
+        MonoNoiseSetup(away(apart), backing, controls);
+        EXPECT_TRUE(IsMonoBacking(away(apart), backing, controls)) << apart << " " << gloss;
+        EXPECT_FALSE(IsMonoBacking(away(apart + 20), backing, controls)) << apart << " " << gloss;
+      }
+    }
+  }
 }
 
 TEST_F(AutoSetupTest, ShadowRangeKeepsItsWidth) {
@@ -147,6 +178,29 @@ TEST_F(AutoSetupTest, CleanupFollowsNoiseAndDetail) {
   ClassicDetailSetup(90, controls);
   ClassicDetailSetup(40, controls);
   EXPECT_EQ(controls.GetClassicCUThreshold(), 90);
+}
+
+TEST_F(AutoSetupTest, TheClassicCleanupCanBeTakenOutOfItsMatte) {
+  for (const int gain : {0, 100, 180, 500}) {
+    for (const int threshold : {0, 60}) {
+      controls.SetClassicCleanUp(gain);
+      controls.SetClassicCUThreshold(threshold);
+      for (const int clear : {10, 50, 90, 130}) {
+        const double removed = std::clamp((clear - threshold) / 255.0 * gain / 100, 0.0, 1.0);
+        if (removed == 1) continue;
+        const int cleaned = int(clear + removed * (255 - clear) + 0.5);
+        EXPECT_NEAR(BeforeClassicCleanup(cleaned, controls), clear, 2) << gain << " " << threshold;
+      }
+    }
+  }
+}
+
+TEST_F(AutoSetupTest, ClassicNoiseGoesWhereDetailWasRestored) {
+  ClassicDetailSetup(90, controls);
+  ClassicNoiseSetup(80, controls);
+  const double threshold = controls.GetClassicCUThreshold(),
+               gain = controls.GetClassicCleanUp() / 100.0;
+  EXPECT_GE((80 - threshold) * gain, 254);
 }
 
 TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
@@ -191,8 +245,9 @@ TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
 TEST_F(AutoSetupTest, GreyBackingsAreCutHalfWay) {
   const Triple white = {255, 255, 255};
   autoPrelim({{{204, 255, 255}, white}}, {{{102, 200, 255}, white}}, controls);
-  // 0.2 may pass, 0.6 may not: full at 0.4.
-  EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(166, 200, 200));
+  // 0.2 may pass, 0.6 may not: full at 0.4. The other channels keep nothing out, and take in
+  // little.
+  EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(166, 102, 102));
   autoPrelim({{{0, 0, 0}, white}}, {}, controls);
   EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(150, 150, 150));
 }

@@ -187,7 +187,8 @@ void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint
     return result;
   };
 
-  std::array<double, 3> farthestYes{0, 0, 0}, nearestNo{1, 1, 1};
+  constexpr double kNowhere = std::numeric_limits<double>::infinity();
+  std::array<double, 3> farthestYes{0, 0, 0}, nearestNo{kNowhere, kNowhere, kNowhere};
   for (const ClearPoint& point : yes) {
     const auto distance = distances(point);
     for (int i = 0; i < 3; ++i) farthestYes[i] = std::max(farthestYes[i], distance[i]);
@@ -199,10 +200,14 @@ void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint
     nearestNo[i] = std::min(nearestNo[i], distance[i]);
   }
 
+  // A channel that has nothing to keep out takes in little more than was clicked: half of all there
+  // is would be the subject too.
+  constexpr double kMore = 0.02;
   std::array<double, 3> density;
   for (int i = 0; i < 3; ++i) {
-    const double middle = (farthestYes[i] + nearestNo[i]) / 2;
-    density[i] = middle < 1 ? 1 / (1 - middle) : 1.5;
+    const double limit =
+        nearestNo[i] == kNowhere ? farthestYes[i] + kMore : (farthestYes[i] + nearestNo[i]) / 2;
+    density[i] = limit < 1 ? 1 / (1 - limit) : 1.5;
   }
   controls.SetMonoRotoDensityFromDouble(100 * density[0], 100 * density[1], 100 * density[2]);
 }

@@ -75,34 +75,53 @@ void ClassicDetailSetup(int transparency, ControlTable& controls) {
 
 void ClassicNoiseSetup(int transparency, ControlTable& controls) {
   if (transparency <= 0) return;
+  const double fullScale = std::max(controls.GetPixMax(), 1);
+  const int highest = ToInt(std::max(transparency - kMargin * fullScale, 0.0));
+  const int threshold = std::min(controls.GetClassicCUThresholdRaw(), highest);
+  controls.SetClassicCUThresholdRaw(threshold);
   controls.SetClassicCleanUpRaw(std::max(controls.GetClassicCleanUpRaw(),
-                                         ToInt(double(controls.GetPixMax()) / transparency * 100)));
+                                         ToInt(fullScale / (transparency - threshold) * 100)));
 }
 
-// The matte sees a pixel as backing when density * (1 - gloss * distance) reaches 1.
+int BeforeClassicCleanup(int transparency, const ControlTable& controls) {
+  const double fullScale = std::max(controls.GetPixMax(), 1);
+  const double threshold = controls.GetClassicCUThresholdRaw() / fullScale;
+  const double gain = controls.GetClassicCleanUpRaw() / 100.0, share = transparency / fullScale;
+  if (gain <= 0 || share <= threshold) return transparency;
+  // The clean-up leaves (1 - x) * (1 - (x - threshold) * gain) of the opacity x: the smaller root.
+  const double sum = 1 + gain + threshold * gain, product = gain * (share + threshold * gain);
+  const double root = (sum - std::sqrt(std::max(sum * sum - 4 * product, 0.0))) / (2 * gain);
+  return ToInt(root * fullScale + 0.5);
+}
+
+// The matte sees a pixel as backing when density * (1 - gloss * distance) reaches 1 in all
+// channels.
 void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
-  const Triple densities = controls.GetMonoDensityRaw();
-  const Triple glosses = controls.GetMonoGlossRaw();
+  Triple densities = controls.GetMonoDensityRaw();
+  Triple glosses = controls.GetMonoGlossRaw();
   for (int i = 0; i < 3; ++i) {
     const double apart = std::abs(double(backing[i]) - color[i]) / fullScale;
     const double density = densities[i] / 100.0, gloss = glosses[i] / 100.0;
     if (apart == 0 || density == 0) continue;
 
-    // As ever, the smaller change: no density helps where the gloss makes the colour opaque. Of
-    // several channels that change, the last one counts.
+    // The smaller change. No density helps where the gloss makes the colour opaque. Less gloss
+    // helps with more than the usual density; with that, only none at all would do, and then every
+    // colour is backing.
+    const bool densityHelps = gloss * apart < 1;
     const double neededDensity = 1 / (1 - gloss * apart);
-    const double neededGloss = (density - 1) / (density * apart);
-    if (std::abs(neededGloss - gloss) < std::abs(neededDensity - density)) {
-      Triple changed = glosses;
-      changed[i] = std::max(std::min(glosses[i], ToInt(100 * neededGloss - 0.5)), 0);
-      if (changed != glosses) controls.SetRaw(Control::MonoGloss, changed);
+    const double dense = densityHelps ? density : std::max(density, 2.0);
+    const double neededGloss = (dense - 1) / (dense * apart);
+    if (densityHelps &&
+        (neededGloss <= 0 || std::abs(neededDensity - density) <= std::abs(neededGloss - gloss))) {
+      densities[i] = std::max(densities[i], ToInt(100 * neededDensity + 1));
     } else {
-      Triple changed = densities;
-      changed[i] = std::max(densities[i], ToInt(100 * neededDensity + 1));
-      if (changed != densities) controls.SetRaw(Control::MonoDensity, changed);
+      densities[i] = std::max(densities[i], ToInt(100 * dense));
+      glosses[i] = std::max(std::min(glosses[i], ToInt(100 * neededGloss - 0.5)), 0);
     }
   }
+  controls.SetRaw(Control::MonoDensity, densities);
+  controls.SetRaw(Control::MonoGloss, glosses);
 }
 
 }  // namespace kvx

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "auto_setup.h"
+#include "spill_model.h"
 
 namespace kvx {
 namespace {
@@ -40,7 +41,8 @@ double BackingLevel(double value, const Parameters& with) {
 std::array<double, 2> Estimates(const Color& x, double transparency, const Color& backing,
                                 const Parameters& with) {
   const double level = BackingLevel(x[2], with);
-  const double full = BackingLevel(backing[2], with);
+  const double full = std::max(BackingLevel(backing[2], with),
+                               LowestBackingLevel(backing[0], backing[1], backing[2]));
   std::array<double, 2> estimates;
   for (int i = 0; i < 2; ++i) {
     const double dark =

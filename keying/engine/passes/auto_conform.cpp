@@ -1,8 +1,8 @@
-// One pair of colours doesn't tell a whole curve. So only one thing is moved in each channel: the
-// colour that becomes black, that which becomes white or the bend between them, whichever has the
-// shortest way to go.
+// One pair of colours doesn't tell a whole curve. So as little as possible is moved in each
+// channel: the colour that becomes black, that which becomes white, both of them or the bend
+// between them, whichever has the shortest way to go.
 
-#include <array>
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -18,13 +18,14 @@ struct Curve {
       point;  // point: the place where the curve, from black to white, goes through one half
 };
 
-// Keeps the candidate with the shortest way. Of equal ones the first stays.
+// Keeps the candidate with the shortest way. Of equal ones the first stays. One whose white is no
+// brighter than its black is none.
 class Choice {
  public:
   explicit Choice(const Curve& curve) : chosen_(curve) {}
 
   void Offer(double distance, const Curve& candidate) {
-    if (!(distance < shortest_)) return;
+    if (!(distance < shortest_) || candidate.white <= candidate.black) return;
     shortest_ = distance;
     chosen_ = candidate;
   }
@@ -39,37 +40,32 @@ class Choice {
 Curve Solve(const Curve& now, double from, double to) {
   const double square = 1 - now.bend;
   Choice choice(now);
-  if (now.white == now.black) return now;
 
-  // Where on the curve, from black 0 to white 1, `to` is reached.
-  std::array<double, 2> roots;
-  int count = 0;
-  if (square == 0) {
-    roots[count++] = to;
-  } else if (const double inner = now.bend * now.bend + 4 * square * to; inner >= 0) {
-    roots[count++] = (std::sqrt(inner) - now.bend) / (2 * square);
-    roots[count++] = (-std::sqrt(inner) - now.bend) / (2 * square);
+  // Where on the curve, from black 0 to white 1, `to` is reached. The parabola has a second such
+  // place, on its falling side: there white would become black.
+  const double inner = std::max(now.bend * now.bend + 4 * square * to, 0.0);
+  const double root = square == 0 ? to : (std::sqrt(inner) - now.bend) / (2 * square);
+  Curve moved = now;
+  if (root != 1) {
+    moved.black = (from - root * now.white) / (1 - root);
+    choice.Offer(std::abs(moved.black - now.black), moved);
   }
-  for (int i = 0; i < count; ++i) {
-    const double root = roots[i];
-    Curve moved = now;
-    if (root != 1) {
-      moved.black = (from - root * now.white) / (1 - root);
-      choice.Offer(std::abs(moved.black - now.black), moved);
-    }
-    moved = now;
-    if (root != 0) {
-      moved.white = now.black + (from - now.black) / root;
-      choice.Offer(std::abs(moved.white - now.white), moved);
-    }
+  moved = now;
+  if (root != 0) {
+    moved.white = now.black + (from - now.black) / root;
+    choice.Offer(std::abs(moved.white - now.white), moved);
   }
   const double place = (from - now.black) / (now.white - now.black);
-  if (place != place * place) {
+  if (place > 0 && place < 1) {
     Curve bent = now;
     bent.bend = (to - place * place) / (place - place * place);
     bent.point = PointOf(bent.bend);
     choice.Offer(std::abs(bent.point - now.point), bent);
   }
+  // To move both ends counts double. That is for colours which one end reaches only near the other
+  // or beyond it.
+  const double way = from - (now.black + root * (now.white - now.black));
+  choice.Offer(2 * std::abs(way), {now.black + way, now.white + way, now.bend, now.point});
   return choice.Chosen();
 }
 

@@ -31,7 +31,8 @@ struct ClassicSettings {
         cleanUp(controls.GetClassicCleanUpRaw() / 100.0),
         threshold(controls.GetClassicCUThresholdRaw() / full),
         suppressesFlare(controls.SuppressesSpill()),
-        cleansUp(controls.GetCleanup()) {
+        cleansUp(controls.GetCleanup()),
+        isOpaque(controls.GetNoOutputMatte()) {
     std::ranges::copy(controls.GetBackingColorRaw(), backing);
     std::ranges::copy(controls.GetClassicReflectedRaw(), reflected);
     for (int role = 0; role < 3; ++role) veiling[role] = controls.GetClassicVeiling()[role] / 100.0;
@@ -41,6 +42,7 @@ struct ClassicSettings {
   double white, grey, black, gate1, gate2;
   double cleanUp, threshold;
   bool suppressesFlare, cleansUp;
+  bool isOpaque;                                // the output holds the colours alone
   double backing[3], reflected[3], veiling[3];  // in role order
 };
 
@@ -203,7 +205,11 @@ class ClassicShot {
       Add(run.color[2], colors_[behind.s], run.clearness, result_[to_.s]);
       return result_.Store(output_, x, y, count);
     }
-    std::copy_n(opacity, kRun, result_[alpha_]);
+    if (settings.isOpaque) {
+      result_.Fill(alpha_, pass_.maxValue);
+    } else {
+      std::copy_n(opacity, kRun, result_[alpha_]);
+    }
     const int places[] = {to_.p, to_.q, to_.s};
     for (int role = 0; role < 3; ++role) {
       T* __restrict out = result_[places[role]];
@@ -246,17 +252,15 @@ class ClassicShot {
   ColorRun<T> colors_, result_;
 };
 
-void ConformRun(const Conform& conform, bool curves, int colorIndex, double full, ClassicRun& run) {
+void ConformRun(const Conform& conform, int colorIndex, double full, ClassicRun& run) {
   double* channels[3];
   for (int role = 0; role < 3; ++role)
     channels[KeyChannelIndex(colorIndex, role)] = run.color[role];
-  if (curves) {
-    for (int c = 0; c < 3; ++c) {
-      const PixelCurve curve = conform.Curve(c);
-      double* const color = channels[c];
-      for (int i = 0; i < kRun; ++i)
-        color[i] = std::trunc(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
-    }
+  for (int c = 0; c < 3; ++c) {
+    const PixelCurve curve = conform.Curve(c);
+    double* const color = channels[c];
+    for (int i = 0; i < kRun; ++i)
+      color[i] = std::trunc(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
   }
   if (conform.ChangesHue()) conform.ChangeHue(channels[0], channels[1], channels[2]);
 }
@@ -320,7 +324,7 @@ void CorrectColors(const PassContext& pass, const ClassicImages& images, bool is
           }
         }
         if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
-        ConformRun(conform, controls.GetColorConform(), controls.GetColorIndex(), full, run);
+        if (controls.GetColorConform()) ConformRun(conform, controls.GetColorIndex(), full, run);
         for (int i = 0; i < count; ++i) level[i] = int32_t(run.clearness[i] * full + kHair);
         for (int role = 0; role < 3; ++role) {
           T* const color = state.colors[role].Row(y) + x;

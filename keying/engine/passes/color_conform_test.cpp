@@ -44,6 +44,21 @@ TEST_F(ColorConformTest, CurvesStretchLiftAndBend) {
   EXPECT_EQ(Ramp(255)[255], 255);
 }
 
+TEST_F(ColorConformTest, NoSlidersMakeBrightPixelsDarkerThanOthers) {
+  for (const int black : {-100, -40, 0, 40, 100}) {
+    for (const int level : {0, 40, 100, 130, 200}) {
+      for (const int gamma : {-100, -40, 0, 40, 100}) {
+        controls.SetBlackRaw(0, black, 0);
+        controls.SetLevelRaw(100, level, 100);
+        controls.SetGammaRaw(0, gamma, 0);
+        for (const int opacity : {128, 255})
+          EXPECT_TRUE(std::ranges::is_sorted(Ramp(opacity)))
+              << black << " " << level << " " << gamma;
+      }
+    }
+  }
+}
+
 TEST_F(ColorConformTest, HueSaturationAndBrightness) {
   const Bytes shot(3, KEL_RGBA, {200, 100, 50, 0, 255, 40, 90, 90, 90});
   const Bytes matte(1, 0, {255, 255, 255});
@@ -81,10 +96,10 @@ TEST_F(ColorConformTest, OnePairOfSamplesMovesTheNearestPartOfTheCurve) {
     int black, level, gamma;           // before
     int newBlack, newLevel, newGamma;  // after
   } cases[] = {
-      {100, 100, 0, 100, 0, 0, 100, 0},      // nothing to do
-      {100, 100, 29, 130, 20, 29, 364, 19},  // the white end
-      {20, 60, 0, 100, 0, 20, 82, 0},        // the black end: its way to white gets longer
-      {204, 102, 0, 100, 0, 0, 100, -50},    // the bend
+      {100, 100, 0, 100, 0, 0, 100, 0},     // nothing to do
+      {230, 0, 39, 108, 22, -90, 108, 21},  // both ends: neither comes there alone
+      {20, 60, 0, 100, 0, 20, 82, 0},       // the black end: its way to white gets longer
+      {204, 102, 0, 100, 0, 0, 100, -50},   // the bend
   };
   for (const auto& c : cases) {
     controls.SetFGSampleRaw(c.from, c.from, c.from);

@@ -19,12 +19,6 @@ namespace kvx {
 struct ConformCurve {
   ConformCurve(int32_t blackControl, int32_t levelControl, int32_t gammaControl);
 
-  // For colours from 0 to 1.
-  double At(double color) const {
-    const double u = (color - black) / span;
-    return u * (u + (1 - u) * bend);
-  }
-
   double black;  // the colour that becomes 0
   double span;   // from there to the colour that becomes 1
   double bend;   // 0: square, 1: straight
@@ -91,19 +85,27 @@ struct PixelCurve {
   PixelCurve(const ConformCurve& curve, int maxValue)
       : full(maxValue),
         slope(1 / (maxValue * curve.span)),
-        shift(0.5 / curve.span),
         start(-curve.black / curve.span),
         bend(curve.bend),
-        half(curve.At(0.5)) {}
+        half(Bend(full / 2)) {}
 
   // `clearness` is 1 for clean backing. Colours and results are components, these with a hair more,
   // so that a whole number stays what it is when it is cut.
   double At(double color, double clearness) const {
-    const double u = color * slope + clearness * shift + start;
-    return (u * (bend + u * (1 - bend)) - clearness * half) * full + 1e-6;
+    const double whole = color + clearness * full / 2, bent = Min(whole, full);
+    // More than white there is only where the matte doesn't fit the colour. That stays as it is.
+    return (Bend(bent) - clearness * half) * full + (whole - bent) + 1e-6;
   }
 
-  double full, slope, shift, start, bend, half;
+ private:
+  // From black, at 0, to white, at 1. Outside, the parabola would turn back: white would fall, and
+  // black rise.
+  double Bend(double color) const {
+    const double u = Limit(color * slope + start, 0.0, 1.0);
+    return Limit(u * (bend + u * (1 - bend)), 0.0, 1.0);
+  }
+
+  double full, slope, start, bend, half;
 };
 
 class Conform {

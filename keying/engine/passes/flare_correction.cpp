@@ -5,6 +5,7 @@
 // come out of tables; deeper pixels take several divisions each, and are slower for it.
 
 #include <array>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -12,6 +13,7 @@
 #include "backing_model.h"
 #include "color_run.h"
 #include "passes.h"
+#include "spill_model.h"
 
 namespace kvx {
 namespace {
@@ -28,9 +30,11 @@ struct FlareSettings {
     const Triple backing = controls.GetBackingColorRaw(), reflected = controls.GetReflectedRaw();
     std::ranges::copy(backing, b);
     std::ranges::copy(reflected, f);
-    backingLevel = OneForZero(Level(b[2]));
-    for (int other = 0; other < 2; ++other)
+    backingLevel = OneForZero(Max(Level(b[2]), LowestBackingLevel(b[0], b[1], b[2])));
+    for (int other = 0; other < 2; ++other) {
       blackest[other] = full * (b[2] - b[other]) / OneForZero(b[2]);
+      lowest[other] = LowestGloss(b[other], backingLevel, full, std::identity{});
+    }
     excess = Max(f[2] - Max(f[0], f[1]), 0.0);
   }
 
@@ -41,6 +45,7 @@ struct FlareSettings {
   double b[3], f[3];  // backing and surroundings, in role order
   double backingLevel;
   double blackest[2];  // how far black balance can raise the floor under P and Q
+  double lowest[2];    // how far it can lower them
   double excess;       // of the surroundings' own light in the backing's channel
 };
 
@@ -48,7 +53,8 @@ struct FlareSettings {
 // itself.
 inline double FlareShare(double other, double level, double clearness, int role,
                          const FlareSettings& set) {
-  const double floor = int32_t(clearness * set.black * set.blackest[role]);
+  const double floor =
+      Max(double(int32_t(clearness * set.black * set.blackest[role])), set.lowest[role]);
   const double backing = set.b[role] - floor;
   const double span = (set.full - floor) * set.backingLevel / set.full - backing;
   const double rest = (set.backingLevel * (other - floor) - level * backing) / OneForZero(span);

@@ -35,6 +35,29 @@ TEST_F(FlareCorrectionTest, TheBackingsLightBecomesThatOfTheSurroundings) {
                                          72, 155, 50, 16, 81, 148, 63, 145));
 }
 
+TEST_F(FlareCorrectionTest, LessSuppressionDiscoloursNoSubject) {
+  const Bytes subject(3, KEL_RGBA, {255, 255, 255, 128, 128, 128, 200, 150, 120, 60, 60, 60});
+  const Bytes matte(1, 0, {255, 128, 128, 255});
+  Bytes corrected(4, 1, 3);
+  for (const Triple& backing : {Triple{70, 130, 200}, {130, 150, 190}, {40, 50, 100}}) {
+    controls.SetBackingColorRaw(backing[0], backing[1], backing[2]);
+    for (const int white : {100, 60, 50}) {
+      for (const int grey : {0, -50}) {
+        for (const int black : {0, -50}) {
+          controls.SetWhiteBalanceRaw(white);
+          controls.SetGrayBalanceRaw(grey);
+          controls.SetBlackBalanceRaw(black);
+          FlareCorrectPass(Context(subject.image), subject.image, matte.image, nullptr,
+                           corrected.image);
+          workers.Finish();
+          EXPECT_EQ(corrected.values, subject.values)
+              << testing::PrintToString(std::tuple(backing, white, grey, black));
+        }
+      }
+    }
+  }
+}
+
 TEST_F(FlareCorrectionTest, TheClearRegionPasses) {
   const Bytes matte(7, 1, 1);
   RegionPicture clear(7, 1);

@@ -9,13 +9,13 @@
 
 namespace kvx {
 
-// The output can't be written unless it is like the foreground the host gave.
+// The output can't be written unless it has the foreground's size. Pixels of another type are
+// converted.
 const KelImg* kvxRenderer::FindOutput() const {
   const KelImg* const output = buffers_.Full(kOutput);
   if (!output || !buffers_.Full(kForeground)) return nullptr;
-  if (output->width == width_ && output->height == height_ && output->type == given_.type)
-    return output;
-  LogPrintf("Output differs from the foreground in size or pixel type and is not written");
+  if (output->width == width_ && output->height == height_) return output;
+  LogPrintf("Output differs from the foreground in size and is not written");
   return nullptr;
 }
 

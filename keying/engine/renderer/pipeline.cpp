@@ -102,13 +102,13 @@ void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
     if (!rect.IsValid()) continue;
     SetView(rect);
     const KelImg& background = At(composite ? kBackground : kForeground);
-    InBands(
-        [=, isOpaque = composite || wanted == kMainMatte, to = At(output)](int first, int last) {
-          const KelImg rows = RowsOf(to, first, last);
-          kvxImgUtils::Clear(rows);
-          if (composite) kvxImgUtils::Copy(RowsOf(background, first, last), rows);
-          if (isOpaque) kvxImgUtils::SetOpaque(rows);
-        });
+    InBands([=, isOpaque = composite || wanted == kMainMatte || controls_.GetNoOutputMatte(),
+             to = At(output)](int first, int last) {
+      const KelImg rows = RowsOf(to, first, last);
+      kvxImgUtils::Clear(rows);
+      if (composite) kvxImgUtils::Copy(RowsOf(background, first, last), rows);
+      if (isOpaque) kvxImgUtils::SetOpaque(rows);
+    });
   }
   SetView(rects.process);
   const ClassicImages images{.foreground = At(kForeground),

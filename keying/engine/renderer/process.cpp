@@ -31,19 +31,25 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
-// After a change of algorithm: the open panel may have a counterpart for the new one.
+// After a change of the algorithm, or between a coloured backing and another: the open panel may
+// have a counterpart for the new one.
 void OpenCounterpartBank(const ControlTable& controls, const kvxMessenger& window) {
+  struct Panel {
+    Bank bank = kBanks;
+    const char* name = nullptr;
+  };
   static constexpr struct {
-    Bank main, classic;
-    const char *mainName, *classicName;
-  } kPairs[] = {{kMatteBank, kClassicMatteBank, "mmc", "cmc"},
-                {kSpillBank, kClassicSpillBank, "fc", "cfc"},
-                {kCleanupBank, kClassicCleanupBank, "cu", "ccu"}};
-  const bool classic = controls.IsClassic();
+    Panel main, classic, mono;
+  } kCounterparts[] = {{{kMatteBank, "mmc"}, {kClassicMatteBank, "cmc"}, {kMonoMatteBank, "mono"}},
+                       {{kScreenBank, "pmc"}, {kScreenBank, "pmc"}, {kMonoScreenBank, "romo"}},
+                       {{kSpillBank, "fc"}, {kClassicSpillBank, "cfc"}, {}},
+                       {{kCleanupBank, "cu"}, {kClassicCleanupBank, "ccu"}, {}}};
   const int open = controls.GetSliderBank();
-  for (const auto& pair : kPairs) {
-    if (open == (classic ? pair.main : pair.classic))
-      window.Send("flip_down_%s", classic ? pair.classicName : pair.mainName);
+  for (const auto& [main, classic, mono] : kCounterparts) {
+    if (open != main.bank && open != classic.bank && open != mono.bank) continue;
+    const bool isMono = mono.name && controls.GetMono();
+    const Panel& wanted = isMono ? mono : controls.IsClassic() ? classic : main;
+    if (open != wanted.bank) window.Send("flip_down_%s", wanted.name);
   }
 }
 
@@ -110,7 +116,9 @@ bool kvxRenderer::NeedsWholeFrame(size_t stale) const {
 }
 
 void kvxRenderer::PrepareControls() {
-  if (previous_.IsClassic() != controls_.IsClassic()) OpenCounterpartBank(controls_, messenger_);
+  if (previous_.IsClassic() != controls_.IsClassic() ||
+      !previous_.GetMono() != !controls_.GetMono())
+    OpenCounterpartBank(controls_, messenger_);
   if (!controls_.GetScreenCorrect() && controls_.GetShadow()) {
     controls_.SetShadowResume(1);
     controls_.SetShadow(0);

@@ -294,9 +294,18 @@ const char* WindowOperations::Sampler::HoldDetail() {
 
 const char* WindowOperations::Sampler::RemoveNoise() {
   const bool mono = controls_.GetMono();
-  int leastShadow = fullScale_, leastMatte = fullScale_;
+  // By the controls that the matte was made with: each point may change them.
+  const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
+  std::vector<int> mattes;
   for (const Point at : w_.clicked_) {
-    const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
+    const int matte = TransparencyAt(matte_, at);
+    mattes.push_back(isCleaned && matte < fullScale_ ? BeforeClassicCleanup(matte, controls_)
+                                                     : matte);
+  }
+  int leastShadow = fullScale_, leastMatte = fullScale_;
+  for (size_t i = 0; i < mattes.size(); ++i) {
+    const Point at = w_.clicked_[i];
+    const int shadow = TransparencyAt(shadow_, at), matte = mattes[i];
     if (mono) {
       MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
     } else if (controls_.GetShadow() && IsShadow(at) && shadow < leastShadow) {

@@ -139,7 +139,13 @@ bool WindowOperations::LoadSettings(const std::string& path) {
   controls_.SetBGMode(kOverImage);
   ResetDefaults();
   LogPrintf("Loading settings %s", path.c_str());
-  const ScriptHost::Result result = settings_.Evaluate(*commands);
+  const int before = controls_.GetColorIndex();
+  ScriptHost::Result result = settings_.Evaluate(*commands);
+  if (controls_.GetColorIndex() != before) {
+    // Some defaults depend on the backing: those of the controls that the file leaves open.
+    ResetDefaults();
+    result = settings_.Evaluate(*commands);
+  }
   if (result.code != 0) ShowError(path + ": " + result.text);
 
   if (renderer_.GetFullImage(kForeground)) renderer_.FitControls();

@@ -99,6 +99,26 @@ TEST_F(WindowOperationsTest, AGreyBackingLeavesSpillSuppressionAsTheUserHasSetIt
   }
 }
 
+TEST_F(WindowOperationsTest, TheSlidersFollowTheBackingThroughTheHistory) {
+  const auto sample = [&](int r, int g, int b) {
+    operations.setBackingColor(r, g, b);
+    renderer.RecordChanges();
+    renderer.GetHistory().Checkpoint();
+    renderer.process();
+  };
+  sample(30, 200, 40);
+  sample(120, 120, 120);
+  controls.SetSliderBank(kMonoMatteBank);
+  window.scripts.clear();
+  operations.Undo();
+  renderer.process();
+  EXPECT_THAT(window.scripts, Contains("flip_down_mmc"));
+  controls.SetSliderBank(kScreenBank);
+  operations.Redo();
+  renderer.process();
+  EXPECT_THAT(window.scripts, Contains("flip_down_romo"));
+}
+
 TEST_F(WindowOperationsTest, ClickingTheBackingSetsTheKeyUp) {
   controls.SetMouseTool(1);
   operations.samplesToIntelligence();
@@ -196,6 +216,36 @@ TEST_F(MouseToolTest, SampledNoiseBecomesClear) {
   ASSERT_GT(Opacity(), 10);
   Click(8, kMiddle);
   EXPECT_LT(Opacity(), 2);
+}
+
+TEST_F(MouseToolTest, NoiseOfTheClassicMatteGoesClickByClick) {
+  Key({40, 180, 50});
+  controls.SetAlgorithm(kClassicAlgorithm);
+  renderer.process();
+  // The second patch is more opaque than the first.
+  for (int i = 0; i < kWidth * kHeight; ++i)
+    if (i % kWidth == kMiddle) pixels[i] = {60, 150, 70};
+  renderer.InvalidateAll();
+  renderer.process();
+  ASSERT_GT(Opacity(), 60);
+  Click(8, kMiddle + 2);
+  ASSERT_GT(Opacity(), 10);
+  Click(8, kMiddle);
+  EXPECT_LT(Opacity(), 3);
+}
+
+TEST_F(MouseToolTest, OneStrokeOverAGreyBackingLeavesTheSubject) {
+  for (const int grey : {0, 120, 250}) {
+    const uint8_t back = static_cast<uint8_t>(grey),
+                  near = static_cast<uint8_t>(grey == 250 ? 244 : grey + 6);
+    for (int i = 0; i < kWidth * kHeight; ++i)
+      pixels[i] = i % kWidth < kWidth / 2 ? Pixel{back, back, back} : Pixel{200, 150, 100};
+    Key({near, near, near});
+    Click(3, kMiddle);
+    const Region region(*renderer.GetFullImage(kClearRegion));
+    EXPECT_TRUE(region.Test(region.Row(kHeight / 2), kMiddle)) << grey;
+    EXPECT_FALSE(region.Test(region.Row(kHeight / 2), kWidth - 8)) << grey;
+  }
 }
 
 TEST_F(MouseToolTest, SampledPointsGrowAndShrinkTheClearRegion) {
@@ -446,6 +496,19 @@ TEST_F(WindowOperationsTest, SettingsAreSavedAndLoaded) {
       testing::StartsWith("#\n#\tKelvane Corvane v1.4.1 Settings File\n#\nsetPixMax 255\n"));
   EXPECT_EQ(controls.GetHue(), 0) << "what a file doesn't set is as in the factory";
   EXPECT_THAT(window.scripts, Contains("appendHistory 197 loadSettings"));
+}
+
+TEST_F(WindowOperationsTest, WhatAFileLeavesOpenSuitsItsBacking) {
+  settings.commands = [&] { controls.SetColorIndex(kGreenBacking); };
+  EXPECT_TRUE(operations.LoadSettings("/dev/null"));
+  EXPECT_EQ(controls.GetGate2(), 50);
+  settings.commands = [&] {
+    controls.SetColorIndex(kBlueBacking);
+    controls.SetGate1(70);
+  };
+  EXPECT_TRUE(operations.LoadSettings("/dev/null"));
+  EXPECT_EQ(controls.GetGate2(), 100);
+  EXPECT_EQ(controls.GetGate1(), 70);
 }
 
 TEST_F(WindowOperationsTest, LoadedSettingsAreSeenAtOnce) {

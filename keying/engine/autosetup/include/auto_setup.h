@@ -44,6 +44,9 @@ void DetailCleanupSetup(int transparency, ControlTable& controls);
 void NoiseCleanupSetup(int transparency, ControlTable& controls);
 void ClassicDetailSetup(int transparency, ControlTable& controls);
 void ClassicNoiseSetup(int transparency, ControlTable& controls);
+// The transparency before the clean-up, which the classic matte has in it. What the clean-up has
+// made fully clear can't be told.
+int BeforeClassicCleanup(int transparency, const ControlTable& controls);
 void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& controls);
 
 // clear_region_setup.cpp: which pixels count as clean backing, from points that do and don't.
