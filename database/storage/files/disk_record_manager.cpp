@@ -127,7 +127,7 @@ bool TKRVDiskRecordManager::IsOwnPage(const std::byte* header) const {
 }
 
 bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
-  if (IsCopied()) return std::ranges::binary_search(pagesToCopy_, pageNo);
+  if (IsCopied() && pagesToCopy_) return std::ranges::binary_search(*pagesToCopy_, pageNo);
   const auto next = pageNo > 0 ? index_.GetNextPage(session, pageNo - 1) : std::nullopt;
   return next && next->PageNo == pageNo;
 }
@@ -166,11 +166,11 @@ void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
 
 // Copying a table that may be damaged
 
-// What the tree lists, when it agrees with the number of records and with the pages themselves. Else all pages
-// that say they are of this table, and those that only the tree knows, unless they are another's.
+// None when the tree agrees with the number of records and with the pages themselves. Else all pages that say
+// they are of this table, and those that only the tree knows, unless they are another's.
 void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
-  std::vector<int32_t>& pages = pagesToCopy_;
-  pages.clear();
+  pagesToCopy_.reset();
+  std::vector<int32_t> pages;
   int64_t records = 0;
   bool isWhole = true;
   try {
@@ -179,15 +179,22 @@ void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
       pages.push_back(entry.PageNo);
       records += static_cast<int64_t>(entry.Used);
     });
+    if (isWhole && records == RecordCount) {
+      index_.CheckIntegrity(session);
+      pages_.ForEachHeader(session, pages, [&](int32_t, const std::byte* header) {
+        isWhole &= IsOwnPage(header) && PageHeader::ReadOwnerTable(header) == tableID_;
+      });
+      if (isWhole) return;
+    }
   } catch (const EKRVException&) {
-    isWhole = false;
+    // The pages know better.
   }
   const std::span<const int32_t> own = owners_.PagesOf(tableID_);
-  if (isWhole && records == RecordCount && std::ranges::includes(own, pages)) return;
   std::erase_if(pages, [this](int32_t page) { return !MayHoldRecords(page); });
   pages.insert(pages.end(), own.begin(), own.end());
   std::ranges::sort(pages);
   pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
+  pagesToCopy_ = std::move(pages);
 }
 
 // Those that are damaged too are wanted, since reading them says so.
@@ -207,8 +214,9 @@ std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
                                                                                 int32_t pageNo) {
   if (!IsCopied()) return index_.GetNextPage(session, pageNo);
   if (pageNo < 0) FindPagesToCopy(session);
-  const auto next = std::ranges::upper_bound(pagesToCopy_, pageNo);
-  if (next == pagesToCopy_.end()) return {};
+  if (!pagesToCopy_) return index_.GetNextPage(session, pageNo);
+  const auto next = std::ranges::upper_bound(*pagesToCopy_, pageNo);
+  if (next == pagesToCopy_->end()) return {};
   return Entry{*next, 0};
 }
 
@@ -226,7 +234,8 @@ void TKRVDiskRecordManager::CountAnew(int32_t session) {
   int64_t count = 0;
   if (IsCopied()) {
     FindPagesToCopy(session);
-    for (const int32_t pageNo : pagesToCopy_) {
+    if (!pagesToCopy_) return;
+    for (const int32_t pageNo : *pagesToCopy_) {
       try {
         if (const RecordPage page = FindPage(session, pageNo))
           count += static_cast<int64_t>(page.Count());
@@ -323,9 +332,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     const int32_t pageNo = entry->PageNo;
     const bool isBehindPage = forward && slot > recordsPerPage_;
     if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(pageNo)) {
-      if (entry->Used > 0 && pages_.Version() >= DatabaseHeader::kOldVersion &&
-          page.Count() < entry->Used)
-        FailLost(pageNo);
+      if (entry->Used > 0 && !ignoreOwner_ && page.Count() < entry->Used) FailLost(pageNo);
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {

@@ -81,10 +81,11 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   const bool& ignoreOwner_;
   TKRVRecordPageOwners& owners_;
   TKRVBTreeRecordPageIndex index_;
-  bool isWalked_ = false;             // from one end, by somebody who may come to the other
-  bool isListWhole_ = false;          // index_ was seen to have all records
-  std::vector<int32_t> pagesToCopy_;  // rising; anew with each walk
-  size_t recordSize_ = 0;             // as stored
+  bool isWalked_ = false;     // from one end, by somebody who may come to the other
+  bool isListWhole_ = false;  // index_ was seen to have all records
+  // Rising, and anew with each walk. Without them the tree is right, also for others who share the session's ID.
+  std::optional<std::vector<int32_t>> pagesToCopy_;
+  size_t recordSize_ = 0;  // as stored
   size_t recordsPerPage_ = 0;
 };
 
