@@ -453,9 +453,9 @@ typedef ZEVError* ZEVClientSeek(void* user, int32_t offset, int32_t origin);
  * the stream can't be made. */
 typedef ZEVError* ZEVNewPositionableMemoryStreamProc(ZEVContainer** stream);
 typedef ZEVError* ZEVNewPositionableBufferStreamProc(ZEVContainer** stream, ZEVSharedBuff* buffer);
-/* `mode` as for fopen. A file that can't be opened gives a stream that reads nothing and refuses to
- * be written. When a disk is full, writes fail until there is room; what was accepted before is not
- * lost. */
+/* `mode` as for fopen. A file that can't be opened gives a stream that reads nothing and refuses writes. On a
+ * full disk, writes fail until there is room. What was accepted before is lost only if the stream is released
+ * before then: up to 4,096 bytes. A Seek to the end tells, as it writes them or fails. */
 typedef ZEVError* ZEVNewPositionableFileStreamProc(ZEVContainer** stream, const char* name,
                                                    const char* mode);
 typedef ZEVError* ZEVNewClientSimpleStreamProc(ZEVContainer** stream, void* user,
