@@ -507,6 +507,36 @@ TEST_F(DatabaseTest, IsRepairedWithAllRecordsWithoutPagesThatOnlyHelpToFindOrSha
   }
 }
 
+// Both have the same session ID, as all connections of a single user.
+TEST_F(DatabaseTest, IsCopiedWhileAnotherConnectionWalksThroughIt) {
+  database.CreateDatabase();
+  TKRVTable first;  // to be copied, while the walk goes through the other one
+  first.SetDatabaseName("Company");
+  first.SetTableName("First");
+  first.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+  first.CreateTable();
+  first.Open();
+  first.Append();
+  first.Post();
+  first.Close();
+  AddPeople(1000);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  table.Open();
+  TKRVDatabase copied;
+  copied.SetDatabaseName("Copied");
+  copied.SetDatabaseFileName(file);
+  int seen = 0;
+  const auto walkOn = [&](int) {
+    for (; !table.Eof(); table.Next()) ++seen;
+    return true;
+  };
+  std::string errors;
+  EXPECT_TRUE(copied.CopyDatabase(file + ".copy", {}, walkOn, false, errors)) << errors;
+  EXPECT_EQ(seen, 1000);
+}
+
 // A process that ends while it writes a page leaves the end of it as it was before.
 TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
   database.Settings.Password.Text = "secret";
