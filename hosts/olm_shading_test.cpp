@@ -159,6 +159,22 @@ TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
   EXPECT_THAT(Row(0, {0, 11, 109, 119}), ElementsAre(51, 0, 0, 102));
 }
 
+// Of functions that are steep there, too.
+TEST_F(Shadings, TheColorOfTheVeryEndFillsAllBeyondIt) {
+  for (const float width : {0.3f, 0.004f, 0.0006f, 0.0002f, 1e-6f, 0.0f}) {
+    for (ZEVContainer* functions :
+         {Stitch({NewBlend({0}, {0.1f}), NewBlend({0.1f}, {0.8f})}, {1 - width}),
+          Stitch({NewBlend({0}, {0.1f}), NewBlend({0.1f}, {0.1f}), NewBlend({0.1f}, {0.8f})},
+                 {1 - 2 * width, 1 - width}),
+          NewFunctionList({NewBlend({0}, {0.8f}, 20)})}) {
+      Paint(Axial({10, 0, 60, 0, 0, 1, 1, 1}, functions));
+      EXPECT_THAT(At(page, 100, 0), testing::AllOf(testing::Ge(203), testing::Le(204))) << width;
+      Paint(Mesh(OLMMeshCoonsPatches, Square({1, 1, 1, 1}), functions));
+      for (int x = 11; x < 100; ++x) ASSERT_NEAR(At(page, x, 50), 203, 2) << width;
+    }
+  }
+}
+
 TEST_F(Shadings, ConvertToTheDeviceAndMixByTheirAlpha) {
   UsePage(rgb, 24);
   const AxialShadingCoords axis = {0, 0, 100, 0, 0, 1, 0, 0};
@@ -403,6 +419,19 @@ TEST_F(Gradients, RepeatAndReflect) {
     EXPECT_THAT(Row(60, {20, 70, 100}), Near({51, 51, 204}));
     Paint(NewPaint(kind, 5, BlackToWhite()));
     EXPECT_THAT(Row(60, {0, 20, 70, 100}), Near({51, 51, 204, 51}));
+  }
+}
+
+TEST_F(Gradients, OuterStopsWithoutWidthShowOnlyBeyondTheEnds) {
+  const std::vector<Stop> stops = {
+      {0, 0.5f, gray, {1}}, {0, 0.5f, gray, {0}}, {1, 0.5f, gray, {0}}, {1, 0.5f, gray, {0.8f}}};
+  for (const int32_t kind : {0, 1}) {
+    for (const int32_t extend : {4, 5}) {
+      Paint(NewPaint(kind, extend, stops));
+      for (int x = 0; x < kSide; ++x) ASSERT_EQ(At(page, x, 60), 0) << kind << extend << ' ' << x;
+    }
+    Paint(NewPaint(kind, 3, stops));
+    EXPECT_THAT(Row(60, {12, 59, 61, 119}), ElementsAre(0, 0, 204, 204));
   }
 }
 

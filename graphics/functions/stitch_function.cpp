@@ -85,7 +85,6 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
   const std::span<const Ref<Function>> pieces = Pieces();
   const size_t last = pieces_ - 1;
   size_t piece = PieceAt(start);
-  bool firstIsEmpty = piece > 0 && start == Domain()[0] && start == bounds_[0];
   int done = 0;
   for (float t = start; done < run.count; t = End(piece++)) {
     const int left = run.count - done;
@@ -94,7 +93,6 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
     if (wanted >= 0 && std::abs(wanted - exact) > kMostDrift)
       wanted = std::max(RoundToInt(exact + std::copysign(kMostDrift, wanted - exact)), 0);
     const int length = piece == last || wanted < 0 ? left : std::min(wanted, left);
-    firstIsEmpty |= done + length == 0;
     if (length == 0) continue;
     // The piece is stretched over its pixels, unless the run ends well before it does.
     const float from = Encoded(piece, t);
@@ -103,13 +101,16 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
                                (encode_[2 * piece + 1] - from) / static_cast<float>(pixels));
     done += length;
   }
+}
 
-  // A piece at either end that is too narrow for a pixel still shows there: the extension of a
-  // shading repeats these two pixels.
-  const bool reachesEnd = start + static_cast<float>(run.count + 1) * step > Domain()[1];
-  if (piece <= last && reachesEnd && End(piece - 1) < Domain()[1] + step)
-    pieces[last]->EvaluateRun(run.Part(run.count - 1, 1), encode_[2 * last + 1], 1);
-  if (firstIsEmpty) pieces[0]->EvaluateRun(run.Part(0, 1), encode_[0], 1);
+void StitchFunction::EvaluateEnd(const FunctionRun& pixel, float x) const {
+  x = ClampInput(0, x);
+  const bool isFirst = x == Domain()[0] && x < Domain()[1];
+  size_t piece = PieceAt(x);
+  if (isFirst)
+    for (piece = 0; piece + 1 < pieces_ && bounds_[piece] < x;) ++piece;
+  const bool isLast = !isFirst && Start(piece) == End(piece);
+  Pieces()[piece]->EvaluateEnd(pixel, isLast ? encode_[2 * piece + 1] : Encoded(piece, x));
 }
 
 Ref<Function> StitchFunction::BuildTable(std::span<const float> range,

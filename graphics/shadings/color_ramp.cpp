@@ -24,6 +24,19 @@ int EntriesFor(const Function& function, float t0, float t1) {
                     kMostEntries);
 }
 
+// Gives the entries of `end` the function's colour at t, if it is more than `step` levels from that of
+// the entry `nearest`.
+void TakeEnd(const Function& function, float t, int step, const FunctionRun& nearest,
+             const FunctionRun& end) {
+  const auto outputs = static_cast<size_t>(function.DimOut());
+  Vector<uint8_t> color(nearest.bytes, nearest.bytes + outputs);
+  function.EvaluateEnd({color.data(), outputs, 1, nearest.outputMap}, t);
+  const auto isNear = [=](uint8_t a, uint8_t b) { return std::abs(a - b) <= step; };
+  if (std::ranges::equal(color, std::span(nearest.bytes, outputs), isNear)) return;
+  for (size_t i = 0; i < static_cast<size_t>(end.count); ++i)
+    std::ranges::copy(color, end.bytes + i * end.stride);
+}
+
 }  // namespace
 
 ShadingPixel::ShadingPixel(const ColorSpace& space)
@@ -52,10 +65,12 @@ ColorRamp::ColorRamp(const ShadingPixel& pixel, int entries)
       bytes_(static_cast<size_t>(entries + 1) * pixel.bytes + PixelTable::kSlack) {}
 
 ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0,
-                     float t1) {
+                     float t1, const RampEnds& ends) {
   RequireOutputsFor(space, functions);
   *this = ColorRamp(ShadingPixel(space), EntriesFor(*functions.front(), t0, t1));
   const float step = (t1 - t0) / static_cast<float>(entries_);
+  // That of the steepest piece between two stops of a gradient, unless pieces are too narrow for it.
+  const int usualStep = entries_ < kMostEntries ? 5 : 1;
   ForEachFunction(
       functions, pixel_.RunAt(bytes_.data(), entries_),
       [&](const Function& function, const FunctionRun& run) {
@@ -63,6 +78,11 @@ ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace&
         if (!(domain[0] <= t0 && domain[1] >= t1))
           throw OLMInternalException("a shading's functions aren't defined from t0 to t1");
         function.EvaluateRun(run, t0, step);
+        const int last = run.count - 1;
+        if (ends.first) TakeEnd(function, t0, usualStep, run, run.Part(0, ends.first));
+        if (ends.last)
+          TakeEnd(function, t1, usualStep, run.Part(last, 1),
+                  run.Part(run.count - ends.last, ends.last));
       });
 }
 

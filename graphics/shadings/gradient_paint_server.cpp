@@ -51,6 +51,11 @@ bool GradientPaintServer::HasAlpha() const {
                              [](const GradientColorStop& stop) { return stop.space->HasAlpha(); });
 }
 
+RampEnds GradientPaintServer::ExtendedEnds() const {
+  const bool both = extendMode_ == ExtendMode::Both;
+  return {both || extendMode_ == ExtendMode::Before, both || extendMode_ == ExtendMode::After};
+}
+
 bool GradientPaintServer::ReachesBefore() const {
   return extendMode_ != ExtendMode::None && extendMode_ != ExtendMode::After;
 }

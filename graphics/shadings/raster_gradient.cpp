@@ -129,8 +129,9 @@ bool RasterGradientPaintServer::AllowsOverPrint() const {
 }
 
 void RasterGradientPaintServer::SetUpColors(const PaintContext& context, ChannelMask& channels) {
+  const RampEnds ends = paint_.ExtendedEnds();
   if (!paint_.Functions().empty()) {
-    BuildColorRamp(t0_, t1_, context, channels);
+    BuildColorRamp(t0_, t1_, ends, context, channels);
   } else {
     // The stops are converted and mixed in the output space.
     const Ref<ColorSpace>& space = GetColorSpace();
@@ -138,7 +139,7 @@ void RasterGradientPaintServer::SetUpColors(const PaintContext& context, Channel
     const GammaTable* gamma = linear ? context.gamma : nullptr;
     const Ref<FunctionList> functions =
         paint_.Gradient()->BuildFunctions({space, context.port, &channels, gamma});
-    ColorRamp ramp(functions->Objects(), *space, t0_, t1_);
+    ColorRamp ramp(functions->Objects(), *space, t0_, t1_, ends);
     if (gamma) ramp.FromLinearLight(*gamma);
     SetRamp(std::move(ramp));
     if (linear) ForgetColors();  // the port's gamma may change without notice

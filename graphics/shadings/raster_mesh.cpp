@@ -57,7 +57,8 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     std::span<const float> range = paint_.Source()->ComponentDecode();
     if (range.empty()) range = paint_.Functions().front()->Domain();
     const float t0 = range[0], t1 = range[1];
-    BuildColorRamp(t0, t1, context, channels);
+    // Positions end an entry before the last.
+    BuildColorRamp(t0, t1, {.first = 1, .last = 2}, context, channels);
     fullScale_ = static_cast<float>(Ramp().Entries() - 2);
     const float scale = t1 == t0 ? 0 : fullScale_ / (t1 - t0);
     values_ = 1;

@@ -93,10 +93,11 @@ void RasterShadingPaintServer::ConvertBackground(const PaintContext& context) {
   for (size_t c = 0; c < color.size(); ++c) run.Put(0, static_cast<int>(c), color[c]);
 }
 
-void RasterShadingPaintServer::BuildColorRamp(float t0, float t1, const PaintContext& context,
-                                              ChannelMask& channels) {
+void RasterShadingPaintServer::BuildColorRamp(float t0, float t1, const RampEnds& ends,
+                                              const PaintContext& context, ChannelMask& channels) {
   const Ref<ColorSpace>& space = shading_.GetColorSpace();
-  if (!shading_.ramp_.Entries()) shading_.ramp_ = ColorRamp(shading_.Functions(), *space, t0, t1);
+  if (!shading_.ramp_.Entries())
+    shading_.ramp_ = ColorRamp(shading_.Functions(), *space, t0, t1, ends);
   ColorConverter converter(space, outputSpace_, context.port, &channels, pixel_.HasLeadingByte());
   if (converter.NeedsConversion()) return SetRamp(shading_.ramp_.Converted(converter, pixel_));
   ramp_ = &shading_.ramp_;

@@ -41,7 +41,8 @@ class RasterShadingPaintServer : public RasterPaintServer {
 
   void ForgetColors() { colorsFor_.reset(); }  // the next fill sets them up in any case
   // Samples the shading's functions for SetUpColors.
-  void BuildColorRamp(float t0, float t1, const PaintContext& context, ChannelMask& channels);
+  void BuildColorRamp(float t0, float t1, const RampEnds& ends, const PaintContext& context,
+                      ChannelMask& channels);
   void SetRamp(ColorRamp ramp);
   // A row of ramp entries, where Ramp().Entries() is outside the shading.
   void PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside, ShadedRow& row) const;

@@ -104,6 +104,9 @@ class Function : public OLMObject {
 
   // Along the first input: start, start + step, and so on.
   virtual void EvaluateRun(const FunctionRun& run, float start, float step) const;
+  // What a shading that ends at `x` shows beyond, into one pixel. At an end of the domain even a
+  // piece without width counts.
+  virtual void EvaluateEnd(const FunctionRun& pixel, float x) const { EvaluateRun(pixel, x, 1); }
   // For functions of two inputs, along a row that lies in the domain.
   virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
 

@@ -40,13 +40,20 @@ void ForEachFunction(std::span<const Ref<Function>> functions, FunctionRun run, 
 // OLMInternalException unless the functions together have an output for each component.
 void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> functions);
 
+// How many entries at either end of a ramp are shown beyond it, too, or all over some area.
+struct RampEnds {
+  int first = 0, last = 0;
+};
+
 class ColorRamp {
  public:
   ColorRamp() = default;
-  // Entry i is the colour at t0 + i (t1 - t0) / Entries(), so the last lies a step before t1. There
-  // are 256, or up to 4096 for the narrow pieces of a stitching function. OLMInternalException when
+  // Entry i is the colour at t0 + i (t1 - t0) / Entries(), so the last lies a step before t1. Where
+  // that step is steep, the entries that `ends` names have the colour of the very end. There are 256
+  // entries, or up to 4096 for the narrow pieces of a stitching function. OLMInternalException when
   // the functions don't fit the space, or their domains don't hold t0 and t1.
-  ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0, float t1);
+  ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0, float t1,
+            const RampEnds& ends);
 
   int Entries() const { return entries_; }
 

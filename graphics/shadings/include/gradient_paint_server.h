@@ -27,6 +27,8 @@ class GradientPaintServer : public ShadingPaintServer {
   const Ref<OLMGradient>& Gradient() const { return gradient_; }  // null when made of functions
   const GradientPlacement& Placement() const { return placement_; }
   ExtendMode GetExtendMode() const { return extendMode_; }
+  // Where it repeats, stops without width at its ends show nowhere.
+  RampEnds ExtendedEnds() const;
 
   bool HasAlpha() const override;
   bool MayLeaveUnpainted() const override;
