@@ -143,6 +143,9 @@ class WithEngine : public Colors {
     const OLMCalCMYK cal = Press();
     return Keep(OLMNewColorProfileInterface.NewCMYKProfile(&cal));
   }
+  ZEVContainer* SpaceProfile(ZEVContainer* space) {
+    return OLMColorSpaceInterface.GetProfile(space);
+  }
   // Lent: its profile keeps it.
   TEQProfile* EngineProfile(ZEVContainer* profile) {
     TEQProfile* handle = OLMColorProfileInterface.GetICCProfile(profile);
@@ -234,9 +237,73 @@ TEST_F(WithEngine, StandInProfilesFollowThePolicy) {
   EXPECT_FALSE(OLMUtilsInterface.SetUncalProfile(OLMFamilyCMYK, screenProfile));
 }
 
+// Whatever is painted with: it is set, or painted, only once more after the change.
+TEST_F(WithEngine, ANewStandInProfileHoldsForPaintsThatAreSet) {
+  ZEVContainer* plain = NewSpace(OLMFamilyRGB);
+  const float gray[] = {0.2f, 0.2f, 0.2f};
+  const AxialShadingCoords axis = {-9, 0, 9, 0, 0, 1, 1, 1};
+  ZEVContainer* flat = NewFunctionList({NewBlend({0.2f, 0.2f, 0.2f}, {0.2f, 0.2f, 0.2f})});
+  ZEVContainer* ink = NewSpot("Lemon", {1, 1, 0});
+  for (ZEVContainer* paint :
+       {OLMNewPaintInterface.NewConstantServer(plain, gray),
+        OLMNewPaintInterface.NewAxialShadingServer(plain, &axis, flat, nullptr, nullptr, nullptr,
+                                                   0),
+        OLMNewPaintInterface.NewImageServer(NewRow(plain, {51, 51, 51}), nullptr, 0)}) {
+    Keep(paint);
+    ZEVContainer* page = NewRow(screen, {7, 7, 7});
+    ZEVContainer* port = NewPort(page);
+    OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
+    for (const bool setsAgain : {false, true}) {
+      const auto painted = [&] {
+        if (setsAgain) OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
+        EXPECT_FALSE(OLMPortInterface.FillClip(port));
+        return At(page, 0, 0);
+      };
+      EXPECT_EQ(painted(), 51);
+      OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, SpaceProfile(linear));
+      EXPECT_NEAR(painted(), 124, 1);
+      OLMUtilsInterface.SetUncalProfilePolicy(OLMUncalAlways);
+      EXPECT_EQ(painted(), 51);
+      OLMUtilsInterface.SetUncalProfilePolicy(OLMUncalForSpacesWithout);
+      EXPECT_NEAR(painted(), 124, 1);
+      OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, nullptr);
+    }
+  }
+
+  // The profile of a composite's inks is made of those of its spaces.
+  OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, screenProfile);
+  ZEVContainer* composite = Keep(NewComposite({NewRow(plain, {51, 51, 51}), NewRow(ink, {0})}));
+  EXPECT_NEAR(Painted(composite, screen, 3)[0], 51, 1);
+  OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, SpaceProfile(linear));
+  EXPECT_NEAR(Painted(composite, screen, 3)[0], 124, 1);
+  EXPECT_NEAR(Painted(NewComposite({NewRow(plain, {51, 51, 51}), NewRow(ink, {0})}), screen, 3)[0],
+              124, 1);
+}
+
+TEST_F(WithEngine, PureBlackStaysOneInkBetweenCopiesOfAProfile) {
+  const auto copy = [&] { return SpaceOf(Load("ghostscript/default_cmyk.icc")); };
+  EXPECT_THAT(Convert(copy(), copy(), {0, 0, 0, 1}), ElementsAre(0, 0, 0, 1));
+  EXPECT_THAT(Convert(SpaceOf(NewPressProfile()), SpaceOf(NewPressProfile()), {0, 0, 0, 1}),
+              ElementsAre(0, 0, 0, 1));
+}
+
+TEST_F(WithEngine, BlackIsAsDarkBesideASpotPlate) {
+  TEQProfile* press = EngineProfile(Load("ghostscript/default_cmyk.icc"));
+  ZEVContainer* cmyk =
+      SpaceOf(OLMNewColorProfileInterface.NewICCProfileBPC(TEQRelative, press, nullptr, 1));
+  const Floats alone = Convert(cmyk, screen, {0, 0, 0, 1});
+  const Bytes black = {0, 0, 0, 255};
+  const Floats beside = Painted(
+      NewComposite({NewRow(cmyk, black), NewRow(NewSpot("Lemon", {1, 1, 0}), {0})}), screen, 3);
+  for (size_t c = 0; c < 3; ++c) EXPECT_NEAR(beside[c], 255 * alone[c], 1);
+}
+
 TEST_F(WithEngine, KeepsTheLatestTransforms) {
   for (const uint32_t expected : {1, 2, 3, 3}) {
-    ZEVContainer* other = SpaceOf(Load("sRGB.icc"));
+    Bytes bytes = ProfileFile("sRGB.icc");
+    bytes[4] = static_cast<uint8_t>('0' + expected + OLMUtilsInterface.GetXFormCacheSizeUsed());
+    ZEVContainer* other =
+        SpaceOf(OLMNewColorProfileInterface.NewICCProfileFromData(TEQRelative, NewStream(bytes)));
     for (int again = 0; again < 2; ++again) Convert(linear, other, {0, 0, 0});
     EXPECT_EQ(OLMUtilsInterface.GetXFormCacheSizeUsed(), expected);
   }

@@ -156,9 +156,10 @@ ColorProfile::~ColorProfile() {
 }
 
 bool ColorProfile::Equal(const ColorProfile& other) const {
-  return this == &other ||
-         (calData_.empty() && other.calData_.empty() && family_ == other.family_ &&
-          first_ == other.first_ && second_ == other.second_ && source_ == other.source_ &&
+  if (this == &other) return true;
+  if (family_ != other.family_ || calData_ != other.calData_) return false;
+  return !calData_.empty() ||
+         (first_ == other.first_ && second_ == other.second_ && source_ == other.source_ &&
           byIntent_ == other.byIntent_ && oppCell_ == other.oppCell_);
 }
 

@@ -3,11 +3,16 @@
 #include <algorithm>
 
 #include "color_converter.h"
+#include "color_mgr.h"
 
 namespace olm {
 namespace {
 
-constinit zev::Lasting<Ref<ColorSpace>> latest;
+struct Composite {
+  Ref<ColorSpace> space;
+  uint32_t revision;  // of the colour manager's profiles, of which the composite's is made
+};
+constinit zev::Lasting<Composite> latest;
 
 bool IsSeparation(const ColorSpace& space) { return space.GetFamily() == ColorFamily::Separation; }
 
@@ -106,8 +111,10 @@ Vector<Ref<ColorSpace>> Arranged(std::span<const Ref<ColorSpace>> given) {
 Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> given) {
   const Vector<Ref<ColorSpace>> spaces = Arranged(given);
   const auto equal = [](const auto& a, const auto& b) { return a->Equal(*b); };
-  if (latest.get() && std::ranges::equal(spaces, (*latest.get())->GetCsList()->Objects(), equal))
-    return *latest.get();
+  if (const Composite* kept = latest.get();
+      kept && kept->revision == ColorRevision() &&
+      std::ranges::equal(spaces, kept->space->GetCsList()->Objects(), equal))
+    return kept->space;
 
   const auto isProcessColorant = [](const auto& space) { return space->ProcessIndex() >= 0; };
   if (std::ranges::any_of(spaces, isProcessColorant)) {
@@ -126,7 +133,9 @@ Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> given) 
     for (const String& name : space->ColorantNames()) names.push_back(name.c_str());
   }
   if (names.size() > TEQMostChannels) throw OLMInternalException("a composite has too many inks");
-  return latest.Emplace(ColorSpace::NewDeviceN2(names, MakeInkProfile(spaces), list, false));
+  return latest
+      .Emplace(ColorSpace::NewDeviceN2(names, MakeInkProfile(spaces), list, false), ColorRevision())
+      .space;
 }
 
 void FlushCompositeSpaceCache() { latest.Terminate(); }

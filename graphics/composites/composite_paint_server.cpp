@@ -9,9 +9,11 @@
 namespace olm {
 namespace {
 
-Ref<ColorSpace> CompositeColorSpaceFromImages(std::span<const Ref<ImageObj>> images) {
+// Of images or paints.
+template <typename Member>
+Ref<ColorSpace> CompositeColorSpaceOf(std::span<const Ref<Member>> members) {
   Vector<Ref<ColorSpace>> spaces;
-  for (const Ref<ImageObj>& image : images) spaces.push_back(image->GetColorSpace());
+  for (const Ref<Member>& member : members) spaces.push_back(member->GetColorSpace());
   return MakeCompositeColorSpace(spaces);
 }
 
@@ -19,14 +21,22 @@ Ref<ColorSpace> CompositeColorSpaceFromImages(std::span<const Ref<ImageObj>> ima
 class RasterCompositePaintServer : public RasterPaintServer {
  public:
   explicit RasterCompositePaintServer(CompositePaintServer& paint)
-      : RasterPaintServer(Ref<PaintServer>(&paint)) {
+      : RasterPaintServer(Ref<PaintServer>(&paint)),
+        space_(paint.GetColorSpace()),
+        revision_(paint.Revision()) {
     for (const Ref<PaintServer>& member : paint.Members())
       members_.push_back({IRasterPaint(member),
                           CompositeChannelIndex(*member->GetColorSpace(), *GetColorSpace())});
   }
 
+  const Ref<ColorSpace>& GetColorSpace() const override { return space_; }
+
   void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
                PaintContext& context, bool) override {
+    if (revision_ != ColorRevision()) {
+      space_ = CompositeColorSpaceOf(Paint()->Members());
+      revision_ = ColorRevision();
+    }
     for (Member& member : members_) {
       PaintContext own = context;
       own.port = nullptr;
@@ -100,6 +110,8 @@ class RasterCompositePaintServer : public RasterPaintServer {
     }
   }
 
+  Ref<ColorSpace> space_;  // with the profiles of its inks as they were at that revision
+  uint32_t revision_;
   Vector<Member> members_;
 };
 
@@ -107,7 +119,7 @@ class RasterCompositePaintServer : public RasterPaintServer {
 
 CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images,
                                            const FloatMatrix& matrix)
-    : PaintServer(PaintKind::CompositeOfImages, CompositeColorSpaceFromImages(images), matrix) {
+    : PaintServer(PaintKind::CompositeOfImages, CompositeColorSpaceOf(images), matrix) {
   Vector<int> uses(static_cast<size_t>(GetColorSpace()->NumComponents()));
   for (const Ref<ImageObj>& image : images) {
     const PaintServer& member = *members_.emplace_back(New<ImagePaintServer>(image, matrix, 0));
@@ -118,12 +130,12 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
   }
   if (!std::ranges::all_of(uses, [](int count) { return count == 1; }))
     throw OLMInternalException("each ink of a composite needs exactly one image");
-  bounds_ = members_.front()->GetBoundingBox(kEverywhere);
+  bounds_ = members_.front()->GetReach(kUnbounded);
 }
 
 CompositePaintServer::CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space)
     : PaintServer(PaintKind::CompositeOfPaints, std::move(space)) {
-  bounds_ = first->GetReach(kEverywhere);
+  bounds_ = first->GetReach(kUnbounded);
   AddMember(std::move(first));
 }
 

@@ -78,7 +78,9 @@ typedef struct TEQBuffer {
 } TEQBuffer;
 
 typedef TEQStatus TEQ_ProfileFromCodeProc2(TEQProfile** profile, uint32_t code);
-/* Copies an ICC profile, whose first four bytes are its size. */
+/* Copies an ICC profile, whose first four bytes are its size. For equal bytes it should answer the
+ * same handle, with a further reference: only between profiles of one handle do colours keep their
+ * numbers, and pure black one ink. */
 typedef TEQStatus TEQ_MakeRAMProfileProc2(TEQProfile** profile, const void* data);
 /* The further arguments are null. */
 typedef TEQStatus TEQ_MakeCalGrayProc2(TEQProfile** profile, const TEQCalGray* cal, void*, void*);

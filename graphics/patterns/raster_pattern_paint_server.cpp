@@ -337,7 +337,7 @@ PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, boo
           .transfer = transfer_,
           .plates = context.target->SpotColors().size(),
           .options = context.options,
-          .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,
+          .colorMgrRevision = ColorRevision(),
           .isArea = isArea,
           .keepsShape = keepsShape,
           .asAlpha = asAlpha_};

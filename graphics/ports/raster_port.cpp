@@ -447,6 +447,10 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
 }
 
 PaintPort RasterPort::ForPainter() {
+  if (colorRevision_ != ColorRevision()) {
+    colorRevision_ = ColorRevision();
+    colorGeneration_ = NewColorGeneration();
+  }
   return {.plates = this,
           .target = this,
           .patternCache = &patternCache_,

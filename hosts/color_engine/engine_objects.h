@@ -4,8 +4,16 @@
 #include "spot_mixer.h"
 
 struct TEQProfile {
+  explicit TEQProfile(color_engine::IccProfile::Ptr given) : icc(std::move(given)) {
+    all.push_back(this);
+  }
+  TEQProfile(const TEQProfile&) = delete;
+  ~TEQProfile() { std::erase(all, this); }
+
   color_engine::IccProfile::Ptr icc;
   int references = 1;
+
+  static inline std::vector<TEQProfile*> all;
 };
 
 // Spot inks are mixed first, if there are any; then the profiles follow, if there are any.

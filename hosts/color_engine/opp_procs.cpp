@@ -145,7 +145,7 @@ TEQStatus OPPTransformMakeProc(OPPTransform* transform, OPPProfile* inks, OPPPro
         destination->Space() == TEQSpaceLab ? IccProfile::XYZ() : destination;
     TEQTransform made{
         std::make_shared<SpotMixer>(Require(inks)->process, inks->spots, mixing, intent), {}};
-    if (mixing != destination) made.chain.emplace(mixing, destination, intent, false);
+    if (mixing != destination) made.chain.emplace(mixing, destination, intent, true);
     Require(transform)->made = std::move(made);
     if (unchanged) *unchanged = inks->spots.empty();
   });

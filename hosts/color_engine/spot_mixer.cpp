@@ -8,7 +8,7 @@ SpotMixer::SpotMixer(const IccProfile::Ptr& process, std::span<const SpotInk> sp
                      const IccProfile::Ptr& mixing, uint32_t intent)
     : keepsProcess_(process == mixing), space_(mixing->Space()), spots_(spots.size()) {
   const size_t components = ComponentsOf(space_);
-  if (process) process_.emplace(process, mixing, intent, false);
+  if (process) process_.emplace(process, mixing, intent, true);
   paper_.assign(components, Flipped(0xFFFF));
   if (space_ == TEQSpaceXYZ) cmsFloat2XYZEncoded(paper_.data(), cmsD50_XYZ());
 
@@ -17,7 +17,7 @@ SpotMixer::SpotMixer(const IccProfile::Ptr& process, std::span<const SpotInk> sp
     std::vector<uint16_t> colors = spot.tints;
     if (spot.alternate != mixing) {
       colors.resize(256 * components);
-      ProfileChain(spot.alternate, mixing, intent, false)
+      ProfileChain(spot.alternate, mixing, intent, true)
           .Convert(spot.tints.data(), colors.data(), 256);
     }
     // Relative to the first tint, so that no ink makes no difference at all.

@@ -34,7 +34,16 @@ TEQStatus TEQ_MakeRAMProfileProc2(TEQProfile** profile, const void* data) {
     const auto* bytes = static_cast<const uint8_t*>(Require(data));
     size_t size = 0;
     for (const uint8_t byte : std::span(bytes, 4)) size = size << 8 | byte;
-    *profile = new TEQProfile{IccProfile::FromBytes({bytes, size})};
+    const std::span<const uint8_t> given(bytes, size);
+    // Colours between equal profiles keep their numbers, and equal are those with one handle.
+    const auto equal = std::ranges::find_if(TEQProfile::all, [&](const TEQProfile* other) {
+      return std::ranges::equal(other->icc->Bytes(), given);
+    });
+    *profile = equal != TEQProfile::all.end() ? *equal : nullptr;
+    if (*profile)
+      ++(*profile)->references;
+    else
+      *profile = new TEQProfile(IccProfile::FromBytes(given));
   });
 }
 

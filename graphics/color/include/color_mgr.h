@@ -85,5 +85,7 @@ void CreateColorMgr();
 void DestroyColorMgr();
 ColorMgr* GetColorMgr();      // null without an engine
 ColorMgr& RequireColorMgr();  // OLMInternalException without one
+// Colours that were converted under another revision may be others now.
+inline uint32_t ColorRevision() { return GetColorMgr() ? GetColorMgr()->Revision() : 0; }
 
 }  // namespace olm

@@ -46,7 +46,7 @@ class ColorProfile : public OLMObject {
   bool IsOPP() const { return oppCell_; }
   OPPProfile** GetOPPProfile() const { return oppCell_; }
 
-  // Made of the same objects of the engine. Calibrated profiles equal only themselves.
+  // Made of the same calibration, or of the same objects of the engine.
   bool Equal(const ColorProfile& other) const;
 
   // ---- Transforms; the getters throw when there is none ----

@@ -2,6 +2,7 @@
 // spot inks, or the separations of one picture. The members don't blend with each other.
 #pragma once
 
+#include "color_mgr.h"
 #include "gradient_paint_server.h"
 #include "image.h"
 
@@ -22,10 +23,13 @@ class CompositePaintServer : public PaintServer {
 
   std::span<const Ref<PaintServer>> Members() const override { return members_; }
   bool HasAlpha() const override { return members_.front()->HasAlpha(); }
+  // ColorRevision() when the space was made, with the profiles of its inks.
+  uint32_t Revision() const { return revision_; }
   Ref<RasterPaintServer> MakeRasterServer() override;
 
  private:
   Vector<Ref<PaintServer>> members_;
+  uint32_t revision_ = ColorRevision();
 };
 
 // `paint` with `other` added if it is a composite of paints; else a new composite of the two.

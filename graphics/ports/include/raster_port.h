@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 
+#include "color_mgr.h"
 #include "group_pixels.h"
 #include "pattern_cache.h"
 #include "port.h"
@@ -223,7 +224,8 @@ class RasterPort : public GStatePort {
   std::optional<ScreenDevice> screen_;  // of a port that was made without a device
   bool pageIsAcquired_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();
-  Rect16 bounds_;  // of all devices
+  uint32_t colorRevision_ = ColorRevision();  // under which colours of that generation were made
+  Rect16 bounds_;                             // of all devices
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;

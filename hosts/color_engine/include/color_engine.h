@@ -2,6 +2,10 @@
 // calls of the interfaces in olm_color_engine.h; their other procs answer a failure. Spot inks mix
 // by multiplying the light that each leaves, whatever their solidity.
 //
+// With spot inks beside them, process colours are always converted with black-point compensation:
+// the engine isn't told what their profile asks for. So that black looks the same with and without
+// spot inks, make the profile with NewICCProfileBPC, and its flag set.
+//
 //     ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
 //     RegisterColorEngine(find);
 //     OLMInitialize(find);
