@@ -283,6 +283,16 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
     return Keep(OLMNewPaintInterface.NewPatternServer(list, nullptr, &bounds, nullptr, nullptr,
                                                       nullptr, 0, flags));
   };
+  const auto hatching = [&] {  // without colours of its own
+    ZEVContainer* list = NewList();
+    p.Fill(list);
+    const float color[] = {0.5f, 1};
+    return Keep(OLMNewPaintInterface.NewPatternServer(
+        list, nullptr, &bounds, nullptr,
+        Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace("Orange", NewSpace(2), full, 1, 1,
+                                                               0)),
+        color, 0, 0));
+  };
   const AxialShadingCoords axis = {0, 0, 1, 0, 0, 1, 1, 1};
   ZEVContainer* shading = Keep(OLMNewPaintInterface.NewAxialShadingServer(
       NewSpace(0), &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0));
@@ -302,6 +312,7 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
       {[&](auto port) { p.SetColorServer(port, spot("All"), nullptr, 0); }, ""},
       {[&](auto port) { p.SetColorServer(port, shading, nullptr, 0); }, "gradient process"},
       {[&](auto port) { p.SetColorServer(port, cell(0), nullptr, 0); }, "Gold"},
+      {[&](auto port) { p.SetColorServer(port, hatching(), nullptr, 0); }, "transparency Orange"},
       {[&](auto port) { p.SetAlphaServer(port, cell(OLMPatternSoftMask), nullptr, 0); },
        "transparency process"},
   };

@@ -102,6 +102,11 @@ void PatternPaintServer::AddContent(ContentDigest& digest) const {
 }
 
 void PatternPaintServer::DrawCell(BasePort& port) {
+  if (tiling_.initialColor) port.SetColorServer(tiling_.initialColor, {}, false);
+  PlayCell(port);
+}
+
+void PatternPaintServer::PlayCell(BasePort& port) {
   const OpenedToClient opened(port);
   if (cell_)
     cell_->Play(PortClient(port.GetContainer()), nullptr);
@@ -122,7 +127,7 @@ void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const FloatMatrix
   port.Clip();
   port.NewPath();
   port.SetMatrix(toDevice);
-  DrawCell(port);
+  PlayCell(port);
 }
 
 void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, GStatePort& port,

@@ -43,8 +43,14 @@ class PatternPaintServer : public PaintServer {
   const Mask& GetMask() const { return mask_; }  // empty unless it was made of one
   std::span<const uint8_t> TransferTable() const { return transferTable_; }  // 256 bytes, or none
 
-  bool HasAlpha() const override { return !cell_ || cell_->Uses().alpha; }
-  bool UsesTransparency() const override { return !cell_ || cell_->Uses().transparency; }
+  bool HasAlpha() const override {
+    return !cell_ || cell_->Uses().alpha ||
+           (tiling_.initialColor && tiling_.initialColor->HasAlpha());
+  }
+  bool UsesTransparency() const override {
+    return !cell_ || cell_->Uses().transparency ||
+           (tiling_.initialColor && tiling_.initialColor->UsesTransparency());
+  }
   bool HasIntermediateValues() const override { return !cell_ || cell_->Uses().intermediateValues; }
   bool UsesNonNormalBlend() const override { return !cell_ || cell_->Uses().nonNormalBlend; }
   bool UsesOverPrint() const override { return !cell_ || cell_->Uses().overprint; }
@@ -62,6 +68,7 @@ class PatternPaintServer : public PaintServer {
 
  private:
   PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
+  void PlayCell(BasePort& port);
   // Clipped to another rectangle, which has a matrix of its own.
   void DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice, const RectF& clip,
                 GStatePort& port);
