@@ -136,7 +136,8 @@ typedef int32_t OLMColorSpaceNumColorComponentsProc(ZEVContainer* space);
 typedef int32_t OLMColorSpaceHasAlphaProc(ZEVContainer* space);
 typedef int32_t OLMColorSpaceGetBaseFamilyProc(ZEVContainer* space);
 typedef ZEVContainer* OLMColorSpaceGetProfileProcV2(ZEVContainer* space);
-typedef const float* OLMColorSpaceGetRangeProc(ZEVContainer* space); /* (least, most) pairs */
+/* (least, most) pairs. Null for Gray, RGB and CMYK, whose values all run from 0 to 1. */
+typedef const float* OLMColorSpaceGetRangeProc(ZEVContainer* space);
 /* The base or alternate space, or the space itself. */
 typedef ZEVContainer* OLMColorSpaceGetBaseCsProcV2(ZEVContainer* space);
 typedef ZEVContainer* OLMColorSpaceGetUCRProc(ZEVContainer* space);
@@ -216,6 +217,8 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
  *     Lab             3 6 12 16 24 32      24 32
  *     any with alpha  8 for each component, the alpha included
  *     others          1 2 4 8 a component  Separation 8, Indexed 1 2 4 8, DeviceN none
+ *
+ * An Indexed image whose table has alphas has at least 2 bits.
  *
  * The bounds of an image lie between -32,768 and 32,767, those of a page between -16,383 and 16,383.
  *
@@ -479,7 +482,9 @@ enum {
       0x4, /* as OLMImageExtend; AntiAliasPaths and InterpolateImages imply it */
   OLMOptionSmoothImages = 0x10, /* means of reduced samples, soft borders between enlarged ones */
   OLMOptionHintedAdvances = 0x40,
-  OLMOptionOutlinesInTextSpace = 0x100, /* glyph outlines are not fitted to the device */
+  /* Glyph outlines are not fitted to the device. The same bit keeps the numbers of colours between
+   * spaces of one family, as from RGB to RGB, whatever their profiles. */
+  OLMOptionOutlinesInTextSpace = 0x100,
   OLMOptionTextNotOversampled = 0x8000,
   OLMOptionInterpolateImages = 0x10000, /* soft borders between samples from their own size on */
   OLMOptionForFontServer = 0x40000,     /* only together with TextAsOutlines */
@@ -513,6 +518,7 @@ typedef void OLMPortHintedLineToProc(ZEVContainer* port, const OLMHintedPoint* t
 typedef void OLMPortHintedCurveToProc(ZEVContainer* port, const OLMHintedPoint* control1,
                                       const OLMHintedPoint* control2, const OLMHintedPoint* to);
 typedef void OLMPortRectProc(ZEVContainer* port, float x0, float y0, float x1, float y1);
+/* These two keep the path: without NewPath the next fill paints it, too. */
 typedef ZEVError* OLMPortClipProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortEOClipProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortStrokePathClipProcV2(ZEVContainer* port);
@@ -832,6 +838,8 @@ typedef ZEVContainer* OLMRasterPortGetImageDataProc(ZEVContainer* port, int32_t 
                                                     const OLMIntRect* rect);
 typedef void OLMRasterPortRunClipProc(ZEVContainer* port, const OLMRun* run);
 typedef void OLMRasterPortRunFillProc(ZEVContainer* port, const OLMRun* run);
+/* `withinClip` leaves out what the clip can't show, but the run may still reach beyond the clip: for
+ * their common pixels intersect it with CurrentClipRun. */
 typedef OLMRun* OLMRasterPortCurrentFillRunProc(ZEVContainer* port, int32_t evenOdd,
                                                 int32_t withinClip);
 typedef OLMRun* OLMRasterPortCurrentStrokeRunProc(ZEVContainer* port, int32_t withinClip);
@@ -865,6 +873,7 @@ typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit
                                               uint32_t third);
 typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);
 typedef int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect);
+/* Drawing the same again undoes it, if OLMOptionAntiAliasPaths is off: soft edges don't come back. */
 typedef void OLMRasterPortSetXORModeProc(ZEVContainer* port, int32_t on);
 /* These show the port's image at its own size: transparent pixels are left out, translucent ones
  * laid over white. */

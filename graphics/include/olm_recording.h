@@ -88,7 +88,8 @@ typedef int32_t OLMResourcePortHasTextProc(ZEVContainer* port);
 typedef int32_t OLMResourcePortHasGradientProc(ZEVContainer* port); /* axial or radial */
 typedef int32_t OLMResourcePortHasGradientMeshProc(ZEVContainer* port);
 typedef int32_t OLMResourcePortMarksProcessPlatesProc(ZEVContainer* port);
-/* A Separation space; null past the last. */
+/* A Separation space; null past the last. Not named are the inks of soft masks, of EPS artwork, and of
+ * DeviceN spaces without a list of their inks. The colour set when a group starts counts as used. */
 typedef ZEVContainer* OLMResourcePortGetNthSpotColorProcV2(ZEVContainer* port, uint32_t index);
 #define OLMResourcePortInterface_PROCS(PROC)                                            \
   PROC(NewPort, OLMResourcePortNewPortProc)                                             \

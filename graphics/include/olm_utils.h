@@ -74,11 +74,12 @@ typedef int32_t OLMBandProc(double x, double y, double width, double height, int
 typedef void OLMBandsEventProc(void* client);
 
 /* Renders what the paint covers of `area`, at `resolution` pixels for 72 units, in bands that take
- * at most `budget` bytes. `space` is that of the bands; for a gradient it must be the gradient's own.
- * Each band repeats the last row of the one before. No band is begun for the last fifth of a row or
- * less: the one before is then that much higher than its rows. Transparent pixels near painted ones
- * take their colour. The procs may be null; `end` is called only after the last band. 0 when every band
- * was delivered, else 1. */
+ * at most `budget` bytes, with the colours of `space`. The paint lies where ShadingFill shows it on a
+ * port without a matrix. Each band repeats the last row of the one before. No band is begun for the
+ * last fifth of a row or less: the one before is then that much higher than its rows. Transparent
+ * pixels near painted ones take their colour. The procs may be null; `end` is called only after the
+ * last band.
+ * 0 when every band was delivered, else 1. */
 typedef int32_t OLMUtilsPaintImageV2(ZEVContainer* paint, ZEVContainer* space, const OLMRect* area,
                                      uint32_t resolution, uint32_t budget, int32_t mode,
                                      void* client, OLMBandsEventProc* begin, OLMBandProc* band,
@@ -120,7 +121,8 @@ enum {                               /* when the profiles for uncalibrated colou
        OLMUncalUnlessBothHave = 1, /* for both sides of a conversion, unless both have their own */
        OLMUncalAlways = 2,         /* for all spaces of the device families */
 };
-/* For one of the families Gray to Lab; null removes it. */
+/* For one of the families Gray to Lab; null removes it. This and the policy hold for all that is painted
+ * from now on, also with paints that are set already. */
 typedef int32_t OLMUtilsSetUncalProfile(int32_t family, ZEVContainer* profile);
 typedef int32_t OLMUtilsSetUncalProfilePolicyV3(int32_t policy); /* answers the one before */
 /* The cache of colour transforms, in entries. Lowering the limit empties it. */
