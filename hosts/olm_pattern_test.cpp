@@ -605,7 +605,7 @@ TEST_F(BandedPainting, BandsFollowTheBudget) {
   EXPECT_EQ(Render(nullptr, space, 10 * kRow, 2), 1);
 }
 
-// Images and patterns come as they lie on a page, shadings in their own space.
+// Paints come as they lie on a page.
 TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
   ZEVContainer* gray = NewSpace(OLMFamilyGray);
   ZEVContainer* image = NewGrayImage(8, 4);
@@ -613,15 +613,20 @@ TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
   for (int i = 0; i < 32; ++i) pixels[i] = static_cast<uint8_t>(7 * i);
   ZEVContainer* cell = NewCell();
   Fill(cell, 0.25f, {0, 0, 8, 4}), Fill(cell, 0.75f, {2, 1, 5, 3});
+  OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(OLMGradientLinear, 2, 3);
+  for (const float stop : {0.0f, 1.0f})
+    OLMUtilsInterface.OLMGradientSetColorStop(gradient, stop > 0, stop, 0.5f, gray, &stop);
   for (const OLMMatrix& matrix : {OLMMatrix{1, 0, 0, 1, 3, 1},
                                   {1, 0, 0, 1, 14, 25},
                                   {2, 0, 0, 3, 16, 26},
                                   {0, 2, -2, 0, 30, 24}}) {
-    for (ZEVContainer* paint : {Keep(paints.NewImageServer(image, &matrix, 0)),
-                                NewPattern(cell, {0, 0, 8, 4}, {}, matrix)}) {
+    ZEVContainer* const drawn[] = {
+        Keep(paints.NewImageServer(image, &matrix, 0)), NewPattern(cell, {0, 0, 8, 4}, {}, matrix),
+        Keep(paints.NewGradientServer(gradient, &matrix, 2, 1, 6, 30, 0, 0, 0, 0))};
+    for (ZEVContainer* paint : drawn) {
       const OLMRect area = {0, 0, 60, 50};
-      OLMRect box;
-      OLMPaintInterface.GetBoundingBox(paint, &area, &box);
+      OLMRect box = area;  // a gradient that goes on beyond its ends fills it
+      if (paint != drawn[2]) OLMPaintInterface.GetBoundingBox(paint, &area, &box);
       ZEVContainer* page = NewGrayImage(60, 50);
       errors.Release(p.ShadingFill(NewPort(page), paint));
       std::vector<uint8_t> expected;
@@ -632,6 +637,7 @@ TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
       EXPECT_THAT(bands.pixels, testing::ElementsAreArray(expected));
     }
   }
+  OLMUtilsInterface.OLMGradientRelease(gradient);
 }
 
 TEST_F(BandedPainting, OutlinesAndBleedingFollowWhatIsPainted) {

@@ -244,6 +244,35 @@ TEST_F(Shadings, FillTheirObjectAtEveryScale) {
   }
 }
 
+// As on maps in metres or in millimetres, turned or not.
+TEST_F(Shadings, ShadingFillPaintsAllOfAShadingHoweverFarAway) {
+  for (const float angle : {0.0f, 25.0f}) {
+    for (const auto& [origin, scale] :
+         {std::pair{0.0f, 1.0f}, {5e6f, 1.0f}, {4e7f, 0.01f}, {1e10f, 1e-7f}, {0.0f, 1e-9f}}) {
+      const OLMMatrix toPage = {scale, 0, 0, scale, -origin * scale, -origin * scale};
+      const float start = origin + 32 / scale, end = origin + 96 / scale;
+      Bytes pages[2];
+      for (const bool isFill : {false, true}) {
+        UsePage(gray, 8);
+        OLMImageInterface.InitBuffer(page, kPaper);
+        OLMPortInterface.Rotate(port, angle);
+        OLMPortInterface.Concat(port, &toPage);
+        ZEVContainer* paint = Keep(Axial({start, origin, end, origin, 0, 1, 0, 0}));
+        OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
+        EXPECT_FALSE(isFill ? OLMPortInterface.FillClip(port)
+                            : OLMPortInterface.ShadingFill(port, paint));
+        pages[isFill] = Pixels();
+      }
+      const auto painted = std::ranges::count_if(pages[1], [](int v) { return v != kPaper; });
+      EXPECT_GT(painted, 5000);
+      // The column on the far side is only touched.
+      EXPECT_NEAR(std::ranges::count_if(pages[0], [](int v) { return v != kPaper; }), painted,
+                  2 * kSide)
+          << angle << ' ' << scale;
+    }
+  }
+}
+
 TEST_F(Shadings, FollowTheirMatrixAndBoundingBox) {
   const AxialShadingCoords axis = {0, 0, 1, 0, 0, 1, 1, 1};
   const OLMMatrix diamond = {40, 40, -40, 40, 60, 10};

@@ -17,7 +17,7 @@ class BandRenderer {
   explicit BandRenderer(const BandRequest& request)
       : request_(request),
         space_(request.space->WithAlpha(true)),
-        box_(request.paint->GetBoundingBox(request.area)),
+        box_(request.paint->GetReach(request.area)),
         scale_(static_cast<float>(request.resolution / 72.0)),
         traces_(request.mode < OLMBandsWithoutOutlines) {}
 
@@ -81,12 +81,6 @@ void BandRenderer::RenderBand(int firstRow) {
   const Rect32& bounds = image_->Bounds();
   port_->SetMatrix({scale_, 0, 0, scale_, static_cast<float>(bounds.left) - box_.left * scale_,
                     static_cast<float>(bounds.top - firstRow) - box_.top * scale_});
-  // The box of a shading lies in its own space, and that is what the client receives.
-  if (request_.paint->IsShading()) {
-    FloatMatrix inverse = request_.paint->Matrix();
-    if (!inverse.Invert()) return;  // a flat shading shows nothing
-    port_->Concat(inverse);
-  }
   port_->ShadingFill(request_.paint);
 }
 

@@ -1,5 +1,8 @@
 #include "paint_server.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "content_digest.h"
 #include "raster_paint.h"
 
@@ -7,22 +10,32 @@ namespace olm {
 
 RectF PaintServer::GetBoundingBox(const RectF& rect) const {
   RectF common;
-  IntersectRect(rect, bounds_, common);
+  if (IntersectRect(rect, bounds_, common)) IntersectRect(common, answeredBounds_, common);
   return common;
 }
 
 RectF PaintServer::GetReach(const RectF& rect) const {
-  if (!IsShading()) return GetBoundingBox(rect);
-  // Sides as far away as those of a shading that says nothing about them are none, under any matrix.
-  const RectF& least = kEverywhere;
-  const RectF bounds{bounds_.left > least.left ? bounds_.left : kUnbounded.left,
-                     bounds_.top > least.top ? bounds_.top : kUnbounded.top,
-                     bounds_.right < least.right ? bounds_.right : kUnbounded.right,
-                     bounds_.bottom < least.bottom ? bounds_.bottom : kUnbounded.bottom};
-  if (bounds == kUnbounded) return rect;
-  RectF common;
-  IntersectRect(matrix_.TransformRectBounds(bounds), rect, common);
+  if (bounds_ == kUnbounded || bounds_ == kEndless) return rect;
+  RectF common{};
+  if (!IsShading()) {
+    IntersectRect(rect, bounds_, common);
+    return common;
+  }
+  // Without sides that are endlessly far away, whose corners no float can place.
+  const std::optional<RectF> around = BoundsBefore(matrix_, rect);
+  if (around && IntersectRect(bounds_, *around, common))
+    IntersectRect(matrix_.TransformRectBounds(common), rect, common);
   return common;
+}
+
+std::optional<RectF> BoundsBefore(FloatMatrix matrix, const RectF& rect) {
+  constexpr float kRounding = 0x1p-20f;
+  if (!matrix.Invert()) return std::nullopt;
+  const RectF before = matrix.TransformRectBounds(rect);
+  const float margin = kRounding * std::max({std::abs(before.left), std::abs(before.top),
+                                             std::abs(before.right), std::abs(before.bottom)});
+  return RectF{before.left - margin, before.top - margin, before.right + margin,
+               before.bottom + margin};
 }
 
 void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }

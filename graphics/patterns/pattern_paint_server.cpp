@@ -9,7 +9,6 @@
 namespace olm {
 namespace {
 
-constexpr RectF kTiledBounds{-4e6f, -4e6f, 4e6f, 4e6f};
 constexpr double kMostOriginsInCell = 20;
 constexpr double kMostDrawnTiles = 1 << 20;
 
@@ -58,16 +57,16 @@ PatternPaintServer::PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix
     throw OLMInternalException("the cell of a pattern or soft mask has empty bounds");
   cell_ = std::move(cell);
   tiling_ = std::move(tiling);
+  answeredBounds_ = kEverywhere;
   if (tiling_.steps.x == 0 || tiling_.steps.y == 0) {
     tiling_.steps = {};
-    bounds_ = PaintServer::GetBoundingBox(kTiledBounds);
     return;
   }
   const double across = std::ceil((cellBounds.right - cellBounds.left) / std::abs(tiling_.steps.x));
   const double down = std::ceil((cellBounds.bottom - cellBounds.top) / std::abs(tiling_.steps.y));
   if (!(across * down <= kMostOriginsInCell))
     throw OLMInternalException("the steps of a pattern are too small for its cell");
-  bounds_ = kTiledBounds;
+  bounds_ = kUnbounded;
 }
 
 PatternPaintServer::PatternPaintServer(Ref<DispListPort> group, const FloatMatrix& matrix,

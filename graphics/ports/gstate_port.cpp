@@ -196,9 +196,11 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   if (!paint) throw OLMBadParamException("the paint is missing");
   const SavedState saved(*this);
   SetColorServer(paint, {}, false);
-  const RectF bounds = paint->GetReach(PaintServer::kUnbounded);
+  constexpr RectF kDeviceSpace{-32768, -32768, 32768, 32768};
+  const RectF visible = BoundsBefore(GetMatrix(), kDeviceSpace).value_or(PaintServer::kUnbounded);
+  const RectF bounds = paint->GetReach(visible);
   if (bounds.IsEmpty()) return;
-  if (bounds == PaintServer::kUnbounded) return FillClip();
+  if (bounds == visible) return FillClip();
   NewPath();
   Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);
   Fill();

@@ -228,7 +228,7 @@ ShadingAxialPaintServer::ShadingAxialPaintServer(ShadingParameters parameters,
     if (!(start <= end ? ReachesBefore() : ReachesAfter())) least = std::min(start, end);
     if (!(start <= end ? ReachesAfter() : ReachesBefore())) most = std::max(start, end);
   };
-  RectF extent = kUnbounded;
+  RectF extent = kEndless;
   if (coords.y0 == coords.y1 && coords.x0 != coords.x1)
     limit(coords.x0, coords.x1, extent.left, extent.right);
   else if (coords.x0 == coords.x1 && coords.y0 != coords.y1)

@@ -89,7 +89,7 @@ void ShadingTrianglePaintServer::ComputeBounds() {
   } catch (const CZEVError&) {
     return;  // damaged: every fill will find that out
   }
-  RectF box{kUnbounded.right, kUnbounded.bottom, kUnbounded.left, kUnbounded.top};
+  RectF box{kEndless.right, kEndless.bottom, kEndless.left, kEndless.top};
   for (const FloatPoint point : GetMesh().points)
     box = {std::min(box.left, point.x), std::min(box.top, point.y), std::max(box.right, point.x),
            std::max(box.bottom, point.y)};

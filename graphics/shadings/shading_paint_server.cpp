@@ -9,12 +9,13 @@ ShadingPaintServer::ShadingPaintServer(PaintKind kind, ShadingType type,
       parameters_(std::move(parameters)) {
   if (!parameters_.functions) parameters_.functions = New<FunctionList>();
   functions_ = parameters_.functions->Objects().size();
-  bounds_ = kEverywhere;
-  if (parameters_.bbox) bounds_ = GetBoundingBox(*parameters_.bbox);
+  bounds_ = kEndless;
+  answeredBounds_ = kEverywhere;
+  if (parameters_.bbox) IntersectRect(bounds_, *parameters_.bbox, bounds_);
 }
 
 void ShadingPaintServer::LimitTo(const RectF& extent) {
-  if (!HasBackground()) bounds_ = GetBoundingBox(extent);
+  if (!HasBackground()) IntersectRect(bounds_, extent, bounds_);
 }
 
 Ref<PaintServer> ShadingPaintServer::ConvertToColorSpace(const Ref<ColorSpace>&, ConstBlender&) {

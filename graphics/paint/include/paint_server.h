@@ -1,7 +1,9 @@
 // Paints as clients make them, independent of any device.
 #pragma once
 
+#include <cfloat>
 #include <cstdint>
+#include <optional>
 
 #include "color_space.h"
 #include "matrix.h"
@@ -34,7 +36,9 @@ enum class PaintKind : int32_t {
 class PaintServer : public OLMObject {
  public:
   static constexpr RectF kUnbounded{-2147483392.0f, -2147483392.0f, 2147483392.0f, 2147483392.0f};
-  // The bounds of a shading without any.
+  // The bounds of a shading without any, in whatever units.
+  static constexpr RectF kEndless{-FLT_MAX, -FLT_MAX, FLT_MAX, FLT_MAX};
+  // As far as GetBoundingBox looks for shadings and for cells that are repeated or stand alone.
   static constexpr RectF kEverywhere{-4000000, -4000000, 4000000, 4000000};
 
   PaintServer(PaintKind kind, Ref<ColorSpace> space, const FloatMatrix& matrix = {},
@@ -54,8 +58,8 @@ class PaintServer : public OLMObject {
   }
   // What of `rect` the paint can reach; zeros for nothing. Shadings know it in their own space, all
   // other paints in the one that their matrix leads to.
-  virtual RectF GetBoundingBox(const RectF& rect) const;
-  // The same in the space that the matrix leads to, for every paint.
+  RectF GetBoundingBox(const RectF& rect) const;
+  // The same in the space that the matrix leads to, for every paint, however far away.
   RectF GetReach(const RectF& rect) const;
   virtual const Ref<ColorSpace>& GetColorSpace() const { return space_; }  // null for masks
 
@@ -71,7 +75,8 @@ class PaintServer : public OLMObject {
   // there from the space that the paint's own matrix leads to. OLMInternalException for other
   // paints.
   virtual void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area);
-  // Draws one cell as it was recorded, under the port's matrix. The same for other paints.
+  // Draws one cell as it was recorded, under the port's matrix and in the pattern's own colour, if it
+  // has one, else in the port's. The same for other paints.
   virtual void DrawCell(BasePort& port);
   // Adds what the paint shows, as far as that can change.
   virtual void AddContent(ContentDigest& digest) const;
@@ -84,6 +89,7 @@ class PaintServer : public OLMObject {
 
  protected:
   RectF bounds_ = kUnbounded;
+  RectF answeredBounds_ = kUnbounded;  // GetBoundingBox answers nothing outside
 
  private:
   PaintKind kind_;
@@ -91,6 +97,9 @@ class PaintServer : public OLMObject {
   FloatMatrix matrix_;
   Ref<ColorSpace> space_;
 };
+
+// Holds all that the matrix leads into `rect`. Nothing when it is flat.
+std::optional<RectF> BoundsBefore(FloatMatrix matrix, const RectF& rect);
 
 // Black in device gray: the paint of every new graphics state.
 const Ref<PaintServer>& GetDefaultColorServer();
