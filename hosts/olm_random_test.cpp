@@ -716,14 +716,21 @@ TEST_F(RandomDrawing, PaintImageGivesTheSamePixelsWhateverItsBudget) {
     if (!paint) return;
     Keep(paint);
     const OLMRect area = {0, 0, kWidth, kHeight};
-    const auto alphasWithin = [&](uint32_t budget) {
-      std::vector<uint8_t> delivered;
-      const auto take = [](double, double, double, double, int32_t columns, int32_t count,
+    struct Delivered {
+      std::vector<uint8_t> alphas;
+      size_t columns = 0;
+      double stretch = 0;  // of the last band, beyond its rows
+    };
+    const auto deliver = [&](uint32_t budget) {
+      Delivered delivered;
+      const auto take = [](double, double, double, double height, int32_t columns, int32_t count,
                            const void* pixels, int32_t, const OLMOutline*, int32_t,
                            void* client) -> int32_t {
-        auto& alphas = *static_cast<std::vector<uint8_t>*>(client);
-        for (int i = alphas.empty() ? 0 : columns; i < columns * count; ++i)
-          alphas.push_back(static_cast<const uint8_t*>(pixels)[4 * i]);
+        auto& got = *static_cast<Delivered*>(client);
+        for (int i = got.alphas.empty() ? 0 : columns; i < columns * count; ++i)
+          got.alphas.push_back(static_cast<const uint8_t*>(pixels)[4 * i]);
+        got.columns = static_cast<size_t>(columns);
+        got.stretch = height - count;
         return 0;
       };
       OLMUtilsInterface.PaintImage(paint, Space(OLMFamilyRGB, true), &area, 72, budget, 0,
@@ -732,13 +739,10 @@ TEST_F(RandomDrawing, PaintImageGivesTheSamePixelsWhateverItsBudget) {
     };
     // Large and small fills place the tiles of a pattern in different ways.
     if (OLMPaintInterface.GetType(paint) == OLMPaintPattern) return;
-    std::vector<uint8_t> whole = alphasWithin(1 << 20), inBands = alphasWithin(2000);
+    std::vector<uint8_t> whole = deliver(1 << 20).alphas;
+    const auto [inBands, columns, stretch] = deliver(2000);
     // No band is begun for the last fifth of a row or less.
-    OLMRect box;
-    OLMPaintInterface.GetBoundingBox(paint, &area, &box);
-    const float height = box.y1 - box.y0;
-    if (inBands.size() < whole.size() && height - std::floor(height) <= 0.2f)
-      whole.resize(whole.size() - static_cast<size_t>(std::ceil(box.x1 - box.x0)));
+    if (stretch > 0 && inBands.size() < whole.size()) whole.resize(whole.size() - columns);
     EXPECT_TRUE(whole == inBands);
   });
 }
