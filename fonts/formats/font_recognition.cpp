@@ -189,13 +189,6 @@ FontFormat DetectFontFormat(ByteView file, uint32_t offset) {
   return Recognise(file, offset, unused);
 }
 
-Vector<LocalizedName> ReadLocalizedNames(ByteView file, uint32_t offset) try {
-  const FontContainer container(file, offset);
-  return container.isSfnt ? ReadLocalizedSfntNames(container.tables) : Vector<LocalizedName>();
-} catch (const platform::DamagedData&) {
-  return {};
-}
-
 bool ReadFontFileNames(ByteView file, FontRecord& record, FontNameRecord& names,
                        string_view nameForUnnamed) {
   names = {};

@@ -145,6 +145,20 @@ String InCodePage(const NameEntry& entry, int32_t script) {
   return text;
 }
 
+// Those of the menus that aren't set.
+void AddOtherNames(std::span<const NameEntry> entries, FontNameRecord& names) {
+  for (const NameEntry& entry : entries) {
+    const bool isFamily = entry.id == NameId::Family || entry.id == NameId::PreferredFamily;
+    if ((!isFamily && entry.id != NameId::Full) || (!entry.IsUtf16() && !IsMacRoman(entry)))
+      continue;
+    String name = ToUtf8(entry);
+    Vector<String>& others = isFamily ? names.otherFamilyNames : names.otherFullNames;
+    if (!name.empty() && name != (isFamily ? names.familyName : names.fullName) &&
+        !std::ranges::count(others, name))
+      others.push_back(std::move(name));
+  }
+}
+
 }  // namespace
 
 void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
@@ -174,6 +188,7 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   const auto post = PostHeader::Read(font.Table("post"_tag));
   if (names.angleClass == 0) names.angleClass = told.italic || (post && post->italicAngle != 0);
   if (told.weight >= kBoldWeight) names.weightClass = std::max(names.weightClass, told.weight);
+  AddOtherNames(entries, names);
   if (!IsCJKScript(names.script)) return;
 
   const auto nativeRank = [&](const NameEntry& entry) -> int {
@@ -182,16 +197,6 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullNameNative, {NameId::Full}, nativeRank);
   read(names.familyNameNative, {NameId::PreferredFamily, NameId::Family}, nativeRank);
   read(names.styleNameNative, {NameId::PreferredStyle, NameId::Style}, nativeRank);
-}
-
-Vector<LocalizedName> ReadLocalizedSfntNames(const Sfnt& font) {
-  Vector<LocalizedName> names;
-  for (const NameEntry& entry : ReadNameTable(font.Table("name"_tag))) {
-    const bool isFamily = entry.id == NameId::Family || entry.id == NameId::PreferredFamily;
-    if ((isFamily || entry.id == NameId::Full) && (entry.IsUtf16() || IsMacRoman(entry)))
-      names.push_back({ToUtf8(entry), isFamily});
-  }
-  return names;
 }
 
 Vector<uint8_t> MakeMenuNames(platform::ByteView nameTable, const KJFontDict& font) {

@@ -5,7 +5,6 @@
 
 #include "engine_memory.h"
 #include "font_dict.h"
-#include "font_recognition.h"
 #include "font_record.h"
 #include "sfnt.h"
 
@@ -14,8 +13,6 @@ namespace kerjet {
 // Sets the names, classes and script that the tables tell, and leaves the others. A script other
 // than Roman stays too. Native names are those in the language of the font's script.
 void ReadSfntNames(const Sfnt& font, FontNameRecord& names);
-
-Vector<LocalizedName> ReadLocalizedSfntNames(const Sfnt& font);
 
 // The value of "kj_menunames": a count, then for each name its platform (0 Macintosh, 1 Windows),
 // script, name id and length, 32 bits each, and its bytes in that script's code page. A font whose

@@ -71,6 +71,7 @@ struct FontFields {
 
   Atom fullName = atom::kEmpty, familyName = atom::kEmpty, styleName = atom::kEmpty;
   Atom fullNameNative, familyNameNative, styleNameNative;
+  Vector<Atom> otherFamilyNames, otherFullNames;  // in further languages; not of installed fonts
   int32_t script = KJScriptRoman;
   uint16_t weight = kNoClass, width = kNoClass, italic = kNoClass;
 

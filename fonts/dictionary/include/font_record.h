@@ -70,7 +70,8 @@ struct FontNameRecord {
   String fontName;  // PostScript name; of a CMap file, the CMap's name
   String familyName, styleName, fullName;
   String familyNameNative, styleNameNative, fullNameNative;
-  String registry, ordering, useCMap;  // of a CMap file
+  Vector<String> otherFamilyNames, otherFullNames;  // in further languages
+  String registry, ordering, useCMap;               // of a CMap file
   int32_t script = KJScriptRoman;
   int32_t axisCount = 0;
   std::array<Atom, kMaxDesignAxes> axisNames;

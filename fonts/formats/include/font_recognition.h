@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "byte_view.h"
-#include "engine_memory.h"
 #include "font_record.h"
 #include "sfnt.h"
 
@@ -26,13 +25,5 @@ FontFormat DetectFontFormat(platform::ByteView file, uint32_t offset = 0);
 // `nameForUnnamed`. False for what is not a font, CMap or metrics file, and for one without a name.
 bool ReadFontFileNames(platform::ByteView file, FontRecord& record, FontNameRecord& names,
                        std::string_view nameForUnnamed = {});
-
-// A name by which menus know a font, in UTF-8.
-struct LocalizedName {
-  String text;
-  bool isFamily;  // otherwise that of the face alone
-};
-// Those that an sfnt font has in any language; none for other fonts.
-Vector<LocalizedName> ReadLocalizedNames(platform::ByteView file, uint32_t offset);
 
 }  // namespace kerjet

@@ -9,8 +9,9 @@
 //   FamilyName:Sample
 //   StyleName:Bold                 optional
 //   FullName:Sample Bold           the last three again with "Native" unless the script is Roman
+//   OtherFamilyName:Muster         once a name in a further language, as OtherFullName
 //   WritingScript:Roman            not for Rearranged
-//   ScriptRule:3                   sfntData only: how script and style were told, else read again
+//   ScriptRule:3                   sfntData only: how the font was read; others are read again
 //   OutlineFileName:/fonts/a.pfb
 //   TTCOffset:12                   optional
 //   DataFormat:Plain               or sfntData
@@ -46,14 +47,15 @@ enum Key {
   kStyleNameNative, kFullNameNative, kWritingScript, kOutlineFileName, kTTCOffset, kDataFormat,
   kMMAxisName, kComponentFont, kUsesStandardEncoding, kIsCFF, kFileLength, kWeightClass,
   kWidthClass, kAngleClass, kWinName, kCMapName, kRegistry, kOrdering, kUseCMap, kNumMMAxes,
-  kScriptRule, kFileTime, kKeyCount
+  kScriptRule, kFileTime, kOtherFamilyName, kOtherFullName, kKeyCount
 };
 constexpr Text kKeyTexts[kKeyCount] = {
   "Handler:", "FontType:", "FontName:", "FamilyName:", "StyleName:", "FullName:",
   "FamilyNameNative:", "StyleNameNative:", "FullNameNative:", "WritingScript:", "OutlineFileName:",
   "TTCOffset:", "DataFormat:", "MMAxisName:", "ComponentFont:", "UsesStandardEncoding:", "isCFF:",
   "FileLength:", "WeightClass:", "WidthClass:", "AngleClass:", "WinName:", "CMapName:", "Registry:",
-  "Ordering:", "UseCMap:", "NumMMAxes:", "ScriptRule:", "FileTime:"};
+  "Ordering:", "UseCMap:", "NumMMAxes:", "ScriptRule:", "FileTime:",
+  "OtherFamilyName:", "OtherFullName:"};
 
 constexpr Text kScriptNames[KJScriptCount] = {
   "Roman", "Japanese", "TraditionalChinese", "Korean", "Arabic", "Hebrew", "Greek", "Cyrillic",
@@ -69,7 +71,7 @@ constexpr Technology kTypes[] = {
   Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
 // clang-format on
 
-// Raise it when sfnt fonts get another script or style than before.
+// Raise it when more is read of sfnt fonts than before, or otherwise.
 constexpr Text kScriptRuleNumber = "3";
 constexpr Text kNoOrYes[] = {"no", "yes"};
 constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};
@@ -133,6 +135,8 @@ class RecordReader {
     if (key == kHandler && values_[key]) isValid_ = false;  // two records, one of them cut off
     if (!values_[key]) values_[key] = value;
     FontNameRecord& names = font_.names;
+    if (key == kOtherFamilyName) names.otherFamilyNames.emplace_back(value);
+    if (key == kOtherFullName) names.otherFullNames.emplace_back(value);
     if (key == kComponentFont) names.componentNames.push_back(InternString(value));
     if (key == kMMAxisName && size_t(names.axisCount) < kMaxDesignAxes) {
       names.axisNames[names.axisCount++] = InternString(value);
@@ -247,6 +251,8 @@ class RecordWriter {
       Line(kStyleNameNative, names.styleNameNative);
       Line(kFullNameNative, names.fullNameNative);
     }
+    for (const String& name : names.otherFamilyNames) Line(kOtherFamilyName, name);
+    for (const String& name : names.otherFullNames) Line(kOtherFullName, name);
     if (font.record.technology == Technology::Rearranged) return;
     const bool isKnown = names.script >= 0 && names.script < KJScriptCount;
     Line(kWritingScript, isKnown ? kScriptNames[names.script] : "Invalid");

@@ -18,7 +18,8 @@ const std::string kType1 =
 const std::string kAllKinds =
     kType1 +
     "%BeginFont\nHandler:H\nFontType:CID\nFontName:K\nFamilyName:F\nFullName:N\n"
-    "FamilyNameNative:f\nStyleNameNative:\nFullNameNative:n\nWritingScript:SimplifiedChinese\n"
+    "FamilyNameNative:f\nStyleNameNative:\nFullNameNative:n\n"
+    "OtherFamilyName:g\nOtherFamilyName:h\nOtherFullName:o\nWritingScript:SimplifiedChinese\n"
     "ScriptRule:3\nOutlineFileName:/"
     "k\nTTCOffset:12\nDataFormat:sfntData\nMMAxisName:Weight\nMMAxisName:\n"
     "isCFF:yes\nWeightClass:400\nWidthClass:5\nAngleClass:0\n%EndFont\n\n"

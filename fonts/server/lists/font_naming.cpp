@@ -1,6 +1,7 @@
 #include "font_naming.h"
 
 #include <algorithm>
+#include <span>
 #include <string_view>
 
 namespace kerjet {
@@ -15,6 +16,12 @@ Text WithoutLeadingSeparators(Text text) {
 }
 
 Atom AtomOrNone(const String& name) { return name.empty() ? Atom() : InternString(name); }
+
+Vector<Atom> AtomsOf(std::span<const String> names) {
+  Vector<Atom> atoms;
+  for (const String& name : names) atoms.push_back(InternString(name));
+  return atoms;
+}
 
 // Cuts off the style that some families carry in their name.
 Text TrimmedFamily(Text family) {
@@ -76,6 +83,10 @@ void SetFontNames(KJFontDict& font, const FontNameRecord& names) {
   font.fullName = InternString(full);
   font.fullNameNative = AtomOrNone(names.fullNameNative);
   font.familyNameNative = AtomOrNone(names.familyNameNative);
+  if (font.fontRecord.handler != HandlerId::Installed) {  // fontconfig has the names of those
+    font.otherFamilyNames = AtomsOf(names.otherFamilyNames);
+    font.otherFullNames = AtomsOf(names.otherFullNames);
+  }
   if (!names.fontName.empty()) font.SetFontName(InternString(names.fontName));
 
   // These family names are shared by unrelated fonts; the PostScript name tells more.

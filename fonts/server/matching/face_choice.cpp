@@ -163,8 +163,7 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
   if (families.empty()) return nullptr;
   const int32_t size = DesignSizeOf(SpellOutPSName(name));
   using Rank = std::tuple<int32_t, ptrdiff_t, int32_t, int32_t>;
-  Rank bestRank;
-  KJFontDict* best = nullptr;
+  Vector<std::pair<Rank, KJFontDict*>> faces;
   for (const KJFontGroup* family : ListFontGroups(GroupSet::Family, context)) {
     const auto isOfFamily = [&](std::string_view letters) {
       return IsSpeltWith(family->name.view(), letters);
@@ -177,13 +176,13 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
       const Rank rank(ClassMismatch(style, found, haveSerifs), place - families.begin(),
                       StyleDistance(style, found),
                       std::abs(DesignSizeOf(font->FontName().view()) - size));
-      if (best && rank >= bestRank) continue;
-      if (!canShow(*font)) continue;
-      best = font;
-      bestRank = rank;
+      faces.emplace_back(rank, font);
     }
   }
-  return best;
+  // Fonts may have to be read to tell their letters, so the best are asked first.
+  std::ranges::stable_sort(faces, {}, &std::pair<Rank, KJFontDict*>::first);
+  const auto best = std::ranges::find_if(faces, [&](auto& face) { return canShow(*face.second); });
+  return best == faces.end() ? nullptr : best->second;
 }
 
 }  // namespace

@@ -14,14 +14,18 @@ int32_t KnownScript(int32_t script) {
 
 }  // namespace
 
+// The others needn't be counted for a font that has all letters.
 bool FontLetters::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {
-  return script == KJScriptAny || IsEmbedded(font) ||
-         CountOf(font, script).common >= MostOf(context, script).common || IsOfSymbols(font);
+  if (script == KJScriptAny || IsEmbedded(font)) return true;
+  const uint8_t count = CountOf(font, script).common;
+  return count == CountAllLetters(script).common || count >= MostOf(context, script).common ||
+         IsOfSymbols(font);
 }
 
 bool FontLetters::ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script) {
   const LetterCount count = CountOf(font, script);
-  return count != LetterCount() && count >= MostOf(context, script);
+  return count == CountAllLetters(script) ||
+         (count != LetterCount() && count >= MostOf(context, script));
 }
 
 bool FontLetters::IsOfSymbols(KJFontDict& font) {

@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "font_list.h"
-#include "font_recognition.h"
 #include "installed_fonts_handler.h"
 #include "name_words.h"
 
@@ -61,6 +60,8 @@ void NameIndex::Update() try {
     Add(name.view(), name, false);
     for (Atom text : {font.fullName, font.fullNameNative}) Add(text.view(), name, false);
     for (Atom text : {font.familyName, font.familyNameNative}) Add(text.view(), name, true);
+    for (Atom text : font.otherFullNames) Add(text.view(), name, false);
+    for (Atom text : font.otherFamilyNames) Add(text.view(), name, true);
     if (!hasInstalledNames_) fontsByPath[font.fontRecord.outlinePath] = name;
   }
   lastSerial_ = youngest;
@@ -80,27 +81,6 @@ void NameIndex::Update() try {
   if (entries_.size() > known) Sort();
 } catch (...) {
   Clear();  // half an index would hide fonts
-  throw;
-}
-
-bool NameIndex::ReadFolderFonts() try {
-  const size_t known = entries_.size();
-  const uint64_t youngest = AllFonts().Head() ? AllFonts().Head()->serial : 0;
-  for (KJFontDict& font : AllFonts()) {
-    if (font.serial <= lastSerialRead_) break;
-    const FontRecord& record = font.fontRecord;
-    if (!font.fromScan || record.handler == HandlerId::Installed || !record.isSfnt) continue;
-    const Ref<FontData> data = FontData::Glance(record.outlinePath.c_str());
-    if (!data) continue;
-    for (const LocalizedName& name :
-         ReadLocalizedNames(platform::ByteView(data->Bytes()), record.offset))
-      Add(name.text, font.FontName(), name.isFamily);
-  }
-  lastSerialRead_ = youngest;
-  if (entries_.size() > known) Sort();
-  return entries_.size() > known;
-} catch (...) {
-  Clear();
   throw;
 }
 

@@ -133,8 +133,7 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
     if (named->font) named->hasWidth = side == 0 || side == WidthSide(StyleOf(*named->font).width);
     return *named;
   }
-  if (!table.names.ReadFolderFonts()) return {};
-  return FindNamedFace(table, context, name, beside, filter, releases);
+  return {};
 }
 
 }  // namespace kerjet

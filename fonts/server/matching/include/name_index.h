@@ -35,10 +35,6 @@ class NameIndex {
   // "Linux Libertine O".
   Vector<Entry> FindOtherReleases(std::string_view name);
 
-  // Adds the names that fonts of hosts' own folders have in further languages, for which their
-  // files must be read. False when there are none that weren't known.
-  bool ReadFolderFonts();
-
   // For a change of the font set. The next search reads the names anew.
   void Clear() { *this = {}; }
 
@@ -53,7 +49,7 @@ class NameIndex {
 
   Vector<Entry> entries_;  // ordered by hash and letters
   String letters_;         // of all names
-  uint64_t lastSerial_ = 0, lastSerialRead_ = 0;
+  uint64_t lastSerial_ = 0;
   bool hasInstalledNames_ = false;
 };
 
