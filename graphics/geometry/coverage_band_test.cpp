@@ -40,10 +40,11 @@ class Picture : public CoverageSink {
   int top_ = -32768;
 };
 
+// Small shapes are scanned in a way of their own, but for runs.
 TEST(CoverageBands, AreTheRunsPixels) {
   std::mt19937 random(3);
   ScanScratch scratch;
-  for (int i = 0; i < 3000; ++i) {
+  for (int i = 0; i < 6000; ++i) {
     // Corners on quarters, halves or whole pixels, so that edges meet and rectangles occur.
     const float step = std::array{0.25f, 0.5f, 1.0f, 0.01f}[random() % 4];
     const float size = random() % 2 ? 70 : 8;
@@ -62,8 +63,14 @@ TEST(CoverageBands, AreTheRunsPixels) {
       const size_t corners = 2 + random() % (random() % 4 ? 4 : 40);
       path.MoveTo(coordinate(), coordinate());
       for (size_t k = 1; k < corners; ++k) {
-        if (random() % 8 == 0)
+        const auto kind = random() % 8;
+        if (kind == 0)
           path.MoveTo(coordinate(), coordinate());
+        else if (kind == 1)
+          path.ClosePath();
+        else if (kind == 2)
+          path.CurveTo({coordinate(), coordinate()}, {coordinate(), coordinate()},
+                       {coordinate(), coordinate()});
         else
           path.LineTo(coordinate(), coordinate());
       }

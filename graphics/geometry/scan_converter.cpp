@@ -5,6 +5,7 @@
 
 #include "path_shape.h"
 #include "scan_scratch.h"
+#include "small_shape.h"
 
 namespace olm {
 namespace {
@@ -91,6 +92,9 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
     PutRectangle(squares, path, visible, room.tiles.pixels, sink);
     return {bounds, true};
   }
+  if (path.shift > 0 && !rows.inOneBand && rule != FillRule::Outline &&
+      ScanSmallShape(path, points, fixed, rule, sink))
+    return {bounds};
 
   area.left &= ~part;
   area.top &= ~part;
