@@ -149,6 +149,9 @@ TEST_F(Lifetime, TheHostsRoundingModeReachesNoPixel) {
     draw.MoveTo(port, 1.1f, 2.3f);
     draw.CurveTo(port, 11.7f, 39.1f, 27.9f, -13.3f, 38.7f, 31.9f);
     Failure(draw.Stroke(port));
+    draw.MoveTo(port, 21.3f, 2.7f);
+    for (int i = 1; i < 9; ++i) draw.LineTo(port, 21.3f + 1.7f * float(i), i % 2 ? 13.1f : 2.9f);
+    Failure(draw.Fill(port));
     EXPECT_EQ(std::fegetround(), mode) << "the host keeps it";
     std::fesetround(FE_TONEAREST);
     std::vector<Row> rows;

@@ -3,6 +3,7 @@
 #include <smmintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "fixed_path_builder.h"
@@ -22,6 +23,13 @@ inline void Put(Vector<PathPoint>& points, const PathPoint& point) {
     Grow(points);
   if (points.size() == points.capacity()) __builtin_unreachable();
   points.push_back(point);
+}
+
+// Without the arithmetic of a host that takes the smallest numbers for 0.
+bool AreSame(float a, float b) {
+  const auto first = std::bit_cast<uint32_t>(a), second = std::bit_cast<uint32_t>(b);
+  constexpr uint32_t kNoSign = 0x7FFFFFFF, kInfinity = 0x7F800000;
+  return first == second ? (first & kNoSign) <= kInfinity : ((first | second) & kNoSign) == 0;
 }
 
 std::shared_ptr<PathBuff> NewPathBuff() {
@@ -147,7 +155,8 @@ void DevicePath::NewPath() {
         break;
       case PathCode::Line:
       case PathCode::ImplicitClose:
-        if (last.code != PathCode::Move && last.x == point.x && last.y == point.y) return;
+        if (last.code != PathCode::Move && AreSame(last.x, point.x) && AreSame(last.y, point.y))
+          return;
         break;
       case PathCode::Close:
         if (last.code == PathCode::Close) return;

@@ -30,6 +30,9 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
   const auto sameY = [&](size_t a, size_t b) { return points[a].y >> 16 == points[b].y >> 16; };
   if (count < 4)
     return (count == 2 || (sameX(0, 2) && sameY(0, 2))) && (sameX(0, 1) || sameY(0, 1));
+  const bool isUpright = (sameX(0, 1) && sameY(1, 2) && sameX(2, 3) && sameY(3, 0)) ||
+                         (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
+  if (!isUpright) return false;  // as most paths with so few points
   for (const FixedPathPoint& point : points.subspan(1)) {
     if (point.code != PathCode::Line && point.code != PathCode::Close &&
         point.code != PathCode::ImplicitClose)
@@ -37,8 +40,7 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
   }
   for (size_t i = 4; i < count; ++i)
     if (!sameX(i, 0) || !sameY(i, 0)) return false;
-  return (sameX(0, 1) && sameY(1, 2) && sameX(2, 3) && sameY(3, 0)) ||
-         (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
+  return true;
 }
 
 bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {

@@ -84,11 +84,24 @@ float OLMPortGetBlendingGammaProc(ZEVContainer*) { return 1; }
 constexpr ::OLMPortNewPathProc& OLMPortNewPathProc = StoredCall<&BasePort::NewPath>;
 constexpr ::OLMPortMoveToProc& OLMPortMoveToProc = StoredCall<&BasePort::MoveTo>;
 constexpr ::OLMPortRMoveToProc& OLMPortRMoveToProc = StoredCall<&BasePort::RMoveTo>;
-constexpr ::OLMPortLineToProc& OLMPortLineToProc = StoredCall<&BasePort::LineTo>;
 constexpr ::OLMPortCurveToProc& OLMPortCurveToProc = StoredCall<&BasePort::CurveTo>;
 constexpr ::OLMPortCurveToVProc& OLMPortCurveToVProc = StoredCall<&BasePort::CurveToV>;
 constexpr ::OLMPortClosePathProc& OLMPortClosePathProc = StoredCall<&BasePort::ClosePath>;
 constexpr ::OLMPortRectProc& OLMPortRectProc = StoredCall<&BasePort::Rect>;
+
+// Where points stay as they are, adding one takes no arithmetic. Then the host's rounding mode doesn't
+// matter, and to read it would take up to a tenth of the time of a polygon.
+void OLMPortLineToProc(ZEVContainer* handle, float x, float y) {
+  auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
+  if (!port || port->GetPortType() != PortType::Raster || port->GetGState()->Path().Matrix().Proc())
+    return StoredCall<&BasePort::LineTo>(handle, x, y);
+  try {
+    const Operation operation(*port);
+    port->LineTo(x, y);
+  } catch (...) {
+    StoreCurrentError(port);
+  }
+}
 
 void OLMPortHintedMoveToProc(ZEVContainer* port, const OLMHintedPoint* to) {
   Stored(port, [&](BasePort& p) { p.HintedMoveTo(Given(to)); });

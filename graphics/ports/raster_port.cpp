@@ -371,8 +371,9 @@ bool RasterPort::StrokePath(const Rect16& area) {
 }
 
 RasDev* RasterPort::FindDeviceForPaths() {
-  RasDev* device = screen_ ? nullptr : NthDevice(0, groupDepth_);
-  return device && !NthDevice(1, groupDepth_) ? device : nullptr;
+  if (screen_) return nullptr;
+  const std::span<const DeviceEntry> devices = DevicesOf(groupDepth_);
+  return devices.size() == 1 ? devices[0].device.get() : nullptr;
 }
 
 bool RasterPort::PaintPath(RasDev& device, const DevicePath& path, FillRule rule) {
