@@ -34,14 +34,11 @@ void TKRVLocalSession::SetConnected(bool connected) {
     }
     databaseData_ = &database;
     ReadOnly = database.ReadOnly;
-    if (ignorePageOwner_) database.SetIgnorePageOwner(true);
     return;
   }
   TKRVDatabaseData& database = *std::exchange(databaseData_, nullptr);
   const std::unique_ptr<TKRVDatabaseData, void (*)(TKRVDatabaseData*)> end(
       &database, [](TKRVDatabaseData* used) { DatabaseDataList::Instance().EndUse(*used); });
-  // Others of this program may go on with the file.
-  if (std::exchange(ignorePageOwner_, false)) database.SetIgnorePageOwner(false);
   database.DisconnectSession(*this);
 }
 
@@ -125,11 +122,6 @@ void TKRVLocalSession::MarkComplete() {
 
 void TKRVLocalSession::TruncateDatabaseFile() {
   if (databaseData_) databaseData_->TruncateFreeTail();
-}
-
-void TKRVLocalSession::SetIgnorePageOwner(bool ignore) {
-  ignorePageOwner_ = ignore;
-  if (databaseData_) databaseData_->SetIgnorePageOwner(ignore);
 }
 
 }  // namespace krv

@@ -243,28 +243,24 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
     const std::lock_guard lock(SessionListLock());
     BindSession(true);
   }
-  auto source = MakeHandle();
-  // Beside several users, a copy keeps to the locks that they have.
-  if (!isReplaced && !MultiUser && platform::SharedFile::IsInUse(fileName_)) {
-    source->MultiUser = true;
+  const auto connect = [this](bool isMultiUser, bool isExclusive, bool isAlone) {
+    auto source = MakeHandle();
+    source->MultiUser = isMultiUser;
+    source->Exclusive = isExclusive;
+    source->IsAlone = isAlone;
+    if (isAlone) source->ReadOnly = false;
     source->SetIgnorePageOwner(true);
-    try {
-      source->SetConnected(true);
-      return source;
-    } catch (const std::exception&) {
-      source = MakeHandle();  // its user is a single one
-    }
+    source->SetConnected(true);
+    return source;
+  };
+  // A single user would make do with reading a file that others have open.
+  if (isReplaced) return connect(true, true, true);
+  try {
+    return connect(true, false, false);
+  } catch (const std::exception&) {
+    // The file has a single user, or the pages through which several would share it are damaged.
+    return connect(false, true, false);
   }
-  source->Exclusive = true;
-  if (isReplaced) {
-    // A single user would make do with reading a file that others have open.
-    source->MultiUser = true;
-    source->ReadOnly = false;
-    source->IsAlone = true;
-  }
-  source->SetIgnorePageOwner(true);
-  source->SetConnected(true);
-  return source;
 }
 
 bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileName,

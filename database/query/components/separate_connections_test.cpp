@@ -115,6 +115,57 @@ TEST_P(SeparateConnections, ABackupLetsATransactionGoOn) {
   if (GetParam()) other_.Database.Commit();
 }
 
+// By another name, a file is opened as by another process.
+TEST_P(SeparateConnections, ABackupGoesOnBesideOtherProcesses) {
+  const std::string otherName = file_ + ".link";
+  std::filesystem::create_hard_link(file_, otherName);
+  User first("first", otherName), second("second", otherName), source("source", file_);
+  first.Database.MultiUser = second.Database.MultiUser = true;
+  me_.Database.Close();
+  other_.Database.Close();
+  for (const bool isInUse : {false, true}) {
+    if (isInUse) first.Database.Open();
+    const auto progress = [&](int) {
+      EXPECT_EQ(second.Ask("SELECT money FROM purse"), "10 ");
+      EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "10 ");
+      EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "10 ");
+      return true;
+    };
+    std::string errors;
+    EXPECT_TRUE(source.Database.CopyDatabase(file_ + ".copy", {}, progress, false, errors))
+        << errors;
+    for (User* user : {&first, &second, &me_, &other_}) user->Database.Close();
+  }
+  std::filesystem::remove(file_ + ".copy");
+  std::filesystem::remove(otherName);
+}
+
+// It reads pages whichever table they say they are of; others don't.
+TEST_P(SeparateConnections, ABackupShowsNobodyAnotherTablesRows) {
+  me_.Run(
+      "CREATE TABLE gone (v INTEGER, t CHAR(2000)); INSERT INTO gone VALUES (1, 'a');"
+      "CREATE TABLE heir (v INTEGER, t CHAR(2000))");
+  TKRVTable list;
+  list.SetDatabaseName("me");
+  list.SetTableName("gone");
+  list.Open();
+  const TBookmark place = list.GetBookmark();
+  std::string takesItsPage = "DELETE FROM gone;";
+  for (int i = 0; i < 40; ++i) takesItsPage += "INSERT INTO heir VALUES (2, 'b');";
+  other_.Run(takesItsPage);
+  int asked = 0;
+  const auto progress = [&](int) {
+    ++asked;
+    EXPECT_THROW(list.GotoBookmark(place), std::exception) << list.FieldByName("v").AsInteger();
+    return true;
+  };
+  User source("source", file_);
+  std::string errors;
+  EXPECT_TRUE(source.Database.CopyDatabase(file_ + ".copy", {}, progress, false, errors)) << errors;
+  EXPECT_GT(asked, 0);
+  std::filesystem::remove(file_ + ".copy");
+}
+
 // Runs `work` in another thread when long work shows its progress for the first time, and goes on.
 struct Intrusion : TKRVDialogs {
   explicit Intrusion(std::function<void()> work) : work(std::move(work)) {}

@@ -9,6 +9,13 @@
 #include "waits_across_files.h"
 
 namespace krv {
+namespace {
+
+// SessionIDs where one user has the file. A copy waits until the others have committed, and reads only
+// then: it has an ID of its own as it saves what is damaged.
+constexpr int32_t kSingleUser = 0, kCopySession = 1;
+
+}  // namespace
 
 TKRVDiskDatabaseData::TKRVDiskDatabaseData(std::string_view fileName,
                                            const TKRVLocalSession& settings)
@@ -64,33 +71,42 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
                         "The file has no tables: a program ended while it made the database");
   }
 
-  multiUserWanted_ = mode.multiUser;
+  isMultiUser_ = mode.multiUser;
   // Whether this process is the only writer. If an earlier process still has the file open, this
   // one only reads, and leaves the session slots to that one.
-  const bool alone = !pages_->IsMultiUser() && !mode.isInUse && sessionsFile_->LockAllSlots();
+  const bool alone = !pages_->IsMultiUser() && !mode.isInUse &&
+                     (pages_->IsExclusive() || sessionsFile_->LockAllSlots());
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
-  const bool isForChanges = !ReadOnly && !isForCopy;
-  if (isForChanges) pages_->CountPagesInUse();
   pages_->SetSoleWriter(alone && !ReadOnly);
-  if (isForChanges && !needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages(alone);
   if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
 }
 
 void TKRVDiskDatabaseData::OpenSystemFiles(bool isForCopy) {
-  const TKRVSystemDirectory directory =
-      TKRVSystemDirectory::Load(*pages_, isForCopy && pages_->IsExclusive());
-  pages_->SavesDamaged = isForCopy;
+  const bool mayBeDamaged = isForCopy && pages_->IsExclusive();
+  if (mayBeDamaged) pages_->SetSavesDamaged(kSystemSession, true);
+  const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_, mayBeDamaged);
   sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
-  sessionsFile_->OpenFile(directory.sessions);
+  try {
+    sessionsFile_->OpenFile(directory.sessions);
+  } catch (const EKRVException&) {
+    if (!mayBeDamaged) throw;  // only those who share the file need its slots
+  }
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
   recordPageOwners_ = std::make_unique<TKRVRecordPageOwners>(*pages_, *tableList_);
 }
 
+// Before the first session that may change something, which a copy doesn't.
+void TKRVDiskDatabaseData::PrepareForChanges() {
+  if (ReadOnly) return;
+  pages_->CountPagesInUse();
+  if (!needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages();
+}
+
 // What killed programs had taken for their transactions.
-void TKRVDiskDatabaseData::FreeLostPages(bool alone) {
+void TKRVDiskDatabaseData::FreeLostPages() {
   try {
-    if (alone)
+    if (!MultiUser)
       pages_->FreeLostPages();
     else
       sessionsFile_->RunAlone([this] { pages_->FreeLostPages(); });
@@ -104,6 +120,7 @@ void TKRVDiskDatabaseData::CloseFile() {
   tables_.clear();
   locks_.Clear();
   recordPageOwners_.reset();
+  multiUserWanted_.reset();
   tableList_.reset();
   sessionsFile_.reset();
   pages_.reset();
@@ -118,21 +135,29 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
                                        ? "Cannot replace file:'%s'. This program has it open"
                                        : "Cannot open file:'%s'. This program is repairing it",
                                    Name);
+  const bool isForCopy = session.GetIgnorePageOwner(), wantsMultiUser = session.MultiUser;
   try {
     if (isFirst) OpenFile(session);
-    if (!isFirst && session.MultiUser != multiUserWanted_)
+    if (!isForCopy && wantsMultiUser != multiUserWanted_.value_or(wantsMultiUser))
       throw EKRVException(
           errors::OtherUserMode,
           "Cannot open database in multi-user and signle-user mode at the same time");
-    session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect() : 0;
+    if (!isForCopy && !multiUserWanted_) PrepareForChanges();
+    session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect()
+                        : isForCopy           ? kCopySession
+                                              : kSingleUser;
     session.LockID = pages_->IsMultiUser() ? session.SessionID : MakeLockID();
   } catch (...) {
     if (isFirst) CloseFile();
     throw;
   }
   sessions_.push_back(&session);
+  if (isForCopy)
+    pages_->SetSavesDamaged(session.SessionID, true);
+  else
+    multiUserWanted_ = wantsMultiUser;
 
-  session.MultiUser = multiUserWanted_;
+  session.MultiUser = isMultiUser_;
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
   session.IsOldFormat = pages_->Version() < DatabaseHeader::kOldVersion;
@@ -144,17 +169,18 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
 
 void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
-  const auto found = std::ranges::find(sessions_, &session);
-  if (found == sessions_.end()) return;
-  sessions_.erase(found);
+  if (std::ranges::find(sessions_, &session) == sessions_.end()) return;
+  if (session.GetIgnorePageOwner()) pages_->SetSavesDamaged(session.SessionID, false);
 
-  // What wasn't committed must not be there for the next one with this ID.
+  // What wasn't committed must not be there for the next one with this ID. Until it is gone, nobody else may
+  // begin to change something.
   const bool isShared = !pages_->IsMultiUser() && FindChangerBesides(session.LockID);
   try {
     if (!isShared) Rollback(session.SessionID);
   } catch (const EKRVException&) {
     // A commit failed, and the disk doesn't let it be taken back: whoever opens the file next does.
   }
+  std::erase(sessions_, &session);
   session.InTransaction = false;
   ForgetLocks(session.LockID);
   // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
@@ -277,12 +303,6 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
     return areFree;
   });
   for (const auto& table : tables_) table->Locks().EndWait(changer);
-}
-
-void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {
-  TKRVDatabaseData::SetIgnorePageOwner(ignore);
-  Pages().SavesDamaged = ignore;
-  recordPageOwners_->Forget();
 }
 
 // The last ID stands beside the header, and may be older than the tables as that may be.

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,7 +43,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
   void Rollback(int32_t session) override;
-  void SetIgnorePageOwner(bool ignore) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
   void TruncateFreeTail() override;
@@ -88,7 +88,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void OpenFile(TKRVLocalSession& session);
   void OpenSystemFiles(bool isForCopy);
   void CloseFile();
-  void FreeLostPages(bool alone);
+  void PrepareForChanges();
+  void FreeLostPages();
   bool SharesChanges() const { return !pages_->IsMultiUser(); }
   bool IsItsTurn(int32_t session, bool isFree);
   void AwaitReadersOfChanges();
@@ -97,7 +98,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
   const bool startsIncomplete_;
-  bool multiUserWanted_ = false;  // by the sessions; an exclusive one has the file alone anyway
+  bool isMultiUser_ = false;  // for the sessions; an exclusive one has the file alone anyway
+  std::optional<bool> multiUserWanted_;  // by all of them but copies, which join in either way
   bool needsRepair_ = false;
 
   std::unique_ptr<TKRVDiskPageManager> pages_;

@@ -671,7 +671,8 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   std::array<std::byte, 4> stored;
   ReadCommitted(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
-  if (counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
+  const bool isReadable = !page.IsDamaged || SavesDamaged(page.SessionID);
+  if (isReadable && counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
   try {
     if (counter != PageHeader::kFreed) return InternalReadPage(page);
   } catch (...) {
@@ -684,6 +685,13 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
 }
 
 // Pages
+
+void TKRVDiskPageManager::SetSavesDamaged(int32_t session, bool saves) {
+  if (saves)
+    saving_.push_back(session);
+  else if (const auto found = std::ranges::find(saving_, session); found != saving_.end())
+    saving_.erase(found);
+}
 
 int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) const {
   if (pageNo < 0)
@@ -858,7 +866,8 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   // A process that was killed while it wrote may have left the end of a page as it was. What lists
   // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
-  if (!isDecrypted || (CRC32(0, data) != header.dataCrc && (isContent || !SavesDamaged)))
+  page.IsDamaged = !isDecrypted || CRC32(0, data) != header.dataCrc;
+  if (page.IsDamaged && (!isDecrypted || isContent || !SavesDamaged(page.SessionID)))
     throw EKRVException::CreateFmt(errors::PageChecksumWrong,
                                    "Decrypt page error. Check CRC failed. PageNo: %d", page.PageNo);
 }

@@ -5,6 +5,7 @@
 // process ends in between, who opens the file next takes the commit back.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -55,8 +56,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
                                                                OpenMode& mode);
   ~TKRVDiskPageManager() override;
 
-  // Set for copying a damaged file: encrypted pages of lists and counts are read as they are.
-  bool SavesDamaged = false;
+  // For a session that copies a damaged file: it reads encrypted pages of lists and counts as they are.
+  // Whoever reads for it asks, to go on where others fail.
+  void SetSavesDamaged(int32_t session, bool saves);
+  bool SavesDamaged(int32_t session) const {
+    return std::ranges::find(saving_, session) != saving_.end();
+  }
 
   bool IsMultiUser() const { return multiUser_; }
   bool IsExclusive() const { return exclusive_; }  // nobody else has the file open
@@ -79,6 +84,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // Another number after every one that was found so.
   uint32_t CommitsOfOthers() const { return generation_; }
+  int32_t LastKnownCommit() const { return knownCommits_; }  // also of this process
 
   // Scope guard that holds off all commits, for readers that have no table lock. Hold it only
   // briefly.
@@ -230,6 +236,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
+  std::vector<int32_t> saving_;          // sessions, see SetSavesDamaged
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   std::vector<std::byte> neighbours_;    // that are written at once

@@ -106,8 +106,8 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
   // Before anything is given up: pages that were left would come back with a repair, and others aren't ours.
   RequireWholeList(session);
   const std::vector<int32_t> pages = index_.ListPages(session);
-  pages_.ForEachHeader(session, pages, [this](int32_t page, const std::byte* header) {
-    if (!IsOwnPage(header)) FailLost(page);
+  pages_.ForEachHeader(session, pages, [=, this](int32_t page, const std::byte* header) {
+    if (!IsOwnPage(session, header)) FailLost(page);
   });
   for (const int32_t page : pages) pages_.RemovePage(session, page);
   index_.EmptyTree(session);
@@ -117,17 +117,17 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 
 // Single records
 
-bool TKRVDiskRecordManager::IsOwnPage(const std::byte* header) const {
+bool TKRVDiskRecordManager::IsOwnPage(int32_t session, const std::byte* header) const {
   if (pages_.Version() < DatabaseHeader::kOldVersion) return true;
   if (PageHeader::ReadType(header) != PageType::Records ||
       PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
     return false;
   const int32_t owner = PageHeader::ReadOwnerTable(header);
-  return owner == tableID_ || (ignoreOwner_ && !owners_.HasTable(owner));
+  return owner == tableID_ || (pages_.SavesDamaged(session) && !owners_.HasTable(owner));
 }
 
 bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
-  if (IsCopied() && pagesToCopy_) return std::ranges::binary_search(*pagesToCopy_, pageNo);
+  if (IsCopiedBy(session) && pagesToCopy_) return std::ranges::binary_search(*pagesToCopy_, pageNo);
   const auto next = pageNo > 0 ? index_.GetNextPage(session, pageNo - 1) : std::nullopt;
   return next && next->PageNo == pageNo;
 }
@@ -136,7 +136,8 @@ bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
 TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {
   try {
     HeldPage page = pages_.GetPage(session, pageNo, PageType::Any);
-    if (IsOwnPage(page.Header())) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
+    if (IsOwnPage(session, page.Header()))
+      return RecordPage(std::move(page), recordSize_, recordsPerPage_);
   } catch (const EKRVException&) {
     if (IsListed(session, pageNo)) throw;
     return {};
@@ -182,7 +183,7 @@ void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
     if (isWhole && records == RecordCount) {
       index_.CheckIntegrity(session);
       pages_.ForEachHeader(session, pages, [&](int32_t, const std::byte* header) {
-        isWhole &= IsOwnPage(header) && PageHeader::ReadOwnerTable(header) == tableID_;
+        isWhole &= IsOwnPage(session, header) && PageHeader::ReadOwnerTable(header) == tableID_;
       });
       if (isWhole) return;
     }
@@ -190,7 +191,7 @@ void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
     // The pages know better.
   }
   const std::span<const int32_t> own = owners_.PagesOf(tableID_);
-  std::erase_if(pages, [this](int32_t page) { return !MayHoldRecords(page); });
+  std::erase_if(pages, [=, this](int32_t page) { return !MayHoldRecords(session, page); });
   pages.insert(pages.end(), own.begin(), own.end());
   std::ranges::sort(pages);
   pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
@@ -198,7 +199,7 @@ void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
 }
 
 // Those that are damaged too are wanted, since reading them says so.
-bool TKRVDiskRecordManager::MayHoldRecords(int32_t pageNo) const {
+bool TKRVDiskRecordManager::MayHoldRecords(int32_t session, int32_t pageNo) const {
   std::array<std::byte, PageHeader::kSize> header;
   try {
     pages_.ReadPagePart(pageNo, 0, header);
@@ -206,13 +207,13 @@ bool TKRVDiskRecordManager::MayHoldRecords(int32_t pageNo) const {
     return true;
   }
   return PageHeader::ReadType(header.data()) == PageType::Records
-             ? IsOwnPage(header.data())
+             ? IsOwnPage(session, header.data())
              : PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed;
 }
 
 std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(int32_t session,
                                                                                 int32_t pageNo) {
-  if (!IsCopied()) return index_.GetNextPage(session, pageNo);
+  if (!IsCopiedBy(session)) return index_.GetNextPage(session, pageNo);
   if (pageNo < 0) FindPagesToCopy(session);
   if (!pagesToCopy_) return index_.GetNextPage(session, pageNo);
   const auto next = std::ranges::upper_bound(*pagesToCopy_, pageNo);
@@ -222,7 +223,7 @@ std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
 
 void TKRVDiskRecordManager::CorrectCount(int32_t session) {
   if (RecordCount <= 0) return CountAnew(session);
-  if (IsCopied()) return;  // which compares it with what it finds
+  if (IsCopiedBy(session)) return;  // which compares it with what it finds
   try {
     RecordCount = std::max(RecordCount, index_.SumOfShortList(session));
   } catch (const EKRVException&) {
@@ -232,7 +233,7 @@ void TKRVDiskRecordManager::CorrectCount(int32_t session) {
 
 void TKRVDiskRecordManager::CountAnew(int32_t session) {
   int64_t count = 0;
-  if (IsCopied()) {
+  if (IsCopiedBy(session)) {
     FindPagesToCopy(session);
     if (!pagesToCopy_) return;
     for (const int32_t pageNo : *pagesToCopy_) {
@@ -253,7 +254,7 @@ TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byt
   HeldPage held;
   if (const auto page = index_.TakeRoom(session, 1)) {
     held = pages_.GetPage(session, *page, PageType::Records);
-    if (!IsOwnPage(held.Header())) FailLost(*page);
+    if (!IsOwnPage(session, held.Header())) FailLost(*page);
   } else {
     held = pages_.AddPage(session, PageType::Records);
     PageHeader::WriteOwnerTable(held.Header(), tableID_);
@@ -319,7 +320,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
       return FindPage(session, number);
     } catch (const EKRVException&) {
       // A repair skips the page that can't be read and goes on behind it.
-      if (ignoreOwner_ && forward)
+      if (forward && pages_.SavesDamaged(session))
         place = {.RecordID = {number, static_cast<uint16_t>(recordsPerPage_)}};
       throw;
     }
@@ -332,7 +333,8 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     const int32_t pageNo = entry->PageNo;
     const bool isBehindPage = forward && slot > recordsPerPage_;
     if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(pageNo)) {
-      if (entry->Used > 0 && !ignoreOwner_ && page.Count() < entry->Used) FailLost(pageNo);
+      if (entry->Used > 0 && !pages_.SavesDamaged(session) && page.Count() < entry->Used)
+        FailLost(pageNo);
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {
@@ -344,7 +346,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     entry = forward ? FindNextPage(session, pageNo) : index_.GetPriorPage(session, pageNo);
     turnPage();
   }
-  if (isWalked_ && !IsCopied()) RequireWholeList(session);
+  if (isWalked_ && !IsCopiedBy(session)) RequireWholeList(session);
   return end();
 }
 

@@ -16,16 +16,11 @@ namespace krv {
 
 class TKRVDiskRecordManager : public TKRVBaseRecordManager {
  public:
-  // While `ignoreOwner` is set, the table is copied, and may be damaged: pages are read that say they are of
-  // no table that there is, and those that the table's tree doesn't know of.
+  // For a session that copies a damaged file, pages are read that say they are of no table that there is, and
+  // those that the table's tree doesn't know of.
   TKRVDiskRecordManager(TKRVDiskPageManager& pages, const TKRVBaseFieldManager& fields,
-                        int32_t tableID, const bool& ignoreOwner, TKRVRecordPageOwners& owners)
-      : pages_(pages),
-        fields_(fields),
-        tableID_(tableID),
-        ignoreOwner_(ignoreOwner),
-        owners_(owners),
-        index_(pages) {}
+                        int32_t tableID, TKRVRecordPageOwners& owners)
+      : pages_(pages), fields_(fields), tableID_(tableID), owners_(owners), index_(pages) {}
 
   // Call it when the fields are known. Throws (RecordTooLarge) when not even one record fits in a
   // page.
@@ -64,26 +59,27 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
 
   // Empty when the page isn't, or is no longer, one of this table.
   RecordPage FindPage(int32_t session, int32_t pageNo);
-  bool IsOwnPage(const std::byte* header) const;
+  bool IsOwnPage(int32_t session, const std::byte* header) const;
   bool IsListed(int32_t session, int32_t pageNo) const;
   void RequireWholeList(int32_t session);
 
   void CountAnew(int32_t session);
 
-  bool IsCopied() const { return ignoreOwner_ && pages_.Version() >= DatabaseHeader::kOldVersion; }
+  bool IsCopiedBy(int32_t session) const {
+    return pages_.SavesDamaged(session) && pages_.Version() >= DatabaseHeader::kOldVersion;
+  }
   std::optional<Entry> FindNextPage(int32_t session, int32_t pageNo);
   void FindPagesToCopy(int32_t session);
-  bool MayHoldRecords(int32_t pageNo) const;
+  bool MayHoldRecords(int32_t session, int32_t pageNo) const;
 
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;
   const int32_t tableID_;
-  const bool& ignoreOwner_;
   TKRVRecordPageOwners& owners_;
   TKRVBTreeRecordPageIndex index_;
   bool isWalked_ = false;     // from one end, by somebody who may come to the other
   bool isListWhole_ = false;  // index_ was seen to have all records
-  // Rising, and anew with each walk. Without them the tree is right, also for others who share the session's ID.
+  // Rising, and anew with each walk. Without them the tree is right.
   std::optional<std::vector<int32_t>> pagesToCopy_;
   size_t recordSize_ = 0;  // as stored
   size_t recordsPerPage_ = 0;

@@ -36,8 +36,8 @@ void TKRVDiskTableData::Prepare(bool inMemory, int32_t tableID) {
   TKRVDiskPageManager& pages = database_.Pages();
   temporaryPages_.emplace(inMemory);
   Indexes = std::make_unique<TKRVBaseIndexManager>(*this, pages, *temporaryPages_);
-  Records = std::make_unique<TKRVDiskRecordManager>(
-      pages, Fields, tableID, Database.IgnorePageOwner, database_.RecordPageOwners());
+  Records =
+      std::make_unique<TKRVDiskRecordManager>(pages, Fields, tableID, database_.RecordPageOwners());
   blobs_.emplace(pages);
 }
 
@@ -67,7 +67,7 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const TablesLock tables(database_, TablesLock::Reading);
   try {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
-    if (!HasCursors()) OpenLocksFile(table);
+    if (!locksFile_) OpenLocksFile(table, cursor.Session->SessionID);
     LockForCursor(cursor);
     // From here on nobody changes the definitions.
     if (!HasCursors()) LoadTable(table, cursor);
@@ -78,10 +78,16 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   }
 }
 
-void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table) {
+// A damaged one leaves the table to those who copy it: nobody else can open it, and change it meanwhile.
+void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table, int32_t session) {
   if (!table.locks) {
     const auto file = std::make_shared<TKRVTableLocksFile>(database_.Pages());
-    file->OpenFile(table.locksPage);
+    try {
+      file->OpenFile(table.locksPage);
+    } catch (const EKRVException&) {
+      if (database_.Pages().SavesDamaged(session)) return;
+      throw;
+    }
     table.locks = file;
   }
   locksFile_.emplace(*table.locks);
@@ -149,14 +155,16 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   StoreDeferredCounters();
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
   // changed.
-  int32_t change = 0;
+  const bool isLoaded = countersOf_ == session;
+  int32_t change = PageHeader::kFreed;  // unless it can be read
   try {
     change = mostUpdated_->GetChangeCounter(session);
-    if (countersOf_ == session && countersAt_ == change) return;
+    if (isLoaded && countersAt_ == change) return;
     countersOf_ = kNoSession;
     ReadCounters(session);
   } catch (const EKRVException&) {
-    if (!database_.Pages().SavesDamaged || database_.MultiUser) throw;
+    if (!database_.Pages().SavesDamaged(session)) throw;
+    if (isLoaded && countersAt_ == change) return;
     // The autoincrement values go on behind those that the copy has.
     Fields.InitAutoincCounters();
     Records->RecordCount = -1;
@@ -340,7 +348,7 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
     DiskRecords().DropStorage(kSystemSession);
     metadata_->DeleteFile(kSystemSession);
     mostUpdated_->DeleteFile(kSystemSession);
-    locksFile_->DeleteFile();
+    if (locksFile_) locksFile_->DeleteFile();
     savepoint.Keep();
   } catch (const EKRVException&) {
     // A damaged table is deleted all the same. Its pages are leaked, since they can't be
@@ -396,7 +404,7 @@ bool TKRVDiskTableData::HasToLock() const {
 }
 
 TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
-  if (!database_.MultiUser) return TKRVTableData::LockTable(session, type);
+  if (!HasLocksInFile() && !IsOnlooker()) return TKRVTableData::LockTable(session, type);
   TKRVDiskPageManager& pages = database_.Pages();
   bool mayHaveChanged = true;
   if (IsOnlooker()) {

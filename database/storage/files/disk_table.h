@@ -65,11 +65,11 @@ class TKRVDiskTableData : public TKRVTableData {
   using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
   bool IsOnlooker() const;
-  bool HasLocksInFile() const { return database_.Pages().IsMultiUser(); }
+  bool HasLocksInFile() const { return locksFile_ && database_.Pages().IsMultiUser(); }
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
-  void OpenLocksFile(const TKRVTableInfo& table);
+  void OpenLocksFile(const TKRVTableInfo& table, int32_t session);
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);
   void ReadCounters(int32_t session);

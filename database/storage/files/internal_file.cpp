@@ -163,15 +163,6 @@ int32_t TKRVInternalDBDirectAccessFile::CreateFile(int32_t size) {
 }
 
 void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
-  try {
-    FindPages(startPage);
-  } catch (const EKRVException&) {
-    if (!manager_.SavesDamaged || !manager_.IsExclusive()) throw;
-    pages_ = {startPage};
-  }
-}
-
-void TKRVInternalDBDirectAccessFile::FindPages(int32_t startPage) {
   std::array<std::byte, PageHeader::kSize + kHeaderSize> bytes;
   manager_.ReadPagePart(startPage, 0, bytes);
   const int32_t size = FileHeader::Read(&bytes[PageHeader::kSize]).storedSize;

@@ -69,13 +69,12 @@ class TKRVInternalDBDirectAccessFile {
 
   // The new pages belong to the system session: there is a file when that has committed.
   int32_t CreateFile(int32_t size);
-  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none. A repair has the database alone and
-  // needs no locks: then it may be damaged, and is empty.
+  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none.
   void OpenFile(int32_t startPage);
   void DeleteFile();  // when the system session commits
 
   int32_t StartPage() const { return pages_.front(); }
-  int32_t GetSize() const { return size_; }
+  int32_t GetSize() const { return size_; }  // 0 until it is opened
 
   // WriteBeyondFileEnd behind the end.
   void DirectReadBuffer(std::span<std::byte> buffer, int32_t position) const;
@@ -113,8 +112,6 @@ class TKRVInternalDBDirectAccessFile {
   TKRVDiskPageManager& Manager() const { return manager_; }
 
  private:
-  void FindPages(int32_t startPage);
-
   // Calls part(page, offset in the page, count, done) for each page until one is false.
   template <class Part>
   bool ForEachPart(int32_t position, size_t count, Part part) const;

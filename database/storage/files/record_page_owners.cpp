@@ -10,7 +10,9 @@
 namespace krv {
 
 void TKRVRecordPageOwners::Read() {
-  if (isRead_) return;
+  const int32_t commit = pages_.LastKnownCommit();
+  if (readAt_ == commit) return;
+  pagesOf_.clear();
   for (const TKRVTableInfo& table : tables_.Tables()) pagesOf_[table.tableID];
   // Among several users, whoever copies has locked the tables.
   std::optional<TKRVDiskPageManager::NoCommits> noCommits;
@@ -24,7 +26,7 @@ void TKRVRecordPageOwners::Read() {
     const auto owner = pagesOf_.find(PageHeader::ReadOwnerTable(header));
     if (owner != pagesOf_.end()) owner->second.push_back(page);
   });
-  isRead_ = true;
+  readAt_ = commit;
 }
 
 std::span<const int32_t> TKRVRecordPageOwners::PagesOf(int32_t tableID) {
@@ -36,11 +38,6 @@ std::span<const int32_t> TKRVRecordPageOwners::PagesOf(int32_t tableID) {
 bool TKRVRecordPageOwners::HasTable(int32_t tableID) {
   Read();
   return pagesOf_.contains(tableID);
-}
-
-void TKRVRecordPageOwners::Forget() {
-  pagesOf_.clear();
-  isRead_ = false;
 }
 
 }  // namespace krv

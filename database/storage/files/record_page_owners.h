@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,14 +15,12 @@ class TKRVTableListFile;
 
 class TKRVRecordPageOwners {
  public:
-  // The headers of all pages are read once, when somebody asks for the first time.
+  // The headers of all pages are read when somebody asks, and again only after a commit.
   TKRVRecordPageOwners(TKRVDiskPageManager& pages, const TKRVTableListFile& tables)
       : pages_(pages), tables_(tables) {}
 
   std::span<const int32_t> PagesOf(int32_t tableID);  // rising
   bool HasTable(int32_t tableID);                     // whether the database has one with this ID
-
-  void Forget();  // the file may have changed
 
  private:
   void Read();
@@ -29,7 +28,7 @@ class TKRVRecordPageOwners {
   TKRVDiskPageManager& pages_;
   const TKRVTableListFile& tables_;
   std::map<int32_t, std::vector<int32_t>> pagesOf_;  // of each table that there is
-  bool isRead_ = false;
+  std::optional<int32_t> readAt_;                    // the last commit then
 };
 
 }  // namespace krv

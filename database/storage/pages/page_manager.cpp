@@ -185,9 +185,10 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
     PagesOf(session).values.push_back(pageNo);
   } else if (page->ChangedBy == kNoSession) {
     page->Notes = {};
+    page->SessionID = session;
     RefreshIfChanged(*page);
   }
-  page->Generation = generation_;
+  page->Generation = page->IsDamaged ? generation_ - 1 : generation_;
   return page;
 }
 

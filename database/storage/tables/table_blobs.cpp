@@ -254,7 +254,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
   const auto reference = TKRVBlobReference::Read(slot);
   TKRVTableData& table = source.scan_->Table();
   // A repair unpacks all values, to find those that are damaged.
-  if (!reference.IsValue() || table.Database.IgnorePageOwner ||
+  if (!reference.IsValue() || source.Session->GetIgnorePageOwner() ||
       from.BlobCompressionAlgorithm != to.BlobCompressionAlgorithm ||
       from.BlobCompressionMode != to.BlobCompressionMode || from.BlobBlockSize != to.BlobBlockSize)
     return false;

@@ -51,8 +51,9 @@ struct TKRVPage {
   size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
   TKRVPageNotes Notes;
   bool EncryptOnWrite = true;
-  bool IsNew = false;    // since the session's last commit
-  bool Touched = false;  // since the cache last looked for a page to drop
+  bool IsDamaged = false;  // the storage has to be asked who may read it
+  bool IsNew = false;      // since the session's last commit
+  bool Touched = false;    // since the cache last looked for a page to drop
   TKRVPageManager* Manager = nullptr;
   TKRVPage* Next = nullptr;                     // in the hash table
   TKRVPage *Newer = nullptr, *Older = nullptr;  // among the committed pages

@@ -42,11 +42,6 @@ class TKRVDatabaseData {
   void RequireWritable() const;  // DatabaseReadOnly
   bool MultiUser = false;
 
-  // For copying a damaged file: reads all that can be read, also records from pages that seem
-  // another table's.
-  bool IgnorePageOwner = false;
-  virtual void SetIgnorePageOwner(bool ignore) { IgnorePageOwner = ignore; }
-
   // One thread at a time works on a database. The lock nests.
   RecursiveLock& Lock() { return lock_; }
 

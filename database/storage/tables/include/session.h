@@ -101,10 +101,12 @@ class TKRVLocalSession : public TKRVBaseSession {
 
   // Of a database file; nothing for the others.
   void TruncateDatabaseFile();  // gives unused pages at its end back
-  // For copying a damaged file, until the session is disconnected. Set before connecting, an exclusive
-  // one opens the file also without the pages that only help to find or share the others.
+  // Set before connecting, for a session that only copies: it reads all that can be read of a damaged file,
+  // also records from pages that seem another table's, and joins those who have the file open with MultiUser
+  // or without. An exclusive one opens the file also without the pages that only help to find or share the
+  // others.
   bool GetIgnorePageOwner() const { return ignorePageOwner_; }
-  void SetIgnorePageOwner(bool ignore);
+  void SetIgnorePageOwner(bool ignore) { ignorePageOwner_ = ignore; }
 
   TKRVDatabaseData* DatabaseData() const { return databaseData_; }
 
