@@ -1,11 +1,7 @@
 #include "connection_lock.h"
 
-#include <pthread.h>
-#include <unistd.h>
-
 #include <chrono>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "krv_exception.h"
@@ -13,35 +9,27 @@
 namespace krv {
 namespace {
 
-// The threads of this process that have used a database, until they end. The kernel has them a little
-// longer: for it, one may outlive its join().
-struct TThreads {
+// What threads wait for that have waited for a moment.
+struct TLongWaits {
   std::mutex mutex;
-  std::set<int> living;
-  std::map<int, const TKRVConnectionLock*> awaited;  // by those that have waited for a moment
-};
-TThreads* threads = nullptr;
-
-struct TThreadEnd {
-  ~TThreadEnd() {
-    const std::lock_guard guard(threads->mutex);
-    threads->living.erase(forks::thread);
-  }
+  std::map<int, const TKRVConnectionLock*> awaited;
 };
 
 class TLongWait {
  public:
-  TLongWait(int thread, const TKRVConnectionLock& connection) : thread_(thread) {
-    const std::lock_guard guard(threads->mutex);
-    threads->awaited.emplace(thread, &connection);
+  TLongWait(int thread, const TKRVConnectionLock& connection)
+      : all_(OfThisProcess<TLongWaits>()), thread_(thread) {
+    const std::lock_guard guard(all_.mutex);
+    all_.awaited.emplace(thread, &connection);
   }
   ~TLongWait() {
-    const std::lock_guard guard(threads->mutex);
-    threads->awaited.erase(thread_);
+    const std::lock_guard guard(all_.mutex);
+    all_.awaited.erase(thread_);
   }
   TLongWait(const TLongWait&) = delete;
 
  private:
+  TLongWaits& all_;
   const int thread_;
 };
 
@@ -55,46 +43,14 @@ class Count {
   std::atomic<int>& count_;
 };
 
-// The only thread of the new process is the one that forked. Others may have held the mutex.
-void BeginProcess() {
-  ++forks::count;
-  forks::thread = 0;
-  KeepForever(threads);
-  threads = new TThreads;
-}
-
-int Generation() {
-  static const int isWatched =
-      (threads = new TThreads, pthread_atfork(nullptr, nullptr, BeginProcess));
-  static_cast<void>(isWatched);
-  return forks::count;
-}
-
 }  // namespace
 
-int BeginThread() {
-  Generation();
-  const int thread = gettid();
-  {
-    const std::lock_guard guard(threads->mutex);
-    threads->living.insert(thread);
-  }
-  static thread_local const TThreadEnd end;
-  return thread;
-}
-
-bool IsThreadAlive(int thread) {
-  if (!threads) return false;
-  const std::lock_guard guard(threads->mutex);
-  return threads->living.contains(thread);
-}
-
 void RequireNoWaitOf(int thread) {
-  if (!threads) return;
-  const std::lock_guard guard(threads->mutex);
-  for (size_t i = 0; i < threads->awaited.size(); ++i) {
-    const auto wait = threads->awaited.find(thread);
-    if (wait == threads->awaited.end()) return;
+  TLongWaits& all = OfThisProcess<TLongWaits>();
+  const std::lock_guard guard(all.mutex);
+  for (size_t i = 0; i < all.awaited.size(); ++i) {
+    const auto wait = all.awaited.find(thread);
+    if (wait == all.awaited.end()) return;
     thread = wait->second->Holder();
     if (thread == ThisThread())
       throw EKRVException(errors::ConnectionsInCircle,
@@ -102,14 +58,6 @@ void RequireNoWaitOf(int thread) {
                           "to give up");
   }
 }
-
-// Where checkers of memory find it.
-void KeepForever(void* object) {
-  static std::vector<void*>& kept = *new std::vector<void*>;
-  kept.push_back(object);
-}
-
-TKRVConnectionLock::TKRVConnectionLock() : generation_(Generation()) {}
 
 void TKRVConnectionLock::Refuse() {
   throw EKRVException(errors::ConnectionInherited,
@@ -154,12 +102,6 @@ void TKRVConnectionLock::Await(int thread, bool mayGiveUp) {
   do {
     if (mayGiveUp) RequireNoWaitOf(Holder());
   } while (!isFree_.wait_for(lock, 20 * kMoment, isTaken));
-}
-
-bool TKRVHeldConnections::TryToAdd(std::shared_ptr<TKRVConnectionLock> connection) {
-  if (!connection->try_lock()) return false;
-  first_ ? others_.push_back(std::move(connection)) : void(first_ = std::move(connection));
-  return true;
 }
 
 }  // namespace krv

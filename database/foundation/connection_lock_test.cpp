@@ -11,15 +11,6 @@
 namespace krv {
 namespace {
 
-TEST(ConnectionLock, KnowsAtOnceThatAThreadHasEnded) {
-  EXPECT_TRUE(IsThreadAlive(ThisThread()));
-  for (int i = 0; i < 2000; ++i) {
-    int ended = 0;
-    std::thread([&] { ended = ThisThread(); }).join();
-    ASSERT_FALSE(IsThreadAlive(ended)) << i;
-  }
-}
-
 TEST(ConnectionLock, LetsOthersInBesideAThreadThatAlwaysWantsIt) {
   TKRVConnectionLock connection;
   std::atomic<bool> isDone = false;

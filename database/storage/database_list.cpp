@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "connection_lock.h"
 #include "file_databases.h"
+#include "forks.h"
 #include "memory_database.h"
 #include "temporary_database.h"
 

@@ -34,11 +34,11 @@
 #include <vector>
 
 #include "component.h"
-#include "connection_lock.h"
 #include "data_definitions.h"
 #include "data_link.h"
 #include "database_error.h"
 #include "field.h"
+#include "held_connections.h"
 #include "memory_manager.h"
 #include "stream.h"
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "connection_lock.h"
 #include "database_error.h"
 #include "database_session.h"
 #include "engine_data_set.h"
+#include "held_connections.h"
 #include "krv_exception.h"
 #include "retry.h"
 #include "session.h"

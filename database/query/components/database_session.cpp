@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
-#include <new>
 #include <thread>
 
 #include "code_page.h"
 #include "database.h"
 #include "database_error.h"
 #include "engine_data_set.h"
+#include "forks.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -54,19 +54,13 @@ void GoOnAfterFork() {
   if (std::exchange(isHeldToFork, false)) SessionListLock().unlock();
 }
 
-// The only thread here has another number than the one that took the lock.
-void BeginInNewProcess() {
-  isHeldToFork = false;
-  new (&SessionListLock()) std::recursive_mutex;
-}
-
 }  // namespace
 
 std::recursive_mutex& SessionListLock() {
-  static std::recursive_mutex lock;
-  static const int isWatched = pthread_atfork(HoldListsToFork, GoOnAfterFork, BeginInNewProcess);
+  static const int isWatched =
+      pthread_atfork(HoldListsToFork, GoOnAfterFork, [] { isHeldToFork = false; });
   static_cast<void>(isWatched);
-  return lock;
+  return OfThisProcess<std::recursive_mutex>();
 }
 
 TKRVSession& DefaultSession() {

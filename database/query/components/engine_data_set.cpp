@@ -13,10 +13,12 @@
 #include "field_stream.h"
 #include "field_value.h"
 #include "filter_host.h"
+#include "forks.h"
 #include "retry.h"
 #include "session.h"
 #include "sql_tables.h"
 #include "table_rows.h"
+#include "thread_number.h"
 
 namespace krv {
 

@@ -4,6 +4,7 @@
 
 #include "cursor.h"
 #include "data_set_context.h"
+#include "forks.h"
 #include "sql_processor.h"
 
 namespace krv {

@@ -16,12 +16,12 @@
 #include <random>
 #include <utility>
 
-#include "connection_lock.h"
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "memory_manager.h"
 #include "termination_delay.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {

@@ -9,9 +9,10 @@
 #include <utility>
 #include <vector>
 
-#include "connection_lock.h"
+#include "forks.h"
 #include "table_locks.h"
 #include "table_waits.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {

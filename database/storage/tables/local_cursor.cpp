@@ -2,13 +2,14 @@
 #include <cstring>
 
 #include "btree_record_index.h"
-#include "connection_lock.h"
 #include "cursor.h"
 #include "field_search.h"
+#include "forks.h"
 #include "names.h"
 #include "retry.h"
 #include "table_data.h"
 #include "table_scan.h"
+#include "thread_number.h"
 #include "unique_name.h"
 
 namespace krv {

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
-#include "connection_lock.h"
 #include "names.h"
 #include "retry.h"
 #include "table_scan.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {

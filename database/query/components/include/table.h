@@ -14,6 +14,7 @@
 
 #include "dialogs.h"
 #include "engine_data_set.h"
+#include "forks.h"
 #include "table_maintenance.h"
 
 namespace krv {

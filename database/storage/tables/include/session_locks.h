@@ -12,9 +12,9 @@
 #include <string_view>
 #include <vector>
 
-#include "connection_lock.h"
 #include "record_buffer.h"
 #include "table_lock_type.h"
+#include "thread_number.h"
 
 namespace krv {
 

@@ -1,0 +1,50 @@
+#include "thread_number.h"
+
+#include <unistd.h>
+
+#include <mutex>
+#include <set>
+
+#include "forks.h"
+
+namespace krv {
+namespace {
+
+// The threads of this process that have used a database, until they end. The kernel has them a little
+// longer: for it, one may outlive its join().
+struct TThreads {
+  // The thread that forked is the only one of the new process, and has another number there.
+  TThreads() { threads::number = 0; }
+
+  std::mutex mutex;
+  std::set<int> living;
+};
+
+struct TThreadEnd {
+  ~TThreadEnd() {
+    TThreads& all = OfThisProcess<TThreads>();
+    const std::lock_guard guard(all.mutex);
+    all.living.erase(threads::number);
+  }
+};
+
+}  // namespace
+
+int BeginThread() {
+  const int thread = gettid();
+  {
+    TThreads& all = OfThisProcess<TThreads>();
+    const std::lock_guard guard(all.mutex);
+    all.living.insert(thread);
+  }
+  static thread_local const TThreadEnd end;
+  return thread;
+}
+
+bool IsThreadAlive(int thread) {
+  TThreads& all = OfThisProcess<TThreads>();
+  const std::lock_guard guard(all.mutex);
+  return all.living.contains(thread);
+}
+
+}  // namespace krv
