@@ -14,6 +14,17 @@ using Comparisons = std::vector<TKRVFieldComparison>;
 // A way that costs no more is taken at once: looking for a better one takes longer than going it.
 constexpr int64_t kSmallCost = 64;
 
+// Calls `take` with the range that the comparisons have in each index which serves them, until it returns
+// false.
+void ForEachRange(TKRVTableData& table, int32_t session, const Comparisons& comparisons,
+                  auto take) {
+  for (const TKRVIndexDef& def : table.Indexes->Defs) {
+    if (!def.IsFor(session)) continue;
+    AccessPath range = FindIndexRange(table, def, comparisons);
+    if (range.Index && !take(std::move(range))) return;
+  }
+}
+
 class Planner {
  public:
   Planner(TKRVTableData& table, const ScanRequest& request) : table_(table), request_(request) {}
@@ -96,16 +107,13 @@ void Planner::NarrowOrder(const Comparisons& comparisons) {
 AccessPath Planner::FindRange(const Comparisons& comparisons, int64_t& cost) const {
   AccessPath cheapest;
   if (comparisons.empty()) return cheapest;
-  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
-    if (!def.IsFor(request_.Session)) continue;
-    AccessPath path = FindIndexRange(table_, def, comparisons);
-    if (!path.Index) continue;
-    const int64_t itsCost = CostOf(path);
-    if (itsCost >= cost) continue;
+  ForEachRange(table_, request_.Session, comparisons, [&](AccessPath range) {
+    const int64_t itsCost = CostOf(range);
+    if (itsCost >= cost) return true;
     cost = itsCost;
-    cheapest = std::move(path);
-    if (cost <= kSmallCost) break;
-  }
+    cheapest = std::move(range);
+    return cost > kSmallCost;
+  });
   return cheapest;
 }
 
@@ -117,14 +125,14 @@ AccessPath Planner::FindLikelyRange(int32_t usual) const {
   if (const TKRVIndexDef* const def = table_.Indexes->Defs.FindByObjectID(usual);
       def && def->IsFor(request_.Session))
     if (AccessPath path = FindIndexRange(table_, *def, comparisons); path.Index) return path;
-  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
-    if (!def.IsFor(request_.Session)) continue;
-    AccessPath path = FindIndexRange(table_, def, comparisons);
-    if (!path.Index) continue;
-    if (int64_t any = INT64_MAX; only.Index) return FindRange(comparisons, any);
-    only = std::move(path);
-  }
-  return only;
+  bool isOnly = true;
+  ForEachRange(table_, request_.Session, comparisons, [&](AccessPath range) {
+    isOnly = !only.Index;
+    only = std::move(range);
+    return isOnly;
+  });
+  int64_t any = INT64_MAX;
+  return isOnly ? std::move(only) : FindRange(comparisons, any);
 }
 
 // For ORs and lists of values. To list them may run a subquery.
@@ -273,12 +281,13 @@ AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpress
   Comparisons comparisons;
   condition.ListComparisons(comparisons);
   if (!condition.IsAllListed()) return {};
-  for (const TKRVIndexDef& def : table.Indexes->Defs) {
-    if (!def.IsFor(session)) continue;
-    AccessPath range = FindIndexRange(table, def, comparisons);
-    if (range.Index && range.Fulfilled == comparisons.size()) return range;
-  }
-  return {};
+  AccessPath exact;
+  ForEachRange(table, session, comparisons, [&](AccessPath range) {
+    if (range.Fulfilled != comparisons.size()) return true;
+    exact = std::move(range);
+    return false;
+  });
+  return exact;
 }
 
 }  // namespace krv

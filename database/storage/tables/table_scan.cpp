@@ -21,8 +21,8 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
 
 // Plans
 
-void TKRVScan::Ask() {
-  request_ = {
+ScanRequest TKRVScan::MakeRequest() const {
+  ScanRequest request = {
       .Session = cursor_.Session->SessionID,
       .Order = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr,
       .NeedsOrder = cursor_.distinctKeyCount_ > 0 || key_.Relation != TKRVKeyRelation::Any,
@@ -31,13 +31,14 @@ void TKRVScan::Ask() {
   for (TKRVBaseExpression* const condition :
        {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
     if (condition && !condition->IsEmpty())
-      request_.ConditionList[request_.ConditionCount++] = condition;
-  request_.Low = BoundOf(cursor_.low_, true);
-  request_.High = BoundOf(cursor_.high_, false);
+      request.ConditionList[request.ConditionCount++] = condition;
+  request.Low = BoundOf(request.Order, cursor_.low_, true);
+  request.High = BoundOf(request.Order, cursor_.high_, false);
+  return request;
 }
 
 void TKRVScan::Plan() {
-  Ask();
+  request_ = MakeRequest();
   plan_ = PlanScan(table_, request_);
   if (key_.Relation != TKRVKeyRelation::Any) plan_.InOrder.Low = plan_.InOrder.High = key_;
   listedIn_.reset();
@@ -47,8 +48,11 @@ void TKRVScan::Plan() {
 }
 
 bool TKRVScan::IsPlanned() const {
-  return plannedIn_ == table_.Epoch() && request_.Needed == cursor_.Needed &&
-         !(plan_.IsForFew && cursor_.WantedRecords == 0);
+  if (plannedIn_ != table_.Epoch()) return false;
+  ScanRequest request = MakeRequest();
+  // Only a plan for few records doesn't serve for all.
+  if (!plan_.IsForFew || request.Wanted > 0) request.Wanted = request_.Wanted;
+  return request == request_;
 }
 
 void TKRVScan::Reset() {
@@ -57,10 +61,11 @@ void TKRVScan::Reset() {
   isFewTried_ = false;
 }
 
-TKRVIndexBound TKRVScan::BoundOf(const TKRVRangeBound& bound, bool isLow) const {
+TKRVIndexBound TKRVScan::BoundOf(const TKRVBTreeRecordIndex* order, const TKRVRangeBound& bound,
+                                 bool isLow) {
   using enum TKRVKeyRelation;
-  if (!bound.Key || !request_.Order) return {};
-  const size_t all = request_.Order->ColumnCount();
+  if (!bound.Key || !order) return {};
+  const size_t all = order->ColumnCount();
   const size_t columns = bound.FieldCount > 0 ? std::min<size_t>(bound.FieldCount, all) : all;
   return {
       isLow ? (bound.Exclusive ? Greater : GreaterOrEqual) : (bound.Exclusive ? Less : LessOrEqual),

@@ -77,10 +77,11 @@ class TKRVScan {
   int32_t Session() const { return request_.Session; }
 
   // Plans
-  void Ask();
+  ScanRequest MakeRequest() const;
   void Plan();
   bool IsPlanned() const;
-  TKRVIndexBound BoundOf(const TKRVRangeBound& bound, bool isLow) const;
+  static TKRVIndexBound BoundOf(const TKRVBTreeRecordIndex* order, const TKRVRangeBound& bound,
+                                bool isLow);
 
   // Conditions
   void BindTo(const std::byte* record) {

@@ -59,7 +59,7 @@ bool TKRVScan::MayTryFew() {
 // range: that saves time to plan, and to list the range. The cursor stays before the first record,
 // since whoever goes on reading doesn't mind repeats. Leaves a plan when it returns nothing.
 std::optional<size_t> TKRVScan::ReadAnyFew(std::byte* records, size_t count) {
-  Ask();
+  request_ = MakeRequest();
   const AccessPath likely = FindLikelyRange(table_, request_, usualIndex_);
   if (likely.Index) {
     const auto found = ReadFewOf({&likely, 1}, records, count);
