@@ -22,6 +22,10 @@
 //
 // What isn't possible raises EDatabaseError at once. What OnFilterRecord raises ends the operation that
 // looked for a record.
+//
+// A loop must not edit what the filter or the order asks for: Next goes on from where the record stands after
+// Post. With the filter "paid = FALSE", one that sets each to paid reaches only every second record. The
+// statement UPDATE changes all of them.
 #pragma once
 
 #include <cstddef>

@@ -37,8 +37,8 @@ struct TKRVDatabaseSettings {
 // Threads may share a component, each with data sets of its own, or have one each. Those that share it
 // take turns: each statement, and each call of a data set, has the connection for itself, with the
 // handlers that it calls. Between two calls, others may change what an open list has yet to show. There
-// is one transaction at a time, and all take part in it; who wants one of his own needs his own
-// component. A handler must not wait for a thread that uses the same connection: both would hang.
+// is one transaction at a time, and all take part in it. With MultiUser they can't edit two records of one
+// table at once either. Who wants more needs his own component. A handler must not wait for a thread that uses the same connection: both would hang.
 //
 // A process that was forked off can't use the databases that were open then (ConnectionInherited),
 // since both processes would write under the same locks. It may close them, which the other one doesn't
@@ -51,7 +51,8 @@ class TKRVDatabase : public TComponent {
   explicit TKRVDatabase(TComponent* owner = nullptr);
   ~TKRVDatabase() override;
 
-  bool Exclusive = false;
+  bool Exclusive = false;  // with MultiUser: nobody else may have the file open
+  // Also set by Open when the file can't be written. It stays so for the next opening, until it is cleared.
   bool ReadOnly = false;
   // Other processes may have the file open too. Without it, other components of this program may:
   // they see changes before these are committed, and only one of them changes anything at a time.
@@ -98,7 +99,7 @@ class TKRVDatabase : public TComponent {
 
   // While closed. A file that anybody else has open, this program included, is neither deleted nor
   // repaired: what they store in it would be lost.
-  void CreateDatabase();
+  void CreateDatabase();  // replaces a file of that name, with all its data
   void DeleteDatabase();
   void TruncateDatabaseFile();  // gives unused pages back to the file system
 

@@ -87,7 +87,7 @@ class TKRVTable : public TKRVDataSet {
   // The table as a whole, while closed. None of these runs within a transaction, but for
   // EmptyTable.
   // CreateTable goes by AdvFieldDefs and AdvIndexDefs; where one is empty, by FieldDefs with the
-  // persistent data fields, or by IndexDefs.
+  // persistent data fields, or by IndexDefs. It replaces a table of that name, with all its records.
   void CreateTable();
   void DeleteTable();  // closes it
   void EmptyTable();
