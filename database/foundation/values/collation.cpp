@@ -500,24 +500,6 @@ std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text) {
   return last;
 }
 
-uint64_t HashText(std::string_view text) {
-  return std::hash<std::string_view>()(text.substr(0, text.find('\0')));
-}
-
-// As the narrow text with the same characters, where there is one.
-uint64_t HashWideText(const std::byte* text, size_t size) {
-  const auto characters = WideCharactersOf(text, size);
-  std::string bytes;
-  for (size_t i = 0; const char16_t c = characters(i); ++i) {
-    if (const auto byte = Narrow(c)) {
-      bytes += static_cast<char>(*byte);
-    } else {
-      bytes.append(reinterpret_cast<const char*>(&c), sizeof c);
-    }
-  }
-  return std::hash<std::string_view>()(bytes);
-}
-
 bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase) {
   if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to(), kFindText);
   return MatchLike(text, pattern, [](unsigned char a, unsigned char b) {

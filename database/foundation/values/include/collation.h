@@ -63,10 +63,6 @@ bool IsTogetherInOrder(std::u16string_view text);
 // of which it is made. The first is the text itself. Nothing when others lie between them.
 std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text);
 
-// Texts that compare as equal when case counts have the same hash, whether narrow or wide.
-uint64_t HashText(std::string_view text);
-uint64_t HashWideText(const std::byte* text, size_t size);
-
 // The beginning of a UTF-16 text, which an index compares with those of others before it reads the whole
 // texts. As long as each character is a letter in its place, the characters will do. Marks and vowels
 // that are written before their consonant would shift the rest: then it has the numbers of the letters.
