@@ -80,6 +80,13 @@ class SeparateConnections : public testing::TestWithParam<bool> {
     };
   }
 
+  void NoteWaiting() {
+    SleepBetweenTries = [this](std::chrono::microseconds pause) {
+      hasWaited_ = true;
+      sleep_(pause);
+    };
+  }
+
   const std::string file_ = testing::TempDir() + "separate_" + std::to_string(getpid()) + ".krv";
   const std::function<void(std::chrono::microseconds)> sleep_ = SleepBetweenTries;
   std::atomic<bool> hasWaited_ = false;
@@ -235,8 +242,13 @@ TEST_P(SeparateConnections, ARollbackWaitsForWhoeverReadsWhatItTakesBack) {
     return value.GetAsInteger();
   };
   const int32_t seen = money();
-  std::jthread rollback([&] { other_.Database.Rollback(); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  NoteWaiting();
+  std::atomic<bool> isDone = false;
+  std::jthread rollback([&] {
+    other_.Database.Rollback();
+    isDone = true;
+  });
+  while (!hasWaited_ && !isDone) std::this_thread::yield();
   EXPECT_EQ(money(), seen);
   purse.UnlockTable(TKRVTableLockType::Read);
   rollback.join();
@@ -349,6 +361,128 @@ TEST_P(SeparateConnections, AFileThatTwoThreadsOpenIsRepairedOnce) {
   std::filesystem::remove(damaged);
 }
 
+// As a logger that has a connection of its own.
+TEST_P(SeparateConnections, AThreadIsToldThatItWaitsForItself) {
+  me_.Database.StartTransaction();
+  me_.Run("UPDATE purse SET money = 1");
+  std::string message;
+  try {
+    other_.Run("UPDATE purse SET money = 2");
+  } catch (const std::exception& error) {
+    message = error.what();
+  }
+  EXPECT_NE(message.find("Another connection of this program is in a transaction"),
+            std::string::npos)
+      << message;
+  me_.Database.Commit();
+  EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "1 ");
+}
+
+TEST_P(SeparateConnections, ATransactionThatAnotherThreadEndsIsWaitedFor) {
+  if (!GetParam()) GTEST_SKIP() << "its thread is known to have begun it";
+  me_.Database.StartTransaction();
+  me_.Run("UPDATE purse SET money = 1");
+  std::jthread heir;
+  SleepBetweenTries = [&](std::chrono::microseconds pause) {
+    if (!hasWaited_.exchange(true))
+      heir = std::jthread([&] {
+        me_.Run("UPDATE purse SET money = money + 1");
+        std::this_thread::sleep_for(std::chrono::milliseconds(2500));  // longer than for oneself
+        me_.Database.Commit();
+      });
+    sleep_(pause);
+  };
+  other_.Run("UPDATE purse SET money = money + 1");
+  heir.join();
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "3 ");
+}
+
+TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlong) {
+  InOtherThread([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 0");
+  });
+  TKRVLocalCursor purse(*me_.Database.Handle(), "purse");
+  purse.Open();
+  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, 1, 0));
+  NoteWaiting();
+  std::atomic<bool> isClosed = false, isStored = false;
+  std::jthread closing([&] {
+    other_.Database.Close();
+    isClosed = true;
+  });
+  while (!hasWaited_ && !isClosed) std::this_thread::yield();
+  hasWaited_ = false;
+  std::jthread storing([&] {
+    User third("third", file_);
+    third.Run("INSERT INTO safe VALUES (5)");
+    isStored = true;
+  });
+  while (!hasWaited_ && !isStored) std::this_thread::yield();
+  purse.UnlockTable(TKRVTableLockType::Read);
+  closing.join();
+  storing.join();
+  purse.Close();
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "10 ");
+  EXPECT_EQ(me_.Ask("SELECT money FROM safe"), "0 5 ");
+}
+
+// In each file a writer waits for a reader, who waits in the other one. New readers let writers go first, but
+// these two aren't new.
+TEST_P(SeparateConnections, ReadersOfTwoFilesArentHeldUpByWriters) {
+  if (!GetParam()) GTEST_SKIP() << "two threads don't change one file";
+  const std::string secondFile = file_ + ".second";
+  {
+    User mine("mine", secondFile), others("others", secondFile);
+    mine.Database.CreateDatabase();
+    mine.Run("CREATE TABLE bank (money INTEGER); INSERT INTO bank VALUES (10)");
+    others.Database.Open();
+    TKRVLocalCursor purse(*me_.Database.Handle(), "purse"), bank(*mine.Database.Handle(), "bank");
+    TKRVLocalCursor samePurse(*other_.Database.Handle(), "purse"),
+        sameBank(*others.Database.Handle(), "bank");
+    const auto read = [](TKRVLocalCursor& cursor) {
+      cursor.Open();
+      EXPECT_TRUE(cursor.LockTable(TKRVTableLockType::Read, 900, 100));
+    };
+    const auto end = [](TKRVLocalCursor& cursor) {
+      cursor.UnlockTable(TKRVTableLockType::Read);
+      cursor.Close();
+    };
+    std::atomic<bool> hasRead = false;
+    std::atomic<int> waiting = 0;
+    SleepBetweenTries = [&](std::chrono::microseconds pause) {
+      thread_local bool isCounted = false;
+      if (!std::exchange(isCounted, true)) ++waiting;
+      sleep_(pause);
+    };
+    read(purse);
+    std::jthread other([&] {
+      read(sameBank);
+      hasRead = true;
+      while (waiting < 2) std::this_thread::yield();
+      read(samePurse);
+      end(samePurse);
+      end(sameBank);
+    });
+    while (!hasRead) std::this_thread::yield();
+    const auto write = [](const std::string& name, const std::string& file, const char* sql) {
+      User writer(name, file);
+      writer.Run(sql);
+    };
+    std::jthread first(write, "first", file_, "UPDATE purse SET money = 1");
+    std::jthread second(write, "second", secondFile, "UPDATE bank SET money = 1");
+    while (waiting < 2) std::this_thread::yield();
+    const auto start = std::chrono::steady_clock::now();
+    read(bank);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    end(bank);
+    end(purse);
+    for (std::jthread* thread : {&other, &first, &second}) thread->join();
+    EXPECT_EQ(me_.Ask("SELECT money FROM purse") + mine.Ask("SELECT money FROM bank"), "1 1 ");
+  }
+  std::filesystem::remove(secondFile);
+}
+
 // Its owner would wait for the connection, and whoever has that for the end of the transaction.
 TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) {
   std::string message;
@@ -357,11 +491,12 @@ TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) 
     me_.Database.StartTransaction();
     me_.Run("UPDATE purse SET money = 1");
     hasChanged = true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    while (!hasWaited_) std::this_thread::yield();
     EXPECT_EQ(other_.Ask("SELECT COUNT(*) FROM safe"), "1 ");
     me_.Database.Commit();
   });
   while (!hasChanged) std::this_thread::yield();
+  NoteWaiting();
   const auto start = std::chrono::steady_clock::now();
   try {
     other_.Run("UPDATE purse SET money = 2");

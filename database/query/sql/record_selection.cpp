@@ -47,14 +47,15 @@ class TTableLock {
 bool IsAnyEdited(TKRVLocalCursor& cursor) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
-  return !table.IsOnlyEditor(cursor.Session->LockID);
+  return !table.Locks().IsOnlyEditor(cursor.Session->LockID);
 }
 
 void RequireNoEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
   records.ForEach([&](TKRVRecordID id) {
-    if (table.IsRecordLocked(cursor.Session->LockID, id)) CheckEngineResult(csRecordLocked, {});
+    if (table.Locks().IsRecordLocked(cursor.Session->LockID, id))
+      CheckEngineResult(csRecordLocked, {});
   });
 }
 

@@ -5,6 +5,7 @@
 #include "disk_table.h"
 #include "file_databases.h"
 #include "krv_exception.h"
+#include "process_locks.h"
 #include "retry.h"
 #include "waits_across_files.h"
 
@@ -191,56 +192,38 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
 // Transactions
 
-bool TKRVDiskDatabaseData::MayChange(int32_t session) {
+bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
   if (!SharesChanges() || sessions_.size() == 1) return true;
   const TKRVLocalSession* const other = FindChangerBesides(session);
   if (other && other->ChangingThread == ThisThread()) {
     throw EKRVException(errors::ChangedByOtherConnection,
-                        "Another connection of this program is in a transaction. End that first, "
-                        "or open both with MultiUser");
+                        std::string(kInOwnTransaction) + ", or open both with MultiUser");
   }
   if (other) RequireNoWaitOf(other->ChangingThread);
   // Who has locked a table to write it may wait for nobody else.
   const bool isFree = !other && std::ranges::none_of(tables_, [=](const auto& table) {
     return table->Locks().IsWrittenBesides(session);
   });
-  return isFree && waitingChangers_.empty() ? true : IsItsTurn(session, isFree);
-}
-
-// Whoever ends a change could always begin with the next one before the others look again. So those who have
-// waited for long come first, in their order.
-bool TKRVDiskDatabaseData::IsItsTurn(int32_t session, bool isFree) {
-  using std::chrono::milliseconds;
-  constexpr milliseconds kPatience{20}, kForgotten{10};
-  const auto now = std::chrono::steady_clock::now();
-  std::erase_if(waitingChangers_,
-                [=](const WaitingChanger& waiting) { return now - waiting.seen > kForgotten; });
-  const auto own = std::ranges::find(waitingChangers_, session, &WaitingChanger::session);
-  const auto since = own == waitingChangers_.end() ? now : own->since;
-  const auto isBefore = [=](const WaitingChanger& waiting) {
-    return waiting.since < since && now - waiting.since > kPatience;
-  };
-  const auto isInTransaction = [=](const TKRVLocalSession* other) {
-    return other->LockID == session && other->InTransaction;
-  };
-  if (isFree && (std::ranges::none_of(waitingChangers_, isBefore) || HasTableLocks(session) ||
-                 std::ranges::any_of(sessions_, isInTransaction))) {
-    if (own != waitingChangers_.end()) waitingChangers_.erase(own);
-    return true;
-  }
-  if (own == waitingChangers_.end())
-    waitingChangers_.push_back({session, now, now});
-  else
-    own->seen = now;
-  return false;
+  if (!isFree || !Changers.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change)) return isFree;
+  // Who has begun already goes on: the others may be waiting for his locks.
+  return HasTableLocks(session) || std::ranges::any_of(sessions_, [=](const auto* own) {
+           return own->LockID == session && own->InTransaction;
+         });
 }
 
 void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {
   constexpr int kTries = 2250, kDelayMs = 40;
-  if (!RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs),
-                     [&] { return MayChange(session.LockID); })) {
-    throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
-  }
+  const struct WaitEnd {
+    TKRVWaitingLine& line;
+    int32_t session;
+    ~WaitEnd() { line.Leave(session); }
+  } end{Changers, session.LockID};
+  const bool isItsTurn = RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
+    if (MayChange(session.LockID)) return true;
+    Changers.Join(session.LockID, TKRVWaitingLine::Purpose::Change);
+    return false;
+  });
+  if (!isItsTurn) throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
 }
 
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {

@@ -1,7 +1,6 @@
 // The database of a file, for all sessions of this process that have it open.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -14,7 +13,7 @@
 #include "record_page_owners.h"
 #include "system_files.h"
 #include "table_definitions.h"
-#include "table_locks.h"
+#include "table_lock_manager.h"
 
 namespace krv {
 
@@ -38,7 +37,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   int32_t GetNextObjectID() override;
   void AwaitOtherChanges(const TKRVLocalSession& session) override;
   // ChangedByOtherConnection when it is this thread that changes something through another session.
-  bool MayChange(int32_t session) override;
+  bool MayChange(int32_t session) const override;
   void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
@@ -91,7 +90,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void PrepareForChanges();
   void FreeLostPages();
   bool SharesChanges() const { return !pages_->IsMultiUser(); }
-  bool IsItsTurn(int32_t session, bool isFree);
   void AwaitReadersOfChanges();
   void EndTransactionLocks(int32_t session);
 
@@ -109,13 +107,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDatabaseTableLockManager locks_;
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
-
-  // Who waits to change something: each asks for it every few milliseconds, or has given up.
-  struct WaitingChanger {
-    int32_t session;
-    std::chrono::steady_clock::time_point since, seen;
-  };
-  std::vector<WaitingChanger> waitingChangers_;
 
   // What transactions have changed so far. A table's object may be gone, and another one there.
   struct ChangedTable {

@@ -17,6 +17,7 @@
 #include <array>
 
 #include "btree_record_index.h"
+#include "file_locks.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "names.h"
@@ -25,7 +26,9 @@
 namespace krv {
 
 TKRVDiskTableData::TKRVDiskTableData(TKRVDiskDatabaseData& database, std::string_view name)
-    : TKRVTableData(database, name), database_(database) {}
+    : TKRVTableData(database, name), database_(database) {
+  if (IsOnlooker()) locks_ = std::make_unique<TKRVOnlookerLocks>(*this);
+}
 
 TKRVDiskTableData::~TKRVDiskTableData() { Unload(); }
 
@@ -59,7 +62,6 @@ void TKRVDiskTableData::Unload() {
   temporaryPages_.reset();
   metadata_.reset();
   mostUpdated_.reset();
-  locksFile_.reset();
 }
 
 void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
@@ -67,7 +69,7 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const TablesLock tables(database_, TablesLock::Reading);
   try {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
-    if (!locksFile_) OpenLocksFile(table, cursor.Session->SessionID);
+    OpenLocks(table, cursor.Session->SessionID);
     LockForCursor(cursor);
     // From here on nobody changes the definitions.
     if (!HasCursors()) LoadTable(table, cursor);
@@ -78,19 +80,24 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   }
 }
 
-// A damaged one leaves the table to those who copy it: nobody else can open it, and change it meanwhile.
-void TKRVDiskTableData::OpenLocksFile(const TKRVTableInfo& table, int32_t session) {
+// Where several processes share the file, its locks are there. A damaged locks file leaves the table to those
+// who copy it: nobody else can open it, and change it meanwhile.
+void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, int32_t session) {
+  TKRVDiskPageManager& pages = database_.Pages();
+  if (hasLocksInFile_) return;
   if (!table.locks) {
-    const auto file = std::make_shared<TKRVTableLocksFile>(database_.Pages());
+    const auto file = std::make_shared<TKRVTableLocksFile>(pages);
     try {
       file->OpenFile(table.locksPage);
     } catch (const EKRVException&) {
-      if (database_.Pages().SavesDamaged(session)) return;
+      if (pages.SavesDamaged(session)) return;
       throw;
     }
     table.locks = file;
   }
-  locksFile_.emplace(*table.locks);
+  if (!pages.IsMultiUser()) return;
+  locks_ = std::make_unique<TKRVFileLocks>(*this, database_.Locks(), *table.locks);
+  hasLocksInFile_ = true;
 }
 
 void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
@@ -217,8 +224,8 @@ void TKRVDiskTableData::StoreDeferredCounters() {
 void TKRVDiskTableData::StructureChanged(int32_t session) {
   if (structureChangedBy_ == -1 && session >= 0) {
     const auto lock = [&] {
-      return !database_.Pages().IsMultiUser() ||
-             LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
+      return !hasLocksInFile_ ||
+             Locks().LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
     };
     if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock))
       throw EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
@@ -238,7 +245,7 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
   }
   if (inTransaction || structureChangedBy_ != session) return;
   structureChangedBy_ = -1;
-  UnlockTable(session, TKRVTableLockType::Exclusive, true);
+  Locks().UnlockTable(session, TKRVTableLockType::Exclusive, true);
 }
 
 void TKRVDiskTableData::AfterRollback(int32_t session) {
@@ -251,7 +258,7 @@ void TKRVDiskTableData::AfterRollback(int32_t session) {
   if (structureChangedBy_ == session) {
     ReadMetadata(session);
     structureChangedBy_ = -1;
-    UnlockTable(session, TKRVTableLockType::Exclusive, true);
+    Locks().UnlockTable(session, TKRVTableLockType::Exclusive, true);
   }
   // Among others, the next operation reads the counters, with the locks for that.
   if (!Database.MultiUser) ReadMostUpdated(session);
@@ -296,7 +303,7 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
     Prepare(cursor.InMemory, table.tableID);
     TakeDefinitions(fields, indexes, constraints);
     DiskRecords().Init();
-    table.locksPage = locksFile_.emplace(pages).CreateFile(database_.MaxConnections());
+    table.locksPage = TKRVTableLocksFile(pages).CreateFile(database_.MaxConnections());
     table.metadataPage =
         metadata_.emplace(pages, PageType::TableMetadata).CreateFile(kSystemSession);
     table.mostUpdatedPage =
@@ -348,8 +355,10 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
     DiskRecords().DropStorage(kSystemSession);
     metadata_->DeleteFile(kSystemSession);
     mostUpdated_->DeleteFile(kSystemSession);
-    if (locksFile_) locksFile_->DeleteFile();
     savepoint.Keep();
+    TKRVTableLocksFile locks(pages);
+    locks.OpenFile(tables.List().GetTableInfo(Name).locksPage);
+    locks.DeleteFile();
   } catch (const EKRVException&) {
     // A damaged table is deleted all the same. Its pages are leaked, since they can't be
     // identified.
@@ -367,7 +376,7 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
   const int32_t session = cursor.Session->SessionID;
   if (cursor.Session->InTransaction) {
     NoteChange(*cursor.Session);
-    if (HasLocksInFile()) LockTable(session, TKRVTableLockType::Transaction);
+    if (hasLocksInFile_) Locks().LockTable(session, TKRVTableLockType::Transaction);
   }
   PageSavepoint savepoint(database_.Pages(), session);
   Fields.InitAutoincCounters();
@@ -390,8 +399,6 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
   Name.clear();
 }
 
-// Locks
-
 // Whether another process changes the file, which takes no locks of tables as it was to be its only
 // user. This one only reads.
 bool TKRVDiskTableData::IsOnlooker() const {
@@ -401,67 +408,6 @@ bool TKRVDiskTableData::IsOnlooker() const {
 bool TKRVDiskTableData::HasToLock() const {
   return deferredBy_ != kNoSession ||
          (IsOnlooker() && knownCurrentAt_ != database_.Pages().CommitsOfOthers());
-}
-
-TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
-  if (!HasLocksInFile() && !IsOnlooker()) return TKRVTableData::LockTable(session, type);
-  TKRVDiskPageManager& pages = database_.Pages();
-  bool mayHaveChanged = true;
-  if (IsOnlooker()) {
-    if (type == TKRVTableLockType::Read && !pages.HoldOffCommits()) return TKRVLockAnswer::Busy;
-  } else {
-    TKRVDatabaseTableLockManager& locks = database_.Locks();
-    mayHaveChanged = !locks.KeepsWritersOut(session, *locksFile_);
-    const TKRVLockAnswer answer = locks.LockTable(session, type, *locksFile_);
-    if (answer != TKRVLockAnswer::Locked) return answer;
-  }
-  // What others committed before they let it go must be seen.
-  try {
-    if (mayHaveChanged) pages.CheckForCommitsOfOthers();
-    if (!IsCurrent(session))
-      throw EKRVException(errors::TableReplaced,
-                          "The table was deleted or replaced by the program that changes the "
-                          "database. Close the table and open it again");
-  } catch (const EKRVException&) {
-    UnlockTable(session, type, false);
-    throw;
-  }
-  return TKRVLockAnswer::Locked;
-}
-void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
-  if (HasLocksInFile())
-    database_.Locks().Await(session, type, *locksFile_);
-  else
-    TKRVTableData::AwaitTable(session, type);
-}
-void TKRVDiskTableData::EndWait(int32_t session) {
-  HasLocksInFile() ? database_.Locks().EndWait(session) : TKRVTableData::EndWait(session);
-}
-void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
-  if (HasLocksInFile())
-    database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
-  else if (!IsOnlooker())
-    TKRVTableData::UnlockTable(session, type, onlyIfHeld);
-  else if (type == TKRVTableLockType::Read)
-    database_.Pages().AllowCommits();
-}
-TKRVLockAnswer TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record) {
-  return HasLocksInFile() ? database_.Locks().LockRecord(session, *locksFile_, record)
-                          : TKRVTableData::LockRecord(session, record);
-}
-bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
-  return HasLocksInFile() ? database_.Locks().IsRecordLocked(session, *locksFile_, record)
-                          : TKRVTableData::IsRecordLocked(session, record);
-}
-bool TKRVDiskTableData::IsOnlyEditor(int32_t session) {
-  return HasLocksInFile() ? database_.Locks().IsOnlyEditor(session, *locksFile_)
-                          : TKRVTableData::IsOnlyEditor(session);
-}
-void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID record) {
-  if (HasLocksInFile())
-    database_.Locks().UnlockRecord(session, *locksFile_);
-  else
-    TKRVTableData::UnlockRecord(session, record);
 }
 
 }  // namespace krv

@@ -14,7 +14,6 @@
 #include "disk_record_manager.h"
 #include "internal_file.h"
 #include "table_data.h"
-#include "table_locks.h"
 #include "temporary_page_manager.h"
 
 namespace krv {
@@ -34,6 +33,8 @@ class TKRVDiskTableData : public TKRVTableData {
   void OpenCursor(TKRVCursor& cursor) override;
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
+  TKRVDiskPageManager& DiskPages() const { return database_.Pages(); }
+
   // Whether the table that was loaded is still there. Its locks see to that, but a single user takes none:
   // who looks on finds out, and learns of new indexes.
   bool IsCurrent(int32_t session);
@@ -41,12 +42,6 @@ class TKRVDiskTableData : public TKRVTableData {
   void CommitChanges(int32_t session, bool inTransaction) override;
   void AfterRollback(int32_t session) override;
 
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-  TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) override;
-  void UnlockRecord(int32_t session, TKRVRecordID record) override;
-  bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
-  bool IsOnlyEditor(int32_t session) override;
   void ReadMostUpdated(int32_t session) override;
   void StoreDeferredCounters() override;
 
@@ -56,8 +51,6 @@ class TKRVDiskTableData : public TKRVTableData {
   void AfterChange(TKRVCursor& cursor) override;
   bool CanRollBack() const override { return true; }
   bool HasToLock() const override;
-  void AwaitTable(int32_t session, TKRVTableLockType type) override;
-  void EndWait(int32_t session) override;
   void StructureChanged(int32_t session) override;
 
  private:
@@ -65,11 +58,10 @@ class TKRVDiskTableData : public TKRVTableData {
   using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
   bool IsOnlooker() const;
-  bool HasLocksInFile() const { return locksFile_ && database_.Pages().IsMultiUser(); }
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
-  void OpenLocksFile(const TKRVTableInfo& table, int32_t session);
+  void OpenLocks(const TKRVTableInfo& table, int32_t session);
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);
   void ReadCounters(int32_t session);
@@ -81,8 +73,8 @@ class TKRVDiskTableData : public TKRVTableData {
   std::optional<TKRVTemporaryPageManager> temporaryPages_;
   std::optional<TKRVDiskBlobManager> blobs_;
   std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
-  std::optional<TKRVTableLocksFile> locksFile_;
 
+  bool hasLocksInFile_ = false;
   int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
   int32_t deferredBy_ = kNoSession;  // the session whose counters are only in memory
   int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "forks.h"
-#include "table_locks.h"
+#include "table_lock_manager.h"
 #include "table_waits.h"
 #include "thread_number.h"
 
@@ -121,12 +121,13 @@ void TKRVWaitsAcrossFiles::RemoveFile(const TKRVDatabaseTableLockManager& locks)
   state.fileCount = state.files.size();
 }
 
-bool TKRVWaitsAcrossFiles::Await(const TKRVDatabaseTableLockManager& locks, int32_t session) {
+TKRVWaitsAcrossFiles::Findings TKRVWaitsAcrossFiles::Await(
+    const TKRVDatabaseTableLockManager& locks, int32_t session) {
   TState& state = State();
-  if (state.fileCount < 2) return false;
+  if (state.fileCount < 2) return {};
   const std::lock_guard guard(state.mutex);
   const TFile* const own = state.Find(&locks);
-  if (!own) return false;
+  if (!own) return {};
   const auto [wait, isNew] = state.waits.try_emplace(ThisThread(), TWait{&locks, session, {}});
   if (isNew) {
     for (const TFile& file : state.files) {
@@ -140,7 +141,7 @@ bool TKRVWaitsAcrossFiles::Await(const TKRVDatabaseTableLockManager& locks, int3
   // Not everything is seen at the same moment. A circle that is real is still there the next time.
   int& circles = wait->second.circles;
   circles = IsInCircle(state, {own, session}) ? circles + 1 : 0;
-  return circles > 1;
+  return {.isInCircle = circles > 1, .hasOtherLocks = !wait->second.told.empty()};
 }
 
 void TKRVWaitsAcrossFiles::EndWait() {

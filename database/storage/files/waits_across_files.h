@@ -20,9 +20,12 @@ class TKRVWaitsAcrossFiles {
   static void AddFile(TKRVDatabaseTableLockManager& locks, TKRVDiskPageManager& pages);
   static void RemoveFile(const TKRVDatabaseTableLockManager& locks);
 
-  // Between the tries of a session that waits for a lock of this file: true when it is in a circle,
-  // and the one among those who wait there that has to give up.
-  static bool Await(const TKRVDatabaseTableLockManager& locks, int32_t session);
+  // Between the tries of a session that waits for a lock of this file.
+  struct Findings {
+    bool isInCircle = false;     // and the one among those who wait there that has to give up
+    bool hasOtherLocks = false;  // this thread, in other files
+  };
+  static Findings Await(const TKRVDatabaseTableLockManager& locks, int32_t session);
   static void EndWait();  // of this thread
 };
 

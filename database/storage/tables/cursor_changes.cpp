@@ -30,12 +30,12 @@ const std::byte* TKRVLocalCursor::ReadStored() {
 // transaction may have begun since.
 void TKRVLocalCursor::EndEdit() {
   if (!Session->MultiUser) {
-    if (edited_) tableData_->UnlockRecord(Session->LockID, *edited_);
+    if (edited_) tableData_->Locks().UnlockRecord(Session->LockID, *edited_);
     edited_.reset();
     return;
   }
-  tableData_->UnlockRecord(Session->LockID, CurrentRecordID);
-  tableData_->UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
+  tableData_->Locks().UnlockRecord(Session->LockID, CurrentRecordID);
+  tableData_->Locks().UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
 }
 
 void TKRVLocalCursor::Edit() {
@@ -51,9 +51,9 @@ void TKRVLocalCursor::Edit() {
   if (!Session->MultiUser) {
     // Post compares the record with what was read.
     if (edited_) EndEdit();
-    if (table.LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked ||
-        (table.WaitForEditor(session, CurrentRecordID) &&
-         table.LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked))
+    if (table.Locks().LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked ||
+        (table.Locks().WaitForEditor(session, CurrentRecordID) &&
+         table.Locks().LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked))
       edited_ = CurrentRecordID;
     else
       StatusCode = csRecordLocked;
@@ -61,16 +61,16 @@ void TKRVLocalCursor::Edit() {
   }
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  StatusCode = table.WaitForRecord(session, type, CurrentRecordID);
+  StatusCode = table.Locks().WaitForRecord(session, type, CurrentRecordID);
   if (StatusCode != csOk) return;
   // Others go on writing the table, and may have written this record until a moment ago.
   bool isReading = false;
   const auto release = [&](bool isRefused) {
-    if (isReading) table.UnlockTable(session, TKRVTableLockType::Read, false);
+    if (isReading) table.Locks().UnlockTable(session, TKRVTableLockType::Read);
     if (isRefused) EndEdit();
   };
   try {
-    isReading = table.WaitForTable(session, TKRVTableLockType::Read, 2250, 40);
+    isReading = table.Locks().WaitForTable(session, TKRVTableLockType::Read, 2250, 40);
     const std::byte* const stored = isReading ? ReadStored() : nullptr;
     if (!isReading)
       StatusCode = csTableLocked;
@@ -90,20 +90,20 @@ void TKRVLocalCursor::Post(bool isInsert) {
   const std::lock_guard lock(table.Database.Lock());
   if (!Session->MultiUser) {
     StatusCode = csTableLocked;
-    const TKRVTableData::OperationLock writing(table, *this, TKRVTableLockType::Write);
+    const TKRVOperationLock writing(table.Locks(), *this, TKRVTableLockType::Write);
     if (writing) PostRecord(isInsert);
     if (edited_ && !isInsert && StatusCode != csPostFailed) EndEdit();
     return;
   }
   const TKRVTableLockType type = LockForChange();
-  if (!table.WaitForTable(Session->LockID, type, 2250, 40)) {
+  if (!table.Locks().WaitForTable(Session->LockID, type, 2250, 40)) {
     StatusCode = csTableLocked;
     return;
   }
   const auto release = [&] {
     // After a refusal the user may mend the record and post again.
     if (!isInsert && StatusCode != csPostFailed) EndEdit();
-    if (type == TKRVTableLockType::Write) table.UnlockTable(Session->LockID, type, false);
+    if (type == TKRVTableLockType::Write) table.Locks().UnlockTable(Session->LockID, type);
   };
   try {
     PostRecord(isInsert);
@@ -162,19 +162,19 @@ void TKRVLocalCursor::Delete() {
   const int32_t session = Session->LockID;
   if (!Session->MultiUser) {
     StatusCode = csRecordLocked;
-    if (!table.WaitForEditor(session, CurrentRecordID)) return;
+    if (!table.Locks().WaitForEditor(session, CurrentRecordID)) return;
     StatusCode = csTableLocked;
-    const TKRVTableData::OperationLock writing(table, *this, TKRVTableLockType::Write);
+    const TKRVOperationLock writing(table.Locks(), *this, TKRVTableLockType::Write);
     if (writing) DeleteRecord();
     return;
   }
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type = LockForChange();
-  StatusCode = table.WaitForRecord(session, type, id);
+  StatusCode = table.Locks().WaitForRecord(session, type, id);
   if (StatusCode != csOk) return;
   const auto release = [&] {
-    table.UnlockRecord(session, id);
-    if (type == TKRVTableLockType::Write) table.UnlockTable(session, type, false);
+    table.Locks().UnlockRecord(session, id);
+    if (type == TKRVTableLockType::Write) table.Locks().UnlockTable(session, type);
   };
   try {
     DeleteRecord();
@@ -193,10 +193,10 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   if (StatusCode != csOk) return false;
   if (isOnlyEditor_) return true;
   const int32_t session = Session->LockID;
-  if (IsInChanges() ? table.IsRecordLocked(session, CurrentRecordID)
-                    : !table.WaitForEditor(session, CurrentRecordID))
+  if (IsInChanges() ? table.Locks().IsRecordLocked(session, CurrentRecordID)
+                    : !table.Locks().WaitForEditor(session, CurrentRecordID))
     StatusCode = csRecordLocked;
-  isOnlyEditor_ = IsInChanges() && table.IsOnlyEditor(session);
+  isOnlyEditor_ = IsInChanges() && table.Locks().IsOnlyEditor(session);
   return StatusCode == csOk;
 }
 

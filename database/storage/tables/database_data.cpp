@@ -37,12 +37,12 @@ int32_t TKRVDatabaseData::MakeLockID() {
 }
 
 void TKRVDatabaseData::ForgetLocks(int32_t lockID) {
-  for (const auto& table : tables_) table->Locks().RemoveAll(lockID);
+  for (const auto& table : tables_) table->Locks().EndSession(lockID);
 }
 
 bool TKRVDatabaseData::HasTableLocks(int32_t session) const {
   return std::ranges::any_of(tables_,
-                             [=](const auto& table) { return table->Locks().HasAny(session); });
+                             [=](const auto& table) { return table->Locks().HasLocks(session); });
 }
 
 std::vector<std::string> TKRVDatabaseData::GetTablesList() {

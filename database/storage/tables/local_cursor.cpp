@@ -44,17 +44,27 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 // five seconds to finish.
 void TKRVLocalCursor::WaitForOthers(auto open) {
   std::optional<TKRVTableInUse> refusal;
+  const auto endWait = [&] {
+    if (refusal) Database().Changers.Leave(Session->LockID);
+  };
   const auto isDone = [&] {
     const std::lock_guard lock(Database().Lock());
     try {
       open();
+      endWait();
       return true;
     } catch (const TKRVTableInUse& inUse) {
       refusal = inUse;
       return false;
+    } catch (...) {
+      endWait();
+      throw;
     }
   };
-  if (!RetryUnlocked(50, std::chrono::milliseconds(100), isDone)) throw *refusal;
+  if (RetryUnlocked(50, std::chrono::milliseconds(100), isDone)) return;
+  const std::lock_guard lock(Database().Lock());
+  endWait();
+  throw *refusal;
 }
 
 void TKRVLocalCursor::FreeIfUnused(TKRVTableData& table) {
@@ -204,12 +214,12 @@ void TKRVLocalCursor::InitFieldDefs() {
 bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
   TKRVTableData& table = Table(errors::LockCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  return tableData_->WaitForTable(Session->LockID, type, tries, delayMs);
+  return table.Locks().WaitForTable(Session->LockID, type, tries, delayMs);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
   TKRVTableData& table = Table(errors::LockEditsCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  table.UnlockTable(Session->LockID, type, false);
+  table.Locks().UnlockTable(Session->LockID, type);
 }
 
 TKRVTableLockType TKRVLocalCursor::LockForChange() const {

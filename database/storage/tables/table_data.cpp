@@ -4,32 +4,19 @@
 
 #include "btree_record_index.h"
 #include "names.h"
-#include "retry.h"
+#include "process_locks.h"
 #include "table_scan.h"
 #include "thread_number.h"
 
 namespace krv {
-namespace {
-
-constexpr int kRecordTries = 15, kRecordDelayMs = 100;
-
-}  // namespace
 
 TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
-    : Database(database), Name(name), Constraints(*this) {}
+    : Database(database),
+      Name(name),
+      Constraints(*this),
+      locks_(std::make_unique<TKRVProcessLocks>(*this)) {}
 
 TKRVTableData::~TKRVTableData() = default;
-
-void TKRVTableData::OperationLock::Take() {
-  constexpr int kTries = 2250, kDelayMs = 40;
-  isHeld_ = false;  // the wait may end with an error
-  isHeld_ = table_.WaitForTable(session_, type_, kTries, kDelayMs);
-  isRefused_ = !isHeld_;
-}
-
-void TKRVTableData::OperationLock::Fail(int32_t code) {
-  throw EKRVException(code, GetCursorStatusText(csTableLocked));
-}
 
 void TKRVTableData::TakeOver(int32_t session) {
   if (Database.MultiUser) ReadMostUpdated(session);
@@ -64,8 +51,9 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
                      "another cursors");
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   const int32_t session = cursor.Session->LockID;
-  if ((cursor.Exclusive && !Database.MayChange(session)) ||
-      LockTable(session, type) != TKRVLockAnswer::Locked)
+  const bool mustWait = cursor.Exclusive && !Database.MayChange(session);
+  if (mustWait) Database.Changers.Join(session, TKRVWaitingLine::Purpose::Change);
+  if (mustWait || locks_->LockTable(session, type) != TKRVLockAnswer::Locked)
     throw TKRVTableInUse(
         cursor.Exclusive
             ? EKRVException::CreateFmt(errors::ExclusiveOpenLocked, kNotAlone, Name)
@@ -77,7 +65,7 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
 
 void TKRVTableData::UnlockForCursor(TKRVCursor& cursor) {
   if (!cursor.OpenLock) return;
-  UnlockTable(cursor.Session->LockID, *cursor.OpenLock, false);
+  locks_->UnlockTable(cursor.Session->LockID, *cursor.OpenLock);
   cursor.OpenLock.reset();
 }
 
@@ -217,8 +205,8 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
   // Between processes, StructureChanged takes the lock for it.
-  const OperationLock use(
-      *this, cursor,
+  const TKRVOperationLock use(
+      *locks_, cursor,
       isTemporary || Database.MultiUser ? TKRVTableLockType::Read : TKRVTableLockType::Write);
   use.Require(errors::TableDataLocked);
   TakeOver(session);
@@ -278,7 +266,7 @@ auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read)
     result = read();
   };
   if (ReadInMemory(cursor, readLast)) return result;
-  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
+  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(refusal);
   readLast();
   return result;
@@ -301,7 +289,7 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
 void TKRVTableData::WhileUnchanged(const TKRVCursor& cursor, const std::function<void()>& read) {
   const std::lock_guard lock(Database.Lock());
   if (ReadInMemory(cursor, std::ref(read))) return;
-  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
+  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   // Without an error, a walk would seem to have come to its end.
   reading.Require(errors::ReadRecordTableLocked);
   read();
@@ -342,7 +330,7 @@ TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* r
 size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count,
                                      bool forward) {
   const std::lock_guard lock(Database.Lock());
-  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
+  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
@@ -385,7 +373,7 @@ void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
-  const OperationLock reading(*this, cursor, TKRVTableLockType::Read);
+  const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   TKRVBookmark place;
@@ -498,107 +486,6 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
-TKRVLockAnswer TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
-  TKRVLockAnswer answer;
-  RetryUnlocked(tries, std::chrono::milliseconds(delayMs), [&] {
-    answer = lock();
-    return answer != TKRVLockAnswer::Busy;
-  });
-  return answer;
-}
-
-bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
-  return AskForTable(session, type, tries, delayMs) == TKRVLockAnswer::Locked;
-}
-
-TKRVLockAnswer TKRVTableData::AskForTable(int32_t session, TKRVTableLockType type, int tries,
-                                          int delayMs) {
-  struct Waiting {
-    TKRVTableData& table;
-    const int32_t session;
-    bool isTold = false;
-    ~Waiting() {
-      if (isTold) table.EndWait(session);
-    }
-  } waiting{*this, session};
-  // It would wait for the scan that has called it.
-  if (type != TKRVTableLockType::Open && type != TKRVTableLockType::Read) RequireNoHandler();
-  const TKRVLockAnswer last = WaitFor(tries, delayMs, [&] {
-    const TKRVLockAnswer answer = LockTable(session, type);
-    if (answer == TKRVLockAnswer::Busy && tries > 0) {
-      waiting.isTold = true;
-      AwaitTable(session, type);
-    }
-    return answer;
-  });
-  if (last == TKRVLockAnswer::Busy && tries > 0 && type == TKRVTableLockType::Write &&
-      !Database.MayChange(session))
-    throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
-  return last;
-}
-
-TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,
-                                              TKRVRecordID record) {
-  TKRVCursorStatus status = csOk;
-  WaitFor(kRecordTries, kRecordDelayMs, [&] {
-    TKRVLockAnswer answer = AskForTable(session, type, 900, 100);
-    status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
-    if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
-    try {
-      answer = LockRecord(session, record);
-      status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csRecordLocked;
-    } catch (...) {
-      UnlockTable(session, type, false);
-      throw;
-    }
-    if (answer == TKRVLockAnswer::Locked)
-      status = csOk;
-    else
-      UnlockTable(session, type, false);
-    return answer;
-  });
-  return status;
-}
-
-bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
-  return WaitFor(kRecordTries, kRecordDelayMs, [&] {
-           return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
-         }) == TKRVLockAnswer::Locked;
-}
-
-TKRVLockAnswer TKRVTableData::LockTable(int32_t session, TKRVTableLockType type) {
-  // Who has locks already doesn't let others go first: they may be waiting for these.
-  const bool mustYield = (type == TKRVTableLockType::Read || type == TKRVTableLockType::Write) &&
-                         locks_.IsAwaited(session, type) && !Database.HasTableLocks(session);
-  if (mustYield || !IsFree(session, type)) return TKRVLockAnswer::Busy;
-  locks_.Add(session, type);
-  return TKRVLockAnswer::Locked;
-}
-void TKRVTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
-  // Nobody has to let a writer go first who waits for another one's transaction.
-  if (type == TKRVTableLockType::Read ||
-      (type == TKRVTableLockType::Write && Database.MayChange(session)))
-    locks_.Await(session, type);
-  else
-    locks_.EndWait(session);
-}
-void TKRVTableData::EndWait(int32_t session) { locks_.EndWait(session); }
-void TKRVTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool) {
-  locks_.Remove(session, type);
-}
-
-TKRVLockAnswer TKRVTableData::LockRecord(int32_t session, TKRVRecordID record) {
-  if (locks_.IsRecordLocked(session, record)) return TKRVLockAnswer::Busy;
-  locks_.AddRecord(session, record);
-  return TKRVLockAnswer::Locked;
-}
-void TKRVTableData::UnlockRecord(int32_t session, TKRVRecordID record) {
-  locks_.RemoveRecord(session, record);
-}
-bool TKRVTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
-  return locks_.IsRecordLocked(session, record);
-}
-bool TKRVTableData::IsOnlyEditor(int32_t session) { return !locks_.HasEditorBesides(session); }
 void TKRVTableData::ReadMostUpdated(int32_t) {}
 
 }  // namespace krv

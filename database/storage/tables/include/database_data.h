@@ -23,6 +23,7 @@
 #include "field_definitions.h"
 #include "recursive_lock.h"
 #include "session.h"
+#include "waiting_line.h"
 
 namespace krv {
 
@@ -81,7 +82,8 @@ class TKRVDatabaseData {
   virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
   // Whether there is nothing to wait for: the session, named by its LockID, may lock a table to
   // change it.
-  virtual bool MayChange(int32_t /*session*/) { return true; }
+  virtual bool MayChange(int32_t /*session*/) const { return true; }
+  TKRVWaitingLine Changers;  // those who wait for that
   // The session's transaction is about to change a table. Told again after any transaction has ended.
   virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }

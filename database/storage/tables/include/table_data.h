@@ -21,8 +21,7 @@
 #include "index_manager.h"
 #include "page_manager.h"
 #include "record_manager.h"
-#include "session_locks.h"
-#include "table_lock_type.h"
+#include "table_locks.h"
 
 namespace krv {
 
@@ -139,56 +138,7 @@ class TKRVTableData {
   // Engines may refuse changes of records, and keep temporary data in memory.
   virtual bool IsAppendOnly() const { return false; }
 
-  // Locks against other sessions, which are named by their LockID here; a table of a file that others
-  // use too has them in that file. Called with the lock of the database, which the waiting ones leave
-  // to other threads: they try for `tries` times `delayMs`, and are false then.
-  TKRVSessionLocks& Locks() { return locks_; }
-  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type);
-  // WaitInCircle when this session and another one wait for each other: it has to undo its
-  // transaction.
-  bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
-  virtual void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld);
-  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record);
-  // Locks the record, and the table with a lock of this type. The table lock is released between
-  // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
-  // csRecordLocked, or csEditsAnother when the session edits a record already.
-  TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
-  virtual void UnlockRecord(int32_t session, TKRVRecordID record);
-  virtual bool IsRecordLocked(int32_t session, TKRVRecordID record);  // by somebody else
-  // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
-  virtual bool IsOnlyEditor(int32_t session);
-  bool WaitForEditor(int32_t session, TKRVRecordID record);  // false when it stays locked
-
-  // A lock of the table for one operation, during which its caller holds the database's lock: where no
-  // other process uses the file, nobody else's may be in the way then, and that is all. Only filters
-  // may run other code, which needs a lock that others see.
-  class OperationLock {
-   public:
-    OperationLock(TKRVTableData& table, const TKRVCursor& cursor, TKRVTableLockType type)
-        : table_(table), session_(cursor.Session->LockID), type_(type) {
-      isHeld_ = table.Database.MultiUser || cursor.IsFiltered() || !table.IsFree(session_, type);
-      if (isHeld_) Take();
-    }
-    ~OperationLock() {
-      if (isHeld_) table_.UnlockTable(session_, type_, false);
-    }
-    OperationLock(const OperationLock&) = delete;
-    OperationLock& operator=(const OperationLock&) = delete;
-
-    explicit operator bool() const { return !isRefused_; }
-    void Require(int32_t code) const {  // raises `code` when the table stays locked
-      if (isRefused_) Fail(code);
-    }
-
-   private:
-    void Take();
-    [[noreturn]] static void Fail(int32_t code);
-
-    TKRVTableData& table_;
-    const int32_t session_;
-    const TKRVTableLockType type_;
-    bool isHeld_ = false, isRefused_ = false;
-  };
+  TKRVTableLocks& Locks() const { return *locks_; }
 
   // ---- What tables of files do besides; the others do nothing. ----
 
@@ -244,10 +194,6 @@ class TKRVTableData {
   // are those of other threads. `format` has a place for the table's name.
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
 
-  // Between the tries of one who waits for a table's lock, and at the end.
-  virtual void AwaitTable(int32_t session, TKRVTableLockType type);
-  virtual void EndWait(int32_t session);
-
   // Definitions changed: a table of a file stores them.
   virtual void StructureChanged(int32_t /*session*/) {}
 
@@ -255,6 +201,7 @@ class TKRVTableData {
   bool HasPendingBlobs(const std::byte* record);
 
   std::vector<TKRVCursor*> cursors_;
+  std::unique_ptr<TKRVTableLocks> locks_;  // of the process, unless the engine puts others there
 
  private:
   struct WrittenBlob {
@@ -278,13 +225,6 @@ class TKRVTableData {
     std::vector<TKRVBlobReference>& obsolete_;
   };
 
-  bool IsFree(int32_t session, TKRVTableLockType type) const {
-    // Whoever waits for readers lets others have their turn to change something.
-    return (type != TKRVTableLockType::Write || Database.MayChange(session)) &&
-           locks_.IsFree(session, type);
-  }
-  TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock);
-  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   bool ReadInMemory(const TKRVCursor& cursor, auto read);
   auto WhileReading(TKRVCursor& cursor, int32_t refusal, auto read);
   TKRVGetResult ReadCurrent(TKRVCursor& cursor);
@@ -302,7 +242,6 @@ class TKRVTableData {
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
-  TKRVSessionLocks locks_;
   int32_t notedIn_ = 0;       // the last transaction that NoteChange told of this table
   bool isExclusive_ = false;  // whoever has the table open wants it alone
   PendingBlobs pendingBlobs_;

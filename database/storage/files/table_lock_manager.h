@@ -1,5 +1,8 @@
 // Locks by which the sessions of all processes share the tables of a file. Each type says what its
 // holder does with the table; table_lock_type.h has the list of those that go together.
+//
+// A lock is kept here, and shown to other processes in the table's locks file, unless a stronger one of the same
+// session covers it. table_lock_waits.cpp is about those who wait.
 #pragma once
 
 #include <array>
@@ -10,37 +13,12 @@
 #include <optional>
 #include <vector>
 
-#include "internal_file.h"
 #include "record_buffer.h"
 #include "table_lock_type.h"
+#include "table_locks_file.h"
 #include "table_waits.h"
 
 namespace krv {
-
-// The file of one table's locks. Its start page names the table.
-class TKRVTableLocksFile {
- public:
-  explicit TKRVTableLocksFile(TKRVDiskPageManager& manager)
-      : file_(manager, PageType::TableLocks) {}
-
-  int32_t CreateFile(int32_t maxConnections);  // by the system session, which has yet to commit
-  void OpenFile(int32_t startPage) { file_.OpenFile(startPage); }
-  void DeleteFile() { file_.DeleteFile(); }
-  int32_t StartPage() const { return file_.StartPage(); }
-
- private:
-  friend class TKRVDatabaseTableLockManager;
-  static constexpr int32_t kBytesPerSession = 12;
-
-  int32_t Sessions() const { return file_.GetSize() / kBytesPerSession; }
-  int32_t ByteOf(TKRVTableLockType type, int32_t session) const {
-    return static_cast<int32_t>(type) * Sessions() + session;
-  }
-
-  TKRVTableWaits Waits() const { return TKRVTableWaits(file_.Manager()); }
-
-  TKRVInternalDBDirectAccessFile file_;
-};
 
 // The locks that this process has in one database. Threads may share it.
 class TKRVDatabaseTableLockManager {
@@ -90,18 +68,16 @@ class TKRVDatabaseTableLockManager {
 
  private:
   struct Held {
-    std::array<int, kTableLockTypes> counts = {};  // by type
-    std::array<bool, kTableLockTypes> hasByte =
-        {};  // in the file; other locks are covered by one that has
+    std::array<int, kTableLockTypes> counts = {};    // by type
+    std::array<bool, kTableLockTypes> isShown = {};  // others are covered by one that is
     std::optional<TKRVRecordID> record;
-    int user = 0;               // the last that took a lock
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
     // Since when the session, about to read, lets a waiting writer go first.
     std::optional<std::chrono::steady_clock::time_point> yieldsSince;
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool Covers(TKRVTableLockType type) const;
-    bool HasUncovered() const;  // without a byte
+    bool HasUncovered() const;  // which isn't shown
     bool HasLocks() const;      // besides those of an open table
     bool IsEmpty() const { return !record && counts == std::array<int, kTableLockTypes>{}; }
   };
@@ -113,13 +89,16 @@ class TKRVDatabaseTableLockManager {
 
   struct Request {  // to let a writer go first
     TKRVTableLocksFile file;
-    bool hasByte;
+    bool isShown;
   };
   struct Waiting {
     std::optional<TKRVTableWait> wait;
     TKRVTableLocksFile file;
     std::map<int32_t, Request> requests;  // by the start page of the locks file
     int circles = 0;                      // found in a row
+    bool hasLocksInOtherFiles = false;    // its user
+    std::optional<std::chrono::steady_clock::time_point> forItselfSince =
+        {};  // see RequireOtherUser
   };
   struct Holder {
     int32_t session;
@@ -132,6 +111,7 @@ class TKRVDatabaseTableLockManager {
   std::optional<TKRVTableWait> FindWait(int32_t session, const TKRVTableWaits& waits) const;
   std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait, TKRVDiskPageManager& pages);
   bool IsInCircle(int32_t session, std::vector<Holder> holders, const TKRVTableLocksFile& file);
+  static void RequireOtherUser(Waiting& waiting, bool isOwn);
   void AwaitInFile(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& file);
   bool HasLocks(int32_t session) const;
   std::optional<int> FindUser(int32_t session) const;
@@ -144,13 +124,14 @@ class TKRVDatabaseTableLockManager {
   static void ShowRecord(const Table& table, int32_t session, Held& held);
   static bool IsOnlyEditor(const Table& table, int32_t session, Held& held);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
-  static void ReleaseByte(Table& table, int32_t session, TKRVTableLockType type);
+  static void Hide(Table& table, int32_t session, TKRVTableLockType type);
   static void ShowCovered(const Table& table, int32_t session, Held& held);
   void ForgetUnused();
   std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
 
   std::mutex mutex_;
   std::map<int32_t, Table> tables_;     // by the start page of the locks file
+  std::vector<int> users_;              // by session: the thread that last took a lock for it
   std::map<int32_t, Waiting> waiting_;  // by session
 };
 

@@ -1,4 +1,4 @@
-#include "table_locks.h"
+#include "table_lock_manager.h"
 
 #include <functional>
 

@@ -1,0 +1,340 @@
+// Locks are tested and taken while the table's whole locks file is locked; an exclusive lock is to keep it so.
+// Where a stronger lock of the same session covers another, that is shown when the stronger one goes.
+
+#include "table_lock_manager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "krv_exception.h"
+#include "thread_number.h"
+
+namespace krv {
+namespace {
+
+using Type = TKRVTableLockType;
+
+// Whether nobody can get anything from a session's table with `strong` that `weak` would refuse.
+constexpr bool Covers(Type strong, Type weak) {
+  return std::ranges::all_of(kExcludedLocks, [=](uint8_t excluded) {
+    return !(excluded >> static_cast<size_t>(weak) & 1) ||
+           (excluded >> static_cast<size_t>(strong) & 1);
+  });
+}
+
+class FileLock {
+ public:
+  explicit FileLock(const TKRVTableLocksFile& file) : file_(file), locked_(file.LockFile()) {}
+  ~FileLock() {
+    if (locked_) file_.UnlockFile();
+  }
+  explicit operator bool() const { return locked_; }
+  void Keep() { locked_ = false; }
+
+ private:
+  const TKRVTableLocksFile& file_;
+  bool locked_;
+};
+
+}  // namespace
+
+TKRVDatabaseTableLockManager::Table& TKRVDatabaseTableLockManager::TableOf(
+    const TKRVTableLocksFile& file) {
+  const auto found = tables_.find(file.StartPage());
+  if (found != tables_.end()) return found->second;
+  return tables_.emplace(file.StartPage(), Table{file, {}, 0}).first->second;
+}
+
+TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
+                                                       const TKRVTableLocksFile& file) {
+  if (session < 0 || session >= file.Sessions())
+    throw EKRVException(errors::TooManyTableLocks,
+                        "Cannot set table lock. Try to repair database or to increase number of "
+                        "allowed connections");
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  if (static_cast<size_t>(session) >= users_.size()) users_.resize(session + size_t{1});
+  users_[session] = ThisThread();
+  if (held.Has(type)) {
+    if (type == Type::Edit) return TKRVLockAnswer::Refused;
+    ++held.counts[static_cast<size_t>(type)];
+    return TKRVLockAnswer::Locked;
+  }
+  if (!GivesWay(table, session, type) && TryLockTable(table, session, type))
+    return TKRVLockAnswer::Locked;
+  ForgetUnused();
+  return TKRVLockAnswer::Busy;
+}
+
+bool TKRVDatabaseTableLockManager::Held::Covers(Type type) const {
+  for (const Type own : {Type::Read, Type::Edit, Type::Transaction, Type::Write, Type::Exclusive})
+    if (isShown[static_cast<size_t>(own)] && krv::Covers(own, type)) return true;
+  return false;
+}
+
+bool TKRVDatabaseTableLockManager::Held::HasUncovered() const {
+  for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open})
+    if (Has(type) && !isShown[static_cast<size_t>(type)] && !Covers(type)) return true;
+  return false;
+}
+
+bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, Type type) {
+  const TKRVTableLocksFile& file = table.file;
+  Held& held = table.sessions[session];
+  if (!held.Covers(type)) {
+    for (const auto& [other, locks] : table.sessions)
+      for (size_t i = 0; i < kTableLockTypes; ++i)
+        if (other != session && Excludes(type, i) &&
+            (locks.counts[i] > 0 || (i == kRecordLock && locks.record)))
+          return false;
+
+    if (type == Type::Read && TryReadLock(table, session)) {
+      held.yieldsSince.reset();
+    } else {
+      if (type == Type::Read && MustYield(table, session)) return false;
+      FileLock lock(file);
+      if (!lock || file.IsExcludedElsewhere(type)) return false;
+      if (type == Type::Exclusive)
+        lock.Keep();
+      else if (!file.Lock(static_cast<size_t>(type), session))
+        throw EKRVException(errors::TableLockFailed, "Cannot set table lock");
+    }
+    held.isShown[static_cast<size_t>(type)] = true;
+  }
+  held.counts[static_cast<size_t>(type)] = 1;
+  return true;
+}
+
+// The fast path of short read locks, without the lock of the whole file: a writer either holds
+// that, or has locked its own byte, or will see this one. False when there may be a writer; then
+// the slow path decides.
+bool TKRVDatabaseTableLockManager::TryReadLock(Table& table, int32_t session) const {
+  if (IsRequested(table, session)) return false;
+  const TKRVTableLocksFile& file = table.file;
+  constexpr auto kRead = static_cast<size_t>(Type::Read);
+  if (!file.Lock(kRead, session)) return false;
+  // When no other process uses the table, one look at all locks tells.
+  if (table.locksAmongOthers > 0) {
+    --table.locksAmongOthers;
+  } else {
+    if (file.IsUnusedElsewhere()) return true;
+    table.locksAmongOthers = 100;
+  }
+  if (!file.HasWriterElsewhere()) return true;
+  file.Unlock(kRead, session);
+  return false;
+}
+
+void TKRVDatabaseTableLockManager::Clear() {
+  const std::lock_guard guard(mutex_);
+  tables_.clear();
+  waiting_.clear();
+}
+
+bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
+                                                   const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  const auto table = tables_.find(file.StartPage());
+  if (table == tables_.end()) return false;
+  const auto held = table->second.sessions.find(session);
+  return held != table->second.sessions.end() &&
+         (held->second.Has(Type::Read) || held->second.Has(Type::Transaction) ||
+          held->second.Has(Type::Write) || held->second.Has(Type::Exclusive));
+}
+
+// Those locks that are no longer covered.
+void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t session, Held& held) {
+  for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open}) {
+    bool& isShown = held.isShown[static_cast<size_t>(type)];
+    if (!held.Has(type) || isShown || held.Covers(type)) continue;
+    if (!table.file.Lock(static_cast<size_t>(type), session))
+      throw EKRVException(errors::TableLockFailed, "Cannot set table lock");
+    isShown = true;
+  }
+}
+
+void TKRVDatabaseTableLockManager::Hide(Table& table, int32_t session, Type type) {
+  Held& held = table.sessions[session];
+  if (type == Type::Transaction) {
+    held.isOnlyEditor = false;
+    if (held.record && !held.isShown[kRecordLock]) ShowRecord(table, session, held);
+  }
+  if (!std::exchange(held.isShown[static_cast<size_t>(type)], false)) return;
+  const TKRVTableLocksFile& file = table.file;
+  if (type == Type::Exclusive) {
+    ShowCovered(table, session, held);
+  } else if (held.HasUncovered()) {
+    // Nobody may look for locks in between.
+    if (!RetryAreaLock([&] { return file.LockFile(); }))
+      throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
+    ShowCovered(table, session, held);
+    file.UnlockFile();
+  }
+  const bool released =
+      type == Type::Exclusive ? file.UnlockFile() : file.Unlock(static_cast<size_t>(type), session);
+  if (!released) throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
+}
+
+void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
+                                               const TKRVTableLocksFile& file, bool onlyIfHeld) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  int& count = table.sessions[session].counts[static_cast<size_t>(type)];
+  if (count == 0) {
+    if (onlyIfHeld) return;
+    throw EKRVException(errors::TableLockMissing, "Cannot remove table lock. Lock not found");
+  }
+  if (--count > 0) return;
+  Hide(table, session, type);
+  if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
+}
+
+// Every cursor has a lock of one of those types, so this finds tables that nobody uses any more.
+// Their locks file may be deleted next, and its page belong to another one.
+void TKRVDatabaseTableLockManager::ForgetUnused() {
+  std::erase_if(tables_, [](const auto& table) {
+    return std::ranges::all_of(table.second.sessions,
+                               [](const auto& held) { return held.second.IsEmpty(); });
+  });
+}
+
+// Records
+
+TKRVLockAnswer TKRVDatabaseTableLockManager::LockRecord(int32_t session,
+                                                        const TKRVTableLocksFile& file,
+                                                        TKRVRecordID record) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  if (table.sessions[session].record) return TKRVLockAnswer::Refused;
+  return TryLockRecord(table, session, record) ? TKRVLockAnswer::Locked : TKRVLockAnswer::Busy;
+}
+
+bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
+                                                 TKRVRecordID record) {
+  const TKRVTableLocksFile& file = table.file;
+  Held& held = table.sessions[session];
+  if (IsOnlyEditor(table, session, held)) {
+    held.record = record;
+    return true;
+  }
+  std::optional<FileLock> lock;
+  if (!held.Has(Type::Exclusive)) {
+    lock.emplace(file);
+    if (!*lock || IsRecordLockedByOthers(table, session, record)) return false;
+  }
+  held.record = record;
+  ShowRecord(table, session, held);
+  return true;
+}
+
+// Tells the others which record the session has locked.
+void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t session, Held& held) {
+  try {
+    table.file.WriteRecord(session, *held.record);
+    if (!table.file.Lock(kRecordLock, session))
+      throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
+  } catch (...) {
+    held.record.reset();
+    throw;
+  }
+  held.isShown[kRecordLock] = true;
+}
+
+// The lock of a transaction lets nobody begin to edit: those there are now are all. Without any,
+// nobody needs to be told which records the session locks.
+bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t session, Held& held) {
+  if (held.isOnlyEditor || !held.Has(Type::Transaction)) return held.isOnlyEditor;
+  held.isOnlyEditor =
+      std::ranges::none_of(table.sessions,
+                           [session](const auto& other) {
+                             return other.first != session &&
+                                    (other.second.record || other.second.Has(Type::Edit));
+                           }) &&
+      !table.file.IsLockedElsewhere(static_cast<size_t>(Type::Edit)) &&
+      !table.file.IsLockedElsewhere(kRecordLock);
+  return held.isOnlyEditor;
+}
+
+bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, int32_t session,
+                                                          TKRVRecordID record) {
+  for (const auto& [other, locks] : table.sessions)
+    if (other != session && locks.record == record) return true;
+  return table.file.IsRecordLockedElsewhere(record);
+}
+
+bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTableLocksFile& file,
+                                                  TKRVRecordID record) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  return !IsOnlyEditor(table, session, held) && IsRecordLockedByOthers(table, session, record);
+}
+
+bool TKRVDatabaseTableLockManager::IsOnlyEditor(int32_t session, const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  return IsOnlyEditor(table, session, table.sessions[session]);
+}
+
+void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  if (!held.record) return;
+  held.record.reset();
+  if (!std::exchange(held.isShown[kRecordLock], false)) return;
+  if (!table.file.Unlock(kRecordLock, session))
+    throw EKRVException(errors::RecordUnlockFailed, "Cannot unlock record");
+}
+
+// Transactions
+
+std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t session,
+                                                                         auto condition) {
+  const std::lock_guard guard(mutex_);
+  std::vector<TKRVTableLocksFile> files;
+  for (const auto& [page, table] : tables_) {
+    const auto held = table.sessions.find(session);
+    if (held != table.sessions.end() && condition(held->second)) files.push_back(table.file);
+  }
+  return files;
+}
+
+bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
+  const auto changed =
+      TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
+  const struct WaitEnd {
+    TKRVDatabaseTableLockManager& locks;
+    int32_t session;
+    ~WaitEnd() { locks.EndWait(session); }
+  } end{*this, session};
+  // All or none at a time: whoever reads one of them may need another one to finish.
+  return RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
+    for (size_t i = 0; i < changed.size(); ++i) {
+      if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;
+      for (size_t locked = i; locked-- > 0;) UnlockTable(session, Type::Write, changed[locked]);
+      Await(session, Type::Write, changed[i]);
+      return false;
+    }
+    return true;
+  });
+}
+
+void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
+  const auto edited =
+      TablesWith(session, [](const Held& held) { return held.record && !held.Has(Type::Edit); });
+  for (const TKRVTableLocksFile& file : edited) LockTable(session, Type::Edit, file);
+
+  const std::lock_guard guard(mutex_);
+  for (auto& [page, table] : tables_) {
+    const auto held = table.sessions.find(session);
+    if (held == table.sessions.end()) continue;
+    for (const Type type : {Type::Transaction, Type::Write})
+      if (std::exchange(held->second.counts[static_cast<size_t>(type)], 0) > 0)
+        Hide(table, session, type);
+  }
+  ForgetUnused();
+}
+
+}  // namespace krv

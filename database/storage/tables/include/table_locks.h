@@ -1,0 +1,102 @@
+// The locks that sessions have on one table and on its records. Each table has an object of one kind:
+//
+//   TKRVProcessLocks    the sessions of this process are alone: tables in memory, files of a single user
+//   TKRVFileLocks       other processes share the file, and find the locks there
+//   TKRVOnlookerLocks   the file belongs to a single user elsewhere, and this process only reads it
+//
+// Sessions are named by their LockID. Callers hold the lock of the database. Who has to wait leaves that to
+// other threads between his tries.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "cursor.h"
+#include "record_buffer.h"
+#include "table_lock_type.h"
+
+namespace krv {
+
+class TKRVTableData;
+
+class TKRVTableLocks {
+ public:
+  explicit TKRVTableLocks(TKRVTableData& table) : table_(table) {}
+  virtual ~TKRVTableLocks() = default;
+  TKRVTableLocks(const TKRVTableLocks&) = delete;
+  TKRVTableLocks& operator=(const TKRVTableLocks&) = delete;
+
+  // One try each. A session may lock a table again, and then unlocks it as often.
+  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) = 0;
+  virtual void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld = false) = 0;
+  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) = 0;
+  virtual void UnlockRecord(int32_t session, TKRVRecordID record) = 0;  // if it is locked
+
+  // They try for `tries` times `delayMs`, and are false then. WaitInCircle when this session and another
+  // one wait for each other: it has to undo its transaction.
+  bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
+  bool WaitForEditor(int32_t session, TKRVRecordID record);  // until nobody else has locked it
+  // Locks the record, and the table with a lock of this type. The table lock is released between
+  // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
+  // csRecordLocked, or csEditsAnother when the session edits a record already.
+  TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
+
+  // Questions, which change nothing.
+  //
+  // Whether nobody else is in the way of such a lock, nor can be while the caller has the lock of the database.
+  virtual bool IsFree(int32_t session, TKRVTableLockType type) const = 0;
+  virtual bool IsRecordLocked(int32_t session, TKRVRecordID record) = 0;  // by somebody else
+  // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
+  virtual bool IsOnlyEditor(int32_t session) = 0;
+
+  // For a session that waits: between two tries, and at the end. Others may let it go first then.
+  virtual void Await(int32_t session, TKRVTableLockType type) = 0;
+  virtual void EndWait(int32_t session) = 0;
+
+  // What the sessions of a process that are alone with a file have to know of each other.
+  virtual bool HasLocks(int32_t /*session*/) const {
+    return false;
+  }  // besides those of an open table
+  virtual bool IsWrittenBesides(int32_t /*session*/) const { return false; }  // by another thread
+  virtual void EndSession(int32_t /*session*/) {}                             // with its locks
+
+ protected:
+  // After the last try: may raise what was in the way, when that says more than that the table is locked.
+  virtual void Explain(int32_t /*session*/, TKRVTableLockType /*type*/) const {}
+
+  TKRVTableData& table_;
+
+ private:
+  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
+};
+
+// A lock of the table for one operation, during which its caller holds the database's lock: where nobody else's
+// can be in the way, that is all it takes. Only filters may run other code, which needs a lock that others see.
+class TKRVOperationLock {
+ public:
+  TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type)
+      : locks_(locks), session_(cursor.Session->LockID), type_(type) {
+    if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take();
+  }
+  ~TKRVOperationLock() {
+    if (isHeld_) locks_.UnlockTable(session_, type_);
+  }
+  TKRVOperationLock(const TKRVOperationLock&) = delete;
+  TKRVOperationLock& operator=(const TKRVOperationLock&) = delete;
+
+  explicit operator bool() const { return !isRefused_; }
+  void Require(int32_t code) const {  // raises `code` when the table stays locked
+    if (isRefused_) Fail(code);
+  }
+
+ private:
+  void Take();
+  [[noreturn]] static void Fail(int32_t code);
+
+  TKRVTableLocks& locks_;
+  const int32_t session_;
+  const TKRVTableLockType type_;
+  bool isHeld_ = false, isRefused_ = false;
+};
+
+}  // namespace krv
