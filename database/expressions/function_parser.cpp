@@ -166,11 +166,11 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
       return nullptr;
   }
   NextToken();
-  Expect(tktLeftParenthesis, errors::NowOpening);
+  Expect(tktLeftParenthesis, errors::TextFunctionOpening);
   Ptr text = ParseText();
   if (!text && Is(tktReservedWord))
     RequireArgument(text, errors::FunctionTextArgument, OperatorToString(op));
-  if (!Is(tktRightParenthesis)) FailExpecting(errors::NowClosing, ")");
+  if (!Is(tktRightParenthesis)) FailExpecting(errors::TextFunctionClosing, ")");
   if (!text) {
     throw EKRVException::CreateFmt(
         errors::FunctionTextArgument,

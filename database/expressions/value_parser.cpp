@@ -178,7 +178,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
 void TKRVExpressionParser::FailAtMixture(const TItem& item) {
   GoTo(item.opPosition);
   if (item.isNumeric) FailAtText(Token);
-  throw EKRVException::CreateFmt(errors::SubtractionImpossible,
+  throw EKRVException::CreateFmt(errors::MultiplicationImpossible,
                                  "Not numeric argument in numeric operator '%s'", Token.Text);
 }
 

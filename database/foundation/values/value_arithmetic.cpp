@@ -64,8 +64,8 @@ constexpr struct {
   std::string_view sign;
   int32_t error;
 } kOperations[] = {{"+", errors::AdditionImpossible},
-                   {"*", errors::SubtractionImpossible},
-                   {"/", errors::MultiplicationImpossible}};
+                   {"*", errors::MultiplicationImpossible},
+                   {"/", errors::QuotientImpossible}};
 
 constexpr std::string_view kIntegerOverflow = "Integer overflow";
 

@@ -153,7 +153,7 @@ TField& TKRVTable::GetIndexField(size_t index) const {
 
 std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
   const Operation operation(*this);
-  if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexInUse, "Nil pointer occured");
+  if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexNotOpen, "Nil pointer occured");
   CheckCanMove();
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
   ReadIndexDefs(*Cursor());
@@ -162,7 +162,7 @@ std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> col
 
 void TKRVTable::ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
   const Operation operation(*this);
-  if (!Cursor()) throw EKRVException(errors::DropTemporaryIndexInUse, "Nil pointer occured");
+  if (!Cursor()) throw EKRVException(errors::ActivateIndexNotOpen, "Nil pointer occured");
   SetIndexName(CreateTemporaryIndex(columns));
   Cursor()->ActivateTemporaryIndex(columns);
   First();

@@ -17,7 +17,7 @@ void Prepare(TKRVVariant& value, const TKRVFieldDef& field) {
 
 void Check(const TKRVAdvFieldDef& field, std::string_view table) {
   if (field.Length == 0 && IsAdvancedStringOrBytesType(field.Declared)) {
-    throw EKRVException::CreateFmt(errors::CreateTableTaken,
+    throw EKRVException::CreateFmt(errors::CreateTableFieldInvalid,
                                    "Cannot create table '%s' with field: %s %s(%d)", table,
                                    field.Name, BaseTypeToSQLName(field.Type), field.Length);
   }

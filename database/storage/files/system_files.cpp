@@ -200,7 +200,7 @@ const TKRVTableInfo& TKRVTableListFile::GetTableInfo(std::string_view name) cons
 void TKRVTableListFile::DeleteTable(std::string_view name) {
   const TKRVTableInfo* table = FindTable(name);
   if (!table)
-    throw EKRVException::CreateFmt(errors::RenamedTableMissing, "Table '%s' not exists.", name);
+    throw EKRVException::CreateFmt(errors::DeletedTableMissing, "Table '%s' not exists.", name);
   const auto number = table - tables_.data();
   tables_.erase(tables_.begin() + number);
   const auto entry = content_.begin() + number * static_cast<ptrdiff_t>(kTableEntry);
@@ -211,7 +211,7 @@ void TKRVTableListFile::DeleteTable(std::string_view name) {
 void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newName) {
   const TKRVTableInfo* table = FindTable(name);
   if (!table)
-    throw EKRVException::CreateFmt(errors::TableFileMissing, "Table '%s' not exists.", name);
+    throw EKRVException::CreateFmt(errors::RenamedTableMissing, "Table '%s' not exists.", name);
   if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
     throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
   CheckName(newName);

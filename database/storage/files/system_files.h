@@ -86,9 +86,9 @@ class TKRVTableListFile {
 
   void AddTable(const TKRVTableInfo& table);  // CreateTableNameTaken, TextTooLong
   const TKRVTableInfo& GetTableInfo(std::string_view name) const;  // OpenTableMissing
-  void DeleteTable(std::string_view name);                         // RenamedTableMissing
+  void DeleteTable(std::string_view name);                         // DeletedTableMissing
   void RenameTable(std::string_view name,
-                   std::string_view newName);  // TableFileMissing, TableExists, TextTooLong
+                   std::string_view newName);  // RenamedTableMissing, TableExists, TextTooLong
   void ExchangeNames(std::string_view first, std::string_view second);
 
  private:

@@ -126,7 +126,7 @@ void TKRVLocalCursor::DeleteTable() {
 
 void TKRVLocalCursor::EmptyTable() {
   WaitForOthers([&] {
-    RequireTable(errors::RenameTableUnknown);
+    RequireTable(errors::EmptyTableUnknown);
     ChangeTable([&](TKRVTableData& table) { table.EmptyTable(*this); });
   });
 }
@@ -217,7 +217,7 @@ bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) 
   return table.Locks().WaitForTable(Session->LockID, type, tries, delayMs);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
-  TKRVTableData& table = Table(errors::LockEditsCursorClosed);
+  TKRVTableData& table = Table(errors::UnlockTableCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   table.Locks().UnlockTable(Session->LockID, type);
 }

@@ -331,7 +331,7 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
                                      bool forward) {
   const std::lock_guard lock(Database.Lock());
   const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
-  reading.Require(errors::InsertTableLocked);
+  reading.Require(errors::SearchTableLocked);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
   return cursor.scan_->Read(records, count, forward);
@@ -374,7 +374,7 @@ void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
   const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
-  reading.Require(errors::InsertTableLocked);
+  reading.Require(errors::SearchTableLocked);
   TakeOver(cursor.Session->SessionID);
   TKRVBookmark place;
   if (Records->RecordCount == 0 ||
@@ -390,7 +390,7 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
     throw EKRVException(errors::KeyBufferWithoutIndex,
                         "No active index is set for Key search. Set Table.IndexName to the index "
                         "on search fields.");
-  return WhileReading(cursor, errors::UpdateTableLocked, [&] {
+  return WhileReading(cursor, errors::FindKeyTableLocked, [&] {
     TKRVBTreeRecordIndex& index = Indexes->GetIndex(cursor.IndexID());
     const size_t all = index.ColumnCount();
     const size_t columns = fieldCount > 0 ? std::min<size_t>(fieldCount, all) : all;
@@ -413,18 +413,17 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
 }
 
 int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
-  return WhileReading(cursor, errors::EditRecordTableLocked, [&] {
+  return WhileReading(cursor, errors::CountTableLocked, [&] {
     return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
   });
 }
 
 int64_t TKRVTableData::EstimateRecordCount(TKRVCursor& cursor) {
-  return WhileReading(cursor, errors::EditRecordTableLocked,
-                      [&] { return cursor.scan_->Estimate(); });
+  return WhileReading(cursor, errors::CountTableLocked, [&] { return cursor.scan_->Estimate(); });
 }
 
 std::optional<int64_t> TKRVTableData::CountInIndex(TKRVCursor& cursor) {
-  return WhileReading(cursor, errors::EditRecordTableLocked,
+  return WhileReading(cursor, errors::CountTableLocked,
                       [&] { return cursor.scan_->CountInIndex(); });
 }
 
@@ -444,7 +443,7 @@ int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
 
 void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
   const auto id =
-      WhileReading(cursor, errors::DeleteRecordTableLocked, [&]() -> std::optional<TKRVRecordID> {
+      WhileReading(cursor, errors::SetRecNoTableLocked, [&]() -> std::optional<TKRVRecordID> {
         const int32_t session = cursor.Session->SessionID;
         const int64_t count =
             cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;

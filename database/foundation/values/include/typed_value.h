@@ -174,7 +174,7 @@ class TKRVVariant {
   // Arithmetic in place, in the common type of both (GetCommonBaseDataType); whole numbers of any
   // width are computed in 64 bits and divide as such, text is joined by Add. Nulls: x + null = null,
   // but text stays text; null + x = x; a product or quotient with null is null.
-  // AdditionImpossible, SubtractionImpossible and MultiplicationImpossible for types that don't
+  // AdditionImpossible, MultiplicationImpossible and QuotientImpossible for types that don't
   // compute and for results that their type can't hold, DivisionImpossible for a quotient.
   void Add(const TKRVVariant& other);
   // Adds the negative value; for the difference of two moments see GetDifferenceType.

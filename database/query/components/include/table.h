@@ -53,8 +53,8 @@ class TKRVTable : public TKRVDataSet {
   TField& GetIndexField(size_t index) const;
   void SetIndexField(size_t index, const TField& value) { GetIndexField(index).Assign(value); }
 
-  // An index that isn't stored, for as long as the table is open (AddTemporaryIndexInUse and
-  // DropTemporaryIndexInUse while it isn't). The first finds or makes it and gives its name. The
+  // An index that isn't stored, for as long as the table is open (AddTemporaryIndexNotOpen and
+  // ActivateIndexNotOpen while it isn't). The first finds or makes it and gives its name. The
   // second makes it the current one, and shows only the first of the records that are equal in it.
   std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
   void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);

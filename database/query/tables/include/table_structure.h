@@ -38,7 +38,7 @@ TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor);
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 
 // Makes an empty table, in place of one of that name. CreateTableInTransaction within a
-// transaction; CreateTableTaken for text without a length, CompressionModeInvalid for BLOBs with an
+// transaction; CreateTableFieldInvalid for text without a length, CompressionModeInvalid for BLOBs with an
 // impossible compression mode. The table may be there to take the place of another one,
 // `laterName`.
 void CreateTable(TKRVLocalSession& session, std::string_view name,

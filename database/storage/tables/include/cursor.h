@@ -212,7 +212,7 @@ class TKRVLocalCursor : public TKRVCursor {
   ~TKRVLocalCursor();  // closes
 
   // Operations on whole tables; the cursor ends closed. CreateTable replaces a table of that name.
-  // They throw when there is no such table (DeleteTableUnknown, RenameTableUnknown, TableUnknown)
+  // They throw when there is no such table (DeleteTableUnknown, EmptyTableUnknown, TableUnknown)
   // and when another cursor has it open (DeleteTableInUse, TableInUse).
   void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
