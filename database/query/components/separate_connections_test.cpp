@@ -361,6 +361,29 @@ TEST_P(SeparateConnections, AFileThatTwoThreadsOpenIsRepairedOnce) {
   std::filesystem::remove(damaged);
 }
 
+// Among themselves they are like those of a single user.
+TEST_P(SeparateConnections, ThoseOfAnExclusiveProgramTakeTurns) {
+  me_.Database.Close();
+  other_.Database.Close();
+  me_.Database.Exclusive = other_.Database.Exclusive = true;
+  other_.Database.Open();
+  for (User* user : {&me_, &other_})
+    InOtherThread([&] {
+      user->Run("START TRANSACTION; UPDATE purse SET money = money + 1; COMMIT");
+      TKRVTable purse;
+      purse.SetDatabaseName(user->Database.DatabaseName());
+      purse.SetTableName("purse");
+      user->Database.StartTransaction();
+      purse.Open();
+      purse.Edit();
+      purse.FieldByName("money").SetAsInteger(purse.FieldByName("money").AsInteger() + 1);
+      purse.Post();
+      purse.Close();
+      user->Database.Commit();
+    });
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "14 ");
+}
+
 // As a logger that has a connection of its own.
 TEST_P(SeparateConnections, AThreadIsToldThatItWaitsForItself) {
   me_.Database.StartTransaction();

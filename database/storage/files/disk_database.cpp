@@ -72,7 +72,6 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
                         "The file has no tables: a program ended while it made the database");
   }
 
-  isMultiUser_ = mode.multiUser;
   // Whether this process is the only writer. If an earlier process still has the file open, this
   // one only reads, and leaves the session slots to that one.
   const bool alone = !pages_->IsMultiUser() && !mode.isInUse &&
@@ -158,7 +157,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   else
     multiUserWanted_ = wantsMultiUser;
 
-  session.MultiUser = isMultiUser_;
+  session.MultiUser = pages_->IsMultiUser();
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
   session.IsOldFormat = pages_->Version() < DatabaseHeader::kOldVersion;

@@ -96,8 +96,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
   const bool startsIncomplete_;
-  bool isMultiUser_ = false;  // for the sessions; an exclusive one has the file alone anyway
-  std::optional<bool> multiUserWanted_;  // by all of them but copies, which join in either way
+  std::optional<bool> multiUserWanted_;  // by all sessions but copies, which join in either way
   bool needsRepair_ = false;
 
   std::unique_ptr<TKRVDiskPageManager> pages_;

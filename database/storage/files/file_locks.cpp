@@ -19,14 +19,14 @@ TKRVLockAnswer TKRVFileLocks::LockTable(int32_t session, TKRVTableLockType type)
 }
 
 TKRVOnlookerLocks::TKRVOnlookerLocks(TKRVDiskTableData& table)
-    : TKRVProcessLocks(table), table_(table) {}
+    : TKRVProcessLocks(table), diskTable_(table) {}
 
 TKRVLockAnswer TKRVOnlookerLocks::LockTable(int32_t session, TKRVTableLockType type) {
-  TKRVDiskPageManager& pages = table_.DiskPages();
+  TKRVDiskPageManager& pages = diskTable_.DiskPages();
   if (type == TKRVTableLockType::Read && !pages.HoldOffCommits()) return TKRVLockAnswer::Busy;
   try {
     pages.CheckForCommitsOfOthers();
-    if (!table_.IsCurrent(session))
+    if (!diskTable_.IsCurrent(session))
       throw EKRVException(errors::TableReplaced,
                           "The table was deleted or replaced by the program that changes the "
                           "database. Close the table and open it again");
@@ -38,7 +38,7 @@ TKRVLockAnswer TKRVOnlookerLocks::LockTable(int32_t session, TKRVTableLockType t
 }
 
 void TKRVOnlookerLocks::UnlockTable(int32_t, TKRVTableLockType type, bool) {
-  if (type == TKRVTableLockType::Read) table_.DiskPages().AllowCommits();
+  if (type == TKRVTableLockType::Read) diskTable_.DiskPages().AllowCommits();
 }
 
 }  // namespace krv

@@ -58,7 +58,7 @@ class TKRVOnlookerLocks final : public TKRVProcessLocks {
   void Await(int32_t, TKRVTableLockType) override {}
 
  private:
-  TKRVDiskTableData& table_;
+  TKRVDiskTableData& diskTable_;
 };
 
 }  // namespace krv
