@@ -51,7 +51,9 @@ class TKRVDatabase : public TComponent {
   explicit TKRVDatabase(TComponent* owner = nullptr);
   ~TKRVDatabase() override;
 
-  bool Exclusive = false;  // with MultiUser: nobody else may have the file open
+  // No other process may open the file meanwhile. When one has it open already, Open is refused only with
+  // MultiUser; else this one may just read. Components of this program may use the file in any case.
+  bool Exclusive = false;
   // Also set by Open when the file can't be written. It stays so for the next opening, until it is cleared.
   bool ReadOnly = false;
   // Other processes may have the file open too. Without it, other components of this program may:

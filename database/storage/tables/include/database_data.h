@@ -8,7 +8,7 @@
 //   DatabaseDataList's        for a look at the list
 //   that of a database        for one operation of the storage; let go of in every wait (RecursiveLock)
 //
-// Tables have locks of their own, which last for a statement or a transaction (table_lock_type.h). Whoever
+// Tables have locks of their own, which last for a statement or a transaction (table_locks.h). Whoever
 // waits for one, or for another's transaction, has none that others need for their work.
 #pragma once
 
