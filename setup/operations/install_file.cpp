@@ -1,7 +1,9 @@
 #include "install_file.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <future>
+#include <tuple>
 
 #include "exceptions.h"
 #include "file_copy.h"
@@ -43,6 +45,14 @@ std::string WithoutOwner(std::string owners, const std::string& owner) {
   else if (owners.compare(start, 2, ", ") == 0)
     owners.erase(start, 2);
   return owners;
+}
+
+// Of a time stamp that serves as a version.
+std::string FormatTime(const Date& day, Version time) {
+  char text[40];
+  std::snprintf(text, sizeof text, "%d-%02d-%02d %02d:%02d", day.year, day.month, day.day,
+                time.majorNumber, time.minorNumber);
+  return text;
 }
 
 void IgnoringFailure(auto step) {
@@ -89,8 +99,12 @@ CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path,
   if (!FileExists(path)) throw CInstallException(InstallCode::NotFound, path);
   CBsrFileVersion file(path,
                        versions == Versions::OfProgram ? TimeStamp::Refused : TimeStamp::Allowed);
-  const FileFacts facts = {versions ? file.GetVersion() : Version(), versions && file.HasVersion(),
-                           file.GetSize()};
+  FileFacts facts = {.size = file.GetSize()};
+  if (versions) {
+    facts.version = file.GetVersion();
+    facts.hasVersion = file.HasVersion();
+    if (!facts.hasVersion) facts.changed = file.GetDate().value_or(Date());
+  }
   if (facts.size == 0) throw CInstallException(InstallCode::Corrupt, path);
   if (checkProcessor) {
     const ProcessorFamily family = file.GetExecutableKind().Family();
@@ -116,13 +130,14 @@ InstallCode CInstallFile::CompareFileVersions(Versions versions) {
   const FileFacts source = ReadFacts(source_, versions, true);
   sourceIsSound_ = true;
   const FileFacts target = reading.get();
-  const auto age = [](const FileFacts& file) { return std::pair(file.hasVersion, file.version); };
+  const auto age = [](const FileFacts& file) {
+    return std::tuple(file.hasVersion, file.changed, file.version);
+  };
   if (age(target) > age(source)) {
     CInstallException newer(InstallCode::TargetNewer, source_, target_);
     const auto text = [&](const FileFacts& file) {
-      return file.hasVersion || !target.hasVersion
-                 ? FormatVersion(file.version, versions == Versions::OfProgram)
-                 : "-";
+      if (file.hasVersion) return FormatVersion(file.version, versions == Versions::OfProgram);
+      return target.hasVersion ? "-" : FormatTime(file.changed, file.version);
     };
     newer.firstVersion = text(source);
     newer.secondVersion = text(target);

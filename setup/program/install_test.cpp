@@ -135,6 +135,21 @@ TEST_F(Silent, ADriverWithAVersionIsNewerThanOneWithout) {
   EXPECT_EQ(machine.Read(driver), Versioned(10));
 }
 
+TEST_F(Silent, ADriverWithoutVersionGivesWayToOneOfALaterDay) {
+  using namespace std::chrono;
+  const auto addFrom = [&](sys_seconds time) {
+    Add("Duvokey.sys", "of second " + std::to_string(time.time_since_epoch().count()));
+    fs::last_write_time(package / "Duvokey.sys", file_clock::from_sys(time));
+    EXPECT_EQ(Install(), 0);
+    return machine.Read(kSystem / "DRIVERS/Duvokey.sys") == machine.Read(package / "Duvokey.sys");
+  };
+  const sys_days day = 2020y / 3 / 1;
+  EXPECT_TRUE(addFrom(day + 17h));
+  EXPECT_TRUE(addFrom(day + days(40) + 9h));
+  EXPECT_FALSE(addFrom(day + 17h));
+  EXPECT_THAT(Log(), HasSubstr("Duvokey.sys (2020-04-"));
+}
+
 TEST_F(Silent, AFailedCopyOverAFileInUseLeavesTheOldFileAndItsOwner) {
   ASSERT_EQ(Install(), 0);
   Add("NqWin32.dll", Versioned(11));

@@ -18,7 +18,7 @@ struct Version {
 
 struct Date {
   int year = 0, month = 0, day = 0;
-  bool operator==(const Date&) const = default;
+  auto operator<=>(const Date&) const = default;
 };
 
 struct VersionRecord {

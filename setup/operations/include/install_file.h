@@ -94,9 +94,10 @@ class CInstallFile {
 
  private:
   struct FileFacts {
-    Version version;
-    bool hasVersion;
-    size_t size;
+    size_t size = 0;
+    Version version = {};
+    bool hasVersion = false;
+    Date changed = {};  // of a file without version: the day, whose time is `version`
   };
   // Without `versions` the version isn't read.
   FileFacts ReadFacts(const std::string& path, std::optional<Versions> versions,
