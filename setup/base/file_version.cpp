@@ -106,7 +106,7 @@ std::string CBsrFileVersion::GetStringValue(const std::string& name,
 }
 
 VersionRange CBsrFileVersion::GetLanguageVersion() {
-  if (GetExecutableKind().kind == 0) {
+  if (!GetExecutableKind().isPe) {
     const Version own = GetVersion();
     return {{own.majorNumber}, own};
   }

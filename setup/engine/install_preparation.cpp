@@ -90,9 +90,10 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
     return exists;
   };
   for (const LanguageEntry& language : languages) {
-    if (!language.selected) continue;
-    addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
-    addIfAny(HelpFileName(language.code), kHelpFolder);
+    // A removal speaks the language of the installation, also when no program does.
+    if (language.selected || language.id == options_.setupLanguageId)
+      addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
+    if (language.selected) addIfAny(HelpFileName(language.code), kHelpFolder);
   }
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
     for (const std::string& name : *names)

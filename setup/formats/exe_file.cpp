@@ -54,7 +54,8 @@ CBsrExeFile CBsrExeFile::Read(View file) {
   if (signature == "NE") kind = NeKind(header.Slice(0, 64));
   if (signature == "LE") kind = kWindows | k32Bit | kVirtualDevice;
   if (signature == "LX") kind = kOs2 | k32Bit | kProgram;
-  return {static_cast<uint16_t>(kDos | kind), signature == "PE" ? header.U16(4) : kI386Machine};
+  const bool isPe = signature == "PE";
+  return {static_cast<uint16_t>(kDos | kind), isPe ? header.U16(4) : kI386Machine, isPe};
 }
 
 ProcessorFamily CBsrExeFile::Family() const {

@@ -508,7 +508,11 @@ TEST_F(Silent, LanguageModulesThatDoNotFitAreDeleted) {
   EXPECT_EQ(Text(kProductKey + "\\Setup", "Languages"), "us fr de it ");
 }
 
-TEST_F(Silent, ASharedObjectTakesTheModulesOfItsMajorVersionUpToItsOwn) {
+TEST_F(Silent, AProgramThatIsNoPeFileTakesTheModulesOfItsMajorVersionUpToItsOwn) {
+  std::string dll16(128, '\0');
+  dll16.replace(0, 2, "MZ").replace(60, 1, "@").replace(64, 2, "NE");
+  Add("NqWin.dll", Versioned(10, dll16));
+  Add("NQWIN16.LDE", Module("NqWin16.lDe", 0).Write());
   ResourceModule older = Module("Duvoke32.lDk", 0);
   older.versionHigh = 2 << 16 | 99;
   Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
@@ -522,6 +526,7 @@ TEST_F(Silent, ASharedObjectTakesTheModulesOfItsMajorVersionUpToItsOwn) {
   EXPECT_THAT(Log(), HasSubstr("wrong version 3.11 (3.00 - 3.10 required)"));
 }
 
+  EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "NQWIN16.LDE NqWin.dll ");
 TEST_F(Silent, AnUpdateKilledAnywhereLosesNoFile) {
   using Clock = std::chrono::steady_clock;
   const std::map<std::string, fs::path> targets = {{"NqWin32.dll", kRuntime},

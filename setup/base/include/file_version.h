@@ -37,8 +37,8 @@ class CBsrFileVersion {
   // A text of the version resource; its absence is the error "cannot read from file".
   std::string GetStringValue(const std::string& name,
                              const std::string& block = kEnglishVersionBlock) const;
-  // From the file's `DuvoLangVersion` up to its own version. Shared objects, which have no
-  // resources, take the modules of their own major version up to there.
+  // From the file's `DuvoLangVersion` up to its own version. Files that are no PE files,
+  // and so have no such text, take the modules of their own major version up to there.
   VersionRange GetLanguageVersion();
 
   CBsrExeFile GetExecutableKind() const;

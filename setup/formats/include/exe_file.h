@@ -40,6 +40,7 @@ struct CBsrExeFile {
 
   uint16_t kind = 0;     // 0 for a file that is no executable
   uint16_t machine = 0;  // the number of the PE header; that of the i386 for older executables
+  bool isPe = false;
 };
 
 }  // namespace dorwin
