@@ -44,7 +44,7 @@ void ReadFile(const std::string& value, FileTableEntry& entry) {
   constexpr size_t kLongestPath = 50;
   Parser parser(value);
   if (parser.AtEnd()) return;
-  entry.disk = static_cast<uint16_t>(parser.ReadUnsigned(Parser::kSkipBlanks));
+  entry.disk = static_cast<int>(parser.ReadUnsigned(Parser::kSkipBlanks, UINT16_MAX));
   parser.ExpectChar(',', Parser::kSkipBlanks);
   entry.sourcePath = parser.ReadString(Parser::kSkipBlanks, kLongestPath);
   entry.listed = true;
@@ -58,7 +58,6 @@ void ReadFiles(CBsrSettings& ini, SetupOptions& options, std::span<FileTableEntr
       error.context = PathPart(options.configurationFile, kFileName) + ", [Files], " + entry.name;
       throw;
     }
-    if (entry.disk > options.disks) ++options.disks;
   }
   for (const std::string& name : ini.EnumValues())
     if (std::ranges::none_of(
@@ -146,7 +145,11 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
 void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
                         std::span<LanguageEntry> languages) {
   if (options.appName.empty()) options.appName = kDefaultAppName;
-  if (options.sourcePath.empty()) options.sourcePath = PathPart(ModuleFile(), kParentFolder);
+  if (options.sourcePath.empty())
+    options.sourcePath = PathPart(ModuleFile(), kParentFolder);
+  else if (options.sourcePath.find_first_of("\\/") != 0)  // wherever the setup is started from
+    options.sourcePath =
+        RelativeTo(options.sourcePath, PathPart(options.configurationFile, kParentFolder));
   options.setupLanguageId = LanguageFromCode(options.setupLang);
   DropModulesWithoutProgram(files);
   OfferLanguages(platform::LowerCase(options.languages), files, languages);

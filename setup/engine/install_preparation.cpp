@@ -3,6 +3,7 @@
 // are checked there, and again once they are installed.
 
 #include <algorithm>
+#include <set>
 
 #include "exceptions.h"
 #include "ignoring_case.h"
@@ -145,9 +146,18 @@ void InstallEngine::CopySupportFile(const SupportFile& file) {
 
 void InstallEngine::CopyToTemp() {
   diskPath_ = options_.sourcePath;
-  for (int disk = 1; disk <= options_.disks; ++disk) {
-    if (disk > 1 && options_.gui && !AskNextDisk(disk, diskPath_))
-      throw CBsrAbortException(status::kAborted);
+// Until there is such a folder.
+void InstallEngine::AskForDisk(int disk) {
+  do
+    if (!AskNextDisk(disk, diskPath_)) throw CBsrAbortException(status::kAborted);
+  while (!FolderExists(diskPath_));
+}
+
+  std::set<int> disks;
+  for (const FileTableEntry& entry : files)
+    if (entry.selected) disks.insert(entry.disk);
+  for (const int disk : disks) {
+    if (disk > 1 && options_.gui) AskForDisk(disk);
     for (FileTableEntry& entry : files) {
       if (!entry.selected || entry.disk != disk) continue;
       entry.selected = Record(Attempt([&] {

@@ -354,12 +354,15 @@ TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {
 }
 
 TEST_F(Silent, TakesAllDisksFromOnePathAndEntersALeftOverGroup) {
-  Add("RaVeDiv.exe", Versioned(10), 2);
+  for (const char* name : {"NqWin32.dll", "RaVeDiv.exe"})
+    machine.Write(package / "disks" / name, Versioned(10));
+  listed = {{"NqWin32.dll", "3,NqWin32.dll"}, {"RaVeDiv.exe", "2,RaVeDiv.exe"}};
   machine.Write(kGroup / "mine/old.lnk", "");
   SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "ProgramFilesDir",
           "");
-  EXPECT_EQ(Install("[Tools]\nShortcuts=1", kIdA, ""), 0);
+  EXPECT_EQ(Install("SourcePath=disks\n[Tools]\nShortcuts=1", kIdA, ""), 0) << Log();
   EXPECT_EQ(output, "");
+  EXPECT_TRUE(machine.Has(kRuntime));
   EXPECT_THAT(machine.Read(kGroup / "Server Monitor.lnk"),
               HasSubstr("C:\\WINDOWS\\DUVOKEY\\Bin\\RaVeDiv.exe"));
 }

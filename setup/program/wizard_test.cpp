@@ -134,7 +134,8 @@ TEST_F(Wizard, AsksForDisksLockedFilesSettingsAndTheRestart) {
   machine.Write(package / "two/NQU.EXE", Versioned(10));
   listed["NQU.EXE"] = "2,NQU.EXE";
   const auto user = Use(kRuntime);
-  const std::string disk = "text 1034 Z:" + (package / "two").string() + "\npress 1\n";
+  const std::string disk =
+      "text 1034 Z:\\mistyped\npress 1\ntext 1034 Z:" + (package / "two").string() + "\npress 1\n";
   const std::string retryThenIgnore = "press 1\ncheck 5 1\npress 1\n";
   EXPECT_EQ(Drive(kNext + kNext + disk + retryThenIgnore + "press 7\npress 1016\n" + kNext +
                   kFinish + "check 1032 1\npress 1\n" + kOk),

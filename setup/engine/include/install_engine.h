@@ -103,6 +103,7 @@ class InstallEngine {
   std::vector<SupportFile> ListSupportFiles(const ServerFileNames& serverFiles);
   bool ClaimSupportFiles(std::vector<SupportFile>& supportFiles);
   void CopySupportFile(const SupportFile& file);
+  void AskForDisk(int disk);
   void CopyToTemp();
   bool CheckTempModules();
   bool CheckInstalledModules();

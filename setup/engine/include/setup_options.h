@@ -50,7 +50,6 @@ struct SetupOptions {
   std::string languages;  // the codes of those to offer
   std::string sourcePath;
   std::vector<std::string> unknownFiles;  // listed, and none that the setup can install
-  int disks = 0;
   bool readme = true;
   bool forceOverwrite = false;
   bool serverAsService = false;  // counts in a run without window
