@@ -91,10 +91,11 @@ int InstallEngine::RunInstall() {
     Say("");
     // An earlier run has removed it, or the system has while the wizard stood open.
     if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
-    const ServerFileNames serverFiles = CollectServerFiles(
-        AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
-    InstallAndVerifyFiles(serverFiles);
-    RegisterInstallation(serverFiles);
+    KeyFiles keyFiles = {AppendPath(options_.installFolder, kServerFolder),
+                         CollectServerFiles(AppendPath(
+                             PathPart(options_.configurationFile, kParentFolder), kKeyProfile))};
+    InstallAndVerifyFiles(keyFiles);
+    RegisterInstallation(keyFiles);
     RemoveTempFiles();
   });
   log_.EmptyLine();
@@ -106,9 +107,9 @@ int InstallEngine::RunInstall() {
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
-void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {
+void InstallEngine::InstallAndVerifyFiles(KeyFiles& keyFiles) {
   BeginStep(kCopyingFiles);
-  CopySupportFiles(serverFiles);
+  CopySupportFiles(keyFiles);
   CopyToTemp();
   Say(failure_ == None ? kDone : kFailed);
 
@@ -132,7 +133,7 @@ void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {
   Say(allFit ? kDone : kFailed);
 }
 
-void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
+void InstallEngine::RegisterInstallation(const KeyFiles& keyFiles) {
   constexpr int kServiceFailed = static_cast<int>(CannotInstall);
   GuardedStep(kStoringUninstall, kLogStoringUninstall, status::kRegistryError,
               [&] { WriteUninstallEntry(options_, diskPath_); });
@@ -146,17 +147,17 @@ void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
                 [&] { InstallService(files[slot::kServer].TargetPath()); });
 
   SettingsLeft left;
-  const bool transferred = GuardedStep(
-      kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
-      [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), left); });
+  const bool transferred =
+      GuardedStep(kTransferringSettings, kLogTransferringSettings, status::kRegistryError, [&] {
+        TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile), keyFiles, left);
+      });
   for (const std::string& setting : left.kept) log_.Line(kLogSettingKept, setting);
   for (const auto* settings : {&left.unknown, &left.malformed})
     for (const std::string& setting : *settings) log_.Line(kLogSettingLeftOut, setting);
   Pump();
-  if (!serverFiles.Empty())
-    GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError, [&] {
-      RewriteServerFiles(serverFiles, AppendPath(options_.installFolder, kServerFolder));
-    });
+  if (!keyFiles.names.empty())
+    GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError,
+                [&] { RewriteServerFiles(keyFiles); });
   if (!transferred) return;
   try {
     RetireKeyProfile();

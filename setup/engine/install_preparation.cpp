@@ -77,8 +77,8 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
   }
 }
 
-std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
-    const ServerFileNames& serverFiles) {
+// Leaves only those key files in `keyFiles` that the package has.
+std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(KeyFiles& keyFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   // Whatever this program is called, the uninstall entry names its copy.
   std::vector<SupportFile> list = {
@@ -96,19 +96,21 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(
       addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
     if (language.selected) addIfAny(HelpFileName(language.code), kHelpFolder);
   }
-  for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names)
-      if (!addIfAny(name, kServerFolder)) log_.Line(kLogKeyFileMissing, name);
+  std::erase_if(keyFiles.names, [&](const std::string& name) {
+    const bool isMissing = !addIfAny(name, kServerFolder);
+    if (isMissing) log_.Line(kLogKeyFileMissing, name);
+    return isMissing;
+  });
   return list;
 }
 
-void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
+void InstallEngine::CopySupportFiles(KeyFiles& keyFiles) {
   const std::string profile =
       AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile);
   if (FileExists(profile))
     Record(Attempt(
         [&] { CInstallFile::CopyExpanded(profile, AppendPath(tempFolder_.Path(), kKeyProfile)); }));
-  std::vector<SupportFile> list = ListSupportFiles(serverFiles);
+  std::vector<SupportFile> list = ListSupportFiles(keyFiles);
   if (ClaimSupportFiles(list))
     for (const SupportFile& file : list) CopySupportFile(file);
 }
@@ -144,8 +146,6 @@ void InstallEngine::CopySupportFile(const SupportFile& file) {
     GiveBack(file.target);
 }
 
-void InstallEngine::CopyToTemp() {
-  diskPath_ = options_.sourcePath;
 // Until there is such a folder.
 void InstallEngine::AskForDisk(int disk) {
   do
@@ -153,6 +153,8 @@ void InstallEngine::AskForDisk(int disk) {
   while (!FolderExists(diskPath_));
 }
 
+void InstallEngine::CopyToTemp() {
+  diskPath_ = options_.sourcePath;
   std::set<int> disks;
   for (const FileTableEntry& entry : files)
     if (entry.selected) disks.insert(entry.disk);

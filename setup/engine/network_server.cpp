@@ -23,8 +23,6 @@ bool IsHlmSection(const std::string& section) {
   return platform::EqualIgnoringCase(section, "Server HLM Files");
 }
 
-std::string HlmKey(size_t number) { return "File" + std::to_string(number); }
-
 constexpr char kServiceName[] = "ZOVAV32", kServiceDisplayName[] = "DUVO-KEY Server";
 
 void WalkService(const std::string& program, CBsrService::State target, bool reinstall) {
@@ -41,36 +39,46 @@ void WalkService(const std::string& program, CBsrService::State target, bool rei
 
 }  // namespace
 
-ServerFileNames CollectServerFiles(const std::string& packageProfile) {
-  ServerFileNames names;
+std::string HlmKey(size_t number) { return "File" + std::to_string(number); }
+
+std::string KeyFiles::InstalledPath(const std::string& path) const {
+  const std::string name = PathPart(path, kFileName);
+  return std::ranges::count(names, name) != 0 ? AppendPath(folder, name) : path;
+}
+
+std::vector<std::string> CollectServerFiles(const std::string& packageProfile) {
+  std::vector<std::string> names;
   CBsrSettings file;
   file.UseProfile(packageProfile);
   if (!file.KeyExists()) return names;
+  const auto add = [&](const std::string& key) {
+    const std::string name = PathPart(file.ReadString(key), kFileName);
+    if (!name.empty() && std::ranges::count(names, name) == 0) names.push_back(name);
+  };
   for (const std::string& section : file.EnumSections()) {
     file.Select(section);
-    if (IsServerSection(section) && file.ValueExists(kServerFile))
-      names.servers.push_back(PathPart(file.ReadString(kServerFile), kFileName));
+    if (IsServerSection(section) && file.ValueExists(kServerFile)) add(kServerFile);
     if (!IsHlmSection(section)) continue;
-    for (size_t n = 1; file.ValueExists(HlmKey(n)); ++n)
-      names.hlm.push_back(PathPart(file.ReadString(HlmKey(n)), kFileName));
+    for (size_t n = 1; file.ValueExists(HlmKey(n)); ++n) add(HlmKey(n));
   }
   return names;
 }
 
-void RewriteServerFiles(const ServerFileNames& names, const std::string& serverFolder) {
+void RewriteServerFiles(const KeyFiles& files) {
   CBsrSettings store;
+  const auto rewrite = [&](const std::string& name) {
+    if (store.ValueExists(name))
+      store.WriteString(name, files.InstalledPath(store.ReadString(name)));
+  };
   store.UseProfile(kKeyProfile);
   for (const std::string& section : store.EnumSections()) {
     if (IsServerSection(section)) {
       store.SelectLocation(Location::ServerFiles, CBsrSettings::Access::ReadWrite);
       store.SelectSubkey(ServerNameOf(section));
-      const std::string name = PathPart(store.ReadString(kServerFile), kFileName);
-      if (std::ranges::count(names.servers, name) != 0)
-        store.WriteString(kServerFile, AppendPath(serverFolder, name));
+      rewrite(kServerFile);
     } else if (IsHlmSection(section)) {
       store.SelectLocation(Location::HlmFiles, CBsrSettings::Access::ReadWrite);
-      for (size_t i = 0; i < names.hlm.size(); ++i)
-        store.WriteString(HlmKey(i + 1), AppendPath(serverFolder, names.hlm[i]));
+      for (const std::string& name : store.EnumValues()) rewrite(name);
     }
   }
   store.Flush();

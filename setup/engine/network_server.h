@@ -6,16 +6,21 @@
 
 namespace dorwin {
 
-// The names of the files that the server serves.
-struct ServerFileNames {
-  std::vector<std::string> servers, hlm;
-  bool Empty() const { return servers.empty() && hlm.empty(); }
+// The key files that a package brings for the server.
+struct KeyFiles {
+  std::string folder;  // of the installed copies
+  std::vector<std::string> names;
+  // That of the installed copy if `path` ends with one of the names, else `path`.
+  std::string InstalledPath(const std::string& path) const;
 };
 
 // From the package's profile file, which may be missing.
-ServerFileNames CollectServerFiles(const std::string& packageProfile);
-// Points the settings of an older installation at the installed copies in `serverFolder`.
-void RewriteServerFiles(const ServerFileNames& names, const std::string& serverFolder);
+std::vector<std::string> CollectServerFiles(const std::string& packageProfile);
+// Points the settings of an older installation at the installed copies.
+void RewriteServerFiles(const KeyFiles& files);
+
+// The settings that list the HLM files are "File1", "File2" and so on.
+std::string HlmKey(size_t number);
 
 // An installed service is replaced; the new one isn't started.
 void InstallService(const std::string& serverProgram);

@@ -24,6 +24,10 @@ struct Destination {
   CBsrSettings::Location location;
   bool numeric;
   std::string subkey, name;
+
+  bool NamesKeyFile() const {
+    return location == HlmFiles || (location == ServerFiles && !numeric);
+  }
 };
 
 struct SectionRow {
@@ -65,6 +69,10 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
   return Destination{ServerFiles, !keyIs("ServerFile"), server, key};
 }
 
+uint32_t ReadNumber(const std::string& text) {
+  return CBsrOptionParser(text).ReadUnsigned(CBsrOptionParser::kSkipBlanks);
+}
+
 class Transfer {
  public:
   Transfer(const SetupOptions& options, SettingsLeft& left)
@@ -72,7 +80,7 @@ class Transfer {
         overwrite_(options.forceOverwrite),
         left_(left) {}
 
-  void TransferFile(const std::string& path) {
+  void TransferFile(const std::string& path, const KeyFiles& keyFiles) {
     if (!FileExists(path)) return;
     CBsrSettings file;
     file.UseProfile(path);
@@ -80,7 +88,7 @@ class Transfer {
       file.Select(section);
       for (const std::string& key : file.EnumValues())
         TransferSettingValue(section.substr(0, kLongestName), key.substr(0, kLongestName),
-                             file.ReadString(key));
+                             file.ReadString(key), keyFiles);
       PumpMessages();
     }
   }
@@ -91,21 +99,27 @@ class Transfer {
   }
 
  private:
-  void TransferSettingValue(const std::string& section, const std::string& key,
-                            const std::string& value) {
+  void TransferSettingValue(const std::string& section, const std::string& key, std::string value,
+                            const KeyFiles& keyFiles) {
     const std::string setting = section + '\\' + key;
     const auto destination = DestinationOf(section, key);
     if (!destination) return left_.unknown.push_back(setting);
-    const std::string& name = destination->name;
     store_.SelectLocation(destination->location, CBsrSettings::Access::ReadWrite);
     if (!destination->subkey.empty()) store_.SelectSubkey(destination->subkey);
+    const std::string asWritten = value;  // which earlier setups stored for a key file too
+    if (destination->NamesKeyFile()) value = keyFiles.InstalledPath(value);
+    if (destination->numeric)  // "0x10" is the stored 16
+      Succeeds([&] { value = std::to_string(ReadNumber(value)); });
+    const std::string name =
+        destination->location == HlmFiles ? PlaceOfHlmFile(value) : destination->name;
 
     std::string current;
     const bool stored = Succeeds([&] {
       current =
           destination->numeric ? std::to_string(store_.ReadNumber(name)) : store_.ReadString(name);
     });
-    if (stored && !EqualIgnoringCase(current, value) && !MayOverwrite(setting, current, value))
+    if (stored && !EqualIgnoringCase(current, value) && !EqualIgnoringCase(current, asWritten) &&
+        !MayOverwrite(setting, current, value))
       return left_.kept.push_back(setting);
     if (!destination->numeric)
       store_.WriteString(name, value);
@@ -113,8 +127,19 @@ class Transfer {
       store_.WriteNumber(name, *number);
   }
 
+  // Every package counts its HLM files from 1, and the server serves those of all.
+  std::string PlaceOfHlmFile(const std::string& path) {
+    const std::string file = PathPart(path, kFileName);
+    std::string listed;
+    size_t number = 1;
+    while (Succeeds([&] { listed = store_.ReadString(HlmKey(number)); }) &&
+           !EqualIgnoringCase(PathPart(listed, kFileName), file))
+      ++number;
+    return HlmKey(number);
+  }
+
   std::optional<uint32_t> ParseNumber(const std::string& setting, const std::string& text) try {
-    return CBsrOptionParser(text).ReadUnsigned(CBsrOptionParser::kSkipBlanks);
+    return ReadNumber(text);
   } catch (const CBsrException& error) {
     malformed_ = error;
     left_.malformed.push_back(setting + " (" + MessageOf(error, GetProgramText) + ')');
@@ -138,10 +163,10 @@ class Transfer {
 }  // namespace
 
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
-                      SettingsLeft& left) {
+                      const KeyFiles& keyFiles, SettingsLeft& left) {
   Transfer transfer(options, left);
-  transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile));
-  transfer.TransferFile(packageProfile);
+  transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile), {});
+  transfer.TransferFile(packageProfile, keyFiles);
   transfer.Finish();
 }
 

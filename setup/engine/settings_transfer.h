@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "network_server.h"
 #include "setup_options.h"
 
 namespace dorwin {
@@ -19,9 +20,10 @@ struct SettingsLeft {
 
 // A value that differs from the stored one is overwritten with `forceOverwrite`, else kept in a run
 // without window, else asked about. Throws CBsrException at once when the registry can't be written,
-// and after all other values when one is a malformed number.
+// and after all other values when one is a malformed number. Where the package names one of its key
+// files, the installed copy is meant.
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
-                      SettingsLeft& left);
+                      const KeyFiles& keyFiles, SettingsLeft& left);
 
 // What follows "VaRur" and one separator in a section's name; empty for any other section.
 std::string ServerNameOf(const std::string& section);

@@ -494,7 +494,7 @@ TEST_F(Silent, SettingsMoveIntoTheRegistry) {
   EXPECT_EQ(Text(kProductKey + "\\Driver\\CurrentVersion", "Mode"), "new");
   EXPECT_EQ(Text(server + "VaRur\\Files\\alpha", "ServerFile"),
             "C:\\Program Files\\DUVOKEY\\Server\\alpha.key");
-  EXPECT_EQ(Text(server + "HlmFiles", "File1"), "C:\\Program Files\\DUVOKEY\\Server\\a.hlm");
+  EXPECT_EQ(Text(server + "HlmFiles", "File1"), "a.hlm");  // which the package lacks
   EXPECT_EQ(machine.Read(kInstalled / "Server/ALPHA.KEY"), "key");
   EXPECT_TRUE(!machine.Has(old) && machine.Has("C/WINDOWS/DUVOKEY.old"));
 }
@@ -526,10 +526,10 @@ TEST_F(Silent, AProgramThatIsNoPeFileTakesTheModulesOfItsMajorVersionUpToItsOwn)
   Add("DUVOKE32.LDK", older.Write());
   EXPECT_EQ(Install(), 231);
   EXPECT_EQ(Names(kSystem), "DRIVERS DUVOKE32.LDE DUVOKE32.LFR Duvoke32.cpl NqWin32.dll ");
+  EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "NQWIN16.LDE NqWin.dll ");
   EXPECT_THAT(Log(), HasSubstr("wrong version 3.11 (3.00 - 3.10 required)"));
 }
 
-  EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "NQWIN16.LDE NqWin.dll ");
 TEST_F(Silent, AnUpdateKilledAnywhereLosesNoFile) {
   using Clock = std::chrono::steady_clock;
   const std::map<std::string, fs::path> targets = {{"NqWin32.dll", kRuntime},
@@ -662,6 +662,33 @@ TEST_F(Silent, EveryServerGetsItsKeyFile) {
               machine.Has(kInstalled / "Server/12.KEY"));
   EXPECT_EQ(Remove(), 0);
   EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Silent, TheServerFindsTheKeyFilesOfEveryPackage) {
+  const std::string server = kProductKey + "\\Server\\03.00\\";
+  const std::string alpha = server + "VaRur\\Files\\alpha", hlm = server + "HlmFiles";
+  const std::string folder = "C:\\Program Files\\DUVOKEY\\Server\\";
+  const auto install = [&](const std::string& id, const std::string& name) {
+    machine.Write(package / (name + ".hlm"), name);
+    machine.Write(package / "alpha.key", "key");
+    machine.Write(package / "DUVOKEY.INI",
+                  "[VaRur:alpha]\nServerFile=D:\\make\\alpha.key\nPort=0x10\n"
+                  "[Server HLM files]\nFile1=" +
+                      name + ".hlm\n");
+    EXPECT_EQ(Install("", id), 0) << Log();
+    EXPECT_THAT(Log(), Not(HasSubstr("is kept")));
+  };
+  for (int run = 0; run < 2; ++run) {
+    install(kIdA, "a");
+    install(kIdB, "b");
+  }
+  EXPECT_EQ(Text(alpha, "ServerFile"), folder + "alpha.key");
+  EXPECT_EQ(Text(hlm, "File1") + Text(hlm, "File2"), folder + "a.hlm" + folder + "b.hlm");
+  EXPECT_EQ(platform::Registry().Values(hlm).size(), 2u);
+
+  SetText(alpha, "ServerFile", "Z:\\mine\\alpha.key");
+  Install();
+  EXPECT_EQ(Text(alpha, "ServerFile"), "Z:\\mine\\alpha.key");
 }
 
 TEST_F(Silent, FaultsAreToldOnceWithTheirPlace) {

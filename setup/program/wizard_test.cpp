@@ -225,8 +225,8 @@ TEST_F(Wizard, KeepsTheFilesOfAFolderThatFollowsOneDeletedByHand) {
 
 TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   fs::copy(MODULE_FOLDER, package);
-  environment = {"LANG=de_DE.UTF-8"};
   fs::path installed = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
+  environment = {"LANG=de_DE.UTF-8"};
   EXPECT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
   EXPECT_THAT(output, HasSubstr("control 1002 enabled\n| < &Zurück\n"));
   EXPECT_THAT(output, HasSubstr("|  Zielordner \n"));
@@ -234,11 +234,11 @@ TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   EXPECT_THAT(Log(), HasSubstr("successfully finished"));
   Run({"/lus"}, "");
   EXPECT_THAT(output, HasSubstr("&Next >"));
-
   program.swap(installed);
   Run({"/R:" + kIdA}, "");
   EXPECT_THAT(output, HasSubstr("Deinstallation"));
   program.swap(installed);
+
   const std::pair<std::string, const char*> cancelButtons[] = {
       {"da", "Annuller"}, {"el", "Άκυρο"},   {"es", "Cancelar"},   {"fr", "Annuler"},
       {"hu", "Mégse"},    {"it", "Annulla"}, {"ja", "キャンセル"}, {"nl", "Annuleren"},

@@ -26,7 +26,7 @@
 
 namespace dorwin {
 
-struct ServerFileNames;
+struct KeyFiles;
 
 class InstallEngine {
  public:
@@ -99,8 +99,8 @@ class InstallEngine {
   void UndoFolders();
   void CreateTempFolder();
   void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
-  void CopySupportFiles(const ServerFileNames& serverFiles);
-  std::vector<SupportFile> ListSupportFiles(const ServerFileNames& serverFiles);
+  void CopySupportFiles(KeyFiles& keyFiles);
+  std::vector<SupportFile> ListSupportFiles(KeyFiles& keyFiles);
   bool ClaimSupportFiles(std::vector<SupportFile>& supportFiles);
   void CopySupportFile(const SupportFile& file);
   void AskForDisk(int disk);
@@ -111,8 +111,8 @@ class InstallEngine {
   void RemoveTempFiles();
 
   // install_engine.cpp
-  void InstallAndVerifyFiles(const ServerFileNames& serverFiles);
-  void RegisterInstallation(const ServerFileNames& serverFiles);
+  void InstallAndVerifyFiles(KeyFiles& keyFiles);
+  void RegisterInstallation(const KeyFiles& keyFiles);
   void InstallFiles();
   bool ClaimFiles();
   void ReleaseClaims();
