@@ -21,7 +21,6 @@ namespace olm {
 namespace {
 
 constexpr int kFractionBits = SamplePositions::kFractionBits;
-constexpr int kWeightBits = SamplePositions::kWeightBits;
 constexpr int kStretch = 256;
 
 void LocateBetween(const SampleAxis& axis, int y, int x, int count, int32_t* __restrict before,
