@@ -276,34 +276,13 @@ class CompositeLoop {
       }
       return k;
     };
-    const auto share = [&](Words k) { return span.alpha == 255 ? k : Multiply(k, even.k); };
-    // One look at the alphas of all rows.
-    const auto mixOverAlpha = [&](int i, const Shares& shares, auto... part) {
-      Words old[kRows], every = ~Words{}, any{};  // bits that all pixels of a column have, or one
-      for (size_t y = 0; y < kRows; ++y) {
-        old[y] = LoadDevice(span.to + y * span.toRowBytes + i * kTo, part...);
-        every &= old[y];
-        any |= old[y];
-      }
-      const auto paint = [&](auto mixed) {
-        for (size_t y = 0; y < kRows; ++y)
-          StoreDevice(span.to + y * span.toRowBytes + i * kTo,
-                      mixed(Signed(old[y]), share(shares.rows[y])), part...);
-      };
-      if (Isa::IsZero(~every & alphaBits_))  // opaque, as most pages are
-        paint([&](Words below, Words k) { return Weigh(added_, below, WeightsOf(k)); });
-      else if (Isa::IsZero(any & alphaBits_))  // empty, as new groups are
-        paint([&](Words below, Words k) { return OverNothing(added_, below, k); });
-      else
-        paint([&](Words below, Words k) { return OverAnyAlpha(added_, below, k, nullptr); });
-    };
     const auto mix = [&](int i, const Shares& shares, auto... part) {
       if constexpr (kRule == MixRule::OverAlpha && kRows > 1)
-        return mixOverAlpha(i, shares, part...);
+        return MixRowsOverAlpha(span, i, shares.rows, even.k, part...);
       for (size_t y = 0; y < kRows; ++y) {
         uint8_t* const to = span.to + y * span.toRowBytes + i * kTo;
         const Words old = Signed(LoadDevice(to, part...));
-        const Words k = share(shares.rows[y]);
+        const Words k = span.alpha == 255 ? shares.rows[y] : Multiply(shares.rows[y], even.k);
         if constexpr (kRule == MixRule::OverAlpha)
           StoreDevice(to, OverAlpha(added_, old, k, nullptr, part...), part...);
         else
@@ -338,6 +317,31 @@ class CompositeLoop {
       for (Words& row : k.rows) row &= isOpen;
       mix(last, k);
     }
+  }
+
+  // With one look at the alphas of all rows. Written apart: within the function above it would make the
+  // loops of all other rules slower.
+  template <size_t kRows, typename... Part>
+  void MixRowsOverAlpha(const CompositeSpan& span, int i, const Words (&shares)[kRows], Words alpha,
+                        Part... part) const {
+    Words old[kRows], every = ~Words{}, any{};  // bits that all pixels of a column have, or one
+    for (size_t y = 0; y < kRows; ++y) {
+      old[y] = LoadDevice(span.to + y * span.toRowBytes + i * kTo, part...);
+      every &= old[y];
+      any |= old[y];
+    }
+    const auto paint = [&](auto mixed) {
+      for (size_t y = 0; y < kRows; ++y) {
+        const Words k = span.alpha == 255 ? shares[y] : Multiply(shares[y], alpha);
+        StoreDevice(span.to + y * span.toRowBytes + i * kTo, mixed(Signed(old[y]), k), part...);
+      }
+    };
+    if (Isa::IsZero(~every & alphaBits_))  // opaque, as most pages are
+      paint([&](Words below, Words k) { return Weigh(added_, below, WeightsOf(k)); });
+    else if (Isa::IsZero(any & alphaBits_))  // empty, as new groups are
+      paint([&](Words below, Words k) { return OverNothing(added_, below, k); });
+    else
+      paint([&](Words below, Words k) { return OverAnyAlpha(added_, below, k, nullptr); });
   }
 
   void PaintCovered(const CompositeSpan& span, bool hasAlpha) const {
