@@ -108,15 +108,22 @@ Triple ControlTable::Storable(Triple values) const {
   return values;
 }
 
-void ControlTable::FitPixelValues(int32_t full) {
+void ControlTable::FitPixelValues(int32_t full, Fitted fitted) {
   const int32_t old = GetPixMax();
   SetPixMax(full);
   if (old == full || old <= 0 || full <= 0) return;
+  const auto scaled = [](Triple values, int32_t from, int32_t to) {
+    for (int32_t& value : values) value = ToInt(std::round(double(value) * to / from));
+    return values;
+  };
+  constexpr int32_t kFactoryFull = 255;
   for (const Control control : kPixelValues) {
-    Triple values = GetRaw(control);
+    const Triple values = GetRaw(control);
     if (values == kUnsetColor) continue;
-    for (int32_t& value : values) value = ToInt(std::round(double(value) * full / old));
-    SetRaw(control, values);
+    if (fitted == Fitted::FactoryValues &&
+        values != scaled(InfoOf(control).defaults, kFactoryFull, old))
+      continue;
+    SetRaw(control, scaled(values, old, full));
   }
 }
 

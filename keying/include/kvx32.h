@@ -133,8 +133,8 @@ int KelNoBacking(ControlBlock controls);
 /* 1 when two blocks differ. */
 int KelControlsChanged(ControlBlock a, ControlBlock b);
 
-/* The value of a component at full scale: 255 or 65535. Call it before setting colours and thresholds:
- * those in the block are converted. */
+/* The value of a component at full scale: 255 or 65535. Colours and thresholds that were set, before or
+ * after, are in that range; the others follow it. */
 void KelSetPixMax(ControlBlock controls, int value);
 
 /* 1: rows are counted from the bottom. */

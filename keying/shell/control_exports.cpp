@@ -67,7 +67,9 @@ int KelControlsChanged(ControlBlock a, ControlBlock b) {
   return !std::equal(a, a + KEL_CONTROLS, b);
 }
 
-void KelSetPixMax(ControlBlock block, int value) { ControlTable(block).FitPixelValues(value); }
+void KelSetPixMax(ControlBlock block, int value) {
+  ControlTable(block).FitPixelValues(value, ControlTable::Fitted::FactoryValues);
+}
 
 void KelSetFlipDisplay(ControlBlock block, int value) {
   ControlTable(block).SetInvertDisplay(value);

@@ -271,7 +271,9 @@ TEST_F(ExportsTest, AShortSettingsFileForEightBitsServesDeepFrames) {
 }
 
 TEST_F(ExportsTest, FactorySettingsFitTheRangeThatTheHostGives) {
+  controls.SetReflectedRaw(300, 400, 500);
   KelSetPixMax(block, 65535);
+  EXPECT_THAT(controls.GetReflectedRaw(), testing::ElementsAre(300, 400, 500));
   EXPECT_EQ(controls.GetPixMax(), 65535);
   EXPECT_EQ(controls.GetShadowHi(), 65535);
   EXPECT_THAT(controls.GetTolerance(), testing::ElementsAre(5, 5, 10));

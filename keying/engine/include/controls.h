@@ -80,8 +80,10 @@ class ControlTable {
   // The largest stored value of a scaled control, up to `values`, that a settings file can hold.
   Triple Storable(Triple values) const;
 
-  // Sets PixMax, the largest component of a pixel. What is stored in pixels' components keeps its meaning.
-  void FitPixelValues(int32_t full);
+  // Sets PixMax, the largest component of a pixel. What is stored in pixels' components keeps its
+  // meaning: all of it, or only what nobody has set yet.
+  enum class Fitted { AllValues, FactoryValues };
+  void FitPixelValues(int32_t full, Fitted fitted = Fitted::AllValues);
 
   // Back to the factory setting. Dirty stays as it is.
   void Reset(Control control);
