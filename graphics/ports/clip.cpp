@@ -44,6 +44,11 @@ RunRef ClipPart::Intersect(const Run& run) {
   return index ? RunIntersect(*index, run) : RunIntersect(*run_, run);
 }
 
+const std::shared_ptr<ClipPart>& ClipPart::Hardened() {
+  if (!hardened_) hardened_ = NewPart(RunTouched(*run_), reach_);
+  return hardened_;
+}
+
 Clip::Clip(RunRef whole)
     : whole_(NewPart(std::move(whole), kWholeRange)),
       part_(whole_),
@@ -105,8 +110,7 @@ const std::shared_ptr<ClipPart>& Clip::Within(const Rect16& area, const Rect16& 
 std::shared_ptr<ClipPart> Clip::Make(const std::shared_ptr<ClipPart>& outer, const Rect16& reach,
                                      Columns columns, ScanScratch& scratch) const {
   const Run& around = outer->GetRun();
-  if (!path_)
-    return around.kind == RunKind::Coverage ? NewPart(RunTouched(around), outer->Reach()) : outer;
+  if (!path_) return around.kind == RunKind::Coverage ? outer->Hardened() : outer;
   Rect16 area;
   if (!IntersectRect(around.bounds, reach, area)) return NewPart(NewEmptyRun(), reach);
   RunBuffer run;

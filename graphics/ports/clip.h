@@ -24,8 +24,11 @@ class ClipPart {
   const Run& GetRun() const { return *run_; }
   const IRasterPaint& Paint();  // with an index of the rows, once for all states
   RunRef Intersect(const Run& run);
+  // All that a part with soft edges touches, made once for all groups under it.
+  const std::shared_ptr<ClipPart>& Hardened();
 
  private:
+  std::shared_ptr<ClipPart> hardened_;
   Rect16 reach_;
   RunRef run_;
   IRasterPaint paint_;  // empty until it is asked for
