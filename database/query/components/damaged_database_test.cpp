@@ -245,6 +245,38 @@ TEST_P(DamagedDatabase, KeepsAllPagesUnderAnOlderHeader) {
   expectAll();
 }
 
+// The list of a table's pages is long here: several pages have it.
+TEST_P(DamagedDatabase, CountsAllRecordsUnderOlderCounters) {
+  constexpr size_t kSmallPage = 512;
+  database_.DeleteDatabase();
+  database_.Settings.PageSize = kSmallPage;
+  database_.CreateDatabase();
+  Run("CREATE TABLE a (id INTEGER, s VARCHAR(300)); INSERT INTO a VALUES (0, '')");
+  for (int count = 1; count < 512; count *= 2) {
+    database_.Close();
+    older_ = Read();
+    Run("INSERT INTO a SELECT id + " + std::to_string(count) + ", s FROM a");
+  }
+  database_.Close();
+  std::string content = Read();
+  for (size_t at = kFirstPage; at + kSmallPage <= older_.size(); at += kSmallPage)
+    if (TypeAt(content, at) == PageType::TableMostUpdated)
+      content.replace(at, kSmallPage, older_, at, kSmallPage);
+  Write(content);
+
+  const auto count = [] {
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL("SELECT COUNT(*) FROM a");
+    query.Open();
+    return query.Fields()[0]->AsInteger();
+  };
+  EXPECT_EQ(count(), 512);
+  Run("INSERT INTO a VALUES (512, '')");
+  database_.Close();
+  EXPECT_EQ(count(), 513);
+}
+
 INSTANTIATE_TEST_SUITE_P(Passwords, DamagedDatabase, testing::Values("", "secret"));
 
 }  // namespace

@@ -109,7 +109,7 @@ int64_t TKRVAOTable::CountRows() {
 
 TRowEstimate TKRVAOTable::Estimate() {
   if (!estimate_) {
-    const auto all = static_cast<double>(PrepareCursor(nullptr).GetRecordCount());
+    const auto all = static_cast<double>(PrepareCursor(nullptr).EstimateRecordCount());
     estimate_ = {all, all, true};
     if (IsFiltered()) {
       constexpr double kShareWithoutIndex = 0.1;
@@ -165,7 +165,7 @@ std::optional<double> TKRVAOTable::EstimateRecordsPerValue(size_t field) {
   if (HasUniqueIndexWithin({field})) return 1;
   const TKRVIndexDef* const index = FindIndexLedBy(field);
   TKRVLocalCursor& cursor = PrepareCursor(nullptr);
-  const int64_t records = cursor.GetRecordCount();
+  const int64_t records = cursor.EstimateRecordCount();
   if (!index || index->Temporary || records == 0) return {};
   constexpr int64_t kSamples = 3;
   std::vector<std::byte> record(cursor.RecordSize());
@@ -384,7 +384,7 @@ void TKRVAOTable::KeepIfWorthwhile() {
   const int64_t work = kCostOfStart * runs_ + scanCondition_.TestedCount();
   if (work < nextReview_ || !order_.Index.empty() || tables_.MayChange) return;
   TKRVLocalCursor& cursor = PrepareCursor(nullptr);
-  const int64_t enough = kCostOfKeeping * cursor.GetRecordCount();
+  const int64_t enough = kCostOfKeeping * cursor.EstimateRecordCount();
   nextReview_ = work < enough ? enough : 2 * work;
   if (work < enough) return;
   if (!scanCondition_.FindFewestValues() && !IsFiltered()) return;

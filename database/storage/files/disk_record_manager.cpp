@@ -150,12 +150,7 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
 // when one of these is older or damaged, the tree may have too few. Too many are none the less all there.
 void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
   if (isListWhole_ || pages_.Version() < DatabaseHeader::kOldVersion) return;
-  int64_t records = 0, last = -1;
-  index_.ForEachPage(session, [&](Entry entry) {
-    if (entry.PageNo <= last) TKRVBTreePage::FailCorrupt();
-    last = entry.PageNo;
-    records += static_cast<int64_t>(entry.Used);
-  });
+  const int64_t records = SumOfList(session);
   if (records < RecordCount)
     throw EKRVException::CreateFmt(errors::RecordPageLost,
                                    "The table is damaged: %d of its %d records can't be found. A "
@@ -224,11 +219,35 @@ std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
 void TKRVDiskRecordManager::CorrectCount(int32_t session) {
   if (RecordCount <= 0) return CountAnew(session);
   if (IsCopiedBy(session)) return;  // which compares it with what it finds
+  if (isCountOld_ == true) return CountAnew(session);
   try {
     RecordCount = std::max(RecordCount, index_.SumOfShortList(session));
   } catch (const EKRVException&) {
     // Who needs the list is told so. Indexes lead to the records without it.
   }
+}
+
+// In a damaged tree, the way from leaf to leaf may have no end.
+int64_t TKRVDiskRecordManager::SumOfList(int32_t session) const {
+  int64_t records = 0, last = -1;
+  index_.ForEachPage(session, [&](Entry entry) {
+    if (entry.PageNo <= last) TKRVBTreePage::FailCorrupt();
+    last = entry.PageNo;
+    records += static_cast<int64_t>(entry.Used);
+  });
+  return records;
+}
+
+int64_t TKRVDiskRecordManager::CountRecords(int32_t session) {
+  if (isCountOld_ || IsCopiedBy(session)) return RecordCount;
+  try {
+    const int64_t listed = SumOfList(session);
+    isCountOld_ = listed > RecordCount;
+    RecordCount = std::max(RecordCount, listed);
+  } catch (const EKRVException&) {
+    // Who reads the records is told so.
+  }
+  return RecordCount;
 }
 
 void TKRVDiskRecordManager::CountAnew(int32_t session) {
@@ -245,7 +264,7 @@ void TKRVDiskRecordManager::CountAnew(int32_t session) {
       }
     }
   } else {
-    index_.ForEachPage(session, [&](Entry entry) { count += static_cast<int64_t>(entry.Used); });
+    count = SumOfList(session);
   }
   RecordCount = count;
 }

@@ -35,6 +35,8 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   // RecordCount was read, and may be older than the records: then it is too small, or 0 for a table that has
   // some. Long lists of pages are only looked at in the latter case.
   void CorrectCount(int32_t session);
+  // Looks once at the whole list of pages.
+  int64_t CountRecords(int32_t session) override;
 
   void Clear(int32_t session) override;
   TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
@@ -63,6 +65,7 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   bool IsListed(int32_t session, int32_t pageNo) const;
   void RequireWholeList(int32_t session);
 
+  int64_t SumOfList(int32_t session) const;
   void CountAnew(int32_t session);
 
   bool IsCopiedBy(int32_t session) const {
@@ -79,6 +82,8 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   TKRVBTreeRecordPageIndex index_;
   bool isWalked_ = false;     // from one end, by somebody who may come to the other
   bool isListWhole_ = false;  // index_ was seen to have all records
+  // Whether index_ has more records than were counted, once somebody has looked.
+  std::optional<bool> isCountOld_;
   // Rising, and anew with each walk. Without them the tree is right.
   std::optional<std::vector<int32_t>> pagesToCopy_;
   size_t recordSize_ = 0;  // as stored

@@ -414,7 +414,8 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
 
 int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
   return WhileReading(cursor, errors::CountTableLocked, [&] {
-    return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+    return cursor.NeedsRecordBitmap() ? cursor.scan_->Count()
+                                      : Records->CountRecords(cursor.Session->SessionID);
   });
 }
 

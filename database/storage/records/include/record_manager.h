@@ -17,6 +17,8 @@ class TKRVBaseRecordManager {
   virtual ~TKRVBaseRecordManager() = default;
 
   int64_t RecordCount = 0;
+  // The same, also where a damaged file has an older number.
+  virtual int64_t CountRecords(int32_t /*session*/) { return RecordCount; }
   int32_t ChangeCounter = 0;  // grows with every change: bitmaps and temporary indexes compare it
 
   virtual void Clear(int32_t session) = 0;
