@@ -48,9 +48,10 @@ void TKRVCommitJournal::Begin(int64_t place, size_t pageSize) {
 
 std::span<std::byte> TKRVCommitJournal::AddPart(int64_t position, size_t size) {
   if (buffer_.size() >= kChunkSize) WriteOut();
-  // A file that grows over an old journal must not find pages there, at places of pages.
+  // A file that grows over an old journal must not find pages there, at places of pages. An empty part moves
+  // them; it is of no position that somebody may look up.
   const int64_t content = place_ + written_ + std::ssize(buffer_) + int64_t{kPartHeaderSize};
-  if (size > 0 && (content - position) % pageSize_ == 0) AddPart(position, 0);
+  if (size > 0 && (content - position) % pageSize_ == 0) AddPart(place_, 0);
   const size_t at = buffer_.size();
   buffer_.resize(at + kPartHeaderSize + size);
   Store(&buffer_[at], position);
