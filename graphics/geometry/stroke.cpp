@@ -88,6 +88,10 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
   if (options.noThin) return false;
   FloatPoint width{lineWidth, lineWidth};
   matrix.Map(width, true);
+  const FloatMatrix& m = matrix.Get();
+  if (strokeAdjust &&
+      ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))  // the larger axis decides
+    width.x = width.y = std::max(std::abs(width.x), std::abs(width.y));
   if (!strokeAdjust && !options.hint) {
     const float pixel = options.antiAlias ? 0.25f : 1.0f;
     width.x += std::copysign(pixel, width.x);

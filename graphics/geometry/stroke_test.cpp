@@ -165,7 +165,7 @@ TEST(Stroke, AdjustedWidths) {
 // The bars of a chart in units of its own: so many months, so many sales.
 TEST(Stroke, AdjustedWidthsUnderUnevenScales) {
   for (const bool antiAlias : {false, true}) {
-    for (const float width : {0.1f, 0.8f, 0.85f}) {
+    for (const float width : {0.02625f, 0.1f, 0.8f, 0.85f}) {
       for (float month = 1; month < 4; month += 1.0f / 16) {
         for (const FloatMatrix& matrix :
              {FloatMatrix{60, 0, 0, 0.5f, 0, 0}, {0, 60, 0.5f, 0, 0, 0}}) {
@@ -178,7 +178,8 @@ TEST(Stroke, AdjustedWidthsUnderUnevenScales) {
           const Rect16 across = matrix.a != 0 ? Rect16{0, 50, 300, 51} : Rect16{50, 0, 51, 300};
           int sum = 0;
           for (const uint8_t coverage : PixelsOf(*run.get(), across)) sum += coverage;
-          EXPECT_NEAR(sum / 255.0, 60 * width, 0.02)
+          const float unit = antiAlias ? 0.25f : 1;
+          EXPECT_NEAR(sum / 255.0, std::round(60 * width / unit) * unit, 0.02)
               << "at month " << month << " antiAlias " << antiAlias;
         }
       }
