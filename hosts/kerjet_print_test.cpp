@@ -2,6 +2,7 @@
 // the pages.
 #include <fstream>
 #include <iterator>
+#include <numeric>
 
 #include "glyph_runs.h"
 #include "print_job.h"
@@ -234,6 +235,26 @@ TEST_F(Printing, ACompiledGlyphWithoutACodeGoesAlone) {
   EXPECT_TRUE(KJPSFontStreamDownloadIncr(stream, 1, &glyph, nullptr, nullptr, nullptr));
   EXPECT_LT(output.bytes.size(), 3000u);
   KJDeletePSFontStream(stream);
+}
+
+// Its CIDs are the engine's glyph ids, though the compiler puts the glyphs in another order.
+TEST_F(Printing, ACIDKeyedFileOfAWholeFontIsThatOfAllItsGlyphs) {
+  constexpr KJPSDeviceSettings kCompiled = {true, KJTTDownloadDefault, KJPSDownloadCompiled, 3};
+  Install("/usr/share/fonts/type1/urw-base35/D050000L.t1");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  ASSERT_TRUE(font = Find("D050000L"));
+  KJPSDownloadOptions options = kPlain;
+  options.flags = KJPSOptionCIDByNames;
+  StringStream whole, listed;
+  ASSERT_TRUE(KJStreamPSFont(font, &options, &kCompiled, &whole));
+  int32_t count = 0;
+  ASSERT_TRUE(KJGetVal(font, "numglyphs", &count, sizeof count));
+  std::vector<uint32_t> glyphs(count);
+  std::iota(glyphs.begin(), glyphs.end(), 0);
+  KJPSFontStream* stream = KJNewPSFontStream(font, &options, &kCompiled, &listed, nullptr);
+  EXPECT_TRUE(KJPSFontStreamDownloadIncr(stream, count, glyphs.data(), nullptr, nullptr, nullptr));
+  KJDeletePSFontStream(stream);
+  EXPECT_EQ(whole.bytes, listed.bytes);
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

@@ -164,18 +164,22 @@ class PrintedPage : public FontEngine {
   int line_ = 0;
 };
 
+size_t NumberAt(const std::string& font, size_t at, int bytes) {
+  size_t value = 0;
+  while (bytes--) value = value << 8 | uint8_t(font.at(at++));
+  return value;
+}
+
+size_t TableOf(const std::string& font, const char* tag) {
+  return NumberAt(font, font.find(tag) + 8, 4);
+}
+
 // Gives a glyph of a small TrueType font more contours than its data hold.
 void DamageGlyph(std::string& font, uint32_t glyph) {
-  const auto number = [&](size_t at, int bytes) {
-    size_t value = 0;
-    while (bytes--) value = value << 8 | uint8_t(font.at(at++));
-    return value;
-  };
-  const auto table = [&](const char* tag) { return number(font.find(tag) + 8, 4); };
-  const bool isLong = number(table("head") + 50, 2);
-  const size_t entry = table("loca") + glyph * (isLong ? 4 : 2);
-  const size_t offset = isLong ? number(entry, 4) : 2 * number(entry, 2);
-  font.replace(table("glyf") + offset, 2, "\x7F\xFF");
+  const bool isLong = NumberAt(font, TableOf(font, "head") + 50, 2);
+  const size_t entry = TableOf(font, "loca") + glyph * (isLong ? 4 : 2);
+  const size_t offset = isLong ? NumberAt(font, entry, 4) : 2 * NumberAt(font, entry, 2);
+  font.replace(TableOf(font, "glyf") + offset, 2, "\x7F\xFF");
 }
 
 // In every way in which fonts are sent.
@@ -205,6 +209,24 @@ TEST_F(PrintedPage, ADamagedOrUnknownGlyphFailsAlone) {
     EXPECT_TRUE(isInk(printed, 50, 75) && isInk(printed, 175, 75));
     EXPECT_FALSE(job->aborted);
   }
+}
+
+// The CFF data know nothing of the changes, and have no FontMatrix.
+TEST_F(PrintedPage, AnOpenTypeFontIsAsLargeAndWideAsItsTablesSay) {
+  for (const char* name : {"opentype.otf", "cid.otf"}) {
+    std::string font = TextOfFile(std::string(TEST_FONTS_FOLDER "/") + name);
+    constexpr size_t kUnitsPerEm = 18, kAdvanceOfA = 2 * 4;
+    font.replace(TableOf(font, "head") + kUnitsPerEm, 2, "\x05\xDC");  // 1500
+    font.replace(TableOf(font, "hmtx") + kAdvanceOfA, 2, "\x03\xE8");  // 1000
+    machine.Write(Fonts() / name, font);
+  }
+  StartWith({});
+  BeginPage();
+  for (const char* name : {"TestOpenType", "TestCID"}) {
+    Show(Find(name), "AAAV");
+    Show(Find(name), "VAVA");
+  }
+  ExpectAsOnScreen(Print());
 }
 
 // In 90ms-RKSJ the letters' codes lead to other CIDs than those of this font.

@@ -71,23 +71,30 @@ DesignVector CheckedDesignVector(const MMHandler& space, const KJPSDownloadOptio
 
 class FDLSupportPS final : public FDLSupport {
  public:
-  explicit FDLSupportPS(const BridgeRequest& request) : FDLSupport(request) {
+  explicit FDLSupportPS(const BridgeRequest& request)
+      : FDLSupport(request), makesCIDKeyed_(request.options.flags & KJPSOptionCIDByNames) {
     const uint32_t flags = request.options.flags;
     PSFontRecord record;
     record.eexec = flags & KJPSOptionEexec;
     record.otherSubrs = flags & KJPSOptionOtherSubrs;
     record.vertical = flags & KJPSOptionVertical;
     record.dataEexec = request.role.inProcedure;
-    record.cidSubsetByNames = flags & KJPSOptionCIDByNames;
+    record.cidSubsetByNames = makesCIDKeyed_;
     record.idsAreCIDs = request.font.technology() == Technology::CID;
     record.notdefGlyph = request.font.GetInt(key::notdefglyphid).value_or(0);
+    if (request.font.fontRecord.isSfnt) {
+      record.unitsPerEm = program_->UnitsPerEm();
+      record.advances = &program_->HorizontalMetrics();
+    }
     const DownloadKind kind =
         program_->Cff() ? DescribeCff(request, record) : DescribeType1(request, record);
     CreateDownloadFont(kind, record);
   }
 
+  // Glyphs that become CIDs are listed, since the compiler reorders them.
   bool TakesWholeFont() const override {
-    return LibraryKind() != DownloadKind::CffAsType1 && LibraryKind() != DownloadKind::CffSubset;
+    return LibraryKind() != DownloadKind::CffAsType1 && LibraryKind() != DownloadKind::CffSubset &&
+           !(LibraryKind() == DownloadKind::CompiledType1 && makesCIDKeyed_);
   }
 
  private:
@@ -126,6 +133,7 @@ class FDLSupportPS final : public FDLSupport {
     }
   }
 
+  const bool makesCIDKeyed_;
   Ref<CompiledFont> compiled_;
 };
 

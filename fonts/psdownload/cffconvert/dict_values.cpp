@@ -111,7 +111,7 @@ Vector<DictNumber> DictValues::ReadNumbers(const CffDictReader& entry, int32_t (
   return numbers;
 }
 
-void DictValues::ApplyDefaults() {
+void DictValues::ApplyDefaults(int32_t unitsPerEm) {
   const std::pair<CffKey, Fixed> numbers[] = {
       {IsFixedPitch, 0},
       {ItalicAngle, 0},
@@ -129,7 +129,8 @@ void DictValues::ApplyDefaults() {
   constexpr std::pair<CffKey, int32_t> kIntegers[] = {
       {CharstringType, 2}, {LenIV, -1}, {CIDFontType, 0}, {CIDCount, 8720}};
   for (auto [key, integer] : kIntegers) values_.try_emplace(key, Value{.integers = {integer}});
-  values_.try_emplace(FontMatrix, Value{.texts = {"0.001", "0", "0", "0.001", "0", "0"}});
+  const String unit = FormatReal(1.0 / unitsPerEm, 9);
+  values_.try_emplace(FontMatrix, Value{.texts = {unit, "0", "0", unit, "0", "0"}});
   values_.try_emplace(FontBBox, Value{.numbers = Vector<DictNumber>(4, 0)});
 }
 

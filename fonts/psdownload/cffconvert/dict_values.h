@@ -22,7 +22,7 @@ class DictValues {
   // A key that is there already keeps its value. As on the screen, an entry with a wrong number of
   // operands is passed over.
   void Parse(platform::ByteView dict);
-  void ApplyDefaults();
+  void ApplyDefaults(int32_t unitsPerEm = 1000);
 
   bool Has(CffKey key) const { return values_.contains(key); }
   size_t CountPresent(std::span<const CffKey> keys) const;

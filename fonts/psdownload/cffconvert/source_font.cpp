@@ -44,7 +44,9 @@ Vector<String> ConcatMatrixTexts(std::span<const String> first, std::span<const 
 
 }  // namespace
 
-SourceFont::SourceFont(platform::ByteView cff, const CffConvOptions& options) : set(cff) {
+SourceFont::SourceFont(platform::ByteView cff, const CffConvOptions& options)
+    : set(cff), advances(options.advances) {
+  constexpr double kSameUnits = 1e-4;
   if (options.fontIndex >= set->names.Count()) CffConvFail(CffConvFault::NoSuchFont);
   const std::string_view ownName = set->names.Text(options.fontIndex);
   name = options.fontName.empty() ? ownName : options.fontName;
@@ -70,16 +72,18 @@ SourceFont::SourceFont(platform::ByteView cff, const CffConvOptions& options) : 
   if (cidKeyed) {
     cidValues = std::move(top);
     ReadFDArray();
-    FinishCIDFont();
+    FinishCIDFont(options.unitsPerEm);
   } else {
     dicts.emplace_back().values = std::move(top);
     ReadPrivateDict(dicts[0]);
-    dicts[0].values.ApplyDefaults();
+    dicts[0].values.ApplyDefaults(options.unitsPerEm);
     glyphsByName.reserve(glyphCount);
     for (uint32_t glyph = 0; glyph < glyphCount; ++glyph)
       glyphsByName.emplace(StringForSID(charset[glyph]), glyph);
   }
-  for (const SourceFontDict& dict : dicts) {
+  for (SourceFontDict& dict : dicts) {
+    const double unitsPerEm = 1 / MatrixValue(dict.values.Texts(CffKey::FontMatrix), 0);
+    dict.hasUnitsOfTable = std::abs(unitsPerEm / options.unitsPerEm - 1) < kSameUnits;
     const size_t masters = dict.values.BlendMasters();
     if (masters != 0 && masters != Masters()) CffConvFail(CffConvFault::WrongMasterCount);
   }
@@ -101,7 +105,7 @@ SourceFont::SourceFont(const CIDFontSupplier& fontSupplier, const CffConvOptions
     dict.suppliedSubrs = supplied.subrs;
   }
   if (!cidValues.Has(CffKey::ROS)) CffConvFail(CffConvFault::NotForThisFont);
-  FinishCIDFont();
+  FinishCIDFont(options.unitsPerEm);
 }
 
 void SourceFont::ApplyXUIDRule(DictValues& values, const CffConvOptions& options) {
@@ -140,7 +144,7 @@ void SourceFont::ReadFDArray() {
 
 // The CIDFont is written without a matrix of its own, so its font dictionaries take that up. Some
 // fonts state the em's size in both places; as on the screen, it counts once.
-void SourceFont::FinishCIDFont() {
+void SourceFont::FinishCIDFont(int32_t unitsPerEm) {
   const auto outer = cidValues.Texts(CffKey::FontMatrix);
   for (SourceFontDict& dict : dicts) {
     const auto inner = dict.values.Texts(CffKey::FontMatrix);
@@ -149,13 +153,21 @@ void SourceFont::FinishCIDFont() {
     } else if (!outer.empty() && !(ScalesToEm(inner) && ScalesToEm(outer))) {
       dict.values.SetTexts(CffKey::FontMatrix, ConcatMatrixTexts(inner, outer));
     }
-    dict.values.ApplyDefaults();
+    dict.values.ApplyDefaults(unitsPerEm);
   }
   cidValues.ApplyDefaults();
   // A printer refuses the CIDs from CIDCount on, and many fonts leave that key to its default.
   const int32_t needed = std::ranges::max(charset) + 1;
   cidValues.SetIntegers(CffKey::CIDCount, {std::clamp<int32_t>(cidValues.Integer(CffKey::CIDCount),
                                                                needed, kMaxGlyphs)});
+}
+
+std::optional<Fixed> SourceFont::AdvanceInTable(size_t glyph) const {
+  if (!advances || advances->Empty() || IsMultipleMaster() ||
+      !dicts[DictNumberOf(glyph)].hasUnitsOfTable) {
+    return std::nullopt;
+  }
+  return IntToFixed(advances->Advance(glyph));
 }
 
 std::string_view SourceFont::StringForSID(uint32_t sid) const {

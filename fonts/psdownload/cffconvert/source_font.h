@@ -18,6 +18,7 @@ struct SourceFontDict {
   DictValues values;  // of a name-keyed font, the Top DICT's too
   CffIndex subrs;
   const IndexBuilder* suppliedSubrs = nullptr;
+  bool hasUnitsOfTable = false;  // its glyphs are measured as those in CffConvOptions::advances
 };
 
 struct SourceFont {
@@ -29,6 +30,8 @@ struct SourceFont {
   size_t Masters() const { return std::max<size_t>(design.weights.size(), 1); }
   uint8_t DictNumberOf(size_t glyph) const { return cidKeyed ? fdSelect[glyph] : 0; }
 
+  // Nothing where the charstring's width counts.
+  std::optional<Fixed> AdvanceInTable(size_t glyph) const;
   std::string_view StringForSID(uint32_t sid) const;
   String GlyphName(size_t glyph, std::string_view given = {}) const;
   std::optional<uint32_t> GlyphByName(std::string_view glyphName) const;
@@ -42,6 +45,7 @@ struct SourceFont {
   DictValues cidValues;
   Vector<SourceFontDict> dicts;
 
+  const AdvanceTable* advances = nullptr;
   size_t glyphCount = 0;
   CffIndex charStrings;
   Vector<uint16_t> charset;
@@ -54,7 +58,7 @@ struct SourceFont {
  private:
   void ReadPrivateDict(SourceFontDict& dict) const;
   void ReadFDArray();
-  void FinishCIDFont();
+  void FinishCIDFont(int32_t unitsPerEm);
   void ApplyXUIDRule(DictValues& values, const CffConvOptions& options);
 };
 

@@ -59,8 +59,15 @@ inline void PutType1Number(Bytes& out, Fixed value) {
 template <size_t kLanes>
 class Type2Converter {
  public:
-  Type2Converter(ConversionContext& context, const SourceFontDict& dict, bool isGlyph, Bytes& out)
-      : context_(context), font_(context.font), dict_(dict), isGlyph_(isGlyph), out_(&out) {}
+  // `advance` replaces the charstring's.
+  Type2Converter(ConversionContext& context, const SourceFontDict& dict, bool isGlyph, Bytes& out,
+                 std::optional<Fixed> advance)
+      : context_(context),
+        font_(context.font),
+        dict_(dict),
+        isGlyph_(isGlyph),
+        out_(&out),
+        advance_(advance) {}
 
   AccentCodes Convert(ByteView charstring) {
     Run(charstring, 0);
@@ -181,7 +188,7 @@ class Type2Converter {
       width = stack_[0] + dict_.values.Number(CffKey::NominalWidthX);
       std::copy(stack_ + 1, stack_ + count_--, stack_);
     }
-    if (isGlyph_) Emit(Hsbw, Value(0), width);
+    if (isGlyph_) Emit(Hsbw, Value(0), advance_ ? Value(*advance_) : width);
   }
 
   void EndGlyph() {
@@ -467,6 +474,7 @@ class Type2Converter {
   const SourceFontDict& dict_;
   const bool isGlyph_;  // else a subroutine, which has no width
   Bytes* out_;
+  const std::optional<Fixed> advance_;
 
   Value stack_[kStackLimit];
   size_t count_ = 0;
@@ -485,10 +493,10 @@ class Type2Converter {
 };
 
 AccentCodes Convert(ConversionContext& context, const SourceFontDict& dict, ByteView code,
-                    bool isGlyph, Bytes& out) {
+                    bool isGlyph, Bytes& out, std::optional<Fixed> advance = std::nullopt) {
   if (context.font.IsMultipleMaster())
-    return Type2Converter<kMaxMasters>(context, dict, isGlyph, out).Convert(code);
-  return Type2Converter<1>(context, dict, isGlyph, out).Convert(code);
+    return Type2Converter<kMaxMasters>(context, dict, isGlyph, out, advance).Convert(code);
+  return Type2Converter<1>(context, dict, isGlyph, out, advance).Convert(code);
 }
 
 }  // namespace
@@ -500,7 +508,8 @@ AccentCodes ConvertType2Glyph(ConversionContext& context, size_t glyph, Bytes& o
     ConvertType2Numbers(ByteView(replacement->Program()), out);
     return std::nullopt;
   }
-  return Convert(context, font.dicts[font.DictNumberOf(glyph)], font.charStrings[glyph], true, out);
+  return Convert(context, font.dicts[font.DictNumberOf(glyph)], font.charStrings[glyph], true, out,
+                 font.AdvanceInTable(glyph));
 }
 
 void ConvertType2Subr(ConversionContext& context, ByteView subr, Bytes& out) {

@@ -25,6 +25,7 @@ using platform::DamagedData;
 
 constexpr size_t kMaxFontDicts = 256;
 constexpr uint8_t kHeaderSize = 4;
+constexpr int32_t kUsualUnitsPerEm = 1000;
 
 void PutEntry(Bytes& dict, CffKey key, std::initializer_list<size_t> values) {
   for (size_t value : values) CffEncodeInt(dict, static_cast<int32_t>(value));
@@ -225,6 +226,9 @@ class CFFBuilder {
         case SyntheticBase:
         case Packed:
           throw DamagedData();
+        case FontMatrix:
+          hasMatrix_ = true;
+          [[fallthrough]];
         default:
           CopyEntry(dict, dict.Key() == FontMatrix && makeCID_ ? font.entries : out);
       }
@@ -349,6 +353,12 @@ class CFFBuilder {
       const uint16_t old = charset_[glyph.source];
       ids.push_back(makeCID_ ? id : cidSource_ ? old : SIDOf(set_.StringForSID(old)));
     }
+    if (!hasMatrix_ && request_.unitsPerEm != kUsualUnitsPerEm) {
+      Bytes& dict = makeCID_ ? dicts_[0].entries : top_;
+      const double unit = 1.0 / request_.unitsPerEm;
+      for (double value : {unit, 0.0, 0.0, unit, 0.0, 0.0}) DictPutReal(dict, value, 9);
+      PutOperator(dict, CffKey::FontMatrix);
+    }
     if (!makeCID_ && !cidSource_) return MakeNameKeyedTables(ids);
     newCharset_ = EncodeCharset(ids);
     newFDSelect_ = EncodeFDSelect(dicts);
@@ -359,7 +369,7 @@ class CFFBuilder {
     top_.insert(top_.begin(), keyed.begin(), keyed.end());
   }
 
-  // A predefined charset stays as long as it fits, a predefined encoding always.
+  // A predefined charset stays as long as it fits, a predefined encoding unless codes are given.
   void MakeNameKeyedTables(std::span<const uint16_t> sids) {
     const size_t charset = offsets_[CffKey::Charset], encoding = offsets_[CffKey::Encoding];
     if (MatchPredefinedCharset(sids) != charset) {
@@ -367,7 +377,7 @@ class CFFBuilder {
     } else if (charset != 0) {
       PutEntry(top_, CffKey::Charset, {charset});
     }
-    if (encoding < kPredefinedEncodingCount) {
+    if (encoding < kPredefinedEncodingCount && request_.codes.empty()) {
       if (encoding != kStandardEncodingID) PutEntry(top_, CffKey::Encoding, {encoding});
       return;
     }
@@ -376,6 +386,10 @@ class CFFBuilder {
       const std::string_view name = set_.StringForSID(sid);
       const auto kept = sids_.find(name);
       sid = FindStandardString(name).value_or(kept == sids_.end() ? 0 : kept->second);
+    }
+    for (size_t i = 0; i < std::min(request_.codes.size(), request_.glyphs.size()); ++i) {
+      if (request_.codes[i] < sidByCode.size())
+        sidByCode[request_.codes[i]] = SIDOf(set_.StringForSID(charset_[request_.glyphs[i]]));
     }
     newEncoding_ = EncodeEncoding(sidByCode, sids);
   }
@@ -431,7 +445,7 @@ class CFFBuilder {
 
   const CffSubsetRequest& request_;
   const CffFontSet set_;
-  bool cidSource_ = false, makeCID_ = false, multipleMaster_ = false;
+  bool cidSource_ = false, makeCID_ = false, multipleMaster_ = false, hasMatrix_ = false;
   Map<CffKey, size_t> offsets_;
   CffIndex charStrings_, fdArray_;
   Vector<uint16_t> charset_;

@@ -157,7 +157,9 @@ CffConvOptions PrinterOptions(const DownloadClient& client, const FontRequest& r
 
 CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fontName,
                                 std::string_view encodingText) {
-  return {.uniqueIDMode = record.uniqueIDMode,
+  return {.unitsPerEm = record.unitsPerEm,
+          .advances = record.advances,
+          .uniqueIDMode = record.uniqueIDMode,
           .uniqueID = record.uniqueID,
           .perGlyph = record.perGlyph,
           .fsType = record.fsType,

@@ -43,6 +43,8 @@ class ConvertedFontState final : public DownloadFontState {
     if (record_.cidSubsetByNames) request.glyphNames = glyphs.names;
     if (record_.designVector) request.designVector = *record_.designVector;
     request.glyphsAreCIDs = record_.idsAreCIDs;
+    request.codes = glyphs.codes;
+    request.unitsPerEm = record_.unitsPerEm;
     return CFFBuilderSubset(request);
   }
 

@@ -7,6 +7,7 @@
 #include "cff_font_set.h"
 #include "font_compiler.h"
 #include "ps_font_record.h"
+#include "standard_strings.h"
 #include "test_charstrings.h"
 #include "test_host_memory.h"
 #include "test_printer.h"
@@ -423,6 +424,23 @@ TEST(ConvertedDownload, RecompilesCffFonts) {
     ASSERT_EQ(download.Send({5, 1, 2, 3, 4}), Success);
     ExpectSameGlyphs(CffGlyphs(download.job.text), CffGlyphs(download.program), 6);
   }
+}
+
+TEST(ConvertedDownload, ASubsetHasTheCodesThatWereAskedFor) {
+  const std::string source = Compiled(ReadFontFile("features.pfa"));
+  Download download(CffSubset, source);
+  const uint32_t b = CffConverter(ByteView(source), {}).GlyphByName("B").value();
+  ASSERT_EQ(download.Send({b}, {}, {200}), Success);
+  const CffFontSet set{ByteView(download.job.text)};
+  size_t offset = 0;
+  for (CffDictReader dict(set.topDicts[0]); dict.Next();) {
+    if (dict.Key() == CffKey::Encoding) offset = dict.Operand(0).Unsigned();
+  }
+  const uint16_t sid = FindStandardString("B").value();
+  const std::array<uint16_t, 256> sids =
+      ReadCffEncoding(set.data, offset, std::array{uint16_t{0}, sid});
+  EXPECT_EQ(sids[200], sid);
+  EXPECT_EQ(sids['B'], sid);
 }
 
 TEST(ConvertedDownload, AnInstanceGoesThroughTheBuilder) {

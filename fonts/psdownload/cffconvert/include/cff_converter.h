@@ -16,6 +16,7 @@
 #include "cff_numbers.h"
 #include "download_font.h"
 #include "engine_memory.h"
+#include "metric_tables.h"
 
 namespace kerjet {
 
@@ -25,6 +26,10 @@ struct CffConvOptions {
   static constexpr int kUnencrypted = -1;
 
   size_t fontIndex = 0;
+  int32_t unitsPerEm = 1000;  // of a font without a FontMatrix, as its 'head' table says
+  // Of an OpenType font: as on the screen, they go before the widths in its charstrings. The table
+  // must outlive the converter.
+  const AdvanceTable* advances = nullptr;
   UniqueIDMode uniqueIDMode = UniqueIDMode::Keep;
   int32_t uniqueID = 0;
   // Else all glyphs are converted at once, and hint changes become subroutines.

@@ -21,6 +21,9 @@ struct CffSubsetRequest {
   std::span<const char* const> glyphNames = {};  // with makeCIDKeyed: what each of `glyphs` is
   std::span<const Fixed> designVector = {};      // of a multiple-master font's instance
   bool glyphsAreCIDs = false;  // for a CID-keyed font; CIDs that it lacks are left out
+  // For a name-keyed font: what each of `glyphs` gets in the Encoding, which else stays as it is.
+  std::span<const uint16_t> codes = {};
+  int32_t unitsPerEm = 1000;  // if the font has no FontMatrix
 };
 
 // Throws DamagedData, also for a glyph or name that the font lacks, and std::bad_alloc.

@@ -26,6 +26,8 @@ namespace kerjet {
 
 struct PSFontRecord : FontRequestData {
   platform::ByteView program;  // must outlive the download font
+  int32_t unitsPerEm = 1000;   // these two as in CffConvOptions
+  const AdvanceTable* advances = nullptr;
 
   UniqueIDMode uniqueIDMode = UniqueIDMode::None;
   int32_t uniqueID = 0;
