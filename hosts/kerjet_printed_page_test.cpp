@@ -229,6 +229,14 @@ TEST_F(PrintedPage, AnOpenTypeFontIsAsLargeAndWideAsItsTablesSay) {
   ExpectAsOnScreen(Print());
 }
 
+// The hints of its A throw a corner far away.
+TEST_F(PrintedPage, BitmapsHaveTheShapesOfOutlines) {
+  StartWith({"../coded_fonts/Unsteady.ttf"});
+  BeginPage({false, KJTTDownloadBitmaps, KJPSDownloadDefault, 2});
+  Show(Find("Unsteady"), "AA");
+  ExpectAsOnScreen(Print());
+}
+
 // In 90ms-RKSJ the letters' codes lead to other CIDs than those of this font.
 TEST_F(PrintedPage, ResidentCIDFontsAreShownByTheCodesOfTheirCMaps) {
   StartWith({"cid_type1.ps"});

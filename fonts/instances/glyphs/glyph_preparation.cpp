@@ -237,7 +237,7 @@ void FontInstanceCache::PreparedGlyph::Render(const RasterParameters& raster,
                                               GlyphBitmap& bitmap) const {
   if (isEmpty || isInkless) return bitmap.Clear();
   if (program) {
-    Scaled(program->Scaler().RenderGlyphJob(Job(raster, true), bitmap));
+    Scaled(program->Scaler().RenderGlyphJob(Job(raster, raster.isHinted), bitmap));
   } else {
     RenderSystemGlyph(*systemFace, glyph, Enlarged(matrix, raster.oversampling), bitmap);
   }

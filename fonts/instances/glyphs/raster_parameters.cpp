@@ -5,7 +5,8 @@
 namespace kerjet {
 
 RasterParameters::RasterParameters(RasterMode mode, Fixed size) {
-  if (mode == RasterMode::BiLevel) return;
+  isHinted = mode != RasterMode::BiLevelUnhinted;
+  if (mode == RasterMode::BiLevel || !isHinted) return;
   const bool color = mode == RasterMode::Color || mode == RasterMode::ColorVariant;
   oversampling = color ? 3 : 4;
   depth = color ? 32 : 4;

@@ -80,10 +80,10 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
   // Calls `make` with the font at `units` to the em, which leaves a damaged glyph blank: the job
   // goes on without it. Answers whether the font could be used.
   template <typename Make>
-  bool Scale(uint32_t glyph, int32_t units, Fixed& advance, Make make) {
+  bool Scale(uint32_t glyph, int32_t units, RasterMode mode, Fixed& advance, Make make) {
     try {
       const FixedMatrix matrix = {IntToFixed(units), 0, 0, IntToFixed(units)};
-      const Locked instance = GetFontInst(font_.Font(), &matrix);
+      const Locked instance = GetFontInst(font_.Font(), &matrix, nullptr, mode);
       try {
         make(*instance);
       } catch (const StatusError&) {
@@ -99,19 +99,22 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
 
   bool GetGlyphOutline(uint32_t glyph, GlyphOutline& outline, Fixed& advance) override {
     outline.clear();
-    return Scale(glyph, TrueTypeRecord::kOutlineUnits, advance, [&](FontInstanceCache& instance) {
-      instance.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline);
-    });
+    return Scale(glyph, TrueTypeRecord::kOutlineUnits, RasterMode::BiLevel, advance,
+                 [&](FontInstanceCache& instance) {
+                   instance.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true,
+                                            outline);
+                 });
   }
 
   bool GetGlyphBitmap(uint32_t glyph, GlyphBitmap& bitmap, Fixed& advance) override {
     bitmap.Clear();
-    return Scale(glyph, TrueTypeRecord::kBitmapUnits, advance, [&](FontInstanceCache& instance) {
-      const KJGlyphMap* map = instance.MakeGlyphMap(glyph, 0, NibbleOrder::LowFirst);
-      bitmap.Reset(-map->xOffset, -map->yOffset, map->rowBytes * 8, map->rows);
-      std::copy_n(reinterpret_cast<const uint8_t*>(map + 1), bitmap.bits.size(),
-                  bitmap.bits.begin());
-    });
+    return Scale(glyph, TrueTypeRecord::kBitmapUnits, RasterMode::BiLevelUnhinted, advance,
+                 [&](FontInstanceCache& instance) {
+                   const KJGlyphMap* map = instance.MakeGlyphMap(glyph, 0, NibbleOrder::LowFirst);
+                   bitmap.Reset(-map->xOffset, -map->yOffset, map->rowBytes * 8, map->rows);
+                   std::copy_n(reinterpret_cast<const uint8_t*>(map + 1), bitmap.bits.size(),
+                               bitmap.bits.begin());
+                 });
   }
 
   KJFontInst font_;  // tells when the font has been deleted

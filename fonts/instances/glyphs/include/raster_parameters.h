@@ -12,7 +12,8 @@ enum class RasterMode : int32_t {
   Grey = 1,   // hinted on the device's grid, scanned on one that is four times finer
   Color = 2,  // the same, three times finer, for the three stripes of a screen's pixels
   ColorVariant = 3,
-  GreyFineHints = 4,  // hinted on the finer grid as well
+  GreyFineHints = 4,    // hinted on the finer grid as well
+  BiLevelUnhinted = 5,  // for a printer, which scales the bitmaps to other sizes
 };
 
 // Which half of a byte holds the left one of its two 4-bit pixels.
@@ -37,6 +38,7 @@ struct RasterParameters {
   int phaseCount = 1;    // of positions within a pixel's width
   int oversampling = 1;  // 1, 3 or 4
   int depth = 1;         // bits of a pixel: 1, 4 or 32
+  bool isHinted = true;
   bool hintsFineGrid = false;
 };
 
