@@ -135,8 +135,12 @@ InstallCode CInstallFile::CompareFileVersions(Versions versions) {
   };
   if (age(target) > age(source)) {
     CInstallException newer(InstallCode::TargetNewer, source_, target_);
+    // The usual form leaves out the build, which may be all that differs.
+    const bool isUsualForm =
+        versions == Versions::OfProgram &&
+        FormatVersion(source.version, true) != FormatVersion(target.version, true);
     const auto text = [&](const FileFacts& file) {
-      if (file.hasVersion) return FormatVersion(file.version, versions == Versions::OfProgram);
+      if (file.hasVersion) return FormatVersion(file.version, isUsualForm);
       return target.hasVersion ? "-" : FormatTime(file.changed, file.version);
     };
     newer.firstVersion = text(source);
