@@ -130,8 +130,9 @@ void CSetupApp::RelaunchFromTemp() {
            CopyFile(from, to, mode) == CopyResult::Done;
   };
   if (!copy(ModuleFile(), program, CopyMode::PrivateProgram)) return;
+  const LanguageModules modules(ModuleFile(), kInternalName, false);
   for (const LanguageEntry& language : engine->languages) {
-    const std::string module = LanguageModulePath(ModuleFile(), language.code, false);
+    const std::string module = modules.Path(language.code);
     if (FileExists(module))
       copy(module, LanguageModulePath(program, language.code, false), CopyMode::Plain);
   }

@@ -55,10 +55,10 @@ void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language)
 }
 
 bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::string& code) {
-  CBsrFile module(LanguageModulePath(ModuleFile(), code, false));
+  LanguageModules modules(ModuleFile(), std::string(expectedName), false);
+  CBsrFile module(modules.Path(code));
   try {
-    if (!LanguageModules(ModuleFile(), std::string(expectedName), false).CheckLanguageModule(code))
-      return false;
+    if (!modules.CheckLanguageModule(code)) return false;
     std::string bytes;
     if (!Succeeds([&] { module.Open(FileAccess::Read); }) || !module.Handle().ReadRest(bytes))
       throw CBsrException(kModuleVersionInvalid);

@@ -47,6 +47,11 @@ std::string LanguageModulePath(std::string_view file, std::string_view code, boo
       .append(code);
 }
 
+std::string LanguageModules::Path(std::string_view code) const {
+  return AppendPath(PathPart(file_, kParentFolder),
+                    LanguageModulePath(expectedName_, code, is16Bit_));
+}
+
 bool LanguageModules::CheckLanguageModule(std::string_view code) {
   const std::string module = Path(code);
   if (!FileExists(module)) return false;

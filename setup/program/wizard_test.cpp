@@ -225,7 +225,6 @@ TEST_F(Wizard, KeepsTheFilesOfAFolderThatFollowsOneDeletedByHand) {
 
 TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   fs::copy(MODULE_FOLDER, package);
-  fs::path installed = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
   environment = {"LANG=de_DE.UTF-8"};
   EXPECT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
   EXPECT_THAT(output, HasSubstr("control 1002 enabled\n| < &Zurück\n"));
@@ -234,10 +233,11 @@ TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   EXPECT_THAT(Log(), HasSubstr("successfully finished"));
   Run({"/lus"}, "");
   EXPECT_THAT(output, HasSubstr("&Next >"));
-  program.swap(installed);
+  program = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
   Run({"/R:" + kIdA}, "");
   EXPECT_THAT(output, HasSubstr("Deinstallation"));
-  program.swap(installed);
+  program = package / "MySetup.exe";
+  fs::rename(package / "DORWIN32.EXE", program);
 
   const std::pair<std::string, const char*> cancelButtons[] = {
       {"da", "Annuller"}, {"el", "Άκυρο"},   {"es", "Cancelar"},   {"fr", "Annuler"},

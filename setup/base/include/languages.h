@@ -39,15 +39,14 @@ uint16_t ReadSystemLanguage();
 // The file's path without extension, or its 16-bit sibling's; then ".l" and the code.
 std::string LanguageModulePath(std::string_view file, std::string_view code, bool is16Bit);
 
-// The language modules beside one file, which itself is read once for all of them.
+// The language modules beside one file, which itself is read once for all of them. They go by the
+// name that the file was made with, whatever it is called now.
 class LanguageModules {
  public:
   LanguageModules(std::string file, std::string expectedName, bool is16Bit)
       : file_(std::move(file)), expectedName_(std::move(expectedName)), is16Bit_(is16Bit) {}
 
-  std::string Path(std::string_view code) const {
-    return LanguageModulePath(file_, code, is16Bit_);
-  }
+  std::string Path(std::string_view code) const;
 
   // False when the file has no such module. One that doesn't fit throws CBsrException: its version
   // can't be read, it carries another name than `expectedName`'s, or its version lies outside the
