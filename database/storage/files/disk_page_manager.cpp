@@ -376,11 +376,13 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
   isTailToCut_ = true;
 }
 
-// Header and maps may be damaged, or older than the pages, whose own headers then know better.
+// Header and maps may be damaged, or older than the pages, whose own headers then know better. Maps themselves
+// are needed only where another page is.
 bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
   const auto number = static_cast<size_t>(pageNo);
   if (pageNo >= std::min(newPages_, seenPages_) || header_.version < DatabaseHeader::kOldVersion ||
-      (number < wasFreedHere_.size() && wasFreedHere_[number]))
+      (number < wasFreedHere_.size() && wasFreedHere_[number]) ||
+      freeSpace_.IsFreeSpacePage(static_cast<int32_t>(pageNo)))
     return false;
   std::array<std::byte, PageHeader::kSize> bytes;
   file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));

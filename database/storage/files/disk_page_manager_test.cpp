@@ -118,6 +118,20 @@ TEST(DiskPageManager, NeverGivesAPageTwiceNorAMap) {
   }
 }
 
+TEST(DiskPageManager, AFileWithManyMapsShrinksWhoeverMadeThem) {
+  const TestFile file;
+  Manager manager = Create(file, {}, 8, 256);
+  for (int i = 0; i < 6000; ++i) AddPage(*manager, 'a');
+  manager->ApplyChanges(0);
+  manager.reset();
+  manager = Open(file);
+  for (int32_t page = 10, end = manager->GetPageCount(); page < end; ++page)
+    if (ErrorOf([&] { manager->GetPage(0, page, PageType::Records); }) == 0)
+      manager->RemovePage(0, page);
+  manager->ApplyChanges(0);
+  EXPECT_LT(manager->GetPageCount(), 1000);
+}
+
 TEST(DiskPageManager, FreesAndReusesPages) {
   const TestFile file;
   const Manager manager = Create(file);
