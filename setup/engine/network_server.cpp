@@ -85,7 +85,10 @@ void RewriteServerFiles(const KeyFiles& files) {
 }
 
 void InstallService(const std::string& serverProgram) {
-  WalkService(serverProgram, CBsrService::State::Stopped, true);
+  const auto old = FindService(kServiceName);
+  const bool runs = old && old->state == RunState::Running;
+  WalkService(serverProgram, runs ? CBsrService::State::Running : CBsrService::State::Stopped,
+              true);
 }
 
 void RemoveService(const std::string& serverProgram) {

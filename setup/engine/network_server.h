@@ -22,7 +22,8 @@ void RewriteServerFiles(const KeyFiles& files);
 // The settings that list the HLM files are "File1", "File2" and so on.
 std::string HlmKey(size_t number);
 
-// An installed service is replaced; the new one isn't started.
+// An installed service is replaced. The new one runs if the old one did; else it starts with the
+// machine.
 void InstallService(const std::string& serverProgram);
 // Never fails: a service that can't be stopped ends with the machine's next start.
 void RemoveService(const std::string& serverProgram);

@@ -330,6 +330,18 @@ TEST_F(Silent, RecordsWithoutFoldersAreRemovedUnlessTheInstallationWasFinished) 
   EXPECT_TRUE(HasKey(kUninstallKey + kIdA));
 }
 
+TEST_F(Silent, AServerThatRunsGoesOnServingAfterItsUpdate) {
+  const std::string service = kServices + "\\ZOVAV32";
+  for (uint32_t state : {1u, 4u}) {  // stopped and running
+    Add("ZoVaV32.exe", Versioned(static_cast<int>(10 + state)));
+    ASSERT_EQ(Install(kEverything), 0);
+    EXPECT_EQ(platform::Registry().GetNumber(service, "State"), state);
+    platform::Registry registry;
+    registry.SetNumber(service, "State", 4);
+    ASSERT_FALSE(registry.Flush());
+  }
+}
+
 TEST_F(Silent, AnEventSourceWhoseServiceIsGoneIsRemoved) {
   AddDriversAndTools();
   ASSERT_EQ(Install(kEverything), 0);
