@@ -79,16 +79,21 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
 
 // Leaves only those key files in `keyFiles` that the package has.
 std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(KeyFiles& keyFiles) {
-  const std::string own = PathPart(ModuleFile(), kParentFolder);
+  // The program may be that of another package, or an installed one.
+  const std::string folders[] = {PathPart(options_.configurationFile, kParentFolder),
+                                 PathPart(ModuleFile(), kParentFolder)};
   // Whatever this program is called, the uninstall entry names its copy.
   std::vector<SupportFile> list = {
       {ModuleFile(), AppendPath(options_.installFolder, kSetupFolder, kProgramFile)}};
   const auto addIfAny = [&](const std::string& name, const char* folder) {
-    const std::string source = AppendPath(own, name);
     const std::string target = AppendPath(options_.installFolder, folder, name);
-    const bool exists = FileExists(source);
-    if (exists) list.push_back({source, platform::UpperCase(target)});
-    return exists;
+    for (const std::string& from : folders) {
+      const std::string source = AppendPath(from, name);
+      if (!FileExists(source)) continue;
+      list.push_back({source, platform::UpperCase(target)});
+      return true;
+    }
+    return false;
   };
   for (const LanguageEntry& language : languages) {
     // A removal speaks the language of the installation, also when no program does.

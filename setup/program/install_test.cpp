@@ -701,6 +701,16 @@ TEST_F(Silent, TheServerFindsTheKeyFilesOfEveryPackage) {
   SetText(alpha, "ServerFile", "Z:\\mine\\alpha.key");
   Install();
   EXPECT_EQ(Text(alpha, "ServerFile"), "Z:\\mine\\alpha.key");
+
+  // Also by the program of another package.
+  const fs::path other = machine.Folder() / "other";
+  fs::create_directory(other);
+  fs::rename(program, other / "DORWIN32.EXE");
+  program = other / "DORWIN32.EXE";
+  machine.Write(package / "alpha.key", "new key");
+  Configure("SourcePath=.");
+  EXPECT_EQ(Run({package / "SETUP.INI"}), 0) << Log();
+  EXPECT_EQ(machine.Read(kInstalled / "Server/ALPHA.KEY"), "new key");
 }
 
 TEST_F(Silent, FaultsAreToldOnceWithTheirPlace) {
