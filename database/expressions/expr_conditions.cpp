@@ -6,6 +6,7 @@
 #include "bits_array.h"
 #include "collation.h"
 #include "expression.h"
+#include "field_order.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -88,10 +89,8 @@ int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
       const int64_t value = LoadInteger(column_->Type, bytes);
       return (value > integer_) - (value < integer_);
     }
-    case Quick::Float: {
-      const double value = LoadField<double>(bytes);
-      return (value > float_) - (value < float_);
-    }
+    case Quick::Float:
+      return OrderNumbers(LoadField<double>(bytes), float_);
     case Quick::WideText:
       return CompareWideText(bytes, column_->Size,
                              reinterpret_cast<const std::byte*>(wideText_.data()),

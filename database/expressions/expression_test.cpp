@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "expr_aggregate.h"
 #include "krv_exception.h"
 #include "test_rows.h"
@@ -194,6 +196,9 @@ TEST_F(Expression, AnswersConditions) {
     EXPECT_EQ(MessageOf([&] { EXPECT_EQ(Test(c.text), c.answer) << c.text; }), "no error")
         << c.text;
   }
+  params_.Add().SetAsDouble(NAN);
+  EXPECT_EQ(Test("f = ?"), False);
+  EXPECT_EQ(Test("f < ?"), True) << "as indexes order them";
   const TComparisonOptions filter{.CaseInsensitive = true, .PartialCompare = true};
   EXPECT_EQ(Test("name = 'SM*'", filter), True);
   EXPECT_EQ(Test("name = 'SM'", filter), False);

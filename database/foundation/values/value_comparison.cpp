@@ -14,26 +14,16 @@ namespace krv {
 
 namespace {
 
-// NaN sorts after all numbers: indexes need a total order.
-template <class T>
-int Order(const T& left, const T& right) {
-  const int order = (left > right) - (left < right);
-  if constexpr (std::is_floating_point_v<T>) {
-    if (order == 0 && left != right) return std::isnan(left) - std::isnan(right);
-  }
-  return order;
-}
-
 template <class T>
 int CompareNumbers(const std::byte* left, const std::byte* right, size_t) {
   T a, b;
   std::memcpy(&a, left, sizeof a);
   std::memcpy(&b, right, sizeof b);
-  return Order(a, b);
+  return OrderNumbers(a, b);
 }
 
 int CompareExtended(const std::byte* left, const std::byte* right, size_t) {
-  return Order(LoadExtended(left), LoadExtended(right));
+  return OrderNumbers(LoadExtended(left), LoadExtended(right));
 }
 
 int CompareTruths(const std::byte* left, const std::byte* right, size_t) {
@@ -151,7 +141,8 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
   const auto isWhole = [](BaseType type) {
     return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
   };
-  if (isWhole(type_) && isWhole(other.type_)) return Order(ReadInteger(*this), ReadInteger(other));
+  if (isWhole(type_) && isWhole(other.type_))
+    return OrderNumbers(ReadInteger(*this), ReadInteger(other));
 
   if ((HasNarrowText() && other.HasNarrowText()) || (HasWideText() && other.HasWideText()))
     return CompareTexts(*this, other, ignoreCase, partial);

@@ -2,11 +2,23 @@
 // TKRVVariant.
 #pragma once
 
+#include <cmath>
 #include <cstddef>
+#include <type_traits>
 
 #include "sql_types.h"
 
 namespace krv {
+
+// Two numbers or moments: below 0, 0 or above 0. NaN comes after all numbers: indexes need a total order.
+template <class T>
+int OrderNumbers(const T& left, const T& right) {
+  const int order = (left > right) - (left < right);
+  if constexpr (std::is_floating_point_v<T>) {
+    if (order == 0 && left != right) return std::isnan(left) - std::isnan(right);
+  }
+  return order;
+}
 
 // Compares two fields of one type: below 0, 0 or above 0. Nulls are the caller's business. Of text,
 // no more than `size` bytes are read on either side, which for the cut columns of index keys is
