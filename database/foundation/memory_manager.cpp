@@ -32,7 +32,8 @@ Frame* FrameOf(const std::byte* block) {
   return reinterpret_cast<Frame*>(const_cast<std::byte*>(block) - sizeof(Frame));
 }
 void RequireBlock(const std::byte* block, int32_t nativeError) {
-  if (FrameOf(block)->signature != kHead) throw EKRVException(nativeError, "Invalid pointer");
+  if (!block || FrameOf(block)->signature != kHead)
+    throw EKRVException(nativeError, "Invalid pointer");
 }
 
 }  // namespace

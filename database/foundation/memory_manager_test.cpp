@@ -30,6 +30,8 @@ TEST(MemoryManager, NoticesDamage) {
   block[5] = std::byte{1};
   EXPECT_EQ(ErrorOf([&] { manager.FreeAndNillMem(block); }), 30137);
   EXPECT_EQ(block, nullptr);
+  EXPECT_EQ(ErrorOf([&] { manager.FreeAndNillMem(block); }), 30001);
+  EXPECT_EQ(ErrorOf([&] { manager.ReallocMem(block, 8); }), 30014);
 
   alignas(16) std::byte foreign[64] = {};
   std::byte* pointer = foreign + 32;

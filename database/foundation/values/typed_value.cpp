@@ -242,6 +242,8 @@ std::string TKRVVariant::GetAsString() const {
 }
 
 std::string TKRVVariant::GetLargeObject() const {
+  CheckNotNull();
+  if (!IsBlob() && !HoldsBytes(type_)) return GetAsString();
   if (type_ == BaseType::WideMemo) {
     std::u16string text(size_ / 2, u'\0');
     std::memcpy(text.data(), Bytes(), text.size() * 2);

@@ -181,6 +181,7 @@ TEST(TypedValue, KeepsAllBytesAndRefusesTextBehindAZero) {
 
   TKRVVariant memo = Text(text, Memo);
   EXPECT_EQ(memo.GetAsString(), "a");
+  EXPECT_EQ(Text("Grüße", String).GetLargeObject(), "Grüße");
   for (const BaseType type : {WideMemo, Memo}) {
     memo.ConvertToType(type);
     EXPECT_EQ(memo.GetLargeObject(), text) << BaseTypeToSQLName(type);
