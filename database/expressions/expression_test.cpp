@@ -125,6 +125,7 @@ TEST_F(Expression, ComputesValues) {
       {"TOSTRING([date] FROM 'DY')", "75"},
       {"TOSTRING(CAST('13:05' AS TIME), 'HH24:NN')", "13:05"},
       {"MIMETOBIN('aGVsbG8=')", "hello"},
+      {"MIMETOBIN('')", "<null>"},
       {"flag", "True"},
       {"TRUE", "True"},
       // What follows the value stays.

@@ -343,8 +343,9 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
     throw EKRVException(errors::BinaryTextInvalid, error.what());
   }
   const bool isText = IsPlain(bytes) && bytes.find('\0') == std::string::npos;
-  TKRVVariant value;
-  value.SetData(std::as_bytes(std::span(bytes)), isText ? BaseType::String : BaseType::Blob);
+  TKRVVariant value(BaseType::String);
+  if (!bytes.empty())  // like '', which is NULL
+    value.SetData(std::as_bytes(std::span(bytes)), isText ? BaseType::String : BaseType::Blob);
   return std::make_unique<TKRVExprNodeConst>(std::move(value));
 }
 
