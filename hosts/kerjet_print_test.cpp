@@ -58,6 +58,17 @@ TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 9, 10, 7, 8}));
 }
 
+TEST_F(Printing, AsksForTheMemoryOfLaterGlyphsToo) {
+  PrintJob job(binder, kTextOnly);
+  Show(job, "ab");
+  const size_t before = job.memoryAskedFor;
+  Show(job, "abcd");
+  EXPECT_GE(job.memoryAskedFor, before + 1000);
+  const size_t after = job.memoryAskedFor;
+  Show(job, "dcba");
+  EXPECT_EQ(job.memoryAskedFor, after);
+}
+
 // Else the words and the spaces of all later calls would need different encodings.
 TEST_F(Printing, UnusualGlyphsLeaveCommonCharactersTheirCodes) {
   PrintJob job(binder, kTextOnly);

@@ -21,7 +21,8 @@ StringStream::StringStream() {
 
 const _t_OLMPrintDeviceControllerInterface PrintJob::kMethods = {
     .MakePSVMAvail =
-        [](ZEVContainer* controller, int32_t) {
+        [](ZEVContainer* controller, int32_t bytes) {
+          job->memoryAskedFor += bytes;
           if (!job->isShortOfMemory) return;
           for (const auto& [key, record] : job->resources_) {
             if (record->useCount == 0) record->Purge(record, controller, KJPurgeUndefine);

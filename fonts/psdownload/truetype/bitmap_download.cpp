@@ -9,9 +9,9 @@ namespace kerjet {
 namespace {
 
 constexpr uint32_t kFontVM = 15000;
-constexpr uint32_t kGlyphsVM = 256;  // of all glyphs together, in an estimate
 constexpr size_t kMaxStringSize = 65535;
 constexpr int32_t kEm = TrueTypeRecord::kBitmapUnits;
+constexpr uint32_t kGlyphVM = kEm * kEm / 8;  // in an estimate: an image that fills the em
 
 void WriteBitmapData(const DownloadClient& client, OutputChannel& channel, const Bytes& data) {
   if (!channel.AsciiOnly()) {
@@ -34,8 +34,7 @@ class BitmapDownload final : public TrueTypeDownload {
   using TrueTypeDownload::TrueTypeDownload;
 
   uint32_t EstimateVM(const DownloadFont& font, const GlyphList& glyphs) override {
-    return WithMargin(kGlyphsVM / glyphCount_ * CountUnsent(font, glyphs) +
-                      (IsFirstDownload() ? kFontVM : 0));
+    return WithMargin(CountUnsent(font, glyphs) * kGlyphVM + (IsFirstDownload() ? kFontVM : 0));
   }
 
   void UndefineFont(DownloadFont& font) override {
@@ -94,7 +93,7 @@ class BitmapDownload final : public TrueTypeDownload {
     ChannelFormatLine(font.Channel(), "kj_T3HdrDict /Is2016andT32? get %s", StoreName());
   }
 
-  // Returns the number of pixels. A glyph that can't be rendered is left out.
+  // Returns the size of the image. A glyph that can't be rendered is left out.
   size_t WriteGlyph(const DownloadFont& font, const GlyphList& glyphs, size_t i) {
     const uint32_t glyph = glyphs.ids[i];
     Fixed advance = 0;
@@ -122,7 +121,7 @@ class BitmapDownload final : public TrueTypeDownload {
       WriteBitmapData(font.Client(), channel, data);
     }
     ChannelFormatLine(channel, "Is2016andT32? %s AddT3T32Char", ShownName());
-    return data.size() * 8;
+    return data.size();
   }
 
   String name_;  // of the font that the re-encoded copies were made from

@@ -241,7 +241,7 @@ TEST(TrueTypeDownload, CIDFontTakesNumbersAsNamesAndCanDoWithoutOutlines) {
 TEST(TrueTypeDownload, EstimatesCountOnlyWhatThePrinterLacks) {
   const uint32_t ids[] = {kA, kG, kA};
   for (const auto& [kind, first, later] :
-       {std::tuple(TrueTypeAsType1, 13200u, 600u), std::tuple(Bitmaps, 18000u, 0u)}) {
+       {std::tuple(TrueTypeAsType1, 13200u, 600u), std::tuple(Bitmaps, 21000u, 1500u)}) {
     Download download(kind, kText);
     uint32_t vm;
     ASSERT_EQ(download.font->EstimateDownloadVM({ids}, vm), Success);

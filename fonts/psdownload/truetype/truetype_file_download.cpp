@@ -35,8 +35,8 @@ Bytes MakeOs2Table(const HeadTable& head, const TrueTypeRecord& record) {
   table.insert(table.end(), 16, 0);                 // Unicode ranges
   PutBytes(table, BytesOf("????"));                 // vendor
   put({kRegular, record.firstCode, record.lastCode});
-  put({em, em / 4, em / 10, head.yMax, -head.yMin});  // line metrics
-  put({0, kLatin1, 0, 0});                            // code pages
+  put({em, -em / 4, em / 10, head.yMax, -head.yMin});  // line metrics
+  put({0, kLatin1, 0, 0});                             // code pages
   return table;
 }
 

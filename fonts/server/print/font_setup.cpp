@@ -130,9 +130,10 @@ void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
 
 uint32_t FontGlyphTree::MemoryFor(const Component& component, bool withFont) {
   const uint32_t encoding = NeedsEncoding(component) ? kEncodingVM : 0;
-  if (!withFont) return encoding;
-  const uint32_t font = stream_->EstimateMemory(SendsGlyphsLater() ? GlyphList{component.glyphs}
-                                                                   : GlyphList::WholeFont());
+  if (!withFont && !SendsGlyphsLater()) return encoding;
+  const std::span newGlyphs = std::span(component.glyphs).subspan(component.sentGlyphs);
+  const uint32_t font =
+      stream_->EstimateMemory(SendsGlyphsLater() ? GlyphList{newGlyphs} : GlyphList::WholeFont());
   return encoding + std::min<uint32_t>(font, INT32_MAX);
 }
 

@@ -43,6 +43,7 @@ class PrintJob {
   std::vector<int32_t> fontStatuses;     // as FontResStatusChng was told them
   bool aborted = false;
   bool isShortOfMemory = false;  // whoever asks for room gets that of all records not in use
+  size_t memoryAskedFor = 0;     // in bytes
 
  private:
   PrintJob() = default;
