@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <random>
+#include <span>
 
 #include "color_engine.h"
 #include "test_graphics_manager.h"
@@ -122,6 +123,29 @@ TEST_F(WithoutEngine, SeparationsInAnyOrderMakeAPicture) {
   EXPECT_EQ(OLMPaintInterface.GetType(Keep(NewComposite({plate(0, {1})}))), OLMPaintImage);
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_FALSE(NewComposite({plate(0, {1}), plate(0, {1}), plate(1, {1}), plate(2, {1})}));
+}
+
+// As a viewer does that scrolls.
+TEST_F(WithoutEngine, ASeparatedPageIsDrawnOnItself) {
+  constexpr OLMIntRect kBounds = {0, 0, 1, 4};
+  constexpr OLMMatrix kDown = {1, 0, 0, 1, 0, 1};
+  ZEVContainer *cmyk = NewSpace(OLMFamilyCMYK), *plates[4], *list = nullptr;
+  for (uint32_t ink = 0; ink < 4; ++ink) {
+    ZEVContainer* space = Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, ink, 0));
+    plates[ink] =
+        Keep(OLMNewImageInterface.NewImage(space, &kBounds, 8, NewBuffer(Bytes{10, 20, 30, 40}), 1,
+                                           0, nullptr, nullptr, nullptr, nullptr));
+    if (!list) list = Keep(OLMNewImageListInterface.NewImageList(plates[ink]));
+    OLMImageListInterface.AddImage(list, plates[ink]);
+  }
+  ZEVError* error = nullptr;
+  ZEVContainer* port = Keep(OLMNewRasterPortInterface.NewCompositePort(list, &error));
+  EXPECT_FALSE(OLMPortInterface.ShadingFill(
+      port, Keep(OLMNewPaintInterface.NewCompositeServer(list, &kDown))));
+  for (ZEVContainer* plate : plates) {
+    const auto* tints = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(plate));
+    EXPECT_THAT(std::span(tints, 4), ElementsAre(10, 10, 20, 30));
+  }
 }
 
 class WithEngine : public Colors {

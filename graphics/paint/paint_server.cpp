@@ -38,6 +38,10 @@ std::optional<RectF> BoundsBefore(FloatMatrix matrix, const RectF& rect) {
                before.bottom + margin};
 }
 
+Ref<PaintServer> PaintServer::WithImages(std::span<const Ref<ImageObj>>) const {
+  throw OLMInternalException();
+}
+
 void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
 
 void PaintServer::DrawCells(const FloatMatrix&, BasePort&, const Rect16&) {

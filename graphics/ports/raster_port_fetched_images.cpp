@@ -88,10 +88,11 @@ constexpr double kMostBytes = 0x4000000;
 
 }  // namespace
 
-// Whether an image lies in the memory of the devices that are painted on now.
+// Whether an image lies in the memory of the port's devices. The end of a group paints on those around it.
 bool RasterPort::IsOnPage(const ImageObj& image) {
-  for (int i = 0; const RasDev* device = NthDevice(i, groupDepth_); ++i)
-    if (device->SharesMemoryWith(image)) return true;
+  for (int level = 0; level <= groupDepth_; ++level)
+    for (int i = 0; const RasDev* device = NthDevice(i, level); ++i)
+      if (device->SharesMemoryWith(image)) return true;
   return false;
 }
 
@@ -100,6 +101,21 @@ const ImagePaintServer* RasterPort::UnfetchedPaint(const IRasterPaint& paint) {
   if (!paint.Paint() || paint.Paint()->Kind() != PaintKind::Image) return nullptr;
   const auto* server = static_cast<const ImagePaintServer*>(paint.Paint().get());
   return server->Image()->IsVirtual() || IsOnPage(*server->Image()) ? server : nullptr;
+}
+
+// A composite of images, over copies of those that lie on the page.
+IRasterPaint RasterPort::WithoutPage(const IRasterPaint& composite) {
+  Vector<Ref<ImageObj>> images;
+  bool isOnPage = false;
+  for (const Ref<PaintServer>& member : composite.Paint()->Members()) {
+    Ref<ImageObj> image = static_cast<const ImagePaintServer&>(*member).Image();
+    if (IsOnPage(*image)) {
+      image = image->WithCopyOfRows(image->Bounds().top, image->Bounds().bottom);
+      isOnPage = true;
+    }
+    images.push_back(std::move(image));
+  }
+  return isOnPage ? IRasterPaint(composite.Paint()->WithImages(images)) : composite;
 }
 
 // An image with those pixels that lie in `needed`; null when a client has none. `tiles` gets those of a
@@ -184,6 +200,8 @@ void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16
     if (image->IsVirtual() && HaveGaps(tiles, needed))
       shape = (cut = CutToTiles(run, tiles, toDevice)).get();
     paint.color = WithPixels(*color, std::move(pixels));
+  } else if (paint.color.Paint() && paint.color.Paint()->Kind() == PaintKind::CompositeOfImages) {
+    paint.color = WithoutPage(paint.color);
   }
   if (!FetchSoftMasks(paint, area)) return;
   const CursorGuard cursor(*this, groupDepth_, area);

@@ -54,6 +54,14 @@ TEST(RasterPort, DrawsAPageOnItself) {
         port.Rect(0, 0, kSide, kSide);
         port.Fill();
       },
+      [](RasterPort& port, const Ref<ImageObj>& image, const FloatMatrix& matrix) {
+        if (image->GetColorSpace()->GetFamily() != ColorFamily::Gray) return;
+        port.SetAlphaServer(New<ImagePaintServer>(image, matrix, 0), {}, false);
+        port.StartTransparencyGroup({0, 0, kSide, kSide}, {}, 0);
+        port.Rect(0, 0, kSide, kSide);
+        port.Fill();
+        port.EndTransparencyGroup();
+      },
   };
   for (const Format& format : kFormats) {
     for (const FloatMatrix& matrix : kMatrices) {

@@ -22,6 +22,9 @@ class CompositePaintServer : public PaintServer {
   void AddMember(Ref<PaintServer> paint);
 
   std::span<const Ref<PaintServer>> Members() const override { return members_; }
+  Ref<PaintServer> WithImages(std::span<const Ref<ImageObj>> images) const override {
+    return New<CompositePaintServer>(images, Matrix());
+  }
   bool HasAlpha() const override { return members_.front()->HasAlpha(); }
   // ColorRevision() when the space was made, with the profiles of its inks.
   uint32_t Revision() const { return revision_; }

@@ -13,6 +13,7 @@ namespace olm {
 
 class BasePort;
 class ContentDigest;
+class ImageObj;
 class RasterPaintServer;
 
 enum class PaintKind : int32_t {
@@ -82,6 +83,8 @@ class PaintServer : public OLMObject {
   virtual void AddContent(ContentDigest& digest) const;
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
+  // A composite of images over others, in the order of its members. OLMInternalException for other paints.
+  virtual Ref<PaintServer> WithImages(std::span<const Ref<ImageObj>> images) const;
 
   // The twin that makes pixels of this paint; IRasterPaint keeps both alive. OLMInternalException
   // for paints that cannot be rasterised.

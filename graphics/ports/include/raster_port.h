@@ -203,6 +203,7 @@ class RasterPort : public GStatePort {
   // Fetches the pixels of soft masks. False when nothing is left to paint.
   bool FetchSoftMasks(PaintState& paint, const Rect16& area);
   bool IsOnPage(const ImageObj& image);
+  IRasterPaint WithoutPage(const IRasterPaint& composite);
   const ImagePaintServer* UnfetchedPaint(const IRasterPaint& paint);
   Ref<ImageObj> FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
                             Vector<Rect32>* tiles = nullptr);
