@@ -251,6 +251,16 @@ TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   EXPECT_EQ(*OLMPaintInterface.GetConstantValues(color), gray);
 }
 
+// Also where its tiles are drawn on the page itself.
+TEST_F(Patterns, ACellBeginsInBlack) {
+  for (const int32_t mode : {OLMBlendNormal, OLMBlendMultiply}) {
+    ZEVContainer* cell = NewCell();
+    p.SetBlendingMode(cell, mode);
+    Fill(cell, {0, 0, 1, 1});
+    EXPECT_EQ(Picture(Page(NewPattern(cell, {0, 0, 2, 1}, {2, 1}), 4, 1)), "#.#.");
+  }
+}
+
 TEST_F(Patterns, KeptCellsFollowWhatChanges) {
   ZEVContainer *cell = NewCell(), *page = NewGrayImage(6, 5), *source = NewGrayImage(1, 1);
   Fill(cell, 0, {0, 0, 1, 1});

@@ -146,7 +146,8 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
                                    const Rect16& area) {
   auto* port = dynamic_cast<GStatePort*>(&target);
   if (!port) throw OLMInternalException();
-  if (tiling_.initialColor) port->SetColorServer(tiling_.initialColor, {}, false);
+  port->SetColorServer(tiling_.initialColor ? tiling_.initialColor : GetDefaultColorServer(), {},
+                       false);
   const FloatMatrix toDevice = FloatMatrix::Concat(Matrix(), matrix);
   if (!HasSteps()) {
     const NestedCells nested(1, area);
