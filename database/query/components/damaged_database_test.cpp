@@ -275,6 +275,23 @@ TEST_P(DamagedDatabase, CountsAllRecordsUnderOlderCounters) {
   Run("INSERT INTO a VALUES (512, '')");
   database_.Close();
   EXPECT_EQ(count(), 513);
+  database_.Close();
+
+  Write(content);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("a");
+  table.Open();
+  table.SetRecNo(500);
+  EXPECT_EQ(table.Fields()[0]->AsInteger(), 499);
+  database_.Close();
+
+  Write(content);
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  query.SetSQL("DELETE FROM a");
+  query.ExecSQL();
+  EXPECT_EQ(query.RowsAffected(), 512);
 }
 
 INSTANTIATE_TEST_SUITE_P(Passwords, DamagedDatabase, testing::Values("", "secret"));

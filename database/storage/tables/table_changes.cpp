@@ -103,7 +103,7 @@ void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
 int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
   int64_t count = 0;
   Change(cursor, [&](int32_t session) {
-    count = Records->RecordCount;
+    count = Records->CountRecords(session);
     const int32_t counter = Records->ChangeCounter;
     Indexes->EmptyAllIndexes(session);
     if (Fields.HasBlobFields()) {

@@ -447,7 +447,7 @@ void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
       WhileReading(cursor, errors::SetRecNoTableLocked, [&]() -> std::optional<TKRVRecordID> {
         const int32_t session = cursor.Session->SessionID;
         const int64_t count =
-            cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+            cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->CountRecords(session);
         if (count == 0) return {};
         const int64_t wanted = std::clamp<int64_t>(number, 1, count);
         if (cursor.NeedsRecordBitmap()) return cursor.scan_->SeekRecNo(wanted);
