@@ -135,6 +135,11 @@ TEST_F(Kvxhost, TheClassicCompositeHasTheBackgroundThatIsChosen) {
   }
 }
 
+TEST_F(Kvxhost, TheWindowOpensWithTheSlidersOfItsAlgorithm) {
+  Open("--set Algorithm=1");
+  EXPECT_EQ(Ask("getSliderBank"), std::to_string(10)) << "the matte of the classic keyer";
+}
+
 TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
   Open();
   for (const char* menu : {"softreset", "help"}) {

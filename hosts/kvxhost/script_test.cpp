@@ -97,7 +97,7 @@ TEST_F(Script, OnAGreenBackingRowsKeepTheirColors) {
 }
 
 TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
-  Open("--set More=1 --set SliderBank=12 --set SuspendRendering=1");
+  Open("--set More=1 --set Algorithm=1 --set SliderBank=12 --set SuspendRendering=1");
   EXPECT_EQ(Ask("pack slaves .fmiddle"), ".scrollcfc .fracfc");
   // Answers the rows that fail, and how many there are in all.
   EXPECT_EQ(Ask(R"(apply {{} {
@@ -117,10 +117,18 @@ TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
 
   const struct {
     const char *state, *tab, *bank;
-  } tabs[] = {
-      {"", "md", "1"},  {"", "ss", "6"},  {"", "sdw", "0"},         {"", "cu", "8"},
-      {"", "cc", "7"},  {"", "rsc", "2"}, {"", "fc", "4"},          {"setAlgorithm 1", "md", "10"},
-      {"", "cu", "11"}, {"", "ss", "12"}, {"setMono 3", "md", "5"}, {"", "rsc", "9"}};
+  } tabs[] = {{"setAlgorithm 0", "md", "1"},
+              {"", "ss", "6"},
+              {"", "sdw", "0"},
+              {"", "cu", "8"},
+              {"", "cc", "7"},
+              {"", "rsc", "2"},
+              {"", "fc", "4"},
+              {"setAlgorithm 1", "md", "10"},
+              {"", "cu", "11"},
+              {"", "ss", "12"},
+              {"setMono 3", "md", "5"},
+              {"", "rsc", "9"}};
   for (const auto& [state, tab, bank] : tabs)
     EXPECT_EQ(Ask(std::string(state) + "; ptab" + tab + "_proc; getSliderBank"), bank) << tab;
 

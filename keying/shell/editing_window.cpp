@@ -11,15 +11,12 @@
 #include "guarded.h"
 #include "host_callbacks.h"
 #include "log.h"
+#include "slider_banks.h"
 #include "ui_script.h"
 #include "window_commands.h"
 
 namespace kvx {
 namespace {
-
-// The script's names of the banks, in the order of Bank.
-constexpr const char* kBankNames[kBanks] = {"shad", "mmc", "pmc",  "zc",  "rc",  "mono", "fc",
-                                            "cc",   "cu",  "romo", "cmc", "ccu", "cfc"};
 
 // Keys of the viewer that the start presses.
 constexpr int kFitKey = 'a', kCompactWindowKey = 'F';
@@ -123,8 +120,7 @@ void EditingWindow::Prime() {
   script.Send("key %d 0", kFitKey);
   script.Send("display %d", controls_.GetCurrBuff());
   script.Send("update_thumbs");
-  const int bank = controls_.GetSliderBank();
-  script.Send("flip_down_%s", kBankNames[bank >= 0 && bank < kBanks ? bank : kMatteBank]);
+  ShowBank(controls_.GetSliderBank(), controls_, script);
   if (controls_.GetMiniGUI()) {  // which the command toggles
     controls_.SetMiniGUI(0);
     script.Send("key %d 0", kCompactWindowKey);

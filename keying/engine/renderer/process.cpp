@@ -9,6 +9,7 @@
 #include "passes.h"
 #include "pipeline.h"
 #include "renderer.h"
+#include "slider_banks.h"
 
 namespace kvx {
 namespace {
@@ -29,28 +30,6 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
     if (stale < first.stale) first = {entry, stale};
   }
   return first;
-}
-
-// After a change of the algorithm, or between a coloured backing and another: the open panel may
-// have a counterpart for the new one.
-void OpenCounterpartBank(const ControlTable& controls, const kvxMessenger& window) {
-  struct Panel {
-    Bank bank = kBanks;
-    const char* name = nullptr;
-  };
-  static constexpr struct {
-    Panel main, classic, mono;
-  } kCounterparts[] = {{{kMatteBank, "mmc"}, {kClassicMatteBank, "cmc"}, {kMonoMatteBank, "mono"}},
-                       {{kScreenBank, "pmc"}, {kScreenBank, "pmc"}, {kMonoScreenBank, "romo"}},
-                       {{kSpillBank, "fc"}, {kClassicSpillBank, "cfc"}, {}},
-                       {{kCleanupBank, "cu"}, {kClassicCleanupBank, "ccu"}, {}}};
-  const int open = controls.GetSliderBank();
-  for (const auto& [main, classic, mono] : kCounterparts) {
-    if (open != main.bank && open != classic.bank && open != mono.bank) continue;
-    const bool isMono = mono.name && controls.GetMono();
-    const Panel& wanted = isMono ? mono : controls.IsClassic() ? classic : main;
-    if (open != wanted.bank) window.Send("flip_down_%s", wanted.name);
-  }
 }
 
 // The command that gives the display the cursor of a mouse tool.
@@ -116,9 +95,12 @@ bool kvxRenderer::NeedsWholeFrame(size_t stale) const {
 }
 
 void kvxRenderer::PrepareControls() {
-  if (previous_.IsClassic() != controls_.IsClassic() ||
-      !previous_.GetMono() != !controls_.GetMono())
-    OpenCounterpartBank(controls_, messenger_);
+  // The open panel may have a counterpart for a new algorithm or backing.
+  const int bank = controls_.GetSliderBank();
+  if ((previous_.IsClassic() != controls_.IsClassic() ||
+       !previous_.GetMono() != !controls_.GetMono()) &&
+      CounterpartOf(bank, controls_) != bank)
+    ShowBank(bank, controls_, messenger_);
   if (!controls_.GetScreenCorrect() && controls_.GetShadow()) {
     controls_.SetShadowResume(1);
     controls_.SetShadow(0);

@@ -5,6 +5,7 @@
 #include "control_text.h"
 #include "green_defaults.h"
 #include "log.h"
+#include "slider_banks.h"
 
 namespace kvx {
 
@@ -190,20 +191,18 @@ void WindowOperations::OnCancel() {
 
 void WindowOperations::enableMatte() {
   LogPrintf("inside kvxRenderer::enableMatte");
-  window_.Send(controls_.GetMono()     ? "flip_down_mono"
-               : controls_.IsClassic() ? "flip_down_cmc"
-                                       : "flip_down_mmc");
+  ShowBank(kMatteBank, controls_, window_);
 }
 
 void WindowOperations::EnableClearRegion() {
   controls_.SetScreenCorrect(1);
   controls_.SetClear(1);
-  window_.Send(controls_.GetMono() ? "flip_down_romo" : "flip_down_pmc");
+  ShowBank(kScreenBank, controls_, window_);
 }
 
 void WindowOperations::EnableCleanup() {
   controls_.SetCleanup(1);
-  window_.Send(controls_.IsClassic() ? "flip_down_ccu" : "flip_down_cu");
+  ShowBank(kCleanupBank, controls_, window_);
 }
 
 void WindowOperations::EnableColorConform() {
