@@ -463,7 +463,8 @@ TEST_F(Substitutes, LowercaseShrinksOrBecomesCapitals) {
 
 // By codes of Windows-1252.
 TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
-  constexpr uint8_t kSmallCCedilla = 0xE7, kSmallEAcute = 0xE9, kEAcute = 0xC9, kSharpS = 0xDF;
+  constexpr uint8_t kSmallCCedilla = 0xE7, kSmallEAcute = 0xE9, kEAcute = 0xC9, kSharpS = 0xDF,
+                    kMicroSign = 0xB5;
   StartWith({DejaVu("Sans"), nimbusSans});
   info.xHeight = 400;
   widths['b'] = 650;
@@ -479,6 +480,8 @@ TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
     KJFontDict* capitals = Faux("Capitals", KJFauxAllCapitals);
     EXPECT_EQ(ShapeOf(capitals, kSmallEAcute).right, ShapeOf(capitals, kEAcute).right);
     EXPECT_NEAR(ShapeOf(capitals, 'b').advance, 650, 0.1) << "no width is known for B";
+    for (KJFontDict* each : {capitals, Faux("SmallCapitals", KJFauxSmallCapitals)})
+      EXPECT_EQ(ShapeOf(each, kMicroSign).top, ShapeOf(base, kMicroSign).top);
     KJDeleteFont(context, base);
   }
 }

@@ -82,18 +82,22 @@ Fixed RomanFauxHandler::MeasureLowercaseScale() const {
 }
 
 // Small letters are told by their characters, whatever the format of the font and the encoding of texts.
+// Among capitals the micro sign stays as it is, as in "5 µm", also if the Greek letter shares its glyph.
 void RomanFauxHandler::MarkLowercase() {
+  constexpr char16_t kMicroSign = 0x00B5;
+  const bool makesCapitals = Asks(KJFauxAllCapitals | KJFauxSmallCapitals);
   const auto decoder = GetStringDecoder(Base(), GetPredefinedEncoding(KJEncodingUTF16BigEndian));
   const auto glyphOf = [&](char16_t character) -> FauxGlyphEntry* {
     const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
     const bool isMissing = glyph == 0 || glyph == decoder->NotdefGlyph();
     return isMissing || glyph >= glyphs_.size() ? nullptr : &glyphs_[glyph];
   };
+  const FauxGlyphEntry* const micro = makesCapitals ? glyphOf(kMicroSign) : nullptr;
   for (const auto& [letter, capital] : SmallLetters()) {
     FauxGlyphEntry* small = glyphOf(letter);
-    if (!small) continue;
+    if (!small || small == micro) continue;
     small->isLowercase = true;
-    if (!Asks(KJFauxAllCapitals | KJFauxSmallCapitals) || !capital) continue;
+    if (!makesCapitals || !capital) continue;
     if (const FauxGlyphEntry* drawn = glyphOf(capital)) small->drawn = drawn - glyphs_.data();
   }
 }
