@@ -99,6 +99,18 @@ TEST_F(Printing, APrintersFontWithoutGlyphNamesIsSentAllTheSame) {
   }
 }
 
+TEST_F(Printing, APrintersFontWithoutGlyphNamesIsAskedByCharactersWhereNoneMayBeSent) {
+  Install("../coded_fonts/UnicodeOnly.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  ASSERT_TRUE(font = Find("UnicodeOnly"));
+  PrintJob job(binder, {false, KJTTDownloadNever, KJPSDownloadDefault, 2});
+  job.residentFonts = {"UnicodeOnly"};
+  const std::string text = Show(job, "A");
+  EXPECT_FALSE(job.aborted);
+  EXPECT_EQ(job.fontStatuses.front(), KJFontResident);
+  EXPECT_TRUE(Has(text, "/A ") && Has(text, "(A) sh")) << text;
+}
+
 TEST_F(Printing, SplitsLongStringsAndFullEncodings) {
   PrintJob job(binder, kTextOnly);
   const std::string text = Show(job, std::string(200, 'x'));

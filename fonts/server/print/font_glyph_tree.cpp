@@ -9,6 +9,8 @@
 #include "faux_handler.h"
 #include "font_program.h"
 #include "font_queries.h"
+#include "glyph_names.h"
+#include "string_decoder.h"
 
 namespace kerjet {
 namespace {
@@ -54,11 +56,25 @@ bool BlendsInPrinter(KJFontDict& font) {
   return !font.Has(kFontSyntheticBold) && !font.Has(kFontSyntheticItalic) && BlendedShadowOf(font);
 }
 
-// Whether a printer that has the font may still not know the names by which the job asks for glyphs.
+// A printer that has such a font chooses the names of its glyphs itself, so it is sent if it may be.
 bool LacksGlyphNames(KJFontDict& font) {
   if (font.technology() != Technology::TrueType || IsCompositeInPrinter(font)) return false;
   const Ref<FontProgram> program = GetFontProgram(font);
   return program && program->GlyphNames().empty();
+}
+
+// The names that most printers choose: those of the characters.
+Ref<GlyphNameTable> NamesByCharacter(KJFontDict& font, uint32_t glyphCount) {
+  const auto decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+  auto table = MakeRef<GlyphNameTable>();
+  table->names.resize(glyphCount, String(atom::kNotdef.view()));
+  for (char16_t character = UINT16_MAX; character > 0; --character) {
+    const char* const name = UnicodeToGlyphName(character);
+    if (!name) continue;
+    const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
+    if (glyph != decoder->NotdefGlyph() && glyph < glyphCount) table->names[glyph] = name;
+  }
+  return table;
 }
 
 }  // namespace
@@ -75,7 +91,12 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   if (notdef_ >= glyphCount_) throw StatusError(Status::BadFont);
   uint8_t download = true, keep = false;
   device.Call<&Controller::QueryPrinterRes>("font", downloadName_.c_str(), &download, &keep);
-  mustDownload_ = download || name.identity || LacksGlyphNames(font);
+  mustDownload_ = download || name.identity;
+  if (!mustDownload_ && LacksGlyphNames(font)) {
+    const int32_t setting = device.Call<&Controller::GetTTFontDownload>();
+    mustDownload_ = setting != KJTTDownloadNever;
+    if (!mustDownload_) glyphNames_ = NamesByCharacter(font, glyphCount_);
+  }
   keep_ = keep;
   // An identity tree only supplements another, which may have sent the whole font already.
   incremental_ = name.identity || IsIncremental(font.technology(), glyphCount_, device);

@@ -63,7 +63,7 @@ bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCod
 void FontGlyphTree::OpenFont(const PrintDevice& device) {
   if (mustDownload_) OpenStream(device);
   const bool named = stream_ ? stream_->Kind() != PSFontKind::CID : !composite_;
-  glyphNames_ = named ? PrinterGlyphNames(font_, glyphCount_) : nullptr;
+  if (!glyphNames_ && named) glyphNames_ = PrinterGlyphNames(font_, glyphCount_);
   opened_ = true;
 }
 
