@@ -158,6 +158,26 @@ TEST_F(Glyphs, CharactersThatNobodyShouldSeeTakeNoRoomAndShowNothing) {
   KJDeleteEncoding(arabic);
 }
 
+TEST_F(Glyphs, SpacesThatAFontLacksHaveTheirOwnWidth) {
+  Install("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  KJFontDict* font = Find("NimbusSans-Regular");
+  ASSERT_TRUE(font);
+  const KJMatrix scale = Scale(1000);
+  const auto widthOf = [&](const char* text) {
+    std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+    KJFixedPoint end = {0, 0};
+    KJGetGlyphLocations(font, glyphs.data(), glyphs.size(), &scale, nullptr, &end, false);
+    return Rounded(end.x);
+  };
+  EXPECT_EQ(widthOf(" "), 278);
+  EXPECT_EQ(widthOf("\u2003"), 1000);
+  EXPECT_EQ(widthOf("\u3000"), 1000);
+  EXPECT_EQ(widthOf("\u2009"), 200);
+  EXPECT_EQ(widthOf("\u2007"), widthOf("0"));
+  EXPECT_EQ(widthOf("\u2008"), widthOf("."));
+}
+
 TEST_F(Glyphs, EveryFormatTellsItsKind) {
   ASSERT_TRUE(AddFolder(kDejaVuFolder));
   const struct {

@@ -581,7 +581,8 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
 /* Sets `glyph` in one entry for each code of the text; a code that the font lacks gives .notdef.
  * Joiners, direction marks, variant selectors and the like have their glyphs too, which a font's
  * features may ask for. The `spare` of their entries says that nobody should see them: keep it with
- * the glyph, and they take no room and show nothing. Soft hyphens show in code pages only.
+ * the glyph, and they take no room and show nothing. Soft hyphens show in code pages only. A wide or thin
+ * space that the font lacks has the usual one's glyph, and its own width by the `spare`.
  * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
  * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding, or the CMap that it
  * names isn't there. */

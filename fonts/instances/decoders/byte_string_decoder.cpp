@@ -76,7 +76,7 @@ class ByteStringDecoder final : public FontDecoder {
     }
     for (size_t code = 0; table_ && code < table_->size(); ++code) {
       const uint8_t byte = code;
-      hiddenBytes_[code] = IsHiddenCode({&byte, 1}, (*table_)[code]);
+      hiddenBytes_[code] = BlankOfCode({&byte, 1}, (*table_)[code]) == Blank::Hidden;
     }
   }
 
@@ -86,7 +86,7 @@ class ByteStringDecoder final : public FontDecoder {
       const CodeBytes code = text.first(decoded.used);
       const uint32_t found = GlyphOfCode(code);
       if (found) decoded.glyph = found;
-      decoded.hidden = IsHiddenCode(code, decoded.glyph);
+      decoded.blank = BlankOfCode(code, decoded.glyph);
     }
     return decoded;
   }
@@ -98,7 +98,8 @@ class ByteStringDecoder final : public FontDecoder {
 
   // What a code has been found to be.
   struct KnownCode {
-    bool isKnown = false, hidden = false;
+    bool isKnown = false;
+    Blank blank = Blank::None;
     uint32_t glyph = 0;
   };
 
@@ -363,15 +364,17 @@ class ByteStringDecoder final : public FontDecoder {
                                : GlyphOrSubstitute(CodeRun(CharacterBySystem(code)).Bytes());
   }
 
-  // Whether the glyph is there for a character that nobody should see. The code pages' soft hyphens are
-  // those at the ends of lines, and show.
-  bool IsHiddenCode(CodeBytes code, uint32_t glyph) {
+  // What the glyph is there for. The code pages' soft hyphens are those at the ends of lines, and show.
+  Blank BlankOfCode(CodeBytes code, uint32_t glyph) {
     constexpr char16_t kSoftHyphen = 0x00AD;
     const CodeRun characters = CharactersOf(code);
-    if (characters.Bytes().size() != 2) return false;
+    if (characters.Bytes().size() != 2) return Blank::None;
     const char16_t value = UnitAt(characters.Bytes(), 0, ByteOrder::HighFirst);
-    return IsDefaultIgnorable(value) && value != kSoftHyphen &&
-           (IsMissing(glyph) || glyph == GlyphOfCharacters(characters.Bytes()));
+    const bool isHidden = IsDefaultIgnorable(value) && value != kSoftHyphen;
+    if (!isHidden && SpaceOfOwnWidth(value) == Blank::None) return Blank::None;
+    if (isHidden && IsMissing(glyph)) return Blank::Hidden;
+    const Decoded shown = DecodeCharacters(characters.Bytes());
+    return glyph == shown.glyph ? shown.blank : Blank::None;
   }
 
   CodeRun CharactersByCMap(CodeBytes code) {
@@ -453,10 +456,10 @@ class ByteStringDecoder final : public FontDecoder {
     if (!found.isKnown) {
       uint32_t glyph = GlyphOfCode(code);
       if (!glyph && subtable_) glyph = DecodeByCmap(Code::Head(code));
-      found = {true, IsHiddenCode(code, glyph), glyph};
+      found = {true, BlankOfCode(code, glyph), glyph};
       if (isShort) known.Set16(value, found);
     }
-    return {found.glyph, static_cast<uint32_t>(code.size()), found.hidden};
+    return {found.glyph, static_cast<uint32_t>(code.size()), found.blank};
   }
 
   Decoded CutByCMap(CodeBytes text) { return {0, cmap_->MapCode(text).length}; }

@@ -179,15 +179,15 @@ uint32_t FontDecoder::DecodeByGlyphName(char16_t value) {
   return glyph.value_or(notdefGlyph_);
 }
 
-uint32_t FontDecoder::GlyphOfCharacters(CodeBytes characters) {
-  if (!hasUTF16Decoder_ || characters.empty()) return 0;
+Decoded FontDecoder::DecodeCharacters(CodeBytes characters) {
+  if (!hasUTF16Decoder_ || characters.empty()) return {};
   try {
     const KJEncoding* utf16 = GetPredefinedEncoding(KJEncodingUTF16BigEndian);
     const Decoded decoded = GetStringDecoder(font_, utf16, vertical_)->Decode(characters);
-    return decoded.used == characters.size() ? decoded.glyph : 0;
+    return decoded.used == characters.size() ? decoded : Decoded();
   } catch (const StatusError&) {
     hasUTF16Decoder_ = false;
-    return 0;
+    return {};
   }
 }
 

@@ -96,7 +96,8 @@ class FontDecoder : public StringDecoder {
   uint32_t DecodeByGlyphName(char16_t value);
   // The glyph that the characters have as UTF-16, high byte first; 0 when the font lacks them. It
   // is the last resort of the other decoders: an encoding is only a road to Unicode.
-  uint32_t GlyphOfCharacters(CodeBytes characters);
+  uint32_t GlyphOfCharacters(CodeBytes characters) { return DecodeCharacters(characters).glyph; }
+  Decoded DecodeCharacters(CodeBytes characters);
   bool IsMissing(uint32_t glyph) const { return glyph == 0 || glyph == notdefGlyph_; }
   uint32_t DecodeByCodePageTable(char16_t value);
   uint32_t CIDInFont(uint32_t cid) const { return cid < glyphCount_ ? cid : 0; }

@@ -1,10 +1,10 @@
 // The list of all decoders, and what the room does when fonts and encodings change.
 #include "string_decoder.h"
 
+#include "blank_glyphs.h"
 #include "cmap_choice.h"
 #include "engine_observer.h"
 #include "font_decoder.h"
-#include "hidden_glyphs.h"
 #include "translator.h"
 #include "uni_translator.h"
 #include "unicode2_filler.h"
@@ -96,15 +96,16 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count) {
   // What layout or glyph maps left in the entry belongs to its former glyph.
-  const auto put = [&](size_t at, uint32_t glyph, bool hidden) {
+  const auto put = [&](size_t at, uint32_t glyph, Blank blank) {
     entries[at].glyph = glyph;
-    entries[at].spare = hidden ? HiddenGlyphMark(glyph) : nullptr;
+    entries[at].spare = BlankGlyphMark(blank, glyph);
   };
   const Locked<StringDecoder> decoder = GetStringDecoder(font, encoding, vertical);
   if (const GlyphTable* table = decoder->CodeTable()) {
     count = text.size();
     if (count > entries.size()) return Status::TooSmall;
-    for (size_t i = 0; i < count; ++i) put(i, (*table)[text[i]], decoder->HidesByte(text[i]));
+    for (size_t i = 0; i < count; ++i)
+      put(i, (*table)[text[i]], decoder->HidesByte(text[i]) ? Blank::Hidden : Blank::None);
     return Status::Ok;
   }
 
@@ -117,7 +118,7 @@ Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding,
       continue;
     }
     const Decoded decoded = decoder->Decode(text);
-    if (found < entries.size()) put(found, decoded.glyph, decoded.hidden);
+    if (found < entries.size()) put(found, decoded.glyph, decoded.blank);
     ++found;
     text = text.subspan(decoded.used);
   }

@@ -22,11 +22,11 @@ class Ucs2StringDecoder final : public FontDecoder {
     if (text.size() < 2) return {};
     const char16_t value = UnitAt(text, 0, order_);
     const uint32_t glyph = (this->*decode_)(value);
-    const bool hidden = IsDefaultIgnorable(value);
+    const Blank blank = IsDefaultIgnorable(value) ? Blank::Hidden : Blank::None;
     const bool isSurrogate = value >> 11 == 0xD800 >> 11;
-    if (!IsMissing(glyph) || isSurrogate) return {glyph, 2, hidden};
-    const uint32_t found = GlyphOfCharacters(Code::TwoBytes(value).Bytes());
-    return {found ? found : glyph, 2, hidden};
+    if (!IsMissing(glyph) || isSurrogate) return {glyph, 2, blank};
+    const Decoded found = DecodeCharacters(Code::TwoBytes(value).Bytes());
+    return found.glyph ? Decoded{found.glyph, 2, found.blank} : Decoded{glyph, 2, blank};
   }
 
  private:

@@ -60,8 +60,12 @@ class UniStringDecoder final : public FontDecoder {
     const Cluster cluster = {text.first(length), first, verticalForm};
     uint32_t glyph = IsHighSurrogate(first) ? DecodePair(cluster) : 0;
     if (!glyph) glyph = (this->*decode_)(cluster);
-    if (IsMissing(glyph) && cluster.IsOneUnit()) glyph = DecodeUsualForm(first, glyph);
-    return {glyph, static_cast<uint32_t>(length), IsDefaultIgnorable(CharacterOf(cluster))};
+    Blank blank = IsDefaultIgnorable(CharacterOf(cluster)) ? Blank::Hidden : Blank::None;
+    if (IsMissing(glyph) && cluster.IsOneUnit()) {
+      glyph = DecodeUsualForm(first, glyph);
+      if (!IsMissing(glyph)) blank = SpaceOfOwnWidth(first);
+    }
+    return {glyph, static_cast<uint32_t>(length), blank};
   }
 
   bool UsesCMap() const override { return FontDecoder::UsesCMap() || codePageCMap_; }

@@ -38,6 +38,8 @@ bool Contains(std::span<const CharacterRange> ranges, char16_t character) {
   return range != ranges.end() && range->first <= character;
 }
 
+}  // namespace
+
 std::optional<uint32_t> GlyphOfCharacter(KJFontDict& font, char16_t character) try {
   const uint8_t code[] = {uint8_t(character >> 8), uint8_t(character)};
   const uint32_t glyph =
@@ -48,8 +50,6 @@ std::optional<uint32_t> GlyphOfCharacter(KJFontDict& font, char16_t character) t
 } catch (const StatusError&) {
   return std::nullopt;
 }
-
-}  // namespace
 
 std::optional<FixedBox> GetCharBBox(KJFontDict& font, char16_t character) try {
   const auto glyph = GlyphOfCharacter(font, character);

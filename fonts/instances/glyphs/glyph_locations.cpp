@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "char_measures.h"
+
 namespace kerjet {
 namespace {
 
@@ -20,11 +22,20 @@ void Move(KJGlyphEntry& entry, FixedPoint by) {
 
 GlyphAdvances::GlyphAdvances(KJFontDict& font, const FixedMatrix* matrix, const Fixed* design,
                              Direction direction, bool hinted, RasterMode mode)
-    : direction_(direction) {
+    : matrix_(matrix ? *matrix : kIdentityMatrix), direction_(direction) {
   hinted = hinted && matrix && direction == Direction::Horizontal && mode == RasterMode::BiLevel &&
            SuitsHintedAdvances(font, *matrix);
   instance_ = GetFontInst(font, hinted ? matrix : nullptr, design);
-  rest_ = matrix && !hinted ? *matrix : kIdentityMatrix;
+  rest_ = hinted ? kIdentityMatrix : matrix_;
+}
+
+FixedPoint GlyphAdvances::AdvanceOf(Blank blank) {
+  if (const char16_t model = ModelOf(blank)) {
+    if (const auto glyph = GlyphOfCharacter(*instance_->Key().font, model)) return (*this)(*glyph);
+  }
+  const Fixed width = WidthOf(blank);
+  const bool isVertical = direction_ == Direction::Vertical;
+  return FixedDTransform(isVertical ? FixedPoint{0, width} : FixedPoint{width, 0}, matrix_);
 }
 
 void GlyphAdvances::ComputeGlyphLocations(std::span<KJGlyphEntry> glyphs, FixedPoint& position) {

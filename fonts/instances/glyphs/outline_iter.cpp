@@ -1,6 +1,6 @@
 #include "outline_iter.h"
 
-#include "hidden_glyphs.h"
+#include "blank_glyphs.h"
 
 namespace kerjet {
 namespace {
@@ -59,7 +59,7 @@ bool KJOutlineIter::LoadGlyph() {
 
   nextPoint_ = 0;
   try {
-    if (IsHidden(entry)) {
+    if (IsBlank(entry)) {
       outline_.clear();
     } else {
       instance->GetGlyphOutline(entry.glyph, options_.hinted, options_.allowOutlineless, outline_);

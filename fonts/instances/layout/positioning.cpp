@@ -17,7 +17,7 @@
 #include <bit>
 #include <cmath>
 
-#include "hidden_glyphs.h"
+#include "blank_glyphs.h"
 #include "layout_run.h"
 #include "opentype_layout.h"
 
@@ -86,7 +86,7 @@ class PositioningRun final : public LayoutRun {
         unitsPerEm_(table.Program().UnitsPerEm()),
         size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
     // Nobody sees a soft hyphen or a joiner, so its neighbours stand side by side.
-    for (size_t i = 0; i < run.size(); ++i) glyphs_[i].isSkipped = IsHidden(run[i]);
+    for (size_t i = 0; i < run.size(); ++i) glyphs_[i].isSkipped = BlankOf(run[i]) == Blank::Hidden;
     for (size_t i = 1; i < run.size(); ++i) {
       const auto isMark = [&](size_t at) { return glyphs_[at].classFlag == kMarkGlyph; };
       const bool isLater = glyphs_[i - 1].place.follows && i > 1 && !isMark(i - 2);

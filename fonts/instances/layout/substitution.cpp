@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "hidden_glyphs.h"
+#include "blank_glyphs.h"
 #include "layout_run.h"
 #include "opentype_layout.h"
 #include "string_decoder.h"
@@ -235,7 +235,7 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
     run[i] = before[glyphs[i].origin];
     // An id that the font lacks has no index of its own, and stays as it came.
     const bool isOther = glyphs[i].glyph != program.IndexOfGlyph(run[i].glyph);
-    if (!isOther && IsHidden(run[i])) continue;
+    if (!isOther && IsBlank(run[i])) continue;
     if (isOther) run[i].glyph = program.GlyphOfIndex(glyphs[i].glyph);
     run[i].spare = SpareOfPlace(glyphs[i].place, glyphs[i].glyph);
   }

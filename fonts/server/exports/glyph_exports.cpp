@@ -48,7 +48,7 @@ void MakeMaps(FontInstanceCache& instance, std::span<KJGlyphEntry> glyphs) {
   size_t made = 0;
   std::exception_ptr failure;
   for (KJGlyphEntry& entry : glyphs) {
-    if (IsHidden(entry)) {
+    if (IsBlank(entry)) {
       ++made;
       continue;
     }

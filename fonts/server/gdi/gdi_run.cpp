@@ -10,9 +10,9 @@
 #include <numbers>
 #include <optional>
 
+#include "blank_glyphs.h"
 #include "code_pages.h"
 #include "gdi_codes.h"
-#include "hidden_glyphs.h"
 #include "win_font_cache.h"
 
 namespace kerjet {
@@ -92,7 +92,7 @@ class GDIRun {
     buffers_.placements.clear();
     FauxHandler* faux = geometry_.Font().GetFauxHandler<FauxHandler>();
     for (size_t i = 0; i < geometry_.Glyphs().size(); ++i) {
-      if (IsHidden(geometry_.Glyphs()[i])) continue;
+      if (IsBlank(geometry_.Glyphs()[i])) continue;
       const uint32_t glyph = geometry_.Glyphs()[i].glyph;
       const auto scale = faux ? PlainScale(*faux, glyph) : kFixedOne;
       const auto character = codes.GlyphToGDICode(faux ? faux->FauxGlyphMap(glyph) : glyph);

@@ -11,9 +11,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "blank_glyphs.h"
 #include "engine_file.h"
 #include "font_server.h"
-#include "hidden_glyphs.h"
 #include "procedure_sets.h"
 #include "ps_font_stream.h"
 #include "run_geometry.h"
@@ -69,7 +69,7 @@ PackedTextRun PlaceAndPack(const OLMTextRun& run, const OLMMatrix& device, Fixed
   const DoublePoint end = geometry.Place(DoublePoint::FromFixed(origin));
   Vector<KJGlyphEntry> glyphs;
   for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
-    if (IsHidden(geometry.Glyphs()[i])) continue;
+    if (IsBlank(geometry.Glyphs()[i])) continue;
     const DoublePoint place = geometry.PlaceOf(i);
     const FixedPoint at = place.Truncated();
     if (place.FitsFixed()) glyphs.push_back({at.x, at.y, geometry.Glyphs()[i].glyph, nullptr});

@@ -120,7 +120,7 @@ class RunMaps {
   // Null without a map. Throws when the glyph's outline may do instead, as for one with a point so
   // far off that no map holds it.
   const KJGlyphMap* Make(const KJGlyphEntry& entry) {
-    if (IsHidden(entry)) return nullptr;
+    if (IsBlank(entry)) return nullptr;
     try {
       const KJGlyphMap* map = instance_.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
       anyFits_ = true;
@@ -192,7 +192,7 @@ Box UniteBounds(const RunGeometry& geometry, const DoubleMatrix& matrix, Measure
   const Locked instance = GetFontInst(geometry.Font(), nullptr, geometry.Design());
   Box all = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
   for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
-    if (IsHidden(geometry.Glyphs()[i])) continue;
+    if (IsBlank(geometry.Glyphs()[i])) continue;
     const Box box =
         MeasureOrNothing([&] { return measure(*instance, geometry.Glyphs()[i].glyph); });
     const DoublePoint at = matrix.TransformPoint(geometry.PlaceOf(i));

@@ -6,6 +6,7 @@
 #include <memory>
 #include <span>
 
+#include "blank_characters.h"
 #include "byte_trie.h"
 #include "byte_view.h"
 #include "code.h"
@@ -38,7 +39,7 @@ Vector<CmapRecord> ReadCmapRecords(platform::ByteView table);
 struct Decoded {
   uint32_t glyph = 0;
   uint32_t used = 1;
-  bool hidden = false;  // its character is one that nobody should see
+  Blank blank = Blank::None;  // a space only where the font lacks it, and another's glyph stands in
 };
 
 // Characters whose glyphs follow one another.

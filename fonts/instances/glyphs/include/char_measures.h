@@ -10,6 +10,9 @@
 
 namespace kerjet {
 
+// Nothing when the font lacks the character.
+std::optional<uint32_t> GlyphOfCharacter(KJFontDict& font, char16_t character);
+
 // In ems; nothing when the font lacks the character or its glyph has no ink.
 std::optional<FixedBox> GetCharBBox(KJFontDict& font, char16_t character);
 

@@ -3,8 +3,8 @@
 
 #include <span>
 
+#include "blank_glyphs.h"
 #include "font_instance_cache.h"
-#include "hidden_glyphs.h"
 
 namespace kerjet {
 
@@ -34,15 +34,19 @@ class GlyphAdvances {
   }
 
   FixedPoint operator()(const KJGlyphEntry& entry) {
-    return IsHidden(entry) ? FixedPoint{} : (*this)(entry.glyph);
+    const Blank blank = BlankOf(entry);
+    return blank == Blank::None ? (*this)(entry.glyph) : AdvanceOf(blank);
   }
 
   // Sets the glyphs' positions from `position` on, and moves that to the end.
   void ComputeGlyphLocations(std::span<KJGlyphEntry> glyphs, FixedPoint& position);
 
  private:
+  FixedPoint AdvanceOf(Blank blank);
+
   Locked<FontInstanceCache> instance_;
-  FixedMatrix rest_;  // what the instance hasn't applied
+  FixedMatrix matrix_;
+  FixedMatrix rest_;  // what the instance hasn't applied of it
   Direction direction_;
 };
 
