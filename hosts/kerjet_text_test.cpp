@@ -219,10 +219,10 @@ TEST_F(FontServer, BoundsHoldAllInkAndLittleMore) {
                                KJFindOrFauxFont(context, "Heavy", &policy, &param, &result)};
   for (KJFontDict* each : fonts) {
     ASSERT_TRUE(font = each);
-    for (const double size : {6.4, 9.0, 13.7, 38.0, 99.0, 110.0, 150.0})
+    for (const double size : {4.57, 6.4, 9.0, 13.7, 38.0, 99.0, 110.0, 150.0})
       for (const double turn : {0.0, 0.6, 1.57, 3.5})
         for (const uint32_t options : {0, +OLMOptionAntiAliasText}) {
-          const OLMTextRun run = Run("Wjf", size);
+          const OLMTextRun run = Run("MWjf", size);
           const auto sine = static_cast<float>(std::sin(turn)),
                      cosine = static_cast<float>(std::cos(turn));
           const OLMMatrix device = {cosine, sine, -sine, cosine, 400.4f, 400.7f};

@@ -222,11 +222,11 @@ class InkMeasure {
   // What the pixels of small glyphs add: hints move edges, those of accents on capitals by two pixels,
   // maps lie on whole pixels, and those of bold glyphs are thickened to the right and downwards.
   Box PixelMargin() const {
-    constexpr double kAccentHints = 2.5, kHints = 1.5, kThickening = 1;
+    constexpr double kHints = 2.5;
     const bool isStroked = LargestEntry({matrix_.a, matrix_.b, 0, 0}) > kLargestSmoothMap;
-    if (!isBold_ || isStroked) return {kAccentHints, kAccentHints, kAccentHints, kAccentHints};
-    const auto thickened = [](Fixed byWidth, Fixed byHeight) {
-      return kHints + kThickening +
+    const auto thickened = [&](Fixed byWidth, Fixed byHeight) {
+      if (!isBold_ || isStroked) return kHints;
+      return kHints +
              kBoldLine * (std::abs(FixedToDouble(byWidth)) + std::abs(FixedToDouble(byHeight)) / 2);
     };
     return {kHints, kHints, thickened(matrix_.a, matrix_.c), thickened(matrix_.b, matrix_.d)};
