@@ -317,6 +317,18 @@ endcmap)");
   for (KJFontDict* font : fonts) EXPECT_TRUE(KJEncodingIsValid(font, encoding));
 }
 
+TEST_F(Codes, ACIDKeyedFontGoesByTheCMapWithoutBeingAskedTo) {
+  StartWith({kNotoFile});
+  KJFontDict* font = Find(kNoto);
+  for (const auto& [cmap, text] :
+       {std::pair("UniJIS-UTF16-H", U(u"日本")), {"EUC-H", "\xC6\xFC\xCB\xDC"}}) {
+    KJEncoding* encoding = KJNewEncoding();
+    ASSERT_TRUE(KJSetCIDEncoding(encoding, cmap, /*useCMap=*/false));
+    EXPECT_EQ(Decode(font, text, encoding), Decode(font, u"日本")) << cmap;
+    KJDeleteEncoding(encoding);
+  }
+}
+
 // The code page has private-use values for characters that came to Unicode later.
 TEST_F(Codes, CharactersOfACMapAreNotPrivate) {
   StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf"});

@@ -367,6 +367,14 @@ CMapObj* GetCMapForEncoding(KJFontDict& font, const KJEncoding& encoding, int32_
   return FindOwnCMap(font, vertical);
 }
 
+bool HasCIDs(const KJFontDict& font) {
+  return font.technology() == Technology::CID || font.technology() == Technology::Rearranged;
+}
+
+bool IsCMapText(const KJEncoding& encoding, const KJFontDict& font) {
+  return encoding.cmapName && (encoding.usesCMap || HasCIDs(font));
+}
+
 CMapObj* FindCMapOfText(KJFontDict& font, const KJEncoding& encoding, bool vertical) {
   int32_t codePage = GetEncodingCodePage(encoding, &font);
   if (codePage == ScriptToCodePage(font.script, CodePageKind::Windows)) codePage = codepage::kNone;

@@ -51,11 +51,9 @@ bool IsPDFDocText(const KJEncoding& encoding) {
 
 // Whether nothing tells what the text's codes mean, since the CMap that would isn't there.
 bool LacksCMap(const KJEncoding& encoding, const KJFontDict& font) {
-  const bool hasCIDs =
-      font.technology() == Technology::CID || font.technology() == Technology::Rearranged;
-  if (!encoding.cmapName || encoding.codePage != kNoCodePage) return false;
-  const bool goesByCMap = hasCIDs || (encoding.usesCMap && !IsIdentityEncoding(encoding));
-  return goesByCMap && !FindCMapObj(encoding.cmapName, font.context);
+  if (!IsCMapText(encoding, font) || encoding.codePage != kNoCodePage) return false;
+  return (HasCIDs(font) || !IsIdentityEncoding(encoding)) &&
+         !FindCMapObj(encoding.cmapName, font.context);
 }
 
 class ByteStringDecoder final : public FontDecoder {
@@ -112,8 +110,8 @@ class ByteStringDecoder final : public FontDecoder {
     // It has the glyphs of codes without a character.
     UseSubtable(CopyCodePageSubtable(font_, characters_.codePage));
     textScript_ = CodePageToScript(characters_.codePage);
-    cmap_ = encoding.usesCMap && encoding.cmapName ? FindCMapObj(encoding.cmapName, font_.context)
-                                                   : FindDefaultCMap(characters_.codePage);
+    cmap_ = IsCMapText(encoding, font_) ? FindCMapObj(encoding.cmapName, font_.context)
+                                        : FindDefaultCMap(characters_.codePage);
     translator_ = NewCMapUnicodeTranslator(cmap_);
     if (!cmap_ && !IsCJKScript(textScript_)) {
       return FillTable([this](uint8_t byte) -> uint32_t {

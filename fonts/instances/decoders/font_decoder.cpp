@@ -44,9 +44,8 @@ bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
 }
 
 bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font) {
-  const Technology technology = font.technology();
-  const bool hasCIDs = technology == Technology::CID || technology == Technology::Rearranged;
-  const bool hasOwnCMaps = hasCIDs || (technology != Technology::Type1 && IsCJKScript(font.script));
+  const bool hasOwnCMaps =
+      HasCIDs(font) || (font.technology() != Technology::Type1 && IsCJKScript(font.script));
   return encoding.usesCMap && encoding.cmapName && !hasOwnCMaps &&
          CharacterSet::OfCMap(FindCMapObj(encoding.cmapName, font.context));
 }

@@ -16,9 +16,7 @@ bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xF
 }  // namespace
 
 CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
-  const bool usesCMap = encoding.usesCMap || font.technology() == Technology::CID ||
-                        font.technology() == Technology::Rearranged;
-  if (encoding.cmapName && usesCMap) return OfCMap(FindCMapObj(encoding.cmapName, font.context));
+  if (IsCMapText(encoding, font)) return OfCMap(FindCMapObj(encoding.cmapName, font.context));
   const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
                         !IsPredefinedEncoding(encoding, KJEncodingFont);
   if (isCustom) return {};

@@ -84,6 +84,11 @@ CMapObj* FindCMapForCodePage(KJFontDict& font, int32_t codePage, bool vertical, 
 CMapObj* GetCMapForEncoding(KJFontDict& font, const KJEncoding& encoding, int32_t codePage,
                             bool vertical);
 
+bool HasCIDs(const KJFontDict& font);  // CID-keyed or rearranged
+// Whether the text is in the codes of the CMap that the encoding names. Fonts without CIDs may be asked to
+// pass over it.
+bool IsCMapText(const KJEncoding& encoding, const KJFontDict& font);
+
 // The CMap that a text in a byte encoding is written in: the one that the encoding names, else that
 // of its code page, else the font's own. Never an identity CMap that the encoding doesn't name.
 CMapObj* FindCMapOfText(KJFontDict& font, const KJEncoding& encoding, bool vertical);
