@@ -102,8 +102,8 @@ constexpr DesignRow kDesigns[] = {
      "raleway ubuntu eurostile geneva akkurat impact haettenschweiler oswald nunito rubik barlow "
      "karla mulish quicksand manrope figtree heebo cantarell oxygen brandon circular graphik "
      "bierstadt grandview seaford skeena tenorite ebrima gadugi leelawadee agencyfb franklin "
-     "archivo cabin dosis titillium exo bebasneue anton syntax meta linbiolinum britannic eras "
-     "dialog itcsymbol zurich bellcentennial microgramma skia seravek dubai comicneue chalkboard",
+     "archivo cabin dosis titillium exo bebasneue anton syntax meta linbiolinum biolinum britannic "
+     "eras dialog itcsymbol zurich bellcentennial microgramma skia seravek dubai comicneue chalkboard",
      {}, kSans},
     {"futura gotham twcen twentiethcentury geometr212 geometr231 geometr415 geometr706",
      kGeometricSans, kSans},
