@@ -48,8 +48,10 @@ TEST(CoverageBands, AreTheRunsPixels) {
     // Corners on quarters, halves or whole pixels, so that edges meet and rectangles occur.
     const float step = std::array{0.25f, 0.5f, 1.0f, 0.01f}[random() % 4];
     const float size = random() % 2 ? 70 : 8;
+    // With few places lines coincide, return and meet in corners.
+    const unsigned places = random() % 2 ? 1000 : 5;
     const auto coordinate = [&] {
-      return std::floor(float(random() % 1000) * size / 1000 / step) * step;
+      return std::floor(float(random() % places) * size / float(places) / step) * step;
     };
     DevicePath path{TransformMatrix()};
     if (random() % 4 == 0) {
@@ -90,6 +92,30 @@ TEST(CoverageBands, AreTheRunsPixels) {
     }
     ASSERT_EQ(picture.pixels, PixelsOf(*visible, kArea)) << i;
     ASSERT_EQ(picture.isRect, run.get()->IsRect() && !visible->IsEmpty()) << i;
+  }
+}
+
+// Lines along the boundary of two rows cover nothing, but may count for what lies around them.
+TEST(CoverageBands, OfSmallShapesWithFlatLinesAreTheRunsPixels) {
+  using Corners = std::vector<FloatPoint>;         // in quarter pixels
+  const Corners triangle{{0, 0}, {4, 8}, {8, 1}};  // beside them, so that none is a rectangle
+  const Corners shapes[] = {{{24, 29}, {24, 28}, {26, 28}, {26, 28.5f}, {26, 28}, {20, 28}},
+                            {{29, 24.5f}, {29, 25.5f}, {29, 25}, {28, 25}, {29, 26}},
+                            {{34, 25}, {34, 25.5f}},
+                            {{34, 25}, {36, 25}}};
+  ScanScratch scratch;
+  for (const Corners& shape : shapes) {
+    DevicePath path{TransformMatrix()};
+    for (const Corners& corners : {triangle, shape}) {
+      path.MoveTo(corners[0].x / 4, corners[0].y / 4);
+      for (size_t i = 1; i < corners.size(); ++i) path.LineTo(corners[i].x / 4, corners[i].y / 4);
+    }
+    Picture picture;
+    picture.clip = kArea;
+    ASSERT_TRUE(ScanCoverage(path, FillRule::EvenOdd, kArea, scratch, picture));
+    RunBuffer run;
+    run.SetFromPath(path, FillRule::EvenOdd, kArea, scratch, true);
+    EXPECT_EQ(picture.pixels, PixelsOf(*run.get(), kArea)) << &shape - shapes;
   }
 }
 

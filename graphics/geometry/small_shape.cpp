@@ -1,3 +1,20 @@
+// Rows of bits, one for each quarter pixel. A line sets those that it touches; where it crosses a row, it
+// also changes the winding numbers of all behind it (drawn in tile_scanner.h).
+//
+// ShapeLines covers further quarters, by rules that have to lead to the same pixels here:
+//
+// 1. Upright lines: where a subpath goes down and up along the same boundary of two columns, the right
+//    one is covered in the rows that both lines reach (there: JoinColumns).
+// 2. Corners: where a line leads down to a corner of four quarters and the next one up again, the lower
+//    right quarter is covered, unless the upper right one is (AddTip). Elsewhere on the boundary of two
+//    rows the lines themselves touch the quarter above.
+// 3. Flat lines along the boundary of two rows touch nothing. But all that a path reaches in a row before
+//    it leaves it counts as one stretch there (Reach), also what lies below a flat line in between. That
+//    can't be when the line before crossed a row, which ends the stretch. Otherwise the shape is refused
+//    unless the quarters below are covered anyway; and always where the path has come down, since the
+//    flat line may then belong to a tip.
+//
+// Corners and tips also arise where a subpath closes, between its last line and its first one.
 #include "small_shape.h"
 
 #include <smmintrin.h>
@@ -15,7 +32,7 @@ namespace {
 constexpr int kQuarters = 4;                      // of a pixel, in each direction
 constexpr int kMostWidth = 30, kMostHeight = 32;  // in pixels
 // A row has a bit for each quarter. Those of the first pixel are spare: rounded slopes may lead a
-// little beyond the left side. The last rows take what lies below the bottom.
+// little beyond the left side. The last rows are for lines that end on the bottom, and corners there.
 constexpr int kColumns = 128, kSpare = kQuarters, kRows = (kMostHeight + 1) * kQuarters;
 
 constexpr int Floor(Fixed v) { return v >> 16; }
@@ -110,18 +127,19 @@ class SmallShape {
   int right_, bottom_;  // from there
   __m128i touched_[kRows];
   __m128i crossed_[kPlanes][kRows];  // the bits of the winding numbers
-  // What may be covered besides, when all is marked: below corners, and below lines along a boundary.
-  Few<Stretch> corners_, below_;
+  // To be looked at when all lines are marked.
+  Few<Stretch> corners_;  // rule 2: the lower right quarters
+  Few<Stretch> below_;    // rule 3: what lies below flat lines
 
   // ---- The present subpath ----
   FixedPoint start_, last_;
   bool isEmpty_;
   int direction_;          // of the last line that crossed a row: 1 down, -1 up, 0 none yet
-  bool hasCrossed_;        // it was the line before
-  bool isAtCorner_;        // and it led down to a corner of four quarters, not from the right
-  bool beginsFlat_;        // the first line lies along a boundary
-  bool beginsAtCorner_;    // or it leads up from a corner, not to the right
-  Few<Upright> uprights_;  // lines along the boundary of two columns
+  bool hasCrossed_;        // the last line of all crossed a row
+  bool isAtCorner_;        // and led down to a corner of four quarters
+  bool beginsFlat_;        // the first line lies along the boundary of two rows
+  bool beginsAtCorner_;    // the first line leads up from a corner of four quarters
+  Few<Upright> uprights_;  // rule 1: lines along the boundary of two columns
 };
 
 // ---- The path ----
@@ -163,7 +181,8 @@ template <int kPlanes>
 bool SmallShape<kPlanes>::EndSubpath() {
   if (last_ != start_ && !LineTo(start_, SlopeOf(last_, start_))) return false;
   if (isEmpty_) return true;
-  if (direction_ == 0 || (beginsFlat_ && !hasCrossed_ && direction_ > 0)) return false;
+  if (direction_ == 0) return false;  // it lies within a row, and may be a dot
+  if (beginsFlat_ && !hasCrossed_ && direction_ > 0) return false;  // rule 3
   return !isAtCorner_ || !beginsAtCorner_ || corners_.Add(ColumnBehind(start_));
 }
 
@@ -181,7 +200,7 @@ bool SmallShape<kPlanes>::LineTo(FixedPoint to, Fixed slope) {
     Touch(passed);
   else if (isFirst)
     beginsFlat_ = true;
-  else if (!hasCrossed_ && (direction_ >= 0 || !below_.Add(passed)))
+  else if (!hasCrossed_ && (direction_ >= 0 || !below_.Add(passed)))  // rule 3
     return false;
   hasCrossed_ = isAtCorner_ = false;
   return true;
@@ -200,7 +219,7 @@ bool SmallShape<kPlanes>::CrossRows(FixedPoint from, FixedPoint to, Fixed slope,
   const bool endsInRow = !IsOnBoundary(lower.y);
   if (endsInRow) Touch({end, std::min(x, lower.x), std::max(x, lower.x)});
 
-  const bool isAtCorner = !endsInRow && IsOnBoundary(lower.x) && x == lower.x && upper.x <= lower.x;
+  const bool isAtCorner = !endsInRow && IsOnBoundary(lower.x) && x == lower.x;
   if (!isDown && isAtCorner && isAtCorner_ && !corners_.Add(ColumnBehind(lower))) return false;
   beginsAtCorner_ |= isFirst && !isDown && isAtCorner;
   isAtCorner_ = isDown && isAtCorner;
@@ -222,7 +241,7 @@ inline void SmallShape<kPlanes>::Cross(int row, Fixed from, Fixed to, bool isDow
   }
 }
 
-// Where two such lines enclose nothing, the column behind them is covered all the same.
+// Rule 1: covers the column behind this line where an earlier one leads the other way.
 template <int kPlanes>
 bool SmallShape<kPlanes>::AddUpright(const Upright& line) {
   for (const Upright& other : uprights_) {
@@ -234,8 +253,7 @@ bool SmallShape<kPlanes>::AddUpright(const Upright& line) {
   return uprights_.Add(line);
 }
 
-// A corner covers the quarter to its lower right, unless the one above that is covered without any
-// corner.
+// Rules 2 and 3. What one corner covers doesn't count for another: so all open ones are found first.
 template <int kPlanes>
 bool SmallShape<kPlanes>::AddCorners() {
   for (const Stretch& stretch : below_)
