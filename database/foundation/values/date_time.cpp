@@ -144,6 +144,11 @@ std::optional<int32_t> DayFromCalendar(CalendarDate date) {
   return (sys_days(calendar) - kBefore).count() + 1;
 }
 
+bool IsDay(int64_t day) {
+  static const int64_t kLast = *DayFromCalendar({9999, 12, 31});
+  return day >= 1 && day <= kLast;
+}
+
 CalendarDate CalendarFromDay(int32_t day) {
   // Eras of 400 years, which are all alike, counted from 1 March of year 0 so that the leap day
   // ends its year. The library's calendar stops at year 32767, day numbers don't.

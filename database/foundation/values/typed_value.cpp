@@ -277,6 +277,16 @@ void TKRVVariant::GetAsWideString(std::u16string& text) const {
   std::memcpy(text.data(), characters.data(), characters.size());
 }
 
+void TKRVVariant::SetAsDateTime(TDateTime value) {
+  const TKRVTimeStamp stamp = DateTimeToTimeStamp(value);
+  if (!IsDay(stamp.Date)) {
+    throw EKRVException::CreateFmt(
+        errors::ValueOutOfRange,
+        "No date of the years 1 to 9999 lies %g days from 30 December 1899", value.Days);
+  }
+  SetAsTimeStamp(stamp);
+}
+
 void TKRVVariant::SetAsString(std::string_view value) {
   if (value.empty()) return Clear(type_ == BaseType::None ? BaseType::String : type_);
   const auto bytes = std::as_bytes(std::span(value));

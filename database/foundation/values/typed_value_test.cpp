@@ -52,6 +52,9 @@ TEST(TypedValue, ConvertsWhatItIsGivenToItsOwnType) {
   small.SetAsInteger(-128);
   EXPECT_EQ(Show(small), "SHORTINT -128");
   EXPECT_KRV_ERROR(small.SetAsInteger(300), 30610, "300 is out of range for SHORTINT");
+  for (const double days : {1.7e9, -693594.0, std::nan("")})  // seconds, and the day before year 1
+    EXPECT_KRV_ERROR(TKRVVariant(TDateTime{days}), 30610, "No date of the years 1 to 9999");
+  EXPECT_EQ(TKRVVariant(TDateTime{-693593}).GetAsString(), "0001-01-01");
 
   TKRVVariant untyped;
   untyped.SetAsString("text");

@@ -46,6 +46,7 @@ struct CalendarDate {
 
 // Nothing when there is no such day, or its year lies outside 1 to 9999.
 std::optional<int32_t> DayFromCalendar(CalendarDate date);
+bool IsDay(int64_t day);  // of these years
 CalendarDate CalendarFromDay(int32_t day);
 
 // "2004-01-31", "13:05:09" (with ".250" behind it where there are milliseconds), and both with a

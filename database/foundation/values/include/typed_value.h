@@ -166,7 +166,7 @@ class TKRVVariant {
   void SetAsExtended(long double value);
   void SetAsBoolean(bool value) { Set(BaseType::Logical, static_cast<int16_t>(value ? -1 : 0)); }
   void SetAsTimeStamp(TKRVTimeStamp stamp) { Set(BaseType::DateTime, stamp); }
-  void SetAsDateTime(TDateTime value) { SetAsTimeStamp(DateTimeToTimeStamp(value)); }
+  void SetAsDateTime(TDateTime value);  // ValueOutOfRange beyond the years 1 to 9999
   void SetAsString(std::string_view value);
   void SetAsNarrowText(std::string_view text);
   void SetAsWideString(std::u16string_view value);
