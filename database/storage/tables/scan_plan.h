@@ -32,8 +32,6 @@ struct ScanRequest {
   int64_t Wanted = 0;                                // records that will probably be read; 0: all
   const TKRVCursor::NeededFields* Needed = nullptr;  // in any order
 
-  bool operator==(const ScanRequest&) const = default;
-
   // All must be true.
   std::span<TKRVBaseExpression* const> Conditions() const {
     return {ConditionList.data(), ConditionCount};

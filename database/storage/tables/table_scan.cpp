@@ -45,14 +45,17 @@ void TKRVScan::Plan() {
   keyRange_ = 0;
   isInKeyRange_ = false;
   plannedIn_ = table_.Epoch();
+  plannedFor_ = cursor_;
 }
 
+// The cursor resets its scan with all else that a request is made of.
 bool TKRVScan::IsPlanned() const {
   if (plannedIn_ != table_.Epoch()) return false;
-  ScanRequest request = MakeRequest();
+  TKRVReadingPurpose purpose = cursor_;
   // Only a plan for few records doesn't serve for all.
-  if (!plan_.IsForFew || request.Wanted > 0) request.Wanted = request_.Wanted;
-  return request == request_;
+  if (!plan_.IsForFew || purpose.WantedRecords > 0)
+    purpose.WantedRecords = plannedFor_.WantedRecords;
+  return purpose == plannedFor_;
 }
 
 void TKRVScan::Reset() {

@@ -148,6 +148,7 @@ class TKRVScan {
   ScanRequest request_;
   ScanPlan plan_;
   std::optional<int32_t> plannedIn_;  // the table's epoch
+  TKRVReadingPurpose plannedFor_;
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it

@@ -68,8 +68,23 @@ struct TKRVRangeBound {
   int32_t FieldCount = 0;
 };
 
+// What the caller of a cursor may tell it about his reading at any time, for the choice of an index.
+struct TKRVReadingPurpose {
+  int64_t WantedRecords = 0;  // that he expects to read; 0: all
+
+  // Set by a caller of GetNextRecords who reads only some fields of the records, filters included,
+  // and takes them in any order: the keys of an index may then stand in for the records.
+  struct NeededFields {
+    std::vector<size_t> Fields;
+    bool SkipsRepeats = false;  // records that equal another in these fields may be left out
+  };
+  const NeededFields* Needed = nullptr;
+
+  bool operator==(const TKRVReadingPurpose&) const = default;
+};
+
 // The cursor's state, which its table works on, and access to fields.
-class TKRVCursor {
+class TKRVCursor : public TKRVReadingPurpose {
  public:
   TKRVCursor(const TKRVCursor&) = delete;
   TKRVCursor& operator=(const TKRVCursor&) = delete;
@@ -155,17 +170,6 @@ class TKRVCursor {
   void SetDistinctKeyCount(int32_t columns);  // only the first record of those that are equal in so
                                               // many columns of the index; 0: all
   int32_t DistinctKeyCount() const { return distinctKeyCount_; }
-
-  // How many records the caller expects to read, for the choice of an index; 0: all.
-  int64_t WantedRecords = 0;
-
-  // Set by a caller of GetNextRecords who reads only some fields of the records, filters included,
-  // and takes them in any order: the keys of an index may then stand in for the records.
-  struct NeededFields {
-    std::vector<size_t> Fields;
-    bool SkipsRepeats = false;  // records that equal another in these fields may be left out
-  };
-  const NeededFields* Needed = nullptr;
 
   bool IsFiltered() const { return filter_ || sqlFilter_ || filterCallback_; }
   bool IsRangeSet() const { return low_.Key || high_.Key; }

@@ -16,8 +16,6 @@ struct TKRVIndexBound {
   TKRVKeyRelation Relation = TKRVKeyRelation::Any;
   const std::byte* Record = nullptr;
   size_t Columns = 0;
-
-  bool operator==(const TKRVIndexBound&) const = default;
 };
 
 // Where a cursor stands in its index, so that the next step need not look for it. Worth something
