@@ -118,7 +118,8 @@ class TDataSet : public TComponent {
   bool Eof() const { return eof_; }
   bool IsEmpty() const { return !Record(); }
   TBookmark GetBookmark();  // empty for a new record
-  // EDatabaseError when that record is gone, or a filter hides it: the place stays then.
+  // EDatabaseError when that record is gone, or a filter hides it: the place stays then. A record that was
+  // stored where a deleted one had been is found by the bookmark of that one.
   void GotoBookmark(const TBookmark& bookmark);
   void Refresh();
 

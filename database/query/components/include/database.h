@@ -38,7 +38,8 @@ struct TKRVDatabaseSettings {
 // take turns: each statement, and each call of a data set, has the connection for itself, with the
 // handlers that it calls. Between two calls, others may change what an open list has yet to show. There
 // is one transaction at a time, and all take part in it. With MultiUser they can't edit two records of one
-// table at once either. Who wants more needs his own component. A handler must not wait for a thread that uses the same connection: both would hang.
+// table at once either. Who wants more needs his own component. A handler must not wait for a thread that
+// uses the same connection: both would hang.
 //
 // A process that was forked off can't use the databases that were open then (ConnectionInherited),
 // since both processes would write under the same locks. It may close them, which the other one doesn't
@@ -125,6 +126,7 @@ class TKRVDatabase : public TComponent {
   std::vector<std::string> GetTablesList();
   bool TableExists(std::string_view name);
 
+  // Of the file: tables in memory and temporary ones keep their changes.
   void StartTransaction();
   void Commit(bool flushBuffers = false);
   void Rollback();

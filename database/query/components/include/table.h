@@ -33,7 +33,8 @@ class TKRVTable : public TKRVDataSet {
   bool Exclusive = false;  // nobody else may have the table open
   const std::string& TableName() const { return tableName_; }
   void SetTableName(std::string_view name);  // while closed
-  // A temporary table lives in the database "TEMP", and has neither defaults nor constraints.
+  // A temporary table lives in the database "TEMP", and has neither defaults nor constraints. Records are
+  // added to it and read, never changed or deleted one by one.
   bool Temporary() const { return temporary_; }
   void SetTemporary(bool temporary);  // while closed
   bool Exists();                      // false also when the database can't be opened
@@ -64,7 +65,8 @@ class TKRVTable : public TKRVDataSet {
   //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
   //   table.ApplyRange();
   // Index fields that are left out at the end of a key don't bound the range; one that is cleared
-  // asks for NULL. Without a current index, a range shows all records.
+  // asks for NULL. Without a current index, a range shows all records. The start comes first in the
+  // index: where that is descending, it is the greater key.
   void SetRangeStart() { EditKey(rangeStart_); }
   void SetRangeEnd() { EditKey(rangeEnd_); }
   void ApplyRange();
