@@ -309,6 +309,19 @@ TEST_F(Callbacks, MayReleaseWhatIsAtWork) {
   EXPECT_TRUE(dropped.empty());
 }
 
+// A port that ends lets its paint go when it has no state any more.
+TEST_F(Callbacks, MayDrawOnAPortThatEnds) {
+  ZEVError* error = nullptr;
+  ZEVContainer* ending = OLMNewRasterPortInterface.NewImagePort(
+      NewImage(Space(OLMFamilyGray), 12, 6, Bytes(72, 255)), &error);
+  containers.AddRef(ending);
+  draw.SetColorServer(ending, NewArtwork(), nullptr, 0);
+  calls = 0;
+  act = [&] { Disturb(ending); };
+  containers.Release(ending);
+  EXPECT_EQ(calls, 1);
+}
+
 TEST_F(Callbacks, MayChangeTheListThatIsPlayed) {
   NewPage(OLMFamilyGray, 12, 6);
   ZEVContainer* list = NewList();

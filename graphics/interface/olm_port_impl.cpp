@@ -93,9 +93,12 @@ constexpr ::OLMPortRectProc& OLMPortRectProc = StoredCall<&BasePort::Rect>;
 // matter, and to read it would take up to a tenth of the time of a polygon.
 void OLMPortLineToProc(ZEVContainer* handle, float x, float y) {
   auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
-  if (!port || port->GetPortType() != PortType::Raster || port->GetGState()->Path().Matrix().Proc())
+  if (!port || port->GetPortType() != PortType::Raster)
     return StoredCall<&BasePort::LineTo>(handle, x, y);
   try {
+    // Throws for a port that is ending and has no state any more.
+    if (port->GetGState()->Path().Matrix().Proc())
+      return StoredCall<&BasePort::LineTo>(handle, x, y);
     const Operation operation(*port);
     port->LineTo(x, y);
   } catch (...) {
