@@ -61,9 +61,8 @@ GlyphPrograms::GlyphPrograms(const SourceFont& font, const CffConvOptions& optio
   if (font.IsMultipleMaster() && !font.cidKeyed) AddDesignPrograms();
 }
 
-// As on the screen, a damaged glyph fails alone: it has no outline. Each may take a while to fail.
+// As on the screen, a damaged glyph fails alone: it has no outline.
 AccentCodes GlyphPrograms::Convert(size_t glyph) {
-  constexpr size_t kMostDamagedGlyphs = 1000;
   current_.clear();
   try {
     return ConvertType2Glyph(context_, glyph, current_);

@@ -153,6 +153,22 @@ TEST_F(Compiler, KeepsEveryGlyphOfARepeatedName) {
   EXPECT_EQ(Copy(Glyphs()[2]), Assemble(Type2, "2 endchar"));
 }
 
+// The screen shows the other glyphs of such fonts, so they can be printed too.
+TEST_F(Compiler, AMissingNotdefOrDamagedGlyphHasNoOutline) {
+  const std::string start = "0 0 hsbw 7 hmoveto ";
+  std::string program =
+      Program("", {"0 0 hsbw endchar", "endchar", start + "2 callsubr", start + "8 compose endchar",
+                   "0 0 0 1 sbw 7 hmoveto 3 hlineto endchar"});
+  program.replace(program.find("/.notdef"), 8, "/A");
+  ASSERT_TRUE(Compile(program));
+  EXPECT_THAT(messages_, ElementsAre("bad charstring <.notdef>", "bad charstring <g1>",
+                                     "bad charstring <g2>", "unsupported operator [compose]",
+                                     "bad charstring <g3>", "unhinted <g4>"));
+  ASSERT_EQ(Glyphs().Count(), 6u);
+  EXPECT_EQ(Copy(Glyphs()[0]), Assemble(Type2, "endchar"));
+  EXPECT_EQ(Copy(Glyphs()[5]), Assemble(Type2, "7 hmoveto 3 hlineto endchar"));
+}
+
 TEST_F(Compiler, ConvertsKeysAndLeavesOutDefaults) {
   ASSERT_TRUE(Compile(
       Program(
@@ -217,10 +233,6 @@ TEST_F(Compiler, NamesWhatIsWrong) {
       {Program("/Subrs 5 array dup 0 -1 RD x NP"), "bad Subr"},
       {Program("/FontMatrix [1 0 0 1 0]"), "/FontMatrix bad value"},
       {Program("", {}), "missing .notdef charstring"},
-      {Program("", {"endchar"}), "bad charstring <.notdef>"},
-      {Program("", {"0 0 hsbw 2 callsubr"}), "bad charstring <.notdef>"},
-      {Program("/lenIV 9"), "bad charstring <.notdef>"},
-      {Program("", {"0 0 0 1 sbw"}), "sbw with vertical width unsupported"},
       {Program("/WeightVector [1 0]"), "/BlendDesignPositions missing"},
       {Program("/WeightVector [1 0] /BlendDesignPositions [0 1 1]"),
        "inconsitent WeightVector/BlendDesignPositions"},

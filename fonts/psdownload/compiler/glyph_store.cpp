@@ -25,6 +25,7 @@ constexpr std::string_view kWarnings[] = {
 };
 static_assert(std::size(kWarnings) == static_cast<size_t>(GlyphWarning::Count));
 
+constexpr char kBadCharstring[] = "bad charstring %s";
 constexpr int32_t kLargestOneByteNumber = 107;
 // The search for the best widths is quadratic, and beyond this range their differences may
 // overflow.
@@ -80,15 +81,19 @@ GlyphStore::Converted GlyphStore::Convert(platform::ByteView charstring, const I
     return masters_ == 1 ? ConvertGlyph<1>(charstring, subrs, key)
                          : ConvertGlyph<kMaxMasters>(charstring, subrs, key);
   } catch (const BadCharstring& bad) {
-    if (!bad.message.empty()) messages_.CompilerFatal(bad.message);
+    if (!bad.message.empty()) messages_.ParseWarning(bad.message);
   } catch (const platform::DamagedData&) {
     // It ends inside a number or an operator.
   }
-  Refuse(key);
+  if (key.kind == CharstringKey::kSubr || ++damagedGlyphs_ > kMostDamagedGlyphs) Refuse(key);
+  messages_.ParseWarning(kBadCharstring, GlyphLabel(key));
+  code_.clear();
+  PutOperator(code_, CharOp::EndChar);
+  return {.width = masters_ == 1 ? std::optional<Fixed>(0) : std::nullopt, .accents = {}};
 }
 
 void GlyphStore::Refuse(const CharstringKey& key) const {
-  messages_.ParseFatal("bad charstring %s", GlyphLabel(key));
+  messages_.ParseFatal(kBadCharstring, GlyphLabel(key));
 }
 
 void GlyphStore::ReportWarnings(std::span<const uint32_t> counts, const CharstringKey& key) {

@@ -28,8 +28,8 @@ class GlyphStore {
  public:
   GlyphStore(size_t masters, CompilerMessages& messages) : masters_(masters), messages_(messages) {}
 
-  // Glyphs are numbered as they are added. Gives the StandardEncoding codes of an accented glyph's
-  // components.
+  // Glyphs are numbered as they are added. As on the screen, a damaged one fails alone: it has no
+  // outline. Gives the StandardEncoding codes of an accented glyph's components.
   std::optional<std::array<int32_t, 2>> ConvertCharstring(platform::ByteView charstring,
                                                           const IndexBuilder& subrs,
                                                           const CharstringKey& key,
@@ -72,6 +72,7 @@ class GlyphStore {
   IndexBuilder bodies_;
   Vector<Glyph> glyphs_;
   bool fractionalWidths_ = false;
+  size_t damagedGlyphs_ = 0;
   std::array<WidthChoice, 256> choices_;
   Bytes code_;
 };

@@ -121,8 +121,9 @@ class NameKeyedCompiler {
 
   void SelectGlyphs() {
     const Vector<std::string_view> glyphNames = NameGlyphs();
+    if (font_.glyphs.empty()) messages_.ParseFatal("missing .notdef charstring");
+    unselected_.emplace(".notdef", platform::ByteView());  // if the font lacks it
     Select(".notdef");
-    if (glyphs_.empty()) messages_.ParseFatal("missing .notdef charstring");
 
     HashSet<std::string_view> wanted;
     if (request_) {
@@ -181,7 +182,7 @@ class NameKeyedCompiler {
         continue;
       }
       const CharstringKey key = {.kind = CharstringKey::kNamed, .name = glyphs_[i].source.name};
-      if (!DecryptCharstring(glyphs_[i].source.charstring, font_.keys, plain_)) store.Refuse(key);
+      DecryptCharstring(glyphs_[i].source.charstring, font_.keys, plain_);
       const auto accents = store.ConvertCharstring(platform::ByteView(plain_), subrs_, key);
       if (!accents || !request_) continue;
       for (int32_t code : *accents) {

@@ -129,7 +129,7 @@ class Type1Interpreter {
         Operands(2);
         return SetMetrics({s[0], 0}, s[1]);
       case Sbw:
-        if (Operands(4)[3] != 0) throw BadCharstring{"sbw with vertical width unsupported"};
+        Operands(4);  // of which Type 2 can't hold the last, a vertical width
         return SetMetrics({s[0], s[1]}, s[2]);
       case SetCurrentPoint:
         if (std::exchange(inFlex_, false)) return;

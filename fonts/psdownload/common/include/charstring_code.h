@@ -131,6 +131,8 @@ inline constexpr size_t kMaxCharstringBytes = 65530;
 // Numbers and operators run for one glyph. Subroutines that call each other many times would
 // otherwise multiply the work at each level.
 inline constexpr size_t kMaxCharstringSteps = 200000;
+// In a font; each may take a while to fail.
+inline constexpr size_t kMostDamagedGlyphs = 1000;
 
 using Bytes = Vector<uint8_t>;
 
