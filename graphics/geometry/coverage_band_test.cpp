@@ -53,8 +53,14 @@ TEST(CoverageBands, AreTheRunsPixels) {
     const auto coordinate = [&] {
       return std::floor(float(random() % places) * size / float(places) / step) * step;
     };
+    // In an order that no compiler chooses, so that all builds try the same shapes.
+    const auto corner = [&] {
+      const float x = coordinate(), y = coordinate();
+      return FloatPoint{x, y};
+    };
     DevicePath path{TransformMatrix()};
-    if (random() % 4 == 0) {
+    const bool isBox = random() % 4 == 0;
+    if (isBox) {
       const float left = coordinate(), top = coordinate(), right = coordinate(),
                   bottom = coordinate();
       path.MoveTo(left, top);
@@ -63,18 +69,21 @@ TEST(CoverageBands, AreTheRunsPixels) {
       path.LineTo(left, bottom);
     } else {
       const size_t corners = 2 + random() % (random() % 4 ? 4 : 40);
-      path.MoveTo(coordinate(), coordinate());
+      const FloatPoint start = corner();
+      path.MoveTo(start.x, start.y);
       for (size_t k = 1; k < corners; ++k) {
         const auto kind = random() % 8;
-        if (kind == 0)
-          path.MoveTo(coordinate(), coordinate());
-        else if (kind == 1)
+        const FloatPoint to = corner();
+        if (kind == 0) {
+          path.MoveTo(to.x, to.y);
+        } else if (kind == 1) {
           path.ClosePath();
-        else if (kind == 2)
-          path.CurveTo({coordinate(), coordinate()}, {coordinate(), coordinate()},
-                       {coordinate(), coordinate()});
-        else
-          path.LineTo(coordinate(), coordinate());
+        } else if (kind == 2) {
+          const FloatPoint control1 = corner(), control2 = corner();
+          path.CurveTo(control1, control2, to);
+        } else {
+          path.LineTo(to.x, to.y);
+        }
       }
     }
     const FillRule rule = random() % 2 ? FillRule::NonZero : FillRule::EvenOdd;
@@ -91,7 +100,9 @@ TEST(CoverageBands, AreTheRunsPixels) {
       continue;
     }
     ASSERT_EQ(picture.pixels, PixelsOf(*visible, kArea)) << i;
-    ASSERT_EQ(picture.isRect, run.get()->IsRect() && !visible->IsEmpty()) << i;
+    // Other shapes may happen to cover whole pixels: the run finds that out, the scan needn't.
+    const bool isRect = run.get()->IsRect() && !visible->IsEmpty();
+    ASSERT_TRUE(picture.isRect == isRect || (isRect && !isBox)) << i;
   }
 }
 
