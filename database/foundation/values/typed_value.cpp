@@ -278,7 +278,8 @@ void TKRVVariant::GetAsWideString(std::u16string& text) const {
 }
 
 void TKRVVariant::SetAsDateTime(TDateTime value) {
-  const TKRVTimeStamp stamp = DateTimeToTimeStamp(value);
+  const TKRVTimeStamp stamp =
+      IsDay(DateTimeToDate(value)) ? DateTimeToTimeStamp(value) : TKRVTimeStamp{};
   if (!IsDay(stamp.Date)) {
     throw EKRVException::CreateFmt(
         errors::ValueOutOfRange,

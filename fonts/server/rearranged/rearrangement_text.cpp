@@ -20,6 +20,7 @@ String SystemInfoOf(KJFontDict& font) {
       text(key::registry), text(key::ordering), font.GetInt(key::supplement).value_or(0));
 }
 
+// Lock the CMap while its trees are written: the text's memory may lead to a purge.
 const CMapTrees& TreesOf(CMapObj& cmap) {
   const CMapTrees* trees = cmap.Trees();
   if (!trees) throw StatusError(Status::BadFont);
@@ -34,6 +35,7 @@ void WriteMappings(const CMapTrees& trees, String& text) {
 void WriteMappingsOfChain(CMapObj* cmap, String& text, int depth = 0) {
   if (!cmap || depth > kMaxUseCMapDepth) return;
   WriteMappingsOfChain(cmap->UseCMap(), text, depth + 1);
+  const Locked<CMapObj> kept(cmap);
   WriteMappings(TreesOf(*cmap), text);
 }
 
@@ -120,7 +122,8 @@ String RearrangementText(KJFontDict& font) {
   text += "] def\n";
   WriteMatrices(*program, text);
 
-  CMapObj* withCodeSpace = cmap ? cmap->FindWithCodeSpace() : nullptr;
+  CMapObj* const withCodeSpace = cmap ? cmap->FindWithCodeSpace() : nullptr;
+  const Locked<CMapObj> kept(withCodeSpace);
   const RangeTree oneByteCodes;
   WriteCodespace(withCodeSpace ? TreesOf(*withCodeSpace).codeSpace : oneByteCodes, text);
 
