@@ -286,4 +286,86 @@ TEST_F(ColorRoutes, WhatIsPaintedGoesThroughOneTransferFunction) {
   }
 }
 
+// What is painted has no hue that gray could take.
+TEST_F(ColorRoutes, GrayKeepsItsLightnessUnderHues) {
+  for (const int32_t mode : {OLMBlendHue, OLMBlendSaturation, OLMBlendColor, OLMBlendLuminosity}) {
+    New(kPages[0]);
+    SetPaint(Constant({OLMFamilyGray, {51}}));
+    Fill(port);
+    draw.SetBlendingMode(port, mode);
+    SetPaint(Constant({OLMFamilyGray, {204}}));
+    Fill(port);
+    EXPECT_EQ(Pixels()[0], mode == OLMBlendLuminosity ? 204 : 51) << mode;
+  }
+}
+
+TEST_F(ColorRoutes, LabBlendsAsItLooks) {
+  const Color below = {OLMFamilyRGB, {200, 120, 60}}, above = {OLMFamilyRGB, {90, 160, 220}};
+  ZEVContainer *rgb = Space(OLMFamilyRGB), *lab = Space(OLMFamilyLab);
+  for (int32_t mode = 0; mode <= OLMBlendLuminosity; ++mode) {
+    std::vector<float> colors[2];
+    for (const bool isLab : {false, true}) {
+      New(kPages[isLab ? 4 : 1]);
+      SetPaint(Constant(below));
+      Fill(port);
+      draw.SetBlendingMode(port, mode);
+      SetPaint(Constant(above));
+      Fill(port);
+      const Row pixels = Pixels();
+      const Color color = {isLab ? OLMFamilyLab : OLMFamilyRGB,
+                           {float(pixels[0]), float(pixels[1]), float(pixels[2])}};
+      colors[isLab].resize(3);
+      OLMColorSpaceInterface.ConvertOneColor(isLab ? lab : rgb, rgb, Units(color).data(),
+                                             colors[isLab].data());
+    }
+    EXPECT_THAT(colors[1], testing::Pointwise(testing::FloatNear(0.03f), colors[0])) << mode;
+  }
+}
+
+// Ink takes light away: half a black is as dark on every page, whatever the mode.
+TEST_F(ColorRoutes, BlendingGammaMixesLight) {
+  for (const int32_t mode : {OLMBlendNormal, OLMBlendMultiply, OLMBlendDarken})
+    for (const bool inGroup : {false, true}) {
+      int blacks[2];
+      for (const bool isInk : {false, true}) {
+        New(kPages[isInk ? 2 : 0]);
+        draw.SetBlendingGamma(port, 2.2f);
+        draw.SetBlendingMode(port, inGroup ? OLMBlendNormal : mode);
+        const auto paint = [&] {
+          draw.SetBlendingMode(port, mode);
+          draw.SetAlpha(port, 0.5f, 0);
+          SetPaint(Constant({OLMFamilyGray, {0}}));
+          Fill(port);
+        };
+        inGroup ? InGroup(false, paint) : paint();
+        const Row pixels = Pixels();
+        blacks[isInk] = isInk ? pixels[3] : 255 - pixels[0];
+      }
+      EXPECT_NEAR(blacks[0], 69, 2) << mode << inGroup;
+      EXPECT_NEAR(blacks[1], blacks[0], 1) << mode << inGroup;
+    }
+}
+
+TEST_F(ColorRoutes, APaletteOfGraysShowsHowDarkAColorIs) {
+  Bytes grays;
+  for (int i = 0; i < 16; ++i) grays.insert(grays.end(), 3, static_cast<uint8_t>(17 * i));
+  ZEVContainer* palette = Keep(
+      OLMNewColorSpaceInterface.NewIndexedColorSpace(Space(OLMFamilyRGB), grays.data(), 16, 3, 0));
+  const std::pair<Color, int> kCases[] = {{{OLMFamilyRGB, {255, 0, 255}}, 105},
+                                          {{OLMFamilyRGB, {0, 255, 255}}, 179},
+                                          {{OLMFamilyRGB, {255, 255, 0}}, 227},
+                                          {{OLMFamilyRGB, {255, 0, 0}}, 77}};
+  for (const auto& [color, gray] : kCases) {
+    page = NewImage(palette, kSide, kSide, Bytes(kSide * kSide / 2, 255), {.bits = 4});
+    port = NewPort(page);
+    SetPaint(Constant(color));
+    draw.Rect(port, 0, 0, kSide, kSide);
+    Succeeds(draw.Fill(port));
+    int sum = 0;
+    for (int y = 0; y < kSide; ++y)
+      for (const int two : RowOf(y)) sum += 17 * (two / 16 + two % 16);
+    EXPECT_NEAR(sum / (kSide * kSide), gray, 35) << color.values[0];
+  }
+}
+
 }  // namespace

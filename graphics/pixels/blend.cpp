@@ -103,6 +103,9 @@ struct NoInk255F {
 struct NoInk0F {
   static int At(int b, int s) { return s == 0 ? b : s; }
 };
+struct BackdropF {  // gray has no hue to give
+  static int At(int b, int) { return b; }
+};
 
 template <typename F>
 void Separable(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,
@@ -225,7 +228,8 @@ static_assert(
 BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode) {
   if (mode < 0 || mode >= kBlendModes || family == ColorFamily::Lab) return nullptr;
   const ModeRow& row = kModes[mode];
-  if (row.needsAllComponents && components == 1) return nullptr;
+  if (row.needsAllComponents && components == 1)
+    return family == ColorFamily::Gray && row.mode != Luminosity ? Separable<BackdropF> : nullptr;
   return IsAdditive(family) ? row.additive : family == ColorFamily::CMYK ? row.cmyk : row.inks;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 
 namespace olm {
 namespace {
@@ -57,6 +58,13 @@ struct Rgb {
   int DistanceTo(const Rgb& other) const {
     return std::abs(c[0] - other.c[0]) + std::abs(c[1] - other.c[1]) + std::abs(c[2] - other.c[2]);
   }
+  // How different they look: above all in lightness, then in hue.
+  int ContrastTo(const Rgb& other) const {
+    const int red = c[0] - other.c[0], green = c[1] - other.c[1], blue = c[2] - other.c[2];
+    const int lightness = (77 * red + 151 * green + 28 * blue) / 256;
+    const int redness = red - lightness, blueness = blue - lightness;
+    return 4 * lightness * lightness + redness * redness + blueness * blueness / 2;
+  }
   bool IsGray() const { return c[0] == c[1] && c[1] == c[2]; }
 };
 
@@ -69,14 +77,14 @@ Rgb ColorOf(const PixelFormat& format, int index) {
 
 // The first of the nearest entries.
 uint8_t FindNearest(const PixelFormat& format, const Rgb& wanted, bool graysOnly) {
-  int best = graysOnly ? -1 : 0, bestDistance = 3 * 256;
+  int best = graysOnly ? -1 : 0, leastContrast = std::numeric_limits<int>::max();
   for (int i = 0; i < format.paletteEntries; ++i) {
     const Rgb color = ColorOf(format, i);
     if (graysOnly && !color.IsGray()) continue;
-    const int distance = color.DistanceTo(wanted);
-    if (distance < bestDistance) {
+    const int contrast = color.ContrastTo(wanted);
+    if (contrast < leastContrast) {
       best = i;
-      bestDistance = distance;
+      leastContrast = contrast;
     }
   }
   return best >= 0 ? static_cast<uint8_t>(best) : FindNearest(format, wanted, false);

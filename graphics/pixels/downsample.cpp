@@ -1,5 +1,5 @@
 // The source is cut into as many columns and rows as the target has; the bits in each cell are
-// counted. The last bit of a source row belongs to no column.
+// counted.
 
 #include "downsample.h"
 
@@ -33,7 +33,7 @@ void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target, con
   Vector<int> borders;  // the first bit of each column, and the end of the last
   for (int x = part.left; x <= part.right; ++x)
     borders.push_back(
-        std::min(static_cast<int>(x * step + source.firstBit), source.firstBit + source.width - 1));
+        std::min(static_cast<int>(x * step + source.firstBit), source.firstBit + source.width));
 
   // 16 fraction bits: how far a source row goes down the target. It is rounded down, which may
   // leave no source row for the last rows: they repeat the last that has some.

@@ -38,6 +38,15 @@ class Curve {
   float last_ = -1;
 };
 
+// Finds the code of each value s * 256.
+void FillStarts(GammaTable& table) {
+  int code = 0;
+  for (int s = 0; s < 256; ++s) {
+    while (code < 255 && table.threshold[code + 1] <= s * 256) ++code;
+    table.start[s] = static_cast<uint8_t>(code);
+  }
+}
+
 }  // namespace
 
 void LinearizationTable::SetFunction(Ref<Function> function) {
@@ -56,7 +65,7 @@ bool LinearizationTable::Build(const Function& function) {
   if (!StartsAtZero(domain) || !EndsAtOne(domain)) return false;
   if (!range.empty() && (!StartsAtZero(range) || !EndsAtOne(range))) return false;
 
-  Curve forward(function, samples_.forward), threshold(function, samples_.threshold);
+  Curve forward(function, light_.forward), threshold(function, light_.threshold);
   bool rises = true;
   for (int i = 0; i < 256; ++i) {
     rises &= forward.Add(i, i / 255.0);
@@ -66,12 +75,14 @@ bool LinearizationTable::Build(const Function& function) {
   if (!rises || !(forward.Last() >= kNearOne)) return false;
 
   // Black must come back as black, also where the function starts a little above 0.
-  samples_.threshold[0] = 0;
-  int code = 0;
-  for (int s = 0; s < 256; ++s) {
-    while (code < 255 && samples_.threshold[code + 1] <= s * 256) ++code;
-    samples_.start[s] = static_cast<uint8_t>(code);
+  light_.threshold[0] = ink_.threshold[0] = 0;
+  for (int code = 0; code < 256; ++code) {
+    ink_.forward[code] = static_cast<uint16_t>(65535 - light_.forward[255 - code]);
+    if (code > 0)
+      ink_.threshold[code] = static_cast<uint16_t>(65535 - light_.threshold[256 - code]);
   }
+  FillStarts(light_);
+  FillStarts(ink_);
   return true;
 }
 

@@ -21,11 +21,18 @@ TEST(LinearizationTable, CodesComeBack) {
     ASSERT_TRUE(table.IsValid()) << exponent;
     for (int code = 0; code < 256; ++code) {
       // Where the function is flat, neighbouring codes are a single step apart.
-      const int back = table.Samples().Inverse(table.Samples().forward[code]);
-      EXPECT_NEAR(back, code, exponent > 2 && code < 8 ? 1 : 0) << exponent;
+      const GammaTable &light = *table.SamplesFor(ColorFamily::RGB),
+                       &ink = *table.SamplesFor(ColorFamily::CMYK);
+      const int tolerance = exponent > 2 && code < 8 ? 1 : 0;
+      EXPECT_NEAR(light.Inverse(light.forward[code]), code, tolerance) << exponent;
+      EXPECT_NEAR(ink.Inverse(ink.forward[255 - code]), 255 - code, tolerance) << exponent;
+      EXPECT_EQ(ink.forward[255 - code], 65535 - light.forward[code]);
     }
-    EXPECT_EQ(table.Samples().Inverse(0), 0);
-    EXPECT_EQ(table.Samples().Inverse(65535), 255);
+    for (const ColorFamily family : {ColorFamily::RGB, ColorFamily::CMYK}) {
+      EXPECT_EQ(table.SamplesFor(family)->Inverse(0), 0);
+      EXPECT_EQ(table.SamplesFor(family)->Inverse(65535), 255);
+    }
+    EXPECT_FALSE(table.SamplesFor(ColorFamily::Lab));
   }
 }
 

@@ -16,6 +16,7 @@
 #include "constant_paint_server.h"
 #include "context_surface.h"
 #include "coverage_band.h"
+#include "lab_blend.h"
 #include "olm.h"
 #include "page_transfer.h"
 #include "raster_pipeline.h"
@@ -257,8 +258,9 @@ void RasterPass::FillContext() {
   context_.options = state_.options;
   context_.colorGeneration = port_.colorGeneration;
   context_.solid = &pipeline_.solid;
-  if (port_.linearization && port_.linearization->IsValid())
-    context_.gamma = &port_.linearization->Samples();
+  if (port_.linearization)
+    context_.gamma =
+        port_.linearization->SamplesFor(context_.deviceSpace->ProcessSpace()->GetBaseFamily());
   if (state_.transfer)
     for (int c = 0; c < kMaxComponents; ++c) context_.transfer[c] = state_.transfer->Table(c);
 }
@@ -298,11 +300,11 @@ bool RasterPass::ChooseRules(bool transparency) {
   rules_.components = format_.components;
   rules_.isolated = device_.Group().isolated;
   rules_.knockout = device_.Group().knockout;
-  rules_.blend = GetBlendProc(rules_.family, format_.components, state_.blendMode);
+  rules_.blend = rules_.family == ColorFamily::Lab
+                     ? GetLabBlendProc(state_.blendMode)
+                     : GetBlendProc(rules_.family, format_.components, state_.blendMode);
 
-  const bool normal = state_.blendMode <= 0 || state_.blendMode >= kBlendModes;
-  const bool keepGamma = !(transparency && state_.options & kNoGammaForTransparency);
-  if (normal && keepGamma) rules_.gamma = context_.gamma;
+  if (!transparency || !(state_.options & kNoGammaForTransparency)) rules_.gamma = context_.gamma;
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
   const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;

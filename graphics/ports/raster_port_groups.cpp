@@ -65,8 +65,6 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   paint.transfer = nullptr;
-  const bool isLinear = linearization.IsValid() && paint.blendMode == OLMBlendNormal &&
-                        !(paint.options & kNoGammaForTransparency);
   for (int i = 0; RasDev* group = NthDevice(i, groupDepth_); ++i) {
     Rect16 area;
     if (!IntersectRect(group->Bounds(), visible, area)) continue;
@@ -76,7 +74,10 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     else if (!IntersectRect(group->Ready(), area, area))
       continue;
     const CursorGuard cursor(*this, groupDepth_ - 1, area);
-    paint.color = GroupPaint(*group, isLinear ? &linearization.Samples() : nullptr);
+    const ColorFamily family = group->Image()->GetColorSpace()->ProcessSpace()->GetBaseFamily();
+    paint.color = GroupPaint(*group, paint.options & kNoGammaForTransparency
+                                         ? nullptr
+                                         : linearization.SamplesFor(family));
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
     PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), paint);
   }

@@ -38,8 +38,8 @@ inline constexpr int kBlendModes = kOverprintMode + 1;
 using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,
                        int components, int count);
 
-// Null when the mode paints as Normal in colours of the family. Of a plate, with one component of the
-// family, so do the modes that need all of them.
+// Null when the mode paints as Normal in colours of the family, as all do in Lab (see lab_blend.h). Of a
+// plate, with one component of the family, so do the modes that need all of them.
 BlendProc* GetBlendProc(ColorFamily family, int components, int32_t mode);
 
 // Whether inks (Separation, DeviceN) blend by the mode too. With the others they paint as Normal.

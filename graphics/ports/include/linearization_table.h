@@ -17,14 +17,19 @@ class LinearizationTable {
   bool IsValid() const { return valid_; }
   const Ref<Function>& GetFunction() const { return function_; }
 
-  const GammaTable& Samples() const { return samples_; }  // of a valid table
+  // For colours of a family; null when the table is invalid, and for Lab, whose numbers are no amounts
+  // of light. Ink takes as much light away as its complement has.
+  const GammaTable* SamplesFor(ColorFamily family) const {
+    if (!valid_ || family == ColorFamily::Lab) return nullptr;
+    return IsAdditive(family) ? &light_ : &ink_;
+  }
 
  private:
   bool Build(const Function& function);
 
   Ref<Function> function_;
   bool valid_ = false;
-  GammaTable samples_;
+  GammaTable light_, ink_;
 };
 
 }  // namespace olm
