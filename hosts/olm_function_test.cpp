@@ -84,8 +84,9 @@ TEST_F(Functions, CalculatorOperators) {
   const std::pair<const char*, Floats> cases[] = {
       {"3 4 add 3 4.5 add 3 4 sub 3 0.5 mul 1 4 div", {7, 7.5f, -1, 1.5f, 0.25f}},
       {"7 2 idiv -7 2 idiv -7 2 mod", {3, -3, -1}},
-      {"-2147483648 -1 idiv -2147483648 -1 mod 2147483647 1 add", {-0x1p31f, 0, -0x1p31f}},
-      {"-3 abs 2.5 neg -2147483648 abs", {3, -2.5f, -0x1p31f}},
+      {"-2147483648 -1 idiv -2147483648 -1 mod 2147483647 1 add", {0x1p31f, 0, 0x1p31f}},
+      {"100000 100000 mul -2147483648 neg", {1e10f, 0x1p31f}},
+      {"-3 abs 2.5 neg -2147483648 abs", {3, -2.5f, 0x1p31f}},
       {"2.0 1 bitshift 1 40 bitshift -8 -1 bitshift", {4, 256, -4}},
       {"1.0000001 ceiling -0.5 floor -2.5 round 2.5 round -1.7 truncate 1.7 cvi",
        {1, -1, -2, 3, -1, 1}},

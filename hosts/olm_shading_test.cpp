@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 #include <random>
+#include <set>
 
 #include "test_graphics_manager.h"
 
@@ -14,7 +15,7 @@ using Bytes = std::vector<uint8_t>;
 using Floats = std::vector<float>;
 
 constexpr int kSide = 120;
-constexpr int kPaper = 255;  // no ramp from black to white quite reaches it
+constexpr int kPaper = 243;  // unlike the ends of ramps
 
 class Shadings : public GraphicsManager {
  protected:
@@ -89,11 +90,11 @@ TEST_F(Shadings, AxialExtendsAsAsked) {
     int left, right;
   } cases[] = {{0, 0, nullptr, kPaper, kPaper},
                {1, 0, nullptr, 0, kPaper},
-               {0, 1, nullptr, kPaper, 254},
-               {1, 1, nullptr, 0, 254},
-               {0, 1, &background, 51, 254}};
+               {0, 1, nullptr, kPaper, 255},
+               {1, 1, nullptr, 0, 255},
+               {0, 1, &background, 51, 255}};
   for (const auto& c : cases) {
-    const std::vector<int> expected = {c.left, 0, 51, 254, c.right};
+    const std::vector<int> expected = {c.left, 0, 51, 255, c.right};
     Paint(Axial({10, 0, 110, 0, 0, 1, c.before, c.after}, nullptr, nullptr, c.background));
     EXPECT_EQ(Row(77, {9, 10, 30, 110, 111}), expected);
     Paint(Axial({0, 10, 0, 110, 0, 1, c.before, c.after}, nullptr, nullptr, c.background));
@@ -103,7 +104,7 @@ TEST_F(Shadings, AxialExtendsAsAsked) {
     EXPECT_EQ(Row(5, {4, 5, 25, 105, 106}), expected);
   }
   Paint(Axial({5, 5, 5, 5, 0, 1, 0, 1}));  // of no length
-  EXPECT_EQ(At(page, 0, 0), 254);
+  EXPECT_EQ(At(page, 0, 0), 255);
 }
 
 TEST_F(Shadings, RampsFollowEveryKindOfFunction) {
@@ -153,6 +154,41 @@ TEST_F(Shadings, ThousandsOfPiecesStayInPlace) {
   }
 }
 
+// Each output has a function of its own, and so has each piece.
+TEST_F(Shadings, StripesStayInPlace) {
+  const auto stripes = [&](int count) {
+    ZEVContainer* pieces = NewFunctionList({});
+    Floats bounds;
+    for (int i = 0; i < count; ++i) {
+      const auto level = static_cast<float>(i % 2);
+      OLMFunctionListInterface.AddFunction(pieces, NewBlend({level}, {level}));
+      bounds.push_back(static_cast<float>(i + 1) / static_cast<float>(count));
+    }
+    const OLMStitchFunctionParams params = {pieces, bounds.data(), nullptr};
+    return Keep(OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params));
+  };
+  constexpr int kWidth = 3000;
+  const OLMIntRect bounds = {0, 0, kWidth, 1};
+  for (const int count : {40, 200, 300}) {
+    const float half = 0.5f;
+    const OLMStitchFunctionParams nested = {
+        NewFunctionList({stripes(count / 2), stripes(count / 2)}), &half, nullptr};
+    for (ZEVContainer* function : {stripes(count), Keep(OLMNewFunctionInterface.NewStitchFunction(
+                                                       1, nullptr, 1, nullptr, &nested))}) {
+      page = Keep(OLMNewImageInterface.NewAlloc(rgb, &bounds, 24, 0, 0, nullptr, nullptr, nullptr,
+                                                nullptr));
+      port = NewPort(page);
+      Paint(Axial({0, 0, kWidth, 0, 0, 1, 0, 0},
+                  NewFunctionList({NewBlend({1}, {1}), function, NewBlend({0}, {0})}), rgb));
+      const int width = kWidth / count;
+      for (int x = 0; x < kWidth; ++x)
+        if (x % width > 0 && x % width < width - 1) {
+          ASSERT_EQ(At(page, 3 * x + 1, 0), x / width % 2 * 255) << count << ' ' << x;
+        }
+    }
+  }
+}
+
 TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
   Paint(Axial({10, 0, 110, 0, 0, 1, 1, 1},
               Stitch({NewBlend({0.2f}, {0}), NewBlend({0}, {0}), NewBlend({0}, {0.4f})}, {0, 1})));
@@ -185,8 +221,8 @@ TEST_F(Shadings, ConvertToTheDeviceAndMixByTheirAlpha) {
   EXPECT_THAT(Row(0, {0, 1, 2, 330, 331, 332}), ElementsAre(0, 255, 255, 255, 255, 0));
 
   ZEVContainer* grayAlpha = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyGray, 1, 0));
-  Paint(Axial(axis, NewFunctionList({NewBlend({0, 0}, {1, 0})}), grayAlpha));
-  EXPECT_THAT(Row(0, {0, 60, 62, 300}), ElementsAre(255, 204, 204, 1));
+  Paint(Axial(axis, NewFunctionList({NewBlend({0, 0}, {1, 0})}), grayAlpha), 255);
+  EXPECT_THAT(Row(0, {0, 60, 62, 300}), ElementsAre(255, 204, 204, 0));
 
   Paint(Axial(axis, NewFunctionList({NewBlend({0, 0, 0}, {100, 0, 0})}), NewSpace(OLMFamilyLab)));
   EXPECT_LT(At(page, 0, 0), 5);
@@ -296,17 +332,17 @@ TEST_F(Shadings, ServeAsColorAndSoftMaskAtOnce) {
 
 TEST_F(Shadings, Radial) {
   Paint(Radial({60, 60, 0, 60, 60, 50, 0, 1, 0, 0}));
-  EXPECT_THAT(Row(60, {9, 10, 50, 60, 70, 111}), ElementsAre(kPaper, 254, 51, 0, 51, kPaper));
+  EXPECT_THAT(Row(60, {9, 10, 50, 60, 70, 111}), ElementsAre(kPaper, 255, 51, 0, 51, kPaper));
 
   // One circle inside the other: a hole, unless it is extended.
   Paint(Radial({50, 60, 10, 60, 60, 50, 0, 1, 0, 0}));
   EXPECT_THAT(Row(60, {9, 34, 50, 70, 111}), ElementsAre(kPaper, 51, kPaper, 51, kPaper));
   Paint(Radial({50, 60, 10, 60, 60, 50, 0, 1, 1, 1}));
-  EXPECT_THAT(Row(60, {9, 34, 50, 70, 111}), ElementsAre(254, 51, 0, 51, 254));
+  EXPECT_THAT(Row(60, {9, 34, 50, 70, 111}), ElementsAre(255, 51, 0, 51, 255));
 
   // Apart: a cone, in which the later circle wins.
   Paint(Radial({20, 60, 10, 80, 60, 20, 0, 1, 0, 0}));
-  EXPECT_THAT(Row(60, {9, 20, 80, 101}), ElementsAre(kPaper, 51, 181, kPaper));
+  EXPECT_THAT(Row(60, {9, 20, 80, 101}), ElementsAre(kPaper, 51, 182, kPaper));
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
@@ -339,7 +375,7 @@ std::optional<double> RadialAt(const RadialShadingCoords& c, double x, double y)
 TEST_F(Shadings, RadialFollowsItsFormula) {
   constexpr int kGray = 119;
   Paint(Radial({36, 60, 24, 48, 60, 36, 0, 1, 1, 1}), kGray);  // touching from inside
-  EXPECT_THAT(Row(60, {6, 36, 60, 78, 84, 115}), ElementsAre(kGray, 0, 0, 190, 254, 254));
+  EXPECT_THAT(Row(60, {6, 36, 60, 78, 84, 115}), ElementsAre(kGray, 0, 0, 191, 255, 255));
 
   std::mt19937 random(3);
   const auto below = [&](int end) { return static_cast<float>(random() % end); };
@@ -482,6 +518,48 @@ TEST_F(Gradients, AngleFocusAndLinearLight) {
   EXPECT_NEAR(At(page, 35, 0), 180, 2);
 }
 
+TEST_F(Gradients, PaintsStayAsTheyWereMade) {
+  OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(0, 2, 3);
+  const Floats red = {1, 0, 0}, white = {1};
+  OLMUtilsInterface.OLMGradientSetColorStop(gradient, 0, 0, 0.5f, rgb, red.data());
+  OLMUtilsInterface.OLMGradientSetColorStop(gradient, 1, 1, 0.5f, gray, white.data());
+  ZEVContainer* paint =
+      Keep(OLMNewPaintInterface.NewGradientServer(gradient, nullptr, 10, 60, 50, 0, 0, 0, 0, 0));
+  const auto given = [&] {
+    OLMGradient* answer = nullptr;
+    OLMPaintInterface.GetAxialParameters(paint, &answer, nullptr, nullptr, nullptr, nullptr,
+                                         nullptr, nullptr);
+    return answer;
+  };
+  EXPECT_EQ(given(), gradient);
+  OLMUtilsInterface.OLMGradientSetColorStop(gradient, 0, 0, 0.5f, gray, white.data());
+  Paint(paint);
+  EXPECT_EQ(At(page, 5, 5), 77);
+  EXPECT_NE(given(), gradient);
+  OLMUtilsInterface.OLMGradientRelease(gradient);
+}
+
+// Black and dark gray have 52 levels between them.
+TEST_F(Gradients, DarkColorsHaveAllTheirLevelsInLinearLight) {
+  const OLMIntRect bounds = {0, 0, 600, 1};
+  for (ZEVContainer* space : {gray, NewSpace(OLMFamilyCMYK)}) {
+    const bool isInk = space != gray;
+    page = Keep(OLMNewImageInterface.NewAlloc(space, &bounds, isInk ? 32 : 8, 0, 0, nullptr,
+                                              nullptr, nullptr, nullptr));
+    port = NewPort(page);
+    OLMPortInterface.SetBlendingGamma(port, 2.2f);
+    const Floats black = {0, 0, 0, 1}, dark = {0, 0, 0, 0.8f};
+    std::vector<Stop> stops = {{0, 0.5f, gray, {0}}, {1, 0.5f, gray, {0.2f}}};
+    if (isInk) stops = {{0, 0.5f, space, black}, {1, 0.5f, space, dark}};
+    const OLMMatrix wide = {10, 0, 0, 1, 0, 0};
+    OLMPortInterface.Concat(port, &wide);
+    Paint(NewPaint(0, 3, stops, 0, 0, 1));
+    std::set<int> levels;
+    for (int x = 100; x < 600; ++x) levels.insert(At(page, isInk ? 4 * x + 3 : x, 0));
+    EXPECT_GE(levels.size(), 45u) << isInk;
+  }
+}
+
 TEST_F(Shadings, FunctionsOfTwoInputs) {
   const float range[] = {0, 1};
   const uint32_t size[] = {2, 2};
@@ -555,7 +633,7 @@ TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {
   Paint(Mesh(OLMMeshFreeForm,
              {0,   10,   10, 0, 0, 110,    10, 0.8f, 0, 10,     110, 0, 1,  110,
               110, 0.8f, 0,  0, 0, 0.999f, 0,  30,   0, 0.999f, 0,   0, 30, 0.999f}));
-  EXPECT_THAT(Row(12, {12, 115}), ElementsAre(254, kPaper));
+  EXPECT_THAT(Row(12, {12, 115}), ElementsAre(255, kPaper));
   for (int y = 31; y < 110; ++y)
     for (int x = 10; x < 110; ++x) ASSERT_NEAR(At(page, x, y), 2.04 * (x - 10), 3) << x << ' ' << y;
 }
@@ -635,6 +713,34 @@ TEST_F(Shadings, Patches) {
   for (int y = 10; y < 100; ++y)
     for (int x = 10; x < 105; ++x) ASSERT_EQ(At(page, x, y), 0) << x << ' ' << y;
   EXPECT_THAT(Row(55, {5, 115, 118}), ElementsAre(230, 0, 230));
+}
+
+// However small the patch, its middle is the mean of its corners.
+TEST_F(Shadings, PatchesMixAllTheirCorners) {
+  for (const float size : {6, 9, 11, 13, 30, 90}) {
+    Floats data = Square({1, 0, 1, 0});
+    for (size_t i = 1; i < 25; ++i) data[i] = 10 + (data[i] - 10) * size / 90;
+    Paint(Mesh(OLMMeshCoonsPatches, data));
+    const int middle = 10 + static_cast<int>(size) / 2;
+    EXPECT_NEAR(At(page, middle, middle), 127, 500 / size) << size;
+    for (int x = 15; x < 95 && size == 90; ++x)
+      for (int y = 15; y < 95; ++y) {
+        const double u = (x - 10) / 90.0, v = (y - 10) / 90.0;
+        ASSERT_NEAR(At(page, x, y), 255 * (u * v + (1 - u) * (1 - v)), 5) << x << ' ' << y;
+      }
+  }
+}
+
+// The function is defined far beyond what the mesh has of it.
+TEST_F(Shadings, AMeshHasAllColorsBetweenItsValues) {
+  const float domain[] = {0, 10000}, range[] = {0, 1};
+  const OLMCalculatorItem items[] = {{OLMItemInteger, {.integer = 100}},
+                                     {OLMItemOperator, {OLMOpDiv}}};
+  const OLMCalculatorBlock percent = {2, items};
+  ZEVContainer* functions =
+      NewFunctionList({OLMNewFunctionInterface.NewPCFunction(1, domain, 1, range, &percent)});
+  Paint(Mesh(OLMMeshFreeForm, {0, 0, 0, 0, 0, 110, 0, 100, 0, 0, 110, 0}, functions));
+  for (int x = 0; x < 100; ++x) ASSERT_NEAR(At(page, x, 1), 255 * x / 110, 4) << x;
 }
 
 TEST_F(Shadings, DamagedMeshesEndInAnError) {

@@ -1,4 +1,5 @@
-// Reals are floats on the stack and doubles within an operator; integers wrap at 32 bits.
+// Reals are floats on the stack and doubles within an operator. Results of arithmetic that are too large
+// for integers of 32 bits are reals.
 
 #include "calculator.h"
 
@@ -66,6 +67,9 @@ void Calculator::PushReal(double value) {
 void Calculator::PushInteger(int64_t value, int32_t type) {
   Push({type, {.integer = static_cast<int32_t>(value)}});
 }
+void Calculator::PushResult(int64_t value) {
+  value == static_cast<int32_t>(value) ? PushInteger(value) : PushReal(static_cast<double>(value));
+}
 
 Calculator::Item Calculator::Pop() {
   if (size_ > 0) return stack_[--size_];
@@ -123,7 +127,7 @@ template <typename Operation>
 void Calculator::Arithmetic(Operation operation) {
   const Item b = PopNumber(), a = PopNumber();
   if (a.type == OLMItemInteger && b.type == OLMItemInteger)
-    PushInteger(operation(int64_t{a.value.integer}, int64_t{b.value.integer}));
+    PushResult(operation(int64_t{a.value.integer}, int64_t{b.value.integer}));
   else
     PushReal(operation(ValueOf(a), ValueOf(b)));
 }
@@ -132,7 +136,7 @@ void Calculator::Sign(int32_t code) {
   const Item number = PopNumber();
   const double value = code == OLMOpAbs ? std::abs(ValueOf(number)) : -ValueOf(number);
   if (number.type == OLMItemInteger)
-    PushInteger(static_cast<int64_t>(value));
+    PushResult(static_cast<int64_t>(value));
   else
     PushReal(value);
 }
@@ -153,7 +157,7 @@ void Calculator::Divide(int32_t code) {
   }
   const int64_t b = PopInteger(), a = PopInteger();
   if (b == 0) return Fail(FunctionError::UndefinedResult);
-  PushInteger(code == OLMOpIdiv ? a / b : a % b);
+  PushResult(code == OLMOpIdiv ? a / b : a % b);
 }
 
 void Calculator::Power() {

@@ -46,6 +46,7 @@ class Calculator {
   void Fail(FunctionError error);
   void Push(Item item);
   void PushInteger(int64_t value, int32_t type = OLMItemInteger);  // keeps the low 32 bits
+  void PushResult(int64_t value);                                  // as a real if it is too large
   void PushBoolean(bool value) { PushInteger(value, OLMItemBoolean); }
   Item Pop();
   Item Pop(int32_t type);

@@ -79,7 +79,7 @@ int InterpFunction::Powers(double start, double step, std::span<float> powers) c
   }
   const bool whole = exponent_ == std::floor(exponent_);
   for (int i = 0; i < count; ++i) {
-    const double t = start + step * i;
+    const double t = std::clamp<double>(start + step * i, Domain()[0], Domain()[1]);
     if ((exponent_ < 0 && t == 0) || (!whole && t < 0)) return i;
     powers[i] = Power(t);
   }

@@ -6,25 +6,16 @@
 namespace olm {
 namespace {
 
-// The cubic convolution kernel with a = -0.5, at distances of i / 128.
-constexpr std::array<float, 256> kKernel = [] {
-  std::array<float, 256> kernel{};
-  for (size_t i = 0; i < 255; ++i) {
-    const double t = static_cast<double>(i) / 128;
-    kernel[i] = static_cast<float>(t < 1 ? (1.5 * t - 2.5) * t * t + 1
-                                         : ((-0.5 * t + 2.5) * t - 4) * t + 2);
-  }
-  return kernel;
-}();
-
-// The weights of the kTaps samples around a place that lies `fraction` past the middle left one.
+// The weights of the kTaps samples around a place that lies `fraction` past the middle left one. They
+// add up to 1; those of four are the cubic convolution kernel with a = -0.5.
 template <int kTaps>
 std::array<float, kTaps> WeightsAt(float fraction) {
-  const auto cubic = [](float distance) { return kKernel[static_cast<int>(distance * 127.5f)]; };
+  const float t = fraction;
   if constexpr (kTaps == 2)
-    return {1 - fraction, fraction};
+    return {1 - t, t};
   else
-    return {cubic(fraction + 1), cubic(fraction), cubic(1 - fraction), cubic(2 - fraction)};
+    return {((-0.5f * t + 1) * t - 0.5f) * t, (1.5f * t - 2.5f) * t * t + 1,
+            ((-1.5f * t + 2) * t + 0.5f) * t, (0.5f * t - 0.5f) * t * t};
 }
 
 template <size_t kTaps>
@@ -170,6 +161,12 @@ void SampledFunction::Filter(const FunctionRun& run, PointAt pointAt) const {
 void SampledFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
   const auto pointAt = [=](int i) { return FloatPoint{start + static_cast<float>(i) * step, 0}; };
   order_ == kLinear ? Filter<2, 1>(run, pointAt) : Filter<4, 1>(run, pointAt);
+}
+
+double SampledFunction::StepsBetween(float from, float to) const {
+  constexpr double kPerSample = 4;
+  return std::max(kUsualSteps,
+                  kPerSample * std::abs(double{Encoded(0, to)} - double{Encoded(0, from)}));
 }
 
 void SampledFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const {

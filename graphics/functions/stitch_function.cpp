@@ -10,9 +10,6 @@ namespace {
 constexpr int kDeepestNesting = 255;
 constexpr size_t kMostPieces = 1 << 20;
 
-// How many pixels the roundings of a run's pieces may add up to.
-constexpr int kMostDrift = 32;
-
 size_t CountOf(const Ref<FunctionList>& list) {
   if (!list || list->Objects().empty())
     throw HVNException("StitchFunction: Must have function list to construct stitch function.");
@@ -79,28 +76,36 @@ FunctionError StitchFunction::Evaluate(const float* in, float* out) const {
   return Pieces()[piece]->Evaluate(&t, out);
 }
 
+// A piece has the pixels from its start on, wherever the ones before have ended.
 void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
-  if (!(step > 0) || run.count <= 0) return Function::EvaluateRun(run, start, step);
-
-  const std::span<const Ref<Function>> pieces = Pieces();
-  const size_t last = pieces_ - 1;
+  if (!(step > 0)) return Function::EvaluateRun(run, start, step);
   size_t piece = PieceAt(start);
-  int done = 0;
-  for (float t = start; done < run.count; t = End(piece++)) {
-    const int left = run.count - done;
-    const double exact = (End(piece) - start) / double{step} - done;
-    int wanted = RoundToInt((End(piece) - t) / step);
-    if (wanted >= 0 && std::abs(wanted - exact) > kMostDrift)
-      wanted = std::max(RoundToInt(exact + std::copysign(kMostDrift, wanted - exact)), 0);
-    const int length = piece == last || wanted < 0 ? left : std::min(wanted, left);
-    if (length == 0) continue;
-    // The piece is stretched over its pixels, unless the run ends well before it does.
-    const float from = Encoded(piece, t);
-    const int pixels = wanted > length + 1 ? wanted : length;
-    pieces[piece]->EvaluateRun(run.Part(done, length), from,
-                               (encode_[2 * piece + 1] - from) / static_cast<float>(pixels));
-    done += length;
+  for (int done = 0; done < run.count; ++piece) {
+    const double pixels = std::ceil((double{End(piece)} - start) / step);
+    const bool isLast = piece + 1 == pieces_;
+    const int end = isLast || !(pixels < run.count) ? run.count : static_cast<int>(pixels);
+    if (end <= done) continue;
+    const float width = End(piece) - Start(piece);
+    const float slope = width == 0 ? 0 : (encode_[2 * piece + 1] - encode_[2 * piece]) / width;
+    const float first = static_cast<float>(start + double{step} * done);
+    Pieces()[piece]->EvaluateRun(run.Part(done, end - done), Encoded(piece, first), step * slope);
+    done = end;
   }
+}
+
+// The narrowest piece needs its steps, and the others get them too.
+double StitchFunction::StepsBetween(float from, float to) const {
+  const auto [least, most] = std::minmax(from, to);
+  const double whole = double{most} - least;
+  double steps = kUsualSteps;
+  for (size_t piece = 0; piece < pieces_ && whole > 0; ++piece) {
+    const float start = std::max(Start(piece), least), end = std::min(End(piece), most);
+    if (start <= end)
+      steps = std::max(
+          steps, Pieces()[piece]->StepsBetween(Encoded(piece, start), Encoded(piece, end)) * whole /
+                     (double{end} - start));
+  }
+  return steps;
 }
 
 void StitchFunction::EvaluateEnd(const FunctionRun& pixel, float x) const {

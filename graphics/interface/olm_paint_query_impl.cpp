@@ -77,8 +77,8 @@ void GetGradient(ZEVContainer* paint, OLMGradient** gradient, OLMMatrix* matrix,
                  float* originY, float* length, float* angle, float* focalDistance,
                  float* focalAngle, int32_t* transfer) {
   Reported([&] {
-    const Server& server = PaintAs<Server>(paint);
-    Put(gradient, server.Gradient().get());
+    Server& server = PaintAs<Server>(paint);
+    Put(gradient, server.GradientForClient());
     if (!server.Gradient()) return PutMatrix(matrix, server.Matrix());
     const GradientPlacement& placement = server.Placement();
     PutMatrix(matrix, placement.matrix);

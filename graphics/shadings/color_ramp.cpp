@@ -4,37 +4,33 @@
 #include <cmath>
 #include <cstring>
 
-#include "stitch_function.h"
+#include "fixed_point.h"
 
 namespace olm {
 namespace {
 
-constexpr int kEntriesPerPiece = 256, kMostEntries = 4096;
+constexpr int kMostEntries = 4096;
 
-// Enough for the narrowest piece of a stitching function.
-int EntriesFor(const Function& function, float t0, float t1) {
-  if (function.Type() != FunctionType::Stitching) return kEntriesPerPiece;
-  const float whole = std::abs(t1 - t0);
-  float narrowest = whole, start = t0;
-  for (const float bound : static_cast<const StitchFunction&>(function).Bounds())
-    narrowest = std::min(narrowest, std::abs(bound - std::exchange(start, bound)));
-  narrowest = std::min(narrowest, std::abs(t1 - start));
-  if (whole == 0) return kEntriesPerPiece;
-  return std::clamp(FloorToInt(kEntriesPerPiece * whole / narrowest), kEntriesPerPiece,
-                    kMostEntries);
+int EntriesFor(std::span<const Ref<Function>> functions, float t0, float t1) {
+  double steps = 0;
+  for (const Ref<Function>& function : functions)
+    steps = std::max(steps, function->StepsBetween(t0, t1));
+  return static_cast<int>(std::min<double>(steps, kMostEntries));
 }
 
-// Gives the entries of `end` the function's colour at t, if it is more than `step` levels from that of
-// the entry `nearest`.
-void TakeEnd(const Function& function, float t, int step, const FunctionRun& nearest,
-             const FunctionRun& end) {
-  const auto outputs = static_cast<size_t>(function.DimOut());
-  Vector<uint8_t> color(nearest.bytes, nearest.bytes + outputs);
-  function.EvaluateEnd({color.data(), outputs, 1, nearest.outputMap}, t);
-  const auto isNear = [=](uint8_t a, uint8_t b) { return std::abs(a - b) <= step; };
-  if (std::ranges::equal(color, std::span(nearest.bytes, outputs), isNear)) return;
-  for (size_t i = 0; i < static_cast<size_t>(end.count); ++i)
-    std::ranges::copy(color, end.bytes + i * end.stride);
+// Bytes of linear light would be too coarse in the dark, so the values are taken one by one.
+void EvaluateLight(const Function& function, const FunctionRun& run, float t0, float step,
+                   const GammaTable& gamma, bool hasAlpha) {
+  Vector<float> values(static_cast<size_t>(function.DimOut()));
+  for (int i = 0; i < run.count; ++i) {
+    const float t = t0 + static_cast<float>(i) * step;
+    function.Evaluate(&t, values.data());
+    for (int c = 0; c < function.DimOut(); ++c)
+      run.bytes[static_cast<size_t>(i) * run.stride + static_cast<size_t>(c)] =
+          c < hasAlpha ? UnitToByte(values[c])
+                       : gamma.Inverse(static_cast<uint16_t>(
+                             std::clamp(values[c], 0.0f, 1.0f) * 65535 + 0.5f));
+  }
 }
 
 }  // namespace
@@ -59,31 +55,45 @@ void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> f
         "a shading's functions must have one output for each component of its space");
 }
 
+void RequireDomains(std::span<const Ref<Function>> functions, float t0, float t1) {
+  for (const Ref<Function>& function : functions)
+    if (!(function->Domain()[0] <= t0 && function->Domain()[1] >= t1))
+      throw OLMInternalException("a shading's functions aren't defined from t0 to t1");
+}
+
 ColorRamp::ColorRamp(const ShadingPixel& pixel, int entries)
     : pixel_(pixel),
       entries_(entries),
       bytes_(static_cast<size_t>(entries + 1) * pixel.bytes + PixelTable::kSlack) {}
 
 ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0,
-                     float t1, const RampEnds& ends) {
+                     float t1, const RampEnds& ends, const GammaTable* gamma) {
   RequireOutputsFor(space, functions);
-  *this = ColorRamp(ShadingPixel(space), EntriesFor(*functions.front(), t0, t1));
-  const float step = (t1 - t0) / static_cast<float>(entries_);
-  // That of the steepest piece between two stops of a gradient, unless pieces are too narrow for it.
-  const int usualStep = entries_ < kMostEntries ? 5 : 1;
-  ForEachFunction(
-      functions, pixel_.RunAt(bytes_.data(), entries_),
-      [&](const Function& function, const FunctionRun& run) {
-        const std::span<const float> domain = function.Domain();
-        if (!(domain[0] <= t0 && domain[1] >= t1))
-          throw OLMInternalException("a shading's functions aren't defined from t0 to t1");
-        function.EvaluateRun(run, t0, step);
-        const int last = run.count - 1;
-        if (ends.first) TakeEnd(function, t0, usualStep, run, run.Part(0, ends.first));
-        if (ends.last)
-          TakeEnd(function, t1, usualStep, run.Part(last, 1),
-                  run.Part(run.count - ends.last, ends.last));
-      });
+  RequireDomains(functions, t0, t1);
+  for (int entries = EntriesFor(functions, t0, t1);; entries = kMostEntries) {
+    *this = ColorRamp(ShadingPixel(space), entries);
+    const int last = entries - 1;
+    const float step = (t1 - t0) / static_cast<float>(last);
+    ForEachFunction(functions, pixel_.RunAt(bytes_.data(), entries),
+                    [&](const Function& function, const FunctionRun& run) {
+                      if (gamma)
+                        return EvaluateLight(function, run, t0, step, *gamma, space.HasAlpha());
+                      function.EvaluateRun(run, t0, step);
+                      if (ends.first) function.EvaluateEnd(run.Part(0, 1), t0);
+                      if (ends.last) function.EvaluateEnd(run.Part(last, 1), t1);
+                    });
+    if (entries == kMostEntries || !HasLeaps()) return;
+  }
+}
+
+// Whether neighbours differ by more than the eye passes over.
+bool ColorRamp::HasLeaps() const {
+  constexpr int kMostLevels = 2;
+  const size_t bytes = pixel_.bytes, end = static_cast<size_t>(entries_) * bytes;
+  int most = 0;
+  for (size_t i = bytes; i < end; ++i)
+    most = std::max(most, std::abs(bytes_[i] - bytes_[i - bytes]));
+  return most > kMostLevels;
 }
 
 ColorRamp ColorRamp::Converted(ColorConverter& converter, const ShadingPixel& pixel) const {
@@ -93,13 +103,6 @@ ColorRamp ColorRamp::Converted(ColorConverter& converter, const ShadingPixel& pi
     for (size_t i = 0; i < static_cast<size_t>(entries_); ++i)
       ramp.bytes_[i * pixel.bytes] = bytes_[i * pixel_.bytes];
   return ramp;
-}
-
-void ColorRamp::FromLinearLight(const GammaTable& gamma) {
-  const size_t end = static_cast<size_t>(entries_) * pixel_.bytes;
-  for (size_t entry = 0; entry < end; entry += pixel_.bytes)
-    for (size_t i = entry + pixel_.HasLeadingByte(); i < entry + pixel_.bytes; ++i)
-      bytes_[i] = gamma.Inverse(static_cast<uint16_t>(bytes_[i] * 257));
 }
 
 void ColorRamp::SetOutside(std::span<const uint8_t> pixel) {

@@ -2,6 +2,9 @@
 
 #include "function_shading.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "raster_shading.h"
 
 namespace olm {
@@ -20,6 +23,18 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
   void SetUpPainting(const Rect16&, const FloatMatrix& toDevice, const FloatMatrix&) override {
     toDomain_ = FloatMatrix::Concat(paint_.DomainMatrix(), toDevice);
     isFlat_ = !toDomain_.Invert();
+    // A pixel has the colour of its corner, and is painted if the domain reaches into it.
+    constexpr float kSliver = 0x1p-5f;  // of a pixel, that may be a rounding error
+    const auto pixel = [](float perColumn, float perRow) {
+      return std::pair(std::min(perColumn, 0.0f) + std::min(perRow, 0.0f),
+                       std::max(perColumn, 0.0f) + std::max(perRow, 0.0f));
+    };
+    const auto [left, right] = pixel(toDomain_.a, toDomain_.c);
+    const auto [top, bottom] = pixel(toDomain_.b, toDomain_.d);
+    const float x = kSliver * (right - left), y = kSliver * (bottom - top);
+    const RectF& domain = paint_.Domain();
+    reach_ = {domain.left - right + x, domain.top - bottom + y, domain.right - left - x,
+              domain.bottom - top - y};
   }
 
   void PaintPixels(ShadedRow& row) override {
@@ -27,7 +42,7 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
     if (isFlat_) return;
     // The domain is convex, so a row crosses it once.
     FunctionRow points(row.x, row.y, toDomain_);
-    const auto isInside = [&, &domain = paint_.Domain()](int pixel) {
+    const auto isInside = [&, &domain = reach_](int pixel) {
       const FloatPoint p = points.At(pixel);
       return p.x >= domain.left && p.x <= domain.right && p.y >= domain.top && p.y <= domain.bottom;
     };
@@ -48,6 +63,7 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
 
   ShadingFunctionPaintServer& paint_;
   FloatMatrix toDomain_;
+  RectF reach_{};        // the corners of the pixels that are painted
   bool isFlat_ = false;  // the domain has no area on the device
 };
 

@@ -83,6 +83,7 @@ void OLMGradient::SetColorStop(int32_t index, float position, float midpoint, Re
     space = ColorSpace::DeviceGray();
     values = &kBlack;
   }
+  ++edits_;
   stops_[std::min(static_cast<size_t>(std::max(index, 0)), stops_.size() - 1)] = {
       space,
       {values, values + space->NumComponents()},

@@ -4,9 +4,10 @@
 
 namespace olm {
 
-Ref<GradientPaintServer> GradientPaintServer::OfGradient(Ref<OLMGradient> gradient,
+Ref<GradientPaintServer> GradientPaintServer::OfGradient(const Ref<OLMGradient>& given,
                                                          const GradientPlacement& placement) {
-  gradient->CheckPositions();
+  given->CheckPositions();
+  const Ref<OLMGradient> gradient = given->Copy();
   ShadingParameters parameters{gradient->GetCommonColorSpace(), nullptr, placement.matrix};
   parameters.matrix.Translate(placement.originX, placement.originY);
   parameters.matrix.Rotate(-placement.angle);
@@ -31,7 +32,17 @@ Ref<GradientPaintServer> GradientPaintServer::OfGradient(Ref<OLMGradient> gradie
     paint = New<ShadingRadialPaintServer>(std::move(parameters), circles, gradient);
   }
   paint->placement_ = placement;
+  paint->clients_ = given;
+  paint->edits_ = given->Edits();
   return paint;
+}
+
+OLMGradient* GradientPaintServer::GradientForClient() {
+  if (gradient_ && (!clients_ || clients_->Edits() != edits_)) {
+    clients_ = gradient_->Copy();
+    edits_ = clients_->Edits();
+  }
+  return clients_.get();
 }
 
 GradientPaintServer::GradientPaintServer(PaintKind kind, ShadingType type,

@@ -16,9 +16,8 @@ constexpr float kSecondDifference = 20;  // how unevenly a flat curve may run al
 constexpr float kConcavity = 4;
 constexpr float kDeviceSpace = 65536;  // its width and height
 
-constexpr float kColorStep = 4 / 255.0f;
-constexpr int kMostForColor = 2;         // halvings each way
-constexpr float kSmallestForColor = 12;  // pixels; in less, a twist of the colours doesn't show
+constexpr float kUnevenness = 1;  // how far off u and v may lie in the middle of a piece
+constexpr int kMostForTwist = 5;  // halvings each way
 constexpr int kDeepest = 20;
 
 using Curve = std::array<FloatPoint, 4>;
@@ -126,12 +125,9 @@ struct Piece {
 
 class PatchSubdivider {
  public:
-  PatchSubdivider(size_t values, float fullScale, const Rect16& area)
-      : values_(values), colorStep_(kColorStep * fullScale), area_(area) {
-    triangles_.values = values + 1;
-  }
+  explicit PatchSubdivider(const Rect16& area) : area_(area) { triangles_.values = kPatchValues; }
 
-  void Add(std::span<const FloatPoint> points, const float* colors, size_t number) {
+  void Add(std::span<const FloatPoint> points, size_t number) {
     constexpr size_t kStoredAt[4][4] = {
         {0, 1, 2, 3}, {11, 12, 13, 4}, {10, 15, 14, 5}, {9, 8, 7, 6}};
     // Products of coordinates must not overflow.
@@ -140,25 +136,22 @@ class PatchSubdivider {
     Piece piece;
     for (size_t u = 0; u < 4; ++u)
       for (size_t v = 0; v < 4; ++v) piece.points[u][v] = points[kStoredAt[u][v]];
-    colors_ = colors;
     number_ = static_cast<float>(number);
 
-    // Triangles can't show how a patch's colours twist, unless there are several.
-    float twist = 0;
-    for (size_t c = 0; c < values_; ++c)
-      twist = std::max(twist, std::abs(Color(0, c) - Color(1, c) + Color(2, c) - Color(3, c)));
-    leastDepth_ = std::clamp(FloorToInt(twist / (2 * colorStep_)), 0, kMostForColor);
-    const float size = piece.Size();
-    if (size < 2 * kSmallestForColor)
-      leastDepth_ = std::min(leastDepth_, size < kSmallestForColor ? 0 : 1);
+    // Two triangles miss a quarter of how a piece differs from a parallelogram, and each halving both ways
+    // leaves a quarter of that.
+    const std::array<FloatPoint, 4> corners = piece.Corners();
+    const FloatPoint twist = (corners[0] - corners[1]) - (corners[3] - corners[2]);
+    leastDepth_ = 0;
+    for (float missed = std::max(std::abs(twist.x), std::abs(twist.y)) / 4;
+         missed > kUnevenness && leastDepth_ < kMostForTwist; missed /= 4)
+      ++leastDepth_;
     Subdivide(piece, 0);
   }
 
   Mesh Finish() { return std::move(triangles_); }
 
  private:
-  float Color(size_t corner, size_t c) const { return colors_[corner * values_ + c]; }
-
   bool TouchesArea(const Piece& piece) const {
     const RectF box = piece.Bounds();
     // Making a curve straight moves it by up to a pixel.
@@ -198,35 +191,27 @@ class PatchSubdivider {
       const float u = corner < 2 ? piece.from[kAlongU] : piece.to[kAlongU];
       const float v = corner == 0 || corner == 3 ? piece.from[kAlongV] : piece.to[kAlongV];
       triangles_.points.push_back(corners[corner]);
-      for (size_t c = 0; c < values_; ++c) {
-        const float start = Color(0, c) + v * (Color(1, c) - Color(0, c));
-        const float end = Color(3, c) + v * (Color(2, c) - Color(3, c));
-        triangles_.colors.push_back(start + u * (end - start));
-      }
-      triangles_.colors.push_back(number_ + v);
+      triangles_.colors.insert(triangles_.colors.end(), {u, v, number_ + v, number_});
     }
     triangles_.triangles.push_back({first, first + 1, first + 2});
     triangles_.triangles.push_back({first, first + 2, first + 3});
   }
 
-  size_t values_;
-  float colorStep_;
   Rect16 area_;
   Mesh triangles_;
 
   // Of the present patch.
-  const float* colors_ = nullptr;
   float number_ = 0;
   int leastDepth_ = 0;
 };
 
 }  // namespace
 
-Mesh SubdividePatches(const Mesh& patches, float fullScale, const Rect16& area) {
-  PatchSubdivider subdivider(patches.values, fullScale, area);
+Mesh SubdividePatches(const Mesh& patches, const Rect16& area) {
+  PatchSubdivider subdivider(area);
   for (size_t i = 0; i < patches.points.size() / Mesh::kPatchPoints; ++i)
     subdivider.Add(std::span(patches.points).subspan(i * Mesh::kPatchPoints, Mesh::kPatchPoints),
-                   &patches.colors[i * Mesh::kPatchColors * patches.values], i);
+                   i);
   return subdivider.Finish();
 }
 

@@ -5,9 +5,12 @@
 
 namespace olm {
 
-// `patches` lie on the device, and have values of which `fullScale` is the greatest change. Parts
-// outside the area are left out. Each vertex of the result has one value more, its depth: the
-// number of its patch plus its v. Where triangles overlap, the greater depth shows.
-Mesh SubdividePatches(const Mesh& patches, float fullScale, const Rect16& area);
+// The values of the vertices that come out. Where triangles overlap, the greater depth shows: the number
+// of the patch plus v.
+enum PatchValue : size_t { kPatchU, kPatchV, kPatchDepth, kPatchNumber, kPatchValues };
+
+// `patches` lie on the device. Parts outside the area are left out. The colours aren't looked at: between
+// the four of a patch they follow from u and v.
+Mesh SubdividePatches(const Mesh& patches, const Rect16& area);
 
 }  // namespace olm

@@ -136,12 +136,12 @@ void RasterGradientPaintServer::SetUpColors(const PaintContext& context, Channel
     // The stops are converted and mixed in the output space.
     const Ref<ColorSpace>& space = GetColorSpace();
     const bool linear = paint_.Placement().transfer && space->GetRange().empty();
-    const GammaTable* gamma = linear ? context.gamma : nullptr;
+    const bool countsAlike = IsAdditive(space->GetFamily()) ==
+                             IsAdditive(context.deviceSpace->ProcessSpace()->GetBaseFamily());
+    const GammaTable* gamma = linear && countsAlike ? context.gamma : nullptr;
     const Ref<FunctionList> functions =
         paint_.Gradient()->BuildFunctions({space, context.port, &channels, gamma});
-    ColorRamp ramp(functions->Objects(), *space, t0_, t1_, ends);
-    if (gamma) ramp.FromLinearLight(*gamma);
-    SetRamp(std::move(ramp));
+    SetRamp(ColorRamp(functions->Objects(), *space, t0_, t1_, ends, gamma));
     if (linear) ForgetColors();  // the port's gamma may change without notice
   }
   range_ = RangeFor(FormulaMode(), static_cast<float>(LastIndex()));

@@ -1,5 +1,6 @@
 // The raster server of all meshes. Colours are converted at the vertices and interpolated as the
-// bytes of a pixel; a mesh with functions interpolates a position on its ramp instead.
+// bytes of a pixel; a mesh with functions interpolates a position on its ramp instead. The triangles of
+// a patch have its u and v, between whose corners the colours are bilinear.
 
 #include <algorithm>
 #include <cstring>
@@ -14,6 +15,8 @@ namespace {
 using Span = TriangleScanner::Span;
 using FourWords = int32_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
+
+constexpr float kToNearest = 0.5f;  // in values that are truncated at the end
 
 // Truncated, within 0 and `most`.
 int32_t Held(float value, float most) {
@@ -51,19 +54,43 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
       PlaceOnRamp(context, channels);
     else
       ConvertVertexColors(context, channels);
+    if (hasDepth_) FindPatchTerms();
   }
 
+  // Puts in the place of a patch's four colours those that the first, u, v and their product count for.
+  void FindPatchTerms() {
+    for (size_t patch = 0; patch + 4 * values_ <= colors_.size(); patch += 4 * values_)
+      for (size_t c = 0; c < values_; ++c) {
+        const auto at = [&](size_t corner) -> float& {
+          return colors_[patch + corner * values_ + c];
+        };
+        const float first = at(0), alongU = at(3) - first, alongV = at(1) - first;
+        at(3) = first - at(1) + at(2) - at(3);
+        at(1) = alongU;
+        at(2) = alongV;
+      }
+    colors_.resize(colors_.size() + sizeof(FourFloats) / sizeof(float));  // to be read in fours
+  }
+
+  // The ramp has the colours between the least and the greatest value of the mesh, of which the
+  // functions may cover far more.
   void PlaceOnRamp(const PaintContext& context, ChannelMask& channels) {
     std::span<const float> range = paint_.Source()->ComponentDecode();
     if (range.empty()) range = paint_.Functions().front()->Domain();
-    const float t0 = range[0], t1 = range[1];
-    // Positions end an entry before the last.
-    BuildColorRamp(t0, t1, {.first = 1, .last = 2}, context, channels);
-    fullScale_ = static_cast<float>(Ramp().Entries() - 2);
-    const float scale = t1 == t0 ? 0 : fullScale_ / (t1 - t0);
+    RequireDomains(paint_.Functions(), range[0], range[1]);
     values_ = 1;
     colors_ = paint_.GetMesh().colors;
-    for (float& t : colors_) t = (t - t0) * scale;
+    const auto held = [=](float t) { return std::min(std::max(range[0], t), range[1]); };
+    float t0 = range[0], t1 = range[0];
+    if (!colors_.empty()) {
+      const auto [least, most] = std::ranges::minmax(colors_);
+      t0 = held(least);
+      t1 = held(most);
+    }
+    BuildColorRamp(t0, t1, {.first = true, .last = true}, context, channels);
+    fullScale_ = static_cast<float>(Ramp().Entries() - 1);
+    const float scale = t1 == t0 ? 0 : fullScale_ / (t1 - t0);
+    for (float& t : colors_) t = (t - t0) * scale + kToNearest;
   }
 
   void ConvertVertexColors(const PaintContext& context, ChannelMask& channels) {
@@ -82,7 +109,7 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
       for (size_t c = 0; c < out.size(); ++c) {
         if (!pixel.decode.empty())
           out[c] = (out[c] - pixel.decode[2 * c]) * pixel.decode[2 * c + 1];
-        out[c] *= fullScale_;
+        out[c] = out[c] * fullScale_ + kToNearest;
       }
     }
   }
@@ -93,12 +120,16 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     const Rect16 area = isKnown ? GrownArea(area_, band) : band;
     scanner_.reset();
     const Mesh& given = paint_.GetMesh();
-    Mesh mesh{values_, given.points, colors_, given.triangles};
+    Mesh mesh{values_, given.points, {}, given.triangles};
     for (FloatPoint& point : mesh.points) point = toDevice.TransformPoint(point);
     const auto width = static_cast<size_t>(area.right - area.left);
     if (hasDepth_) depths_.resize(width);
     if (hasRamp_) indexes_.resize(width);
-    scanner_.emplace(hasDepth_ ? SubdividePatches(mesh, fullScale_, area) : std::move(mesh), area);
+    if (hasDepth_)
+      mesh = SubdividePatches(mesh, area);
+    else
+      mesh.colors = colors_;
+    scanner_.emplace(std::move(mesh), area);
     area_ = area;
     toDevice_ = toDevice;
   }
@@ -112,7 +143,7 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
       for (int i = first; i < end; ++i, ++along) put(i, along);
       return;
     }
-    const float start = span.start[values_], step = span.step[values_];
+    const float start = span.start[kPatchDepth], step = span.step[kPatchDepth];
     float* depths = depths_.data();
     for (int i = first; i < end; ++i, ++along) {
       const float depth = start + along * step;
@@ -141,41 +172,69 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     std::ranges::fill(indexes, Ramp().Entries());
     const auto last = static_cast<float>(Ramp().Entries() - 1);
     scanner_->ForSpans(row.x, row.y, row.count, [&](const Span& span) {
-      ForPixels(span, [=, start = *span.start, step = *span.step](int i, float along) {
-        indexes[i] = Held(start + along * step, last);
+      WithColors(span, [&](auto colorAt) {
+        ForPixels(span, [=](int i, float along) { indexes[i] = Held(colorAt(0, along), last); });
       });
     });
     PaintFromRamp(indexes, true, row);
   }
 
+  // Calls paint(colorAt), where colorAt(c, along) is value c of a pixel of the span.
+  template <typename Paint>
+  void WithColors(const Span& span, Paint paint) const {
+    if (!hasDepth_)
+      return paint([=](size_t c, float along) { return span.start[c] + along * span.step[c]; });
+    const float* terms = TermsFor(span);
+    paint([=, values = values_](size_t c, float along) {
+      const float u = span.start[kPatchU] + along * span.step[kPatchU],
+                  v = span.start[kPatchV] + along * span.step[kPatchV];
+      return terms[c] + u * terms[values + c] +
+             v * (terms[2 * values + c] + u * terms[3 * values + c]);
+    });
+  }
+  const float* TermsFor(const Span& span) const {
+    return &colors_[static_cast<size_t>(span.start[kPatchNumber]) * 4 * values_];
+  }
+
   void PaintWords(const Span& span, uint8_t* pixels) {
+    const auto paint = [&](auto colorAt) {
+      ForPixels(span, [=](int i, float along) {
+        FourFloats value = colorAt(along);
+        value = value > 0 ? value : 0;
+        value = value < 255 ? value : 255;
+        const auto words = reinterpret_cast<Bytes16>(__builtin_convertvector(value, FourWords));
+        const Bytes16 bytes =
+            __builtin_shufflevector(words, words, 0, 4, 8, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
+        std::memcpy(pixels + 4 * i, &bytes, 4);
+      });
+    };
     FourFloats start, step;
     std::memcpy(&start, span.start, sizeof start);
     std::memcpy(&step, span.step, sizeof step);
-    ForPixels(span, [=](int i, float along) {
-      FourFloats value = start + along * step;
-      value = value > 0 ? value : 0;
-      value = value < 255 ? value : 255;
-      const auto words = reinterpret_cast<Bytes16>(__builtin_convertvector(value, FourWords));
-      const Bytes16 bytes =
-          __builtin_shufflevector(words, words, 0, 4, 8, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
-      std::memcpy(pixels + 4 * i, &bytes, 4);
+    if (!hasDepth_) return paint([=](float along) { return start + along * step; });
+    FourFloats terms[4];
+    std::memcpy(terms, TermsFor(span), sizeof terms);
+    paint([=](float along) {
+      const float u = start[kPatchU] + along * step[kPatchU],
+                  v = start[kPatchV] + along * step[kPatchV];
+      return terms[0] + u * terms[1] + v * (terms[2] + u * terms[3]);
     });
   }
 
   void PaintBytes(const Span& span, uint8_t* pixels) {
-    ForPixels(span, [=, values = values_](int i, float along) {
-      for (size_t c = 0; c < values; ++c)
-        pixels[i * values + c] =
-            static_cast<uint8_t>(Held(span.start[c] + along * span.step[c], 255));
+    WithColors(span, [&](auto colorAt) {
+      ForPixels(span, [=, values = values_](int i, float along) {
+        for (size_t c = 0; c < values; ++c)
+          pixels[i * values + c] = static_cast<uint8_t>(Held(colorAt(c, along), 255));
+      });
     });
   }
 
   ShadingTrianglePaintServer& paint_;
   const bool hasRamp_, hasDepth_;
 
-  size_t values_ = 0;     // of a vertex, without the depth
-  Vector<float> colors_;  // from 0 to fullScale_
+  size_t values_ = 0;     // of a colour
+  Vector<float> colors_;  // from 0 to fullScale_; of patches see FindPatchTerms
   float fullScale_ = 0;
 
   // Kept for further fills with the same matrix within the same area.

@@ -107,6 +107,8 @@ class Function : public OLMObject {
   // What a shading that ends at `x` shows beyond, into one pixel. At an end of the domain even a
   // piece without width counts.
   virtual void EvaluateEnd(const FunctionRun& pixel, float x) const { EvaluateRun(pixel, x, 1); }
+  // How many even steps from one input to the other show the function's whole course.
+  virtual double StepsBetween(float /*from*/, float /*to*/) const { return kUsualSteps; }
   // For functions of two inputs, along a row that lies in the domain.
   virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
 
@@ -117,6 +119,8 @@ class Function : public OLMObject {
   virtual bool Equal(const Function& other) const;
 
  protected:
+  static constexpr double kUsualSteps = 256;
+
   // OLMInternalException without inputs or outputs.
   Function(FunctionType type, const FunctionSignature& signature);
 

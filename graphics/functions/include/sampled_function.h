@@ -26,6 +26,7 @@ class SampledFunction : public Function {
 
   FunctionError Evaluate(const float* in, float* out) const override;
   void EvaluateRun(const FunctionRun& run, float start, float step) const override;
+  double StepsBetween(float from, float to) const override;
   void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const override;
   bool Equal(const Function& other) const override;
 

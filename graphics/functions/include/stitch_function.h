@@ -20,9 +20,9 @@ class StitchFunction : public Function {
 
   // A value on a bound belongs to the piece above it.
   FunctionError Evaluate(const float* in, float* out) const override;
-  // Gives each piece a whole number of pixels, so that later ones may lie a little off.
   void EvaluateRun(const FunctionRun& run, float start, float step) const override;
   void EvaluateEnd(const FunctionRun& pixel, float x) const override;
+  double StepsBetween(float from, float to) const override;
   Ref<Function> BuildTable(std::span<const float> range, ConstBlender& blender) const override;
   bool Equal(const Function& other) const override;
 

@@ -40,26 +40,27 @@ void ForEachFunction(std::span<const Ref<Function>> functions, FunctionRun run, 
 // OLMInternalException unless the functions together have an output for each component.
 void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> functions);
 
-// How many entries at either end of a ramp are shown beyond it, too, or all over some area.
+// OLMInternalException unless the domains of all functions hold t0 and t1.
+void RequireDomains(std::span<const Ref<Function>> functions, float t0, float t1);
+
+// Which ends of a ramp are shown beyond it, too.
 struct RampEnds {
-  int first = 0, last = 0;
+  bool first = false, last = false;
 };
 
 class ColorRamp {
  public:
   ColorRamp() = default;
-  // Entry i is the colour at t0 + i (t1 - t0) / Entries(), so the last lies a step before t1. Where
-  // that step is steep, the entries that `ends` names have the colour of the very end. There are 256
-  // entries, or up to 4096 for the narrow pieces of a stitching function. OLMInternalException when
-  // the functions don't fit the space, or their domains don't hold t0 and t1.
+  // The first entry is the colour at t0, the last that at t1. There are 256, or up to 4096 where the
+  // colours change in smaller steps, or by leaps. With `gamma` the functions give linear light.
+  // OLMInternalException when they don't fit the space, or their domains don't hold t0 and t1.
   ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0, float t1,
-            const RampEnds& ends);
+            const RampEnds& ends, const GammaTable* gamma = nullptr);
 
   int Entries() const { return entries_; }
 
   // The converter's destination has `pixel`'s leading byte.
   ColorRamp Converted(ColorConverter& converter, const ShadingPixel& pixel) const;
-  void FromLinearLight(const GammaTable& gamma);
 
   // Index Entries() stands for what lies outside the shading. It is all zeros until it is set.
   void SetOutside(std::span<const uint8_t> pixel);
@@ -67,6 +68,7 @@ class ColorRamp {
 
  private:
   ColorRamp(const ShadingPixel& pixel, int entries);
+  bool HasLeaps() const;
 
   ShadingPixel pixel_;
   int entries_ = 0;

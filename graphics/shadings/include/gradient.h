@@ -53,6 +53,7 @@ struct OLMGradient : olm::Allocated {
   // space becomes black.
   void SetColorStop(int32_t index, float position, float midpoint, olm::Ref<olm::ColorSpace> space,
                     const float* values);
+  uint32_t Edits() const { return edits_; }  // counts them
 
   // OLMInternalException for a single stop, a stop that was never set, and positions that go back.
   void CheckPositions() const;
@@ -61,12 +62,16 @@ struct OLMGradient : olm::Allocated {
   // A list of one function from 0..1 to the colours. Throws as CheckPositions does.
   olm::Ref<olm::FunctionList> BuildFunctions(const olm::GradientTarget& target) const;
 
+  olm::Ref<OLMGradient> Copy() const {
+    auto copy = olm::New<OLMGradient>(kind_, 0, static_cast<int32_t>(extendMode_));
+    copy->stops_ = stops_;
+    return copy;
+  }
   // A copy with stops in `target`, whose values colorOf(stop number, values) writes.
   template <typename ColorOf>
   olm::Ref<OLMGradient> ConvertToColorSpace(const olm::Ref<olm::ColorSpace>& target,
                                             ColorOf colorOf) const {
-    auto copy = olm::New<OLMGradient>(kind_, 0, static_cast<int32_t>(extendMode_));
-    copy->stops_ = stops_;
+    olm::Ref<OLMGradient> copy = Copy();
     for (size_t i = 0; i < stops_.size(); ++i) {
       olm::GradientColorStop& stop = copy->stops_[i];
       stop.space = target;
@@ -82,4 +87,5 @@ struct OLMGradient : olm::Allocated {
   int32_t kind_;
   olm::ExtendMode extendMode_;
   olm::Vector<olm::GradientColorStop> stops_;
+  uint32_t edits_ = 0;
 };

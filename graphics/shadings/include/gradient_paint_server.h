@@ -20,11 +20,14 @@ struct GradientPlacement {
 
 class GradientPaintServer : public ShadingPaintServer {
  public:
-  // An axial or a radial paint, by the gradient's kind. Throws as CheckPositions does.
-  static Ref<GradientPaintServer> OfGradient(Ref<OLMGradient> gradient,
+  // An axial or a radial paint, by the gradient's kind. It stays as it is when the client edits the
+  // gradient. Throws as CheckPositions does.
+  static Ref<GradientPaintServer> OfGradient(const Ref<OLMGradient>& gradient,
                                              const GradientPlacement& placement);
 
   const Ref<OLMGradient>& Gradient() const { return gradient_; }  // null when made of functions
+  // The one that the paint was made of, or another if that was edited since. Lent to clients.
+  OLMGradient* GradientForClient();
   const GradientPlacement& Placement() const { return placement_; }
   ExtendMode GetExtendMode() const { return extendMode_; }
   // Where it repeats, stops without width at its ends show nowhere.
@@ -43,7 +46,9 @@ class GradientPaintServer : public ShadingPaintServer {
   bool ReachesAfter() const;
 
  private:
-  Ref<OLMGradient> gradient_;
+  Ref<OLMGradient> gradient_;  // never edited
+  Ref<OLMGradient> clients_;
+  uint32_t edits_ = 0;  // of the client's, when it was the same
   GradientPlacement placement_;
   ExtendMode extendMode_;
 };
