@@ -123,6 +123,66 @@ TEST_F(WithoutEngine, SeparationsInAnyOrderMakeAPicture) {
   EXPECT_EQ(OLMPaintInterface.GetType(Keep(NewComposite({plate(0, {1})}))), OLMPaintImage);
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_FALSE(NewComposite({plate(0, {1}), plate(0, {1}), plate(1, {1}), plate(2, {1})}));
+
+  const OLMIntRect bounds = {0, 0, 1, 1};
+  ZEVContainer* client = Keep(OLMNewVirtualImageInterface.NewVirtualImageClient(
+      nullptr, nullptr, nullptr, nullptr, nullptr));
+  ZEVContainer* tiled = Keep(OLMNewVirtualImageInterface.NewVirtualImage(
+      client, OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, 3, 0), &bounds, 8, 0, 0, 0,
+      nullptr, nullptr, nullptr, nullptr));
+  EXPECT_FALSE(NewComposite({tiled, plate(0, {1}), plate(1, {1}), plate(2, {1})}));
+}
+
+// A plate may be smaller than the others, and lie elsewhere.
+TEST_F(WithoutEngine, WhereAPlateHasNothingThereIsNoInk) {
+  ZEVContainer* cmyk = NewSpace(OLMFamilyCMYK);
+  const auto plate = [&](uint32_t ink, int32_t from, const Bytes& tints) {
+    const OLMIntRect bounds = {from, 0, from + static_cast<int32_t>(tints.size()), 1};
+    return Keep(OLMNewImageInterface.NewImage(
+        OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, ink, 0), &bounds, 8,
+        NewBuffer(tints), static_cast<uint32_t>(tints.size()), 0, nullptr, nullptr, nullptr,
+        nullptr));
+  };
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}})
+    EXPECT_THAT(Painted(NewComposite({plate(3, 1, {9}), plate(0, 0, {1, 2}), plate(1, 1, {3, 4}),
+                                      plate(2, 1, {5})}),
+                        cmyk, 16, options),
+                ElementsAre(1, 0, 0, 0, 2, 3, 5, 9, 0, 4, 0, 0, 7, 7, 7, 7));
+}
+
+TEST_F(WithoutEngine, AnInkStaysWhatItIsWhateverItsAlternate) {
+  const float cyan[] = {1, 0, 0, 0}, blue[] = {0, 0, 1};
+  const auto ink = [&](int32_t family, const float* color) {
+    return Keep(
+        OLMNewColorSpaceInterface.NewSeparationColorSpace("Sea", NewSpace(family), color, 1, 0, 0));
+  };
+  ZEVContainer *one = ink(OLMFamilyCMYK, cyan), *other = ink(OLMFamilyRGB, blue);
+  const uint8_t tints[] = {0, 100, 255};
+  uint8_t converted[3] = {};
+  EXPECT_TRUE(OLMColorSpaceInterface.ConvertColors(one, other, 3, tints, 8, converted, 8));
+  EXPECT_THAT(converted, ElementsAre(0, 100, 255));
+  EXPECT_THAT(Convert(one, other, {0.3f}), Near({0.3f}));
+}
+
+// A tint function may leave 0 to 1.
+TEST_F(WithoutEngine, AFillHasTheColorOfAnImage) {
+  ZEVContainer* ink = Keep(OLMNewColorSpaceInterface.NewSeparation2ColorSpace(
+      "Sea", NewSpace(OLMFamilyCMYK), NewBlend({0, 0, 0, 0}, {2, 0, 0, 0.5f}), 1, 0, 0));
+  ZEVContainer* rgb = NewSpace(OLMFamilyRGB);
+  const float tint = 204 / 255.0f;
+  EXPECT_EQ(Painted(OLMNewPaintInterface.NewConstantServer(ink, &tint), rgb, 3),
+            Painted(OLMNewPaintInterface.NewImageServer(NewRow(ink, {204}), nullptr, 0), rgb, 3));
+
+  // Both take the alpha of a palette's entry.
+  const uint8_t entry[] = {51, 0};
+  ZEVContainer* palette = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
+      Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyGray, 1, 0)), entry, 1, 2, 0));
+  const float first = 0;
+  ZEVContainer* gray = NewSpace(OLMFamilyGray);
+  const Floats filled = Painted(OLMNewPaintInterface.NewConstantServer(palette, &first), gray, 1);
+  EXPECT_THAT(filled, ElementsAre(6));
+  EXPECT_EQ(Painted(OLMNewPaintInterface.NewImageServer(NewRow(palette, {0}), nullptr, 0), gray, 1),
+            filled);
 }
 
 // As a viewer does that scrolls.
@@ -420,6 +480,41 @@ TEST_F(WithEngine, SpotImagesMixWithTheProcessImage) {
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_FALSE(
       NewComposite({NewRow(screen, {0, 0, 0}), NewRow(linear, {0, 0, 0}), NewRow(yellow, {0})}));
+}
+
+TEST_F(WithEngine, SpotImagesNeedNoProfileOfThePage) {
+  ZEVContainer* yellow = NewSpot("Lemon", {1, 1, 0});
+  const auto paint = [&](ZEVContainer* process) {
+    return NewComposite({NewRow(yellow, {0, 255}), NewRow(process, {10, 20, 30, 200, 100, 200})});
+  };
+  EXPECT_THAT(Painted(paint(screen), NewSpace(OLMFamilyRGB), 6),
+              Near({10, 20, 30, 200, 100, 0}, 1));
+  EXPECT_THAT(Painted(paint(screen), NewSpace(OLMFamilyGray), 2), Near({18, 119}, 2));
+  EXPECT_THAT(reports, IsEmpty());
+
+  // The same spaces may be meant for another rendering intent.
+  const auto intentOf = [&](int32_t intent) {
+    ZEVContainer* profile = Keep(
+        OLMNewColorProfileInterface.NewICCProfile(intent, EngineProfile(screenProfile), nullptr));
+    return OLMColorProfileInterface.GetIntent(OLMColorSpaceInterface.GetProfile(
+        OLMPaintInterface.GetColorSpace(Keep(paint(SpaceOf(profile))))));
+  };
+  EXPECT_EQ(intentOf(TEQSaturation), TEQSaturation);
+  EXPECT_EQ(intentOf(TEQPerceptual), TEQPerceptual);
+}
+
+TEST_F(WithEngine, GraysOfLabHaveNoTint) {
+  ZEVContainer* lab = SpaceOf(Load("LCMSLABI.ICM"));
+  Bytes grays;
+  for (int i = 0; i < 256; ++i) grays.insert(grays.end(), {uint8_t(i), 128, 128});
+  Bytes colors(grays.size());
+  EXPECT_TRUE(
+      OLMColorSpaceInterface.ConvertColors(lab, screen, 256, grays.data(), 24, colors.data(), 24));
+  for (size_t i = 0; i < colors.size(); i += 3) {
+    EXPECT_NEAR(colors[i], colors[i + 1], 1) << i / 3;
+    EXPECT_NEAR(colors[i], colors[i + 2], 1) << i / 3;
+  }
+  EXPECT_THAT(std::span(colors).last(3), Each(255));
 }
 
 TEST_F(WithEngine, ConvertedGradientsKeepTheirTintsOrTheirRepetition) {

@@ -169,8 +169,9 @@ TEST_F(Images, InterpolationIsBilinear) {
   for (const OLMMatrix m :
        {OLMMatrix{3.3f, 0, 0, 2.1f, 1, 2}, {-40, 0, 0, -2, 300, 20}, {35, 2, -1.5f, 2, 9, -3}}) {
     NewPage(OLMFamilyGray, 300, 20);
-    draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(image, &m, OLMImageInterpolate),
-                        nullptr, 0);
+    draw.SetColorServer(
+        port, OLMNewPaintInterface.NewImageServer(image, &m, OLMImageInterpolate | OLMImageExtend),
+        nullptr, 0);
     FillRect(0, 0, 300, 20);
     const double determinant = m.a * m.d - m.b * m.c;
     for (int y = 0; y < 20; ++y) {
@@ -193,6 +194,51 @@ TEST_F(Images, SmoothingMixesOnePixelAtEachBorderOfEnlargedSamples) {
   SetOptions(OLMOptionSmoothImages);
   Paint(Gray(2, {0, 200}), {4, 0, 0, 1, 0.5f, 0});
   EXPECT_THAT(RowOf(0), ElementsAre(0, 0, 0, 0, 100, 200, 200, 200));
+}
+
+// As a colour and as a soft mask, at any zoom.
+TEST_F(Images, SmoothingPaintsNothingBesideTheImage) {
+  for (const float zoom : {0.5f, 1.0f, 1.04f, 1.06f, 3.0f})
+    for (const bool isMask : {false, true}) {
+      NewPage(OLMFamilyGray, 60, 1);
+      SetOptions(OLMOptionSmoothImages);
+      const OLMMatrix matrix = {zoom, 0, 0, 1, 20, 0};
+      ZEVContainer* paint = Keep(
+          OLMNewPaintInterface.NewImageServer(Gray(10, Bytes(10, isMask ? 255 : 0)), &matrix, 0));
+      if (isMask)
+        draw.SetAlphaServer(port, paint, nullptr, 0);
+      else
+        draw.SetColorServer(port, paint, nullptr, 0);
+      FillRect(0, 0, 60, 1);
+      const int end = 20 + static_cast<int>(std::lround(10 * zoom));
+      for (int x = 0; x < 60; ++x)
+        ASSERT_EQ(At(page, x, 0), x >= 20 && x < end ? 0 : 255) << zoom << isMask << ' ' << x;
+    }
+}
+
+TEST_F(Images, AnExtendedImageReachesEverywhere) {
+  const OLMRect far = {-1000, 50, 1000, 60};
+  for (const uint32_t flags : {0u, uint32_t{OLMImageExtend}}) {
+    OLMRect reached = {};
+    OLMPaintInterface.GetBoundingBox(
+        Keep(OLMNewPaintInterface.NewImageServer(Gray(10, Bytes(1000)), nullptr, flags)), &far,
+        &reached);
+    EXPECT_EQ(reached.x0, flags ? -1000 : 0);
+    EXPECT_EQ(reached.x1, flags ? 1000 : 10);
+  }
+}
+
+// A scanned form has a line at its right border.
+TEST_F(Images, ReducedBitsKeepTheLastColumn) {
+  for (const int width : {16, 200, 202}) {
+    Bytes row(static_cast<size_t>((width + 7) / 8), 255);
+    row[static_cast<size_t>((width - 1) / 8)] &= static_cast<uint8_t>(~(0x80 >> (width - 1) % 8));
+    NewPage(OLMFamilyGray, width / 2, 1);
+    SetOptions(OLMOptionSmoothImages);
+    Paint(Gray(width, row, {1}), {0.5f, 0, 0, 1, 0, 0});
+    EXPECT_LE(At(page, width / 2 - 1, 0), 170) << width;
+    EXPECT_EQ(At(page, width / 2 - 2, 0), 255) << width;
+  }
 }
 
 TEST_F(Images, SmoothingTakesTheMeanOfReducedSamples) {

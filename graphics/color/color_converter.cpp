@@ -40,6 +40,14 @@ bool HasPlatesFor(const ColorSpace& space, const PlateOwner* port) {
   });
 }
 
+// Whether a colorant of the space is the plate's own. Two spaces may say differently how it looks.
+bool NamesPlate(const ColorSpace& space, const ColorSpace& plate) {
+  if (plate.GetFamily() != ColorFamily::Separation || plate.ColorantNames().empty()) return false;
+  return NamesColorants(space) && std::ranges::any_of(space.ColorantNames(), [&](const auto& name) {
+           return name == "All" || name == plate.ColorantNames()[0];
+         });
+}
+
 int ColorantIndex(const ColorSpace& space, const String& colorant) {
   if (space.GetFamily() == ColorFamily::Lab || space.GetFamily() > ColorFamily::Separation)
     return -1;
@@ -100,6 +108,7 @@ struct ColorConverter::Route {
   void MapColorants(bool hasPlates);
   ChannelMask PlateMask(bool hasPlates) const;
   void ChooseTransform(uint32_t options);
+  void ChooseFormulas(const ColorSpace& from);
 
   void ToDestination(const float* color, float* out) const;
 
@@ -122,11 +131,12 @@ struct ColorConverter::Route {
   int8_t channelMap[kMostColorants];  // for each channel the colorant that feeds it
 
   Ref<ColorTransform> transform;      // of the colour engine
-  DeviceRowProc* formulas = nullptr;  // in its place
+  Ref<ColorSpace> mixed;              // where that leads to
+  DeviceRowProc* formulas = nullptr;  // in its place, or after it
   UcrBgTables tables;
 
-  Vector<uint8_t> lookup;             // for sources of one component
-  Vector<uint8_t> baseRow, wholeRow;  // between the steps
+  Vector<uint8_t> lookup;                       // for sources of one component
+  Vector<uint8_t> baseRow, mixedRow, wholeRow;  // between the steps
 };
 
 // ---- Choosing the way ----
@@ -144,7 +154,8 @@ ColorConverter::Route::Route(Ref<ColorSpace> from, const Ref<ColorSpace>& to,
     throw OLMInternalException();
   if (intermediate == source && source->SameColors(*to)) return;
 
-  const bool hasPlates = HasPlatesFor(*intermediate, port);
+  const bool hasPlates =
+      port ? HasPlatesFor(*intermediate, port) : NamesPlate(*intermediate, *destination);
   if (!hasPlates && intermediate->GetBase()) intermediate = intermediate->GetBase();
   // Nothing but its own colorant feeds a spot plate.
   direct = hasPlates || destination->GetFamily() == ColorFamily::Separation;
@@ -202,14 +213,28 @@ void ColorConverter::Route::ChooseTransform(uint32_t options) {
           options & kKeepNumbersWithinFamily && from == to && to <= ColorFamily::Lab;
       if (!keepsNumbers && !ofSource->Equal(*ofDestination))
         transform = manager->GetTransform(ofSource, ofDestination, options);
+      mixed = destination;
+      return;
+    }
+    // Only the engine can mix inks. For a page without a profile they meet in the space of the first.
+    if (ofSource && ofSource->IsOPP() && intermediate->GetCsList()) {
+      const Ref<ColorSpace>& first = intermediate->GetCsList()->Objects().front();
+      mixed = first->GetFamily() == ColorFamily::Separation ? first->GetBase() : first;
+      transform = manager->GetTransform(ofSource, mixed->GetEffectiveProfile(), options);
+      if (mixed->GetFamily() != to) ChooseFormulas(*mixed);
       return;
     }
   }
-  if (from == to && (to != ColorFamily::DeviceN || intermediate->SameColors(*destination))) return;
-  formulas = GetDeviceRowProc(from, to);
-  if (!formulas) throw OLMInternalException();
-  if (!intermediate->UcrTable().empty()) tables.ucr = intermediate->UcrTable().data();
-  if (!intermediate->BgTable().empty()) tables.bg = intermediate->BgTable().data();
+  if (from != to || (to == ColorFamily::DeviceN && !intermediate->SameColors(*destination)))
+    ChooseFormulas(*intermediate);
+}
+
+void ColorConverter::Route::ChooseFormulas(const ColorSpace& from) {
+  formulas = GetDeviceRowProc(from.GetFamily(), destination->GetFamily());
+  if (!formulas)
+    throw OLMInternalException("there is no way from the colours of a paint to those of the page");
+  if (!from.UcrTable().empty()) tables.ucr = from.UcrTable().data();
+  if (!from.BgTable().empty()) tables.bg = from.BgTable().data();
 }
 
 ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destination,
@@ -244,7 +269,10 @@ void ColorConverter::Route::ToDestination(const float* color, float* out) const 
     for (int c = 0; c < intermediate->NumColorComponents(); ++c)
       from[c] = ToByte(*intermediate, c, color[c]);
     Transform({from, 0, 1}, to, 0);
-    for (int c = 0; c < channels; ++c) out[c] = FromByte(*destination, c, to[c]);
+    float* result = formulas ? base : out;
+    for (int c = 0; c < mixed->NumColorComponents(); ++c) result[c] = FromByte(*mixed, c, to[c]);
+    if (formulas)
+      ConvertDeviceColor(mixed->GetFamily(), destination->GetFamily(), result, out, tables);
   } else if (formulas) {
     ConvertDeviceColor(intermediate->GetFamily(), destination->GetFamily(), color, out, tables);
   } else {
@@ -322,7 +350,7 @@ void ColorConverter::Route::ToPlates(Row row, uint8_t* out) const {
 void ColorConverter::Route::Transform(Row row, uint8_t* out, size_t outStride) const {
   ChannelList from(row.first, intermediate->NumColorComponents(), intermediate->GetFamily(),
                    row.stride);
-  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(), outStride);
+  ChannelList to(out, mixed->NumColorComponents(), mixed->GetFamily(), outStride);
   if (const Ref<ColorProfile>& inks = intermediate->GetProfile(); inks && inks->IsOPP())
     for (TEQChannel& channel :
          from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
@@ -336,6 +364,13 @@ void ColorConverter::Route::ConvertPixels(Row row, uint8_t* out) {
     ToPlates(row, out + destinationAlpha);
     return ClearAlphas(out, row.count);
   }
+  int components = intermediate->NumColorComponents();
+  if (transform && formulas) {
+    components = mixed->NumColorComponents();
+    mixedRow.resize(static_cast<size_t>(row.count * components));
+    Transform(row, mixedRow.data(), static_cast<size_t>(components));
+    row = {mixedRow.data(), static_cast<size_t>(components), row.count};
+  }
   if (transform || formulas) {
     // Straight into the output, unless that is one channel of the destination.
     const bool isWhole = output == destination;
@@ -343,13 +378,13 @@ void ColorConverter::Route::ConvertPixels(Row row, uint8_t* out) {
         isWhole ? OutputBytes() : static_cast<size_t>(destination->NumColorComponents());
     if (!isWhole) wholeRow.resize(static_cast<size_t>(row.count) * bytes);
     uint8_t* to = isWhole ? out : wholeRow.data();
-    if (transform) {
+    if (!formulas) {
       Transform(row, to + (isWhole && destinationAlpha), bytes);
       if (isWhole) ClearAlphas(out, row.count);
     } else {
       const int stride = static_cast<int>(row.stride);
-      formulas(row.first + intermediate->NumColorComponents() - stride, stride, to,
-               static_cast<int>(bytes), row.count, tables);
+      formulas(row.first + components - stride, stride, to, static_cast<int>(bytes), row.count,
+               tables);
     }
     if (isWhole) return;
     row = {to, bytes, row.count};

@@ -12,10 +12,6 @@ namespace {
 
 constinit ColorMgr* manager = nullptr;
 
-bool SameUse(const ColorProfile& a, const ColorProfile& b) {
-  return a.Equal(b) && a.GetIntent() == b.GetIntent() && a.GetBPCMode() == b.GetBPCMode();
-}
-
 // From the source to a profile of the engine.
 OLMTEQTransform TransformInto(const ColorProfile& source, const OLMTEQProfile& destination) {
   if (!source.IsOPP())
@@ -77,8 +73,8 @@ void XFormCache::SetLimit(uint32_t limit) {
 Ref<ColorTransform> XFormCache::Lookup(const Key& key) {
   const auto found = std::ranges::find_if(entries_, [&](const Entry& entry) {
     return entry.key.optimized == key.optimized && entry.key.spotMode == key.spotMode &&
-           SameUse(*entry.key.source, *key.source) &&
-           SameUse(*entry.key.destination, *key.destination);
+           entry.key.source->SameUse(*key.source) &&
+           entry.key.destination->SameUse(*key.destination);
   });
   if (found == entries_.end()) return nullptr;
   std::rotate(entries_.begin(), found, found + 1);

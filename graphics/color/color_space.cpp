@@ -338,6 +338,8 @@ std::span<const float> ColorSpace::TintTable() const {
       color[c] = i == 255 ? alternateColor_[c] : none + tint * (alternateColor_[c] - none);
     }
   }
+  for (size_t color = 0; color < table.size(); color += static_cast<size_t>(count))
+    base_->ClampToRange(&table[color], &table[color]);
   tintTable_ = std::move(table);
   return tintTable_;
 }
@@ -360,6 +362,7 @@ void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& ta
         throw OLMInternalException(
             "a colour of this Separation can't be converted without a colour engine");  // its profile needs a colour engine
       tint_->Evaluate(in, out);
+      base_->ClampToRange(out, out);
       return;
     case ColorFamily::Indexed: {
       const std::byte* entry = IndexedEntry(RoundToInt(in[0]));

@@ -110,7 +110,11 @@ Vector<Ref<ColorSpace>> Arranged(std::span<const Ref<ColorSpace>> given) {
 
 Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> given) {
   const Vector<Ref<ColorSpace>> spaces = Arranged(given);
-  const auto equal = [](const auto& a, const auto& b) { return a->Equal(*b); };
+  const auto equal = [](const auto& a, const auto& b) {
+    const ColorProfile *own = a->GetEffectiveProfile().get(),
+                       *other = b->GetEffectiveProfile().get();
+    return a->Equal(*b) && (own == other || (own && other && own->SameUse(*other)));
+  };
   if (const Composite* kept = latest.get();
       kept && kept->revision == ColorRevision() &&
       std::ranges::equal(spaces, kept->space->GetCsList()->Objects(), equal))

@@ -1,9 +1,11 @@
 #include "composite_paint_server.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "composite_color_space.h"
 #include "image_paint_server.h"
+#include "olm.h"
 #include "raster_paint.h"
 
 namespace olm {
@@ -17,7 +19,8 @@ Ref<ColorSpace> CompositeColorSpaceOf(std::span<const Ref<Member>> members) {
   return MakeCompositeColorSpace(spaces);
 }
 
-// The members paint a row each in their own spaces, and their components are put side by side.
+// The members paint a row each in their own spaces, and their components are put side by side. Where a
+// member has nothing, its inks are none; where none has anything, nothing is painted.
 class RasterCompositePaintServer : public RasterPaintServer {
  public:
   explicit RasterCompositePaintServer(CompositePaintServer& paint)
@@ -37,41 +40,57 @@ class RasterCompositePaintServer : public RasterPaintServer {
       space_ = CompositeColorSpaceOf(Paint()->Members());
       revision_ = ColorRevision();
     }
+    // The edge of a plate that is smaller than the others isn't repeated.
+    constexpr uint32_t kExtending =
+        OLMOptionAntiAliasPaths | OLMOptionExtendImages | OLMOptionInterpolateImages;
+    const bool areAlike = std::ranges::all_of(Paint()->Members(), [&](const auto& member) {
+      return static_cast<const ImagePaintServer&>(*member).Image()->Bounds() ==
+             static_cast<const ImagePaintServer&>(*Paint()->Members().front()).Image()->Bounds();
+    });
+    Rect16 reach{};
     for (Member& member : members_) {
       PaintContext own = context;
+      if (!areAlike) own.options &= ~kExtending;
       own.port = nullptr;
       own.deviceSpace = member.paint.Paint()->GetColorSpace();
-      member.paint.Server()->Prepare(device, paintMatrix, current, own, false);
-      if (device.IsEmpty()) return;
+      member.area = device;
+      member.paint.Server()->Prepare(member.area, paintMatrix, current, own, false);
       context.usesAlpha |= own.usesAlpha;
       context.usesTransparency |= own.usesTransparency;
-      const auto width = static_cast<size_t>(device.right - device.left);
+      if (member.area.IsEmpty()) continue;
+      reach = reach.IsEmpty() ? member.area : UnionRect(reach, member.area);
+      const auto width = static_cast<size_t>(member.area.right - member.area.left);
       member.planeBytes = width + RowRequest::kSlack;
       // An alpha, a mask, and the colour with its spare bytes.
       const auto planes = static_cast<size_t>(own.deviceSpace->NumComponents()) + 5;
       member.buffer.resize(member.planeBytes * planes);
     }
+    device = reach;
+    context.usesAlpha |= std::ranges::any_of(
+        members_, [&](const Member& member) { return !Contains(member.area, reach); });
   }
 
-  // The first member says where the row lies, and how opaque it is.
+  // The first member that has a pixel says how opaque it is.
   void PaintRow(const RowRequest& request, RowResult& result) override {
-    const RowResult first = Ask(members_.front(), request);
-    result.x = first.x;
-    result.count = first.count;
-    if (first.count <= 0) return;
-    result.colorStride = GetColorSpace()->NumColorComponents();
-    result.alpha = first.alpha;
-    result.alphaStride = first.alphaStride;
-    result.mask = first.mask;
-    result.maskStride = first.maskStride;
-    result.format = first.format;
-
-    RowRequest row = request;
-    row.x = first.x;
-    row.width = first.count;
-    for (Member& member : members_)
-      Place(member, &member == &members_.front() ? first : Ask(member, row), row,
-            result.colorStride);
+    const int stride = GetColorSpace()->NumColorComponents();
+    const auto width = static_cast<size_t>(request.width);
+    std::memset(request.mask, 0, width);
+    std::memset(request.alpha, 255, width);
+    for (Member& member : members_) {
+      const uint8_t noInk = member.channels.subtractive ? 0 : 255;
+      for (int c = 0; c < member.Components(); ++c)
+        for (int i = 0; i < request.width; ++i)
+          request.color[i * stride + member.channels.first + c] = noInk;
+      RowRequest part = request;
+      part.x = std::max<int>(request.x, member.area.left);
+      part.width = std::min<int>(request.x + request.width, member.area.right) - part.x;
+      if (part.width > 0 && request.y >= member.area.top && request.y < member.area.bottom)
+        Place(member, Ask(member, part), request, stride);
+    }
+    result.colorStride = stride;
+    if (std::ranges::any_of(request.mask, request.mask + width, [](uint8_t m) { return m != 255; }))
+      result.mask = request.mask;
+    if (Paint()->HasAlpha()) result.alpha = request.alpha;
   }
 
   void Finish() noexcept override {
@@ -80,8 +99,11 @@ class RasterCompositePaintServer : public RasterPaintServer {
 
  private:
   struct Member {
+    int Components() const { return paint.Paint()->GetColorSpace()->NumColorComponents(); }
+
     IRasterPaint paint;
     CompositeChannels channels;
+    Rect16 area = {};  // where it paints
     Vector<uint8_t> buffer = {};
     size_t planeBytes = 0;
   };
@@ -95,18 +117,22 @@ class RasterCompositePaintServer : public RasterPaintServer {
     return result;
   }
 
-  // What the member leaves out of the row has no ink.
   static void Place(const Member& member, const RowResult& answer, const RowRequest& row,
                     int stride) {
-    const uint8_t noInk = member.channels.subtractive ? 0 : 255;
-    for (int c = 0; c < member.paint.Paint()->GetColorSpace()->NumColorComponents(); ++c) {
-      uint8_t* to = row.color + member.channels.first + c;
-      if (answer.count < row.width)
-        for (int i = 0; i < row.width; ++i) to[i * stride] = noInk;
-      if (answer.count <= 0) continue;
+    const int first = answer.x - row.x;
+    const auto maskAt = [&](int i) {
+      return answer.mask ? answer.mask[i * answer.maskStride] : uint8_t{255};
+    };
+    for (int c = 0; c < member.Components(); ++c) {
       const RowChannel channel = answer.Channel(c);
-      to += (answer.x - row.x) * stride;
-      for (int i = 0; i < answer.count; ++i) to[i * stride] = channel.samples[i * channel.stride];
+      uint8_t* to = row.color + first * stride + member.channels.first + c;
+      for (int i = 0; i < answer.count; ++i)
+        if (maskAt(i)) to[i * stride] = channel.samples[i * channel.stride];
+    }
+    uint8_t *alphas = row.alpha + first, *masks = row.mask + first;
+    for (int i = 0; i < answer.count; ++i) {
+      if (answer.alpha && masks[i] == 0) alphas[i] = answer.alpha[i * answer.alphaStride];
+      masks[i] = std::max(masks[i], maskAt(i));
     }
   }
 
@@ -122,6 +148,8 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
     : PaintServer(PaintKind::CompositeOfImages, CompositeColorSpaceOf(images), matrix) {
   Vector<int> uses(static_cast<size_t>(GetColorSpace()->NumComponents()));
   for (const Ref<ImageObj>& image : images) {
+    if (!image->Pixels())
+      throw OLMInternalException("the images of a composite need pixels: none can be virtual");
     const PaintServer& member = *members_.emplace_back(New<ImagePaintServer>(image, matrix, 0));
     if (member.HasAlpha() != HasAlpha())
       throw OLMInternalException("the images of a composite must all have an alpha, or none");
@@ -131,6 +159,8 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
   if (!std::ranges::all_of(uses, [](int count) { return count == 1; }))
     throw OLMInternalException("each ink of a composite needs exactly one image");
   bounds_ = members_.front()->GetReach(kUnbounded);
+  for (const Ref<PaintServer>& member : members_)
+    bounds_ = UnionRect(bounds_, member->GetReach(kUnbounded));
 }
 
 CompositePaintServer::CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space)

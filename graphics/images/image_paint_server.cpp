@@ -19,7 +19,10 @@ ImagePaintServer::ImagePaintServer(Ref<ImageObj> image, const FloatMatrix& matri
       image_(std::move(image)) {
   if (image_->BitsPerPixel() == 1 && ColorsOf(*image_)->HasAlpha())
     throw OLMInternalException("an image of 1 bit can't have an alpha");
-  bounds_ = matrix.TransformRectBounds(RectCast<float>(image_->Bounds()));
+  if (flags & OLMImageExtend)
+    answeredBounds_ = kEverywhere;
+  else
+    bounds_ = matrix.TransformRectBounds(RectCast<float>(image_->Bounds()));
 }
 
 bool ImagePaintServer::HasIntermediateValues() const {

@@ -16,8 +16,9 @@
 namespace olm {
 namespace {
 
-// A centre that lies on the border of two samples belongs to the second, however it was rounded.
-constexpr double kTieBreak = 1e-7;
+// A centre that lies on the border of two samples belongs to the second, however it was rounded. The
+// tiles of patterns do the same, so that images meet there.
+constexpr double kTieBreak = 1e-4;  // in pixels of the device
 
 // The way back from the device into an image's grid. False when the matrix flattens the image.
 bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, SampleAxis& rows) {
@@ -25,7 +26,8 @@ bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, Sam
   const auto axis = [&](double perColumn, double perRow, int first, int end) {
     perColumn /= determinant;
     perRow /= determinant;
-    return SampleAxis{(0.5 - m.tx) * perColumn + (0.5 - m.ty) * perRow - first + kTieBreak,
+    const double tieBreak = kTieBreak * (std::abs(perColumn) + std::abs(perRow));
+    return SampleAxis{(0.5 - m.tx) * perColumn + (0.5 - m.ty) * perRow - first + tieBreak,
                       perColumn, perRow, end - first};
   };
   columns = axis(m.d, -m.c, bounds.left, bounds.right);
@@ -90,7 +92,7 @@ void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintConte
   if (IsReduced(context)) Reduce(device);
   ChooseInterpolation(context.options);
 
-  extends_ = ExtendsImage(flags_, context.options) || columns_.interpolates || rows_.interpolates;
+  extends_ = ExtendsImage(flags_, context.options);
   if (!extends_ && !CutToImage(device, image_, matrix)) return;
   band_ = device;
   sampler_.emplace(*reader_, weight_, columns_, rows_, device, extends_);
@@ -271,9 +273,7 @@ bool TakesNeighbours(uint32_t flags, uint32_t options) {
 
 }  // namespace
 
-bool PaintsByCentres(uint32_t flags, uint32_t options) {
-  return !ExtendsImage(flags, options) && !TakesNeighbours(flags, options);
-}
+bool PaintsByCentres(uint32_t flags, uint32_t options) { return !ExtendsImage(flags, options); }
 
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target) {

@@ -56,7 +56,7 @@ ImageSampler::ImageSampler(const ImageReader& reader, int weight, const SampleAx
       columns_(columns),
       rows_(rows),
       band_(band),
-      extends_(extends || Interpolates()),
+      extends_(extends),
       isUpright_(columns.perRow == 0 && rows.perColumn == 0),
       isUnitStep_(isUpright_ && columns.perColumn == 1 && !Interpolates()),
       bytes_(reader.Layout().bytes) {}

@@ -11,8 +11,7 @@ namespace olm {
 
 class ImageSampler {
  public:
-  // Rows are asked for inside `band`. With `extends`, and when it interpolates, pixels beyond the
-  // image repeat its edge. The reader must outlive the sampler. `weight` is the place of the alpha
+  // Rows are asked for inside `band`. With `extends`, pixels beyond the image repeat its edge. The reader must outlive the sampler. `weight` is the place of the alpha
   // that weighs the other bytes of a pixel where some are mixed, or -1.
   ImageSampler(const ImageReader& reader, int weight, const SampleAxis& columns,
                const SampleAxis& rows, const Rect16& band, bool extends);

@@ -7,6 +7,7 @@
 #include <array>
 #include <cstring>
 
+#include "fixed_point.h"
 #include "zev_holders.h"
 
 namespace olm {
@@ -18,6 +19,11 @@ ConstantPaintServer::ConstantPaintServer(Ref<ColorSpace> space, const float* val
       rasterServer_(*this) {
   if (count_ > std::size(few_)) more_.resize(count_);
   space->ClampToRange(values, more_.empty() ? few_ : more_.data());
+  if (space->GetFamily() == ColorFamily::Indexed && space->GetBase()->HasAlpha() &&
+      !space->IndexedTable().empty()) {
+    const std::byte* entry = space->IndexedEntry(RoundToInt(GetValues()[0]));
+    entryAlpha_ = static_cast<float>(entry[space->ComponentOrder()[0]]) / 255;
+  }
   isInBytes_ = space->GetFamily() != ColorFamily::Indexed &&
                space->NumColorComponents() <= std::ssize(bytes_);
   if (isInBytes_) ToBytes(*space, GetColorValues().data(), bytes_);

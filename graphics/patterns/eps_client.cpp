@@ -26,9 +26,10 @@ Ref<EPSClient> EPSClient::Of(ZEVContainer* handle) {
 
 ZEVContainer* EPSClient::Handle() const { return foreign_ ? foreign_.get() : GetContainer(); }
 
-Ref<PaintServer> EPSClient::NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t) {
+Ref<PaintServer> EPSClient::NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix,
+                                     uint32_t flags) {
   return New<EPSPaintServer>(Ref<EPSClient>(this), image->Pixels() ? image : nullptr,
-                             &image->Bounds(), matrix, matrix);
+                             &image->Bounds(), matrix, matrix, flags);
 }
 
 int32_t EPSClient::PlayEPS(ZEVContainer* port) const {

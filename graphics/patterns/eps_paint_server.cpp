@@ -1,24 +1,27 @@
 #include "eps_paint_server.h"
 
 #include "image_paint_server.h"
+#include "olm.h"
 #include "pattern_paint_server.h"
 #include "raster_paint.h"
 
 namespace olm {
 
 EPSPaintServer::EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const Rect32* bounds,
-                               const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix)
+                               const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix,
+                               uint32_t flags)
     : PaintServer(PaintKind::EPS, nullptr, paintMatrix),
       client_(std::move(client)),
       image_(std::move(image)),
-      epsMatrix_(epsMatrix) {
+      epsMatrix_(epsMatrix),
+      previewFlags_(flags & (OLMImageInterpolate | OLMImageExtend)) {
   if (!bounds && !image_) throw OLMBadParamException("EPS artwork needs bounds or an image");
   epsBounds_ = bounds ? *bounds : image_->Bounds();
 }
 
 PaintServer* EPSPaintServer::GetPreviewServer() {
   if (!preview_ && image_ && image_->Pixels())
-    preview_ = New<ImagePaintServer>(image_, Matrix(), 0u);
+    preview_ = New<ImagePaintServer>(image_, Matrix(), previewFlags_);
   return preview_.get();
 }
 

@@ -1,5 +1,7 @@
 #include "profile_chain.h"
 
+#include <algorithm>
+
 namespace color_engine {
 
 ProfileChain::ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent,
@@ -56,6 +58,24 @@ cmsHTRANSFORM ProfileChain::TransformFor(uint32_t sampleBytes) const {
 
 void ProfileChain::Convert(const uint8_t* from, uint8_t* to, size_t pixels) const {
   cmsDoTransform(TransformFor(1), from, to, static_cast<cmsUInt32Number>(pixels));
+  if (SourceSpace() == TEQSpaceLab) PutGrays(from, to, pixels);
+}
+
+// The grays of Lab lie between the points of a transform's grid: white would come out tinted. Without a
+// grid every pixel would take twenty times as long, so only they are converted that way, once.
+void ProfileChain::PutGrays(const uint8_t* from, uint8_t* to, size_t pixels) const {
+  constexpr uint8_t kNoHue = 128;
+  const size_t components = ComponentsOf(DestinationSpace());
+  if (grays_.empty()) {
+    std::vector<uint8_t> labs;
+    for (int lightness = 0; lightness < 256; ++lightness)
+      labs.insert(labs.end(), {static_cast<uint8_t>(lightness), kNoHue, kNoHue});
+    grays_.resize(256 * components);
+    cmsDoTransform(StoredTransform(1, cmsFLAGS_NOOPTIMIZE).get(), labs.data(), grays_.data(), 256);
+  }
+  for (size_t i = 0; i < pixels; ++i, from += 3, to += components)
+    if (from[1] == kNoHue && from[2] == kNoHue)
+      std::copy_n(&grays_[from[0] * components], components, to);
 }
 void ProfileChain::Convert(const uint16_t* from, uint16_t* to, size_t pixels) const {
   cmsDoTransform(TransformFor(2), from, to, static_cast<cmsUInt32Number>(pixels));

@@ -34,9 +34,11 @@ class ProfileChain {
   // Making one takes milliseconds, so a profile of the chain keeps it for later chains like this.
   Transform StoredTransform(uint32_t sampleBytes, uint32_t flags) const;
   cmsHTRANSFORM TransformFor(uint32_t sampleBytes) const;
+  void PutGrays(const uint8_t* from, uint8_t* to, size_t pixels) const;
 
   std::vector<Link> links_;
-  mutable Transform transforms_[2];  // for samples of one byte, and of two
+  mutable Transform transforms_[2];     // for samples of one byte, and of two
+  mutable std::vector<uint8_t> grays_;  // of Lab, by their lightness
 };
 
 }  // namespace color_engine

@@ -51,7 +51,7 @@ class ColorConverter {
 
  private:
   struct Route;
-  alignas(8) std::byte place_[256];  // of the route: a new colour needs it only for a moment
+  alignas(8) std::byte place_[288];  // of the route: a new colour needs it only for a moment
   Route* route_;
 };
 

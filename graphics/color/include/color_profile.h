@@ -48,6 +48,10 @@ class ColorProfile : public OLMObject {
 
   // Made of the same calibration, or of the same objects of the engine.
   bool Equal(const ColorProfile& other) const;
+  // Equal, and with the same intent and black-point mode.
+  bool SameUse(const ColorProfile& other) const {
+    return Equal(other) && intent_ == other.intent_ && blackPoint_ == other.blackPoint_;
+  }
 
   // ---- Transforms; the getters throw when there is none ----
   const OLMTEQTransform& GetSrcTEQTrans() const;             // to XYZ

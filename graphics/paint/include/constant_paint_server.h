@@ -21,13 +21,14 @@ class ConstantPaintServer final : public PaintServer {
   std::span<const float> GetColorValues() const {  // without the alpha
     return GetValues().subspan(hasAlpha_);
   }
-  float GetConstantAlpha() const { return hasAlpha_ ? GetValues()[0] : 1.0f; }  // 1 without one
+  // Also of an entry in a palette; 1 without one.
+  float GetConstantAlpha() const { return hasAlpha_ ? GetValues()[0] : entryAlpha_; }
   // The same space object and the same values.
   bool SameColor(const ConstantPaintServer& other) const;
   // Writes all but the generation. `port` may be null.
   void Convert(const Ref<ColorSpace>& deviceSpace, const PlateOwner* port, SolidColor& color) const;
 
-  bool HasAlpha() const override { return hasAlpha_; }
+  bool HasAlpha() const override { return hasAlpha_ || entryAlpha_ < 1; }
   bool UsesTransparency() const override;
   bool HasIntermediateValues() const override;
   Ref<RasterPaintServer> MakeRasterServer() override;
@@ -48,8 +49,9 @@ class ConstantPaintServer final : public PaintServer {
   bool hasAlpha_, isInBytes_;
   uint8_t bytes_[4] = {};  // the colour in bytes of its own space, for devices that have this space
   size_t count_;
-  float few_[5];        // the values, unless there are more
-  Vector<float> more_;  // then they are here
+  float entryAlpha_ = 1;  // of an Indexed space
+  float few_[5];          // the values, unless there are more
+  Vector<float> more_;    // then they are here
   RasterServer rasterServer_;
 };
 

@@ -10,9 +10,10 @@ namespace olm {
 class EPSPaintServer : public PaintServer {
  public:
   // `image` may be null, or without pixels. Null bounds are the image's; OLMBadParamException
-  // without either. `epsMatrix` places the artwork, `paintMatrix` the preview.
+  // without either. `epsMatrix` places the artwork, `paintMatrix` the preview, which takes from the flags
+  // how it is smoothed and extended.
   EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const Rect32* bounds,
-                 const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix);
+                 const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix, uint32_t flags = 0);
 
   const Ref<EPSClient>& Client() const { return client_; }
   const Ref<ImageObj>& Image() const { return image_; }
@@ -31,6 +32,7 @@ class EPSPaintServer : public PaintServer {
   Ref<ImageObj> image_;
   Rect32 epsBounds_;
   FloatMatrix epsMatrix_;
+  uint32_t previewFlags_;
   Ref<PaintServer> preview_, pattern_;  // made when first needed
 };
 
