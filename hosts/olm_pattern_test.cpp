@@ -75,6 +75,54 @@ TEST_F(Patterns, LaterTilesCoverEarlierOnes) {
   }
 }
 
+// A page that is turned by 90 degrees shows the same, turned; and one that is all but upright does, too.
+TEST_F(Patterns, TilesOverlapAlikeHoweverTheyAreTurned) {
+  constexpr int kSide = 40;
+  for (const float alpha : {1.0f, 0.5f}) {
+    ZEVContainer* cell = NewCell();
+    p.SetAlpha(cell, alpha, 0);
+    Fill(cell, 0, {0, 0, 10, 4});
+    Fill(cell, 0.6f, {0, 4, 4, 10});
+    Fill(cell, 0.3f, {4, 4, 10, 10});
+    for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}}) {
+      const auto page = [&](const OLMMatrix& matrix) {
+        return Page(NewPattern(cell, {0, 0, 10, 10}, {6, 8}, matrix), kSide, kSide, options);
+      };
+      ZEVContainer* upright = page({1, 0, 0, 1, 0, 0});
+      ZEVContainer* turned = page({0, 1, -1, 0, kSide, 0});
+      ZEVContainer* slanted = page({1, 0.0001f, -0.0001f, 1, 0, 0});
+      for (int y = 1; y < kSide - 1; ++y)
+        for (int x = 1; x < kSide - 1; ++x) {
+          ASSERT_EQ(At(turned, kSide - 1 - y, x), At(upright, x, y)) << options << x << ' ' << y;
+          int least = 255, most = 0;  // a slanted shape touches the pixels beside it
+          for (int i = 0; i < 9; ++i) {
+            const int near = At(upright, x - 1 + i % 3, y - 1 + i / 3);
+            least = std::min(least, near);
+            most = std::max(most, near);
+          }
+          ASSERT_GE(At(slanted, x, y), least - 2) << alpha << options << ' ' << x << ' ' << y;
+          ASSERT_LE(At(slanted, x, y), most + 2) << alpha << options << ' ' << x << ' ' << y;
+        }
+    }
+  }
+}
+
+TEST_F(Patterns, ImagesMeetAtEveryZoomAndAngle) {
+  ZEVContainer* image = NewGrayImage(10, 7);
+  OLMImageInterface.InitBuffer(image, 0);
+  ZEVContainer* cell = NewCell();
+  errors.Release(p.Image(cell, image, nullptr, 0));
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}})
+    for (float zoom = 0.5f; zoom < 4; zoom += 0.13f)
+      for (const float slope : {0.0f, 0.01f, 0.7f}) {
+        ZEVContainer* page = Page(NewPattern(cell, {0, 0, 10, 7}, {10, 7},
+                                             {zoom, slope * zoom, -slope * zoom, zoom, 0.3f, 0.6f}),
+                                  60, 60, options);
+        for (int i = 0; i < 60 * 60; ++i)
+          ASSERT_EQ(At(page, i % 60, i / 60), 0) << zoom << ' ' << slope << ' ' << options;
+      }
+}
+
 TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0, {0, 0, 9, 1});  // wider than the cell
@@ -507,6 +555,13 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
               client);
   }
   EXPECT_FALSE(paints.NewEPSServer(client, nullptr, nullptr));
+
+  ZEVContainer *twoGrays = NewGrayImage(2, 1), *page = NewGrayImage(16, 1);
+  *static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(twoGrays)) = 0;
+  eps.MakeEPSImage(twoGrays, client);
+  const OLMMatrix wide = {8, 0, 0, 1, 0, 0};
+  EXPECT_FALSE(p.Image(NewPort(page), twoGrays, &wide, OLMImageInterpolate));
+  EXPECT_NEAR(At(page, 7, 0), 120, 20);
 
   while (!held.empty()) containers.Release(held.back()), held.pop_back();
   EXPECT_EQ(releases, 1);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "content_digest.h"
+#include "olm.h"
 #include "raster_pattern_paint_server.h"
 #include "tile_grid.h"
 
@@ -113,12 +114,8 @@ void PatternPaintServer::PlayCell(BasePort& port) {
     epsClient_->PlayArtwork(port.GetContainer());
 }
 
-void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, GStatePort& port) {
-  DrawTile(toDevice, toDevice, cellBounds_, port);
-}
-
 void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice,
-                                  const RectF& clip, GStatePort& port) {
+                                  const RectF& clip, RasterPort& port) {
   const SealedState sealed(port);
   port.SetMatrix(clipToDevice);
   port.NewPath();
@@ -129,49 +126,80 @@ void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const FloatMatrix
   PlayCell(port);
 }
 
-void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, GStatePort& port,
+void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const Run& clip, RasterPort& port) {
+  const SealedState sealed(port);
+  port.RunClip(&clip);
+  port.NewPath();
+  port.SetMatrix(toDevice);
+  PlayCell(port);
+}
+
+void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, RasterPort& port,
                                         const Rect32& area) {
   const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
-  rows.ForEachAsDrawn(area.top - rows.after, area.bottom + rows.before, [&](int top, int bottom) {
-    columns.ForEachAsDrawn(
-        area.left - columns.after, area.right + columns.before, [&](int left, int right) {
-          const FloatMatrix toDevice = tiles.MatrixOf(left, right, top, bottom);
-          DrawTile(toDevice, {},
-                   PixelTiles::WithoutSlivers(toDevice.TransformRectBounds(cellBounds_)), port);
-        });
-  });
+  const auto forRows = [&](const auto& draw) {
+    rows.ForEachAsDrawn(area.top - rows.after, area.bottom + rows.before, draw);
+  };
+  const auto forColumns = [&](const auto& draw) {
+    columns.ForEachAsDrawn(area.left - columns.after, area.right + columns.before, draw);
+  };
+  const auto draw = [&](int left, int right, int top, int bottom) {
+    const FloatMatrix toDevice = tiles.MatrixOf(left, right, top, bottom);
+    DrawTile(toDevice, {}, PixelTiles::WithoutSlivers(toDevice.TransformRectBounds(cellBounds_)),
+             port);
+  };
+  if (tiles.AreTurnedByQuarter())  // the rows of the pattern are columns here
+    forColumns([&](int left, int right) {
+      forRows([&](int top, int bottom) { draw(left, right, top, bottom); });
+    });
+  else
+    forRows([&](int top, int bottom) {
+      forColumns([&](int left, int right) { draw(left, right, top, bottom); });
+    });
+}
+
+TileGrid PatternPaintServer::GridUnder(const FloatMatrix& matrix) const {
+  return TileGrid(FloatMatrix::Concat(Matrix(), matrix), cellBounds_, tiling_.steps);
+}
+
+double PatternPaintServer::CountIn(const TileGrid& grid, const Rect16& area) {
+  const double tiles = grid.CountIn(area);
+  if (tiles > kMostDrawnTiles)
+    throw OLMInternalException("too many tiles of a pattern are to be drawn");
+  return tiles;
+}
+
+void PatternPaintServer::ForTiles(const TileGrid& grid, const Rect16& area,
+                                  const std::function<void(double, double)>& draw) const {
+  const NestedCells nested(CountIn(grid, area), area);
+  grid.ForEachIn(area, draw);
 }
 
 void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
                                    const Rect16& area) {
-  auto* port = dynamic_cast<GStatePort*>(&target);
+  auto* port = dynamic_cast<RasterPort*>(&target);
   if (!port) throw OLMInternalException();
   port->SetColorServer(tiling_.initialColor ? tiling_.initialColor : GetDefaultColorServer(), {},
                        false);
-  const FloatMatrix toDevice = FloatMatrix::Concat(Matrix(), matrix);
   if (!HasSteps()) {
     const NestedCells nested(1, area);
-    return DrawTile(toDevice, *port);
+    const FloatMatrix toDevice = FloatMatrix::Concat(Matrix(), matrix);
+    return DrawTile(toDevice, toDevice, cellBounds_, *port);
   }
 
-  const TileGrid grid(toDevice, tiling_.steps);
-  const RectF cell = grid.ToDevice().TransformRectBounds(cellBounds_);
-  const TileGrid::Area offsets{double(area.left) - cell.right, double(area.top) - cell.bottom,
-                               double(area.right) - cell.left, double(area.bottom) - cell.top};
-  const double tiles = grid.CountIn(offsets);
-  if (tiles > kMostDrawnTiles)
-    throw OLMInternalException("too many tiles of a pattern are to be drawn");
-  const NestedCells nested(tiles, area);
-  if (UsesPixelTiles(grid, port->GetPortOptions()))
+  const TileGrid grid = GridUnder(matrix);
+  if (UsesPixelTiles(grid, port->GetPortOptions())) {
+    const NestedCells nested(CountIn(grid, area), area);
     return DrawPixelTiles(PixelTiles(grid, cellBounds_, tiling_.steps), *port,
                           RectCast<int32_t>(area));
-  const TileGrid::Culler culler(grid, cellBounds_, area);
-  grid.ForEachIn(offsets, [&](double dx, double dy) {
-    if (culler.Misses(dx, dy)) return;
-    FloatMatrix tile = grid.ToDevice();
-    tile.tx = static_cast<float>(tile.tx + dx);
-    tile.ty = static_cast<float>(tile.ty + dy);
-    DrawTile(tile, *port);
+  }
+  const bool antiAlias = port->GetPortOptions() & OLMOptionAntiAliasPaths;
+  ForTiles(grid, area, [&](double i, double j) {
+    const FloatMatrix tile = grid.MatrixOf(i, j);
+    if (antiAlias)
+      DrawTile(tile, tile, cellBounds_, *port);
+    else
+      DrawTile(tile, *grid.PixelsOf(i, j, area), *port);
   });
 }
 

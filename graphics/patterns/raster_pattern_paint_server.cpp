@@ -7,7 +7,9 @@
 
 #include "color_converter.h"
 #include "color_mgr.h"
+#include "constant_paint_server.h"
 #include "content_digest.h"
+#include "tile_layers.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -120,31 +122,9 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   if (!pattern_.HasSteps())
     matrix =
         WithoutRoundingErrors(matrix, pattern_.Matrix().TransformRectBounds(pattern_.CellBounds()));
+  if (pattern_.HasSteps()) return PrepareTiling(matrix, device, context);
+
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
-
-  if (pattern_.HasSteps()) {
-    const TileGrid grid(toDevice, pattern_.GetTiling().steps);
-    Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
-    if (cell.IsEmpty() || grid.StepArea() == 0) {
-      device = {};
-      return;
-    }
-    std::optional<PixelTiles> onPixels;
-    if (UsesPixelTiles(grid, context.options)) {
-      onPixels.emplace(grid, pattern_.CellBounds(), pattern_.GetTiling().steps);
-      cell = {0, 0, onPixels->Columns().SizeOfBoth(), onPixels->Rows().SizeOfBoth()};
-    }
-    ExamineContent(context, AreaOf(cell));
-    const size_t cacheLimit = content_ && context.patternCache ? context.patternCache->Limit() : 0;
-    if (!IsWorthTiling(cell, device, cacheLimit))
-      PrepareDirect(matrix, device, context.device->Bounds(), context);
-    else if (onPixels)
-      PreparePixelTiles(*onPixels, grid, device, context);
-    else
-      PrepareTiles(grid, cell, device, context);
-    return;
-  }
-
   // Beside a single cell a colour paints nothing, and a mask has its backdrop.
   const Rect32 cell = RoundOutward(toDevice.TransformRectBounds(pattern_.CellBounds()));
   Rect16 area, reach;
@@ -191,18 +171,127 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::Draw(const Rect16& bounds,
   return std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image, keepsShape);
 }
 
-// One that is to be repeated: the kept one, or else what `draw` draws and `finish` may then change.
+std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawArea(const FloatMatrix& matrix,
+                                                              const Rect16& area,
+                                                              const PaintContext& context,
+                                                              bool keepsShape) {
+  if (pattern_.HasSteps() && context.options & OLMOptionAntiAliasPaths)
+    if (const TileGrid grid = pattern_.GridUnder(matrix); !grid.IsUpright())
+      return DrawInLayers(grid, area, context, keepsShape);
+  return Draw(area, context, keepsShape, [&](RasterPort& port) {
+    // Without a clip, all of a large cell's outline would be scanned for each small fill.
+    const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
+    port.RunClip(&visible);
+    pattern_.DrawCells(matrix, port, area);
+  });
+}
+
+namespace {
+
+std::shared_ptr<DrawnCell> WithoutShape(const DrawnCell& cell, const Ref<ColorSpace>& space) {
+  const PixelRows& from = cell.pixels;
+  const auto bytes = static_cast<size_t>(from.format.bitsPerPixel / 8);
+  const auto image =
+      New<ImageObj>(space, ImageLayout{.bounds = RectCast<int32_t>(from.bounds),
+                                       .bitsPerPixel = 8 * static_cast<int>(bytes - 1)});
+  const PixelRows to = image->Rows();
+  const auto width = static_cast<size_t>(to.bounds.right - to.bounds.left);
+  for (int y = to.bounds.top; y < to.bounds.bottom; ++y)
+    for (size_t i = 0; i < width; ++i)
+      std::memcpy(to.Row(y) + i * (bytes - 1), from.Row(y) + i * bytes + 1, bytes - 1);
+  return std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image, false);
+}
+
+}  // namespace
+
+// Without the shapes, the edge of a tile couldn't be told from a translucent colour.
+std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid& grid,
+                                                                  const Rect16& area,
+                                                                  const PaintContext& context,
+                                                                  bool keepsShape) {
+  const bool usesShape = keepsShape || pattern_.UsesTransparency();
+  const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
+  const TileLayers layers(result->pixels, grid);
+  const Rect16 around = ToRect16({area.left - 1, area.top - 1, area.right + 1, area.bottom + 1});
+  pattern_.ForTiles(grid, area, [&](double i, double j) {
+    const FloatMatrix tile = grid.MatrixOf(i, j);
+    const RectF& cell = pattern_.CellBounds();
+    Rect16 bounds;
+    if (!IntersectRect(ToRect16(RoundOutward(tile.TransformRectBounds(cell))), around, bounds))
+      return;
+    const Run clip{0, RunKind::Spans, bounds, Run::kHeaderSize};
+    const auto layer = Draw(bounds, context, usesShape,
+                            [&](RasterPort& port) { pattern_.DrawTile(tile, clip, port); });
+    const auto filled = Draw(bounds, context, usesShape, [&](RasterPort& port) {
+      port.SetColorServer(GetDefaultColorServer(), {}, false);
+      port.SetMatrix(tile);
+      port.Rect(cell.left, cell.top, cell.right, cell.bottom);
+      port.Fill();
+    });
+    layers.Add(i, j, layer->pixels, filled->pixels);
+  });
+  return usesShape && !keepsShape ? WithoutShape(*result, space_) : result;
+}
+
 std::shared_ptr<const DrawnCell> RasterPatternPaintServer::FindOrDraw(
-    const FloatMatrix& toCell, const Rect16& bounds, const PaintContext& context, bool keepsShape,
-    const DrawProc& draw, const std::function<void(DrawnCell&)>& finish) {
+    const FloatMatrix& toCell, const PaintContext& context, bool keepsShape,
+    const std::function<std::shared_ptr<DrawnCell>()>& draw) {
   PatternCache* cache = CacheFor(context, context.patternCache);
   if (cache)
     if (auto kept = cache->Find(KeyOf(toCell, false, keepsShape, context))) return kept;
-  const std::shared_ptr<DrawnCell> cell = Draw(bounds, context, keepsShape, draw);
+  const std::shared_ptr<DrawnCell> cell = draw();
   cell->Examine();
-  if (finish) finish(*cell);
   if (cache) cache->Add(KeyOf(toCell, false, keepsShape, context), cell);
   return cell;
+}
+
+// ---- Tiles ----
+
+void RasterPatternPaintServer::PrepareTiling(const FloatMatrix& matrix, Rect16& device,
+                                             const PaintContext& context) {
+  constexpr double kFarthest = 0x1p29;
+  const TileGrid grid = pattern_.GridUnder(matrix);
+  const TileGrid::Vector2 corner = grid.Corner();
+  if (grid.StepArea() == 0 || !(std::abs(corner.x) < kFarthest && std::abs(corner.y) < kFarthest)) {
+    device = {};
+    return;
+  }
+  // The first step is drawn at the origin, wherever it lies.
+  const int dx = FloorToInt(corner.x), dy = FloorToInt(corner.y);
+  FloatMatrix near = matrix;
+  near.tx = static_cast<float>(double{near.tx} - dx);
+  near.ty = static_cast<float>(double{near.ty} - dy);
+  const TileGrid nearGrid = pattern_.GridUnder(near);
+  const StepMap map(nearGrid, dx, dy);
+
+  std::optional<PixelTiles> onPixels;
+  Rect32 cell = RectCast<int32_t>(map.Bounds());
+  if (UsesPixelTiles(grid, context.options)) {
+    onPixels.emplace(grid, pattern_.CellBounds(), pattern_.GetTiling().steps);
+    cell = {0, 0, onPixels->Columns().SizeOfBoth(), onPixels->Rows().SizeOfBoth()};
+  }
+  ExamineContent(context, AreaOf(cell));
+  const size_t cacheLimit = content_ && context.patternCache ? context.patternCache->Limit() : 0;
+  if (cell.IsEmpty() || !IsWorthTiling(cell, device, cacheLimit))
+    PrepareDirect(matrix, device, context.device->Bounds(), context);
+  else if (onPixels)
+    PreparePixelTiles(*onPixels, grid, device, context);
+  else
+    PrepareTiles(near, nearGrid, map, device, context);
+}
+
+void RasterPatternPaintServer::PrepareTiles(const FloatMatrix& matrix, const TileGrid& grid,
+                                            const StepMap& map, const Rect16& band,
+                                            const PaintContext& context) {
+  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
+  auto drawn = FindOrDraw(grid.ToDevice(), context, keepsShape,
+                          [&] { return DrawArea(matrix, map.Bounds(), context, keepsShape); });
+  if (grid.IsUpright())
+    tiler_.emplace(std::move(drawn), map.Columns(band.left, band.right),
+                   map.Rows(band.top, band.bottom), band);
+  else
+    tiler_.emplace(std::move(drawn), map, band);
+  layout_ = PixelLayout::Of(tiler_->Format());
 }
 
 namespace {
@@ -252,12 +341,7 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
           AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
         area = grown;
     }
-    const auto made = Draw(area, context, keepsShape, [&](RasterPort& port) {
-      // Without a clip, all of a large cell's outline would be scanned for each small fill.
-      const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
-      port.RunClip(&visible);
-      pattern_.DrawCells(matrix, port, area);
-    });
+    const auto made = DrawArea(matrix, area, context, keepsShape);
     if (asAlpha_) TakeMaskValues(made->pixels);
     made->cost = AreaOf(area) + PlayingCost();
     drawn = made;
@@ -274,36 +358,6 @@ double RasterPatternPaintServer::PlayingCost() const {
   constexpr double kOfAnyCell = 1000, kPerRecordedByte = 0.7;
   const DispListPort* cell = pattern_.GetCell().get();
   return kOfAnyCell + kPerRecordedByte * (cell ? static_cast<double>(cell->RecordedBytes()) : 0);
-}
-
-// Only if the cell fills a step do tiles meet all around.
-bool RasterPatternPaintServer::TilesMeet(const PaintContext& context) const {
-  constexpr double kRoundingError = 1e-5;
-  const RectF& cell = pattern_.CellBounds();
-  const FloatPoint steps = pattern_.GetTiling().steps;
-  const auto covers = [](double size, double step) {
-    return size >= std::abs(step) * (1 - kRoundingError);
-  };
-  return context.options & OLMOptionAntiAliasPaths &&
-         covers(double{cell.right} - cell.left, steps.x) &&
-         covers(double{cell.bottom} - cell.top, steps.y);
-}
-
-Ref<ImageObj> RasterPatternPaintServer::DrawFilledCell(const Rect16& bounds,
-                                                       const FloatMatrix& toCell) const {
-  const RectF& cell = pattern_.CellBounds();
-  const auto image =
-      New<ImageObj>(ColorSpace::DeviceGray()->WithAlpha(true),
-                    ImageLayout{.bounds = RectCast<int32_t>(bounds), .bitsPerPixel = 16});
-  image->InitBuffer(0);
-  const auto port = New<RasterPort>(image);
-  port->PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
-  port->SetMatrix(toCell);
-  port->Rect(cell.left, cell.top, cell.right, cell.bottom);
-  port->Clip();
-  port->Rect(cell.left, cell.top, cell.right, cell.bottom);
-  port->Fill();
-  return image;
 }
 
 // Within the fill of an outer pattern nothing can change.
@@ -343,33 +397,6 @@ PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, boo
           .asAlpha = asAlpha_};
 }
 
-void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& cell,
-                                            const Rect16& band, const PaintContext& context) {
-  // The cell is drawn around the origin, wherever tile (0, 0) lies.
-  const int width = cell.right - cell.left, height = cell.bottom - cell.top;
-  const Rect16 bounds{static_cast<int16_t>(-width / 2), static_cast<int16_t>(-height / 2),
-                      static_cast<int16_t>(width - width / 2),
-                      static_cast<int16_t>(height - height / 2)};
-  FloatMatrix toCell = grid.ToDevice();
-  toCell.tx = static_cast<float>(double{toCell.tx} - cell.left + bounds.left);
-  toCell.ty = static_cast<float>(double{toCell.ty} - cell.top + bounds.top);
-
-  // Without the shape, the repair could not tell the edge of a tile from a translucent colour.
-  const bool mayRepair = TilesMeet(context);
-  const bool keepsShape = (!asAlpha_ && context.device->Group().keepsShape) ||
-                          (mayRepair && pattern_.UsesTransparency());
-  auto drawn = FindOrDraw(
-      toCell, bounds, context, keepsShape,
-      [&](RasterPort& port) { pattern_.DrawTile(toCell, port); },
-      [&](DrawnCell& made) {
-        if (mayRepair && !made.isOpaque &&
-            RepairTileEdges(made.pixels, DrawFilledCell(bounds, toCell)->Rows(), grid))
-          made.Examine();
-      });
-  tiler_.emplace(std::move(drawn), cell, grid, band);
-  layout_ = PixelLayout::Of(tiler_->Format());
-}
-
 // Of tiles on whole pixels there are up to two widths and two heights. They are drawn into one raster:
 // the smaller ones left and on top.
 void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid,
@@ -398,13 +425,14 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
   FloatMatrix key = grid.ToDevice();
   key.tx = key.ty = 0;
   const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};
-  auto drawn = FindOrDraw(key, ToRect16(bounds), context, keepsShape, [&](RasterPort& port) {
+  const auto drawAll = [&](RasterPort& port) {
     const auto draw = [&](int left, int right, int top, int bottom) {
       if (left == right || top == bottom) return;
       const Rect32 place{left, top, right, bottom};
       const SavedState saved(port);
       port.RunClip(NewRectRun(ToRect16(place)).get());
-      const TileGrid alike(tiles.MatrixOf(left, right, top, bottom), pattern_.GetTiling().steps);
+      const TileGrid alike(tiles.MatrixOf(left, right, top, bottom), pattern_.CellBounds(),
+                           pattern_.GetTiling().steps);
       pattern_.DrawPixelTiles(PixelTiles(alike, pattern_.CellBounds(), pattern_.GetTiling().steps),
                               port, place);
     };
@@ -412,9 +440,11 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
       for (const bool isWide : {false, true})
         draw(isWide ? widths[0] : 0, isWide ? bounds.right : widths[0], isLow ? heights[0] : 0,
              isLow ? bounds.bottom : heights[0]);
-  });
+  };
+  auto drawn = FindOrDraw(key, context, keepsShape,
+                          [&] { return Draw(ToRect16(bounds), context, keepsShape, drawAll); });
   tiler_.emplace(std::move(drawn), piecesOf(tiles.Columns(), widths, band.left, band.right),
-                 piecesOf(tiles.Rows(), heights, band.top, band.bottom), grid, band);
+                 piecesOf(tiles.Rows(), heights, band.top, band.bottom), band);
   layout_ = PixelLayout::Of(tiler_->Format());
 }
 

@@ -1,6 +1,6 @@
 // Makes the pixels of a pattern for one fill at a time. Prepare draws through a raster port of its
 // own into a transparent image, in one of two ways:
-//   - tile mode: one cell, which a Tiler then repeats;
+//   - tile mode: one step, which a Tiler then repeats;
 //   - direct mode: the area of the fill itself, with every tile that touches it. This is for single
 //     cells, and for cells that are large beside the fill.
 // In tile mode a cell of plain colours goes into the port's PatternCache for the fills to come.
@@ -35,23 +35,28 @@ class RasterPatternPaintServer : public RasterPaintServer {
   using DrawProc = std::function<void(RasterPort&)>;
   std::shared_ptr<DrawnCell> Draw(const Rect16& bounds, const PaintContext& context,
                                   bool keepsShape, const DrawProc& draw);
+  // What the pattern shows there. `matrix` leads to the device from where its own leads to.
+  std::shared_ptr<DrawnCell> DrawArea(const FloatMatrix& matrix, const Rect16& area,
+                                      const PaintContext& context, bool keepsShape);
+  std::shared_ptr<DrawnCell> DrawInLayers(const TileGrid& grid, const Rect16& area,
+                                          const PaintContext& context, bool keepsShape);
+  // One that is to be repeated: the kept one, or else what `draw` makes.
   std::shared_ptr<const DrawnCell> FindOrDraw(
-      const FloatMatrix& toCell, const Rect16& bounds, const PaintContext& context, bool keepsShape,
-      const DrawProc& draw, const std::function<void(DrawnCell&)>& finish = nullptr);
+      const FloatMatrix& toCell, const PaintContext& context, bool keepsShape,
+      const std::function<std::shared_ptr<DrawnCell>()>& draw);
   void ExamineContent(const PaintContext& context, double pixels);
   // The fill's or the given one; null when nothing can be kept.
   PatternCache* CacheFor(const PaintContext& context, PatternCache* ofPort) const;
   PatternCache::Key KeyOf(const FloatMatrix& toCell, bool isArea, bool keepsShape,
                           const PaintContext& context) const;
-  void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
-                    const PaintContext& context);
+  void PrepareTiling(const FloatMatrix& matrix, Rect16& device, const PaintContext& context);
+  void PrepareTiles(const FloatMatrix& matrix, const TileGrid& grid, const StepMap& map,
+                    const Rect16& band, const PaintContext& context);
   void PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid, const Rect16& band,
                          const PaintContext& context);
   // `reach`: the pixels that later fills might show.
   void PrepareDirect(FloatMatrix matrix, Rect16 area, Rect16 reach, const PaintContext& context);
   double PlayingCost() const;
-  bool TilesMeet(const PaintContext& context) const;
-  Ref<ImageObj> DrawFilledCell(const Rect16& bounds, const FloatMatrix& toCell) const;
   void TakeMaskValues(PixelRows& raster) const;
   void PaintMaskRow(const RowRequest& request, RowResult& result) const;
   void ApplyTransfer(std::span<uint8_t> values) const;

@@ -1,77 +1,89 @@
 #include "tile_grid.h"
 
 #include "olm.h"
+#include "run_buffer.h"
 
 namespace olm {
-namespace {
 
-constexpr double kFarthestOffset = 0x10000;  // beyond any device
-
-}  // namespace
-
-TileGrid::TileGrid(const FloatMatrix& toDevice, FloatPoint steps) : toDevice_(toDevice) {
+TileGrid::TileGrid(const FloatMatrix& toDevice, const RectF& cell, FloatPoint steps)
+    : toDevice_(toDevice), cell_(cell) {
   constexpr double kLeastDistance = 0.5;  // in pixels, between two columns or rows of tiles
+  constexpr double kRoundingError = 1e-5;
+  const auto inSteps = [](double size, double step) {
+    const double count = size / std::abs(step), whole = std::round(count);
+    return std::abs(count - whole) <= kRoundingError ? whole : count;
+  };
+  cellSteps_ = {inSteps(double{cell.right} - cell.left, steps.x),
+                inSteps(double{cell.bottom} - cell.top, steps.y)};
   SetSteps(steps);
   if (determinant_ == 0) return;
-  const double columnsApart = StepArea() / std::sqrt(downX_ * downX_ + downY_ * downY_);
-  const double rowsApart = StepArea() / std::sqrt(acrossX_ * acrossX_ + acrossY_ * acrossY_);
+  const double columnsApart = StepArea() / std::hypot(down_.x, down_.y);
+  const double rowsApart = StepArea() / std::hypot(across_.x, across_.y);
   if (columnsApart >= kLeastDistance && rowsApart >= kLeastDistance) return;
   toDevice_.Scale(static_cast<float>(std::max(kLeastDistance / columnsApart, 1.0)),
                   static_cast<float>(std::max(kLeastDistance / rowsApart, 1.0)));
   SetSteps(steps);
 }
 
-// Negative steps lead to the same tiles. Where these overlap, the later one in pattern space covers
-// the earlier.
 void TileGrid::SetSteps(FloatPoint steps) {
-  const float across = std::abs(steps.x), down = std::abs(steps.y);
-  acrossX_ = across * toDevice_.a;
-  acrossY_ = across * toDevice_.b;
-  downX_ = down * toDevice_.c;
-  downY_ = down * toDevice_.d;
-  if (acrossX_ == 0 && downY_ == 0) {  // a quarter turn
-    std::swap(acrossX_, downX_);
-    std::swap(acrossY_, downY_);
-  }
+  const FloatMatrix& m = toDevice_;
+  const double across = std::abs(steps.x), down = std::abs(steps.y);
+  across_ = {across * m.a, across * m.b};
+  down_ = {down * m.c, down * m.d};
+  corner_ = {double{m.a} * cell_.left + double{m.c} * cell_.top + m.tx,
+             double{m.b} * cell_.left + double{m.d} * cell_.top + m.ty};
   // A singular matrix stays one when its numbers are rounded.
   constexpr double kRoundingError = 0x1p-20;
-  const double one = acrossX_ * downY_, other = acrossY_ * downX_;
+  const double one = across_.x * down_.y, other = across_.y * down_.x;
   determinant_ = one - other;
   if (!(std::abs(determinant_) > kRoundingError * (std::abs(one) + std::abs(other))) ||
       !std::isfinite(determinant_))
     determinant_ = 0;
 }
 
+FloatMatrix TileGrid::MatrixOf(double i, double j) const {
+  const Vector2 offset = OffsetOf(i, j);
+  FloatMatrix matrix = toDevice_;
+  matrix.tx = static_cast<float>(matrix.tx + offset.x);
+  matrix.ty = static_cast<float>(matrix.ty + offset.y);
+  return matrix;
+}
+
+TileGrid::Place TileGrid::PlaceOf(double x, double y) const {
+  x -= corner_.x;
+  y -= corner_.y;
+  const double perPixel = kTieBreak / StepArea();
+  return {(x * down_.y - y * down_.x) / determinant_ +
+              perPixel * (std::abs(down_.y) + std::abs(down_.x)),
+          (y * across_.x - x * across_.y) / determinant_ +
+              perPixel * (std::abs(across_.x) + std::abs(across_.y))};
+}
+
+// Of the cell's bounding box, so that it touches the area.
+TileGrid::Area TileGrid::OffsetsFor(const Rect16& area) const {
+  const RectF cell = toDevice_.TransformRectBounds(cell_);
+  return {double(area.left) - cell.right, double(area.top) - cell.bottom,
+          double(area.right) - cell.left, double(area.bottom) - cell.top};
+}
+
 // An offset (x, y) lies in row (x, y) x across / (down x across), with x the cross product.
 TileGrid::Range TileGrid::RowsIn(const Area& offsets) const {
   if (determinant_ == 0) return {0, -1};
-  const auto [lowY, highY] = std::minmax({offsets.top * acrossX_, offsets.bottom * acrossX_});
-  const auto [lowX, highX] = std::minmax({offsets.left * acrossY_, offsets.right * acrossY_});
+  const auto [lowY, highY] = std::minmax({offsets.top * across_.x, offsets.bottom * across_.x});
+  const auto [lowX, highX] = std::minmax({offsets.left * across_.y, offsets.right * across_.y});
   return Multiples(determinant_, lowY - highX, highY - lowX);
 }
 
-double TileGrid::CountIn(const Area& offsets) const {
+double TileGrid::CountIn(const Rect16& area) const {
+  const Area offsets = OffsetsFor(area);
   const Range rows = RowsIn(offsets);
   if (!(rows.first <= rows.last)) return 0;
   const double width = offsets.right - offsets.left, height = offsets.bottom - offsets.top;
-  const double perRow = std::min(width / std::abs(acrossX_), height / std::abs(acrossY_)) + 1;
+  const double perRow = std::min(width / std::abs(across_.x), height / std::abs(across_.y)) + 1;
   return (rows.last - rows.first + 1) * perRow;
 }
 
-std::array<TileGrid::Offset, 8> TileGrid::Neighbours() const {
-  std::array<Offset, 8> offsets;
-  size_t next = 0;
-  const auto rounded = [](double value) {
-    return static_cast<int>(std::clamp(std::round(value), -kFarthestOffset, kFarthestOffset));
-  };
-  for (int j = -1; j <= 1; ++j)
-    for (int i = -1; i <= 1; ++i)
-      if (i || j)
-        offsets[next++] = {rounded(i * acrossX_ + j * downX_), rounded(i * acrossY_ + j * downY_)};
-  return offsets;
-}
-
-TileGrid::Culler::Culler(const TileGrid& grid, const RectF& cell, const Rect16& area) {
+TileGrid::Culler::Culler(const TileGrid& grid, const Rect16& area) {
   const FloatMatrix& m = grid.ToDevice();
   const auto along = [](double x, double y, const Area& rect) {
     const auto [lowX, highX] = std::minmax({x * rect.left, x * rect.right});
@@ -82,7 +94,8 @@ TileGrid::Culler::Culler(const TileGrid& grid, const RectF& cell, const Rect16& 
   const Area reach{area.left - 1.0, area.top - 1.0, area.right + 1.0, area.bottom + 1.0};
   const auto axis = [&](double x, double y) {
     const auto [areaLow, areaHigh] = along(x, y, reach);
-    const auto [low, high] = along(x * m.a + y * m.b, x * m.c + y * m.d, RectCast<double>(cell));
+    const auto [low, high] =
+        along(x * m.a + y * m.b, x * m.c + y * m.d, RectCast<double>(grid.cell_));
     const double origin = x * m.tx + y * m.ty;
     return Axis{x, y, areaLow - origin - high, areaHigh - origin - low};
   };
@@ -90,11 +103,67 @@ TileGrid::Culler::Culler(const TileGrid& grid, const RectF& cell, const Rect16& 
   axes_[1] = axis(-m.d, m.c);
 }
 
-bool TileGrid::Culler::Misses(double dx, double dy) const {
+bool TileGrid::Culler::Misses(const Vector2& offset) const {
   return std::ranges::any_of(axes_, [&](const Axis& axis) {
-    const double offset = axis.x * dx + axis.y * dy;
-    return offset < axis.least || offset > axis.most;
+    const double along = axis.x * offset.x + axis.y * offset.y;
+    return along < axis.least || along > axis.most;
   });
+}
+
+// ---- By the centres of pixels ----
+
+namespace {
+
+// The pixels of a row from `first` to `end` whose places along one side lie in [from, to).
+struct PlaceRow {
+  double start, step;  // of the centre of pixel 0, and from one to the next
+  double from, to;
+
+  bool Holds(int x) const {
+    const double place = start + x * step;
+    return place >= from && place < to;
+  }
+  void Narrow(int& first, int& end) const {
+    if (step != 0) {  // a pixel more on either side than rounding can take away
+      const auto [low, high] = std::minmax({(from - start) / step, (to - start) / step});
+      first = static_cast<int>(std::clamp<double>(low - 1, first, end));
+      end = static_cast<int>(std::clamp<double>(high + 2, first, end));
+    }
+    while (first < end && !Holds(first)) ++first;
+    while (first < end && !Holds(end - 1)) --end;
+  }
+};
+
+}  // namespace
+
+RunRef TileGrid::PixelsOf(double i, double j, const Rect16& area) const {
+  const double width = cellSteps_.across * StepArea() / std::hypot(down_.x, down_.y),
+               height = cellSteps_.down * StepArea() / std::hypot(across_.x, across_.y);
+  const FloatMatrix toDevice = MatrixOf(i, j);
+  if ((cellSteps_.across < 1 && width < 1) || (cellSteps_.down < 1 && height < 1))
+    return CopyRun(*RunBuffer(cell_, toDevice).get());
+
+  Rect16 rows;
+  if (!IntersectRect(ToRect16(RoundOutward(toDevice.TransformRectBounds(cell_))), area, rows))
+    return NewEmptyRun();
+  const Place perColumn = PerColumn();
+  SpanRunBuilder run(rows.top);
+  int left = area.right, right = area.left;
+  for (int y = rows.top; y < rows.bottom; ++y) {
+    const Place start = PlaceOf(0.5, y + 0.5);
+    int first = area.left, end = area.right;
+    PlaceRow{start.across, perColumn.across, i, i + cellSteps_.across}.Narrow(first, end);
+    PlaceRow{start.down, perColumn.down, j, j + cellSteps_.down}.Narrow(first, end);
+    if (first >= end) {
+      run.AddRow({});
+      continue;
+    }
+    left = std::min(left, first);
+    right = std::max(right, end);
+    const RunSpan span{static_cast<int16_t>(first), static_cast<int16_t>(end)};
+    run.AddRow({&span, 1});
+  }
+  return left < right ? run.Finish(left, right) : NewEmptyRun();
 }
 
 // ---- On whole pixels ----

@@ -1,13 +1,14 @@
-// Where the tiles of a pattern lie on the device: tile (i, j) is tile (0, 0) moved by i steps
-// across and j steps down.
+// Where the tiles of a pattern lie on the device: tile (i, j) is tile (0, 0) moved by i steps across and
+// j steps down. Where tiles overlap, the later one in this order covers the earlier: rows in pattern
+// space go down, and each from left to right.
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdint>
 
 #include "matrix.h"
+#include "run.h"
 
 namespace olm {
 
@@ -15,33 +16,76 @@ class TileGrid {
  public:
   using Area = Rect<double>;                   // its bounds count as inside
   static constexpr double kFarthest = 0x1p50;  // indices stay where adding 1 still counts
+  // A centre that lies on the border of two tiles belongs to the second, however it was rounded.
+  static constexpr double kTieBreak = 1e-4;  // in pixels, as for the samples of images
 
-  // `steps` are in pattern space. A pattern whose tiles would lie closer than pixels is enlarged
-  // until they don't: that keeps its tone, and bounds the work for a pixel.
-  TileGrid(const FloatMatrix& toDevice, FloatPoint steps);
+  // `cell` and `steps` are in pattern space; negative steps lead to the same tiles. A pattern whose tiles
+  // would lie closer than pixels is enlarged until they don't: that keeps its tone, and bounds the work
+  // for a pixel.
+  TileGrid(const FloatMatrix& toDevice, const RectF& cell, FloatPoint steps);
 
   const FloatMatrix& ToDevice() const { return toDevice_; }  // of tile (0, 0)
   // The device area of one step by one step; 0 under a singular matrix, which leaves no tiles.
   double StepArea() const { return std::abs(determinant_); }
-  // Rows of tiles are horizontal and columns vertical.
-  bool IsUpright() const { return acrossY_ == 0 && downX_ == 0; }
+  // Tiles lie in rows and columns of the device.
+  bool IsUpright() const { return IsTurnedByQuarter() || (across_.y == 0 && down_.x == 0); }
+  bool IsTurnedByQuarter() const { return across_.x == 0 && down_.y == 0; }
 
-  // Of an upright grid.
-  double ColumnStep() const { return std::abs(acrossX_); }
-  double RowStep() const { return std::abs(downY_); }
-
-  // Where the tiles around tile (0, 0) lie from it, on whole pixels.
-  struct Offset {
-    int x, y;
+  struct Vector2 {
+    double x, y;
   };
-  std::array<Offset, 8> Neighbours() const;
+  Vector2 Across() const { return across_; }  // on the device
+  Vector2 Down() const { return down_; }
+  Vector2 Corner() const { return corner_; }  // of the cell, where the first step begins
+  Vector2 OffsetOf(double i, double j) const {
+    return {i * across_.x + j * down_.x, i * across_.y + j * down_.y};
+  }
+  FloatMatrix MatrixOf(double i, double j) const;  // to the device, for this tile
 
+  // A point of the device, in steps from the corner. Step (i, j) has those from (i, j) on, up to the next,
+  // and the cell of tile (i, j) reaches as far as it has steps: 1 where tiles meet.
+  struct Place {
+    double across, down;
+  };
+  Place PlaceOf(double x, double y) const;
+  Place PerColumn() const { return {down_.y / determinant_, -across_.y / determinant_}; }
+  Place PerRow() const { return {-down_.x / determinant_, across_.x / determinant_}; }
+  const Place& CellSteps() const { return cellSteps_; }
+
+  // The pixels of a tile without anti-aliasing: those whose centre lies in it, so that tiles that meet
+  // share none. A narrow cell between gaps has all that it touches, and doesn't vanish.
+  RunRef PixelsOf(double i, double j, const Rect16& area) const;
+
+  // An upper bound of the tiles, and rows of tiles, that ForEachIn meets.
+  double CountIn(const Rect16& area) const;
+
+  // Calls visit(i, j) for each tile whose cell touches the area, in order.
+  template <typename Visit>
+  void ForEachIn(const Rect16& area, Visit visit) const {
+    const Area offsets = OffsetsFor(area);
+    const Culler culler(*this, area);
+    const Range rows = RowsIn(offsets);
+    for (double j = rows.first; j <= rows.last; ++j) {
+      const Range inX =
+          Multiples(across_.x, offsets.left - j * down_.x, offsets.right - j * down_.x);
+      const Range inY =
+          Multiples(across_.y, offsets.top - j * down_.y, offsets.bottom - j * down_.y);
+      const double last = std::min(inX.last, inY.last);
+      for (double i = std::max(inX.first, inY.first); i <= last; ++i)
+        if (!culler.Misses(OffsetOf(i, j))) visit(i, j);
+    }
+  }
+
+ private:
+  struct Range {
+    double first, last;  // whole numbers
+  };
   // A slanted tile may miss an area although its bounding box meets it. This tests the two
   // separating axes that the tile's own sides give.
   class Culler {
    public:
-    Culler(const TileGrid& grid, const RectF& cell, const Rect16& area);
-    bool Misses(double dx, double dy) const;  // for the tile with this offset
+    Culler(const TileGrid& grid, const Rect16& area);
+    bool Misses(const Vector2& offset) const;
 
    private:
     struct Axis {
@@ -50,37 +94,6 @@ class TileGrid {
     } axes_[2];
   };
 
-  // An upper bound of the tiles, and rows of tiles, that ForEachIn meets.
-  double CountIn(const Area& offsets) const;
-
-  // Calls visit(dx, dy) for each tile whose offset from tile (0, 0) lies in the area, row by row.
-  template <typename Visit>
-  void ForEachIn(const Area& offsets, Visit visit) const {
-    const Range rows = RowsIn(offsets);
-    for (double j = rows.first; j <= rows.last; ++j) {
-      const double x = j * downX_, y = j * downY_;
-      const Range inX = Multiples(acrossX_, offsets.left - x, offsets.right - x);
-      const Range inY = Multiples(acrossY_, offsets.top - y, offsets.bottom - y);
-      const double last = std::min(inX.last, inY.last);
-      for (double i = std::max(inX.first, inY.first); i <= last; ++i)
-        visit(x + i * acrossX_, y + i * acrossY_);
-    }
-  }
-
-  // Of an upright grid: visit(offset) for each column, or row, whose offset lies in [from, to].
-  template <typename Visit>
-  void ForEachColumn(double from, double to, Visit visit) const {
-    ForMultiples(acrossX_, from, to, visit);
-  }
-  template <typename Visit>
-  void ForEachRow(double from, double to, Visit visit) const {
-    ForMultiples(downY_, from, to, visit);
-  }
-
- private:
-  struct Range {
-    double first, last;  // whole numbers
-  };
   // The n for which n step lies in [from, to].
   static Range Multiples(double step, double from, double to) {
     if (step == 0) return from <= 0 && to >= 0 ? Range{-kFarthest, kFarthest} : Range{0, -1};
@@ -88,19 +101,18 @@ class TileGrid {
     return {std::max(std::ceil(from / step), -kFarthest),
             std::min(std::floor(to / step), kFarthest)};
   }
-  template <typename Visit>
-  static void ForMultiples(double step, double from, double to, Visit visit) {
-    const Range range = Multiples(step, from, to);
-    for (double n = range.first; n <= range.last; ++n) visit(n * step);
-  }
+  Area OffsetsFor(const Rect16& area) const;
   Range RowsIn(const Area& offsets) const;
   void SetSteps(FloatPoint steps);
 
   FloatMatrix toDevice_;
-  double acrossX_, acrossY_, downX_, downY_, determinant_;
+  RectF cell_;
+  Place cellSteps_;
+  Vector2 across_, down_, corner_;
+  double determinant_;
 };
 
-// Whether tiles are put on whole pixels: where shapes may cover pixels in part.
+// Whether tiles are stretched to whole pixels: where shapes may cover pixels in part.
 bool UsesPixelTiles(const TileGrid& grid, uint32_t portOptions);
 
 // Upright tiles that begin and end on whole pixels: each is stretched, by less than a pixel, from where
@@ -159,6 +171,7 @@ class PixelTiles {
 
   const Axis& Columns() const { return columns_; }
   const Axis& Rows() const { return rows_; }
+  bool AreTurnedByQuarter() const { return toDevice_.a == 0 && toDevice_.d == 0; }
   // To the device, for the tile that takes these pixels.
   FloatMatrix MatrixOf(int left, int right, int top, int bottom) const;
   // A cell on the device ends on whole pixels where it all but does: a rounding error beyond them would

@@ -3,15 +3,19 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <optional>
 
 #include "display_list_port.h"
 #include "eps_client.h"
 #include "paint_server.h"
+#include "run.h"
 
 namespace olm {
 
 class PixelTiles;
+class RasterPort;
+class TileGrid;
 
 class PatternPaintServer : public PaintServer {
  public:
@@ -59,19 +63,25 @@ class PatternPaintServer : public PaintServer {
   void AddContent(ContentDigest& digest) const override;
   void DrawCell(BasePort& port) override;
   void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override;
-  // The same for tiles on whole pixels.
-  void DrawPixelTiles(const PixelTiles& tiles, GStatePort& port, const Rect32& area);
-  // One cell, clipped to its bounds, which `toDevice` places. The port's state stays as it is.
-  void DrawTile(const FloatMatrix& toDevice, GStatePort& port);
+  // Its tiles, under a matrix as that of DrawCells.
+  TileGrid GridUnder(const FloatMatrix& matrix) const;
+  // Calls draw(i, j) for each tile that touches the area, in order. OLMInternalException for too many.
+  void ForTiles(const TileGrid& grid, const Rect16& area,
+                const std::function<void(double, double)>& draw) const;
+  // Tiles on whole pixels.
+  void DrawPixelTiles(const PixelTiles& tiles, RasterPort& port, const Rect32& area);
+  // One cell, clipped to a run. The port's state stays as it is.
+  void DrawTile(const FloatMatrix& toDevice, const Run& clip, RasterPort& port);
 
   Ref<RasterPaintServer> MakeRasterServer() override;
 
  private:
   PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
+  static double CountIn(const TileGrid& grid, const Rect16& area);
   void PlayCell(BasePort& port);
-  // Clipped to another rectangle, which has a matrix of its own.
+  // Clipped to a rectangle, which has a matrix of its own.
   void DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice, const RectF& clip,
-                GStatePort& port);
+                RasterPort& port);
 
   uint64_t serial_;
   RectF cellBounds_;

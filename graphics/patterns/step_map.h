@@ -1,0 +1,60 @@
+// One step of a pattern is drawn, with all tiles that reach into it, and repeated over the device. Each
+// pixel of the device belongs to the step that its centre lies in. Steps are moved by whole pixels, so
+// that all look alike; what lies around the first one is drawn for the pixels that this brings in.
+#pragma once
+
+#include "olm_memory.h"
+#include "tile_grid.h"
+
+namespace olm {
+
+class StepMap {
+ public:
+  // Of a grid whose first step lies near the origin. Pixel (x, y) of the device is (x - dx, y - dy) there.
+  StepMap(const TileGrid& grid, int dx, int dy) : grid_(grid), dx_(dx), dy_(dy) {}
+
+  // What is to be drawn. Empty if it is larger than a device.
+  Rect16 Bounds() const;
+
+  // Of an upright grid: a stretch of the device's columns, or rows, shows those from `from` on, counted
+  // from the first of the bounds.
+  struct Piece {
+    int start, end, from;
+  };
+  Vector<Piece> Columns(int first, int end) const;
+  Vector<Piece> Rows(int first, int end) const;
+
+  // Of any grid: calls visit(i, length, column, row) for the stretches of a row of the device from (x, y)
+  // on. Each begins with its pixel i, which shows the one at (column, row).
+  template <typename Visit>
+  void ForRow(int x, int y, int count, Visit visit) const {
+    const TileGrid::Place step = grid_.PerColumn();
+    for (int i = 0; i < count;) {
+      const TileGrid::Place place = grid_.PlaceOf(x - dx_ + i + 0.5, y - dy_ + 0.5);
+      const double across = std::floor(place.across), down = std::floor(place.down);
+      const double left = std::min(PixelsLeft(place.across - across, step.across),
+                                   PixelsLeft(place.down - down, step.down));
+      const int length = left < count - i ? std::max(static_cast<int>(left), 1) : count - i;
+      const auto [offsetX, offsetY] = grid_.OffsetOf(across, down);
+      visit(i, length, x - dx_ + i - Rounded(offsetX), y - dy_ - Rounded(offsetY));
+      i += length;
+    }
+  }
+
+ private:
+  static int Rounded(double offset) {
+    return static_cast<int>(std::clamp(std::floor(offset + 0.5), -0x1p29, 0x1p29));
+  }
+  // Until the next step, from a fraction of this one on.
+  static double PixelsLeft(double fraction, double perPixel) {
+    return perPixel > 0   ? std::ceil((1 - fraction) / perPixel)
+           : perPixel < 0 ? std::floor(fraction / -perPixel) + 1
+                          : HUGE_VAL;
+  }
+  static Vector<Piece> PiecesOf(double origin, double step, int moved, int first, int end);
+
+  TileGrid grid_;
+  int dx_, dy_;
+};
+
+}  // namespace olm
