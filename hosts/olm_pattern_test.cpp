@@ -94,7 +94,8 @@ TEST_F(Patterns, TilesOverlapAlikeHoweverTheyAreTurned) {
       for (int y = 1; y < kSide - 1; ++y)
         for (int x = 1; x < kSide - 1; ++x) {
           ASSERT_EQ(At(turned, kSide - 1 - y, x), At(upright, x, y)) << options << x << ' ' << y;
-          int least = 255, most = 0;  // a slanted shape touches the pixels beside it
+          if (!options && alpha < 1) continue;  // shapes that touch a pixel both darken it
+          int least = 255, most = 0;            // a slanted one touches those beside it
           for (int i = 0; i < 9; ++i) {
             const int near = At(upright, x - 1 + i % 3, y - 1 + i / 3);
             least = std::min(least, near);
