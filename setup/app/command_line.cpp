@@ -16,7 +16,7 @@ class CommandLineParser : public CBsrOptionParser {
   void Parse(std::string& context) {
     ParseOptions(context);
     std::string file;
-    if (!AtEnd() && !options_.removeMode) file = ReadFileSpec(0).path;
+    if (!AtEnd() && !options_.removeMode) file = ReadFileSpec(kHostNames).path;
     SkipBlanks();
     StartToken();
     if (!AtEnd()) RaiseAtToken(message::kEndOfLineExpected, TokenEnd::EndOfText);

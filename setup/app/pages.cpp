@@ -79,17 +79,17 @@ class LanguagesPage : public SequencePage {
       Control& box = dialog[control::kFirstLanguage + static_cast<int>(boxes_.size())];
       box.text = GetText(language.nameText);
       box.visible = true;
-      box.checked = language.selected || language.id == app_.systemLanguage;
+      box.checked = language.selected;
       boxes_.emplace_back(&language, &box);
     }
   }
 
   void OnButton(int button) override {
     for (const auto& [language, box] : boxes_) language->selected = box->checked;
-    const bool hasSystemLanguage = std::ranges::any_of(engine_.languages, [&](auto& language) {
-      return language.id == app_.systemLanguage && (language.selected || !language.preselected);
+    const bool lacksSystemLanguage = std::ranges::any_of(engine_.languages, [&](auto& language) {
+      return language.id == app_.systemLanguage && language.preselected && !language.selected;
     });
-    if (hasSystemLanguage || Confirm(message::kSystemLanguageNotSelected))
+    if (!lacksSystemLanguage || Confirm(message::kSystemLanguageNotSelected))
       Leave<DialogId::Languages>(button);
   }
 
@@ -109,8 +109,10 @@ class DestinationPage : public SequencePage {
     std::string& entered = dialog[control::kFolder].text;
     if (button == control::kBrowse)
       entered = BrowseForFolder("", entered).value_or(entered);
-    else if (button == control::kBack || Accept(entered))
+    else if (button == control::kBack || Accept(entered)) {
+      if (button == control::kBack) options_.installFolder = entered;  // to be checked at Next
       Leave<DialogId::Destination>(button);
+    }
   }
 
  private:

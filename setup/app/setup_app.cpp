@@ -40,19 +40,20 @@ bool CSetupApp::InitInstance() {
     status = finalStatus;
     return false;
   };
-  CommandLine line;
+  std::optional<CommandLine> parsed;
   try {
-    line = ParseCommandLine(GetCommandTail(arguments_), options, reporter);
+    parsed = ParseCommandLine(GetCommandTail(arguments_), options, reporter);
   } catch (const CBsrException&) {
     ReportException();
-    storesStatus_ = !options.removeMode;
-    return end(status::kBadCommandLine);
   }
-  if (line.usageRequested) {
+  if (parsed && parsed->usageRequested) {
     ShowUsage();
     return end(status::kSuccess);
   }
+  StartMachine();  // not for a question alone
   storesStatus_ = !options.removeMode;
+  if (!parsed) return end(status::kBadCommandLine);
+  const CommandLine& line = *parsed;
   if (storesStatus_) WriteSetupStatus(status);
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
@@ -77,6 +78,8 @@ bool CSetupApp::InitInstance() {
   }
 
   systemLanguage = PrimaryLanguage(ReadSystemLanguage());
+  if (!options.removeMode && options.gui)
+    ChooseAtFirst(options, engine->files, engine->languages, systemLanguage);
   if (options.setupLanguageId == 0) options.setupLanguageId = systemLanguage;
   SelectUILanguage(kInternalName, options.setupLanguageId);
   installFolderExists = ReadInstallFolders(options);

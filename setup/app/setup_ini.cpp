@@ -4,6 +4,9 @@
 #include <iostream>
 
 #include "command_line.h"
+#include "drive_path.h"
+#include "install_record.h"
+#include "network_server.h"
 #include "paths.h"
 #include "settings.h"
 #include "system_helpers.h"
@@ -94,7 +97,16 @@ void OfferTools(SetupOptions& options, std::span<const FileTableEntry> files) {
   if (files[slot::kServer].listed && GetOsInfo().isNT) offered |= tool::kService;
   if (files[slot::kNetwareServer].listed) offered |= tool::kNetwareServer;
   if (files[slot::kMonitor].listed) offered |= tool::kMonitor32;
-  options.chosenTools = offered & (tool::kServer | tool::kMonitor32);
+}
+
+// Wherever the setup is started from.
+std::string SourceFolder(const SetupOptions& options) {
+  const std::string& path = options.sourcePath;
+  if (path.empty()) return PathPart(ModuleFile(), kParentFolder);
+  if (path[0] == '/') return platform::DrivePathOf(path);
+  const bool isRooted = path[0] == '\\' && !path.starts_with("\\\\");
+  return isRooted ? PathPart(options.configurationFile, kDrive) + path
+                  : RelativeTo(path, PathPart(options.configurationFile, kParentFolder));
 }
 
 }  // namespace
@@ -135,7 +147,11 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
 
   ini.Select("Files");
   ReadFiles(ini, options, files);
-  const bool listsFiles = std::ranges::any_of(files, &FileTableEntry::listed);
+  const bool listsFiles = std::ranges::any_of(files, [&](const FileTableEntry& entry) {
+    // A module is installed with its program only.
+    return entry.listed &&
+           (entry.category != Category::LanguageModule || files[entry.parent].listed);
+  });
   if (!listsFiles)
     ShowMessage({FormatArgs(GetText(kSettingKeyMissing), std::array<std::string, 1>{"[Files]"}),
                  MessageBox::Icon::Error});
@@ -145,15 +161,27 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
 void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
                         std::span<LanguageEntry> languages) {
   if (options.appName.empty()) options.appName = kDefaultAppName;
-  if (options.sourcePath.empty())
-    options.sourcePath = PathPart(ModuleFile(), kParentFolder);
-  else if (options.sourcePath.find_first_of("\\/") != 0)  // wherever the setup is started from
-    options.sourcePath =
-        RelativeTo(options.sourcePath, PathPart(options.configurationFile, kParentFolder));
+  options.sourcePath = SourceFolder(options);
   options.setupLanguageId = LanguageFromCode(options.setupLang);
   DropModulesWithoutProgram(files);
   OfferLanguages(platform::LowerCase(options.languages), files, languages);
   OfferTools(options, files);
+}
+
+void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
+                   std::span<LanguageEntry> languages, uint16_t systemLanguage) {
+  const auto has = [&](const FileTableEntry& entry) { return OwnsFile(options.appId, entry.name); };
+  for (LanguageEntry& language : languages) {
+    const bool isInstalled = std::ranges::any_of(files, [&](const FileTableEntry& entry) {
+      return entry.category == Category::LanguageModule && entry.language == language.id &&
+             has(entry);
+    });
+    language.selected |= language.preselected && (isInstalled || language.id == systemLanguage);
+  }
+  options.chosenTools = tool::kServer | tool::kMonitor32;
+  if (HasServerService()) options.chosenTools |= tool::kService;
+  if (has(files[slot::kNetwareServer])) options.chosenTools |= tool::kNetwareServer;
+  options.chosenTools &= options.offeredTools;
 }
 
 }  // namespace dorwin

@@ -12,11 +12,17 @@ namespace dorwin {
 bool FindSetupIni(SetupOptions& options);
 
 // Reads the file into the options and marks the files that it lists. False, after telling why, when
-// its application id is invalid or it lists no file; any other bad value throws CBsrException.
+// its application id is invalid or it lists no file that can be installed; any other bad value throws
+// CBsrException.
 bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files);
 
-// Derives the defaults, the languages on offer and the tools on offer.
+// Derives the defaults, and the languages and tools on offer.
 void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
                         std::span<LanguageEntry> languages);
+
+// Ticks what the wizard shows at first: the system's language, the server and its monitor, and whatever the
+// application has already.
+void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
+                   std::span<LanguageEntry> languages, uint16_t systemLanguage);
 
 }  // namespace dorwin

@@ -3,7 +3,6 @@
 #include <csignal>
 #include <iostream>
 
-#include "machine.h"
 #include "named_file.h"
 #include "paths.h"
 #include "texts.h"
@@ -25,7 +24,6 @@ void ConsoleEvent(int signal) {
 CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
   for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
     if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
-  StartMachine();
 }
 
 int CBsrApp::ReportException() {

@@ -86,32 +86,33 @@ TEST_F(Files, TheFinderReportsEachFolderBeforeItsSubfolders) {
   EXPECT_EQ(CodeOf([&] { finder.Run(); }), 1002);
 }
 
-TEST_F(Files, AGroupLosesOnlyItsShortcutsIntoTheGivenFolder) {
-  using enum CBsrProgramFolder::Which;
+TEST_F(Files, AGroupListsItsShortcutsAndGoesOnlyWhenItIsEmpty) {
   CBsrProgramFolder group;
   group.RemoveIfEmpty();  // never "Programs" itself
   EXPECT_FALSE(group.CreateSubfolder(".."));
   ASSERT_TRUE(group.CreateSubfolder("Group"));
-  machine.Write("C/App/there.exe", "");
   const auto create = [&](const char* name, const char* target) {
     ASSERT_TRUE(group.CreateShortcut(name, "C:\\", target));
   };
-  create("There", "C:\\App\\there.exe");
-  create("Gone", "C:\\App\\gone.exe");
-  create("Other", "C:\\Apple\\gone.exe");
-  const auto names = [] {
-    std::vector<FolderEntry> entries;
-    ListFolder("C:\\Documents and Settings\\All Users\\Start Menu\\Programs\\Group", "*.*",
-               entries);
+  create("One", "C:\\App\\one.exe");
+  create("Two", "C:\\App\\two.exe");
+  const auto list = [&] {
     std::string text;
-    for (const FolderEntry& entry : entries) text += entry.name + ' ';
+    for (const auto& shortcut : group.ListShortcuts())
+      text += shortcut.name + '=' + shortcut.target + ' ';
     return text;
   };
-  group.DeleteShortcutsInto("c:\\app", Broken);
-  EXPECT_EQ(names(), "Other.lnk There.lnk ");
-  group.DeleteShortcutsInto("c:\\app", All);
+  EXPECT_EQ(list(), "One=C:\\App\\one.exe Two=C:\\App\\two.exe ");
+  EXPECT_TRUE(group.DeleteShortcut("One"));
+  EXPECT_FALSE(group.DeleteShortcut("One"));
+  const std::filesystem::path folder =
+      machine.Root() / "C/Documents and Settings/All Users/Start Menu/Programs/Group";
   group.RemoveIfEmpty();
-  EXPECT_EQ(names(), "Other.lnk ");
+  EXPECT_TRUE(std::filesystem::exists(folder));
+  ASSERT_TRUE(group.EnterSubfolder("Group"));
+  EXPECT_TRUE(group.DeleteShortcut("Two"));
+  group.RemoveIfEmpty();
+  EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
 }  // namespace

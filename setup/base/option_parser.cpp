@@ -20,6 +20,11 @@ uint32_t DigitValue(char c) {
   return static_cast<uint32_t>(std::string_view("0123456789abcdef").find(platform::LowerCase(c)));
 }
 
+size_t CharacterCount(std::string_view utf8) {
+  return static_cast<size_t>(
+      std::ranges::count_if(utf8, [](char c) { return (c & 0xC0) != 0x80; }));
+}
+
 }  // namespace
 
 std::string FormatGuid(const Guid& guid, bool braces) {
@@ -200,9 +205,10 @@ bool CBsrOptionParser::ContinuesAfterQuote(std::string& out, unsigned flags) {
 // Returns 0, or the number of the error.
 int CBsrOptionParser::ScanString(std::string& out, unsigned flags, size_t maximumLength) {
   const bool quoted = MatchChar('"'), asWritten = flags & kAsWritten;
+  const auto fits = [&] { return CharacterCount(out) <= maximumLength; };
   if (!StringBegin(out)) return kBadSpecification;
   if (quoted && asWritten) out += '"';
-  while (out.size() <= maximumLength) {
+  while (fits()) {
     if (AtEnd() || (!quoted && (flags & kEndAtBlank) && IsBlank()))
       return quoted ? kNoEndOfString : StringEnd(out) ? 0 : kBadSpecification;
     if (Peek() == '\\' && asWritten) {
@@ -213,7 +219,7 @@ int CBsrOptionParser::ScanString(std::string& out, unsigned flags, size_t maximu
     } else if (quoted && MatchChar('"')) {
       if (ContinuesAfterQuote(out, flags)) continue;
       if (asWritten) out += '"';
-      return out.size() <= maximumLength ? 0 : kStringTooLong;
+      return fits() ? 0 : kStringTooLong;
     } else if (static_cast<uint8_t>(Peek()) >= ' ') {
       out += Take();
     } else if (!(flags & kLineBreaks) || !TakeLineBreak(out)) {
@@ -248,10 +254,18 @@ char CBsrOptionParser::NextFileCharacter(bool& quoted, bool fixed) {
   return std::string_view("/ \t\n\v\f\r<>|").find(Peek()) == kNowhere ? Peek() : '\0';
 }
 
+std::string CBsrOptionParser::ReadHostPath() {
+  std::string path;
+  MatchChar('"');
+  while (!AtEnd() && (!MatchChar('"') || Peek() == '"')) path += Take();
+  return path;
+}
+
 CBsrOptionParser::FileSpec CBsrOptionParser::ReadFileSpec(unsigned flags,
                                                           std::string_view defaultExtension,
                                                           std::string_view baseFolder) {
   BeginItem(flags);
+  if ((flags & kHostNames) && Peek() == '"') return {ReadHostPath(), 0};
   const bool fixed = flags & kInsideQuotes;
   bool quoted = fixed;
   std::string path;

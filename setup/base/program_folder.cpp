@@ -63,6 +63,7 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   };
   for (int number = 2; isTaken(); ++number)
     path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
+  lastPath_ = path;
   lastResult_ = IsPlainName(name) ? WriteWholeFile(path, "[Shortcut]\r\nTarget=" + target +
                                                              "\r\nWorkingFolder=" + workingFolder +
                                                              "\r\nDescription=" + name + "\r\n")
@@ -70,25 +71,26 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   return !Failed(lastResult_);
 }
 
-void CBsrProgramFolder::DeleteShortcutsInto(const std::string& folder, Which which) {
+std::vector<CBsrProgramFolder::Shortcut> CBsrProgramFolder::ListShortcuts() const {
   DeleteMatching(folder_, std::string("*.lnk") + kUnfinishedCopy);
   std::vector<FolderEntry> links;
   ListFolder(folder_, "*.lnk", links);
+  std::vector<Shortcut> shortcuts;
   for (const FolderEntry& link : links) {
     const std::string path = AppendPath(folder_, link.name);
-    if (link.kind != FileKind::Regular) continue;
+    FileInfo info;
+    if (link.kind != FileKind::Regular || Failed(GetFileInfo(path, info))) continue;
     const std::string target = TargetOf(path);
-    if (!IsInFolder(target, folder) || (which == Which::Broken && FileExists(target))) continue;
-    SetReadOnly(path, false);
-    RemoveFile(path);
+    if (!target.empty() || info.size == 0)
+      shortcuts.push_back({path, PathPart(link.name, kName), target});
   }
+  return shortcuts;
 }
 
-void CBsrProgramFolder::DeleteEmptied(const std::string& name) {
+bool CBsrProgramFolder::DeleteShortcut(const std::string& name) const {
   const std::string path = AppendPath(folder_, name + ".lnk");
-  FileInfo info;
-  if (!Failed(GetFileInfo(path, info)) && info.kind == FileKind::Regular && info.size == 0)
-    RemoveFile(path);
+  SetReadOnly(path, false);
+  return !Failed(RemoveFile(path));
 }
 
 void CBsrProgramFolder::RemoveIfEmpty() {

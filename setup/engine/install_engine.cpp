@@ -19,6 +19,7 @@
 #include "settings_transfer.h"
 #include "setup_registry.h"
 #include "shortcuts.h"
+#include "system_helpers.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -74,20 +75,24 @@ InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
 InstallEngine::~InstallEngine() { RemoveTempFiles(); }
 
 bool InstallEngine::AwaitsRestart() const {
-  return std::ranges::any_of(replacedAtRestart_, IsReplacedAtRestart);
+  return std::ranges::any_of(replacedAtRestart_, [](const std::string& path) {
+    return ReplacementAtRestart(path).has_value();
+  });
 }
 
 int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
+  if (SetupOptions stored; !ReadInstallFolders(stored))
+    MoveRecords(stored.installFolder, options_.installFolder);
   CompleteFileRecords(options_.installFolder, files);
   WriteSetupValues(options_, installTime_, languages);
   Succeeds([this] { WriteInstallFolders(options_); });  // with all that was recorded so far
   MakeFolders();
   createdFolders_.clear();  // they are the installation's from now on
   log_.OpenLog(options_.installFolder);
-  const int failure = RunAbortable([this] {
+  const auto run = [this] {
     Say("");
     // An earlier run has removed it, or the system has while the wizard stood open.
     if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
@@ -97,7 +102,14 @@ int InstallEngine::RunInstall() {
     InstallAndVerifyFiles(keyFiles);
     RegisterInstallation(keyFiles);
     RemoveTempFiles();
-  });
+  };
+  int failure = 0;
+  try {
+    failure = RunAbortable(run);
+  } catch (const CBsrException&) {
+    if (!wasInstalled_ && !OwnsAnyFile(options_.appId)) ForgetInstallation();
+    throw;
+  }
   log_.EmptyLine();
   if (failure != 0) {
     log_.EndWithErrors(failure);
@@ -141,10 +153,13 @@ void InstallEngine::RegisterInstallation(const KeyFiles& keyFiles) {
     GuardedStep(kCreatingShortcuts, kLogCreatingShortcuts, status::kCannotCreateGroup,
                 [&] { CreateShortcuts(options_.installFolder); });
 
+  // A service that is there already follows its program into another folder.
+  const std::string server = files[slot::kServer].TargetPath();
   const bool asService = options_.gui ? (tools_ & tool::kService) != 0 : options_.serverAsService;
-  if ((tools_ & tool::kServer) && asService)
+  const bool hasMoved = HasServerService() && !IsServerService(server);
+  if ((tools_ & tool::kServer) && GetOsInfo().isNT && (asService || hasMoved))
     GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
-                [&] { InstallService(files[slot::kServer].TargetPath()); });
+                [&] { InstallService(server); });
 
   SettingsLeft left;
   const bool transferred =
@@ -155,7 +170,7 @@ void InstallEngine::RegisterInstallation(const KeyFiles& keyFiles) {
   for (const auto* settings : {&left.unknown, &left.malformed})
     for (const std::string& setting : *settings) log_.Line(kLogSettingLeftOut, setting);
   Pump();
-  if (!keyFiles.names.empty())
+  if (!keyFiles.paths.empty())
     GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError,
                 [&] { RewriteServerFiles(keyFiles); });
   if (!transferred) return;
@@ -246,8 +261,9 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   }
   if (verdict == SameFile) {
     // A removal that had to leave the file for the next start has unregistered it already. A run
-    // that was killed may have copied it and not yet registered it.
-    if (!CancelDeleteAtRestart(file.TargetPath()) && !file.WasInterrupted()) return None;
+    // that was killed may have copied it and not yet registered it. The user may have lost the rest.
+    if (!CancelDeleteAtRestart(file.TargetPath()) && !file.WasInterrupted() && file.IsInstalled())
+      return None;
     failure = Attempt([&] { file.Install(); });
     if (failure == None) file.DeleteLeftovers();
   } else if (verdict != None) {
@@ -326,8 +342,9 @@ void InstallEngine::GainAccess(CInstallFile& file) {
   runtimeBusy_ |= file.restartNeeded && file.NameIs("NQWIN32.DLL");
 }
 
+// The kernel driver can't be stopped while its runtime is in use. A service that doesn't exist is made.
 bool InstallEngine::DriverMustStay(const CInstallFile& file) const {
-  return runtimeBusy_ && file.NameIs("DUVOKEY.SYS");
+  return runtimeBusy_ && file.NameIs("DUVOKEY.SYS") && HasKernelDriverService();
 }
 
 }  // namespace dorwin

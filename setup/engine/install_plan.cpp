@@ -18,6 +18,8 @@ bool HasWin32s() { return FolderExists(AppendPath(SystemFolder(), "WIN32S")); }
 
 void InstallEngine::PlanInstall(unsigned tools) {
   tools_ = tools;
+  log_.Restart();  // the user may have gone back from another plan
+  installTime_ = log_.WriteTimeStamp();
   SetTargetFolders();
   SelectSystemFiles();
   files[slot::kServer].selected &= (tools & tool::kServer) != 0;

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "exceptions.h"
+#include "file_record.h"
 #include "ignoring_case.h"
 #include "install_engine.h"
 #include "install_record.h"
@@ -14,6 +15,7 @@
 #include "paths.h"
 #include "questions.h"
 #include "restart_changes.h"
+#include "restart_list.h"
 #include "system_helpers.h"
 #include "texts.h"
 
@@ -28,8 +30,6 @@ void InstallEngine::TryFolders() {
 
 void InstallEngine::PrepareInstall() {
   RemoveTempFiles();
-  log_.Restart();
-  installTime_ = log_.WriteTimeStamp();
   CreateTempFolder();
   CheckFreeSpace(tempFolder_.Path(), 5000, kNoSpaceForTempFiles);
   CheckFreeSpace(SystemFolder(), 1000, kNoSpaceForSystemFiles);
@@ -85,10 +85,11 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(KeyFiles
   // Whatever this program is called, the uninstall entry names its copy.
   std::vector<SupportFile> list = {
       {ModuleFile(), AppendPath(options_.installFolder, kSetupFolder, kProgramFile)}};
-  const auto addIfAny = [&](const std::string& name, const char* folder) {
-    const std::string target = AppendPath(options_.installFolder, folder, name);
+  const auto addIfAny = [&](const std::string& path, const char* folder) {
+    const std::string target =
+        AppendPath(options_.installFolder, folder, PathPart(path, kFileName));
     for (const std::string& from : folders) {
-      const std::string source = AppendPath(from, name);
+      const std::string source = AppendPath(from, path);
       if (!FileExists(source)) continue;
       list.push_back({source, platform::UpperCase(target)});
       return true;
@@ -101,10 +102,13 @@ std::vector<InstallEngine::SupportFile> InstallEngine::ListSupportFiles(KeyFiles
       addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
     if (language.selected) addIfAny(HelpFileName(language.code), kHelpFolder);
   }
-  std::erase_if(keyFiles.names, [&](const std::string& name) {
-    const bool isMissing = !addIfAny(name, kServerFolder);
-    if (isMissing) log_.Line(kLogKeyFileMissing, name);
-    return isMissing;
+  // One may lie in a subfolder, or bear the path that it has on the package maker's machine.
+  std::erase_if(keyFiles.paths, [&](const std::string& path) {
+    const std::string name = PathPart(path, kFileName);
+    const bool isFound = (FindPart(path, kFolder) == 0 && addIfAny(path, kServerFolder)) ||
+                         addIfAny(name, kServerFolder);
+    if (!isFound) log_.Line(kLogKeyFileMissing, name);
+    return !isFound;
   });
   return list;
 }
@@ -207,17 +211,22 @@ bool InstallEngine::CheckTempModules() {
   return sound;
 }
 
-// Deletes the modules that don't fit their programs. False when this run has installed one of them.
+// Deletes the setup's modules that don't fit their programs. False when this run has installed one of them.
 bool InstallEngine::CheckInstalledModules() {
   bool allFit = true;
   for (const FileTableEntry& entry : files) {
-    const std::string file = entry.TargetPath();
+    const std::string target = entry.TargetPath();
+    // A program in use is replaced at the machine's start, and its modules have to fit the new one.
+    const std::string file = ReplacementAtRestart(target).value_or(target);
     if (entry.category != Category::HasModules || !FileExists(file)) continue;
     LanguageModules modules(file, entry.name, entry.is16Bit);
     for (const LanguageEntry& language : languages) {
-      const int fault = language.id == kEnglish ? 0 : CheckModule(modules, language.code);
-      if (fault == 0) continue;
       const std::string module = modules.Path(language.code);
+      if (language.id == kEnglish || HolderOf(module) != Holder::Setup ||
+          ReplacementAtRestart(module))
+        continue;
+      const int fault = CheckModule(modules, language.code);
+      if (fault == 0) continue;
       const CInstallException outOfDate(InstallCode::ModuleOutOfDate, module, file);
       const Answer answer =
           fault == kModuleVersionWrong ? ReportInstallError(outOfDate) : Answer::Yes;

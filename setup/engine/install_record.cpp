@@ -16,7 +16,7 @@ using platform::EqualIgnoringCase;
 constexpr char kMadeFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Folders";
 
-bool OwnsAnyFile(auto isOwner) {
+bool HasFileOwnedBy(auto isOwner) {
   return std::ranges::any_of(MachineRegistry().Values(kSharedFilesKey), [&](const auto& list) {
     return isOwner(list.AsText().value_or("unreadable"));
   });
@@ -49,10 +49,19 @@ std::vector<std::string> RecordedFolders() {
   return folders;
 }
 
+bool OwnsFile(const std::string& appId, const std::string& name) {
+  return MachineRegistry().GetText(kSharedFilesKey, name).value_or("").find(appId) !=
+         std::string::npos;
+}
+
+bool OwnsAnyFile(const std::string& appId) {
+  return HasFileOwnedBy(
+      [&](const std::string& owners) { return owners.find(appId) != owners.npos; });
+}
+
 bool IsInstalled(const std::string& appId) {
   return MachineRegistry().HasKey(ApplicationKey(appId)) ||
-         MachineRegistry().HasKey(UninstallKey(appId)) ||
-         OwnsAnyFile([&](const std::string& owners) { return owners.find(appId) != owners.npos; });
+         MachineRegistry().HasKey(UninstallKey(appId)) || OwnsAnyFile(appId);
 }
 
 bool OthersAreInstalled(const std::string& appId) {
@@ -60,7 +69,7 @@ bool OthersAreInstalled(const std::string& appId) {
     return !EqualIgnoringCase(id, appId) && MachineRegistry().HasKey(UninstallKey(id));
   };
   return std::ranges::any_of(MachineRegistry().Subkeys(ApplicationKey("")), isOther) ||
-         OwnsAnyFile([&](const std::string& owners) {
+         HasFileOwnedBy([&](const std::string& owners) {
            return !owners.empty() && !EqualIgnoringCase(owners, appId);
          });
 }

@@ -23,6 +23,13 @@ bool IsHlmSection(const std::string& section) {
   return platform::EqualIgnoringCase(section, "Server HLM Files");
 }
 
+// Whether one of the paths ends with the same name.
+bool HasName(const std::vector<std::string>& paths, const std::string& path) {
+  return std::ranges::any_of(paths, [name = PathPart(path, kFileName)](const std::string& other) {
+    return platform::EqualIgnoringCase(PathPart(other, kFileName), name);
+  });
+}
+
 constexpr char kServiceName[] = "ZOVAV32", kServiceDisplayName[] = "DUVO-KEY Server";
 
 void WalkService(const std::string& program, CBsrService::State target, bool reinstall) {
@@ -42,26 +49,25 @@ void WalkService(const std::string& program, CBsrService::State target, bool rei
 std::string HlmKey(size_t number) { return "File" + std::to_string(number); }
 
 std::string KeyFiles::InstalledPath(const std::string& path) const {
-  const std::string name = PathPart(path, kFileName);
-  return std::ranges::count(names, name) != 0 ? AppendPath(folder, name) : path;
+  return HasName(paths, path) ? AppendPath(folder, PathPart(path, kFileName)) : path;
 }
 
 std::vector<std::string> CollectServerFiles(const std::string& packageProfile) {
-  std::vector<std::string> names;
+  std::vector<std::string> paths;
   CBsrSettings file;
   file.UseProfile(packageProfile);
-  if (!file.KeyExists()) return names;
+  if (!file.KeyExists()) return paths;
   const auto add = [&](const std::string& key) {
-    const std::string name = PathPart(file.ReadString(key), kFileName);
-    if (!name.empty() && std::ranges::count(names, name) == 0) names.push_back(name);
+    const std::string path = file.ReadString(key);
+    if (!PathPart(path, kFileName).empty() && !HasName(paths, path)) paths.push_back(path);
   };
   for (const std::string& section : file.EnumSections()) {
     file.Select(section);
     if (IsServerSection(section) && file.ValueExists(kServerFile)) add(kServerFile);
     if (!IsHlmSection(section)) continue;
-    for (size_t n = 1; file.ValueExists(HlmKey(n)); ++n) add(HlmKey(n));
+    for (const std::string& key : file.EnumValues()) add(key);
   }
-  return names;
+  return paths;
 }
 
 void RewriteServerFiles(const KeyFiles& files) {
@@ -89,6 +95,13 @@ void InstallService(const std::string& serverProgram) {
   const bool runs = old && old->state == RunState::Running;
   WalkService(serverProgram, runs ? CBsrService::State::Running : CBsrService::State::Stopped,
               true);
+}
+
+bool HasServerService() { return FindService(kServiceName).has_value(); }
+
+bool IsServerService(const std::string& serverProgram) {
+  const auto service = FindService(kServiceName);
+  return service && platform::EqualIgnoringCase(Unquoted(service->imagePath), serverProgram);
 }
 
 void RemoveService(const std::string& serverProgram) {

@@ -69,8 +69,12 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
   return Destination{ServerFiles, !keyIs("ServerFile"), server, key};
 }
 
+// The whole text has to be the number.
 uint32_t ReadNumber(const std::string& text) {
-  return CBsrOptionParser(text).ReadUnsigned(CBsrOptionParser::kSkipBlanks);
+  CBsrOptionParser parser(text);
+  const uint32_t number = parser.ReadUnsigned(CBsrOptionParser::kSkipBlanks);
+  if (!parser.AtEnd()) throw CBsrException(message::kNumberExpected, text);
+  return number;
 }
 
 class Transfer {
@@ -113,18 +117,28 @@ class Transfer {
     const std::string name =
         destination->location == HlmFiles ? PlaceOfHlmFile(value) : destination->name;
 
-    std::string current;
-    const bool stored = Succeeds([&] {
-      current =
-          destination->numeric ? std::to_string(store_.ReadNumber(name)) : store_.ReadString(name);
-    });
-    if (stored && !EqualIgnoringCase(current, value) && !EqualIgnoringCase(current, asWritten) &&
-        !MayOverwrite(setting, current, value))
+    const std::optional<std::string> current = StoredText(name, destination->numeric);
+    if (current == value) return;
+    if (current && !EqualIgnoringCase(*current, value) && !EqualIgnoringCase(*current, asWritten) &&
+        !MayOverwrite(setting, *current, value))
       return left_.kept.push_back(setting);
     if (!destination->numeric)
       store_.WriteString(name, value);
     else if (const auto number = ParseNumber(setting, value))
       store_.WriteNumber(name, *number);
+  }
+
+  // The stored value, whatever its type is. Nothing where there is none.
+  std::optional<std::string> StoredText(const std::string& name, bool numeric) {
+    constexpr char kOtherData[] = "?";
+    if (!store_.ValueExists(name)) return std::nullopt;
+    std::string text;
+    const auto readNumber = [&] { text = std::to_string(store_.ReadNumber(name)); };
+    const auto readText = [&] { text = store_.ReadString(name); };
+    if (numeric ? Succeeds(readNumber) || Succeeds(readText)
+                : Succeeds(readText) || Succeeds(readNumber))
+      return text;
+    return kOtherData;
   }
 
   // Every package counts its HLM files from 1, and the server serves those of all.

@@ -16,6 +16,15 @@ constexpr char kUninstallKeys[] =
 constexpr const char* kCompanyKeys[] = {"HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS",
                                         "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS"};
 
+// Of the settings that say where the installation is.
+constexpr char kGeneralKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\General\\CurrentVersion";
+
+void DeleteIfEmpty(const std::string& key) {
+  platform::Registry& registry = MachineRegistry();
+  if (registry.Subkeys(key).empty() && registry.Values(key).empty()) registry.DeleteKey(key);
+}
+
 void Require(SystemError result) {
   if (Failed(result)) throw CBsrException(status::kRegistryError);
 }
@@ -104,16 +113,24 @@ void WriteInstallFolders(const SetupOptions& options) try {
   throw CBsrException(status::kRegistryError);
 }
 
-void RemoveApplicationKeys(const std::string& appId, bool isLast) {
+void RemoveKeys(const std::string& appId, Leaving leaving) {
   platform::Registry& registry = MachineRegistry();
   // A run that was killed may have left only one of the two.
   registry.DeleteKey(ApplicationKey(appId));
   registry.DeleteKey(UninstallKey(appId));
-  for (const char* company : kCompanyKeys) {
-    if (isLast) registry.DeleteKey(AppendPath(company, kProductName));
-    // Other products of the company may have settings there.
-    if (isLast && registry.Subkeys(company).empty() && registry.Values(company).empty())
-      registry.DeleteKey(company);
+  if (leaving != Leaving::Application) {
+    registry.DeleteKey(kSetupKey);
+    for (const char* name : {kInstallFolderName, kCompanyFolderName})
+      registry.DeleteValue(kGeneralKey, name);
+  }
+  if (leaving == Leaving::Settings)
+    for (const char* company : kCompanyKeys) registry.DeleteKey(AppendPath(company, kProductName));
+  // Other products of the company may have settings there.
+  if (leaving != Leaving::Application) {
+    for (std::string key = kGeneralKey; key.size() >= std::string_view(kCompanyKeys[0]).size();
+         key = PathPart(key, kParentFolder))
+      DeleteIfEmpty(key);
+    DeleteIfEmpty(kCompanyKeys[1]);
   }
   Require(CommitRegistry());
 }

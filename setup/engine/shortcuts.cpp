@@ -1,10 +1,15 @@
 #include "shortcuts.h"
 
+#include <algorithm>
+#include <array>
+
 #include "exceptions.h"
+#include "file_record.h"
 #include "file_table.h"
 #include "paths.h"
 #include "product.h"
 #include "program_folder.h"
+#include "restart_list.h"
 #include "setup_options.h"
 #include "texts.h"
 
@@ -26,18 +31,34 @@ std::string HelpName(const Language& language, std::string (*lookUp)(int)) {
 constexpr Shortcut kPrograms[] = {{kMonitorShortcut, kBinFolder, "RaVeDiv.exe"},
                                   {kServerShortcut, kServerFolder, "ZoVaV32.exe"}};
 
-// In the folders that hold such targets, and not in the whole install folder: this may be a drive.
-void DeleteOwnShortcuts(CBsrProgramFolder& group, const std::string& installFolder,
-                        CBsrProgramFolder::Which which) {
-  for (const char* folder : {kBinFolder, kHelpFolder, kServerFolder, kSetupFolder})
-    group.DeleteShortcutsInto(AppendPath(installFolder, folder), which);
+// Whether the setup has made the shortcut. Older ones have no record: those are told by their names, and
+// by the help files of older versions. One that a crash of the machine has emptied leads nowhere.
+bool IsOwn(const CBsrProgramFolder::Shortcut& shortcut, const std::string& installFolder) {
+  const Holder holder = HolderOf(shortcut.path);
+  if (holder == Holder::Setup) return true;
+  const bool leadsHere = std::ranges::any_of(
+      std::array{kBinFolder, kHelpFolder, kServerFolder, kSetupFolder}, [&](const char* folder) {
+        return IsInFolder(shortcut.target, AppendPath(installFolder, folder));
+      });
+  if (!leadsHere && !shortcut.target.empty()) return false;
+  const auto isNamed = [&](const std::string& name) {
+    return platform::EqualIgnoringCase(shortcut.name, name);
+  };
+  return platform::EqualIgnoringCase(PathPart(shortcut.target, kExtension), ".HLP") ||
+         std::ranges::any_of(std::array{&GetText, &GetProgramText}, [&](auto lookUp) {
+           return std::ranges::any_of(kPrograms,
+                                      [&](auto& row) { return isNamed(lookUp(row.nameText)); }) ||
+                  std::ranges::any_of(kLanguages, [&](const Language& language) {
+                    return isNamed(HelpName(language, lookUp));
+                  });
+         });
 }
 
-// Those that a crash of the machine has emptied say no longer where they lead.
-void DeleteEmptiedShortcuts(CBsrProgramFolder& group) {
-  for (const auto lookUp : {&GetText, &GetProgramText}) {
-    for (const Shortcut& shortcut : kPrograms) group.DeleteEmptied(lookUp(shortcut.nameText));
-    for (const Language& language : kLanguages) group.DeleteEmptied(HelpName(language, lookUp));
+void DeleteOwnShortcuts(const CBsrProgramFolder& group, const std::string& installFolder,
+                        bool (*isDoomed)(const std::string& target)) {
+  for (const CBsrProgramFolder::Shortcut& shortcut : group.ListShortcuts()) {
+    if (!IsOwn(shortcut, installFolder) || !isDoomed(shortcut.target)) continue;
+    if (group.DeleteShortcut(shortcut.name)) ForgetPath(shortcut.path);
   }
 }
 
@@ -47,14 +68,15 @@ void CreateShortcuts(const std::string& installFolder) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
-  DeleteOwnShortcuts(group, installFolder, CBsrProgramFolder::Which::All);
-  DeleteEmptiedShortcuts(group);
+  DeleteOwnShortcuts(group, installFolder, [](const std::string&) { return true; });
 
   bool complete = true;
   const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
     const std::string folder = AppendPath(installFolder, subfolder);
-    if (FileExists(AppendPath(folder, file)))
-      complete &= group.CreateShortcut(name, folder, AppendPath(folder, file));
+    if (!FileExists(AppendPath(folder, file))) return;
+    const bool created = group.CreateShortcut(name, folder, AppendPath(folder, file));
+    if (created) AdoptFile(group.GetLastPath(), MarkOfCopy(group.GetLastPath()));
+    complete &= created;
   };
   for (const auto& [nameText, folder, file] : kPrograms) create(GetText(nameText), folder, file);
   for (const Language& language : kLanguages)
@@ -65,9 +87,11 @@ void CreateShortcuts(const std::string& installFolder) {
 void RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName)) return;
-  using enum CBsrProgramFolder::Which;
-  DeleteOwnShortcuts(group, installFolder, anythingShared ? Broken : All);
-  DeleteEmptiedShortcuts(group);
+  const auto isGoing = [](const std::string& target) {
+    return !FileExists(target) || (RestartTargetOf(target) == "" && !ReplacementAtRestart(target));
+  };
+  DeleteOwnShortcuts(
+      group, installFolder, anythingShared ? isGoing : [](const std::string&) { return true; });
   group.RemoveIfEmpty();
 }
 

@@ -9,8 +9,8 @@ namespace dorwin {
 // CBsrException when the group or one of them can't be created.
 void CreateShortcuts(const std::string& installFolder);
 
-// Deletes the shortcuts into the install folder, or only the broken ones when something is shared.
-// An empty group goes too. In both functions, whatever else is in the group stays.
+// Deletes the setup's shortcuts, or only those to files that are gone, or go at the machine's start, when
+// something is shared. An empty group goes too. In both functions, whatever else is in the group stays.
 void RemoveShortcuts(const std::string& installFolder, bool anythingShared);
 
 }  // namespace dorwin

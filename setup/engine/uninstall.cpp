@@ -5,6 +5,7 @@
 // that was killed can be repeated.
 
 #include <algorithm>
+#include <array>
 
 #include "exceptions.h"
 #include "file_copy.h"
@@ -53,18 +54,23 @@ void RestoreKeyProfile() {
 }  // namespace
 
 int InstallEngine::RunUninstall() {
-  return RunAbortable([this] {
+  const int failure = RunAbortable([this] {
     if (IsRegistryWritable() && !IsInstalled(options_.appId)) {
       if (!wasInstalled_) stepFailure_ = kNotInstalled;  // else another run was faster
       return Say(kNotInstalled);
     }
-    // A first run that was killed may have left its records only, and neither folder nor entry.
-    const bool isFinished = MachineRegistry().HasKey(UninstallKey(options_.appId));
-    const bool known = IsOnSystemDrive(options_.installFolder) &&
-                       (!isFinished || FolderExists(options_.installFolder));
-    if (!known) Say(kUninstallCorrupt);
+    const bool mayRemove = IsOnSystemDrive(options_.installFolder);
+    // A first run that was killed may have left its records only, and neither folder nor entry. Else the
+    // user has moved or deleted the folder, and all that is elsewhere still goes.
+    const bool isFolderLost = !FolderExists(options_.installFolder) &&
+                              MachineRegistry().HasKey(UninstallKey(options_.appId));
+    if (isFolderLost || !mayRemove) Say(kUninstallCorrupt);
+    if (isFolderLost) {
+      stepFailure_ = kUninstallCorrupt;
+      Say(FormatArgs(GetText(kFolderNotFound), std::array<std::string, 1>{options_.installFolder}));
+    }
     BeginStep(kUninstallingFiles);
-    if (!known) throw CBsrException(kUninstallCorrupt);
+    if (!mayRemove) throw CBsrException(kUninstallCorrupt);
     TempFolder::RemoveAbandoned();
     SelectRecordedFiles();
     SetTargetFolders();
@@ -72,7 +78,7 @@ int InstallEngine::RunUninstall() {
     const bool allGone = UninstallFiles();
     abortable_ = false;  // the rest deletes what a second run would need to finish it
     Say(failure_ == None ? kDone : kFailed);
-    const bool incomplete = restartRequired_ || !allGone;
+    const bool incomplete = restartRequired_ || !allGone || isFolderLost;
     if (incomplete) Say(kNotAllRemoved);
     if (driverShared_) Say(kDriverShared);
     if (toolsShared_) Say(kToolsShared);
@@ -87,18 +93,31 @@ int InstallEngine::RunUninstall() {
       if (!IsRecordedForeign(path)) RemoveFile(path);
     if (!isLast) {
       GuardedStep(kNoText, kNoText, status::kRegistryError,
-                  [&] { RemoveApplicationKeys(options_.appId, false); });
+                  [&] { RemoveKeys(options_.appId, Leaving::Application); });
       return;
     }
     if (!GuardedStep(kNoText, kNoText, status::kRegistryError, [&] { RemoveSupportFiles(); }))
       return;
     const std::vector<std::string> foldersAbove = RecordedFolders();
     GuardedStep(kUninstallingRegistry, kNoText, status::kRegistryError,
-                [&] { RemoveApplicationKeys(options_.appId, true); });
+                [&] { RemoveKeys(options_.appId, Leaving::Settings); });
     bool foldersGone = false;
     GuardedStep(kUninstallingFolders, kNoText, status::kRegistryError,
                 [&] { foldersGone = RemoveFolders(foldersAbove); });
     if (!foldersGone && !incomplete) Say(kNotAllRemoved);
+  });
+  return failure == 0 && restartRequired_ ? status::kRestartRequired : failure;
+}
+
+// What remains of a first installation that ended before any file of the package was in place.
+void InstallEngine::ForgetInstallation() {
+  log_.Restart();
+  Succeeds([this] {
+    const bool isLast = !OthersAreInstalled(options_.appId);
+    if (isLast) RemoveSupportFiles();
+    const std::vector<std::string> foldersAbove = RecordedFolders();
+    RemoveKeys(options_.appId, isLast ? Leaving::Setup : Leaving::Application);
+    if (isLast) RemoveFolders(foldersAbove);
   });
 }
 
@@ -160,7 +179,7 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
   }
-  if (isForeign && !kept && IsReplacedAtRestart(file.TargetPath()))
+  if (isForeign && !kept && ReplacementAtRestart(file.TargetPath()))
     UndoReplaceAtRestart(file.TargetPath());
   if (kept || failure != None) return failure;
 

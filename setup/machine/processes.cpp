@@ -77,7 +77,10 @@ std::string GetCommandTail(std::span<const std::string> arguments) {
     if (hasFolder || fs::is_regular_file(argument, error)) {
       const fs::path file = fs::absolute(argument, error);
       const std::string folder = platform::DrivePathOf(file.parent_path());
-      line += '"' + platform::FullDrivePath(".\\" + file.filename().string(), folder) + '"';
+      line += '"';
+      for (char c : platform::FullDrivePath(".\\" + file.filename().string(), folder))
+        line.append(c == '"' ? 2 : 1, c);
+      line += '"';
     } else if (argument.find(' ') != std::string::npos && argument.find_first_of("/-\"") != 0) {
       line += '"' + argument + '"';
     } else {

@@ -87,6 +87,16 @@ struct Wininit {
   }
 };
 
+// Where a line "target = source" is divided. Folders may have a "=" in their names, but only the source's
+// drive is followed by a colon.
+size_t DividerOf(std::string_view line) {
+  for (size_t at = line.find('='); at != std::string_view::npos; at = line.find('=', at + 1)) {
+    const std::string_view source = Trimmed(line.substr(at + 1));
+    if (source.size() > 1 && source[1] == ':') return at;
+  }
+  return line.find('=');
+}
+
 void VisitWininit(const Visitor& visit) {
   Wininit file;
   if (Failed(file.Read())) return;
@@ -94,7 +104,7 @@ void VisitWininit(const Visitor& visit) {
   std::vector<size_t> places;
   for (size_t i = file.begin; i < file.end; ++i) {
     const std::string_view line = Trimmed(file.lines[i]);
-    const size_t equals = line.find('=');
+    const size_t equals = DividerOf(line);
     if (equals == std::string_view::npos || equals == 0 || line.starts_with(';')) continue;
     const std::string target(Trimmed(line.substr(0, equals)));
     operations.push_back({std::string(Trimmed(line.substr(equals + 1))),
@@ -204,14 +214,14 @@ std::optional<std::string> RestartTargetOf(std::string_view source) {
   return target;
 }
 
-bool IsReplacedAtRestart(std::string_view path) {
-  bool found = false;
+std::optional<std::string> ReplacementAtRestart(std::string_view path) {
+  std::optional<std::string> source;
   VisitBothLists([&, full = FullPath(path)](std::vector<Operation>& operations) {
-    found |= std::ranges::any_of(operations, [&](const Operation& operation) {
-      return !operation.target.empty() && EqualIgnoringCase(FullPath(operation.target), full);
-    });
+    for (const Operation& operation : operations)
+      if (!operation.target.empty() && EqualIgnoringCase(FullPath(operation.target), full))
+        source = FullPath(operation.source);
   });
-  return found;
+  return source;
 }
 
 void ApplyRestartOperations() {

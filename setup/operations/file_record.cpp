@@ -204,6 +204,16 @@ void ForgetPath(const std::string& path) {
   MachineRegistry().DeleteValue(kRecordsKey, FullPath(path));
 }
 
+void MoveRecords(const std::string& from, const std::string& to) {
+  const std::string start = FullPath(from);
+  for (const std::string& path : RecordedPaths()) {
+    if (!IsInFolder(path, start)) continue;
+    const Record record = ReadRecord(path);
+    MachineRegistry().DeleteValue(kRecordsKey, path);
+    WriteRecord(AppendPath(FullPath(to), path.substr(AppendPath(start, "").size())), record);
+  }
+}
+
 std::vector<std::string> RecordedPaths() {
   std::vector<std::string> paths;
   for (const platform::RegistryValue& value : MachineRegistry().Values(kRecordsKey))

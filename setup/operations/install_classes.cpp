@@ -52,9 +52,16 @@ void WriteDriverInf(const std::string& driver) {
   const Holder holder = ClaimPath(path, MarkOfText(text));
   CInstallFile::CommitOwners();
   if (holder == Holder::Other) SetAside(path);
+  SetReadOnly(path, false);
   if (!Failed(WriteWholeFile(path, text))) return;
   GiveBack(path);
   throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
+}
+
+// Windows 95 alone takes the VxD from the INF.
+bool NeedsVxdInf() {
+  const CBsrOsInfo system = GetOsInfo();
+  return !system.Is98OrLater() && !system.IsBefore4();
 }
 
 // The system keeps copies of installed INF files as OEMn.inf, with a compiled twin OEMn.pnf.
@@ -83,7 +90,10 @@ void RemoveOldInfFiles() {
        {"OTHER\\DUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVO-S~1.INF",
         "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.PNF"})
     RemoveFile(AppendPath(InfFolder(), name));
-  if (HolderOf(DriverInfPath()) == Holder::Setup) RemoveFile(DriverInfPath());
+  if (HolderOf(DriverInfPath()) == Holder::Setup) {
+    SetReadOnly(DriverInfPath(), false);
+    RemoveFile(DriverInfPath());
+  }
   GiveBack(DriverInfPath());
   if (!GetOsInfo().Is2000OrLater()) return;
   OemInfRemover remover;
@@ -139,6 +149,8 @@ std::string DriverInfPath() { return AppendPath(InfFolder(), kInfName); }
 
 bool CInstallKernelDriver::IsForeignOneInstalled() const { return HasKernelDriverService(); }
 
+bool CInstallKernelDriver::IsInstalled() const { return HasKernelDriverService(); }
+
 void CInstallKernelDriver::OnInstall() {
   const bool isNew = !HasKernelDriverService();
   try {
@@ -154,9 +166,12 @@ void CInstallKernelDriver::OnUninstall() {
   WalkKernelDriver(TargetPath(), State::NotInstalled, false, InstallCode::CannotUninstall);
 }
 
+bool CInstallDriverInf::IsInstalled() const {
+  return !NeedsVxdInf() || FileExists(DriverInfPath());
+}
+
 void CInstallDriverInf::OnInstall() {
-  const CBsrOsInfo system = GetOsInfo();
-  if (!system.Is98OrLater() && !system.IsBefore4()) WriteDriverInf(TargetPath());
+  if (NeedsVxdInf()) WriteDriverInf(TargetPath());
 }
 
 void CInstallDriverInf::OnUninstall() {
@@ -167,6 +182,8 @@ void CInstallDriverInf::OnUninstall() {
   RemoveOldInfFiles();
   RemoveClassKeys();
 }
+
+bool CInstallDeviceInf::IsInstalled() const { return FileExists(DriverInfPath()); }
 
 void CInstallDeviceInf::OnInstall() {
   OnUninstall();

@@ -273,7 +273,7 @@ TEST_F(Silent, InstallingAgainCancelsADeferredDeletion) {
   ASSERT_EQ(Install(), 0);
   {
     const auto driverUser = Use(driver), uninstallerUser = Use(uninstaller);
-    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Remove(), 255);
     EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
     EXPECT_EQ(Install(), 0);
   }
@@ -287,7 +287,7 @@ TEST_F(Silent, TheFolderOfAToolInUseGoesWithItAtTheNextStart) {
   ASSERT_EQ(Install(), 0);
   {
     const auto user = Use(kInstalled / "Bin/RaVeDiv.exe");
-    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Remove(), 255);
   }
   Restart();
   EXPECT_FALSE(machine.Has(kInstalled));
@@ -318,16 +318,16 @@ TEST_F(Silent, AFirstInstallKilledWhileRegisteringRegistersAtTheNextRun) {
   EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
 }
 
-// The states in which a kill leaves the registry, and one in which only a user can.
-TEST_F(Silent, RecordsWithoutFoldersAreRemovedUnlessTheInstallationWasFinished) {
+// A kill leaves the registry so, or a user.
+TEST_F(Silent, RecordsWithoutFoldersAreRemoved) {
   SetText(kProductKey + "\\Setup\\Applications\\" + kIdA, "AppName", "killed");
   EXPECT_EQ(Remove(), 0) << output;
   EXPECT_FALSE(HasKey(kProductKey));
 
   ASSERT_EQ(Install(), 0);
   fs::remove_all(machine.Root() / kInstalled);
-  EXPECT_EQ(Remove(), 255);
-  EXPECT_TRUE(HasKey(kUninstallKey + kIdA));
+  EXPECT_EQ(Remove(), 255) << "the files may be elsewhere";
+  EXPECT_FALSE(HasKey(kUninstallKey + kIdA) || machine.Has(kRuntime));
 }
 
 TEST_F(Silent, AServerThatRunsGoesOnServingAfterItsUpdate) {

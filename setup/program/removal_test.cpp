@@ -206,7 +206,7 @@ TEST_F(Removal, LeavesNothingWhereTheDriveItselfIsTheInstallFolder) {
   EXPECT_TRUE(machine.Has("C/Bin/RaVeDiv.exe") && machine.Has(kGroup / "Server Monitor.lnk"));
   {
     const auto user = Use("C/Bin/RaVeDiv.exe");
-    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Remove(), 255);
   }
   EXPECT_EQ(Names(kGroup), "mine.lnk ");
   Run({"no such configuration"});
@@ -384,7 +384,7 @@ TEST_F(Removal, WithTheRuntimeInUseForgetsTheDriver) {
   ASSERT_EQ(Install(), 0);
   {
     const auto user = Use(kRuntime);
-    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Remove(), 255);
   }
   EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
   Run({"no such configuration"});
@@ -416,7 +416,7 @@ TEST_F(Removal, GivesNamesThatAreInUseBackWithTheRestart) {
     ASSERT_EQ(Install(), 0);
     {
       const auto reader = Use(names[0]), user = Use(names[1]);
-      EXPECT_EQ(Remove(), 0);
+      EXPECT_EQ(Remove(), 255);
       for (const fs::path& name : names) EXPECT_NE(machine.Read(name), "mine");
     }
     Run({"no such configuration"});

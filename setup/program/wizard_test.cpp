@@ -62,6 +62,8 @@ TEST_F(Wizard, GoesThroughEveryPageAndPlansAfreshAfterBack) {
   EXPECT_THAT(output, HasSubstr("| Installing files ... done.\n"));
   EXPECT_TRUE(machine.Has("C/My Tools/Bin/RaVeDiv.exe") && machine.Has(kSystem / "NQWIN32.LDE"));
   EXPECT_TRUE(HasKey(kServices + "\\ZOVAV32"));
+  const std::string log = machine.Read("C/My Tools/Setup/SETUP.LOG");
+  EXPECT_EQ(log.find("Sourcepath:"), log.rfind("Sourcepath:")) << log;
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
 
   EXPECT_EQ(Run({"/R:" + kIdA}, (kNext + kNext).c_str()), 0) << output;

@@ -12,7 +12,7 @@ namespace dorwin {
 
 class CBsrApp {
  public:
-  // Sets up the machine. From here on an interrupt prints "Program aborted." before it ends the
+  // From here on an interrupt prints "Program aborted." before it ends the
   // process.
   CBsrApp();
   CBsrApp(const CBsrApp&) = delete;

@@ -39,6 +39,7 @@ class CBsrOptionParser {
     kWildcards = 0x100,       // file specifications
     kInsideQuotes = 0x400,    // file specifications: read as if quoted
     kBraces = 0x800,          // identifiers: required
+    kHostNames = 0x1000,      // file specifications in quotes: any character; a quote stands twice
     kMakeFullPath = 0x2000,   // file specifications
   };
 
@@ -82,7 +83,7 @@ class CBsrOptionParser {
   // Stores the digits right-aligned and returns how many bytes they cover.
   size_t ReadHexBytes(std::span<uint8_t> bytes, unsigned flags);
   Guid ReadGuid(unsigned flags);
-  // With the escapes of C; adjacent quoted pieces are joined.
+  // With the escapes of C; adjacent quoted pieces are joined. The length counts characters of UTF-8.
   std::string ReadString(unsigned flags, size_t maximumLength);
   // Outside quotes "/" ends it, since that starts a switch. `defaultExtension` has its dot.
   FileSpec ReadFileSpec(unsigned flags, std::string_view defaultExtension = {},
@@ -120,6 +121,7 @@ class CBsrOptionParser {
   bool ContinuesAfterQuote(std::string& out, unsigned flags);
   int ScanString(std::string& out, unsigned flags, size_t maximumLength);
   char NextFileCharacter(bool& quoted, bool fixed);
+  std::string ReadHostPath();
 
   std::string text_;
   size_t position_ = 0;

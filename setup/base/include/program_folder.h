@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "system_error_code.h"
 
@@ -24,13 +25,16 @@ class CBsrProgramFolder {
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
                       const std::string& target);
   SystemError GetLastResult() const { return lastResult_; }
-  // Deletes the shortcuts of this folder whose targets lie below `folder`: all of them, or only
-  // those whose target is missing.
-  enum class Which { All, Broken };
-  void DeleteShortcutsInto(const std::string& folder, Which which);
+  // Where the last CreateShortcut has put it.
+  const std::string& GetLastPath() const { return lastPath_; }
 
-  // Deletes the shortcut of this name if the file is empty.
-  void DeleteEmptied(const std::string& name);
+  struct Shortcut {
+    std::string path, name, target;  // no target: a crash of the machine has emptied the file
+  };
+  // Those of this folder.
+  std::vector<Shortcut> ListShortcuts() const;
+  // Also a read-only one. False when there is none of this name.
+  bool DeleteShortcut(const std::string& name) const;
 
   // Deletes the group that the object stands on if it is empty, and never "Programs" itself. The
   // object then stands on "Programs".
@@ -39,6 +43,7 @@ class CBsrProgramFolder {
  private:
   std::string programs_;
   std::string folder_;
+  std::string lastPath_;
   SystemError lastResult_ = SystemError::None;
 };
 

@@ -127,6 +127,7 @@ class InstallEngine {
   void SelectRecordedFiles();
   bool UninstallFiles();
   InstallCode UninstallOneFile(size_t index, CInstallFile& file);
+  void ForgetInstallation();
   void RemoveSupportFiles();
   bool RemoveFolders(const std::vector<std::string>& foldersAbove);
 

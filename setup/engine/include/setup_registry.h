@@ -35,9 +35,10 @@ bool ReadInstallFolders(SetupOptions& options);
 bool IsStoredInstallFolder(const std::string& folder);
 void WriteInstallFolders(const SetupOptions& options);
 
-// Deletes the record of the application and its uninstall entry; with the last application also the
-// product's key, and the company's if nothing else is in it. All of it goes in one step.
-void RemoveApplicationKeys(const std::string& appId, bool isLast);
+// What goes with an application, in one step: its record and uninstall entry, then also all that the
+// setup has noted, then also the key's settings.
+enum class Leaving { Application, Setup, Settings };
+void RemoveKeys(const std::string& appId, Leaving leaving);
 
 // Throws status::kNotAdministrator on NT when the user isn't one.
 void CheckAdministrator();

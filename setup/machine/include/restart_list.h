@@ -31,8 +31,8 @@ bool HasRestartOperationIn(std::string_view folder);
 // Nothing when neither waits for it.
 std::optional<std::string> RestartTargetOf(std::string_view source);
 
-// Whether another file waits to take this one's name.
-bool IsReplacedAtRestart(std::string_view path);
+// The file that waits to take this one's name. Nothing when none does.
+std::optional<std::string> ReplacementAtRestart(std::string_view path);
 
 // Does what a start of the machine does with both lists. What can't be done, as with a file in use,
 // stays listed until it can, and so does the deletion of that file's folder.

@@ -48,6 +48,8 @@ bool IsRecordedForeign(const std::string& path);
 void NoteForeignInstalled(const std::string& path);
 bool WasForeignInstalled(const std::string& path);
 void ForgetPath(const std::string& path);
+// For a folder that somebody has moved: what is known of its files holds for them in the new place.
+void MoveRecords(const std::string& from, const std::string& to);
 // In the order in which they were recorded.
 std::vector<std::string> RecordedPaths();
 

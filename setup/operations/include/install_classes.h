@@ -18,6 +18,7 @@ class RegisteredFile : public CInstallFile {
 class CInstallKernelDriver : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsInstalled() const override;
   bool IsForeignOneInstalled() const override;
 
  private:
@@ -29,6 +30,7 @@ class CInstallKernelDriver : public RegisteredFile {
 class CInstallDriverInf : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsInstalled() const override;
 
  private:
   void OnInstall() override;
@@ -40,6 +42,7 @@ class CInstallDriverInf : public RegisteredFile {
 class CInstallDeviceInf : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsInstalled() const override;
 
  private:
   void OnInstall() override;

@@ -63,6 +63,8 @@ class CInstallFile {
   // What the file needs beyond being copied (install_classes.h).
   void Install();
   void Uninstall();
+  // Whether Install's work is still there, so far as the machine can tell.
+  virtual bool IsInstalled() const { return true; }
   // Whether somebody else's file of this name has that too, and needs it again when it comes back.
   virtual bool IsForeignOneInstalled() const { return false; }
 

@@ -8,9 +8,9 @@ namespace dorwin {
 
 // The key files that a package brings for the server.
 struct KeyFiles {
-  std::string folder;  // of the installed copies
-  std::vector<std::string> names;
-  // That of the installed copy if `path` ends with one of the names, else `path`.
+  std::string folder;              // of the installed copies
+  std::vector<std::string> paths;  // as the package names them; no two end with one name
+  // That of the installed copy if `path` ends with the name of one, else `path`.
   std::string InstalledPath(const std::string& path) const;
 };
 
@@ -25,6 +25,9 @@ std::string HlmKey(size_t number);
 // An installed service is replaced. The new one runs if the old one did; else it starts with the
 // machine.
 void InstallService(const std::string& serverProgram);
+bool HasServerService();
+// Whether there is one, and it starts this program.
+bool IsServerService(const std::string& serverProgram);
 // Never fails: a service that can't be stopped ends with the machine's next start.
 void RemoveService(const std::string& serverProgram);
 

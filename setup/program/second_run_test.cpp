@@ -1,0 +1,163 @@
+// What customers do twice: an update, a repair or a removal after something has changed on the machine.
+
+#include "test_package.h"
+
+namespace dorwin {
+namespace {
+
+const std::string kNext = "press 1005\n", kFinish = "press 1003\n", kOk = "answer 1\n",
+                  kYes = "answer 6\n", kCancel = "press 1010\n";
+const std::string kDriverService = kServices + "\\DUVOKEY",
+                  kServerService = kServices + "\\ZOVAV32";
+const std::string kServer = "[Tools]\nZoVaV32Service=1";
+const fs::path kDriver = kSystem / "DRIVERS/Duvokey.sys", kInf = "C/WINDOWS/INF/DUVOKEY.INF";
+
+class SecondRun : public PackageTest {
+ protected:
+  int Drive(const std::string& input) {
+    return Install("Gui=1\nErrorMessages=1\n[Tools]\nShortcuts=1", kIdA, input.c_str());
+  }
+  void AddModules(int version) {
+    Add("RaVeDiv.exe", Module("RaVeDiv.exe", version).Write());
+    for (const char* code : {"De", "Fr"})
+      Add("RaVeDiv.L" + platform::UpperCase(code),
+          Module(std::string("RaVeDiv.l") + code, version).Write());
+  }
+};
+
+TEST_F(SecondRun, RegistersADriverThatHasNoServiceAlsoWhileTheRuntimeIsInUse) {
+  Add("Duvokey.sys", Versioned(10));
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto user = Use(kRuntime);
+    EXPECT_EQ(Remove(), 255) << "it needs a restart";
+    EXPECT_FALSE(HasKey(kDriverService));
+    Add("Duvokey.sys", Versioned(11));
+    Add("NqWin32.dll", Versioned(11));
+    EXPECT_EQ(Install(), -14);
+    EXPECT_TRUE(HasKey(kDriverService));
+  }
+  EXPECT_EQ(Install(), 0);
+  EXPECT_TRUE(HasKey(kDriverService));
+}
+
+TEST_F(SecondRun, BringsBackWhatADriverNeeds) {
+  Add("Duvokey.sys", Versioned(10));
+  Add("Duvokey2.sys", Versioned(10));
+  ASSERT_EQ(Install(), 0);
+  platform::Registry registry;
+  registry.DeleteKey(kDriverService);
+  ASSERT_FALSE(registry.Flush());
+  fs::remove(machine.Root() / kInf);
+  EXPECT_EQ(Install(), 0);
+  EXPECT_TRUE(HasKey(kDriverService));
+  EXPECT_TRUE(machine.Has(kInf));
+
+  fs::permissions(machine.Root() / kInf, fs::perms{0400});
+  Add("Duvokey2.sys", Versioned(11));
+  EXPECT_EQ(Install(), 0) << Log();
+}
+
+TEST_F(SecondRun, LeavesTheLanguageModulesOfOthers) {
+  machine.Write(kSystem / "NqWin32.dll", Versioned(20));
+  machine.Write(kSystem / "NQWIN32.LDE", "theirs");
+  AddModules(10);
+  EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read(kSystem / "NQWIN32.LDE"), "theirs");
+}
+
+TEST_F(SecondRun, KeepsAStoredSettingOfAnotherType) {
+  const std::string driver = kProductKey + "\\Driver\\CurrentVersion";
+  platform::Registry registry;
+  registry.SetNumber(driver, "Rate", 7);
+  ASSERT_FALSE(registry.Flush());
+  machine.Write(package / "DUVOKEY.INI", "[Driver]\nRate=package\n");
+  EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(platform::Registry().GetNumber(driver, "Rate"), 7u);
+  EXPECT_THAT(Log(), HasSubstr("Driver\\Rate"));
+}
+
+TEST_F(SecondRun, ByWizardBeginsWithWhatIsInstalled) {
+  AddModules(10);
+  Add("ZoVaV32.exe", Versioned(10));
+  const std::string german = "check 1117 0\ncheck 1118 1\n",
+                    withService = "check 1026 1\ncheck 1029 1\n";
+  ASSERT_EQ(Drive(kNext + german + kNext + kNext + kYes + withService + kNext + kNext + kNext +
+                  kFinish + kOk),
+            0)
+      << output;
+  const std::string bin = Names(kInstalled / "Bin");
+  ASSERT_THAT(bin, HasSubstr("LDE"));
+  ASSERT_THAT(bin, Not(HasSubstr("LFR")));
+  ASSERT_TRUE(HasKey(kServerService));
+
+  AddModules(11);
+  fs::rename(machine.Root() / kInstalled, machine.Root() / "C/Moved");
+  const std::string folder = "text 1022 C:\\Moved\n";
+  ASSERT_EQ(Drive(kNext + kNext + folder + kNext + kNext + kNext + kNext + kFinish + kOk), 0)
+      << output;
+  EXPECT_EQ(Names("C/Moved/Bin"), bin);
+  EXPECT_THAT(Text(kServerService, "ImagePath"), HasSubstr("C:\\MOVED"));
+}
+
+TEST_F(SecondRun, RemovesWhatIsLeftWhereTheInstallFolderWasMoved) {
+  Add("Duvokey.sys", Versioned(10));
+  Add("ZoVaV32.exe", Versioned(10));
+  ASSERT_EQ(Install(kServer), 0);
+  fs::rename(machine.Root() / kInstalled, machine.Root() / "C/Moved");
+  EXPECT_EQ(Run({"/R:" + kIdA}, (kNext + kNext).c_str()), 255);
+  EXPECT_THAT(output, HasSubstr("folder not found: C:\\Program Files\\DUVOKEY"));
+  EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
+  EXPECT_FALSE(HasKey(kDriverService) || HasKey(kServerService) || HasKey(kProductKey));
+  EXPECT_FALSE(machine.Has(kRuntime) || machine.Has(kDriver));
+}
+
+// In the folder's name is the character that divides a line of WININIT.INI.
+TEST_F(SecondRun, On98AProgramInUseKeepsItsNewLanguageModule) {
+  const std::string folder = "C:\\A=B",
+                    version = "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion";
+  SetText(version, "VersionNumber", "4.10");
+  SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", folder);
+  AddModules(10);
+  ASSERT_EQ(Install(), 0);
+  auto newer = Module("RaVeDiv.exe", 30);
+  newer.versionTexts["DuvoLangVersion"] = "3.30";
+  Add("RaVeDiv.exe", newer.Write());
+  Add("RaVeDiv.LDE", Module("RaVeDiv.lDe", 30).Write());
+  listed.erase("RaVeDiv.LFR");
+  {
+    const auto user = Use("C/A=B/Bin/RaVeDiv.exe");
+    EXPECT_EQ(Install(), -14) << machine.Read("C/A=B/Setup/SETUP.LOG");
+  }
+  Run({"nothing"});  // a start
+  EXPECT_EQ(machine.Read("C/A=B/Bin/RaVeDiv.exe"), newer.Write());
+  EXPECT_EQ(machine.Read("C/A=B/Bin/RaVeDiv.LDE"), Module("RaVeDiv.lDe", 30).Write());
+}
+
+TEST_F(SecondRun, LeavesTheUsersShortcutsAndTakesThoseOfFilesThatGo) {
+  Add("RaVeDiv.exe", Versioned(10));
+  const std::string shortcuts = "[Tools]\nShortcuts=1";
+  ASSERT_EQ(Install(shortcuts), 0);
+  const std::string target = "C:\\Program Files\\DUVOKEY\\Bin\\RaVeDiv.exe";
+  machine.Write(kGroup / "Mine.lnk", "[Shortcut]\r\nTarget=" + target + "\r\n");
+  ASSERT_EQ(Install(shortcuts), 0);
+  EXPECT_EQ(Names(kGroup), "Mine.lnk Server Monitor.lnk ");
+
+  listed.erase("RaVeDiv.exe");
+  ASSERT_EQ(Install(shortcuts, kIdB), 0);
+  const auto user = Use(kInstalled / "Bin/RaVeDiv.exe");
+  EXPECT_EQ(Remove(kIdA), 255);
+  EXPECT_EQ(Names(kGroup), "Mine.lnk ");
+}
+
+TEST_F(SecondRun, AfterACancelledFirstOneAsksForTheFolderAgain) {
+  listed["NqWin32.dll"] = "2,NqWin32.dll";  // from a disk that the user doesn't have
+  const std::string start = kNext + "text 1022 C:\\Wrong\n" + kNext + kYes + kNext;
+  EXPECT_EQ(Drive(start + "press 2\n" + kOk + kCancel + "press 1\n"), -7) << output;
+  EXPECT_EQ(Names("C"), "Documents and Settings Program Files WINDOWS ");
+  Drive(kNext);
+  EXPECT_THAT(output, HasSubstr("dialog 1021"));
+}
+
+}  // namespace
+}  // namespace dorwin
