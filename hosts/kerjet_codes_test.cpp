@@ -189,8 +189,10 @@ class Codes : public FontEngine {
     int count = 0;
     for (uint32_t value, glyph; list >> value >> glyph; ++count) {
       ASSERT_EQ(Decode(font, std::u16string(1, value)), Glyphs{glyph}) << name << " " << value;
-      ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)),
-                Glyphs{glyph});
+      const bool isForm = value >= 0xFB1D && value < 0xFF00;  // whose glyph leads to letters
+      if (!isForm)
+        ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)),
+                  Glyphs{glyph});
     }
     EXPECT_GT(count, 500) << name;
   }
@@ -359,6 +361,77 @@ endcmap)");
   ExpectBothWays(Find("Unicode-JP"), OfCMap("Own-H"), "AB", {2, 3}, u"Aあ");
 }
 
+// Its code space adds to that of the other.
+TEST_F(Codes, ADocumentsCMapMayAddCodesToAnother) {
+  StartWithCodedFonts();
+  MemoryStream cmap(R"(%!PS
+/CIDInit /ProcSet findresource begin 12 dict begin begincmap /90ms-RKSJ-H usecmap
+/CIDSystemInfo 3 dict dup begin /Registry (Quennel) def /Ordering (Japan1) def end def
+/CMapName /More-H def
+1 begincodespacerange <FD00> <FD10> endcodespacerange
+1 begincidchar <FD01> 843 endcidchar
+endcmap)");
+  ASSERT_EQ(KJNewFont(context, &cmap, 0), KJ_FONT_IS_CMAP);
+  EXPECT_EQ(Decode(Find("Unicode-JP"), "A\x82\xA0\xFD\x01", OfCMap("More-H")),
+            Decode(Find("Unicode-JP"), u"Aああ"));
+}
+
+// 0x8741 is a character of Hong Kong that page 950 lacks.
+TEST_F(Codes, TextIsCutByItsCodePageWhateverTheFontHas) {
+  StartWith({kNotoFile, "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
+  for (const char* name : {"NotoSansCJKtc-Regular", "WenQuanYiMicroHei"}) {
+    const Glyphs glyphs = Decode(Find(name), "\x87\x41\xA4\x40", OfCodePage(950));
+    ASSERT_EQ(glyphs.size(), 2u) << name;
+    EXPECT_EQ(glyphs[1], Decode(Find(name), u"一").at(0)) << name;
+  }
+}
+
+TEST_F(Codes, GlyphsOfPresentationFormsAreLetters) {
+  StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf"});
+  KJFontDict* font = Find("DejaVuSans");
+  const std::pair<std::u16string_view, std::u16string_view> kForms[] = {
+      {u"\uFE8E", u"\u0627"}, {u"\uFEFB", u"\u0644\u0627"}, {u"\uFB2A", u"\u05E9\u05C1"}};
+  for (int32_t encoding : {KJEncodingUTF16BigEndian, KJEncodingUCS2BigEndian}) {
+    KJTranslator* toUnicode = KJNewTranslator(font, Predefined(encoding));
+    for (const auto& [form, letters] : kForms)
+      EXPECT_EQ(CodeOf(toUnicode, Decode(font, form).at(0)), U(letters));
+    for (char16_t greek : u"ΔΩ"s)
+      EXPECT_EQ(CodeOf(toUnicode, Decode(font, {&greek, 1}).at(0)), U({&greek, 1}));
+    KJDeleteTranslator(toUnicode);
+  }
+}
+
+// The Macintosh's pages have no bits in a font's tables.
+TEST_F(Codes, AFontTakesTheMacintoshPagesOfItsLetters) {
+  StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf", "truetype.ttf"});
+  const std::pair<int32_t, char16_t> kPages[] = {{KJCodePageMacCyrillic, u'А'},
+                                                 {KJCodePageMacGreek, u'Ä'},
+                                                 {KJCodePageMacCentralEuropean, u'Ä'},
+                                                 {KJCodePageMacTurkish, u'Ä'}};
+  for (const auto& [codePage, first] : kPages) {
+    EXPECT_EQ(Decode(Find("DejaVuSans"), "\x80", OfCodePage(codePage)),
+              Decode(Find("DejaVuSans"), {&first, 1}))
+        << codePage;
+    EXPECT_FALSE(KJEncodingIsValid(Find("TestTrueType"), OfCodePage(codePage)));
+  }
+}
+
+// The CMaps from UCS-2 lack these.
+TEST_F(Codes, ACIDKeyedFontWithoutSubtablesShowsAllCharactersOfItsCollection) {
+  std::ifstream file(TEST_FONTS_FOLDER "/cid_type1.ps", std::ios::binary);
+  std::string font(std::istreambuf_iterator<char>(file), {});
+  font.replace(font.find("Japan1"), 6, "Korea1");
+  machine.Write(Fonts() / "korean.ps", font);
+  StartWith({});
+  KJFontDict* korean = Find("TestCIDType1");
+  const int32_t allOfKorea1 = 18155;
+  ASSERT_TRUE(KJDefKeyVal(korean, "numglyphs", &allOfKorea1));
+  EXPECT_EQ(Decode(korean, u"©₩"), (Glyphs{98, 96}));
+  KJTranslator* toUnicode = KJNewTranslator(korean, Predefined(KJEncodingUTF16BigEndian));
+  EXPECT_EQ(CodeOf(toUnicode, 98), U(u"©"));
+  KJDeleteTranslator(toUnicode);
+}
+
 TEST_F(Codes, OtherWidthsAndVariantFormsOfACollectionShowTheirCharacters) {
   ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(kDejaVuFolder));
   KJFontDict* font = Find("DejaVuSans");
@@ -522,6 +595,20 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   EXPECT_EQ(Decode(symbol, u"\uE061"), Decode(symbol, u"α"));
 }
 
+// Their Unicode subtables have the codes of the Type 1 fonts.
+TEST_F(Codes, SymbolsInOpenTypeAreNoLetters) {
+  StartWith({"/usr/share/fonts/opentype/urw-base35/StandardSymbolsPS.otf",
+             "/usr/share/fonts/opentype/urw-base35/D050000L.otf"},
+            KJFlagNoInstalledFonts);
+  for (const auto& [name, code, character] :
+       {std::tuple("StandardSymbolsPS", "a", u"α"), {"D050000L", "4", u"✔"}}) {
+    KJFontDict* font = Find(name);
+    EXPECT_NE(Decode(font, character), Glyphs{0}) << name;
+    EXPECT_EQ(Decode(font, code, Predefined(KJEncodingFont)), Decode(font, character)) << name;
+    EXPECT_EQ(Decode(font, u"a"), Glyphs{0}) << name;
+  }
+}
+
 TEST_F(Codes, DingbatsGoByTheirBuiltInEncoding) {
   StartWith({"/usr/share/fonts/type1/urw-base35/D050000L.t1"});
   KJFontDict* font = Find("D050000L");
@@ -681,6 +768,14 @@ TEST_F(Codes, TranslatorsWithoutAFont) {
       "\xA4\xA2"
       "A");
   EXPECT_EQ(KJNewCIDTranslator("Nowhere-H"), nullptr);
+
+  // Codes of four bytes, in both directions.
+  const std::string radical = "\x81\x38\xFD\x38";
+  EXPECT_EQ(
+      Translate(KJNewCIDTranslator("GBK2K-H"), U(u"⺀"), Predefined(KJEncodingUCS2BigEndian)).text,
+      radical);
+  EXPECT_EQ(Translate(KJNewCIDTranslator("UniGB-UCS2-H"), radical, OfCMap("GBK2K-H")).text,
+            U(u"⺀"));
 }
 
 // What iconv puts in the private-use area has no character.

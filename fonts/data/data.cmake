@@ -13,7 +13,7 @@ add_dependencies(fonts_instances_unicode font_data)
 install(DIRECTORY ${data_folder} DESTINATION share)
 
 set(tables_root ${CMAKE_CURRENT_BINARY_DIR}/tables.generated)
-set(tables single_byte_tables contextual_forms glyph_names preferred_glyph_names small_letters)
+set(tables single_byte_tables letters_of_forms glyph_names preferred_glyph_names small_letters)
 list(TRANSFORM tables REPLACE ".+" "${tables_root}/generated/\\0.inc")
 add_custom_command(OUTPUT ${tables} DEPENDS ${make_data}
   COMMAND ${make_data} tables ${tables_root}/generated

@@ -296,12 +296,13 @@ def single_byte_tables():
         yield f"{{{page}, {{" + ", ".join(f"0x{value:04X}" for value in values) + "}},\n"
 
 
-def contextual_forms():
-    """The presentation forms of Arabic and Hebrew letters, each with its plain letter."""
-    for form in [*range(0xFB1D, 0xFC00), *range(0xFE70, 0xFEFD)]:
-        fields = unicodedata.decomposition(chr(form)).split()
-        if len(fields) == 2 and fields[0].startswith("<"):
-            yield f"{{0x{form:04X}, 0x{fields[1]}}},\n"
+def letters_of_forms():
+    """The presentation forms of Arabic and Hebrew letters, each with the letters that a text has."""
+    most_letters = 7
+    for form in [*range(0xFB1D, 0xFE00), *range(0xFE70, 0xFEFD)]:
+        letters = unicodedata.normalize("NFKD", chr(form)).strip()
+        if letters != chr(form) and len(letters) <= most_letters and form != 0xFB29:  # a plus sign
+            yield f'{{0x{form:04X}, u"' + "".join(f"\\u{ord(c):04X}" for c in letters) + '"},\n'
 
 
 def glyph_names():
@@ -338,7 +339,7 @@ def small_letters():
 
 def make_tables(root):
     write(root / "single_byte_tables.inc", "".join(single_byte_tables()))
-    write(root / "contextual_forms.inc", "".join(contextual_forms()))
+    write(root / "letters_of_forms.inc", "".join(letters_of_forms()))
     write(root / "small_letters.inc", "".join(small_letters()))
     by_name, by_value = glyph_names()
     write(root / "glyph_names.inc", by_name)

@@ -566,7 +566,27 @@ KJ_EXPORT KJBool KJSetTrueTypeEncoding(KJEncoding* encoding, int32_t platform, i
                                        int32_t option, int32_t language);
 KJ_EXPORT KJBool KJGetTrueTypeEncoding(const KJEncoding* encoding, int32_t* platform,
                                        int32_t* encodingID, int32_t* option, int32_t* language);
-/* The text's code page: a Windows number, or -10000 plus a Macintosh script; -1 for none. */
+/* The text's code page: a Windows number, or one of these; -1 for none. */
+enum {
+  KJCodePageMacRoman = -10000,
+  KJCodePageMacJapanese = -9999,
+  KJCodePageMacSimplifiedChinese = -9998,
+  KJCodePageMacKorean = -9997,
+  KJCodePageMacTraditionalChinese = -9996,
+  KJCodePageMacIcelandic = -9995,
+  KJCodePageMacCentralEuropean = -9994,
+  KJCodePageMacCroatian = -9993,
+  KJCodePageMacRomanian = -9992,
+  KJCodePageMacCyrillic = -9991,
+  KJCodePageMacUkrainian = -9990,
+  KJCodePageMacGreek = -9989,
+  KJCodePageMacTurkish = -9988,
+  KJCodePageMacHebrew = -9987,
+  KJCodePageMacArabic = -9986,
+  KJCodePageMacVietnamese = -9985,
+  KJCodePageMacThai = -9984,
+  KJCodePageMacFarsi = -9983,
+};
 KJ_EXPORT KJBool KJSetTrueTypeEncodingCodePage(KJEncoding* encoding, int32_t codePage);
 KJ_EXPORT KJBool KJGetTrueTypeEncodingCodePage(const KJEncoding* encoding, int32_t* codePage);
 /* The CMap for CID-keyed fonts; with `useCMap` for the others too. */

@@ -6,6 +6,7 @@
 //                      are those of the code page's own subtable, or -1
 #include <algorithm>
 
+#include "character_properties.h"
 #include "cmap_choice.h"
 #include "glyph_names.h"
 #include "metric_tables.h"
@@ -113,6 +114,24 @@ bool HasWesternCharacters(KJFontDict& font) {
   return unicode && std::ranges::count_if(Win1252Table(), has) > kMostOfThem;
 }
 
+// Those whose letters the font has, whatever its tables say: none has a bit for them.
+void AddMacintoshPages(KJFontDict& font, CodePageList& list) {
+  const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
+  const UnicodePropertyTable* const properties = unicode ? GetUnicodePropertyTable() : nullptr;
+  if (!properties) return;
+  const auto isLetter = [&](uint16_t value) {
+    const CharacterCategory category = properties->GetCharacterCategory(value);
+    return category == CharacterCategory::CasedLetter || category == CharacterCategory::OtherLetter;
+  };
+  const auto isMissing = [&](uint16_t value) {
+    return value >= 0x80 && isLetter(value) && !unicode->GlyphOf(value);
+  };
+  for (int32_t codePage = kMacRoman; codePage <= kMacFarsi; ++codePage) {
+    const UnicodeTable* const table = GetCodePageUnicodeTable(codePage);
+    if (table && std::ranges::none_of(*table, isMissing)) list.Add(codePage);
+  }
+}
+
 Ref<DictVal> MakeCodePages(KJFontDict& font) {
   if (Ref<DictVal> shared = ValueOfSameFontFile(font, key::codepages)) return shared;
   const FontTables tables(font.fontRecord);
@@ -136,6 +155,7 @@ Ref<DictVal> MakeCodePages(KJFontDict& font) {
     AddCodePagesOfOs2(os2->codePages, list);
     if (font.script != script::kRoman && HasWesternCharacters(font)) list.Add(kWestern);
   }
+  AddMacintoshPages(font, list);
   return list.Finish();
 }
 

@@ -289,13 +289,37 @@ SupplementaryCharacters SupplementaryCharactersOf(KJFontDict& font) {
                        [](platform::ByteView table) { return SupplementaryCharacters(table); });
 }
 
-std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font) {
+namespace {
+
+std::unique_ptr<CmapSubtable> CopySubtableCalledUnicode(KJFontDict& font) {
   const Vector<CmapRecord> records = AvailableSubtables(font);
   std::optional<CmapRecord> record =
       FindCmapRecord(records, {CmapIds::kWindows, CmapIds::kUnicodeBMP});
   if (!record) record = FindCmapRecord(records, {CmapIds::kUnicodePlatform});
   if (!record) record = FindCmapRecord(records, {CmapIds::kWindows, CmapIds::kUnicodeFull});
   return record ? CopyCmapSubtable(font, record->Ids()) : nullptr;
+}
+
+// Some OpenType fonts of symbols have the codes of the Type 1 fonts that they come from in their
+// Unicode subtable: there "a" is an alpha, or a star.
+bool HasSymbolsAsLetters(KJFontDict& font, const CmapSubtable& subtable) {
+  if (font.technology() != Technology::Type1 || !subtable.GlyphOf('a')) return false;
+  if (IsDingbatsFamily(font)) return true;
+  const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
+  const uint16_t glyph = subtable.GlyphOf('a');
+  return names && glyph < names->items.size() && names->items[glyph].view() == "alpha";
+}
+
+}  // namespace
+
+std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font) {
+  std::unique_ptr<CmapSubtable> subtable = CopySubtableCalledUnicode(font);
+  return subtable && HasSymbolsAsLetters(font, *subtable) ? nullptr : std::move(subtable);
+}
+
+std::unique_ptr<CmapSubtable> CopySubtableOfSymbols(KJFontDict& font) {
+  std::unique_ptr<CmapSubtable> subtable = CopySubtableCalledUnicode(font);
+  return subtable && HasSymbolsAsLetters(font, *subtable) ? std::move(subtable) : nullptr;
 }
 
 std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t codePage) {
@@ -392,6 +416,20 @@ CMapObj* FindDefaultCMap(int32_t codePage) {
 CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form) {
   CMapObj* cmap = UnicodeCMapOfScript(font.script, form);
   return ServesFont(cmap, font) ? cmap : nullptr;
+}
+
+CMapObj* FindUTF16CMap(KJFontDict& font) {
+  static constexpr std::pair<int32_t, std::string_view> kNames[] = {
+      {script::kJapanese, "UniJIS-UTF16-H"},
+      {script::kTraditionalChinese, "UniCNS-UTF16-H"},
+      {script::kKorean, "UniKS-UTF16-H"},
+      {script::kSimplifiedChinese, "UniGB-UTF16-H"}};
+  for (const auto& [script, name] : kNames) {
+    if (script != font.script) continue;
+    CMapObj* cmap = FindCMapObj(name);
+    return ServesFont(cmap, font) ? cmap : nullptr;
+  }
+  return nullptr;
 }
 
 CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap) {

@@ -50,7 +50,7 @@ bool CMapObj::HasUnicodeCodes() const {
 }
 
 bool CMapObj::KeepsASCII(uint8_t code) {
-  if (!MapOneByte(' ') || !FindWithCodeSpace()) return false;
+  if (!MapOneByte(' ') || !HasLongerCodes()) return false;
   CMapObj* cmap = this;
   for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
     const CMapTrees* trees = cmap->Trees();
@@ -84,45 +84,48 @@ bool CMapObj::IsVertical() {
   return trees && trees->vertical;
 }
 
-CMapObj* CMapObj::FindWithCodeSpace() {
-  CMapObj* cmap = this;
-  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
-    const CMapTrees* trees = cmap->Trees();
-    if (trees && (!trees->codeSpace.Empty() || trees->longCodes.HasCodeSpace())) return cmap;
-  }
-  return nullptr;
-}
-
-bool CMapObj::InCodeSpace(uint16_t code) {
-  const CMapObj* owner = FindWithCodeSpace();
-  return owner && owner->trees_->codeSpace.Lookup(code);
-}
-
-std::optional<RangeValue> CMapObj::Map(RangeTree CMapTrees::*tree, uint16_t code) {
+// The first answer along the "usecmap" chain that says anything.
+template <typename Ask>
+auto CMapObj::AskChain(Ask ask) -> decltype(ask(std::declval<const CMapTrees&>())) {
   CMapObj* cmap = this;
   for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
     const CMapTrees* trees = cmap->Trees();
     if (!trees) continue;
-    if (const std::optional<RangeValue> value = (trees->*tree).Lookup(code)) return value;
+    if (auto answer = ask(*trees)) return answer;
   }
-  return std::nullopt;
+  return {};
+}
+
+bool CMapObj::HasLongerCodes() {
+  return AskChain([](const CMapTrees& trees) {
+    return !trees.codeSpace.Empty() || trees.longCodes.HasCodeSpace();
+  });
+}
+
+bool CMapObj::InCodeSpace(uint16_t code) {
+  return AskChain([&](const CMapTrees& trees) { return trees.codeSpace.Lookup(code).has_value(); });
 }
 
 std::optional<RangeValue> CMapObj::MapOneByte(uint8_t code) {
-  return Map(&CMapTrees::oneByteMap, code);
+  return AskChain([&](const CMapTrees& trees) { return trees.oneByteMap.Lookup(code); });
 }
 
 std::optional<RangeValue> CMapObj::MapTwoByte(uint16_t code) {
-  return Map(&CMapTrees::twoByteMap, code);
+  return AskChain([&](const CMapTrees& trees) { return trees.twoByteMap.Lookup(code); });
 }
 
-uint32_t CMapObj::CIDOfLongCode(LongCode code) {
-  CMapObj* cmap = this;
-  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
-    const CMapTrees* trees = cmap->Trees();
-    if (const uint32_t cid = trees ? trees->longCodes.CIDOf(code) : 0) return cid;
-  }
-  return 0;
+LongCode CMapObj::LongCodeOf(uint32_t cid) {
+  return AskChain([&](const CMapTrees& trees) { return trees.longCodes.CodeOf(cid); });
+}
+
+// Codes outside the code space are skipped whole, or what follows them would be misread.
+size_t CMapObj::LengthOutsideCodeSpace(CodeBytes text) {
+  if (HasUnicodeCodes()) return 2;  // a surrogate
+  const uint8_t lead = text[0];
+  if (AskChain([&](const CMapTrees& trees) { return trees.codeSpace.HasLead(lead); })) return 1;
+  const size_t length =
+      AskChain([&](const CMapTrees& trees) { return trees.longCodes.LengthOfLead(lead); });
+  return std::clamp<size_t>(length, 1, text.size());
 }
 
 MappedCode CMapObj::MapCode(CodeBytes text, CMapObj* codeSpace) {
@@ -130,22 +133,30 @@ MappedCode CMapObj::MapCode(CodeBytes text, CMapObj* codeSpace) {
   if (!head) return {};
   Touch();
   CMapObj& cutter = codeSpace ? *codeSpace : *this;
-  const CMapObj* owner = head.IsTwoBytes() ? cutter.FindWithCodeSpace() : nullptr;
-  if (owner) {
-    const CMapTrees& trees = *owner->trees_;
-    if (trees.codeSpace.Lookup(head.Value())) return {MapTwoByte(head.Value()), 2};
-    if (const size_t length = trees.longCodes.LengthOf(text)) {
-      const uint32_t cid = CIDOfLongCode(LongCode::Head(text, length));
-      return {cid ? std::optional(RangeValue{cid}) : std::nullopt, static_cast<uint32_t>(length)};
-    }
-    // Codes outside the code space are skipped whole, or what follows them would be misread.
-    if (cutter.HasUnicodeCodes()) return {std::nullopt, 2};  // a surrogate
-    if (!trees.codeSpace.HasLead(head.First())) {
-      const size_t length = std::min(trees.longCodes.LengthOfLead(head.First()), text.size());
-      if (length) return {std::nullopt, static_cast<uint32_t>(length)};
-    }
+  if (!head.IsTwoBytes()) return {MapOneByte(head.First()), 1};
+  if (cutter.InCodeSpace(head.Value())) return {MapTwoByte(head.Value()), 2};
+  if (!cutter.HasLongerCodes()) return {MapOneByte(head.First()), 1};
+
+  const size_t length =
+      cutter.AskChain([&](const CMapTrees& trees) { return trees.longCodes.LengthOf(text); });
+  if (length) {
+    const LongCode code = LongCode::Head(text, length);
+    const uint32_t cid =
+        AskChain([&](const CMapTrees& trees) { return trees.longCodes.CIDOf(code); });
+    return {cid ? std::optional(RangeValue{cid}) : std::nullopt, static_cast<uint32_t>(length)};
   }
+  const size_t skipped = cutter.LengthOutsideCodeSpace(text);
+  if (skipped > 1) return {std::nullopt, static_cast<uint32_t>(skipped)};
   return {MapOneByte(head.First()), 1};
+}
+
+uint32_t CMapObj::NotdefCIDOf(CodeBytes code) {
+  if (code.empty() || code.size() > 2) return 0;
+  const uint16_t value = Code::Head(code).Value();
+  const auto found = AskChain([&](const CMapTrees& trees) {
+    return (code.size() == 1 ? trees.oneByteNotdef : trees.twoByteNotdef).Lookup(value);
+  });
+  return found && found->IsCID() ? found->number : 0;
 }
 
 bool CMapObj::Purge() {

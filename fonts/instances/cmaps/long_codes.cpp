@@ -53,4 +53,12 @@ uint32_t LongCodes::CIDOf(LongCode code) const {
              : 0;
 }
 
+LongCode LongCodes::CodeOf(uint32_t cid) const {
+  for (const Range& range : mappings_) {
+    if (cid >= range.cid && cid - range.cid <= range.last - range.first)
+      return {range.first + cid - range.cid, range.length};
+  }
+  return {};
+}
+
 }  // namespace kerjet

@@ -11,6 +11,7 @@
 #include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
+#include "code_page_cutter.h"
 #include "font_decoder.h"
 #include "glyph_name_vectors.h"
 #include "glyph_names.h"
@@ -59,7 +60,9 @@ bool LacksCMap(const KJEncoding& encoding, const KJFontDict& font) {
 class ByteStringDecoder final : public FontDecoder {
  public:
   ByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
-      : FontDecoder(key, encoding), characters_(CharacterSet::Of(encoding, font_)) {
+      : FontDecoder(key, encoding),
+        characters_(CharacterSet::Of(encoding, font_)),
+        cutter_(encoding, font_) {
     if (LacksCMap(encoding, font_)) throw StatusError(Status::NoDecoder);
     isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
@@ -80,9 +83,14 @@ class ByteStringDecoder final : public FontDecoder {
 
   Decoded Decode(CodeBytes text) override {
     Decoded decoded = (this->*decode_)(text);
+    if (const size_t length = cutter_ ? cutter_.LengthOf(text) : decoded.used;
+        length != decoded.used) {
+      decoded = {0, static_cast<uint32_t>(length)};
+    }
     if (!table_ && decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
       const CodeBytes code = text.first(decoded.used);
-      const uint32_t found = GlyphOfCode(code);
+      uint32_t found = GlyphOfCode(code);
+      if (!found && cmap_) found = CIDInFont(cmap_->NotdefCIDOf(code));
       if (found) decoded.glyph = found;
       decoded.blank = BlankOfCode(code, decoded.glyph);
     }
@@ -444,7 +452,9 @@ class ByteStringDecoder final : public FontDecoder {
   }
 
   Decoded DecodeCharacter(CodeBytes text) {
-    const size_t length = cmap_ ? cmap_->MapCode(text).length : CutCode(textScript_, text).Length();
+    const size_t length = cutter_ ? cutter_.LengthOf(text)
+                          : cmap_ ? cmap_->MapCode(text).length
+                                  : CutCode(textScript_, text).Length();
     const CodeBytes code = text.first(length);
     const uint16_t value = Code::Head(code).Value();
     const bool isShort = code.size() <= 2;
@@ -500,6 +510,7 @@ class ByteStringDecoder final : public FontDecoder {
   }
 
   CharacterSet characters_;  // of the text
+  const CodePageCutter cutter_;
   std::optional<Recoder> toUnicode_;
   Procedure decode_ = &Self::DecodeNothing;
   bool isIdentity_;                      // CJK text made of CIDs

@@ -17,6 +17,8 @@ Code CutCode(int32_t script, CodeBytes text);
 Code VerticalVariant(int32_t script, Code code);
 // The character that Unicode has for a sign's vertical form; 0 when there is none.
 char16_t VerticalFormCharacter(char16_t value);
+// The sign of which this character is the vertical form; 0 when it is none.
+char16_t CharacterOfVerticalForm(char16_t value);
 // The Shift-JIS code of which this is the vertical form; empty when it is none.
 Code HorizontalShiftJISCode(Code code);
 

@@ -13,6 +13,7 @@
 #include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
+#include "code_page_cutter.h"
 #include "font_queries.h"
 #include "glyph_coder.h"
 #include "recoder.h"
@@ -120,8 +121,9 @@ class GlyphPath {
   }
 
   std::optional<uint8_t> ControlCode(CodeBytes code, uint32_t glyph) const {
-    const bool isBlank =
-        glyph == from_->NotdefGlyph() || glyph == spaceGlyph_ || glyph == returnGlyph_;
+    // In a code page they are controls whatever the font shows for them.
+    const bool isBlank = glyph == from_->NotdefGlyph() || glyph == spaceGlyph_ ||
+                         glyph == returnGlyph_ || job_.source.kind != EncodingKind::Custom;
     const bool isCandidate = IsUnicodeText(job_.source)
                                  ? code.size() == 2
                                  : code.size() == 1 && (isBlank || job_.IsSystemFont());
@@ -186,6 +188,7 @@ class CMapPath {
   CMapPath(const Job& job, CMapObj& sourceCMap)
       : job_(job),
         cmap_(sourceCMap),
+        cutter_(job.source, job.font),
         recoder_(CharactersOf(job.source, job.font), CharactersOf(job.target, job.font)),
         script_(job.font.script) {
     const int32_t codePage = GetEncodingCodePage(job.source, &job.font);
@@ -233,7 +236,11 @@ class CMapPath {
     if (toUnicode && rest.size() > 1 && first >= 0xF0 && first <= lastUserLead_) {
       return {job_.Plain(Code::Head(rest).Value() - kUserCodeShift), 2};
     }
-    const MappedCode mapped = cmap_.MapCode(rest);
+    MappedCode mapped = cmap_.MapCode(rest);
+    if (const size_t length = cutter_ ? cutter_.LengthOf(rest) : mapped.length;
+        length != mapped.length) {
+      mapped = {std::nullopt, static_cast<uint32_t>(length)};
+    }
     CodeRun run = Translated(rest.first(mapped.length), mapped.CID());
     const char16_t privateUse = !run && toUnicode ? PrivateUseOfCID(script_, mapped.CID()) : 0;
     if (privateUse) run = job_.Plain(privateUse);
@@ -252,6 +259,7 @@ class CMapPath {
 
   const Job& job_;
   CMapObj& cmap_;
+  const CodePageCutter cutter_;
   const Recoder recoder_;
   const int32_t script_;
   uint8_t lastUserLead_ = 0;  // of Shift-JIS text
@@ -282,8 +290,10 @@ class DirectPath {
     const bool isMissing = glyph == from_->NotdefGlyph();
     if (!fromUnicode && !toUnicode && !(isMissing && recoder_) && Decodes(*to_, code, glyph))
       return CodeRun(code);
-    if (own.Value() < ' ' && job_.source.kind != EncodingKind::Custom)
-      return job_.Plain(own.Value());
+    // A font may have glyphs for the controls of an encoding of its own.
+    const bool isControl =
+        job_.source.kind != EncodingKind::Custom || (isMissing && job_.flags & KJTranslateControls);
+    if (own.Value() < ' ' && isControl) return job_.Plain(own.Value());
 
     if (!isMissing) {
       if (const CodeRun run = job_.coder.Translate(glyph, job_.flags)) return run;

@@ -9,12 +9,23 @@
 #include "compatibility_forms.h"
 #include "font_queries.h"
 #include "glyph_names.h"
+#include "presentation_forms.h"
 #include "string_decoder.h"
 #include "translation_loop.h"
 
 namespace kerjet {
 
 CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
+  const CodeRun run = TranslateExactly(glyph, flags);
+  if (!IsUnicodeText(target_) || run.Bytes().size() != 2) return run;
+  CodeRun letters;
+  for (char16_t letter : LettersOfForm(UnitAt(run.Bytes(), 0, ByteOrderOf(target_))))
+    letters.Append(InTargetOrder(Code::TwoBytes(letter)).Bytes());
+  letters.equivalent = run.equivalent;
+  return letters ? letters : run;
+}
+
+CodeRun GlyphCoder::TranslateExactly(uint32_t glyph, uint32_t flags) {
   if (IsUnicodeText(target_)) return TranslateByMaps(glyph, flags);
   if (const CodeRun run = TranslateByCharacter(glyph, flags)) return run;
   // All codes that the font lacks have glyph 0, which stands for none of them.
@@ -40,9 +51,17 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
   }
   const CodeRun character = utf16_->TranslateByMaps(glyph, flags & KJTranslateEquivalents);
   CodeRun run = character ? fromUTF16_.Recode(character.Bytes()) : CodeRun();
+  bool isVerticalForm = false;
+  if (!run && flags & KJTranslateEquivalents && character.Bytes().size() == 2) {
+    const char16_t usual =
+        CharacterOfVerticalForm(UnitAt(character.Bytes(), 0, ByteOrder::HighFirst));
+    if (usual) run = fromUTF16_.Recode(Code::TwoBytes(usual).Bytes());
+    isVerticalForm = static_cast<bool>(run);
+  }
   if (!run) return {};
-  run.equivalent = character.equivalent;
-  const Decoded decoded = GetStringDecoder(font_, &target_, false, option_)->Decode(run.Bytes());
+  run.equivalent = character.equivalent || isVerticalForm;
+  const Decoded decoded =
+      GetStringDecoder(font_, &target_, isVerticalForm, option_)->Decode(run.Bytes());
   return decoded.glyph == glyph && decoded.used == run.Bytes().size() ? run : CodeRun();
 }
 
@@ -60,7 +79,11 @@ CodeRun GlyphCoder::TranslateByMaps(uint32_t glyph, uint32_t flags) {
     if (std::optional<CodeRun> run = TranslateToUTF16(glyph, flags)) return *run;
   }
 
-  ReverseCode found = {UnicodeOfName(glyph)};
+  // A Unicode subtable says more than names do: "Delta" is a letter, and a mathematical sign.
+  const bool hasCharacters =
+      codes_ && codesAreByIndex_ && codesCodePage_ == codepage::kUnicode && !adjust_;
+  ReverseCode found = hasCharacters ? FindCode(glyph, false) : ReverseCode();
+  if (!found.code) found.code = UnicodeOfName(glyph);
   if (!found.code) {
     found = codes_ ? FindCode(glyph, flags & KJTranslateEquivalents)
                    : ReverseCode{CodeOfSystemGlyph(glyph)};
@@ -101,6 +124,7 @@ std::optional<CodeRun> GlyphCoder::TranslateToUTF16(uint32_t glyph, uint32_t fla
     found = macCodes_->GetCode(macCodesAreByIndex_ ? index : glyph, equivalents);
     codePage = ScriptToCodePage(font_.script, CodePageKind::Macintosh);
   }
+  if (!found.code) found.code = CharacterOfOwnCID(glyph);
   if (!found.code && font_.fontRecord.isSfnt && index <= UINT16_MAX) {
     if (!supplementary_) supplementary_ = SupplementaryCharactersOf(font_);
     if (const char32_t character = supplementary_->CharacterOf(index)) return InUTF16(character);
@@ -144,7 +168,7 @@ CodeRun GlyphCoder::TranslateRearranged(uint32_t glyph, uint32_t flags) {
     own = CodeRun(found.code, found.substituted);
   }
   if (!own) {
-    own = component_->Translate(componentGlyph, flags & KJTranslateEquivalents);
+    own = component_->TranslateExactly(componentGlyph, flags & KJTranslateEquivalents);
     if (!own ||
         GetStringDecoder(font_, componentEncoding_.get())->Decode(own.Bytes()).glyph != glyph)
       return {};
@@ -158,6 +182,16 @@ Code GlyphCoder::UnicodeOfName(uint32_t glyph) {
   if (!glyphNames_ || glyph >= glyphNames_->items.size()) return {};
   const char16_t value = GlyphNameToUnicode(glyphNames_->items[glyph].view());
   return value ? Code::TwoBytes(value) : Code();
+}
+
+// The CMaps from UCS-2 lead to fewer CIDs than the collection's list has characters for.
+Code GlyphCoder::CharacterOfOwnCID(uint32_t glyph) const {
+  if (font_.technology() != Technology::CID || codesAreByIndex_ || glyph == 0) return {};
+  const Code character = CharacterOfCID(font_.GetAtom(key::ordering), glyph);
+  if (!character) return {};
+  const KJEncoding* const utf16 = GetPredefinedEncoding(KJEncodingUTF16BigEndian);
+  const bool isShownByIt = GetStringDecoder(font_, utf16)->Decode(character.Bytes()).glyph == glyph;
+  return isShownByIt ? character : Code();
 }
 
 Code GlyphCoder::CodeOfSystemGlyph(uint32_t glyph) const {

@@ -25,7 +25,8 @@ class GlyphCoder : public Allocated {
   // reversed.
   GlyphCoder(KJFontDict& font, const KJEncoding& target, bool option);
 
-  // In the target's byte order; empty when the glyph has no code.
+  // In the target's byte order; empty when the glyph has no code. Unicode text gets letters, not
+  // their presentation forms.
   CodeRun Translate(uint32_t glyph, uint32_t flags);
 
   // From the CIDs of a CJK font's script to the target's codes, high byte first. Null for other
@@ -54,6 +55,8 @@ class GlyphCoder : public Allocated {
 
   // ---- glyph_coder.cpp ----
 
+  // The code by which the font shows just this glyph.
+  CodeRun TranslateExactly(uint32_t glyph, uint32_t flags);
   CodeRun TranslateByMaps(uint32_t glyph, uint32_t flags);
   CodeRun TranslateByCharacter(uint32_t glyph, uint32_t flags);
   // Nothing when the maps have no code for the glyph.
@@ -61,6 +64,7 @@ class GlyphCoder : public Allocated {
   CodeRun Transcoded(Code code, int32_t codePage);
   CodeRun TranslateRearranged(uint32_t glyph, uint32_t flags);
   Code UnicodeOfName(uint32_t glyph);
+  Code CharacterOfOwnCID(uint32_t glyph) const;
   Code CodeOfSystemGlyph(uint32_t glyph) const;
   ReverseCode FindCode(uint32_t glyph, bool allowEquivalents);
   CodeRun Decomposed(Code value, uint32_t glyph);

@@ -32,14 +32,13 @@ class KJCIDTranslator final : public FontlessTranslator {
     Conversion result =
         TranslateEach(source, output, flags, [&](CodeBytes rest) -> TranslationStep {
           if (!allMapped) return {{}, rest.size()};
-          const Code head = Code::Head(rest);
-          const bool swap = ByteOrderOf(*encoding) == ByteOrder::LowFirst;
-          const MappedCode mapped = cmap->MapCode((swap ? head.Swapped() : head).Bytes());
+          const bool swap = isUnicode && ByteOrderOf(*encoding) == ByteOrder::LowFirst;
+          const Code swapped = swap ? Code::Head(rest).Swapped() : Code();
+          const MappedCode mapped = cmap->MapCode(swap ? swapped.Bytes() : rest);
           // A Unicode value that the collection lacks is only untranslatable; any other code is
           // wrong.
           allMapped = mapped.HasCID() || isUnicode;
-          const ReverseCode found = CodeOf(mapped, flags & KJTranslateEquivalents);
-          return {{found.code, found.substituted}, isUnicode ? 2 : mapped.length};
+          return {RunOf(mapped, flags & KJTranslateEquivalents), isUnicode ? 2 : mapped.length};
         });
     if (!allMapped) result.status = Status::Refused;
     return result;
@@ -53,6 +52,17 @@ class KJCIDTranslator final : public FontlessTranslator {
   bool Purge() override { return std::exchange(codes_, nullptr) != nullptr; }
 
  private:
+  // A short code goes before a long one, but an equivalent CID's after that.
+  CodeRun RunOf(const MappedCode& mapped, bool allowEquivalents) {
+    const ReverseCode found = CodeOf(mapped, allowEquivalents);
+    const bool mayBeLong = mapped.HasCID() && (!found.code || found.substituted);
+    const LongCode code = mayBeLong ? target_.LongCodeOf(mapped.CID()) : LongCode();
+    if (!code) return {found.code, found.substituted};
+    uint8_t bytes[sizeof code.value];
+    for (size_t i = 0; i < code.length; ++i)
+      bytes[i] = code.value >> 8 * (code.length - 1 - i) & 0xFF;
+    return CodeRun(CodeBytes(bytes, code.length));
+  }
   ReverseCode CodeOf(const MappedCode& mapped, bool allowEquivalents) {
     if (!mapped.HasCID()) return {};
     const Locked<KJTranslator> lock(this);

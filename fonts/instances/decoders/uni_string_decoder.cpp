@@ -135,6 +135,7 @@ class UniStringDecoder final : public FontDecoder {
     if (!UseSubtable(CopyUnicodeSubtable(font_))) {
       cmap_ = FindUnicodeCMap(font_,
                               vertical_ ? UnicodeCMapForm::Vertical : UnicodeCMapForm::Horizontal);
+      utf16CMap_ = FindUTF16CMap(font_);
     }
     UseMacintoshSubtable();
     if (!macSubtable_ && TranscodeTo(fontCodePage_)) {
@@ -269,12 +270,26 @@ class UniStringDecoder final : public FontDecoder {
                : 0;
   }
 
+  // Of a character that the UCS-2 CMap lacks.
+  uint32_t CIDByUTF16(const Cluster& cluster) {
+    const char32_t character = utf16CMap_ && !cluster.verticalForm ? CharacterOf(cluster) : 0;
+    if (character == 0) return 0;
+    CodeRun text(Code::TwoBytes(cluster.first));
+    if (character > 0xFFFF) text.Append(Code::TwoBytes(UnitAt(cluster.bytes, 2, order_)).Bytes());
+    return utf16CMap_->MapCode(text.Bytes()).CID();
+  }
+
   uint32_t DecodeUnicodeViaCMaps(const Cluster& cluster) {
     if (const uint32_t glyph = DecodeUnicodeCmap(cluster)) return glyph;
     if (const uint32_t cid = CIDInFont(CIDOf(cluster))) return cid;
+    if (const uint32_t cid = CIDInFont(CIDByUTF16(cluster))) return cid;
     if (AsksMacintosh(cluster))
       return DecodeByCmap(*macSubtable_, Transcoded(cluster), cluster.verticalForm);
-    return codePageCMap_ ? CIDInFont(codePageCMap_->MapCode(Transcoded(cluster).Bytes()).CID()) : 0;
+    const Code code = codePageCMap_ ? Transcoded(cluster) : Code();
+    if (const uint32_t cid = code ? CIDInFont(codePageCMap_->MapCode(code.Bytes()).CID()) : 0)
+      return cid;
+    const bool mayBeControl = cmap_ && cluster.IsOneUnit();
+    return mayBeControl ? CIDInFont(cmap_->NotdefCIDOf(Code::TwoBytes(cluster.first).Bytes())) : 0;
   }
 
   // A system font whose codes are not those of its code page.
@@ -304,6 +319,7 @@ class UniStringDecoder final : public FontDecoder {
   std::unique_ptr<CmapSubtable> macSubtable_;
   std::optional<SupplementaryCharacters> supplementary_;  // read when a text has one
   CMapObj* codePageCMap_ = nullptr;
+  CMapObj* utf16CMap_ = nullptr;
 };
 
 }  // namespace

@@ -29,6 +29,32 @@ struct FeatureRow {
   Vector<Mapping> mappings;
 };
 
+// The glyphs that mappings take, to find those that no text leads to: once "f f" has become a
+// ligature, there is no "f f i" any more.
+class Inputs {
+ public:
+  void Add(const Mapping& mapping) { inputs_.insert({mapping.input, true}); }
+  bool HoldStartOf(const Vector<uint16_t>& glyphs, size_t from = 0) const {
+    const auto start = glyphs.begin() + from;
+    const size_t longest = std::min(glyphs.size() - from, kLongestTried);
+    for (size_t length = 1; length <= longest; ++length) {
+      if (inputs_.contains(Vector<uint16_t>(start, start + length))) return true;
+    }
+    return false;
+  }
+  bool HoldPartOf(const Vector<uint16_t>& glyphs) const {
+    for (size_t from = 0; from < glyphs.size(); ++from) {
+      if (HoldStartOf(glyphs, from)) return true;
+    }
+    return false;
+  }
+
+ private:
+  static constexpr size_t kLongestTried = 16;  // only damaged fonts have longer ones
+
+  Map<Vector<uint16_t>, bool> inputs_;
+};
+
 // Nothing when the lookup is of a kind that can't be read backwards.
 std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable& classes,
                                           WorkBudget& budget) {
@@ -37,6 +63,7 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable&
   };
   Vector<Mapping> mappings;
   HashSet<uint16_t> taken;  // by an earlier subtable
+  Inputs ligatures;
   for (const auto& [subtable, glyphs] : lookup.Parts()) {
     const bool single = subtable.type == kSingleSubstitution;
     const bool alternate = subtable.type == kAlternateSubstitution;
@@ -64,7 +91,10 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable&
         for (size_t k = 0; k < ligature.laterComponents.Size(); ++k) {
           mapping.input.push_back(ligature.laterComponents[k]);
         }
-        if (std::ranges::none_of(mapping.input, ignores)) mappings.push_back(std::move(mapping));
+        if (std::ranges::any_of(mapping.input, ignores) || ligatures.HoldStartOf(mapping.input))
+          continue;
+        ligatures.Add(mapping);
+        mappings.push_back(std::move(mapping));
       }
     });
   }
@@ -87,10 +117,12 @@ void MergeLookup(Vector<Mapping>& row, Vector<Mapping> later) {
     const auto next = continuation.find(mapping.output);
     if (mapping.input.size() == 1 && next != continuation.end()) mapping.output = next->second;
   }
+  Inputs earlier;
+  for (const Mapping& mapping : row) earlier.Add(mapping);
   for (Mapping& mapping : later) {
-    if (mapping.input.size() > 1 || !mapped.contains(mapping.input[0])) {
-      row.push_back(std::move(mapping));
-    }
+    const bool isReached = mapping.input.size() > 1 ? !earlier.HoldPartOf(mapping.input)
+                                                    : !mapped.contains(mapping.input[0]);
+    if (isReached) row.push_back(std::move(mapping));
   }
 }
 

@@ -39,6 +39,17 @@ void WriteMappingsOfChain(CMapObj* cmap, String& text, int depth = 0) {
   WriteMappings(TreesOf(*cmap), text);
 }
 
+RangeTree CodeSpaceOfChain(CMapObj* cmap) {
+  RangeTree codeSpace;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
+    const Locked<CMapObj> kept(cmap);
+    TreesOf(*cmap).codeSpace.ForEach([&](const RangeNode& range) {
+      codeSpace.AddRange(range.FirstCode(), range.LastCode(), range.value);
+    });
+  }
+  return codeSpace;
+}
+
 // Whether the used CMap gives the first component's own CIDs.
 bool CMapDescribesFirstFont(const RearrangedProgram& program) {
   const CMapObj* cmap = program.UsedCMap();
@@ -122,10 +133,7 @@ String RearrangementText(KJFontDict& font) {
   text += "] def\n";
   WriteMatrices(*program, text);
 
-  CMapObj* const withCodeSpace = cmap ? cmap->FindWithCodeSpace() : nullptr;
-  const Locked<CMapObj> kept(withCodeSpace);
-  const RangeTree oneByteCodes;
-  WriteCodespace(withCodeSpace ? TreesOf(*withCodeSpace).codeSpace : oneByteCodes, text);
+  WriteCodespace(CodeSpaceOfChain(cmap), text);
 
   const bool usesCMap = CMapDescribesFirstFont(*program);
   if (usesCMap) WriteMappingsOfChain(cmap, text);

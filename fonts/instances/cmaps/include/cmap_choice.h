@@ -60,6 +60,8 @@ SupplementaryCharacters SupplementaryCharactersOf(KJFontDict& font);
 // These give null when the font has no such subtable.
 std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids);
 std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font);
+// One that says it is by Unicode, but has the codes of the Type 1 font of symbols that it comes from.
+std::unique_ptr<CmapSubtable> CopySubtableOfSymbols(KJFontDict& font);
 std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t codePage);
 // That of a CJK font's own script.
 std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font);
@@ -104,6 +106,8 @@ enum class UnicodeCMapForm {
 // The CMap from UCS-2 to the CIDs of the font's script, or of another CMap's collection.
 CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form);
 CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap);
+// The horizontal one from UTF-16, which has more characters.
+CMapObj* FindUTF16CMap(KJFontDict& font);
 
 // The UCS-2 value of a CID in the collection's own list. It also knows the CIDs that no Unicode CMap leads
 // to: other widths and variant forms have the value of the usual one. Empty when there is none.

@@ -65,15 +65,16 @@ class CMapObj : public KJCacheBlock {
   const CMapTrees* Trees() { return trees_ && !hidden_ ? trees_.get() : Load(); }
   bool IsVertical();
 
-  // The first CMap along the "usecmap" chain that declares codes of more than a byte, or null.
-  CMapObj* FindWithCodeSpace();
+  // These ask the "usecmap" chain too. A CMap's code space adds to that of the one that it uses.
+  bool HasLongerCodes();  // than a byte
   bool InCodeSpace(uint16_t code);
-
-  // These ask the "usecmap" chain too.
   std::optional<RangeValue> MapOneByte(uint8_t code);
   std::optional<RangeValue> MapTwoByte(uint16_t code);
+  LongCode LongCodeOf(uint32_t cid);  // one of more than two bytes; of length 0 when there is none
   // Cuts the first code from a text by the code space of `codeSpace`, or else by this CMap's.
   MappedCode MapCode(CodeBytes text, CMapObj* codeSpace = nullptr);
+  // The CID that shows a code without a value of its own; 0 when its ranges for those don't have it.
+  uint32_t NotdefCIDOf(CodeBytes code);
 
   bool Purge() override;
 
@@ -87,7 +88,9 @@ class CMapObj : public KJCacheBlock {
   CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
   const CMapTrees* Load();
   bool HasWholeChain() const;
-  uint32_t CIDOfLongCode(LongCode code);
+  template <typename Ask>
+  auto AskChain(Ask ask) -> decltype(ask(std::declval<const CMapTrees&>()));
+  size_t LengthOutsideCodeSpace(CodeBytes text);
   std::optional<RangeValue> Map(RangeTree CMapTrees::*tree, uint16_t code);
 
   KJFontContext* context_;  // null once that has gone, which the CMap may outlive

@@ -16,6 +16,8 @@ struct LongCode {
     return code;
   }
 
+  explicit operator bool() const { return length != 0; }
+
   uint32_t value;
   size_t length;
 };
@@ -36,6 +38,8 @@ class LongCodes {
   size_t LengthOfLead(uint8_t lead) const;
   // 0 when the code has none.
   uint32_t CIDOf(LongCode code) const;
+  // The first code that stands for the CID; one of length 0 when there is none.
+  LongCode CodeOf(uint32_t cid) const;
 
  private:
   struct Range {
