@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "font_limits.h"
+#include "type1_tables.h"
 
 namespace kerjet {
 namespace {
@@ -21,11 +22,6 @@ using Kind = PsToken::Kind;
 constexpr size_t kMaxFontDicts = 256;
 
 uint32_t Unsigned(const PsToken& token) { return std::max(token.Integer().value_or(0), 0); }
-
-// A member of the FDArray begins "dup 0 14 dict"; `scanner` stands after the "dup".
-bool BeginsFontDict(PsScanner scanner) {
-  return scanner.Next().Integer() && scanner.Next().Integer() && scanner.Next().Is("dict");
-}
 
 }  // namespace
 

@@ -75,7 +75,7 @@ Technology ReadType1(string_view text, FontNameRecord& names) {
   if (!header.hasEexec || header.entries["FontType"].Integer().value_or(1) != 1)
     return Technology::Invalid;
   ReadFontInfo(header.entries, "FontName", names);
-  names.usesStandardEncoding = header.usesStandardEncoding;
+  names.usesStandardEncoding = header.encoding.isStandard;
   if (const auto blend = MMHandler::Read(header.entries, {}))
     for (const MMHandler::Axis& axis : blend->Axes()) AddAxis(axis.name, names);
   return Technology::Type1;

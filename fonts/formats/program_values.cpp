@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "cmap_choice.h"
 #include "code_pages.h"
 #include "font_measures.h"
 #include "font_program.h"
@@ -131,12 +132,20 @@ Value BuiltInEncoding(Font font, Program program) {
   if (font.technology() != Technology::Type1) return nullptr;
   Vector<Atom> names;
   if (const Type1Program* type1 = program.Type1()) {
-    if (type1->Header().usesStandardEncoding) return GlyphNameVector(NameVector::Standard);
-    for (std::string_view name : type1->Header().encoding) names.push_back(GlyphName(name));
+    const Type1Encoding& encoding = type1->Header().encoding;
+    if (encoding.isStandard) return GlyphNameVector(NameVector::Standard);
+    for (std::string_view name : encoding.names) names.push_back(GlyphName(name));
   } else if (const CffFont* cff = program.Cff()) {
     const CffHeader& header = cff->Header();
     for (uint16_t sid : ReadCffEncoding(header.set.data, header.encoding, cff->Charset()))
       names.push_back(GlyphName(header.set.StringForSID(sid)));
+    const bool isEmpty = std::ranges::count(names, atom::kNotdef) == std::ssize(names);
+    const auto codes = isEmpty ? CopySubtableOfSymbols(font) : nullptr;
+    const Vector<std::string_view> glyphs = program.GlyphNames();
+    for (size_t code = 0; codes && code < names.size(); ++code) {
+      const uint16_t glyph = codes->GlyphOf(code);
+      if (glyph < glyphs.size()) names[code] = GlyphName(glyphs[glyph]);
+    }
   }
   return names.empty() ? nullptr : MakeRef<AtomArrayObj>(std::move(names));
 }

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-#include "font_limits.h"
-#include "standard_strings.h"
 #include "type1_cipher.h"
 #include "type1_file.h"
+#include "type1_tables.h"
 
 namespace kerjet {
 namespace {
@@ -20,39 +19,6 @@ String Decrypt(std::string_view encrypted) {
   return DecryptEexec(encrypted, isHex).erase(0, Type1Cipher::kLeadBytes);
 }
 
-// An encoding is a name, an array of names, or "256 array ... dup 32 /space put ... def".
-void ReadEncoding(PsScanner& scanner, Type1Header& header) {
-  auto& names = header.encoding;
-  const PsToken first = scanner.Next();
-  if (first.Is("StandardEncoding")) {
-    header.usesStandardEncoding = true;
-  } else if (first.Is("ExpertEncoding")) {
-    std::ranges::transform(PredefinedEncoding(kExpertEncodingID), names.begin(), StandardString);
-  } else if (first.IsList()) {
-    PsScanner members(first.text);
-    for (std::string_view& name : names) name = members.Next().text;
-  } else if (first.Integer()) {
-    PsToken previous;
-    for (PsToken token; (token = scanner.Next()) && !token.Is("def"); previous = token) {
-      const int32_t code = token.kind == Kind::Name ? previous.Integer().value_or(-1) : -1;
-      if (code >= 0 && code < 256) names[code] = token.text;
-    }
-  }
-}
-
-// "dup 5 23 RD <23 bytes> NP", for each subroutine.
-void SkipSubrs(PsScanner& scanner) {
-  for (PsToken token; (token = scanner.Peek()).IsNumber() || token.kind == Kind::Word;) {
-    scanner.Next();
-    if (!token.Is("dup") || !scanner.Peek().Integer()) continue;
-    scanner.Next();
-    const auto length = scanner.Next().Integer();
-    if (!length) return;
-    scanner.Next();
-    scanner.TakeBinary(*length);
-  }
-}
-
 }  // namespace
 
 Type1Header::Type1Header(std::string_view text) {
@@ -61,7 +27,7 @@ Type1Header::Type1Header(std::string_view text) {
     hasEexec = token.Is("eexec");
     if (token.kind != Kind::Name) continue;
     if (token.text == "Encoding") {
-      ReadEncoding(scanner, *this);
+      if (const auto found = ReadType1Encoding(scanner)) encoding = *found;
     } else {
       entries.Read(token, scanner);
     }
@@ -82,27 +48,15 @@ Type1Program::Type1Program(ByteView file)
 void Type1Program::ReadPrivate(PsScanner scanner) {
   // A font that varies another one has two sets of charstrings; the first counts.
   for (PsToken token; glyphNames_.empty() && (token = scanner.Next()) && !token.Is("closefile");) {
-    if (token.kind != Kind::Name) continue;
-    if (token.text == "Subrs") {
-      SkipSubrs(scanner);
-    } else if (token.text == "CharStrings" && scanner.Peek().Integer()) {
-      ReadCharStrings(scanner);
+    if (token.text == "CharStrings" && (token.kind == Kind::Name || token.kind == Kind::Word)) {
+      for (const Type1Glyph& glyph : ReadType1Glyphs(scanner)) glyphNames_.push_back(glyph.name);
+    } else if (token.kind != Kind::Name) {
+      continue;
+    } else if (token.text == "Subrs") {
+      ReadType1Subrs(scanner);
     } else {
       private_.Read(token, scanner);
     }
-  }
-}
-
-// "/name 23 RD <23 bytes> ND", for each glyph.
-void Type1Program::ReadCharStrings(PsScanner& scanner) {
-  for (PsToken token; (token = scanner.Next()) && !token.Is("end");) {
-    if (token.kind != Kind::Name) continue;
-    const auto length = scanner.Next().Integer();
-    if (!length) return;
-    if (glyphNames_.size() + 1 >= kMaxGlyphs) throw DamagedData();
-    scanner.Next();
-    scanner.TakeBinary(*length);
-    glyphNames_.push_back(token.text);
   }
 }
 

@@ -2,7 +2,6 @@
 // The scaler and the PostScript converters read the charstrings for themselves.
 #pragma once
 
-#include <array>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -11,6 +10,7 @@
 #include "engine_memory.h"
 #include "mm_handler.h"
 #include "ps_entries.h"
+#include "type1_tables.h"
 
 namespace kerjet {
 
@@ -19,8 +19,7 @@ struct Type1Header {
   explicit Type1Header(std::string_view text);
 
   PsEntries entries;
-  bool usesStandardEncoding = false;
-  std::array<std::string_view, 256> encoding;  // otherwise; empty for unused codes
+  Type1Encoding encoding;
   bool hasEexec = false;
   std::string_view encrypted;  // all that follows "eexec"
 };
@@ -42,7 +41,6 @@ class Type1Program : public Allocated {
 
  private:
   void ReadPrivate(PsScanner scanner);
-  void ReadCharStrings(PsScanner& scanner);
   void PutNotdefFirst();
 
   String text_;

@@ -21,7 +21,7 @@ CIDData::CIDData(const ParsedFont& font, CompilerMessages& messages)
       mapOffset_(InRange(font.keys, CIDMapOffset, 0, INT32_MAX)),
       fdBytes_(font.keys.KeywordInteger(FDBytes)),
       gdBytes_(InRange(font.keys, GDBytes, 1, 4)),
-      cidCount_(InRange(font.keys, Keyword::CIDCount, 1, kMaxGlyphs - 1)) {
+      cidCount_(InRange(font.keys, Keyword::CIDCount, 1, kMaxGlyphs)) {
   if (fdBytes_ > 1) messages.CompilerFatal("FDBytes out-of-range");
   if (font.fontDicts.empty()) messages.ParseFatal("bad FDCount");
 }

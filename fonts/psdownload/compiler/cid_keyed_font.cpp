@@ -33,7 +33,7 @@ void CompileCIDKeyedFont(const FontCompilation& job) {
   if (font.cidDataIsHex) messages.ParseFatal("unimplemented StartData type");
   const CIDData data(font, messages);
   const auto writer = [&job](const KeywordValues& keys) {
-    return DictWriter(keys, job.set.strings, job.messages, 1, job.request != nullptr);
+    return DictWriter(keys, job.set.strings, job.messages);
   };
   font.keys.Value(Keyword::Registry);  // without ROS the result would pass for a name-keyed font
   writer(font.keys).EmitCIDTopDict(entry.topDict);
@@ -58,6 +58,7 @@ void CompileCIDKeyedFont(const FontCompilation& job) {
                             {CharstringKey::kCID, cid}, dicts.back());
     cids.push_back(cid);
   }
+  if (cids.size() > UINT16_MAX) messages.CompilerFatal("too many glyphs");
 
   for (size_t dict = 0; dict < font.fontDicts.size(); ++dict) {
     if (std::ranges::find(dicts, dict) == dicts.end()) continue;

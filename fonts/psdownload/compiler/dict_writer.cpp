@@ -35,6 +35,8 @@ struct DictWriter::Rule {
 using K = Keyword;
 using W = DictWriter;
 
+// Without UniqueID, UIDBase and XUID, by which a printer finds glyphs that it has drawn before: two
+// fonts of a job may have the same.
 const W::Rule W::kTopRules[] = {
     {K::Registry, CffKey::ROS, &W::PutROS},
     {K::version, CffKey::Version, &W::PutStringKey},
@@ -50,14 +52,11 @@ const W::Rule W::kTopRules[] = {
     {K::FontBBox, CffKey::FontBBox, &W::PutFontBBox},
     {K::PaintType, CffKey::PaintType, &W::PutNumberKey, 0},
     {K::FontMatrix, CffKey::FontMatrix, &W::PutFontMatrix},
-    {K::UniqueID, CffKey::UniqueID, &W::PutNumberKey},
     {K::StrokeWidth, CffKey::StrokeWidth, &W::PutNumberOrBlend, 0},
-    {K::XUID, CffKey::XUID, &W::PutNumberArray},
     {K::BlendAxisTypes, CffKey::BlendAxisTypes, &W::PutBlendAxisTypes},
     {K::CIDFontVersion, CffKey::CIDFontVersion, &W::PutNumberKey, 0},
     {K::CIDFontRevision, CffKey::CIDFontRevision, &W::PutNumberKey, 0},
     {K::CIDCount, CffKey::CIDCount, &W::PutNumberKey, 8720},
-    {K::UIDBase, CffKey::UIDBase, &W::PutNumberKey},
     {K::BaseFontName, CffKey::BaseFontName, &W::PutStringKey},
     {K::BaseFontBlend, CffKey::BaseFontBlend, &W::PutDeltaArray},
 };
@@ -96,11 +95,7 @@ void DictWriter::EmitFontDict(Bytes& dict, const KeywordValues& cidFont) {
 
 void DictWriter::EmitDictRange(Bytes& dict, std::span<const double> impliedMatrix) {
   impliedMatrix_ = impliedMatrix;
-  for (const Rule& rule : kTopRules) {
-    const bool identifies =
-        rule.keyword == K::UniqueID || rule.keyword == K::XUID || rule.keyword == K::UIDBase;
-    if (!subset_ || !identifies) EmitDictKey(rule, dict);
-  }
+  for (const Rule& rule : kTopRules) EmitDictKey(rule, dict);
 }
 
 void DictWriter::EmitPrivateDict(Bytes& dict) {
@@ -141,25 +136,33 @@ bool DictWriter::PutROS(const Rule&, Bytes& dict) {
   return true;
 }
 
+// The glyphs look the same without such an entry.
+bool DictWriter::WarnBadValue(const Rule& rule) {
+  messages_.ParseWarning("/%s bad value (ignored)", KeywordName(rule.keyword));
+  return false;
+}
+
 // Strings keep their PostScript escapes.
 bool DictWriter::PutStringKey(const Rule& rule, Bytes& dict) {
   const PsToken& value = keys_.Value(rule.keyword);
-  const bool isName = value.kind == PsToken::Kind::Name && rule.keyword != K::Notice;
-  CffEncodeInt(dict, strings_.AddString(isName ? value.text : keys_.KeywordString(rule.keyword)));
+  const bool isText = value.kind == PsToken::Kind::String || value.kind == PsToken::Kind::Name;
+  if (!isText && !value.IsNumber()) return WarnBadValue(rule);
+  CffEncodeInt(dict, strings_.AddString(value.text));
   return true;
 }
 
 bool DictWriter::PutBooleanKey(const Rule& rule, Bytes& dict) {
   const PsToken& value = keys_.Value(rule.keyword);
-  if (value.Is("false")) return false;
-  if (!value.Is("true")) keys_.BadValue(rule.keyword);
+  const std::optional<double> number = value.Number();
+  if (value.Is("false") || number == 0) return false;
+  if (!value.Is("true") && !number) return WarnBadValue(rule);
   CffEncodeInt(dict, 1);
   return true;
 }
 
 bool DictWriter::PutNumberKey(const Rule& rule, Bytes& dict) {
   const PsToken& value = keys_.Value(rule.keyword);
-  if (!value.IsNumber()) keys_.BadValue(rule.keyword);
+  if (!value.IsNumber()) return WarnBadValue(rule);
   const double number = value.kind == PsToken::Kind::Integer ? value.IntegerValue()
                                                              : ParseDecimal(value.text).value_or(0);
   if (number == rule.byDefault) return false;
@@ -173,13 +176,15 @@ bool DictWriter::PutNumberOrBlend(const Rule& rule, Bytes& dict) {
 }
 
 bool DictWriter::PutNumberArray(const Rule& rule, Bytes& dict) {
+  if (!keys_.Value(rule.keyword).IsList()) return WarnBadValue(rule);
   const Vector<double> values = keys_.ReadNumberArray(rule.keyword, kMaxArrayValues);
   PutReals(dict, values);
   return !values.empty() || WarnEmptyArray(rule);
 }
 
 bool DictWriter::PutFontBBox(const Rule& rule, Bytes& dict) {
-  if (keys_.Words(rule.keyword).empty()) keys_.BadValue(rule.keyword);
+  if (!keys_.Value(rule.keyword).IsList() || keys_.Words(rule.keyword).empty())
+    return WarnBadValue(rule);
   if (masters_ == 1 || !keys_.IsNestedArray(rule.keyword)) return PutNumberArray(rule, dict);
   return PutBlend(rule, keys_.ReadNumberArray(rule.keyword, kMaxArrayValues), dict);
 }
@@ -192,6 +197,7 @@ bool DictWriter::PutFontMatrix(const Rule&, Bytes& dict) {
 }
 
 bool DictWriter::PutDeltaArray(const Rule& rule, Bytes& dict) {
+  if (!keys_.Value(rule.keyword).IsList()) return WarnBadValue(rule);
   Vector<double> values = keys_.ReadNumberArray(rule.keyword, kMaxDeltaValues * masters_);
   if (values.empty()) return WarnEmptyArray(rule);
   const size_t stride = keys_.IsNestedArray(rule.keyword) ? masters_ : 1;

@@ -13,10 +13,9 @@ namespace kerjet {
 
 class DictWriter {
  public:
-  // A subset is not the font that its identifiers stand for, and gets none.
   DictWriter(const KeywordValues& keys, CFFStringTable& strings, CompilerMessages& messages,
-             size_t masters = 1, bool subset = false)
-      : keys_(keys), strings_(strings), messages_(messages), masters_(masters), subset_(subset) {}
+             size_t masters = 1)
+      : keys_(keys), strings_(strings), messages_(messages), masters_(masters) {}
 
   // These append.
   void EmitTopDict(Bytes& dict);
@@ -51,12 +50,12 @@ class DictWriter {
   bool PutLanguageGroup(const Rule& rule, Bytes& dict);
   bool PutBlend(const Rule& rule, std::span<const double> values, Bytes& dict);
   bool WarnEmptyArray(const Rule& rule);
+  bool WarnBadValue(const Rule& rule);
 
   const KeywordValues& keys_;
   CFFStringTable& strings_;
   CompilerMessages& messages_;
   const size_t masters_;
-  const bool subset_;
   std::span<const double> impliedMatrix_;  // the FontMatrix that needs no entry, if any
 };
 

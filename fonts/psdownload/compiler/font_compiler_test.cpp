@@ -167,6 +167,11 @@ TEST_F(Compiler, AMissingNotdefOrDamagedGlyphHasNoOutline) {
   ASSERT_EQ(Glyphs().Count(), 6u);
   EXPECT_EQ(Copy(Glyphs()[0]), Assemble(Type2, "endchar"));
   EXPECT_EQ(Copy(Glyphs()[5]), Assemble(Type2, "7 hmoveto 3 hlineto endchar"));
+
+  // A malformed hint is dropped alone.
+  ASSERT_TRUE(Compile(Program("", {"0 0 hsbw 9 hstem 5 0 20 vstem 2 8 13 callothersubr 7 hmoveto "
+                                   "3 hlineto endchar"})));
+  EXPECT_EQ(Copy(Glyphs()[0]), Assemble(Type2, "0 20 vstem 7 hmoveto 3 hlineto endchar"));
 }
 
 TEST_F(Compiler, ConvertsKeysAndLeavesOutDefaults) {
@@ -181,10 +186,38 @@ TEST_F(Compiler, ConvertsKeysAndLeavesOutDefaults) {
       {CffKey::ItalicAngle, {-12.5}}, {CffKey::UnderlinePosition, {}},
       {CffKey::IsFixedPitch, {1}},    {CffKey::BlueValues, {-15, 15, 700, 15}},
       {CffKey::FamilyBlues, {1, 1}},  {CffKey::LanguageGroup, {1}},
-      {CffKey::UniqueID, {255}},      {CffKey::StdVW, {71}}};
+      {CffKey::UniqueID, {}},         {CffKey::StdVW, {71}}};
   for (const auto& [key, values] : entries) EXPECT_EQ(Entry(key), values) << static_cast<int>(key);
   EXPECT_THAT(messages_, ElementsAre("--- f.pfa", "duplicate /FamilyBlues (ignored)",
                                      "empty /OtherBlues array (ignored)"));
+}
+
+// Printers run the programs, and so take what none of the usual fonts does.
+TEST_F(Compiler, ReadsProgramsHoweverTheyAreWritten) {
+  const std::string subrs = "/Subrs 1 array dup 0 " + Counted("7 hmoveto 9 hlineto return"),
+                    glyph = "begin /A " + Counted("0 0 hsbw 0 callsubr endchar") + " ND end ",
+                    start = "/FontName /F def /lenIV -1 def ";
+  const std::string programs[] = {
+      start + "/Encoding [/A] def " + subrs + " readonly put def /CharStrings 1 dict dup " + glyph,
+      start + "/Encoding 2 array dup 0/A put dup dup 0 1 getinterval 1 exch putinterval def " +
+          subrs + " NP /CharStrings 1 dict def Private begin CharStrings " + glyph,
+      "/FontInfo 1 dict dup begin /FontName /F def /isFixedPitch 0 def /version 1.0 def end def " +
+          start +
+          "/Encoding 256 array dup 0 /A put dup 300 /B put readonly def "
+          "/CharStrings 1 dict dup " +
+          glyph + subrs + " noaccess put ND closefile",
+  };
+  for (const std::string& program : programs) {
+    ASSERT_TRUE(Compile(program)) << program;
+    EXPECT_EQ(Copy(Glyphs()[1]), Assemble(Type2, "7 hmoveto 9 hlineto endchar")) << program;
+    const size_t encoding = static_cast<size_t>(Entry(CffKey::Encoding).at(0));
+    EXPECT_EQ(ReadCffEncoding(Cff(), encoding, Vector<uint16_t>{0, 34})[0], 34) << program;
+  }
+  // A program without subroutines, and one with none to speak of.
+  EXPECT_TRUE(Compile(start + "/CharStrings 1 dict dup begin /A " + Counted("0 0 hsbw endchar") +
+                      " ND end end closefile"));
+  EXPECT_TRUE(Compile(start + "/Subrs [] def /CharStrings 1 dict dup begin /A " +
+                      Counted("0 0 hsbw endchar") + " ND end"));
 }
 
 TEST_F(Compiler, ConvertsMultipleMasterKeys) {
@@ -221,16 +254,14 @@ TEST_F(Compiler, APackedFontHasItsDataInPlaceOfGlyphs) {
 TEST_F(Compiler, NamesWhatIsWrong) {
   const std::string cid =
       "/CIDInit /CIDFontName /F /Registry (R) /CIDMapOffset 0 /FDBytes 0 /GDBytes 1 /CIDCount 1 ";
-  const std::string keyed = cid + "/Ordering (O) /Supplement 0 /FDArray 1 /StdVW [1] ";
+  const std::string keyed =
+      cid + "/Ordering (O) /Supplement 0 /FDArray 1 array dup 0 9 dict /StdVW [1] ";
   const std::pair<std::string, const char*> cases[] = {
       {"/FontName /F def", "premature EOF"},
       {"/Notice (never closed", "premature end of input"},
       {"<12x>", "bad hex string"},
-      {Program("/FontName /G"), "duplicate FontName"},
       {Program("/FontType 3"), "FontType 3 unsupported"},
-      {Program("/Encoding 256 array dup 300 /A put"), "bad encoding"},
-      {Program("/Subrs 5 array dup 5 1 RD x NP"), "subr index out of range"},
-      {Program("/Subrs 5 array dup 0 -1 RD x NP"), "bad Subr"},
+      {Program("/Subrs 5 array dup 0 99999 RD x NP"), "premature end of input"},
       {Program("/FontMatrix [1 0 0 1 0]"), "/FontMatrix bad value"},
       {Program("", {}), "missing .notdef charstring"},
       {Program("/WeightVector [1 0]"), "/BlendDesignPositions missing"},
@@ -240,9 +271,9 @@ TEST_F(Compiler, NamesWhatIsWrong) {
        "invalid axis[0] map"},
       {Program("/WeightVector [1 0 0] /BlendDesignPositions [0 1 1] /BlendDesignMap [0 0 5 1]"),
        "bad nMasters 3"},
-      {cid + "/FDArray 1 (Binary) 0 StartData ", "/Ordering missing"},
+      {cid + "/FDArray 1 array dup 0 1 dict put (Binary) 0 StartData ", "/Ordering missing"},
       {cid + "/FDArray 256", "FDArray out-of-range"},
-      {keyed + "/StdVW [2]", "bad FDCount"},
+      {keyed + "put dup 1 9 dict", "bad FDCount"},
       {keyed + "(Hex) 0 StartData ", "unimplemented StartData type"},
       {keyed + "(Binary) 2 StartData \x02\x09", "bad char length cid#0"},
   };

@@ -1,6 +1,5 @@
 #include "font_parser.h"
 
-#include "font_limits.h"
 #include "type1_cipher.h"
 
 namespace kerjet {
@@ -9,7 +8,6 @@ namespace {
 using enum PsToken::Kind;
 
 constexpr int32_t kMaxFontDicts = 255;
-constexpr int32_t kMaxSubrs = 65536;
 
 class FontParser {
  public:
@@ -20,7 +18,9 @@ class FontParser {
     while (!done_) {
       switch (const PsToken token = Next(); token.kind) {
         case End:
-          messages_.ParseFatal("premature EOF");
+          if (!sawCharStrings_) messages_.ParseFatal("premature EOF");
+          done_ = true;
+          break;
         case Integer:
           lastInteger_ = token;
           break;
@@ -42,7 +42,7 @@ class FontParser {
 
  private:
   PsToken Next() { return tokenizer_.NextToken(); }
-  KeywordValues& Keys() { return font_.fontDicts.empty() ? font_.keys : font_.fontDicts.back(); }
+  KeywordValues& Keys() { return inFontDict_ ? font_.fontDicts.back() : font_.keys; }
 
   int32_t ReadIntegerFor(Keyword keyword) {
     Keys().Set(keyword, Next());
@@ -55,15 +55,15 @@ class FontParser {
     if (font_.baseName && keyword != Packed && keyword != Encoding && keyword != CharStrings &&
         keyword != Subrs && keyword != lenIV)
       return;
-    // Nothing marks where the next entry of an FDArray begins but that a key comes again.
-    if (!font_.fontDicts.empty() && Keys().Seen(keyword)) OpenFD();
+    // As on the screen, the first value of a font dictionary's key counts.
+    if (inFontDict_ && Keys().Seen(keyword)) return;
 
     switch (keyword) {
       case FontName:
       case CIDFontName:
         if (font_.name.empty()) return ReadFontName();
-        if (!font_.cidKeyed) messages_.ParseFatal("duplicate FontName");
-        break;
+        if (font_.cidKeyed) break;
+        return messages_.ParseWarning("duplicate /FontName (ignored)");
       case FamilyBlues:
         if (!Keys().Seen(FamilyBlues) || Keys().Seen(WeightVector)) break;
         return messages_.ParseWarning("duplicate /FamilyBlues (ignored)");
@@ -100,7 +100,13 @@ class FontParser {
   }
 
   void HandleExecutable(std::string_view word) {
-    if (word == "currentfile") {
+    if (word == "CharStrings") {
+      ReadCharStrings();
+    } else if (word == "put") {
+      inFontDict_ = false;
+    } else if (word == "dup" && fdCount_ > 0 && BeginsFontDict(tokenizer_.Scanner())) {
+      OpenFD();
+    } else if (word == "currentfile") {
       const PsToken next = Next();
       if (next.Is("eexec")) tokenizer_.StartEexec();
       if (next.Is("closefile")) tokenizer_.EndEexec();
@@ -121,21 +127,44 @@ class FontParser {
     font_.name = name.text;
   }
 
-  void ReadEncoding() {
-    PsToken token = Next();
-    font_.encoding.reset();
-    if (token.Is("StandardEncoding")) return;
-    EncodingNames& names = font_.encoding.emplace();
-    for (; !token.Is("dup") && !token.Is("def"); token = Next()) {
-      if (token.kind == End) messages_.ParseFatal("premature EOF");
+  // The tables are read as for the screen, which shows every font that can be printed.
+  template <typename Table>
+  Table ReadTable(Table (*read)(PsScanner&)) {
+    try {
+      return read(tokenizer_.Scanner());
+    } catch (const platform::DamagedData&) {
+      messages_.CompilerFatal("premature end of input");
     }
-    for (; token.Is("dup"); token = Next()) {
-      const PsToken code = Next(), name = Next();
-      if (code.kind != Integer || code.IntegerValue() < 0 || code.IntegerValue() > 255 ||
-          name.kind != Name || !Next().Is("put")) {
-        messages_.ParseFatal("bad encoding");
-      }
-      names[code.IntegerValue()] = name.text;
+  }
+
+  void ReadEncoding() {
+    const std::optional<Type1Encoding> encoding = ReadTable(ReadType1Encoding);
+    if (!encoding) return;
+    font_.encoding.reset();
+    if (!encoding->isStandard) font_.encoding = encoding->names;
+  }
+
+  // Of several sets, for devices of different resolution, the first counts.
+  void ReadSubrs() {
+    auto subrs = ReadTable(ReadType1Subrs);
+    if (font_.subrs.empty()) font_.subrs = std::move(subrs);
+  }
+
+  void ReadCharStrings() {
+    font_.glyphs = ReadTable(ReadType1Glyphs);
+    if (std::erase_if(font_.glyphs, [](const Type1Glyph& glyph) { return glyph.name.empty(); }))
+      messages_.ParseWarning("null charstring name (discarded)");
+    // Some programs define their subroutines last.
+    if (!font_.glyphs.empty() && font_.subrs.empty()) FindSubrs();
+    sawCharStrings_ = true;
+    done_ = font_.packedData || !font_.glyphs.empty();
+  }
+
+  void FindSubrs() {
+    PsScanner& scanner = tokenizer_.Scanner();
+    for (PsToken token;
+         font_.subrs.empty() && (token = scanner.Next()) && !token.Is("closefile");) {
+      if (token.kind == Name && token.text == "Subrs") ReadSubrs();
     }
   }
 
@@ -148,44 +177,6 @@ class FontParser {
     return tokenizer_.ReadBytes(length.IntegerValue());
   }
 
-  // The NP or ND after a charstring, which may be spelt out.
-  bool ReadClosingWord() {
-    const PsToken word = Next();
-    return (word.Is("noaccess") ? Next() : word).kind == Word;
-  }
-
-  void ReadSubrs() {
-    const PsToken count = Next();
-    if (count.kind != Integer || count.IntegerValue() < 0 || count.IntegerValue() > kMaxSubrs)
-      messages_.ParseFatal("bad /Subr count");
-    font_.subrs.assign(count.IntegerValue(), {});
-    tokenizer_.SkipToToken("array");
-    for (size_t slot = 0; slot < font_.subrs.size() && Next().Is("dup"); ++slot) {
-      const PsToken index = Next();
-      const auto subr = index.kind == Integer ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
-      if (!subr || !ReadClosingWord()) messages_.ParseFatal("bad Subr");
-      if (static_cast<size_t>(index.IntegerValue()) >= font_.subrs.size())
-        messages_.ParseFatal("subr index out of range");
-      font_.subrs[index.IntegerValue()] = *subr;
-    }
-  }
-
-  void ReadCharStrings() {
-    tokenizer_.SkipToToken("begin");
-    for (PsToken name; !(name = Next()).Is("end");) {
-      const auto charstring = name.kind == Name ? ReadCountedBytes(UINT16_MAX) : std::nullopt;
-      if (!charstring || font_.glyphs.size() == kMaxGlyphs - 1)
-        messages_.ParseFatal("bad CharString format");
-      if (name.text.empty()) {
-        messages_.ParseWarning("null charstring name (discarded)");
-      } else {
-        font_.glyphs.push_back({name.text, *charstring});
-      }
-      if (!ReadClosingWord()) messages_.ParseFatal("bad CharString <%s>", name.text);
-    }
-    done_ = true;
-  }
-
   void ReadPacked() {
     font_.packedData = ReadCountedBytes(INT32_MAX);
     if (!font_.packedData) messages_.ParseFatal("bad Packed format");
@@ -194,12 +185,12 @@ class FontParser {
   void ReadFDArray() {
     fdCount_ = ReadIntegerFor(Keyword::FDArray);
     if (fdCount_ < 1 || fdCount_ > kMaxFontDicts) messages_.CompilerFatal("FDArray out-of-range");
-    OpenFD();
   }
 
   void OpenFD() {
     if (std::ssize(font_.fontDicts) >= fdCount_) messages_.ParseFatal("bad FDCount");
     font_.fontDicts.emplace_back(messages_);
+    inFontDict_ = true;
   }
 
   void ReadStartData() {
@@ -221,6 +212,8 @@ class FontParser {
   PsToken lastInteger_;
   PsToken lastText_;
   int32_t fdCount_ = 0;
+  bool inFontDict_ = false;
+  bool sawCharStrings_ = false;  // perhaps only their dictionary, to be filled later
   bool done_ = false;
 };
 

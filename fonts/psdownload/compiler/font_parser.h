@@ -8,16 +8,12 @@
 #include "compiler_messages.h"
 #include "font_tokenizer.h"
 #include "keywords.h"
+#include "type1_tables.h"
 
 namespace kerjet {
 
 // The glyph name of each code, empty where there is none.
 using EncodingNames = std::array<std::string_view, 256>;
-
-struct ParsedGlyph {
-  std::string_view name;
-  platform::ByteView charstring;  // encrypted
-};
 
 // Points into the program, and into the tokenizer that read it.
 struct ParsedFont {
@@ -28,7 +24,7 @@ struct ParsedFont {
 
   std::optional<EncodingNames> encoding;  // none: StandardEncoding
   Vector<platform::ByteView> subrs;       // encrypted; empty where the font defines none
-  Vector<ParsedGlyph> glyphs;
+  Vector<Type1Glyph> glyphs;
 
   // A synthetic font has keys and an encoding of its own, and holds a copy of its base font, to
   // which `encoding`, `subrs` and `glyphs` belong.
@@ -43,7 +39,7 @@ struct ParsedFont {
   bool cidDataIsHex = false;
 };
 
-// Reads up to the end of CharStrings or of the StartData section.
+// Reads up to the end of Subrs and CharStrings, or of the StartData section.
 ParsedFont ParseFontProgram(FontTokenizer& tokenizer, CompilerMessages& messages);
 
 // Decrypts by the dictionary's lenIV into `plain`. False if the charstring is shorter than that.

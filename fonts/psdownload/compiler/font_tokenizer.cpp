@@ -54,12 +54,6 @@ PsToken FontTokenizer::NextToken() {
   return token;
 }
 
-void FontTokenizer::SkipToToken(std::string_view word) {
-  for (PsToken token; !(token = NextToken()).Is(word);) {
-    if (!token) messages_.CompilerFatal("premature EOF");
-  }
-}
-
 platform::ByteView FontTokenizer::ReadBytes(size_t count) {
   Take(scanner_.Rest().starts_with("\r\n") ? 2 : 1);
   return platform::ByteView(Take(count));

@@ -17,7 +17,8 @@ class FontTokenizer {
   FontTokenizer(platform::ByteView program, CompilerMessages& messages);
 
   PsToken NextToken();  // a dictionary is one token
-  void SkipToToken(std::string_view word);
+  // For readers of what follows. They see no faults.
+  PsScanner& Scanner() { return scanner_; }
   // The binary data after the last token and the one blank or line end that follows it.
   platform::ByteView ReadBytes(size_t count);
   // The bytes that the hexadecimal digits after the last token stand for, up to a ">".

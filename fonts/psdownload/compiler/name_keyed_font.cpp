@@ -35,7 +35,7 @@ class NameKeyedCompiler {
     DecryptSubrs();
     font_.packedData ? TakePackedData() : SelectGlyphs();
 
-    DictWriter dicts(font_.keys, strings_, messages_, masters, request_ != nullptr);
+    DictWriter dicts(font_.keys, strings_, messages_, masters);
     if (space_) PutMultipleMaster(store);
     dicts.EmitTopDict(entry_.topDict);
     if (font_.baseName) {
@@ -54,7 +54,7 @@ class NameKeyedCompiler {
 
  private:
   struct Glyph {
-    ParsedGlyph source;
+    Type1Glyph source;
     uint16_t sid;
     size_t number;  // in the store
   };

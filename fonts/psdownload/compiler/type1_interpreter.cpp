@@ -197,7 +197,7 @@ class Type1Interpreter {
         if (arguments != kCounterValuesPerCall) glyph_.Warn(GlyphWarning::CounterCount);
         [[fallthrough]];
       case OtherSubr::Counters:
-        RequireOfCharstring(arguments == count_ && count_ >= 1);
+        if (arguments != count_) count_ = 0;
         while (count_ > 0) glyph_.counters.push_back(stack_[--count_]);
         return;
       case OtherSubr::Blend1:
@@ -325,11 +325,13 @@ class Type1Interpreter {
   }
 
   void RecordStems(bool vertical, bool stem3) {
-    RequireOfCharstring(count_ >= 2 && count_ % 2 == 0);
+    // A malformed hint costs no letter: an odd operand is left out, as on the screen.
+    const size_t count = std::exchange(count_, 0);
+    if (count < 2) return;
     // Stems after the path has begun replace the first ones.
     if (!glyph_.hintReplacement && glyph_.ops.size() > 1) ReplaceHints();
     auto& stems = glyph_.stems;
-    for (size_t i = 0, count = std::exchange(count_, 0); i < count; i += 2) {
+    for (size_t i = count % 2; i < count; i += 2) {
       StemHint<kLanes> stem = {vertical, stack_[i], stack_[i + 1], stem3,
                                static_cast<uint8_t>(stems.size())};
       CheckWidth(stem);

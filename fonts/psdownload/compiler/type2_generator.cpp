@@ -253,7 +253,7 @@ class Type2Generator {
   // Counter control gives, for each direction, the number of groups and then their stems, each
   // counted from the one before; a negative width ends a group. A mask joins a group of each
   // direction.
-  Vector<StemMask> CounterMasks() {
+  Vector<StemMask> CounterMasks() try {
     Vector<StemMask> masks;
     Vector<Value>& values = glyph_.counters;
     if (values.empty()) return masks;
@@ -279,6 +279,8 @@ class Type2Generator {
       }
     }
     return masks;
+  } catch (const BadCharstring&) {
+    return {};  // a malformed hint costs no letter
   }
 
   const Stem* NearestStem(bool vertical, const Value& low, const Value& high) const {

@@ -1,6 +1,7 @@
 // Compiles PostScript font programs into a CFF font set: Type 1 fonts (also in PFB segments),
 // synthetic, multiple-master and Packed fonts, and CID-keyed fonts with binary data. It scans for
-// the keys that it knows; it doesn't run the programs.
+// the keys that it knows; it doesn't run the programs. The fonts lose their UniqueID, UIDBase and
+// XUID.
 //
 // Every error is sent as a message and then thrown as FontCompilerError, after which the compiler
 // can only be destroyed. Lack of memory is std::bad_alloc.
@@ -29,8 +30,7 @@ struct FontCompilerError : std::exception {
   const char* what() const noexcept override { return "a font program can't be compiled"; }
 };
 
-// Keeps only some glyphs, .notdef, and the components of the accented ones. The font loses its
-// UniqueID, UIDBase and XUID.
+// Keeps only some glyphs, .notdef, and the components of the accented ones.
 struct FontSubsetRequest {
   std::string_view fontName = {};                   // if empty, the font's own
   std::array<std::string_view, 256> encoding = {};  // glyph names that replace the font's own
