@@ -96,6 +96,8 @@ TEST_F(Printing, APrintersFontWithoutGlyphNamesIsSentAllTheSame) {
     Show(job, "A");
     ASSERT_FALSE(job.fontStatuses.empty());
     EXPECT_EQ(job.fontStatuses.front(), status) << name;
+    // From the names the readers of a document learn its text.
+    EXPECT_TRUE(Has(job.output.bytes, "/A ")) << name;
   }
 }
 
@@ -197,7 +199,7 @@ TEST_F(Printing, AWholeFontKeepsItsEncodingUntilThatIsPurged) {
   PrintJob job(binder, {false, KJTTDownloadDefault, KJPSDownloadWhole, 2});
   const std::string first = Show(job, "ab");
   EXPECT_TRUE(Has(first, "dup 122 /z put") && !Has(first, "nfnt"));
-  EXPECT_TRUE(Show(job, "z").starts_with("/NimbusMonoPS-Regular findfont"));
+  EXPECT_TRUE(Show(job, "z").starts_with("/NimbusMonoPS-Regular+ findfont"));
   job.PurgeResources(KJPurgeEncodings);
   EXPECT_TRUE(Has(Show(job, "a"), "/a /b /c "));
   job.PurgeResources(KJPurgeEncodings);
@@ -278,6 +280,43 @@ TEST_F(Printing, ACIDKeyedFileOfAWholeFontIsThatOfAllItsGlyphs) {
   EXPECT_TRUE(KJPSFontStreamDownloadIncr(stream, count, glyphs.data(), nullptr, nullptr, nullptr));
   KJDeletePSFontStream(stream);
   EXPECT_EQ(whole.bytes, listed.bytes);
+}
+
+TEST_F(Printing, AHostMayUseACodeOrAGlyphAgain) {
+  Install("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  for (const char* name : {"NimbusMonoPS-Regular", "DejaVuSans"}) {
+    SCOPED_TRACE(name);
+    constexpr KJPSDeviceSettings kBinary = {true, KJTTDownloadDefault, KJPSDownloadDefault, 2};
+    StringStream output;
+    KJPSFontStream* stream = KJNewPSFontStream(Find(name), &kPlain, &kBinary, &output, nullptr);
+    ASSERT_TRUE(stream);
+    const auto send = [&](uint32_t glyph, const char* key) {
+      output.bytes.clear();
+      const uint16_t code = 'A';
+      ASSERT_TRUE(KJPSFontStreamDownloadIncr(stream, 1, &glyph, &key, &code, nullptr));
+    };
+    for (const auto& [glyph, key] : {std::pair(40, "one"), {41, "two"}, {40, "one"}}) {
+      send(glyph, key);
+      EXPECT_TRUE(Has(output.bytes, "dup 65 /" + std::string(key) + " put")) << output.bytes;
+    }
+    // A TrueType font's glyph keeps its first name.
+    send(40, "three");
+    EXPECT_TRUE(Has(output.bytes, "dup 65 /one put") || Has(output.bytes, "/three "));
+    KJDeletePSFontStream(stream);
+  }
+}
+
+TEST_F(Printing, AWholeFontHasCodesAndNoNumberOfAnother) {
+  Install("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1");
+  Install("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  for (const char* name : {"NimbusRoman-Regular", "DejaVuSansMono"}) {
+    StringStream output;
+    ASSERT_TRUE(KJStreamPSFont(Find(name), &kPlain, &kTextOnly, &output));
+    EXPECT_TRUE(Has(output.bytes, "dup 65 /A put")) << name;
+    EXPECT_FALSE(Has(output.bytes, "XUID") || Has(output.bytes, "UniqueID")) << name;
+  }
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

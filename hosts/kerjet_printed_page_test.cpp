@@ -479,7 +479,7 @@ TEST_F(PrintedPage, AResidentType1FontNeedsAVectorOnlyForUnencodedGlyphs) {
 TEST_F(PrintedPage, AMissingCharacterMovesNoOtherGlyph) {
   StartWith({"/usr/share/fonts/opentype/urw-base35/D050000L.otf"});
   BeginPage();
-  Show(Find("D050000L"), "aαb");
+  Show(Find("D050000L"), "✂α✔");
   ExpectAsOnScreen(Print());
 }
 
@@ -501,6 +501,16 @@ TEST_F(PrintedPage, FontsOfOneNameStayApart) {
     ExpectAsOnScreen(Print(resident ? TextOfFile(Fonts() / "NimbusSans-Regular.t1") : ""));
     ExpectWritten({"/NimbusSans-Regular*1 findfont", "/NimbusSans-Regular~2*1 findfont"});
   }
+}
+
+// As it does when a text names a font for which it has that one.
+TEST_F(PrintedPage, APrinterMayLoadItsOwnFontOfTheSameName) {
+  StartWith({kSans});
+  BeginPage();
+  Show(Find("NimbusSans-Regular"), "One");
+  job->output.bytes += TextOfFile("/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1");
+  Show(Find("NimbusSans-Regular"), "Two");
+  ExpectAsOnScreen(Print());
 }
 
 TEST_F(PrintedPage, ABitmapFacePrintsItsPixels) {
@@ -675,6 +685,25 @@ TEST_F(PrintedPage, OnlyShortRunsOfARearrangedFontBecomePathsInThePrinter) {
   ExpectAsOnScreen(outlines.ToPicture());
   EXPECT_TRUE(addPath("AxVyz", 220));
   ExpectAsOnScreen(Print("", "fill"));
+}
+
+TEST_F(PrintedPage, GlyphsThatThePrinterHasAsBitmapsBecomePathsHere) {
+  StartWith({"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"});
+  BeginPage({false, KJTTDownloadBitmaps, KJPSDownloadDefault, 2});
+  KJFontDict* font = Find("DejaVuSans");
+  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "Path");
+  const OLMTextRun run = RunOfGlyphs(font, kSize, glyphs, 20, 110);
+  const OLMMatrix identity = {1, 0, 0, 1, 0, 0};
+  OLMFixedPoint origin = {run.originX, run.originY};
+  RasterPage outlines(binder, kWidth, kHeight);
+  uint8_t downloaded = true;
+  run.server->PathOnPrintDevice(run.server, &run, outlines.Port(), &identity, &origin,
+                                job->Controller(), &downloaded);
+  EXPECT_FALSE(downloaded);
+  (*screen)->MoveTo(screen->Port(), 0, 0);
+  screen->Show(run);
+  outlines->Fill(outlines.Port());
+  ExpectAsOnScreen(outlines.ToPicture());
 }
 
 }  // namespace

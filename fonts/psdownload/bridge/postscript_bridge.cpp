@@ -15,8 +15,19 @@ struct CompiledFont final : DictVal {
   explicit CompiledFont(const FontProgram& program)
       : cff(FontCompilerCompileFont(program.File()).cff) {
     const CffConverter reader(ByteView(cff), {});
-    for (std::string_view name : program.GlyphNames())
+    const Vector<std::string_view> names = program.GlyphNames();
+    const HashSet<std::string_view> all(names.begin(), names.end());
+    HashSet<std::string_view> met;
+    for (std::string_view name : names) {
+      // The compiler names all but the first glyph of one name by their numbers.
+      String made;
+      if (!met.insert(name).second) {
+        made = FormatText("g%d", indexOfGlyph.size());
+        while (all.contains(made)) made += '_';
+        name = made;
+      }
       indexOfGlyph.push_back(reader.GlyphByName(name).value_or(0));
+    }
   }
 
   const Bytes cff;
@@ -80,6 +91,7 @@ class FDLSupportPS final : public FDLSupport {
     record.vertical = flags & KJPSOptionVertical;
     record.dataEexec = request.role.inProcedure;
     record.cidSubsetByNames = makesCIDKeyed_;
+    record.findsByName = false;
     record.idsAreCIDs = request.font.technology() == Technology::CID;
     record.notdefGlyph = request.font.GetInt(key::notdefglyphid).value_or(0);
     if (request.font.fontRecord.isSfnt) {

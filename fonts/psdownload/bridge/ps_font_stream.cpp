@@ -4,14 +4,54 @@
 #include <numeric>
 #include <utility>
 
+#include "character_properties.h"
 #include "engine_status.h"
 #include "fdl_support.h"
+#include "glyph_names.h"
+#include "string_decoder.h"
+#include "supplementary_characters.h"
 
 namespace kerjet {
 
 uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).value_or(kCodeCount); }
 
 namespace {
+
+// The name by which everybody knows the character, or else "uniXXXX".
+String NameOfCharacter(char16_t character) {
+  const char* const name = UnicodeToGlyphName(character);
+  if (name && GlyphNameToUnicode(name) == character) return name;
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  String made = "uni";
+  for (int shift = 12; shift >= 0; shift -= 4) made += kDigits[character >> shift & 0xF];
+  return made;
+}
+
+// Names the glyphs that have none by the characters that they show: from these names the readers of
+// a printed document learn its text.
+void NameByCharacters(KJFontDict& font, std::span<String> names) try {
+  if (std::ranges::count(names, String()) == 0) return;
+  Vector<std::pair<int, char16_t>> characters(names.size());  // each with its preference
+  {
+    const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+    for (char16_t character = ' '; character < 0xFFFE; ++character) {
+      if (IsHighSurrogate(character) || IsLowSurrogate(character)) continue;
+      const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
+      if (glyph >= names.size() || !names[glyph].empty()) continue;
+      const std::pair candidate(GetUnicodePreference(character), character);
+      if (!characters[glyph].second || candidate.first > characters[glyph].first)
+        characters[glyph] = candidate;
+    }
+  }
+  HashSet<String> taken(names.begin(), names.end());
+  for (size_t id = 0; id < names.size(); ++id) {
+    if (!names[id].empty() || !characters[id].second) continue;
+    String name = NameOfCharacter(characters[id].second);
+    if (!IsReservedGlyphName(name) && taken.insert(name).second) names[id] = std::move(name);
+  }
+} catch (const StatusError&) {
+} catch (const platform::DamagedData&) {
+}
 
 Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   if (font.technology() == Technology::CID) return {};
@@ -31,6 +71,7 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
       names[id] = own[id];
     }
   }
+  if (font.technology() != Technology::Type1) NameByCharacters(font, names);
   for (size_t id = 0; id < own.size(); ++id) {
     if (!names[id].empty()) continue;
     names[id] = FormatText("g%d", id);
@@ -129,6 +170,29 @@ bool KJPSFontStream::Download(const GlyphList& glyphs, uint32_t* vm) {
   });
   writing_ = false;
   return sent;
+}
+
+bool KJPSFontStream::DownloadWithCodes(KJFontDict& font) {
+  if (Kind() == PSFontKind::CID || Kind() == PSFontKind::File)
+    return Download(GlyphList::WholeFont());
+  constexpr uint16_t kNotEncoded = UINT16_MAX;
+  Vector<uint32_t> ids(glyphCount_);
+  std::iota(ids.begin(), ids.end(), 0);
+  Vector<uint16_t> codes(ids.size(), kNotEncoded);
+  const bool isType1 = font.technology() == Technology::Type1;
+  try {
+    const Locked decoder = GetStringDecoder(
+        font, GetPredefinedEncoding(isType1 ? KJEncodingFont : KJEncodingPlatform));
+    for (uint16_t code = 0; code < kCodeCount; ++code) {
+      const uint32_t glyph = decoder->Decode(Code::OneByte(code).Bytes()).glyph;
+      if (glyph == decoder->NotdefGlyph() || glyph >= glyphCount_) continue;
+      ids.push_back(glyph);
+      codes.push_back(code);
+    }
+  } catch (const StatusError&) {
+    // A font that no text reaches.
+  }
+  return Download({.ids = ids, .codes = codes});
 }
 
 bool KJPSFontStream::DownloadGlyphNames(std::span<const Atom> names,

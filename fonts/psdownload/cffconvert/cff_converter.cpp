@@ -57,11 +57,10 @@ String CffConverter::CffConvDownloadGlyphs(const GlyphList& glyphs, DownloadProg
 size_t CffConverter::CffConvCountNewGlyphs(const GlyphList& glyphs,
                                            const DownloadProgress& progress) const {
   const SourceFont& font = parts_->font;
-  BitSet counted = progress.sentGlyphs;
-  // Parts of accented glyphs were sent unasked, under the font's own names.
+  DownloadProgress counted = progress;
   const auto isNew = [&](size_t glyph, std::string_view name) {
-    return counted.Insert(glyph) && (font.cidKeyed || !progress.extraGlyphs.Has(glyph) ||
-                                     font.GlyphName(glyph, name) != font.GlyphName(glyph));
+    return font.cidKeyed ? counted.sentGlyphs.Insert(glyph)
+                         : NoteGlyphKey(font, glyph, name, counted);
   };
   size_t count = 0;
   for (size_t glyph = 0; glyphs.wholeFont && glyph < font.glyphCount; ++glyph)

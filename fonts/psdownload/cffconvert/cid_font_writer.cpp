@@ -17,6 +17,7 @@ using enum CffKey;
 
 constexpr int kOffsetSize = 4;
 constexpr uint8_t kNoFontDict = 255;
+constexpr size_t kMaxDictSize = 65535;  // to begin with; it may grow
 
 // OtherSubr 3 replaces hints. 12 leaves the counter values on the stack, and 13 drops them.
 constexpr std::string_view kOtherSubrs =
@@ -41,8 +42,8 @@ class CIDFontWriter {
     CffWriteCIDFontHeader();
     CffWriteFDArray(0);
     const GlyphList& glyphs = download_.glyphs;
-    out_.CffOutLine("/GlyphDirectory %d dict def",
-                    glyphs.wholeFont ? font_.glyphCount : glyphs.ids.size() + 1);
+    const size_t count = glyphs.wholeFont ? font_.glyphCount : glyphs.ids.size() + 1;
+    out_.CffOutLine("/GlyphDirectory %d dict def", std::min(count, kMaxDictSize));
     out_.CffOutLine("kj_GlyphDirProcs begin\r\nGlyphDirectory\r\n+");
     WriteGlyph(0);
     CffWriteGlyphDirectory();
@@ -131,6 +132,7 @@ class CIDFontWriter {
                     fdBytes_);
     if (font_.charstringType == 13) out_.CffOutLine("/Setup /cid_Setup load def");
     entries.CffOutIntEntry("CIDCount", CIDCount);
+    if (download_.options.vertical) out_.CffOutLine("%s", VerticalMetricsEntry(font_.UnitsPerEm()));
     out_.CffOutLine("\r\n/FDArray %d array", font_.dicts.size());
   }
 

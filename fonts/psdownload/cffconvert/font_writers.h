@@ -37,6 +37,10 @@ struct FontDownload {
 // type1_writer.cpp
 void CffWriteType1Font(FontDownload& download);
 void CffAddType1Glyphs(FontDownload& download);
+// Notes that CharStrings gets the glyph under `name`, or its own if that is empty. False if it is
+// there already.
+bool NoteGlyphKey(const SourceFont& font, size_t glyph, std::string_view name,
+                  DownloadProgress& progress);
 
 // blend_writer.cpp: what a multiple-master font adds to each part of a Type 1 font.
 void WriteBlendFontInfo(FontDownload& download);

@@ -28,6 +28,10 @@ bool ScalesToEm(std::span<const String> matrix) {
   return std::hypot(MatrixValue(matrix, 0), MatrixValue(matrix, 1)) * kFewestUnitsPerEm <= 1;
 }
 
+double UnitsPerEmOf(const SourceFontDict& dict) {
+  return 1 / MatrixValue(dict.values.Texts(CffKey::FontMatrix), 0);
+}
+
 // The matrix that applies `first`, then `second`.
 Vector<String> ConcatMatrixTexts(std::span<const String> first, std::span<const String> second) {
   constexpr auto at = MatrixValue;
@@ -82,7 +86,7 @@ SourceFont::SourceFont(platform::ByteView cff, const CffConvOptions& options)
       glyphsByName.emplace(StringForSID(charset[glyph]), glyph);
   }
   for (SourceFontDict& dict : dicts) {
-    const double unitsPerEm = 1 / MatrixValue(dict.values.Texts(CffKey::FontMatrix), 0);
+    const double unitsPerEm = UnitsPerEmOf(dict);
     dict.hasUnitsOfTable = std::abs(unitsPerEm / options.unitsPerEm - 1) < kSameUnits;
     const size_t masters = dict.values.BlendMasters();
     if (masters != 0 && masters != Masters()) CffConvFail(CffConvFault::WrongMasterCount);
@@ -161,6 +165,8 @@ void SourceFont::FinishCIDFont(int32_t unitsPerEm) {
   cidValues.SetIntegers(CffKey::CIDCount, {std::clamp<int32_t>(cidValues.Integer(CffKey::CIDCount),
                                                                needed, kMaxGlyphs)});
 }
+
+double SourceFont::UnitsPerEm() const { return UnitsPerEmOf(dicts[0]); }
 
 std::optional<Fixed> SourceFont::AdvanceInTable(size_t glyph) const {
   if (!advances || advances->Empty() || IsMultipleMaster() ||

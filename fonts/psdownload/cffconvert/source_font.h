@@ -27,6 +27,7 @@ struct SourceFont {
 
   const DictValues& Top() const { return cidKeyed ? cidValues : dicts[0].values; }
   bool IsMultipleMaster() const { return !design.weights.empty(); }
+  double UnitsPerEm() const;  // by the first font dictionary
   size_t Masters() const { return std::max<size_t>(design.weights.size(), 1); }
   uint8_t DictNumberOf(size_t glyph) const { return cidKeyed ? fdSelect[glyph] : 0; }
 

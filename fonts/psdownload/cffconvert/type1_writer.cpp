@@ -2,8 +2,8 @@
 // CharStrings stay writable for those, and CharStrings has room for every glyph from the start.
 //
 // An accented glyph finds its parts by their standard names, but a caller may have glyphs sent under
-// others. progress.sentGlyphs marks those that were asked for, extraGlyphs those that the printer
-// has under the font's own names; a glyph may have to go under both.
+// others, and one glyph under several. progress.sentGlyphs marks those that the printer has under the
+// font's own names, and givenKeys lists the others.
 
 #include <algorithm>
 #include <charconv>
@@ -102,7 +102,7 @@ class Type1Writer {
     entries_.FontBBoxProcedure();
     if (font_.IsMultipleMaster()) WriteBlendDictAndProcs(download_);
     WriteUniqueID();
-    entries_.XUIDEntry();
+    if (options_.uniqueIDMode != UniqueIDMode::None) entries_.XUIDEntry();
     entries_.CffOutNumberEntry("StrokeWidth", StrokeWidth);
     out_.CffOutLine("currentdict end");
   }
@@ -243,15 +243,13 @@ class Type1Writer {
 
   void WriteGlyph(size_t glyph, std::string_view name) {
     if (glyph >= font_.glyphCount) CffConvFail(CffConvFault::NoSuchGlyph);
-    DownloadProgress& progress = download_.progress;
-    if (!progress.sentGlyphs.Insert(glyph)) return;
-    const bool isOwnName = font_.GlyphName(glyph, name) == font_.GlyphName(glyph);
-    if (isOwnName && !progress.extraGlyphs.Insert(glyph)) return;
+    if (!NoteGlyphKey(font_, glyph, name, download_.progress)) return;
     const AccentCodes accents = WriteEntry(glyph, name);
     if (!accents || download_.glyphs.wholeFont) return;
     for (uint8_t code : *accents) {
       const uint32_t component = font_.GlyphByName(CffStandardEncodingName(code)).value_or(0);
-      if (component != 0 && progress.extraGlyphs.Insert(component)) WriteEntry(component, {});
+      if (component != 0 && NoteGlyphKey(font_, component, {}, download_.progress))
+        WriteEntry(component, {});
     }
   }
 
@@ -274,6 +272,19 @@ class Type1Writer {
 };
 
 }  // namespace
+
+// A key that the caller chose may be another glyph's own, whose place the glyph then takes.
+bool NoteGlyphKey(const SourceFont& font, size_t glyph, std::string_view name,
+                  DownloadProgress& progress) {
+  const String own = font.GlyphName(glyph);
+  const String key = name.empty() ? own : font.GlyphName(glyph, name);
+  if (key == own) {
+    const bool wasTaken = progress.givenKeys.erase(key) != 0;
+    return progress.sentGlyphs.Insert(glyph) || wasTaken;
+  }
+  const auto [entry, isNew] = progress.givenKeys.emplace(key, glyph);
+  return std::exchange(entry->second, glyph) != glyph || isNew;
+}
 
 void CffWriteType1Font(FontDownload& download) { Type1Writer(download).WriteFont(); }
 

@@ -14,6 +14,7 @@ uint32_t DownloadFontState::EstimateVM(const DownloadFont&, const GlyphList&) {
 void DownloadFontState::ClearGlyphs() {
   progress.sentGlyphs.Clear();
   progress.extraGlyphs.Clear();
+  progress.givenKeys.clear();
 }
 
 void DownloadFontState::UndefineFont(DownloadFont&) {
@@ -31,10 +32,10 @@ DownloadFont::DownloadFont(DownloadClient& client, const FontRequest& request,
 
 template <typename Operation>
 DownloadStatus DownloadFont::Run(Operation operation) noexcept {
-  std::optional<std::pair<DownloadProgress, BitSet>> before;
+  std::optional<DownloadProgress> before;
   DownloadStatus status;
   try {
-    before.emplace(state_->progress, sentCodes_);
+    before = state_->progress;
     operation();
     Channel().Flush();
     return DownloadStatus::Success;
@@ -46,7 +47,7 @@ DownloadStatus DownloadFont::Run(Operation operation) noexcept {
     status = DownloadStatus::ReadFailed;
   }
   Channel().Discard();
-  if (before) std::tie(state_->progress, sentCodes_) = std::move(*before);
+  if (before) state_->progress = std::move(*before);
   return status;
 }
 
@@ -83,7 +84,6 @@ std::unique_ptr<DownloadFont> DownloadFont::CopyWithEncoding(
     copy = std::make_unique<DownloadFont>(*this);
     copy->name_ = newName;
     copy->encodingText_ = encodingText;
-    copy->sentCodes_.Clear();
     DefineReencodedFont(newName, encodingText);
   });
   return status == DownloadStatus::Success ? std::move(copy) : nullptr;
@@ -101,12 +101,10 @@ void DownloadFont::DefineReencodedFont(std::string_view newName, std::string_vie
 
 void DownloadFont::DownloadEncodingEntries(const GlyphList& glyphs,
                                            const std::function<String(size_t)>& nameOf) {
-  const bool coded = !glyphs.codes.empty();
   ChannelFormatLine(Channel(), "%s findfont /Encoding get", PSName(name_));
   for (size_t i = 0; i < glyphs.ids.size(); ++i) {
-    const size_t code = coded ? glyphs.codes[i] : i;
-    if (code > 255 || (coded && !sentCodes_.Insert(code) && client_.incremental)) continue;
-    ChannelFormatLine(Channel(), "dup %d %s put", code, PSName(nameOf(i)));
+    const size_t code = glyphs.codes.empty() ? i : glyphs.codes[i];
+    if (code <= 255) ChannelFormatLine(Channel(), "dup %d %s put", code, PSName(nameOf(i)));
   }
   ChannelWriteLine(Channel(), "pop");
 }
@@ -120,6 +118,14 @@ void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertic
   const char* cmap = vertical ? "Identity-V" : "Identity-H";
   ChannelFormatLine(channel, " kj_restoreCIDInit %s /%s %d [%s] kj_ComposeFont pop end end ",
                     PSName(FormatText("%s-%s", name, cmap)), cmap, vertical, PSName(name));
+}
+
+// It takes the glyph's horizontal metrics, its vertical ones and its CID, and replaces the vertical
+// ones: the advance, and the origin over the middle of the glyph.
+String VerticalMetricsEntry(double unitsPerEm) {
+  constexpr double kOriginHeight = 0.88;
+  return FormatText("/CDevProc {pop pop pop pop pop 0 %s 7 index 2 div %s} bind def",
+                    FormatReal(-unitsPerEm), FormatReal(kOriginHeight * unitsPerEm));
 }
 
 }  // namespace kerjet

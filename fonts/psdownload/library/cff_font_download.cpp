@@ -57,7 +57,7 @@ class CffFontState final : public DownloadFontState {
 
   uint32_t DownloadGlyphs(DownloadFont& font, const GlyphList& asked) override {
     const bool first = !IsFontSent();
-    const Vector<uint32_t> indexes = GlyphIndexes(converter_, asked, record_.idsAreCIDs);
+    const Vector<uint32_t> indexes = GlyphIndexes(converter_, asked, record_);
     GlyphList glyphs = asked;
     glyphs.ids = indexes;
     uint32_t vm = 0;
@@ -73,10 +73,10 @@ class CffFontState final : public DownloadFontState {
   }
 
   uint32_t EstimateVM(const DownloadFont&, const GlyphList& asked) override {
-    const Vector<uint32_t> indexes = GlyphIndexes(converter_, asked, record_.idsAreCIDs);
+    const Vector<uint32_t> indexes = GlyphIndexes(converter_, asked, record_);
     const size_t count = Converting([&] {
-      return converter_.CffConvCountNewGlyphs({.ids = indexes, .wholeFont = asked.wholeFont},
-                                              progress);
+      return converter_.CffConvCountNewGlyphs(
+          {.ids = indexes, .names = asked.names, .wholeFont = asked.wholeFont}, progress);
     });
     return static_cast<uint32_t>(count) * kVMPerGlyph + (IsFontSent() ? 0 : kVMPerFont);
   }
@@ -110,9 +110,7 @@ class CffFontState final : public DownloadFontState {
     if (needsProcSet) ChannelWriteLine(channel, "end");
   }
 
-  // Every call sends its codes again: the caller may have given them to other glyphs.
   void DownloadCFFEncoding(DownloadFont& font, const GlyphList& glyphs) {
-    font.SentCodes().Clear();
     font.DownloadEncodingEntries(glyphs, [&](size_t i) {
       return Converting([&] { return converter_.GlyphName(glyphs.ids[i], glyphs.Name(i)); });
     });
@@ -150,6 +148,7 @@ CffConvOptions PrinterOptions(const DownloadClient& client, const FontRequest& r
   options.notdefEncoding = record.notdefEncoding;
   options.sharedOtherSubrs = record.otherSubrs && client.setup.interpreterVersion < kLastOldVersion;
   options.hideCIDData = record.dataEexec;
+  options.vertical = record.vertical;
   return options;
 }
 
@@ -170,12 +169,12 @@ CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fon
 }
 
 Vector<uint32_t> GlyphIndexes(const CffConverter& converter, const GlyphList& glyphs,
-                              bool idsAreCIDs) {
+                              const PSFontRecord& record) {
   Vector<uint32_t> indexes(glyphs.ids.begin(), glyphs.ids.end());
   for (size_t i = 0; i < indexes.size(); ++i) {
-    if (converter.IsCIDKeyed() && idsAreCIDs)
+    if (converter.IsCIDKeyed() && record.idsAreCIDs)
       indexes[i] = converter.GlyphByCID(indexes[i]).value_or(0);
-    if (!glyphs.Name(i).empty())
+    if (record.findsByName && !glyphs.Name(i).empty())
       indexes[i] = converter.GlyphByName(glyphs.Name(i)).value_or(indexes[i]);
   }
   return indexes;

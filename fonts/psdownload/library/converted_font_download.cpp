@@ -18,7 +18,9 @@ class ConvertedFontState final : public DownloadFontState {
     const Bytes cff = Converting([&] {
       switch (font.Kind()) {
         case DownloadKind::CffSubset:
-          return DownloadBuiltCFFGlyphs(font, record_.program, Narrowed(glyphs.ids), glyphs);
+          // The ids are those of the file, where two glyphs may have one name.
+          return DownloadBuiltCFFGlyphs(font, record_.program, Narrowed(glyphs.ids),
+                                        {.codes = glyphs.codes, .wholeFont = glyphs.wholeFont});
         case DownloadKind::CffRecompiled:
           return DownloadCFFThroughCompiler(font, glyphs);
         default:
@@ -53,7 +55,7 @@ class ConvertedFontState final : public DownloadFontState {
     options.lenIV = 0;
     options.completeCIDFont = true;
     CffConverter converter(record_.program, std::move(options));
-    const Vector<uint32_t> indexes = GlyphIndexes(converter, glyphs, record_.idsAreCIDs);
+    const Vector<uint32_t> indexes = GlyphIndexes(converter, glyphs, record_);
     glyphs.ids = indexes;
     DownloadProgress fromScratch;
     return FontCompilerCompileFont(

@@ -27,7 +27,7 @@ CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fon
 
 // The list's ids as glyph indexes of the converter's font. CIDs that it lacks become glyph 0.
 Vector<uint32_t> GlyphIndexes(const CffConverter& converter, const GlyphList& glyphs,
-                              bool idsAreCIDs);
+                              const PSFontRecord& record);
 
 // To the library's caller, whatever a converter finds wrong with a font is one status.
 template <typename Work>

@@ -247,6 +247,8 @@ class CIDDownload final : public OutlineDownload {
                       "end readonly def\r\n"
                       "/CIDCount 65535 def",
                       title, title, name, left, bottom, right, top, OS2EmbeddingType());
+    if (record_.vertical)
+      ChannelWriteLine(font.Channel(), VerticalMetricsEntry(TrueTypeRecord::kOutlineUnits));
     ChannelFormatLine(font.Channel(),
                       "/FDArray 1 array\r\n"
                       "dup 0\r\n"

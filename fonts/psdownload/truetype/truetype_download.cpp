@@ -74,10 +74,8 @@ const String& TrueTypeDownload::GlyphKey(const DownloadFont& font, const GlyphLi
 }
 
 void TrueTypeDownload::UpdateEncoding(DownloadFont& font, const GlyphList& glyphs) {
-  const auto isNew = [&](uint16_t code) {
-    return !font.Client().incremental || !font.SentCodes().Has(code);
-  };
-  if (font.EncodingText().empty() && std::ranges::any_of(glyphs.codes, isNew))
+  const auto isInEncoding = [](uint16_t code) { return code < 256; };
+  if (font.EncodingText().empty() && std::ranges::any_of(glyphs.codes, isInEncoding))
     font.DownloadEncodingEntries(glyphs, [&](size_t i) { return GlyphKey(font, glyphs, i); });
 }
 

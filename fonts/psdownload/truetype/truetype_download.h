@@ -32,7 +32,7 @@ class TrueTypeDownload : public DownloadFontState {
   // that of the 'post' table, else the caller's, else "g" and the id. A glyph keeps the first key
   // it gets, and no two glyphs get the same.
   const String& GlyphKey(const DownloadFont& font, const GlyphList& glyphs, size_t i);
-  // Writes the Encoding entries that the printer lacks, if the font is filled code by code.
+  // Writes the Encoding entries of the list's codes, if the font is filled code by code.
   void UpdateEncoding(DownloadFont& font, const GlyphList& glyphs);
   static std::string_view EncodingOf(const DownloadFont& font);
   // Figures of printer memory are reported a fifth higher than they are counted.

@@ -288,7 +288,7 @@ TEST(TrueTypeDownload, RetrySendsAllAgainAndRepeatSendsNoGlyph) {
     EXPECT_TRUE(retried.job.text == plain.job.text);
 
     plain.job = {};
-    EXPECT_EQ(plain.Send({kA}, {1}), Success);
+    EXPECT_EQ(plain.Send({kA}), Success);
     EXPECT_THAT(plain.job.text, testing::Not(testing::HasSubstr("/A ")));
     EXPECT_EQ(plain.Send({60000}), kind == Type42 ? Success : BadArgument);
   }

@@ -51,7 +51,7 @@ KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
     KJFontDict* shadow = ShadowToBlendInPrinter(font, device);
     const auto stream =
         NewHostStream(shadow ? shadow : font, options, device, output, ProcSetSender::Stream);
-    return stream->Download(GlyphList::WholeFont()) &&
+    return stream->DownloadWithCodes(shadow ? *shadow : *font) &&
            (!shadow || WriteFauxFontPS(*font, stream->Output(), false));
   });
 }

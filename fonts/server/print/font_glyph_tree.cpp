@@ -9,8 +9,6 @@
 #include "faux_handler.h"
 #include "font_program.h"
 #include "font_queries.h"
-#include "glyph_names.h"
-#include "string_decoder.h"
 
 namespace kerjet {
 namespace {
@@ -57,24 +55,11 @@ bool BlendsInPrinter(KJFontDict& font) {
 }
 
 // A printer that has such a font chooses the names of its glyphs itself, so it is sent if it may be.
+// Most choose those of the characters, as we do.
 bool LacksGlyphNames(KJFontDict& font) {
   if (font.technology() != Technology::TrueType || IsCompositeInPrinter(font)) return false;
   const Ref<FontProgram> program = GetFontProgram(font);
   return program && program->GlyphNames().empty();
-}
-
-// The names that most printers choose: those of the characters.
-Ref<GlyphNameTable> NamesByCharacter(KJFontDict& font, uint32_t glyphCount) {
-  const auto decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
-  auto table = MakeRef<GlyphNameTable>();
-  table->names.resize(glyphCount, String(atom::kNotdef.view()));
-  for (char16_t character = UINT16_MAX; character > 0; --character) {
-    const char* const name = UnicodeToGlyphName(character);
-    if (!name) continue;
-    const uint32_t glyph = decoder->Decode(Code::TwoBytes(character).Bytes()).glyph;
-    if (glyph != decoder->NotdefGlyph() && glyph < glyphCount) table->names[glyph] = name;
-  }
-  return table;
 }
 
 }  // namespace
@@ -95,7 +80,7 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   if (!mustDownload_ && LacksGlyphNames(font)) {
     const int32_t setting = device.Call<&Controller::GetTTFontDownload>();
     mustDownload_ = setting != KJTTDownloadNever;
-    if (!mustDownload_) glyphNames_ = NamesByCharacter(font, glyphCount_);
+    if (!mustDownload_) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
   }
   keep_ = keep;
   // An identity tree only supplements another, which may have sent the whole font already.
@@ -110,10 +95,11 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   claim_.emplace(downloadName_, record, device);
   if (mustDownload_) downloadName_ = claim_->Name();
   ownName_ = downloadName_;
-  // A printer composes its fonts of the CIDFont that has the plain name, which must not be ours.
-  const bool isPlain = !name.cmap || (!conditional_ && name.cmap == atom::kIdentityH);
-  if (composite_ && mustDownload_ && !name.identity && isPlain) ownName_ += '+';
   blended_ = mustDownload_ && downloadName_ == font.FontName().view() && BlendsInPrinter(font);
+  // A printer may load a font of the plain name at any time, for a text that names another one, and
+  // composes its fonts of the CIDFont that has it. What the job sent, and adds to, must not be lost.
+  const bool isPlain = !name.cmap || (!conditional_ && name.cmap == atom::kIdentityH);
+  if (mustDownload_ && !blended_ && !name.identity && isPlain) ownName_ += '+';
 }
 
 // ---- Codes ----

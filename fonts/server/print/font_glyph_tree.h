@@ -6,11 +6,13 @@
 //
 //   a font with glyph names     "NAME*1", "NAME*2": copies with an encoding vector of their own; or
 //                               NAME itself, where its built-in encoding serves
-//   a downloaded CIDFont        "NAME-Identity-H", by two-byte glyph ids; NAME ends in "+" unless
-//                               it names a CMap, since "NAME" itself may be one of the printer's
+//   a downloaded CIDFont        "NAME-Identity-H", by two-byte glyph ids
 //   the printer's CJK font      "NAME-CMAP", by character codes
 //   a conditional download      "NAME-CMAP+": the printer's font if it turns out to have one, else
 //                               ours. Texts give both forms (core_procedures.ps, ?set).
+//
+// The name of a downloaded font ends in "+" unless it names a CMap, since "NAME" itself may be one of
+// the printer's.
 #pragma once
 
 #include <array>
@@ -43,6 +45,8 @@ class FontGlyphTree final : public Allocated {
   bool IsConditional() const { return conditional_; }
   // A faux font that the printer blends from a multiple-master font.
   bool IsBlended() const { return blended_; }
+  // Whether the font goes to the printer as bitmaps, of which it makes no paths.
+  bool HasBitmaps() const { return stream_ && stream_->Kind() == PSFontKind::Type3; }
   // False when all components are shown by one PostScript font, and codes may have two bytes.
   bool HasGlyphNames() const { return static_cast<bool>(glyphNames_); }
   // Whether the printer's glyph is sure to be as wide as the engine's. Copies of a font disagree

@@ -84,8 +84,7 @@ uint8_t DownloadRunsProc(OLMTextRun** blocks, int32_t count, ZEVContainer* contr
   const std::span<OLMTextRun*> runs(blocks, blocks ? std::max(count, 0) : 0);
   const bool shown = Guarded([&] {
     if (std::ranges::count(runs, nullptr)) return false;
-    DownloadRuns(runs, PrintDevice(controller), ShowMode::Show);
-    return true;
+    return DownloadRuns(runs, PrintDevice(controller), ShowMode::Show);
   });
   std::ranges::for_each(runs, FreeBlock());
   return shown;
@@ -182,12 +181,11 @@ void FontServerPathOnPrintDevice(const OLMFontServer*, const OLMTextRun* run, ZE
     const PackedTextRun block = PlaceAndPack(*run, *matrix, *origin);
     const size_t shortRun =
         device.Call<&Controller::GetPSSupportLevel>() > 1 ? kShortRun : kShortRunAtLevel1;
-    if (block->dataLength / sizeof(KJGlyphEntry) <= shortRun ||
-        static_cast<KJFontDict*>(run->font)->technology() != Technology::Rearranged) {
-      const OLMTextRun* const runs[] = {block.get()};
-      DownloadRuns(runs, device, ShowMode::Path);
-      return true;
-    }
+    const OLMTextRun* const runs[] = {block.get()};
+    const bool isLongRearranged =
+        block->dataLength / sizeof(KJGlyphEntry) > shortRun &&
+        static_cast<KJFontDict*>(run->font)->technology() == Technology::Rearranged;
+    if (!isLongRearranged && DownloadRuns(runs, device, ShowMode::Path)) return true;
     void* outlines = nullptr;
     FontServerNewOutlineIterEx(run, &start, nullptr, 0, &outlines);
     FontServerAppendOutline(port, outlines, true);

@@ -225,10 +225,12 @@ void ShowGlyphs(std::span<const PlacedGlyph> stretch, FixedPoint offset, const P
 
 }  // namespace
 
-void DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
+bool DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
                   ShowMode mode) {
   TreesInUse trees(device);
   const Vector<PlacedGlyph> glyphs = AssignGlyphsOverRuns(runs, trees);
+  const auto isBitmap = [](const PlacedGlyph& glyph) { return glyph.tree->HasBitmaps(); };
+  if (mode == ShowMode::Path && std::ranges::any_of(glyphs, isBitmap)) return false;
   for (auto first = glyphs.begin(); first != glyphs.end();) {
     const std::span stretch(first, std::find_if(first, glyphs.end(), [&](const PlacedGlyph& glyph) {
                               return !InSameStretch(*first, glyph);
@@ -242,6 +244,7 @@ void DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& de
       ShowGlyphs(stretch, offset, device, mode);
     first += std::ssize(stretch);
   }
+  return true;
 }
 
 }  // namespace kerjet

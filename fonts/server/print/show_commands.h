@@ -11,8 +11,9 @@ namespace kerjet {
 enum class ShowMode { Show, Path };
 
 // The runs hold glyph entries at their places on the device, and their matrices lead from ems to
-// the device. Throws on failure.
-void DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
+// the device. False, and nothing is written, for the path of glyphs that the printer has as bitmaps.
+// Throws on failure.
+bool DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
                   ShowMode mode);
 
 }  // namespace kerjet

@@ -35,7 +35,8 @@ struct StreamRole {
 uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 
 // The name of each glyph in the printer: the font's own, unless that is missing, unsafe or taken by
-// an earlier glyph; then "g" and the id. None for a CID-keyed font.
+// an earlier glyph; then that of a character it shows, or else "g" and the id. None for a CID-keyed
+// font.
 struct GlyphNameTable final : DictVal {
   Vector<String> names;
 };
@@ -68,6 +69,9 @@ class KJPSFontStream final : public EngineObject {
   // the font's glyphs; the same call may then be made again. A call from inside the output's write
   // procedure fails, and so does ClearGlyphList there.
   bool Download(const GlyphList& glyphs, uint32_t* vm = nullptr);
+  // The whole font of the stream. If it is shown by one-byte codes, these are those of a Type 1 font's
+  // own encoding, and for other fonts the platform's.
+  bool DownloadWithCodes(KJFontDict& font);
   // The same by two tables of kCodeCount slots; those named ".notdef" are empty. The font's
   // Encoding stays as it is.
   bool DownloadGlyphNames(std::span<const Atom> names, std::span<const uint32_t> ids);

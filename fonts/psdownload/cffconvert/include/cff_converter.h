@@ -44,6 +44,7 @@ struct CffConvOptions {
   bool hideCIDData = false;
   // Each download of a CIDFont is a whole resource with a CIDMap, as always for CharstringType 13.
   bool completeCIDFont = false;
+  bool vertical = false;  // a CIDFont gets vertical metrics
   std::optional<int32_t> fsType = {};
   String fontName = {};  // if empty, the font's own
   // PostScript texts, trusted. Without an encoding text the font's own encoding is written.

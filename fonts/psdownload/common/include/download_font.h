@@ -33,7 +33,7 @@ struct DownloadClient : Allocated {
   DownloadClient(bool isIncremental, const DownloadOutputSetup& outputSetup, DownloadStream& stream)
       : incremental(isIncremental), setup(outputSetup), channel(stream, outputSetup.asciiOnly) {}
 
-  const bool incremental;  // glyphs and Encoding entries are sent only once
+  const bool incremental;  // glyphs are sent only once
   const DownloadOutputSetup setup;
   OutputChannel channel;
 };
@@ -91,7 +91,8 @@ enum class DownloadPhase { NothingSent = 1, HeaderSent, FontSent, Reopened };
 struct DownloadProgress {
   DownloadPhase phase = DownloadPhase::NothingSent;
   BitSet sentGlyphs;
-  BitSet extraGlyphs;  // a second set of marks, for the kind to use
+  BitSet extraGlyphs;                   // a second set of marks, for the kind to use
+  HashMap<String, uint32_t> givenKeys;  // glyphs by the keys of CharStrings that the caller chose
 };
 
 class DownloadFont;
@@ -138,11 +139,11 @@ class DownloadFont : public Allocated {
   DownloadPhase Phase() const { return state_->progress.phase; }
 
   // Puts the glyphs' names into the Encoding of the font in the printer: those whose code is below
-  // 256 and, for an incremental client, not sent before. Without codes, glyph i gets code i.
+  // 256, each time, since the caller may have given the code to another glyph meanwhile. Without
+  // codes, glyph i gets code i.
   // `nameOf(i)` gives the CharStrings key of the list's entry i.
   void DownloadEncodingEntries(const GlyphList& glyphs,
                                const std::function<String(size_t)>& nameOf);
-  BitSet& SentCodes() { return sentCodes_; }
 
  private:
   template <typename Operation>
@@ -154,7 +155,6 @@ class DownloadFont : public Allocated {
   String name_;
   String encodingText_;
   bool useGlyphNames_;
-  BitSet sentCodes_;
   std::shared_ptr<DownloadFontState> state_;
 };
 
@@ -166,5 +166,7 @@ inline constexpr std::string_view kNotdefEncodingText =
 // the end defines the composite font NAME-Identity-H or -V over the CIDFont NAME.
 void BeginCompositeFont(OutputChannel& channel);
 void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertical);
+// The entry by which a CIDFont's glyphs follow each other downwards under a vertical CMap.
+String VerticalMetricsEntry(double unitsPerEm);
 
 }  // namespace kerjet

@@ -6,8 +6,8 @@
 //   CIDType1, CompiledCID                  the file of a CID-keyed Type 1 font
 //   CompiledType1                          the file of a Type 1 font, PFA or PFB
 //
-// Glyph ids are indexes into the CFF data, but a glyph's name, where the font has it, goes first;
-// so pass names for a compiled Type 1 font, whose glyphs are in another order. The ids of a
+// Glyph ids are indexes into the CFF data, but with `findsByName` a glyph's name, where the font has
+// it, goes first: so names do for a compiled Type 1 font, whose glyphs are in another order. The ids of a
 // CID-keyed Type 1 font are CIDs. CffAsType1 sends a CID-keyed font as CffAsCID does.
 #pragma once
 
@@ -40,7 +40,8 @@ struct PSFontRecord : FontRequestData {
   bool eexec = false;       // even for a device that takes binary data
   bool otherSubrs = false;  // send ProcSet::Cff whatever the interpreter's version
   bool vertical = false;
-  bool dataEexec = false;   // the download of a CIDFont may stand inside a procedure
+  bool dataEexec = false;  // the download of a CIDFont may stand inside a procedure
+  bool findsByName = true;
   bool idsAreCIDs = false;  // for a CID-keyed CFF font: else they are glyph indexes
 
   // With one of the next two, the compiled kinds pass their font through the CFF builder.
