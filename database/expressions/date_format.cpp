@@ -8,6 +8,7 @@
 #include <charconv>
 #include <span>
 
+#include "code_page.h"
 #include "krv_exception.h"
 #include "utf8.h"
 
@@ -138,7 +139,8 @@ class TFieldReader {
 
 }  // namespace
 
-TDateFormater::TDateFormater(std::string_view picture) {
+TDateFormater::TDateFormater(std::string_view picture)
+    : textType_(TextFromUtf8(picture) ? AdvancedType::String : AdvancedType::WideString) {
   std::string literal;
   const auto endLiteral = [&] {
     if (!literal.empty()) tokens_.push_back({kLiteral, std::move(literal)});

@@ -28,14 +28,17 @@ class TDateFormater {
   TKRVTimeStamp TextToMoment(std::string_view text) const;
   std::string DateTimeToText(TDateTime value) const;
 
-  // The longest text that DateTimeToText gives.
+  // Of what DateTimeToText gives: the longest, and String, or WideString for a picture with letters that
+  // code page 1252 lacks.
   int MaxTextLength() const;
+  AdvancedType TextType() const { return textType_; }
 
   // Date for a picture of date words alone, Time for one of time words alone, else DateTime.
   AdvancedType ResultType() const;
 
  private:
   std::vector<TDateFormatToken> tokens_;
+  AdvancedType textType_;
 };
 
 }  // namespace krv

@@ -61,7 +61,8 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
     total.Add(value);
   } else {
-    group.AddFraction(value.GetAsDouble());
+    group.AddFraction(type == BaseType::Single ? WidenDecimal(value.As<float>())
+                                               : value.GetAsDouble());
   }
 }
 

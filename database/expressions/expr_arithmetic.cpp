@@ -26,7 +26,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   value_ = Children[0]->GetValue();
   switch (Operator) {
     case Sum:
-      value_.ReadLargeObjectAsText();
+      value_.ReadAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
         if (Children[i]->Operator == Negate) {
           value_.Subtract(Children[i]->Children[0]->GetValue());

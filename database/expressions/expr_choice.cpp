@@ -35,7 +35,8 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
       break;
     case TKRVExprOperator::ToDate: {
       value_.Clear(BaseType::DateTime);
-      const TKRVVariant& text = Children[0]->GetValue();
+      TKRVVariant room;
+      const TKRVVariant& text = AsText(Children[0]->GetValue(), room);
       if (text.IsNull()) break;
       const TKRVTimeStamp moment = formatter_.TextToMoment(text.GetAsString());
       const AdvancedType type = formatter_.ResultType();
@@ -49,7 +50,7 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
       break;
     }
     case TKRVExprOperator::ToString: {
-      value_.Clear(BaseType::String);
+      value_.Clear(AdvancedTypeToBaseType(formatter_.TextType()));
       const TKRVVariant& moment = Children[0]->GetValue();
       if (!moment.IsNull()) {
         value_.SetAsString(formatter_.DateTimeToText(moment.GetAsDateTime()));
@@ -74,7 +75,7 @@ AdvancedType TKRVExprNodeDateFunction::GetDataType() const {
     case TKRVExprOperator::ToDate:
       return formatter_.ResultType();
     default:
-      return AdvancedType::String;
+      return formatter_.TextType();
   }
 }
 
@@ -84,6 +85,9 @@ size_t TKRVExprNodeDateFunction::GetDataSize() {
 
 const TKRVVariant& TKRVExprNodeCast::GetValue() {
   value_ = Children[0]->GetValue();
+  // A memo takes the bytes of a BLOB as they are.
+  const bool keepsBytes = value_.IsBlob() && IsAdvancedBlobType(type_);
+  if (HoldsBytes(value_.DataType()) && !keepsBytes) value_.ReadAsText();
   value_.ConvertToType(AdvancedTypeToBaseType(type_));
   if (!IsAdvancedStringType(type_) || value_.IsNull()) return value_;
   const size_t maxLength =

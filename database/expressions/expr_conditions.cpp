@@ -5,6 +5,7 @@
 
 #include "bits_array.h"
 #include "collation.h"
+#include "expr_values.h"
 #include "expression.h"
 #include "field_order.h"
 #include "integer_field.h"
@@ -113,6 +114,7 @@ TTruth TKRVExprNodeComparison::GetTruth() {
     if (!record || IsBitSet(column_->FieldNo, record)) return TTruth::False;
     return ToTruth(Holds(quickOp_, CompareQuickly(record)));
   }
+  if (Options.PartialCompare && Children[1]->IsNull()) return ToTruth(Holds(Operator, 0));
   const TKRVVariant& left = Children[0]->GetValue();
   if (left.IsNull()) return TTruth::False;
   const TKRVVariant& right = Children[1]->GetValue();
@@ -188,25 +190,29 @@ TTruth TKRVExprNodeBoolean::IsBetween() {
 }
 
 TTruth TKRVExprNodeLike::GetTruth() {
-  const TKRVVariant& value = Children[0]->GetValue();
-  const TKRVVariant& pattern = Children[1]->GetValue();
-  if (value.IsNull() || pattern.IsNull()) return TTruth::Unknown;
+  const TKRVVariant& given = Children[0]->GetValue();
+  const TKRVVariant& givenPattern = Children[1]->GetValue();
+  if (given.IsNull() || givenPattern.IsNull()) return TTruth::Unknown;
   const auto answer = [this](bool matches) {
     return ToTruth(matches == (Operator == TKRVExprOperator::Like));
   };
-  if (value.HasNarrowText() && pattern.HasNarrowText())
-    return answer(MatchLikePattern(value.Text(), pattern.Text(), false));
+  if (given.HasNarrowText() && givenPattern.HasNarrowText())
+    return answer(MatchLikePattern(given.Text(), givenPattern.Text(), IgnoresCase));
 
+  TKRVVariant rooms[2];
+  const TKRVVariant& value = AsText(given, rooms[0]);
+  const TKRVVariant& pattern = AsText(givenPattern, rooms[1]);
   const BaseType common = GetCommonBaseDataType(value.DataType(), pattern.DataType());
   if (!IsBaseStringType(common)) {
     throw EKRVException::CreateFmt(errors::TextArgumentExpected,
                                    "Not string argument in function '%s'", "LIKE");
   }
   if (!IsBaseWideStringType(common))
-    return answer(MatchLikePattern(value.GetAsNarrowText(), pattern.GetAsNarrowText(), false));
+    return answer(
+        MatchLikePattern(value.GetAsNarrowText(), pattern.GetAsNarrowText(), IgnoresCase));
   value.GetAsWideString(text_);
   pattern.GetAsWideString(pattern_);
-  return answer(MatchLikePatternWide(text_, pattern_, false));
+  return answer(MatchLikePatternWide(text_, pattern_, IgnoresCase));
 }
 
 }  // namespace krv

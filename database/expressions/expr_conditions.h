@@ -17,7 +17,8 @@ class TKRVExprNodeCondition : public TKRVExprNode {
 };
 
 // "left op right". With a null on either side the answer is False, and so it is for "<>"; never
-// Unknown.
+// Unknown. With PartialCompare the right side is the beginning that a text may have: a null is the
+// empty one, which all have, also those that are missing.
 class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
  public:
   TKRVExprNodeComparison(TKRVExprOperator op, Ptr left, Ptr right, TComparisonOptions options)
@@ -88,12 +89,17 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
 // "text LIKE pattern" and its opposite.
 class TKRVExprNodeLike final : public TKRVExprNodeCondition {
  public:
-  using TKRVExprNodeCondition::TKRVExprNodeCondition;
+  TKRVExprNodeLike(TKRVExprOperator op, Ptr text, Ptr pattern, bool ignoresCase)
+      : TKRVExprNodeCondition(op, std::move(text), std::move(pattern)), IgnoresCase(ignoresCase) {}
+
+  const bool IgnoresCase;
+
   TTruth GetTruth() override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
-    return MakeCopy<TKRVExprNodeLike>(std::move(children));
+    return std::make_unique<TKRVExprNodeLike>(Operator, std::move(children[0]),
+                                              std::move(children[1]), IgnoresCase);
   }
 
  private:

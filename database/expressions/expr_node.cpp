@@ -68,6 +68,7 @@ bool TKRVExprNode::IsAggregated() const {
 }
 
 size_t TKRVExprNodeConst::GetDataSize() {
+  if (IsBaseBytesType(Value.DataType())) return Value.IsNull() ? 0 : Value.Data().size();
   return static_cast<size_t>(std::max<int64_t>(Value.GetStringLength(), 0));
 }
 

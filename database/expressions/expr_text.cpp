@@ -20,15 +20,14 @@ View Trimmed(View text, bool atStart, bool atEnd) {
   return text;
 }
 
-// A BLOB as the text that it holds.
+}  // namespace
+
 const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room) {
-  if (value.DataType() != BaseType::Blob) return value;
+  if (!HoldsBytes(value.DataType())) return value;
   room = value;
-  room.ReadLargeObjectAsText();
+  room.ReadAsText();
   return room;
 }
-
-}  // namespace
 
 const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
   switch (Operator) {
@@ -62,7 +61,7 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
 
 void TKRVExprNodeStringFunction::Concatenate() {
   value_ = Children[0]->GetValue();
-  value_.ReadLargeObjectAsText();
+  value_.ReadAsText();
   if (!value_.IsString()) value_.ConvertToType(BaseType::String);
   for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
 }

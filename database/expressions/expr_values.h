@@ -110,13 +110,14 @@ class TKRVExprNodeCase final : public TKRVExprNode {
   const TKRVVariant null_;
 };
 
-// ROWNUM: 1, 2, 3 … with every evaluation.
+// ROWNUM: 1, 2, 3 … with every evaluation of a run.
 class TKRVExprNodeRowNumber final : public TKRVExprNode {
  public:
   TKRVExprNodeRowNumber() : TKRVExprNode(TKRVExprOperator::RowNumber) {}
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override { return AdvancedType::Integer; }
   bool IsFixed() const override { return false; }
+  void StartRun() override { count_ = 0; }
 
  private:
   TKRVVariant value_;
@@ -131,7 +132,10 @@ void CastTo(AdvancedType type, TKRVExprNode::Ptr& node);
 AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes);
 size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes);
 
-// Adds a term of a sum or a concatenation. Memos are text there.
+// A value that holds bytes as the text that these are: itself, or in `room`.
+const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room);
+
+// Adds a term of a sum or a concatenation. Memos and bytes are text there.
 void AddTerm(TKRVVariant& value, const TKRVVariant& term);
 
 // A number of characters. More than a text can have are as good as endless.

@@ -84,6 +84,12 @@ TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOpt
         "End of SQL command expected, but '%s' found at line %d, column %d", rest.Text,
         rest.LineNum, rest.ColumnNum);
   }
+  // Whoever moves through filtered rows meets each of them at any time, and again.
+  filter.ForEachNode([](TKRVExprNode& node) {
+    if (node.Operator == TKRVExprOperator::RowNumber)
+      throw EKRVException(errors::FilterWithSubquery, "A filter cannot use ROWNUM");
+    return true;
+  });
   return filter;
 }
 
@@ -97,6 +103,15 @@ TKRVExpression TKRVExpression::CompareFields(std::string_view left, std::string_
 
 void TKRVExpression::Bind(const TKRVScope& scope) {
   if (root_) root_->Bind(scope);
+  countsRows_ = CountsRows();
+}
+
+void TKRVExpression::StartRun() {
+  if (!countsRows_) return;
+  ForEachNode([](TKRVExprNode& node) {
+    node.StartRun();
+    return true;
+  });
 }
 
 void TKRVExpression::BindToScan(std::unique_ptr<TKRVScanRows> rows, const TKRVScope& outer) {

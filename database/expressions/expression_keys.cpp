@@ -63,7 +63,8 @@ class TLister {
         return hasLow && hasHigh && OwnColumn(child(0));
       }
       case Like:
-        AddLikePrefix(child(0), child(1), found);
+        if (!static_cast<const TKRVExprNodeLike&>(node).IgnoresCase)
+          AddLikePrefix(child(0), child(1), found);
         return false;
       default:
         const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node);
@@ -169,6 +170,7 @@ class TLister {
       relation = TKRVKeyRelation::GreaterOrEqual;
     }
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
+    if (isInOneCase && IsBaseBytesType(column.Type)) return false;  // an index minds their case
     const bool isWide = isInOneCase && IsBaseWideStringType(column.Type);
     if (isWide && relation != TKRVKeyRelation::Equal) return false;  // of letters put elsewhere
     const bool dropsFraction = !isInOneCase && DropsFraction(column.Type, key.DataType());

@@ -34,13 +34,19 @@ bool IsCondition(const TKRVExprNode& node) {
                   : dynamic_cast<const TKRVExprNodeCondition*>(&node) != nullptr;
 }
 
+bool HasPartialMarker(const TKRVExprNode::Ptr& node) {
+  const TKRVExprNodeConst* const constant = AsConstant(node);
+  return constant && !constant->Value.IsNull() && constant->Value.IsString() &&
+         constant->Value.GetAsString().ends_with('*');
+}
+
 // Takes the asterisk from the end of a text constant.
 bool StripPartialMarker(const TKRVExprNode::Ptr& node) {
-  TKRVExprNodeConst* constant = AsConstant(node);
-  if (!constant || constant->Value.IsNull() || !constant->Value.IsString()) return false;
-  const std::string text = constant->Value.GetAsString();
-  if (!text.ends_with('*')) return false;
-  constant->Value.SetAsString(std::string_view(text).substr(0, text.size() - 1));
+  if (!HasPartialMarker(node)) return false;
+  TKRVVariant& value = node->AsConst()->Value;
+  std::string text = value.GetAsString();
+  text.pop_back();
+  value.SetAsString(text);
   return true;
 }
 
@@ -111,11 +117,29 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
   return std::make_unique<TKRVExprNodeBoolean>(Not, std::move(condition));
 }
 
+// Whether a truth value in front of this token is an operand, as in TRUE = paid or :paid IS NULL, and
+// not a condition.
+bool TKRVExpressionParser::IsAtPredicate() const {
+  if (ComparisonOf(Token) != TKRVExprOperator::None) return true;
+  const auto isNamed = [](const TToken& token) {
+    return IsReservedWord(token, Keyword::In) || IsReservedWord(token, Keyword::Between) ||
+           IsReservedWord(token, Keyword::Like);
+  };
+  TToken next;
+  size_t position = Lexer.GetPosition() + 1;
+  Lexer.TokenAt(position, next);
+  if (Is(Keyword::Not)) return isNamed(next);
+  if (!Is(Keyword::Is)) return isNamed(Token);
+  if (IsReservedWord(next, Keyword::Not)) Lexer.TokenAt(++position, next);
+  return IsReservedWord(next, Keyword::Null);
+}
+
 // A parenthesis opens a condition, as in (a = 1 OR b = 2), or a value, as in (a + b) * 2 > 3. What
 // it holds tells, so that it is read only once.
 TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary(bool mayBeValue) {
   if (!Is(tktLeftParenthesis) || IsQueryExpression(Lexer.GetPosition() + 1)) {
-    if (Ptr literal = ParseBooleanLiteral()) return literal;
+    if (Ptr literal = ParseBooleanLiteral())
+      return IsAtPredicate() ? ParsePredicate(std::move(literal), mayBeValue) : std::move(literal);
     if (Is(Keyword::Exists)) return ParseExists();
     return ParsePredicate(nullptr, mayBeValue);
   }
@@ -123,7 +147,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary(bool mayBeValue) {
   NextToken();
   Ptr inner = ParseOr(true);
   Expect(tktRightParenthesis, errors::ConditionClosing);
-  if (IsCondition(*inner)) return inner;
+  if (IsCondition(*inner) && !(inner->AsConst() && IsAtPredicate())) return inner;
   Ptr condition = ParsePredicate(ParseValue(std::move(inner)), mayBeValue);
   if (!condition) GoTo(start);
   return condition;
@@ -147,7 +171,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   const bool isNegated = Accept(Keyword::Not);
   if (Accept(Keyword::Like)) {
     return std::make_unique<TKRVExprNodeLike>(isNegated ? NotLike : Like, std::move(value),
-                                              ParseOperand());
+                                              ParseOperand(), options_.CaseInsensitive);
   }
   if (Accept(Keyword::Between)) {
     Ptr low = ParseOperand();
@@ -188,11 +212,15 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
   Ptr right = ParseOperand();
   TComparisonOptions options = options_;
   if (options.PartialCompare) {
-    const bool leftIsPartial = StripPartialMarker(left);
-    options.PartialCompare = StripPartialMarker(right) || leftIsPartial;
+    if (HasPartialMarker(left)) {
+      std::swap(left, right);
+      op = MirrorComparison(op);
+    }
+    options.PartialCompare = StripPartialMarker(right);
   }
   // "name = NULL" is a common mistake.
-  if (op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual) {
+  const bool isEquality = op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual;
+  if (isEquality && !options.PartialCompare) {
     for (auto [field, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {
       const TKRVExprNodeConst* constant = AsConstant(*other);
       if ((*field)->AsField() && constant && constant->Value.IsNull()) {

@@ -200,9 +200,17 @@ TEST_F(Expression, AnswersConditions) {
   params_.Add().SetAsDouble(NAN);
   EXPECT_EQ(Test("f = ?"), False);
   EXPECT_EQ(Test("f < ?"), True) << "as indexes order them";
-  const TComparisonOptions filter{.CaseInsensitive = true, .PartialCompare = true};
-  EXPECT_EQ(Test("name = 'SM*'", filter), True);
-  EXPECT_EQ(Test("name = 'SM'", filter), False);
+  const struct {
+    const char* text;
+    TTruth answer;
+  } filters[] = {
+      {"name = 'SM*'", True},      {"name = 'SM'", False},    {"name = 'SMITHY*'", False},
+      {"'smithy*' <> name", True}, {"'sm*' = name", True},    {"name > 'sl*'", True},
+      {"name <= 'Sm*'", True},     {"'SN*' > name", True},    {"name = '*'", True},
+      {"nothing = '*'", True},     {"nothing <> '*'", False}, {"a = '7*'", True},
+      {"name LIKE 'sM%H'", True},  {"name LIKE 'sM'", False}};
+  for (const auto& c : filters)
+    EXPECT_EQ(Test(c.text, {.CaseInsensitive = true, .PartialCompare = true}), c.answer) << c.text;
 
   TKRVExpression condition = Parse("a <> 0", true);
   rows_.SetMissing(true);

@@ -333,7 +333,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
         "String argument expected for function '%s', but '%s' found at line %d, column %d",
         "MimeToBin()", Token.Text, Token.LineNum, Token.ColumnNum);
   }
-  const std::string_view text = Token.Text;
+  std::string text(Token.Text);
+  // Addresses and file names have these letters of Base64 in other forms.
+  std::ranges::replace(text, '-', '+');
+  std::ranges::replace(text, '_', '/');
   NextToken();
   Expect(tktRightParenthesis, errors::ConversionFunctionClosing);
   std::string bytes;

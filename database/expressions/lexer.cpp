@@ -241,7 +241,7 @@ class TTokenizer {
     }
   }
 
-  // A quoted text with a character that code page 1252 lacks becomes a wide one.
+  // A quoted text with a character that code page 1252 lacks has a wide value.
   void CheckCharacters() {
     if (IsPlain(token_.Text) || TextFromUtf8(token_.Text)) return;
     const auto wide = WideTextFromUtf8(token_.Text);
@@ -255,7 +255,6 @@ class TTokenizer {
           "Name '%s' at line %d, column %d has the character '%s', which names cannot have",
           token_.Text, token_.LineNum, token_.ColumnNum, FindUnknownCharacter(*wide));
     }
-    token_.TokenType = tktWideString;
     TKRVVariant& value = lexer_.values_.emplace_back();
     value.SetAsWideString(*wide);
     token_.ParamValue = &value;

@@ -10,8 +10,8 @@ namespace {
 
 // The tokens as "kind:text", statements closed by a semicolon.
 std::string Describe(const std::string& text, const TKRVSQLParams* params = nullptr) {
-  static constexpr const char* kKinds[] = {"",    "word",  "text", "wide", "name", "int", "float",
-                                           "key", "param", "(",    ")",    ",",    "."};
+  static constexpr const char* kKinds[] = {"",    "word",  "text", "name", "int", "float",
+                                           "key", "param", "(",    ")",    ",",   "."};
   TKRVLexer lexer(text, params);
   std::string result;
   while (lexer.NextCommand()) {
@@ -80,7 +80,7 @@ TEST(Lexer, GivesParametersTheirValues) {
 
 TEST(Lexer, ReadsUtf8) {
   EXPECT_EQ(Describe("größe = '€' -- ł"), "word:größe word:= text:€ ;");
-  EXPECT_EQ(Describe("'Łódź'"), "wide:Łódź ;");
+  EXPECT_EQ(Describe("'Łódź'"), "text:Łódź ;");
   const struct {
     const char* text;
     int code;

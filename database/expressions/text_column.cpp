@@ -54,10 +54,9 @@ size_t LongestText(TKRVExprNode& node) {
     case Memo:
     case FormattedMemo:
     case WideMemo:
-      return kLongestCast;
     case Blob:
     case Graphic:
-      return size;
+      return kLongestCast;
     default:
       throw EKRVException::CreateFmt(errors::TextTypeUnsupported, "Unsupported data type '%s'",
                                      AdvancedTypeToSQLName(type));
@@ -70,6 +69,9 @@ AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes) {
   std::optional<AdvancedType> type;
   for (const TKRVExprNode::Ptr& node : nodes) {
     AdvancedType other = node->GetDataType();
+    // Bytes may hold text of any letters.
+    if (IsAdvancedBytesType(other)) other = AdvancedType::WideString;
+    if (AdvancedTypeToBaseType(other) == BaseType::Blob) other = AdvancedType::WideMemo;
     if (!IsAdvancedStringType(other) && !IsAdvancedBlobType(other)) other = AdvancedType::String;
     type = type ? GetHoldingDataType(*type, other) : other;
     if (type == AdvancedType::None)
@@ -85,9 +87,9 @@ size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes) {
 }
 
 void AddTerm(TKRVVariant& value, const TKRVVariant& term) {
-  if (!term.IsBlob()) return value.Add(term);
+  if (!term.IsBlob() && !IsBaseBytesType(term.DataType())) return value.Add(term);
   TKRVVariant text = term;
-  text.ReadLargeObjectAsText();
+  text.ReadAsText();
   value.Add(text);
 }
 

@@ -210,7 +210,6 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
     case tktDot:
       return nullptr;
     case tktQuotedString:
-    case tktWideString:
     case tktInt:
     case tktFloat:
     case tktParameter:
@@ -238,8 +237,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral(bool isNegative) {
   const char* const end = Token.Text.data() + Token.Text.size();
   switch (Token.TokenType) {
     case tktQuotedString:
-      value.Clear(BaseType::String);
-      value.SetAsString(Token.Text);  // empty text stays null
+      if (Token.ParamValue) {
+        value = *Token.ParamValue;
+      } else {
+        value.Clear(BaseType::String);
+        value.SetAsString(Token.Text);  // empty text stays null
+      }
       break;
     case tktInt: {
       // The lowest number has no positive counterpart.

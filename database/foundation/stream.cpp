@@ -88,6 +88,7 @@ size_t TKRVMemoryStream::Read(std::span<std::byte> buffer) {
 }
 
 size_t TKRVMemoryStream::Write(std::span<const std::byte> data) {
+  if (data.empty()) return 0;  // also behind the end
   const auto start = static_cast<size_t>(position_);
   if (start == content_.size()) {
     content_.insert(content_.end(), data.begin(), data.end());

@@ -41,8 +41,8 @@ constexpr const char* kUsage =
                         program was killed while it wrote. Nobody else may use it meanwhile
 
 The first line of the output has the names of the fields; then each row is a line, its values
-separated by |, those that are NULL as <null>. Statements that change data say how many rows they
-affected. Other programs may use the database at the same time.
+separated by |, those that are NULL as <null>. Statements that change or copy data say how many rows
+they affected. Other programs may use the database at the same time.
 
 The SQL dialect is described in sql.md, in docs/ or, installed, in share/doc/Quennel/.
 )";
@@ -281,7 +281,7 @@ void Run(const Options& options) {
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
   query.SetSQL(script);
-  if (RunScript(query, database)) {
+  if (RunScript(query, database) && !query.IsResultStored()) {
     PrintRows(query);
   } else {
     std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));

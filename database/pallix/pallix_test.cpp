@@ -74,6 +74,20 @@ TEST_F(Pallix, PrintsTheRowsOfTheLastStatement) {
   EXPECT_EQ(run.output, "name|code\nStanisław|ü\n");
   run = Run(file, "INSERT INTO w (code) VALUES ('Łódź')");
   EXPECT_NE(run.output.find("cannot hold the character 'Ł'"), std::string::npos) << run.output;
+  run = Run(file, "SELECT * INTO copy FROM t");
+  EXPECT_EQ(run.output, "RowsAffected: 2\n");
+  run = Run(file,
+            "CREATE TABLE z (b BLOB BLOBCOMPRESSIONALGORITHM ZLIP, c BLOB "
+            "BLOBCOMPRESSIONALGORITHM NONE)");
+  EXPECT_EQ(run.output,
+            "Line 1: column 'b' is made without BLOBCOMPRESSIONALGORITHM ZLIP, which has "
+            "no effect here\nRowsAffected: 0\n");
+  // Also in the names of other files.
+  const std::string other = Path("Łódź.krv");
+  run = Run(other, "CREATE TABLE o (n VARCHAR(9)); INSERT INTO o VALUES ('one'); SELECT * FROM o");
+  run = Run(file,
+            "DELETE FROM \"" + other + "\".o WHERE n <> 'one'; SELECT * FROM \"" + other + "\".o");
+  EXPECT_EQ(run.output, "n\none\n");
   run = Run(file + " " + Write("query.sql", "SELECT id FROM t WHERE id > 5"), "");
   EXPECT_EQ(run.output, "id\n");
 }

@@ -595,6 +595,8 @@ TEST_P(CursorTest, LocatesTextByItsBeginning) {
   EXPECT_TRUE(people.Find("name", {"AN"}, {.CaseInsensitive = true, .PartialKey = true}));
   EXPECT_EQ(people.Get(0), "3");
   EXPECT_FALSE(people.Find("name", {"Annabel"}, {.PartialKey = true}));
+  EXPECT_TRUE(people.Find("id", {"2"}, {.PartialKey = true})) << "a number is meant whole";
+  EXPECT_EQ(people.Get(0), "2");
   EXPECT_TRUE(people.Find("name", {"ANNA"}, {.CaseInsensitive = true}));
   EXPECT_EQ(people.Get(0), "4");
 }

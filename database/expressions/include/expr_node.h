@@ -50,6 +50,9 @@ class TKRVExprNode {
   // Whether it is null: a column says so without reading a large object.
   virtual bool IsNull() { return GetValue().IsNull(); }
 
+  // Called before the first of the rows for which this node will be evaluated, whatever its children do.
+  virtual void StartRun() {}
+
   // Resolves each column in the innermost scope that has it; throws (FieldUnknown) when none has.
   // Can be repeated with other rows.
   virtual void Bind(const TKRVScope& scope);

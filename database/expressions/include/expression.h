@@ -52,6 +52,10 @@ class TKRVExpression final : public TKRVBaseExpression {
   // `outer` are the enclosing queries'.
   void BindToScan(std::unique_ptr<TKRVScanRows> rows, const TKRVScope& outer = {});
 
+  // Called before the first of the rows for which the expression will be evaluated: its ROWNUM counts
+  // them from 1.
+  void StartRun();
+
   // What scans ask (base_expression.h).
   void AssignRecordBuffer(const std::byte* record) override;
   bool IsTrue() override;  // ExpressionIsNull without a root
@@ -97,6 +101,7 @@ class TKRVExpression final : public TKRVBaseExpression {
  private:
   TKRVExprNode::Ptr root_;
   std::unique_ptr<TKRVScanRows> rows_;  // of a scan's condition
+  bool countsRows_ = false;             // since it was bound
 
   // Storage for the keys that ListComparisons and ListAlternatives returned by pointer.
   mutable TListedKeys keys_, otherKeys_;

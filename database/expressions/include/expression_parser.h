@@ -23,8 +23,9 @@ class TKRVExpressionHost {
 
 struct TComparisonOptions {
   bool CaseInsensitive = false;
-  bool PartialCompare = false;  // of text that a condition compares: a constant that ends with an
-                                // asterisk is compared only as far as it goes
+  bool PartialCompare =
+      false;  // a text equals a constant that ends with an asterisk when it begins
+              // with what stands before that
 };
 
 // Each operation reads from the lexer's current token and leaves the lexer on the first token that
@@ -53,6 +54,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   Ptr ParseNot(bool mayBeValue);
   Ptr ParseTest(bool mayBeValue);
   Ptr ParseConditionPrimary(bool mayBeValue);
+  bool IsAtPredicate() const;
   Ptr ParsePredicate(Ptr value, bool mayBeValue);
   Ptr ParseOperand();  // a value that must be there
   [[noreturn]] void FailAtOperand() const;

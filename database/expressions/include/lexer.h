@@ -19,7 +19,6 @@ enum TTokenType : uint8_t {
   tktNone,             // the end of the statement
   tktString,           // identifier, back-quoted name or operator
   tktQuotedString,     // text in single or double quotes
-  tktWideString,       // the same with a character that code page 1252 lacks
   tktBracketedString,  // name in square brackets
   tktInt,
   tktFloat,         // a number with a point or an exponent
@@ -39,7 +38,8 @@ struct TToken {
   int32_t ColumnNum = 1;
   // Without quotes, brackets or the colon of a parameter.
   std::string_view Text;
-  const TKRVVariant* ParamValue = nullptr;  // of tktParameter and tktWideString
+  // Of tktParameter, and of a tktQuotedString with a character that code page 1252 lacks.
+  const TKRVVariant* ParamValue = nullptr;
 };
 
 // Only tokens of kind tktReservedWord have a keyword.

@@ -194,6 +194,7 @@ size_t TKRVCompressedBLOBStream::Read(std::span<std::byte> buffer) {
 }
 
 size_t TKRVCompressedBLOBStream::Write(std::span<const std::byte> data) {
+  if (data.empty()) return 0;  // also behind the end
   if (!IsCompressed()) {
     SetStreamPosition(image_, errors::BlobReadSeek, descriptor_.StartPosition + position_);
     const size_t count = image_.Write(data);
@@ -201,7 +202,7 @@ size_t TKRVCompressedBLOBStream::Write(std::span<const std::byte> data) {
     descriptor_.UncompressedSize = std::max(GetSize(), position_);
     return count;
   }
-  if (data.empty() || position_ < GetSize()) return 0;
+  if (position_ < GetSize()) return 0;
   AppendZeros(position_ - GetSize());
   Append(data);
   position_ = GetSize();

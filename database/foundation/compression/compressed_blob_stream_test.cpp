@@ -71,6 +71,11 @@ TEST_P(CompressedBlobStream, KeepsAValueThatGrowsAndShrinks) {
          const Bytes more = Sample(3000);
          expected.insert(expected.end(), more.begin(), more.end());
        }},
+      {"write nothing behind the end",
+       [&] {
+         blob_.SetPosition(400000);
+         blob_.Write({});
+       }},
       {"cut inside a block",
        [&] {
          blob_.SetSize(102401);

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cmath>
 #include <ctime>
+#include <utility>
 
 namespace krv {
 
@@ -49,10 +50,14 @@ class FieldReader {
   std::string_view rest_;
 };
 
+// A year has all of its digits: "26-03-01" is meant for this century, and not for the first.
 std::optional<int32_t> ReadDate(FieldReader& text) {
+  constexpr size_t kYearDigits = 4;
   CalendarDate date;
-  if (text.Number(4, date.year) && text.Character('-') && text.Number(2, date.month) &&
-      text.Character('-') && text.Number(2, date.day)) {
+  const size_t before = text.Rest().size();
+  if (text.Number(kYearDigits, date.year) && before - text.Rest().size() == kYearDigits &&
+      text.Character('-') && text.Number(2, date.month) && text.Character('-') &&
+      text.Number(2, date.day)) {
     return DayFromCalendar(date);
   }
   return {};
@@ -209,7 +214,9 @@ std::optional<int32_t> DateFromText(std::string_view text) {
   return stamp && stamp->Time == 0 ? std::optional(stamp->Date) : std::nullopt;
 }
 
-TKRVTimeStamp CurrentTimeStamp() {
+namespace {
+
+TKRVTimeStamp ReadClock() {
   timespec now{};
   clock_gettime(CLOCK_REALTIME, &now);
   tm local{};
@@ -218,5 +225,19 @@ TKRVTimeStamp CurrentTimeStamp() {
   const int seconds = (local.tm_hour * 60 + local.tm_min) * 60 + local.tm_sec;
   return {day.value_or(kEmptyDate), seconds * 1000 + static_cast<int32_t>(now.tv_nsec / 1000000)};
 }
+
+thread_local TStoppedClock* stoppedClock = nullptr;
+
+}  // namespace
+
+TStoppedClock::TStoppedClock() : before_(std::exchange(stoppedClock, this)) {}
+TStoppedClock::~TStoppedClock() { stoppedClock = before_; }
+
+TKRVTimeStamp TStoppedClock::Time() {
+  if (!time_) time_ = ReadClock();
+  return *time_;
+}
+
+TKRVTimeStamp CurrentTimeStamp() { return stoppedClock ? stoppedClock->Time() : ReadClock(); }
 
 }  // namespace krv

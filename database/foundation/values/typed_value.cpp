@@ -176,6 +176,13 @@ void TKRVVariant::ReadLargeObjectAsText() {
   *this = MakeText(ReadUtf8(*this, room), BaseType::String, BaseType::WideString);
 }
 
+void TKRVVariant::ReadAsText() {
+  if (!IsBaseBytesType(type_)) return ReadLargeObjectAsText();
+  if (null_) return Clear(BaseType::String);
+  std::string room;
+  *this = MakeText(ReadUtf8(*this, room), BaseType::String, BaseType::WideString);
+}
+
 TKRVVariant TKRVVariant::Converted(BaseType type) const {
   CheckNotNull();
   return ConvertValue(*this, type);

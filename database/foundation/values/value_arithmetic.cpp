@@ -240,9 +240,12 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
     return isText(left) && isText(right) ? BaseType::WideString : BaseType::None;
   const auto common = static_cast<BaseType>(kCommonTypes[row][column]);
   if (!forComparison || common == BaseType::None) return common;
-  // Text is compared with a date as a date.
-  if (IsBaseStringType(left) && IsBaseDateTimeType(right)) return right;
-  if (IsBaseStringType(right) && IsBaseDateTimeType(left)) return left;
+  // Text is compared with a date as a date, which may have a time.
+  const auto asMoment = [](BaseType type) {
+    return type == BaseType::Date ? BaseType::DateTime : type;
+  };
+  if (IsBaseStringType(left) && IsBaseDateTimeType(right)) return asMoment(right);
+  if (IsBaseStringType(right) && IsBaseDateTimeType(left)) return asMoment(left);
   if (IsBaseStringType(common) || common == BaseType::DateTime) return common;
   return HoldingType(left, right);
 }

@@ -47,10 +47,17 @@ int64_t IntegerFromText(std::string_view text) {
   return value;
 }
 
+// A text means the same number as if it stood in a statement without quotes: a fraction is a double.
 long double FloatFromText(std::string_view text) {
   text = NumberText(text);
   const char first = text[text[0] == '-' && text.size() > 1 ? 1 : 0];
   if (first != '.' && (first < '0' || first > '9')) throw NoConversion();  // no "inf", no "nan"
+  if (text.find_first_of(".eE") != std::string_view::npos) {
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (end != text.data() + text.size()) throw NoConversion();
+    if (error == std::errc()) return value;
+  }
   long double value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   if (error != std::errc() || end != text.data() + text.size()) throw NoConversion();
@@ -78,15 +85,6 @@ std::string FloatToText(T number) {
   if (exponent == std::string::npos) return result;
   const int power = std::atoi(result.c_str() + exponent + 1);
   return result.substr(0, exponent) + 'E' + std::to_string(power);
-}
-
-// Widens a float by its shortest decimal form, so that 0.1f becomes 0.1 and not 0.10000000149.
-double WidenDecimal(float number) {
-  char text[32];
-  const auto end = std::to_chars(text, std::end(text), number).ptr;
-  double wide = number;
-  std::from_chars(text, end, wide);
-  return wide;
 }
 
 // All digits up to the fourth decimal, and no exponent: large amounts keep their cents.
@@ -386,10 +384,9 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
       result.Put(type, FloatAs<double>(value));
       break;
     case BaseType::Currency: {
-      const double number = FloatAs<double>(value);
-      const Kind kind = KindOf(value.DataType());
-      result.Put(type,
-                 IsText(kind) || kind == Kind::Stamp ? RoundCurrency(FloatOf(value)) : number);
+      const auto number = FloatAs<double>(value);
+      const bool isStamp = KindOf(value.DataType()) == Kind::Stamp;
+      result.Put(type, isStamp ? RoundCurrency(FloatOf(value)) : number);
       break;
     }
     case BaseType::Extended: {
@@ -416,6 +413,23 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
 }
 
 }  // namespace
+
+double WidenDecimal(float number) {
+  // Mostly a few decimals are enough.
+  constexpr double kPowers[] = {1, 10, 100, 1000, 10000};
+  constexpr float kMostWithDecimals = 1e6;
+  if (std::abs(number) < kMostWithDecimals) {
+    for (const double power : kPowers) {
+      const double wide = std::nearbyint(number * power) / power;
+      if (static_cast<float>(wide) == number) return wide;
+    }
+  }
+  char text[32];
+  const auto end = std::to_chars(text, std::end(text), number).ptr;
+  double wide = number;
+  std::from_chars(text, end, wide);
+  return wide;
+}
 
 bool IsInteger(BaseType type) {
   return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal) || type == BaseType::Logical ||

@@ -19,7 +19,8 @@ void TValueSet::Add(const TKRVVariant& value) {
   const bool isNew = value.IsNull()
                          ? !std::exchange(hasNull_, true)
                          : kind_ == TKeyKind::None || keys_.Insert(key_.Make(value, kind_)).isNew;
-  if (isNew) values_.push_back(value);
+  // To other types, texts may differ by their case.
+  if (isNew || (ignoresCase_ && !value.IsNull())) values_.push_back(value);
 }
 
 // The first probe of another kind tries all values, which costs no more than making their keys.

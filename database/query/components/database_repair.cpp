@@ -180,11 +180,13 @@ void TKRVDatabase::RepairBeforeUse() {
 
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
   CheckNotInUse("repair");
-  const auto source = OpenForCopy(true);
-  NewFile copy(fileName_, source->Password);
-  const std::string& file = copy.Target;
+  auto opened = OpenForCopy(true);
   TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
                             "Repairing Database...", SilentMode);
+  // A user who has ended the program ends it with the report: by then the copy must be gone.
+  const auto source = std::move(opened);
+  NewFile copy(fileName_, source->Password);
+  const std::string& file = copy.Target;
   const auto progress = [&report](int percent) { return report.Show(percent); };
   if (!CopyTables(*source, copy.Name, {}, progress, true, errors)) {
     if (errors.empty()) errors = "Unknown error";

@@ -932,6 +932,47 @@ TEST_F(DatabaseTest, StaysAsItWasWhenSomebodyEndsAStatement) {
   EXPECT_EQ(query.GetRecordCount(), 50);
 }
 
+// Notes the files that are there when a user who has ended long work would end the program.
+struct LastLook : TKRVDialogs {
+  LastLook(std::string folder, std::vector<std::string>& files) : Folder(folder), Files(files) {}
+  bool ShowProgress(int) override { return false; }
+  void StopWait() override {
+    for (const auto& entry : std::filesystem::directory_iterator(Folder))
+      Files.push_back(entry.path().filename());
+  }
+  const std::string Folder;
+  std::vector<std::string>& Files;
+};
+
+TEST_F(DatabaseTest, LeavesNoHalfMadeCopyWhenARepairIsEnded) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(50);
+  database.Close();
+  std::vector<std::string> files;
+  SetDialogs(std::make_unique<LastLook>(folder, files));
+  std::string errors;
+  EXPECT_FALSE(database.RepairDatabase(errors));
+  SetDialogs(std::make_unique<TKRVDialogs>());
+  EXPECT_EQ(files, std::vector<std::string>{"company.krv"});
+}
+
+TEST_F(DatabaseTest, TakesPasswordsAsOlderProgramsGaveThem) {
+  for (const std::string stored : {"gr\xFC\xDF", "grüß", "Łódź"}) {
+    database.Settings.Password.Text = stored;
+    database.CreateDatabase();
+    database.Open();
+    database.Close();
+    database.Settings.Password.Text = stored[0] == 'g' ? "grüß" : stored;
+    database.Open();
+    AddPeople(1);
+    database.Close();
+    database.Settings.Password.Text = "gruß";
+    EXPECT_THROW(database.Open(), std::exception);
+    database.DeleteDatabase();
+  }
+}
+
 TEST(TerminalDialogs, EndTheProgramWhenTheWorkHasEnded) {
   const auto work = [] {
     std::signal(SIGINT, SIG_DFL);  // programs started in the background ignore it

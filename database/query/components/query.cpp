@@ -164,6 +164,8 @@ bool TKRVQuery::Run() {
   return Active();
 }
 
+bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.IsResultStored(); }
+
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
   TKRVLocalCursor* const rows = rows_ ? std::exchange(rows_, nullptr) : Execute(true);
   if (rows) ReadOnly = context_->processor.ResultReadOnly();

@@ -218,7 +218,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   };
   constexpr std::string_view kNotCreated =
       "Error importing table. Cannot create table due to error: %s\r\n";
-  std::optional<TUnfinishedTable> table;
+  std::unique_ptr<TUnfinishedTable> made;
   try {
     if (Handle().TableExists(tableName_)) {
       // One that is in use can't be replaced: that is said before the copy, not after it.
@@ -226,7 +226,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
       old.Exclusive = true;
       old.Open();
     }
-    table.emplace(Handle(), tableName_, CompleteDefs());
+    made = std::make_unique<TUnfinishedTable>(Handle(), tableName_, CompleteDefs());
     ClearAdvDefs();
   } catch (const std::exception& error) {
     ClearAdvDefs();
@@ -235,6 +235,8 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
 
   TKRVProgressReport report(*this, BeforeImport, OnImportProgress, AfterImport, "Import Table...",
                             Database().SilentMode);
+  // A user who has ended the program ends it with the report: by then an unfinished table must be gone.
+  const auto table = std::move(made);
   bool isEnded = false;
   TKRVCopyOptions options;
   options.IgnoreErrors = true;

@@ -121,6 +121,7 @@ void TKRVAODerivedTable::Restrict(const TTableColumn& origin,
 
 // Over the records that are kept; false when the input has to run.
 bool TKRVAODerivedTable::StartRunInKept() {
+  scanCondition_.Own.StartRun();
   restrictions_.clear();
   if (willKeep_ && !kept_ && ++runs_ > 1) {
     auto kept =

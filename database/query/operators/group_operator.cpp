@@ -126,6 +126,8 @@ bool TKRVAOGroupBy::TakeFromTable() {
 }
 
 void TKRVAOGroupBy::First() {
+  condition_.StartRun();
+  for (TKRVGroupKey& key : keys_) key.Expression.StartRun();
   next_ = 0;
   lastGroup_ = 0;
   records_.clear();

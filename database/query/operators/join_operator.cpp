@@ -307,6 +307,8 @@ void TKRVAOJoin::TakeFirstRows(int64_t wanted) {
 // Running
 
 void TKRVAOJoin::First() {
+  condition_.StartRun();
+  on_.StartRun();
   reader_.Start();
   StartWalk();
 }

@@ -81,8 +81,11 @@ void TKRVAOTableExpr::ReserveDetails() {
 
 bool TKRVAOTableExpr::TBoth::FindColumn(std::string_view table, std::string_view name,
                                         bool byHiddenName, TKRVColumn& column) {
-  return own.input_->FindColumn(table, name, byHiddenName, column) ||
-         own.FindColumn(table, name, byHiddenName, column);
+  if (own.input_->FindColumn(table, name, byHiddenName, column)) return true;
+  if (!table.empty()) return own.FindColumn(table, name, byHiddenName, column);
+  const TKRVFieldLink* const field = own.FindShownField(table, name);
+  if (field) column = field->Column;
+  return field != nullptr;
 }
 
 void TKRVAOTableExpr::Bind(const TKRVScope& outer) {
@@ -133,6 +136,8 @@ void TKRVAOTableExpr::MakeDetailsOf(TRow row) {
 }
 
 void TKRVAOTableExpr::PrepareRun() {
+  late_.StartRun();
+  for (TKRVOutputColumn& column : columns_) column.Expression.StartRun();
   // Everybody who reads this operator's columns has been bound to them by now.
   made_.clear();
   for (const size_t number : plain_) {

@@ -5,17 +5,20 @@
 
 namespace krv {
 
+namespace {
+
+// Most names differ in length already.
+bool AreSame(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && EqualIgnoringCase(a, b);
+}
+
+}  // namespace
+
 bool TKRVFieldLink::IsIn(std::string_view table, bool byHiddenName) const {
   if (table.empty()) return true;
   const bool isNameHidden = !Alias.empty();
   if (isNameHidden && !byHiddenName) return EqualIgnoringCase(table, Alias);
   return isNameHidden == byHiddenName && EqualIgnoringCase(table, TableName);
-}
-
-// Most names differ in length already.
-bool TKRVFieldLink::IsCalled(std::string_view name) const {
-  return (name.size() == FieldName.size() && EqualIgnoringCase(name, FieldName)) ||
-         (name.size() == SourceName.size() && EqualIgnoringCase(name, SourceName));
 }
 
 EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left,
@@ -95,10 +98,18 @@ const TKRVFieldLink* TKRVAO::FindField(std::string_view table, std::string_view 
 
 const TKRVFieldLink* TKRVAO::FindField(std::string_view table, std::string_view name,
                                        bool byHiddenName) const {
-  for (const TKRVFieldLink& field : Fields) {
-    if (field.IsCalled(name) && field.IsIn(table, byHiddenName)) return &field;
+  for (const auto called : {&TKRVFieldLink::SourceName, &TKRVFieldLink::FieldName}) {
+    for (const TKRVFieldLink& field : Fields) {
+      if (AreSame(field.*called, name) && field.IsIn(table, byHiddenName)) return &field;
+    }
   }
   return nullptr;
+}
+
+const TKRVFieldLink* TKRVAO::FindShownField(std::string_view table, std::string_view name) const {
+  const auto shown = std::ranges::find_if(
+      Fields, [&](const TKRVFieldLink& field) { return AreSame(field.FieldName, name); });
+  return table.empty() && shown != Fields.end() ? &*shown : FindField(table, name);
 }
 
 bool TKRVAO::FindColumn(std::string_view table, std::string_view name, bool byHiddenName,

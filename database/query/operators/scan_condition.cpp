@@ -40,6 +40,7 @@ void TRestriction::AddComparison(const TKRVColumn& column, TKRVKeyRelation relat
                                  const TKRVVariant& value, bool ignoreCase) {
   TKRVVariant& key = keys_.emplace_back(value);
   key.ReadLargeObjectAsText();
+  if (column.Type == BaseType::Date && key.IsString()) key.ConvertToType(BaseType::DateTime);
   if (IsIntegerType(column.Type) && key.IsString()) {
     key.SetDataType(column.Type);
     if (key.Compare(value) != 0) key.SetNull();

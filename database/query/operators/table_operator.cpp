@@ -68,6 +68,7 @@ void TKRVAOTable::CountWork(int64_t work) {
 }
 
 void TKRVAOTable::First() {
+  scanCondition_.Own.StartRun();
   Lock();
   CountWork(kCostOfStart);
   const int64_t tested = scanCondition_.TestedCount();

@@ -5,7 +5,6 @@
 
 #include "krv_exception.h"
 #include "syntax_hints.h"
-#include "utf8.h"
 
 namespace krv {
 
@@ -41,21 +40,6 @@ AdvancedType AutoincTypeOf(AdvancedType type) {
       return AutoIncCardinal;
     default:
       return IsAdvancedAutoincType(type) ? type : None;
-  }
-}
-
-// Keys and indexes without a name are named after their columns, and by their number when the columns
-// need more than a name can hold.
-void GiveNames(std::vector<TKRVIndexDef>& indexes) {
-  for (size_t i = 0; i < indexes.size(); ++i) {
-    TKRVIndexDef& index = indexes[i];
-    if (!index.Name.empty()) continue;
-    index.Name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
-    for (const TKRVIndexColumn& column : index.Columns) index.Name += "$" + column.Name;
-    if (CountCharacters(index.Name) <= TKRVIndexDef::kMaxNameSize) continue;
-    const std::string number = "$" + std::to_string(i + 1);
-    index.Name = FirstCharacters(index.Name, TKRVIndexDef::kMaxNameSize - number.size());
-    index.Name += number;
   }
 }
 
@@ -238,7 +222,6 @@ TSQLColumnList TKRVDDLParser::ParseColumnList() {
     }
   } while (Accept(tktComma));
   Expect(tktRightParenthesis, errors::ColumnsClosing);
-  GiveNames(columns.Indexes);
   return columns;
 }
 
@@ -398,6 +381,12 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
       field.BlobCompressionMode = static_cast<uint8_t>(ParseInteger());
     } else if (Accept(Keyword::BlobCompressionAlgorithm)) {
       field.BlobCompressionAlgorithm = GetCompressionAlgorithmByName(Token.Text);
+      const bool isKnown = field.BlobCompressionAlgorithm != TKRVCompressionAlgorithm::None ||
+                           EqualIgnoringCase(Token.Text, "NONE");
+      if (!isKnown) {
+        skipped.append(" ").append(KeywordText(Keyword::BlobCompressionAlgorithm));
+        skipped.append(" ").append(Token.Text);
+      }
       NextToken();
     } else if (Accept(Keyword::Default)) {
       if (field.DefaultValue) {
@@ -444,7 +433,7 @@ TKRVVariant TKRVDDLParser::ParseConstant() {
   if (!isNegated) AcceptSymbol("+");
   if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
   TKRVVariant value(BaseType::String);
-  if (Is(tktWideString)) {
+  if (Is(tktQuotedString) && Token.ParamValue) {
     value = *Token.ParamValue;
   } else if (Is(tktInt) || Is(tktFloat)) {
     value.SetAsString((isNegated ? "-" : "") + std::string(Token.Text));

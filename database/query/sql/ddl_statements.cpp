@@ -1,7 +1,9 @@
 #include "ddl_statements.h"
 
+#include "column_names.h"
 #include "krv_exception.h"
 #include "table_maintenance.h"
+#include "utf8.h"
 
 namespace krv {
 
@@ -22,8 +24,23 @@ void CheckNoTransaction(const TKRVLocalSession& session, int code, std::string_v
                                  operation);
 }
 
+// Keys and indexes without a name are named after their columns.
+std::string GetUsualName(const TKRVIndexDef& index) {
+  constexpr size_t kRoomForNumber = 6;
+  std::string name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
+  for (const TKRVIndexColumn& column : index.Columns) name += "$" + column.Name;
+  return std::string(FirstCharacters(name, TKRVIndexDef::kMaxNameSize - kRoomForNumber));
+}
+
 void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
-  for (const TKRVIndexDef& index : columns.Indexes) structure.Indexes.Add(index);
+  TColumnNames names;
+  for (const TKRVIndexDef& index : structure.Indexes) names.Take(index.Name);
+  for (const TKRVIndexDef& index : columns.Indexes)
+    if (!index.Name.empty()) names.Take(index.Name);
+  for (const TKRVIndexDef& index : columns.Indexes) {
+    TKRVIndexDef& added = structure.Indexes.Add(index);
+    if (added.Name.empty()) added.Name = names.Take(GetUsualName(added));
+  }
 }
 
 }  // namespace

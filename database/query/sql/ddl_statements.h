@@ -34,7 +34,7 @@ struct TSQLFieldDef {
 
 struct TSQLColumnList {
   std::vector<TSQLFieldDef> Fields;
-  std::vector<TKRVIndexDef> Indexes;  // of keys and INDEX entries
+  std::vector<TKRVIndexDef> Indexes;  // of keys and INDEX entries; perhaps without a name
   std::vector<std::string> Notes;     // on words that were passed over
 };
 

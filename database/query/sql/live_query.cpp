@@ -14,7 +14,7 @@ bool IsPlain(const TKRVSelect& select) {
   return select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
          !select.TableRefs[0].Subquery && !select.Distinct && select.TopCount < 0 &&
          select.Into.TableName.empty() && select.GroupByFields.empty() &&
-         select.HavingCondition.IsEmpty() &&
+         select.HavingCondition.IsEmpty() && !select.WhereCondition.CountsRows() &&
          std::ranges::none_of(select.SelectList, [](const TKRVSelectListItem& item) {
            return item.IsExpression() || item.AllFields();
          });
@@ -60,10 +60,12 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
     const std::string& name = specification.FieldName;
     size_t number = 0;
     const auto parsed = std::from_chars(name.data(), name.data() + name.size(), number);
-    int field = cursor.FieldDefs.IndexOfName(name);
+    const std::string& table = specification.TableName;
+    const bool isColumn = rows.FindColumn(table, name, column);
+    int field = table.empty() || !isColumn ? cursor.FieldDefs.IndexOfName(name) : -1;
     if (parsed.ec == std::errc() && parsed.ptr == name.data() + name.size()) {
       field = number <= cursor.FieldDefs.GetCount() ? static_cast<int>(number) - 1 : -1;
-    } else if (field < 0 && rows.FindColumn(specification.TableName, name, column)) {
+    } else if (field < 0 && isColumn) {
       const auto shown = std::ranges::find(cursor.FieldDefs, static_cast<int32_t>(column.FieldNo),
                                            &TKRVFieldDef::TableFieldNo);
       if (shown != cursor.FieldDefs.end())

@@ -401,17 +401,20 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
     for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
     // The order may call a column by its name in the last SELECT.
     for (TKRVSortSpecification& order : query.SortSpecs) {
-      if (left->FindField(order.TableName, order.FieldName)) continue;
-      const TKRVFieldLink* const field = right->FindField(order.TableName, order.FieldName);
+      if (left->FindShownField(order.TableName, order.FieldName)) continue;
+      const TKRVFieldLink* const field = right->FindShownField(order.TableName, order.FieldName);
       if (!field) continue;
       order.TableName.clear();
       order.FieldName = std::to_string(field - right->Fields.data() + 1);
     }
   }
   const auto pairByName = [&](const std::string& name) {
-    const TKRVFieldLink* const l = left->FindField({}, name);
-    const TKRVFieldLink* const r = right->FindField({}, name);
-    if (l && r) pair(*l, *r);
+    const auto isMeant = [&](const TKRVFieldLink& field) {
+      return EqualIgnoringCase(field.FieldName, name);
+    };
+    const auto l = std::ranges::find_if(left->Fields, isMeant);
+    const auto r = std::ranges::find_if(right->Fields, isMeant);
+    if (l != left->Fields.end() && r != right->Fields.end()) pair(*l, *r);
   };
   if (query.Corresponding && query.CorrespondingFields.empty()) {
     for (const TKRVFieldLink& field : left->Fields) pairByName(field.FieldName);

@@ -23,7 +23,8 @@ class TKRVSQLCommand {
 
   std::vector<std::string> Notes;  // what its text has to no effect, in sentences
 
-  bool IsResultWanted = true;  // nobody sees the rows of a query in the middle of a script
+  bool IsResultStored = false;  // the rows lie in a table that the statement has made
+  bool IsResultWanted = true;   // nobody sees the rows of a query in the middle of a script
 
   // A query over one table may give the table itself, to be edited, instead of a copy.
   bool RequestLive = false;

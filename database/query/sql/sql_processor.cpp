@@ -53,6 +53,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   // False when a table was replaced before an onlooker's statement had locked it, or an index dropped that
   // the plan has: then the statement has to begin anew.
   bool IsExecuted(bool isLastTry) {
+    const TStoppedClock clock;
     try {
       last_->Execute(tables_);
       return true;
@@ -154,6 +155,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   lastLine_ = 0;
   notes_.clear();
   resultReadOnly_ = true;
+  isResultStored_ = false;
   script_.reset();
   if (!tables_ || !KeepsTables) tables_ = std::make_unique<TKRVSQLTables>(context_);
   tables_->MayChange = false;
@@ -168,6 +170,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   if (!KeepsTables) tables_->CloseIdle();
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;
+  isResultStored_ = last.IsResultStored;
   TKRVLocalCursor* const rows = last.GetResultCursor();
   if (rows)
     rows->SetToBegin();

@@ -631,6 +631,13 @@ TEST_F(Sql, ChangesTables) {
       {"CREATE TABLE v (a VARCHAR)", "error 30233"},
       {"CREATE TABLE v (a INTEGER) x", "error 30246"},
       {"CREATE TABLE v (a INTEGER b INTEGER)", "error 30229"},
+      {"CREATE TABLE x (a INTEGER UNIQUE, b INTEGER, INDEX (b), INDEX (b DESC), INDEX i$b_1 (a, "
+       "b))",
+       "0 rows"},
+      {"ALTER TABLE x RENAME COLUMN a TO c; ALTER TABLE x ADD (a INTEGER UNIQUE NOT NULL DEFAULT 1 "
+       "MINVALUE 0, INDEX (b))",
+       "0 rows"},
+      {"CREATE TABLE y (a INTEGER, INDEX i (a), INDEX I (a))", "error 30248"},
       {"CREATE TABLE v (a INTEGER, b INTEGER, INDEX (b))", "0 rows"},
       {"ALTER TABLE v DROP a b", "error 10408"},
       {"ALTER TABLE v DROP COLUMN b", "error 30265"},
@@ -655,6 +662,12 @@ TEST_F(Sql, NumbersRowsAndDrawsForEachOfThem) {
       {"SELECT CASE ROWNUM WHEN 1 THEN 'a' WHEN 3 THEN 'c' END FROM customers", "a; .; c; ."},
       {"SELECT n, n + n FROM (SELECT ROWNUM n, id FROM customers) c WHERE id = 3", "3|6"},
       {"SELECT COUNT(*) FROM customers a, customers b WHERE ROWNUM < 4", "3"},
+      {"SELECT id, (SELECT COUNT(*) FROM customers b WHERE b.id >= a.id AND ROWNUM < 3) FROM "
+       "customers a",
+       "1|2; 2|2; 3|2; 4|1"},
+      {"SELECT id, (SELECT MAX(n) FROM (SELECT ROWNUM AS n, id FROM customers) b WHERE b.id <= "
+       "a.id) FROM customers a",
+       "1|1; 2|2; 3|3; 4|4"},
       {"SELECT COUNT(*) FROM customers c, orders o WHERE c.id = o.customer AND ROWNUM < 2", "1"},
       {"UPDATE orders SET customer = ROWNUM * 10; DELETE FROM orders WHERE ROWNUM = 2;"
        "SELECT customer FROM orders",

@@ -130,6 +130,8 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRV
   });
   result_ = nullptr;
   into_ = std::make_unique<TOpenTable>(session, target);
+  IsResultStored = true;
+  RowsAffected = into_->Cursor.GetRecordCount();
   ResultReadOnly = !RequestLive;
 }
 

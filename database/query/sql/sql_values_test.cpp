@@ -22,6 +22,11 @@ class SqlValues : public testing::Test, protected TTestSQL {
   SqlValues() {
     EXPECT_EQ(RunSQL("CREATE TABLE one (id INTEGER); INSERT INTO one VALUES (1)"), "1 rows");
   }
+  TKRVVariant& AddParameter(const char* name) {
+    TKRVSQLParam& added = Processor.Params.Add();
+    added.Name = name;
+    return added;
+  }
   void Check(std::initializer_list<TCase> cases) {
     for (const TCase& c : cases) EXPECT_EQ(RunSQL(c.script), c.result) << c.script << Message();
   }
@@ -113,6 +118,110 @@ TEST_F(SqlValues, TextInBytesIsUtf8) {
        "Gr\xFC\xDF"
        "e"},
   });
+}
+
+TEST_F(SqlValues, BytesCountAsTheirTextInFunctions) {
+  Check({
+      {"CREATE TABLE b (f BYTES(12), g BLOB); INSERT INTO b VALUES ('Łódź', 'Łódź');"
+       "SELECT UPPER(f), f || '!', g || '!', POS('d', f), SUBSTRING(f, 2, 2), CAST(f AS "
+       "WIDESTRING(2)), CAST(g AS VARCHAR(9)), CAST(f AS MEMO) FROM b",
+       "ŁÓDŹ|Łódź!|Łódź!|3|ód|Łó|?ód?|?\xF3"
+       "d?"},
+      {"SELECT COUNT(*) FROM b WHERE f LIKE 'Łó%' AND g LIKE '%dź' AND UPPER(f) = 'ŁÓDŹ'", "1"},
+      {"CREATE TABLE i (f BYTES(3), INDEX (f)); INSERT INTO i VALUES ('ab');"
+       "SELECT COUNT(*) FROM i WHERE UPPER(f) = 'AB'",
+       "1"},
+      {"SELECT COUNT(*) FROM i WHERE f IN ('AB', 'ab', '3', '4', '5', '6', '7', '8')", "1"},
+      {"INSERT INTO b (g) SELECT f FROM i; SELECT LENGTH(g) FROM b WHERE g = 'ab'", "3"},
+      {"SELECT MIMETOBIN('_-8=') AS u, MIMETOBIN('/+8=') AS v INTO m FROM one;"
+       "SELECT COUNT(*) FROM m WHERE u = v AND LENGTH(u) = 2",
+       "1"},
+  });
+  AddParameter("hash").SetData(std::as_bytes(std::span("ab\0cd").first(5)), BaseType::Bytes);
+  Check({
+      {"CREATE TABLE log (id INTEGER, hash BYTES(5)); INSERT INTO log SELECT id, :hash FROM one;"
+       "SELECT COUNT(*) FROM log WHERE hash = :hash AND LENGTH(hash) = 5",
+       "1"},
+      {"SELECT COUNT(*) FROM (SELECT :hash AS h FROM one UNION SELECT hash FROM log) u", "1"},
+  });
+}
+
+TEST_F(SqlValues, ANumberIsTheSameInQuotes) {
+  Check({
+      {"CREATE TABLE n (id INTEGER, f FLOAT, x EXTENDED, s SINGLE, m MONEY)", "0 rows"},
+  });
+  std::mt19937 random(7);
+  std::string script;
+  for (int i = 0; i < 9000; ++i) {
+    std::string number = std::to_string(random() % 1'000'000);
+    number = std::to_string(random() % 1000) + "." + std::string(6 - number.size(), '0') + number;
+    for (const std::string& value : {number, "'" + number + "'"}) {
+      script += "INSERT INTO n VALUES (" + std::to_string(i);
+      for (int column = 0; column < 4; ++column) script += ", " + value;
+      script += ");";
+    }
+  }
+  EXPECT_EQ(RunSQL(script), "18000 rows");
+  Check({
+      {"SELECT COUNT(*) FROM (SELECT DISTINCT * FROM n) d", "9000"},
+      {"INSERT INTO n (x) VALUES ('9223372036854775807');"
+       "SELECT COUNT(*) FROM n WHERE x = 9223372036854775807",
+       "1"},
+      {"CREATE TABLE a (s SINGLE); INSERT INTO a VALUES (0.1); INSERT INTO a VALUES (0.25);"
+       "INSERT INTO a VALUES (1.0000001); SELECT AVG(s), SUM(s) FROM a WHERE s < 0.2",
+       "0.1|0.1"},
+      {"SELECT AVG(s) FROM a WHERE s > 0.2", "0.62500005"},
+  });
+}
+
+TEST_F(SqlValues, AYearHasFourDigits) {
+  Check({
+      {"CREATE TABLE d (d DATE, t DATETIME); INSERT INTO d VALUES ('26-03-01', NULL)",
+       "error 30051"},
+      {"INSERT INTO d VALUES (NULL, '126-03-01 10:00:00')", "error 30051"},
+      {"INSERT INTO d VALUES ('0026-03-01', '2026-3-1'); SELECT * FROM d", "0026-03-01|2026-03-01"},
+  });
+}
+
+TEST_F(SqlValues, TextsMayHaveAnyLetterWhereverTheyStand) {
+  Check({
+      {"CREATE TABLE d (d DATE); INSERT INTO d VALUES ('2026-03-01');"
+       "SELECT TOSTRING(d, 'DD.MM.YYYY г.') FROM d",
+       "01.03.2026 г."},
+      {"SELECT TODATE('01.03.2026 г.', 'DD.MM.YYYY г.') FROM d", "2026-03-01"},
+      {"SELECT * FROM d PASSWORD 'Łódź'", "2026-03-01"},
+      {"SELECT * FROM \"Łódź\"", "error 10303"},
+      {"CREATE TABLE \"Łódź\" (id INTEGER)", "error 30248"},
+  });
+}
+
+TEST_F(SqlValues, AStatementHasOneNow) {
+  std::string script = "CREATE TABLE t (id INTEGER, d DATETIME);";
+  for (int i = 0; i < 300; ++i) script += "INSERT INTO t (id) VALUES (" + std::to_string(i) + ");";
+  RunSQL(script);
+  EXPECT_EQ(RunSQL("UPDATE t SET d = NOW; SELECT COUNT(DISTINCT d) FROM t"), "1");
+  EXPECT_EQ(RunSQL("SELECT COUNT(*) FROM t a, t b WHERE NOW <> (SELECT MAX(NOW) FROM one)"), "0");
+}
+
+TEST_F(SqlValues, TruthValuesCanStandInFront) {
+  for (const bool isPaid : {true, false}) {
+    Processor.Params.Clear();
+    AddParameter("paid").SetAsBoolean(isPaid);
+    Check({
+        {"CREATE TABLE IF NOT EXISTS t (id INTEGER, paid LOGICAL); TRUNCATE TABLE t;"
+         "INSERT INTO t VALUES (1, TRUE); INSERT INTO t VALUES (0, FALSE)",
+         "2 rows"},
+        {"SELECT id FROM t WHERE :paid IS NULL OR paid = :paid", isPaid ? "1" : "0"},
+        {"SELECT id FROM t WHERE (:paid IS NOT NULL) AND (:paid) = paid", isPaid ? "1" : "0"},
+        {"SELECT id FROM t WHERE TRUE = paid OR FALSE IN (TRUE, TRUE)", "1"},
+        {"SELECT id FROM t WHERE TRUE <> paid", "0"},
+        {"SELECT id FROM t WHERE :paid IS NOT TRUE OR :paid", "1; 0"},
+        {"SELECT id FROM t WHERE FALSE OR (TRUE) AND NOT FALSE = paid", "1"},
+    });
+  }
+  Processor.Params.Clear();
+  AddParameter("paid").Clear(BaseType::Logical);
+  EXPECT_EQ(RunSQL("SELECT id FROM t WHERE :paid IS NULL OR paid = :paid"), "1; 0");
 }
 
 TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {

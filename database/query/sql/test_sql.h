@@ -85,7 +85,9 @@ class TTestSQL {
           std::string bytes(static_cast<size_t>(stream->GetSize()), ' ');
           stream->Read(std::as_writable_bytes(std::span(bytes)));
           cursor.CloseBlob(stream);
-          text += bytes;
+          TKRVVariant object;
+          object.SetData(std::as_bytes(std::span(bytes)), cursor.FieldDefs[i].Type);
+          text += object.DataType() == BaseType::WideMemo ? object.GetLargeObject() : bytes;
         } else {
           TKRVVariant value;
           cursor.GetFieldValue(value, i);

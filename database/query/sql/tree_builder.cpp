@@ -125,7 +125,7 @@ void TKRVTreeBuilder::CheckNames(const TKRVExpression& late, TKRVAO& source,
                                  const TKRVAO& output) const {
   late.ForEachNode([&](TKRVExprNode& node) {
     const TKRVExprNodeField* const field = node.AsField();
-    if (field && !Knows(node, source) && !output.FindField(field->TableName, field->FieldName))
+    if (field && !Knows(node, source) && !output.FindShownField(field->TableName, field->FieldName))
       throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found",
                                      field->FullName());
     return !node.AsAggregate();
@@ -246,12 +246,18 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
       }
       field = &rows->Fields[static_cast<size_t>(*number - 1)];
     } else {
-      field = rows->FindField(specification.TableName, name);
+      field = rows->FindShownField(specification.TableName, name);
     }
-    if (!field) {
-      const bool exists = std::ranges::any_of(sources_, [&](const TKRVAO* source) {
-        return source->FindField(specification.TableName, name);
-      });
+    const auto isOwnName = [&](const TKRVFieldLink* link) {
+      return link && EqualIgnoringCase(link->SourceName, name);
+    };
+    // Behind a table's name stands that of its column, even if the result calls another one so.
+    const bool mayMeanOther = !specification.TableName.empty() && !isOwnName(field);
+    const bool exists =
+        (!field || mayMeanOther) && std::ranges::any_of(sources_, [&](const TKRVAO* source) {
+          return isOwnName(source->FindField(specification.TableName, name));
+        });
+    if (!field || exists) {
       throw EKRVException::CreateFmt(
           errors::OrderByFieldUnknown,
           exists ? "Column '%s' from ORDER BY clause is not selected: add it to the select list"

@@ -58,7 +58,8 @@ void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
 const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field,
                                  TKRVVariant& converted) {
   if (value.DataType() == field.Type) return value;
-  if (field.Type != BaseType::Blob || value.IsString() || value.IsBlob()) {
+  const bool isText = value.IsString() || value.IsBlob();
+  if (field.Type != BaseType::Blob || isText || IsBaseBytesType(value.DataType())) {
     return converted = ConvertToFieldType(value, field);
   }
   converted = value;

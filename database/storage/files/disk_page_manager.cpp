@@ -16,6 +16,7 @@
 #include <random>
 #include <utility>
 
+#include "code_page.h"
 #include "crc32.h"
 #include "krv_exception.h"
 #include "little_endian.h"
@@ -254,9 +255,14 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
       PasswordCheck::Read(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
   if (opened.header.encrypted) {
     CheckCipherType(check.cipherType);
-    opened.password = {password.Text, check.cipherType};
-    DatabaseCipher cipher(password.Text);
-    if (!check.Accepts(cipher))
+    const auto accepts = [&](const std::string& text) {
+      DatabaseCipher cipher(text);
+      opened.password = {text, check.cipherType};
+      return check.Accepts(cipher);
+    };
+    // Older programs have given passwords in code page 1252.
+    const auto older = TextFromUtf8(password.Text);
+    if (!accepts(password.Text) && !(older && *older != password.Text && accepts(*older)))
       throw EKRVException(errors::PasswordWrong, "Cannot open database because incorrect password");
   }
   const auto lockAreaSize = Load<int16_t>(all, DatabaseLayout::kLockArea);

@@ -85,7 +85,7 @@ TEST(FieldDefs, RefuseWhatNoRecordCanHold) {
   EXPECT_THROW(fields.AddFieldDef("x", AdvancedType::Bytes, 1 << 30), EKRVException);
   fields.AddFieldDef("ID", AdvancedType::Integer);
   fields.AddFieldDef("id", AdvancedType::Integer);
-  EXPECT_THROW(fields.CheckNames(), EKRVException);
+  EXPECT_THROW(fields.CheckNames("field"), EKRVException);
 }
 
 TEST(IndexDefs, LeaveTemporaryOnesOut) {

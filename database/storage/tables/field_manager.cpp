@@ -46,7 +46,7 @@ struct CountingRange {
 }  // namespace
 
 void TKRVBaseFieldManager::SetDefs(const TKRVFieldDefs& defs) {
-  defs.CheckNames();
+  defs.CheckNames("field");
   Defs = defs;
   Defs.CalcOffsets();
   InitAutoincCounters();

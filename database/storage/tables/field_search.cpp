@@ -17,11 +17,9 @@ bool FieldSearch::IsTrue() {
     TKRVVariant value;
     cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
     if (value.DataType() != BaseType::Blob) value.ReadLargeObjectAsText();
-    // The field may go on after the text that is looked for, not the other way round.
-    if (options_.PartialKey && value.GetStringLength() < test.value.GetStringLength()) return false;
-    const int order = options_.CaseInsensitive
-                          ? value.CompareInAnyCase(test.value, options_.PartialKey)
-                          : value.Compare(test.value, false, options_.PartialKey);
+    const bool isPartial = options_.PartialKey && value.IsString();  // other values are meant whole
+    const int order = options_.CaseInsensitive ? value.CompareInAnyCase(test.value, isPartial)
+                                               : value.Compare(test.value, false, isPartial);
     using enum TKRVKeyRelation;
     switch (test.relation) {
       case Less:

@@ -30,7 +30,7 @@ void TKRVTableData::TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndex
   if (fields.IsEmpty())
     throw EKRVException(errors::NewTableWithoutFields,
                         "Error creating table - no fields were specified");
-  indexes.CheckNames();
+  indexes.CheckNames("index");
   const auto giveIDs = [&](auto& defs) {
     for (auto& def : defs) def.ObjectID = Database.GetNextObjectID();
   };

@@ -52,7 +52,7 @@ CalendarDate CalendarFromDay(int32_t day);
 // "2004-01-31", "13:05:09" (with ".250" behind it where there are milliseconds), and both with a
 // blank between them; a date-time at midnight prints only its date. The same everywhere, whatever
 // the environment says. The readers also take a missing part of the time ("13:05"), drop what is finer
-// than milliseconds, and take a date with midnight behind it.
+// than milliseconds, and take a date with midnight behind it. A year must have its four digits.
 std::string DateToText(int32_t day);
 std::string TimeToText(int32_t milliseconds);
 std::string TimeStampToText(TKRVTimeStamp stamp);
@@ -62,5 +62,20 @@ std::optional<TKRVTimeStamp> TimeStampFromText(std::string_view text);
 
 // Now, in local time.
 TKRVTimeStamp CurrentTimeStamp();
+
+// While one lives, CurrentTimeStamp gives its thread the same time whenever it is asked: a statement has
+// one NOW.
+class TStoppedClock {
+ public:
+  TStoppedClock();
+  ~TStoppedClock();
+  TStoppedClock(const TStoppedClock&) = delete;
+
+  TKRVTimeStamp Time();  // at which it was first asked
+
+ private:
+  TStoppedClock* const before_;
+  std::optional<TKRVTimeStamp> time_;
+};
 
 }  // namespace krv

@@ -131,6 +131,7 @@ class TKRVVariant {
   // Makes a large object the text that it holds, up to its first zero. That of a BLOB is UTF-8 or,
   // where its bytes aren't that, in code page 1252, as older files have it. Other values stay.
   void ReadLargeObjectAsText();
+  void ReadAsText();  // the same, and so for BYTES and VARBYTES
 
   // Strings are UTF-8. Text without a type becomes a wide one when code page 1252 lacks one of its
   // characters; for a value that can't be wide that raises CharacterUnknown, and text that isn't UTF-8
@@ -184,7 +185,7 @@ class TKRVVariant {
   void Negate();  // NegationImpossible for types that don't compute
 
   // Below 0, 0 or above 0. A null comes before every value and equals another null. With `partial`,
-  // two texts are compared over the length of the shorter. TypesNotComparable for types that don't
+  // a text is equal to another one with which it begins. TypesNotComparable for types that don't
   // compare.
   int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
 
@@ -248,6 +249,9 @@ void CheckCharacters(const TKRVVariant& text, AdvancedType type, std::string_vie
 constexpr bool KeepsBytes(BaseType from, BaseType to) {
   return from == to || (from == BaseType::Memo && to == BaseType::Blob);
 }
+
+// A SINGLE as the number that it is shown as: 0.1 and not 0.100000001490116.
+double WidenDecimal(float number);
 
 // The type in which two types are combined by arithmetic, or compared; None when they don't go
 // together. Arithmetic follows a fixed table; comparison takes a type that holds every value of

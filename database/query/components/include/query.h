@@ -63,6 +63,8 @@ class TKRVQuery : public TKRVDataSet {
   // none. ExecSQL wants no rows. Run opens the query when there are rows, and says so.
   void ExecSQL();
   bool Run();
+  // The rows are those of a table into which SELECT … INTO has copied them.
+  bool IsResultStored() const;
   // By all statements that were completed, also when another one failed; -1: none has begun yet.
   int64_t RowsAffected() const { return rowsAffected_; }
   // Sentences about words of the statements that had no effect.

@@ -21,6 +21,7 @@ class TKRVAOConverted : public TKRVAO {
   void TakeConditions(TKRVExpression& conditions) override { input_->TakeConditions(conditions); }
   void Bind(const TKRVScope& outer) override { input_->Bind(outer); }
   void First() override {
+    condition_.StartRun();
     layout_.ForgetLargeObjects();
     input_->First();
   }

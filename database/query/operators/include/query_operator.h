@@ -37,7 +37,6 @@ struct TKRVFieldLink {
 
   // Any column is in the table "".
   bool IsIn(std::string_view table, bool byHiddenName) const;
-  bool IsCalled(std::string_view name) const;
 
   // USING or NATURAL has put a common column in its place: only its table's name leads to it.
   bool IsReplaced() const { return FieldName.empty(); }
@@ -146,10 +145,13 @@ class TKRVAO : public TKRVRowSource {
   void ReplaceField(size_t number, const TKRVColumn& common);
   // Gives all columns to one table of that name, as the alias of a derived table does.
   void SetAlias(const std::string& alias);
-  // The first column that fits, or null. Qualified by `table` unless that is empty.
+  // The first column that fits, or null. Qualified by `table` unless that is empty. A column's name in
+  // its table goes before those that this operator's columns have.
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name,
                                  bool byHiddenName) const;
+  // The same among the columns of a result, where the shown names go first unless `table` is given.
+  const TKRVFieldLink* FindShownField(std::string_view table, std::string_view name) const;
   // A column of these rows at its place in those of `other`, where they begin with record `first`.
   TKRVColumn ColumnIn(const TKRVAO& other, size_t first, const TKRVColumn& column) const;
   // The number of a column, or -1 when it comes from elsewhere.

@@ -47,6 +47,8 @@ class TKRVSQLProcessor {
   // that have no effect.
   const std::vector<std::string>& Notes() const { return notes_; }
   bool ResultReadOnly() const { return resultReadOnly_; }
+  // The rows of the last statement are those of a table into which it has copied them.
+  bool IsResultStored() const { return isResultStored_; }
 
  private:
   class TScript;
@@ -57,7 +59,7 @@ class TKRVSQLProcessor {
   int64_t rowsAffected_ = 0;
   int32_t lastLine_ = 0;
   std::vector<std::string> notes_;
-  bool resultReadOnly_ = true;
+  bool resultReadOnly_ = true, isResultStored_ = false;
 };
 
 }  // namespace krv

@@ -66,11 +66,11 @@ class TKRVMetaObjectDefs {
   Def* FindByName(std::string_view name) { return const_cast<Def*>(At(IndexOfName(name))); }
   Def* FindByObjectID(int32_t id) { return const_cast<Def*>(At(IndexOfObjectID(id))); }
 
-  // Throws (NameTaken) when two items have the same name.
-  void CheckNames() const {
+  // Throws (NameTaken) when two items have the same name. `kind` says what they are.
+  void CheckNames(std::string_view kind) const {
     for (size_t i = 1; i < items_.size(); ++i) {
       if (IndexOfName(items_[i].Name) != static_cast<int>(i)) {
-        throw EKRVException::CreateFmt(errors::NameTaken, "Duplicate field name %s",
+        throw EKRVException::CreateFmt(errors::NameTaken, "Duplicate %s name %s", kind,
                                        items_[i].Name);
       }
     }
