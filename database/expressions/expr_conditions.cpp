@@ -108,6 +108,17 @@ int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
   }
 }
 
+// The text on the left, over the length of that on the right. Numbers and dates are text here.
+int TKRVExprNodeComparison::CompareBeginning() {
+  TKRVVariant text = Children[0]->GetValue();
+  text.ReadAsText();
+  if (!text.IsString()) text.ConvertToType(BaseType::String);
+  const TKRVVariant& beginning = Children[1]->GetValue();
+  const bool isPartial = text.GetStringLength() >= beginning.GetStringLength();
+  return Options.CaseInsensitive ? text.CompareInAnyCase(beginning, isPartial)
+                                 : text.Compare(beginning, false, isPartial);
+}
+
 TTruth TKRVExprNodeComparison::GetTruth() {
   if (quick_ != Quick::None) {
     const std::byte* record = *column_->Record;
@@ -119,9 +130,9 @@ TTruth TKRVExprNodeComparison::GetTruth() {
   if (left.IsNull()) return TTruth::False;
   const TKRVVariant& right = Children[1]->GetValue();
   if (right.IsNull()) return TTruth::False;
-  return ToTruth(Holds(Operator, Options.CaseInsensitive
-                                     ? left.CompareInAnyCase(right, Options.PartialCompare)
-                                     : left.Compare(right, false, Options.PartialCompare)));
+  if (Options.PartialCompare) return ToTruth(Holds(Operator, CompareBeginning()));
+  return ToTruth(Holds(
+      Operator, Options.CaseInsensitive ? left.CompareInAnyCase(right) : left.Compare(right)));
 }
 
 TTruth TKRVExprNodeQuantified::GetTruth() {

@@ -43,6 +43,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   enum class Quick : uint8_t { None, Integer, Float, Text, WideText };
   void PrepareQuickWay(const TKRVExprNodeField& field, const TKRVVariant& constant);
   int CompareQuickly(const std::byte* record) const;
+  int CompareBeginning();
 
   Quick quick_ = Quick::None;
   TKRVExprOperator quickOp_ = TKRVExprOperator::None;

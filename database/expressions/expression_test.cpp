@@ -204,11 +204,11 @@ TEST_F(Expression, AnswersConditions) {
     const char* text;
     TTruth answer;
   } filters[] = {
-      {"name = 'SM*'", True},      {"name = 'SM'", False},    {"name = 'SMITHY*'", False},
-      {"'smithy*' <> name", True}, {"'sm*' = name", True},    {"name > 'sl*'", True},
-      {"name <= 'Sm*'", True},     {"'SN*' > name", True},    {"name = '*'", True},
-      {"nothing = '*'", True},     {"nothing <> '*'", False}, {"a = '7*'", True},
-      {"name LIKE 'sM%H'", True},  {"name LIKE 'sM'", False}};
+      {"name = 'SM*'", True},        {"name = 'SM'", False},     {"name = 'SMITHY*'", False},
+      {"'smithy*' <> name", True},   {"'sm*' = name", True},     {"name > 'sl*'", True},
+      {"name <= 'Sm*'", True},       {"'SN*' > name", True},     {"name = '*'", True},
+      {"nothing = '*'", True},       {"nothing <> '*'", False},  {"a = '7*'", True},
+      {"[date] = '2024-03*'", True}, {"name LIKE 'sM%H'", True}, {"name LIKE 'sM'", False}};
   for (const auto& c : filters)
     EXPECT_EQ(Test(c.text, {.CaseInsensitive = true, .PartialCompare = true}), c.answer) << c.text;
 

@@ -74,15 +74,16 @@ int CompareAsBytes(const TKRVVariant& left, const TKRVVariant& right) {
   return bytesOf(left, rooms[0]).compare(bytesOf(right, rooms[1]));
 }
 
-// Two texts, both narrow or both wide. With `partial`, the right one may be the beginning of the left.
+// Two texts, both narrow or both wide, of which the shorter may be the beginning of the longer.
 int CompareTexts(const TKRVVariant& left, const TKRVVariant& right, bool ignoreCase, bool partial) {
   if (left.HasWideText()) {
     auto a = left.WideText(), b = right.WideText();
-    if (partial) a = a.first(std::min(a.size(), b.size()));
+    if (partial) a = a.first(std::min(a.size(), b.size())), b = b.first(a.size());
     return CompareWideText(a.data(), a.size(), b.data(), b.size(), ignoreCase);
   }
   const std::string_view a = left.Text(), b = right.Text();
-  return CompareText(partial ? a.substr(0, b.size()) : a, b, ignoreCase);
+  const size_t most = partial ? std::min(a.size(), b.size()) : std::string_view::npos;
+  return CompareText(a.substr(0, most), b.substr(0, most), ignoreCase);
 }
 
 }  // namespace
@@ -171,8 +172,8 @@ int TKRVVariant::CompareInAnyCase(const TKRVVariant& other, bool partial) const 
     return ConvertValue(*this, BaseType::WideString)
         .CompareInAnyCase(ConvertValue(other, BaseType::WideString), partial);
   }
-  auto a = WideText(), b = other.WideText();
-  if (partial) a = a.first(std::min(a.size(), b.size()));
+  auto a = Data(), b = other.Data();
+  if (partial) a = a.first(std::min(a.size(), b.size()) - 2), b = b.first(a.size());
   return IsSameInAnyCase(a.data(), a.size(), b.data(), b.size()) ? 0 : order;
 }
 

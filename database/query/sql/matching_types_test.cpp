@@ -88,6 +88,41 @@ TEST(TextAndDate, AnIndexFindsEverySpellingOfADate) {
   EXPECT_EQ(sql.RunSQL("CREATE INDEX i ON t (s); " + count), "2");
 }
 
+TEST(TextAndDate, ATextMayHaveATime) {
+  TTestSQL sql;
+  std::string script =
+      "CREATE TABLE s (id INTEGER, s VARCHAR(20)); INSERT INTO s VALUES (1, '2020-01-05 12:00:00');"
+      "INSERT INTO s VALUES (2, '2020-01-07'); INSERT INTO s VALUES (3, '2020-1-9 00:00:00');"
+      "CREATE TABLE t (id INTEGER, d DATE)";
+  for (int i = 1; i < 400; ++i) {
+    const std::string id = std::to_string(i);
+    script += "; INSERT INTO t VALUES (" + id + ", CAST('2019-12-31' AS DATE) + " + id + ")";
+  }
+  sql.RunSQL(script);
+  const struct {
+    const char* script;
+    const char* result;
+  } cases[] = {
+      {"SELECT COUNT(*) FROM t WHERE d < '2020-01-05 12:00:00'", "5"},
+      {"SELECT COUNT(*) FROM t WHERE d >= '2020-01-05 12:00:00' AND id < 100", "94"},
+      {"SELECT COUNT(*) FROM t WHERE d = '2020-01-05 12:00:00'", "0"},
+      {"SELECT COUNT(*) FROM t WHERE d BETWEEN '2020-01-05 12:00:00' AND '2020-01-07 12:00:00'",
+       "2"},
+      {"SELECT id FROM t WHERE d IN ('2020-01-05 12:00:00', '2020-1-7')", "7"},
+      {"SELECT s.id, t.id FROM s, t WHERE d = s", "2|7; 3|9"},
+      {"SELECT id, (SELECT COUNT(*) FROM t WHERE d < s) FROM s", "1|5; 2|6; 3|8"},
+      {"SELECT id, (SELECT COUNT(*) FROM t WHERE d = s) FROM s", "1|0; 2|1; 3|1"},
+      {"SELECT id FROM s WHERE s IN (SELECT d FROM t)", "2; 3"},
+      {"SELECT id FROM t WHERE d IN (SELECT s FROM s)", "7; 9"},
+      {"SELECT COUNT(*) FROM t WHERE d <= ANY (SELECT s FROM s WHERE id = 1)", "5"},
+  };
+  for (const char* index : {"", "CREATE INDEX i ON t (d)"}) {
+    if (*index) sql.RunSQL(index);
+    for (const auto& c : cases)
+      EXPECT_EQ(sql.RunSQL(c.script), c.result) << index << "; " << c.script << sql.Message();
+  }
+}
+
 TEST(FilledBytes, AreFoundAmongBlobs) {
   TTestSQL sql;
   std::string script =

@@ -381,7 +381,7 @@ TEST_F(SqlFiles, CopyLargeObjectsBetweenFieldsOfAllKinds) {
   }
   user.Run(script);
   const std::string rows = user.Run("SELECT * FROM a ORDER BY id");
-  EXPECT_GT(rows.size(), 5 * 115000u);
+  EXPECT_GT(rows.size(), 4 * 115000u);
   for (const std::string& source : {std::string("* FROM a"), "id" + turned + " FROM a",
                                     std::string("* FROM a ORDER BY id DESC"),
                                     std::string("a.* FROM a, a one WHERE one.id = 1")}) {

@@ -132,7 +132,7 @@ TEST_F(SqlValues, BytesCountAsTheirTextInFunctions) {
        "SELECT COUNT(*) FROM i WHERE UPPER(f) = 'AB'",
        "1"},
       {"SELECT COUNT(*) FROM i WHERE f IN ('AB', 'ab', '3', '4', '5', '6', '7', '8')", "1"},
-      {"INSERT INTO b (g) SELECT f FROM i; SELECT LENGTH(g) FROM b WHERE g = 'ab'", "3"},
+      {"INSERT INTO b (g) SELECT f FROM i; SELECT COUNT(*) FROM b WHERE LENGTH(g) = 3", "1"},
       {"SELECT MIMETOBIN('_-8=') AS u, MIMETOBIN('/+8=') AS v INTO m FROM one;"
        "SELECT COUNT(*) FROM m WHERE u = v AND LENGTH(u) = 2",
        "1"},

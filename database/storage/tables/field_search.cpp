@@ -17,7 +17,10 @@ bool FieldSearch::IsTrue() {
     TKRVVariant value;
     cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
     if (value.DataType() != BaseType::Blob) value.ReadLargeObjectAsText();
-    const bool isPartial = options_.PartialKey && value.IsString();  // other values are meant whole
+    // A text may go on after the one that is looked for, not the other way round. Other values are meant
+    // whole.
+    const bool isPartial = options_.PartialKey && value.IsString() &&
+                           value.GetStringLength() >= test.value.GetStringLength();
     const int order = options_.CaseInsensitive ? value.CompareInAnyCase(test.value, isPartial)
                                                : value.Compare(test.value, false, isPartial);
     using enum TKRVKeyRelation;

@@ -185,7 +185,7 @@ class TKRVVariant {
   void Negate();  // NegationImpossible for types that don't compute
 
   // Below 0, 0 or above 0. A null comes before every value and equals another null. With `partial`,
-  // a text is equal to another one with which it begins. TypesNotComparable for types that don't
+  // two texts are compared over the length of the shorter. TypesNotComparable for types that don't
   // compare.
   int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
 
