@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "expr_aggregate.h"
 #include "krv_exception.h"
@@ -215,6 +216,30 @@ TEST_F(Expression, AnswersConditions) {
   TKRVExpression condition = Parse("a <> 0", true);
   rows_.SetMissing(true);
   EXPECT_FALSE(condition.IsTrue()) << "the missing partner of an outer join is null";
+}
+
+TEST_F(Expression, FindsTextsByTheirBeginning) {
+  std::mt19937 random(3);
+  const auto makeWord = [&] {
+    std::string word;
+    for (size_t size = random() % 5; size > 0; --size) word += "aAb"[random() % 3];
+    return word;
+  };
+  for (int i = 0; i < 3000; ++i) {
+    const std::string word = makeWord(), beginning = makeWord();
+    rows_.Set(3, word);
+    const bool ignoresCase = i % 2;
+    const TComparisonOptions options{.CaseInsensitive = ignoresCase, .PartialCompare = true};
+    const bool isFound = Test("name = '" + beginning + "*'", options) == TTruth::True;
+    EXPECT_EQ(isFound,
+              beginning.empty() || Test("name LIKE '" + beginning + "%'", options) == TTruth::True)
+        << word << " " << beginning << ignoresCase;
+  }
+}
+
+TEST_F(Expression, AFilterNumbersNoRows) {
+  EXPECT_EQ(MessageOf([] { TKRVExpression::ParseFilter("ROWNUM < 3"); }),
+            "A filter cannot use ROWNUM - Native error: 30603");
 }
 
 TEST_F(Expression, Aggregates) {

@@ -718,8 +718,12 @@ TEST_F(Sql, ShowsATableToBeEdited) {
             "Dan|4; Cleo|3; Ben|2");
   EXPECT_EQ(RunSQL("SELECT id FROM orders WHERE note LIKE 'a%'"), "3");
   EXPECT_FALSE(Processor.ResultReadOnly());
-  EXPECT_EQ(RunSQL("SELECT id + 1 FROM customers WHERE id = 1"), "2");
-  EXPECT_TRUE(Processor.ResultReadOnly());
+  // Which records ROWNUM counts would depend on who looks at them.
+  for (const char* script :
+       {"SELECT id + 1 FROM customers WHERE id = 1", "SELECT id FROM orders WHERE ROWNUM = 2"}) {
+    EXPECT_EQ(RunSQL(script), "2") << script;
+    EXPECT_TRUE(Processor.ResultReadOnly());
+  }
 }
 
 TEST_F(Sql, TakesParametersAndRunsNothingAfterAnError) {
