@@ -130,7 +130,7 @@ void MeasureAll() {
                            s.result.image, s.made.image);
   });
   Measure("classic matte", 2, [](auto& s) {
-    ClassicFastRender(
+    ClassicRender(
         s.pass, {s.shot.image, nullptr, nullptr, nullptr, nullptr, &s.made.image, s.result.image});
   });
   Measure("classic matte, shrunk and blurred", 2, [](auto& s) {

@@ -9,8 +9,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "kvx32.h"
@@ -24,6 +24,18 @@ enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
 constexpr int kPatchesPerEdge = 16;
+
+// The controls that have other factory settings for green backings (kvx32.h).
+constexpr struct Default {
+  int entry;
+  int32_t factory, green;
+
+  int32_t For(int colorIndex) const { return colorIndex == kGreen ? green : factory; }
+} kDefaults[] = {{KEL_GATE_2, 100, 50},
+                 {KEL_CLASSIC_GATE_1, -300, 50},
+                 {KEL_CLASSIC_GATE_2, 300, 0},
+                 {KEL_YCRCB_VAL, 30, 50}};
+constexpr int32_t kOpen = std::numeric_limits<int32_t>::min();
 
 // What a patch can vote for: a channel that exceeds both others, or none.
 enum Hue : size_t { kRedHue, kGreenHue, kBlueHue, kNeutralHue, kHues };
@@ -184,15 +196,48 @@ Color GuessBacking(const Picture& frame) {
   return median;
 }
 
+bool IsScreen(const Color& color, int fullScale) { return VoteOf(color, fullScale).isScreen; }
+
+const char* NameOfBacking(const int32_t* controls) {
+  const int index = controls[KEL_COLOR_INDEX];
+  return index == kGreen ? "green" : index == kRed ? "red" : "blue";
+}
+
+bool ShowsBacking(const int32_t* controls, const Picture& frame) {
+  if (controls[KEL_MONO]) return true;
+  constexpr int kGrid = 64;            // columns and rows that are looked at
+  constexpr double kLeast = 1 / 50.0;  // of them
+  const int index = controls[KEL_COLOR_INDEX];
+  const Hue wanted = index == kGreen ? kGreenHue : index == kRed ? kRedHue : kBlueHue;
+  int seen = 0;
+  for (int i = 0; i < kGrid * kGrid; ++i) {
+    const size_t x = size_t(i % kGrid) * frame.width / kGrid;
+    const size_t y = size_t(i / kGrid) * frame.height / kGrid;
+    const size_t pixel = (y * frame.width + x) * frame.channels;
+    const Color color{frame.At(pixel), frame.At(pixel + 1), frame.At(pixel + 2)};
+    seen += VoteOf(color, FullScale(frame)).hue == wanted;
+  }
+  return seen >= kLeast * kGrid * kGrid;
+}
+
+Color InRoles(const Color& color, int colorIndex) {
+  const auto [r, g, b] = color;
+  if (colorIndex == kGreen) return {r, b, g};
+  if (colorIndex == kRed) return {b, g, r};
+  return color;
+}
+
 void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   const auto [r, g, b] = color;
   for (const int component : color) {
     if (component < 0 || component > fullScale) {
-      throw UserError("--backing: the numbers go from 0 to " + std::to_string(fullScale));
+      throw UserError("the backing's colour: the numbers go from 0 to " +
+                      std::to_string(fullScale));
     }
   }
   int& mono = controls[KEL_MONO] = 0;
   int& index = controls[KEL_COLOR_INDEX];
+  const int indexBefore = index;
   if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
     mono = (r + g + b) / 3 < fullScale / 2 ? kBlack : kWhite;
   } else if (b > r && b > g) {
@@ -206,10 +251,11 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
   if (mono) controls[KEL_ALGORITHM] = 0;
 
+  for (const Default& each : kDefaults)
+    if (controls[each.entry] == each.For(indexBefore)) controls[each.entry] = each.For(index);
+
   int32_t* backing = controls + KEL_BACKING_COLOR;
-  backing[0] = index == kRed ? b : r;
-  backing[1] = index == kGreen ? b : g;
-  backing[2] = index == kGreen ? g : index == kRed ? r : b;
+  std::ranges::copy(InRoles(color, index), backing);
   // Settings may have been made for pixels of another depth. The next render converts them all.
   if (const int64_t range = controls[KEL_PIX_MAX]; range > 0) {
     for (int i = 0; i < 3; ++i) {
@@ -219,14 +265,11 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
 }
 
 BackingDefaults::BackingDefaults(int32_t* controls) : controls_(controls) {
-  for (size_t i = 0; i < std::size(kGreenDefaults); ++i)
-    factory_[i] = std::exchange(controls[kGreenDefaults[i].entry], kOpen);
+  for (const Default& each : kDefaults) controls[each.entry] = kOpen;
 }
 
-void BackingDefaults::Apply() const {
-  for (size_t i = 0; i < std::size(kGreenDefaults); ++i) {
-    const auto& [entry, green] = kGreenDefaults[i];
-    if (controls_[entry] == kOpen)
-      controls_[entry] = controls_[KEL_COLOR_INDEX] == kGreen ? green : factory_[i];
-  }
+void BackingDefaults::Fill() const {
+  for (const Default& each : kDefaults)
+    if (controls_[each.entry] == kOpen)
+      controls_[each.entry] = each.For(controls_[KEL_COLOR_INDEX]);
 }

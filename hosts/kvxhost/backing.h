@@ -3,8 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <iterator>
-#include <limits>
 
 #include "kvx32.h"
 #include "png_file.h"
@@ -17,25 +15,30 @@ using Color = std::array<int, 3>;
 Color GuessBacking(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when
-// it is grey. Throws UserError for a colour outside 0 to `fullScale`.
+// it is grey. Spill and noise settings that nobody has changed become those for the new backing.
+// Throws UserError for a colour outside 0 to `fullScale`.
 void SetBacking(int32_t* controls, const Color& color, int fullScale);
 
-// Green backings want other spill and noise settings than the factory's. Between construction and
-// Apply, a settings file may set them, and the backing is found out; what is then still open gets
-// its default.
+// Whether a picture shows the green, blue or red that the settings key. True for grey backings.
+bool ShowsBacking(const int32_t* controls, const Picture& frame);
+
+// Whether a colour is that of a green or blue screen.
+bool IsScreen(const Color& color, int fullScale);
+
+// "green", "blue" or "red": the channel that the settings key.
+const char* NameOfBacking(const int32_t* controls);
+
+// The order in which the library keeps colours that it compares with the backing: the two other
+// channels, then that of the backing.
+Color InRoles(const Color& color, int colorIndex);
+
+// Green backings want other spill and noise settings than the factory's. A settings file may set
+// them between construction and Fill; what it leaves open gets the default for its backing.
 class BackingDefaults {
  public:
   explicit BackingDefaults(int32_t* controls);
-  void Apply() const;
+  void Fill() const;
 
  private:
-  static constexpr int32_t kOpen = std::numeric_limits<int32_t>::min();
-  static constexpr struct {
-    int entry;
-    int32_t green;
-  } kGreenDefaults[] = {
-      {KEL_GATE_2, 50}, {KEL_CLASSIC_GATE_1, 50}, {KEL_CLASSIC_GATE_2, 0}, {KEL_YCRCB_VAL, 50}};
-
   int32_t* controls_;
-  std::array<int32_t, std::size(kGreenDefaults)> factory_;
 };

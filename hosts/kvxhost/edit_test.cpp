@@ -82,14 +82,36 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
       skin.pixels.push_back(static_cast<uint8_t>(value));
   WritePng(Path("skin.png"), skin);
   machine_.Write(Path("short.kvx"), "setPixMax 255\nsetCleanup 1\n");
-  machine_.Write(Path("gate.kvx"), "setGate2 100\n");
+  machine_.Write(Path("blue.kvx"), "setColorIndex 0\nsetGate2 100\nsetClassicGate2 300\n");
+  machine_.Write(Path("gate.kvx"), "setGate2 80\n");
+  machine_.Write(Path("green.kvx"), "setColorIndex 1\nsetGate2 100\n");
   const auto key = [&](const std::string& options) {
     Start("-o keyed skin.png --backing 40,180,60 " + options);
     EXPECT_EQ(ExitStatus(), 0) << Read("said");
     return ReadPng(Path("keyed/skin.png")).pixels;
   };
   EXPECT_TRUE(key("--settings short.kvx") == key("--set Cleanup=1"));
-  EXPECT_TRUE(key("--settings gate.kvx") == key("--set Gate2=100"));
+  EXPECT_TRUE(key("--settings blue.kvx") == key("")) << "nobody has set that";
+  EXPECT_TRUE(key("--settings gate.kvx") == key("--set Gate2=80"));
+  EXPECT_TRUE(key("--settings green.kvx") == key("--set Gate2=100"));
+  EXPECT_TRUE(key("--set Gate2=100") != key(""));
+
+  // Colours are told as they look.
+  EXPECT_TRUE(key("--set BackingColor=40,180,60") == key(""));
+  Start("-o keyed skin.png --set BackingColor=40,180,60");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), testing::Not(HasSubstr("from the edges")));
+  machine_.Write(Path("light.kvx"), "setReflected 10 200 30\n");
+  EXPECT_TRUE(key("--settings light.kvx") == key("--set Reflected=10,30,200"));
+
+  // Settings for another screen are told, and key this one.
+  machine_.Write(Path("other.kvx"), "setPixMax 255\nsetColorIndex 0\nsetBackingColor 30 60 200\n");
+  Start("-o plain skin.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  Start("-o keyed skin.png --settings other.kvx");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("for a blue backing"));
+  EXPECT_TRUE(ReadPng(Path("keyed/skin.png")).pixels == ReadPng(Path("plain/skin.png")).pixels);
 }
 
 TEST_F(Kvxhost, SettingsForABackgroundGiveTheSubjectAloneWithoutOne) {

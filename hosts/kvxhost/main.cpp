@@ -232,6 +232,7 @@ void DisableMissingInputs(Shot& shot) {
 void ApplyOptions(Shot& shot, const Options& options) {
   const BackingDefaults defaults(shot.controls);
   if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
+  defaults.Fill();
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
     if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
   }
@@ -242,8 +243,13 @@ void ApplyOptions(Shot& shot, const Options& options) {
     ChooseBacking(shot);
     // The window would read them for a shot without a backing, but now finds one.
     if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
+  } else if (!ShowsBacking(shot.controls, shot.Frame()) &&
+             IsScreen(GuessBacking(shot.Frame()), FullScale(shot))) {
+    std::fprintf(stderr,
+                 "kvxhost: the settings are for a %s backing, which the shot doesn't have\n",
+                 NameOfBacking(shot.controls));
+    ChooseBacking(shot);
   }
-  defaults.Apply();
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
   DisableMissingInputs(shot);

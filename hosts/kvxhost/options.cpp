@@ -22,8 +22,9 @@ const char* const kUsage =
                       without it that of the settings file, else the green or blue screen that the
                       first frame shows, else the colour that prevails along its edges
   --set Control=value[,value,value]
-                      one setting, as in a settings file; may be repeated. A name that there is
-                      not is answered with those there are.
+                      one setting, as in a settings file, but for colours, which are R,G,B here
+                      with any backing; may be repeated. A name that there is not is answered
+                      with those there are.
   --edit              opens the editing window on the first frame, after all other options are
                       applied. OK keys all frames; Cancel writes nothing and exits with 1.
 
@@ -96,7 +97,12 @@ Options ParseOptions(int count, char** words) {
     } else if (word == "--settings") {
       options.settings = value();
     } else if (word == "--set") {
-      options.single.push_back(ParseSetting(value()));
+      const Setting setting = ParseSetting(value());
+      if (setting.control == "BackingColor" && setting.values.size() == 3) {
+        options.backing = {setting.values[0], setting.values[1], setting.values[2]};
+      } else {
+        options.single.push_back(setting);
+      }
     } else if (word == "--backing") {
       const std::vector<int> color = ParseNumbers(value(), word);
       if (color.size() != 3) throw UserError("--backing takes three numbers: R,G,B");

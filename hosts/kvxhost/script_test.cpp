@@ -90,10 +90,10 @@ TEST_F(Script, OnAGreenBackingRowsKeepTheirColors) {
 
   const std::string labels =
       "list [.frapmc itemcget labelOuterBlackGloss -image] [.frafc itemcget maxGate1 -image] "
-      "[held_values Tolerance def]";
-  EXPECT_EQ(Ask(labels), ".SSLDarkBR .XMax1Blu {5 10 5}");
+      "[held_values Tolerance def] [held_values Gate2 def] [held_values YCrCbVal auto]";
+  EXPECT_EQ(Ask(labels), ".SSLDarkBR .XMax1Blu {5 10 5} 50 50");
   Do("setColorIndex 0; relabel");
-  EXPECT_EQ(Ask(labels), ".SSLDarkGR .XMax1Grn {5 5 10}");
+  EXPECT_EQ(Ask(labels), ".SSLDarkGR .XMax1Grn {5 5 10} 100 30");
 }
 
 TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
@@ -269,6 +269,9 @@ TEST_F(Script, TheTimeControlsChangeTheFrame) {
   EXPECT_EQ(
       Ask("list [timecode 95 30] [frame_of_timecode 1:00.09:08 25] [frame_of_timecode 1::2 25]"),
       "00:00:03:05 90233 {}");
+  EXPECT_EQ(
+      Ask("list [timecode -31 30] [frame_of_timecode -00:00:01:01 30] [frame_of_timecode -5 30]"),
+      "-00:00:01:01 -31 -5");
 }
 
 TEST_F(Script, TheFileDialogSavesWarnsAndLoads) {

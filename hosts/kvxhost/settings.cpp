@@ -11,7 +11,9 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <string_view>
 
+#include "backing.h"
 #include "kvx32.h"
 #include "plugin_folder.h"
 #include "user_error.h"
@@ -37,6 +39,12 @@ int RunCommands(int32_t* controls, const std::string& commands) {
   }
   return KelExecuteCommands(nullptr, controls, file.path.c_str());
 }
+
+// The controls of three values that are kept in the order of the backing's channels. Users tell them as
+// red, green, blue, as the editing window shows them.
+constexpr std::string_view kInRoles[] = {
+    "Reflected", "ClassicReflected", "Veiling",       "ClassicVeiling",  "Tolerance",
+    "MonoGloss", "MonoDensity",      "MonoRotoGloss", "MonoRotoDensity", "Correction"};
 
 // Running commands resets two controls. These commands, run first, restore them.
 std::string KeepingCommands(int32_t* controls) {
@@ -120,6 +128,10 @@ void ApplySetting(int32_t* controls, const Setting& setting) {
                     (setting.values.size() == 1 ? "three values" : "one value"));
   }
   commands += "set" + setting.control;
-  for (const int value : setting.values) commands.append(" ").append(std::to_string(value));
+  std::vector<int> values = setting.values;
+  if (std::ranges::count(kInRoles, setting.control))
+    std::ranges::copy(InRoles({values[0], values[1], values[2]}, controls[KEL_COLOR_INDEX]),
+                      values.begin());
+  for (const int value : values) commands.append(" ").append(std::to_string(value));
   RunCommands(controls, commands);
 }

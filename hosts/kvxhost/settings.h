@@ -16,5 +16,5 @@ void LoadSettings(int32_t* controls, const std::string& path);
 // Runs the editing window's preferences file, as far as it exists and works.
 void LoadPreferences(int32_t* controls);
 
-// Sets one control. An error about its name suggests the names that exist.
+// Sets one control. Colours are told as red, green, blue. An error about its name suggests the names that exist.
 void ApplySetting(int32_t* controls, const Setting& setting);

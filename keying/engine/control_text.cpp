@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <memory>
+#include <string_view>
 
 #include "file_replacement.h"
 #include "format_text.h"
@@ -127,6 +128,8 @@ std::optional<std::string> ReadTextFile(const char* path) {
   }
   if (std::ferror(file.get())) return std::nullopt;
   std::erase(text, '\r');
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // some editors begin with it
+  if (text.starts_with(kByteOrderMark)) text.erase(0, kByteOrderMark.size());
   return text;
 }
 

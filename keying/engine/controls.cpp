@@ -11,10 +11,36 @@ namespace kvx {
 namespace {
 
 constexpr ControlInfo kControls[] = {
-#define ONE(entry, key, label, value, stage, kind) \
-  {#key, label, ControlKind::kind, stage, 1, {entry}, {value}},
-#define THREE(first, second, third, key, label, a, b, c, stage, kind) \
-  {#key, label, ControlKind::kind, stage, 3, {first, second, third}, {a, b, c}},
+#define ONE(entry, key, label, value, stage, kind, unit, history) \
+  {#key,                                                          \
+   label,                                                         \
+   ControlKind::kind,                                             \
+   stage,                                                         \
+   1,                                                             \
+   {entry},                                                       \
+   {value},                                                       \
+   ControlUnit::unit,                                             \
+   ControlHistory::history},
+#define THREE(first, second, third, key, label, a, b, c, stage, kind, unit, history) \
+  {#key,                                                                             \
+   label,                                                                            \
+   ControlKind::kind,                                                                \
+   stage,                                                                            \
+   3,                                                                                \
+   {first, second, third},                                                           \
+   {a, b, c},                                                                        \
+   ControlUnit::unit,                                                                \
+   ControlHistory::history},
+#include "control_list.def"
+};
+
+constexpr struct {
+  Control control;
+  int32_t value;
+} kGreenDefaults[] = {
+#define ONE(...)
+#define THREE(...)
+#define GREEN(key, value) {Control::key, value},
 #include "control_list.def"
 };
 
@@ -35,22 +61,6 @@ constexpr int32_t Saturate(int64_t number) {
                                                   std::numeric_limits<int32_t>::max()));
 }
 
-// The controls whose stored values are components of pixels. They change with the pixels' range.
-constexpr Control kPixelValues[] = {Control::BackingColor,
-                                    Control::Tolerance,
-                                    Control::Reflected,
-                                    Control::ClassicReflected,
-                                    Control::ShadowTint,
-                                    Control::SolidBGColor,
-                                    Control::ShadowLo,
-                                    Control::ShadowHi,
-                                    Control::CUThreshold,
-                                    Control::ClassicCUThreshold,
-                                    Control::FGSample,
-                                    Control::BGSample,
-                                    Control::ClassicAutoGlossColor,
-                                    Control::ClassicAutoDensityColor};
-
 }  // namespace
 
 std::span<const ControlInfo> AllControls() { return kControls; }
@@ -67,6 +77,11 @@ const char* ControlTable::GetLabel(size_t entry) {
 int ControlTable::GetStageCode(size_t entry) {
   const uint8_t row = kRowOfEntry[entry];
   return row == kNobody ? kNoStage : kControls[row].stage;
+}
+
+ControlHistory ControlTable::GetHistory(size_t entry) {
+  const uint8_t row = kRowOfEntry[entry];
+  return row == kNobody ? ControlHistory::State : kControls[row].history;
 }
 
 void ControlTable::ResetAll() {
@@ -117,13 +132,12 @@ void ControlTable::FitPixelValues(int32_t full, Fitted fitted) {
     return values;
   };
   constexpr int32_t kFactoryFull = 255;
-  for (const Control control : kPixelValues) {
-    const Triple values = GetRaw(control);
-    if (values == kUnsetColor) continue;
-    if (fitted == Fitted::FactoryValues &&
-        values != scaled(InfoOf(control).defaults, kFactoryFull, old))
+  for (const ControlInfo& info : kControls) {
+    const Triple values = GetRaw(info.Id());
+    if (info.unit != ControlUnit::Pixel || values == kUnsetColor) continue;
+    if (fitted == Fitted::FactoryValues && values != scaled(info.defaults, kFactoryFull, old))
       continue;
-    SetRaw(control, scaled(values, old, full));
+    SetRaw(info.Id(), scaled(values, old, full));
   }
 }
 
@@ -139,13 +153,27 @@ Triple ControlTable::GetRaw(Control control) const {
   return values;
 }
 
-void ControlTable::Reset(Control control) {
+Triple ControlTable::FactorySetting(Control control, int32_t colorIndex) const {
   const ControlInfo& info = InfoOf(control);
   Triple values = info.defaults;
-  if (info.kind == ControlKind::Scaled) {
+  if (colorIndex == kGreenBacking) {
+    for (const auto& [green, value] : kGreenDefaults)
+      if (green == control) values = {value};
+  }
+  const bool isScaled = info.unit == ControlUnit::Pixel || info.kind == ControlKind::Scaled;
+  if (isScaled && values != kUnsetColor) {
     for (int32_t& value : values) value = Saturate(int64_t{value} * GetScale());
   }
-  SetRaw(control, values);
+  return values;
+}
+
+void ControlTable::Reset(Control control) {
+  SetRaw(control, FactorySetting(control, GetColorIndex()));
+}
+
+void ControlTable::FollowBacking(int32_t colorIndexBefore) {
+  for (const auto& [control, value] : kGreenDefaults)
+    if (GetRaw(control) == FactorySetting(control, colorIndexBefore)) Reset(control);
 }
 
 }  // namespace kvx

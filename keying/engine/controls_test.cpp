@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <set>
 #include <string>
 
@@ -92,6 +93,29 @@ TEST_F(ControlsTest, ScaledControlsFollowTheFullScaleOfThePictures) {
   controls.SetPixMax(1);
   controls.SetTolerance(5, 6, 7);
   EXPECT_THAT(controls.GetTolerance(), ElementsAre(5, 6, 7));
+}
+
+TEST_F(ControlsTest, WhatNobodyHasSetFollowsTheBacking) {
+  const auto gates = [&] {
+    return std::array{controls.GetGate2(), controls.GetClassicGate1(), controls.GetClassicGate2(),
+                      controls.GetYCrCbVal()};
+  };
+  controls.SetColorIndex(kGreenBacking);
+  controls.FollowBacking(kBlueBacking);
+  EXPECT_THAT(gates(), ElementsAre(50, 50, 0, 50));
+  controls.SetGate2(70);
+  controls.SetColorIndex(kRedBacking);
+  controls.FollowBacking(kGreenBacking);
+  EXPECT_THAT(gates(), ElementsAre(70, -300, 300, 30));
+
+  controls.SetColorIndex(kGreenBacking);
+  controls.SetPixMax(65535);
+  controls.ResetGate2();
+  controls.ResetReflected();
+  controls.ResetBackingColor();
+  EXPECT_EQ(controls.GetGate2(), 50);
+  EXPECT_THAT(controls.GetReflected(), testing::Each(32896));
+  EXPECT_THAT(controls.GetBackingColor(), testing::Each(-1));
 }
 
 TEST_F(ControlsTest, RealNumbersAreCutTowardZero) {

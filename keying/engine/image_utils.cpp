@@ -242,8 +242,8 @@ void ApplyGarbage(const KelImg& garbage, const KelImg& image) {
   });
 }
 
-void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, bool matteIsNew,
-                  const KelImg& processed, const KelImg& matte) {
+void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, const KelImg& processed,
+                  const KelImg& matte) {
   WithComponentType(foreground, [&](auto zero) {
     using T = decltype(zero);
     const Pixels<const T> shot(foreground), hold(holdout);
@@ -257,10 +257,15 @@ void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, bool matteIsN
       T* opacity = mattes.Row(y);
       for (int x = 0; x < foreground.width; ++x) {
         const T held = *holdPixel;
-        if (matteIsNew ? *opacity < held : held == kFullScale<T>) {
-          color[to.r] = shotPixel[from.r];
-          color[to.g] = shotPixel[from.g];
-          color[to.b] = shotPixel[from.b];
+        if (*opacity < held) {
+          constexpr double kFull = kFullScale<T>;
+          const double part = PartHeld(held / kFull, *opacity / kFull);
+          const auto bringBack = [part](T& keyed, T unkeyed) {
+            keyed = static_cast<T>(keyed + (unkeyed - keyed) * part + 0.5);
+          };
+          bringBack(color[to.r], shotPixel[from.r]);
+          bringBack(color[to.g], shotPixel[from.g]);
+          bringBack(color[to.b], shotPixel[from.b]);
           *opacity = held;
         }
         shotPixel += shot.step;

@@ -75,14 +75,12 @@ TEST(ImageUtilsTest, GarbageAndHoldoutMerge) {
   EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 20, 10, 5, 0, 0, 0));
   EXPECT_THAT(matte.values, ElementsAre(255, 51, 0));
 
-  const Bytes shot(3, KEL_RGBA, {1, 2, 3, 4, 5, 6, 7, 8, 9});
-  const Bytes holdout(1, 0, {255, 60, 0});
-  kvxImgUtils::ApplyHoldout(shot.image, holdout.image, true, processed.image, matte.image);
-  EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 4, 5, 6, 0, 0, 0));
-  EXPECT_THAT(matte.values, ElementsAre(255, 60, 0));
-  std::ranges::fill(processed.values, 99);
-  kvxImgUtils::ApplyHoldout(shot.image, holdout.image, false, processed.image, matte.image);
-  EXPECT_THAT(processed.values, ElementsAre(1, 2, 3, 99, 99, 99, 99, 99, 99));
+  // The soft edge of a holdout brings as much of the shot back as it adds to the alpha.
+  const Bytes shot(3, KEL_RGBA, {1, 2, 3, 200, 100, 50, 200, 100, 50});
+  const Bytes holdout(1, 0, {255, 153, 51});
+  kvxImgUtils::ApplyHoldout(shot.image, holdout.image, processed.image, matte.image);
+  EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 110, 55, 27, 40, 20, 10));
+  EXPECT_THAT(matte.values, ElementsAre(255, 153, 51));
 }
 
 TEST(ImageUtilsTest, OutlinesFollowTheEdgeOfAMatte) {

@@ -1,5 +1,6 @@
 #include "kel_image.h"
 
+#include <bit>
 #include <limits>
 #include <utility>
 
@@ -38,6 +39,15 @@ KelImg MakeKelImg(void* data, uint32_t type, int width, int height, int channels
           .maxValue = type == KEL_FLOAT    ? 1.0f
                       : type == KEL_16_BIT ? 65535.0f
                                            : 255.0f};
+}
+
+KelImg EveryPixel(const KelImg& image, int step) {
+  KelImg reduced = image;
+  reduced.width /= step;
+  reduced.height /= step;
+  reduced.shift += std::countr_zero(static_cast<unsigned>(step));
+  reduced.rowStride *= step;
+  return reduced;
 }
 
 bool IsImage(const KelImg& image) {

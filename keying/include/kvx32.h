@@ -84,7 +84,7 @@ enum KelControl {
   KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable
                         KVX_LOG_FILE names */
   /* KelInitControls writes these four for a blue backing. With a green one set those in brackets,
-   * or faces turn pink. */
+   * or faces turn pink: also when settings bring the values of KelInitControls, which nobody chose. */
   KEL_GATE_2 = 107,        /* spill suppression in warm colours (50) */
   KEL_CLASSIC_GATE_1 = 49, /* the same of the classic algorithm, in cool colours (50) */
   KEL_CLASSIC_GATE_2 = 54, /* and in warm ones (0) */
@@ -108,7 +108,8 @@ void destroyKelImg(KelImg *image);
 /* Divides the colours of an image by its alpha, in place. 0 when it has no alpha. */
 int KelLumaPremul(KelImg *image);
 
-/* An estimate of the memory one render takes. */
+/* A generous limit for the memory of one render, in bytes. KelRender takes a quarter of it, and the
+ * editing window with all stages on half. */
 int KelBytesNeeded(int width, int height, int channels, int type);
 
 /* Controls */
@@ -152,7 +153,9 @@ int KelGetOutputBufferIndex(ControlBlock controls);
 int KelSaveControls(ControlBlock controls, const char *path);
 
 /* Runs a file of such commands on the block. Each line sets one control, by the names and in the
- * units that KelSaveControls writes; lines that begin with # are comments:
+ * units that KelSaveControls writes; lines that begin with # are comments. BackingColor, Reflected, Veiling,
+ * Tolerance, Correction, the controls that begin with Mono, and their Classic fellows have three values in
+ * the order of KEL_BACKING_COLOR, all other colours red, green, blue:
  *
  *   setBackingColor 36 50 190
  *   setCleanup 1
@@ -167,7 +170,11 @@ int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 /* Rendering */
 
 /* Keys the foreground and writes the output. 1, or 0 when memory ran out and the output is not to
- * be used. An output of another size than the foreground's stays untouched, with 1. */
+ * be used. An output of another size than the foreground's stays untouched, with 1.
+ *
+ * What a composite is over is told by the control BGMode: 1 a plain colour, 2 the background image, 3 a
+ * ramp, 4 a checkerboard. The classic algorithm ignores it: it composites over the background image
+ * whenever there is one, and else puts out the subject alone. */
 int KelRender(ImageSlotArray images, ControlBlock controls);
 
 /* The editing window */

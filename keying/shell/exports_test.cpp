@@ -326,6 +326,11 @@ TEST_F(RenderTest, ReportsThatMemoryRanOut) {
   KelAllocateBytesFunc(nullptr);
 }
 
+TEST_F(ExportsTest, SettingsMayBeginWithAByteOrderMark) {
+  EXPECT_EQ(Execute("\xEF\xBB\xBFsetHue 010\n"), 0);
+  EXPECT_EQ(controls.GetHue(), 10);
+}
+
 TEST_F(ExportsTest, TheMemoryEstimateStopsAtTheLargestNumber) {
   EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_8_BIT), 77389920);
   EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_FLOAT), 61993440);

@@ -1,7 +1,5 @@
 #include "upgrade_controls.h"
 
-#include "green_defaults.h"
-
 namespace kvx {
 
 void UpgradeControls(ControlTable& controls) {
@@ -26,7 +24,7 @@ void UpgradeControls(ControlTable& controls) {
   controls.SetDetailRectW(controls.GetReferenceWidth());
   controls.SetDetailRectH(controls.GetReferenceHeight());
 
-  SetGreenDefaults(controls, kvxMessenger(nullptr));
+  controls.FollowBacking(kBlueBacking);  // older versions had those defaults for all
 }
 
 }  // namespace kvx

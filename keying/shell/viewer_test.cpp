@@ -1,5 +1,6 @@
 // The viewer in a real window: what the display shows, and what mouse and keys do.
 
+#include <random>
 #include <tuple>
 
 #include "test_window.h"
@@ -51,7 +52,7 @@ TEST_F(ViewerTest, DisplayControlsChooseThePixels) {
       {"setInterlaced 2", "230 51 51"},
       {"setInvertDisplay 1", "230 51 90"},
       {"setInvertDisplay 1; setProxy 4", "230 48 88"},  // 302 rows are no multiple of 4
-      {"setInvertDisplay 1; setProxy 8", "230 44 80"},
+      {"setInvertDisplay 1; setProxy 8", "230 44 88"},
       {"setDisplayChannel 0", "230 230 230"},
       {"setDisplayChannel -7", "230 51 51"},
       {"setHideDisplay 1", ""},
@@ -65,6 +66,39 @@ TEST_F(ViewerTest, DisplayControlsChooseThePixels) {
     Do(std::string(script) + "\nredraw");
     EXPECT_EQ(Shown({151, 131}), expected) << script;
     EXPECT_EQ(Shown({-1, 131}), "") << script;
+  }
+}
+
+// What the pointer reads is what it points at, however coarse the preview is.
+TEST_F(ViewerTest, ThePictureLiesUnderThePointer) {
+  OpenKeyed();
+  Do("setDynaProxy 0; setSplitPercent 5100");
+  std::mt19937 random;
+  for (const char* keys : {"z", "zt", "ztt", "zw"}) {
+    for (const int proxy : {1, 4, 8}) {
+      for (const int flip : {0, 1}) {
+        for (const int split : {kNoSplit, kVerticalWiper}) {
+          const std::string state =
+              FormatText("keys %s, proxy %d, flip %d, split %d", keys, proxy, flip, split);
+          Do(FormatText("setProxy %d; setInvertDisplay %d; setSplit 0; display 15", proxy, flip));
+          Keys(keys);
+          controls.SetMouseTool(kPan);
+          Drag({100, 100}, {100 - int(random() % 90), 100 - int(random() % 90)});
+          controls.SetMouseTool(kPointer);
+          Do(FormatText("setSplit %d; setCurrBuff2 15; redraw", split));
+          for (int i = 0; i < 12; ++i) {
+            const Point at{int(random() % 400), int(random() % 300)};
+            const std::string shown = Shown(at);
+            if (shown.empty()) continue;
+            Do(FormatText("passive %d %d 0", pan.x + at.x, pan.y + at.y));
+            EXPECT_EQ(Do("lmap item {mcol_r mcol_g mcol_b} "
+                         "{scan [.cStatus itemcget $item -text] %d}"),
+                      shown)
+                << state << " at " << at.x << ", " << at.y;
+          }
+        }
+      }
+    }
   }
 }
 
@@ -162,7 +196,10 @@ TEST_F(ViewerTest, ToolsActOnceTheyCanAndSwitchNoShadowsOn) {
   Click(kTintShadow, {50, 50});
   EXPECT_EQ(Do(".list size"), lines) << "it needs the screen correction";
 
+  const std::string before = Shown({250, 150});
+  Do("setLevel 50 50 50");
   Click(kMatchColor, {110, 200});
+  EXPECT_NE(Shown({250, 150}), before) << "the first click switches the stage on";
   EXPECT_FALSE(controls.HasColorMatch());
   Click(kMatchColor, {50, 50});
   EXPECT_THAT(Do(".list get 0 end"), HasSubstr("Conform colors"));
@@ -205,6 +242,15 @@ TEST_F(ViewerTest, SplitsShowTwoBuffers) {
   EXPECT_EQ(Shown({half + 150, 150}), kWhite);
   Mouse("Motion", {half + 150, 150});
   EXPECT_EQ(Do("lmap item {mpos_x mcol_g} {.cStatus itemcget $item -text}"), "0150 0255");
+}
+
+TEST_F(ViewerTest, TheOtherHalfOfASplitIsUpToDate) {
+  OpenKeyed();
+  Keys("f");
+  Do("setCurrBuff2 23; setSolidBGColor 1 2 3; process; toggle_split across");
+  Keys("z");
+  EXPECT_EQ(Shown({50, 50}), "1 2 3");
+  EXPECT_EQ(Shown({350, 50}), kBacking);
 }
 
 TEST_F(ViewerTest, ZoomAndPanMoveThePictureAndTheProxy) {
@@ -291,6 +337,10 @@ TEST_F(ViewerTest, TheOutlineFollowsTheMatteAndTheZoom) {
   };
   EXPECT_NEAR(width(), 200, 6);
   Keys("t");
+  EXPECT_NEAR(width(), 400, 8);
+  Do("setMatteDensity 0; render");
+  EXPECT_EQ(Do(".cdisplay find withtag matte_line"), "") << "no subject is left";
+  Do("setMatteDensity 100; render");
   EXPECT_NEAR(width(), 400, 8);
   Keys("zM");
   EXPECT_EQ(Do(".cdisplay find withtag matte_line"), "");

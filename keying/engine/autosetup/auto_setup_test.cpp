@@ -105,6 +105,24 @@ TEST_F(AutoSetupTest, ClassicSamplesAreRememberedByBrightness) {
   EXPECT_EQ(controls.GetClassicMatteDensity(), 741);
 }
 
+TEST_F(AutoSetupTest, ClassicSamplesLeaveTheBackingClear) {
+  const Triple backings[] = {{40, 60, 200}, {10, 150, 190}, {100, 110, 130}, {5, 8, 60}};
+  for (const Triple& backing : backings) {
+    for (const int apart : {0, 3, 10, 30, 80}) {
+      controls.ResetAll();
+      controls.SetRaw(Control::BackingColor, backing);
+      ClassicOpaqueSetup({backing[0] + apart, backing[1] + apart, backing[2]}, controls);
+      ClassicOpaqueSetup({backing[0] / 3 + apart, backing[1] / 3, backing[2] / 3}, controls);
+      const double gloss = -controls.GetClassicBlackGlossRaw();
+      const double left =
+          backing[2] - gloss -
+          controls.GetClassicMatteDensityRaw() / 100.0 * std::max(backing[0], backing[1]);
+      EXPECT_GT(left, (backing[2] - std::max(backing[0], backing[1])) / 5.0)
+          << testing::PrintToString(backing) << " " << apart;
+    }
+  }
+}
+
 TEST_F(AutoSetupTest, GreySamplesUseTheChannelThatChangesLeast) {
   controls.SetBackingColor(20, 20, 20);
   MonoOpaqueSetup({20, 148, 84}, controls);
@@ -240,6 +258,25 @@ TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
     EXPECT_TRUE(IsClear(color, controls)) << testing::PrintToString(color);
   for (const Triple& color : no)
     EXPECT_FALSE(IsClear(color, controls)) << testing::PrintToString(color);
+}
+
+// The second click makes the region smaller, but not at the cost of the first.
+TEST_F(AutoSetupTest, PointsTakenInStayWhenOthersAreRemoved) {
+  const Triple backing = controls.GetBackingColor();
+  uint32_t random = 5;
+  const auto near = [&](int value, int range) {
+    random = random * 1664525 + 1013904223;
+    return value + int(random >> 24) % (2 * range) - range;
+  };
+  int lost = 0;
+  for (int i = 0; i < 300; ++i) {
+    const Triple yes = {near(45, 8), near(75, 12), near(175, 20)};
+    const Triple no = {near(200, 40), near(150, 40), near(90, 40)};
+    ColorClearRegionSetup({{yes, backing}}, {{no, backing}}, false, controls);
+    lost += !IsClear(yes, controls);
+    EXPECT_FALSE(IsClear(no, controls)) << testing::PrintToString(no);
+  }
+  EXPECT_EQ(lost, 0);
 }
 
 TEST_F(AutoSetupTest, GreyBackingsAreCutHalfWay) {

@@ -5,11 +5,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <span>
 #include <utility>
 
 #include "auto_setup.h"
+#include "clear_model.h"
 
 namespace kvx {
 namespace {
@@ -146,11 +148,53 @@ std::vector<ClearPoint> PointsToExclude(const std::vector<ClearPoint>& no, int r
   return result;
 }
 
+// The controls of one channel, as they are stored.
+struct StoredParameters {
+  int32_t tolerance, gloss, density;
+
+  // How many of the points the clear region would get wrong.
+  int Mistakes(const std::vector<Point>& in, const std::vector<Point>& out,
+               double fullScale) const {
+    const auto isClear = [&](const Point& point) {
+      const ClearSide side(point.y + tolerance / fullScale, point.b, density / 100.0,
+                           gloss / 100.0);
+      return side.Vote(point.x, point.a) != 0;
+    };
+    return static_cast<int>(std::ranges::count_if(in, std::not_fn(isClear)) +
+                            std::ranges::count_if(out, isClear));
+  }
+};
+
+// The fit lies on the limit of some point, and the controls have whole numbers. So the region is made
+// a little larger or smaller, but as far as possible no point changes sides by that.
+StoredParameters Rounded(const ClearParameters& fit, int more, const std::vector<Point>& in,
+                         const std::vector<Point>& out, double fullScale, int step) {
+  const int tolerance = ToInt(fit.tolerance * fullScale / step);
+  const double gloss = 100 * fit.gloss, density = 100 * fit.density;
+  StoredParameters best{};
+  int fewest = std::numeric_limits<int>::max();
+  constexpr int kSteps[] = {1, 0, 2, -1, -2};
+  for (const int byTolerance : kSteps) {
+    for (const int byGloss : kSteps) {
+      for (const int byDensity : kSteps) {
+        const StoredParameters tried{(tolerance + byTolerance * more) * step,
+                                     ToInt(gloss + byGloss * more),
+                                     ToInt(density - byDensity * more)};
+        const int mistakes = tried.Mistakes(in, out, fullScale);
+        if (mistakes < fewest) fewest = mistakes, best = tried;
+        if (fewest == 0) return best;
+      }
+    }
+  }
+  return best;
+}
+
 }  // namespace
 
 void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
                            bool growing, ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
+  const int step = controls.GetScale();  // which settings files can hold
   const auto fit = [&](int role, int other, bool firstOfEquals) {
     const auto in = PointsOf(yes, role, fullScale);
     const auto out = PointsOf(PointsToExclude(no, role, other, firstOfEquals), role, fullScale);
@@ -158,22 +202,15 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
     found.tolerance = FitClearTolerance(in, out);
     found.gloss = FitClearGloss(in, out, found.tolerance);
     found.density = FitClearDensity(in, out, found.tolerance, found.gloss);
-    return found;
+    return Rounded(found, growing ? 1 : -1, in, out, fullScale, step);
   };
-  const ClearParameters q = fit(1, 0, true);
-  const ClearParameters p = fit(0, 1, false);
-
-  const int more = growing ? 1 : -1;
-  // In steps that a settings file can hold.
-  const int step = controls.GetScale();
-  const auto tolerance = [&](const ClearParameters& found) {
-    return (ToInt(found.tolerance * fullScale / step) + more) * step;
-  };
-  controls.SetToleranceRaw(tolerance(p), tolerance(q), controls.GetToleranceRaw()[2]);
-  controls.SetOuterMatteDensityFromDouble(100 * q.density - more);
-  controls.SetOuterBlackGlossRawFromDouble(100 * q.gloss + more);
-  controls.SetOuterMatteDensity2FromDouble(100 * p.density - more);
-  controls.SetOuterBlackGloss2RawFromDouble(100 * p.gloss + more);
+  const StoredParameters q = fit(1, 0, true);
+  const StoredParameters p = fit(0, 1, false);
+  controls.SetToleranceRaw(p.tolerance, q.tolerance, controls.GetToleranceRaw()[2]);
+  controls.SetOuterMatteDensity(q.density);
+  controls.SetOuterBlackGlossRaw(q.gloss);
+  controls.SetOuterMatteDensity2(p.density);
+  controls.SetOuterBlackGloss2Raw(p.gloss);
 }
 
 void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,

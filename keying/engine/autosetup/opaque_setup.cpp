@@ -144,6 +144,19 @@ void NormaliseMatteModel(MatteModel& model) {
   model.density = std::max(model.density, 0.0);
 }
 
+// The classic matte measures a colour by what the backing's channel has above the others times the
+// density, counted from the gloss. Where nothing of that is left of the backing itself, all of it
+// would turn opaque: colours this close to it can't.
+void KeepBackingClear(const Triple& backing, double& density, double& gloss) {
+  constexpr double kKept = 0.25;  // of what there is without density and gloss
+  const double other = std::max(backing[0], backing[1]), key = backing[2];
+  if (backing == kUnsetColor || key <= other) return;
+  const double most = key - kKept * (key - other);
+  if (gloss + density * other <= most) return;
+  gloss = std::min(gloss, most - other);
+  if (other > 0) density = std::min(density, (most - gloss) / other);
+}
+
 }  // namespace
 
 bool MainOpaqueSetup(const Triple& color, ControlTable& controls) {
@@ -222,6 +235,7 @@ void ClassicOpaqueSetup(const Triple& color, ControlTable& controls) {
     gloss = g2 - density * std::max(g0, g1) + 0.9 * fullScale / 255;
     density = Divide(d2 - gloss, std::max(d0, d1)) + 0.009;
   }
+  KeepBackingClear(controls.GetBackingColorRaw(), density, gloss);
   controls.SetClassicMatteDensityRawFromDouble(100 * density);
   controls.SetClassicBlackGlossRawFromDouble(-255 * gloss / fullScale);
 }

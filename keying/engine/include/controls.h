@@ -32,9 +32,22 @@ enum class ControlKind : uint8_t {
   Scaled,   // tracked; the command value is for 8-bit pictures, the stored one for those at hand
 };
 
-// A stage is the first image buffer that a change of the control makes stale, or one of these.
+// A stage is the buffer by whose pass a change of the control is first noticed, or one of these. The
+// renderer makes that buffer again, and all that is made after it.
 constexpr int kNoStage = 100;
 constexpr int kAllStages = 101;
+
+enum class ControlUnit : uint8_t {
+  Number,  // means the same for every picture
+  Pixel,   // stored as a component of a pixel is, and fitted to the range of the pixels at hand
+  Kernel,  // a distance in the picture, fitted to its size and resolution while it is keyed
+};
+
+// Whether undo brings an old value back.
+enum class ControlHistory : uint8_t {
+  Undone,  // it describes the key
+  State,   // it describes what is shown, the session or the host
+};
 
 struct ControlInfo {
   const char* key;
@@ -44,6 +57,8 @@ struct ControlInfo {
   uint8_t count;  // of entries: 1 or 3
   std::array<uint8_t, 3> entries;
   Triple defaults;  // stored values for 8-bit pictures
+  ControlUnit unit;
+  ControlHistory history;
 
   Control Id() const { return Control{entries[0]}; }
 };
@@ -65,6 +80,7 @@ class ControlTable {
   int32_t GetValue(size_t entry) const { return block_[entry]; }
   static const char* GetLabel(size_t entry);
   static int GetStageCode(size_t entry);
+  static ControlHistory GetHistory(size_t entry);
 
   // Any control, by command value. A control of one entry uses the first number only.
   void Set(Control control, const Triple& values);
@@ -80,13 +96,20 @@ class ControlTable {
   // The largest stored value of a scaled control, up to `values`, that a settings file can hold.
   Triple Storable(Triple values) const;
 
+  // Stored values.
+  Triple FactorySetting(Control control, int32_t colorIndex) const;
+
   // Sets PixMax, the largest component of a pixel. What is stored in pixels' components keeps its
   // meaning: all of it, or only what nobody has set yet.
   enum class Fitted { AllValues, FactoryValues };
   void FitPixelValues(int32_t full, Fitted fitted = Fitted::AllValues);
 
-  // Back to the factory setting. Dirty stays as it is.
+  // Back to the factory setting for the present pixels and backing. Dirty stays as it is.
   void Reset(Control control);
+
+  // After a change of ColorIndex: controls with the factory setting for the backing before get that
+  // for the new one. What somebody has set stays.
+  void FollowBacking(int32_t colorIndexBefore);
 
   // Whether a backing colour has been chosen. Nothing is keyed without one.
   bool HasBacking() const { return GetBackingColorRaw() != kUnsetColor; }

@@ -23,10 +23,22 @@ struct ImgRect {
 // A record over some rows of an image: what runs on it can be split among workers.
 KelImg RowsOf(const KelImg& image, int first, int last);
 
+// How much of a keyed pixel becomes the shot again under a holdout matte that is `held` opaque, both
+// from 0 to 1: as much as makes the pixel as opaque as that. So its colour gets the same part of the
+// shot as its alpha, and soft edges don't glow.
+inline double PartHeld(double held, double opacity) {
+  return held > opacity ? (held - opacity) / (1 - opacity) : 0;
+}
+
 namespace kvxImgUtils {
 
 inline ImgRect Intersect(const ImgRect& a, const ImgRect& b) {
   return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
+}
+
+// The smallest rectangle around both.
+inline ImgRect Union(const ImgRect& a, const ImgRect& b) {
+  return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
 }
 
 // Where the alpha of a matte is not 0, with a border of one pixel to the left and above.
@@ -61,10 +73,9 @@ bool LumaPremul(const KelImg& image);
 void ApplyGarbage(const KelImg& garbage, const KelImg& image);
 
 // Puts the shot back into the processed foreground where the holdout matte is more opaque than the
-// matte, which then takes the larger of the two. A matte that took it before (`matteIsNew` false)
-// no longer tells where: then the shot comes back only under a full holdout.
-void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, bool matteIsNew,
-                  const KelImg& processed, const KelImg& matte);
+// matte, which then takes the larger of the two. Neither may have taken it before.
+void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, const KelImg& processed,
+                  const KelImg& matte);
 
 // Appends the line along which alpha crosses half scale: pieces of x, y to x, y.
 void OutlineSegments(const KelImg& image, std::vector<float>& segments);

@@ -26,6 +26,9 @@ namespace kvx {
 KelImg MakeKelImg(void* data, uint32_t type, int width, int height, int channels, int rowPad,
                   int order, int shift = 1);
 
+// A record over every `step`th pixel and row of an image: 1, 2, 4 or 8.
+KelImg EveryPixel(const KelImg& image, int step);
+
 // Whether a record can be that of an image: known type and channels, a size, and rows whose strides
 // fit their fields.
 bool IsImage(const KelImg& image);

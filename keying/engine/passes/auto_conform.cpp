@@ -1,6 +1,7 @@
 // One pair of colours doesn't tell a whole curve. So as little as possible is moved in each
 // channel: the colour that becomes black, that which becomes white, both of them or the bend
-// between them, whichever has the shortest way to go.
+// between them, whichever moves its sliders the least. Ways are counted in the sliders' range: a
+// colour that turns from bright to dark then darkens all of them, instead of cutting most off.
 
 #include <algorithm>
 #include <cmath>
@@ -12,7 +13,11 @@
 namespace kvx {
 namespace {
 
+constexpr double kGammaByPoint = 1 / 0.66;  // as ConformCurve has it
+
 struct Curve {
+  double Level() const { return 1 / (white - black); }
+
   double black, white;  // the colours that become 0 and 1
   double bend,
       point;  // point: the place where the curve, from black to white, goes through one half
@@ -48,19 +53,22 @@ Curve Solve(const Curve& now, double from, double to) {
   Curve moved = now;
   if (root != 1) {
     moved.black = (from - root * now.white) / (1 - root);
-    choice.Offer(std::abs(moved.black - now.black), moved);
+    choice.Offer(std::max(std::abs(moved.black - now.black), std::abs(moved.Level() - now.Level())),
+                 moved);
   }
   moved = now;
   if (root != 0) {
     moved.white = now.black + (from - now.black) / root;
-    choice.Offer(std::abs(moved.white - now.white), moved);
+    choice.Offer(std::abs(moved.Level() - now.Level()), moved);
   }
   const double place = (from - now.black) / (now.white - now.black);
   if (place > 0 && place < 1) {
     Curve bent = now;
     bent.bend = (to - place * place) / (place - place * place);
     bent.point = PointOf(bent.bend);
-    choice.Offer(std::abs(bent.point - now.point), bent);
+    // Farther bent, the curve would fall at one of its ends.
+    if (bent.bend >= 0 && bent.bend <= 2)
+      choice.Offer(kGammaByPoint * std::abs(bent.point - now.point), bent);
   }
   // To move both ends counts double. That is for colours which one end reaches only near the other
   // or beyond it.
@@ -69,9 +77,37 @@ Curve Solve(const Curve& now, double from, double to) {
   return choice.Chosen();
 }
 
-// Truncates with a small epsilon, so that a whole number survives being divided and multiplied
-// again.
-int32_t Cut(double value) { return ToInt(value + (value < 0 ? -1e-6 : 1e-6)); }
+// The controls of one channel.
+struct Stored {
+  int32_t black, level, gamma;
+
+  double At(double color) const {
+    return PixelCurve(ConformCurve(black, level, gamma), 1).At(color, 0);
+  }
+};
+
+// Whole numbers can miss by far where a curve is steep. The controls that come closest to those of
+// `curve` and make `to` of `from`, but for a step of 8 bits.
+Stored Rounded(const Curve& curve, double from, double to) {
+  const double top = std::max(curve.white, curve.black + 0.01);
+  const Stored nearest{ToInt(std::round(-100 * curve.black)),
+                       ToInt(std::round(100 / (top - curve.black))),
+                       ToInt(std::round(100 * kGammaByPoint * (0.5 - curve.point)))};
+  Stored best = nearest;
+  double least = std::numeric_limits<double>::infinity();
+  constexpr int kReach = 3;
+  for (int black = -kReach; black <= kReach; ++black) {
+    for (int level = -kReach; level <= kReach; ++level) {
+      for (int gamma = -kReach; gamma <= kReach; ++gamma) {
+        const Stored tried{nearest.black + black, nearest.level + level, nearest.gamma + gamma};
+        const double missed = std::max(std::abs(tried.At(from) - to) - 1 / 255.0, 0.0);
+        const double cost = 1000 * missed + std::abs(black) + std::abs(level) + std::abs(gamma);
+        if (cost < least) least = cost, best = tried;
+      }
+    }
+  }
+  return best;
+}
 
 }  // namespace
 
@@ -83,12 +119,14 @@ void AutoConformColors(ControlTable& controls) {
   for (int c = 0; c < 3; ++c) {
     const ConformCurve set(black[c], level[c], gamma[c]);
     const Curve now{set.black, set.black + set.span, set.bend, PointOf(set.bend)};
-    const Curve solved =
-        Solve(now, std::min(foreground[c] / full, 1.0), std::min(background[c] / full, 1.0));
-    const double top = std::max(solved.white, solved.black + 0.01);
-    black[c] = Cut(-100 * solved.black);
-    level[c] = Cut(100 / (top - solved.black));
-    gamma[c] = ToInt((0.5 - solved.point) * 100 * 1.5);
+    const double from = std::min(foreground[c] / full, 1.0);
+    const double to = std::min(background[c] / full, 1.0);
+    // What is right already stays.
+    if (std::abs(Stored{black[c], level[c], gamma[c]}.At(from) - to) < 0.5 / 255) continue;
+    const Stored found = Rounded(Solve(now, from, to), from, to);
+    black[c] = found.black;
+    level[c] = found.level;
+    gamma[c] = found.gamma;
   }
   controls.SetBlackRaw(black[0], black[1], black[2]);
   controls.SetLevelRaw(level[0], level[1], level[2]);

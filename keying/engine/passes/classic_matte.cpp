@@ -11,6 +11,8 @@
 #include "classic_planes.h"
 #include "color_run.h"
 #include "conform.h"
+#include "image_utils.h"
+#include "log.h"
 #include "passes.h"
 
 namespace kvx {
@@ -152,9 +154,8 @@ class ClassicShot {
     }
   }
 
-  // Merges garbage and holdout matte. The latter holds where it is set at all or, with
-  // `ifStronger`, where it is more opaque than the matte.
-  void Merge(int x, int y, int count, bool ifStronger, ClassicRun& run) {
+  // Merges garbage and holdout matte.
+  void Merge(int x, int y, int count, ClassicRun& run) {
     if (images_.garbage) {
       colors_.Load(garbage_, x, y, count);
       const T* const keep = colors_[GetChannelOffsets(*images_.garbage).a];
@@ -170,12 +171,14 @@ class ClassicShot {
       const T* const held = colors_[GetChannelOffsets(*images_.holdout).a];
       const T* pixel = foreground_.Row(y) + x * foreground_.step;
       for (int i = 0; i < count; ++i, pixel += foreground_.step) {
-        const double opacity = (1 - run.clearness[i]) * settings.full;
-        if (ifStronger ? held[i] <= opacity : !held[i]) continue;
-        run.color[0][i] = pixel[at_.p];
-        run.color[1][i] = pixel[at_.q];
-        run.color[2][i] = pixel[at_.s];
-        run.clearness[i] = 0;
+        const double part = PartHeld(held[i] / settings.full, 1 - run.clearness[i]);
+        if (part <= 0) continue;
+        const T shot[] = {pixel[at_.p], pixel[at_.q], pixel[at_.s]};
+        for (int role = 0; role < 3; ++role) {
+          double& color = run.color[role][i];
+          color = std::trunc(color + (shot[role] - color) * part + kHair);
+        }
+        run.clearness[i] *= 1 - part;
       }
     }
   }
@@ -365,39 +368,46 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
           }
         }
         if (shot.settings.cleansUp) CleanUp(shot.settings, run);
-        shot.Merge(x, y, count, false, run);
+        shot.Merge(x, y, count, run);
         shot.Store(x, y, count, run);
       });
     }
   });
 }
 
-}  // namespace
-
-void ClassicFastRender(const PassContext& pass, const ClassicImages& images) {
-  WithComponentType(images.foreground, [&](auto zero) {
-    using T = decltype(zero);
-    ForClassicRuns<T>(pass, images,
-                      [](ClassicShot<T>& shot, ClassicRun& run, int x, int y, int count) {
-                        PullClearness(shot.settings, run);
-                        SubtractBacking(shot.settings, run);
-                        if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
-                        if (shot.settings.cleansUp) CleanUp(shot.settings, run);
-                        shot.Merge(x, y, count, true, run);
-                        shot.Store(x, y, count, run);
-                      });
-  });
+template <typename T>
+void RenderFast(const PassContext& pass, const ClassicImages& images) {
+  ForClassicRuns<T>(pass, images,
+                    [](ClassicShot<T>& shot, ClassicRun& run, int x, int y, int count) {
+                      PullClearness(shot.settings, run);
+                      SubtractBacking(shot.settings, run);
+                      if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
+                      if (shot.settings.cleansUp) CleanUp(shot.settings, run);
+                      shot.Merge(x, y, count, run);
+                      shot.Store(x, y, count, run);
+                    });
 }
+
+template <typename T>
+void RenderInSteps(const PassContext& pass, const ClassicImages& images) {
+  const ClassicState<T> state(pass);
+  const ClassicShrink shrink(pass.controls);
+  PullMatte(pass, images, state);
+  if (shrink.IsOn()) shrink.Run(pass, state.levels, state.shrunk);
+  CorrectColors(pass, images, shrink.IsOn(), state);
+  BlurAndStore(pass, images, state);
+}
+
+}  // namespace
 
 void ClassicRender(const PassContext& pass, const ClassicImages& images) {
   if (pass.width <= 0 || pass.height <= 0) return;
+  const ControlTable& controls = pass.controls;
+  const bool isFast =
+      !controls.GetClassicShrink() && !controls.GetClassicBlur() && !controls.GetColorConform();
+  LogPrintf(isFast ? "calling classic fast render" : "calling classic render");
   WithComponentType(images.foreground, [&](auto zero) {
-    const ClassicState<decltype(zero)> state(pass);
-    const ClassicShrink shrink(pass.controls);
-    PullMatte(pass, images, state);
-    if (shrink.IsOn()) shrink.Run(pass, state.levels, state.shrunk);
-    CorrectColors(pass, images, shrink.IsOn(), state);
-    BlurAndStore(pass, images, state);
+    (isFast ? RenderFast<decltype(zero)> : RenderInSteps<decltype(zero)>)(pass, images);
   });
 }
 

@@ -2,10 +2,9 @@
 // does, with settings of its own. The region is made as a plane of bytes, 0 or 1, rid of islands
 // and shrunk, and then written. Pixels of 16 bits take twice as long: their divisions do.
 
-#include <functional>
 #include <optional>
 
-#include "backing_model.h"
+#include "clear_model.h"
 #include "color_run.h"
 #include "passes.h"
 #include "plane_filter.h"
@@ -25,30 +24,6 @@ struct ClearSettings {
   }
   double full, densityP, densityQ, glossP, glossQ;
   double tolerance[3];
-};
-
-// P or Q of the backing, `backing` with the tolerance in it, and what follows from it alone. Values
-// are parts of full scale.
-struct ClearSide {
-  ClearSide(double backing_, double key_, double density_, double gloss)
-      : backing(backing_),
-        key(OneForZero(key_)),
-        density(density_),
-        floor(Max((key - backing) * gloss / key, LowestGloss(backing, key, 1, std::identity{}))),
-        above(backing - floor),
-        span(OneForZero(key * (1 - floor) - above)) {}
-
-  // Whether this side finds a pixel clear, as one that is darker than the backing (1) and as one
-  // that is brighter (2). No branches, for vector code.
-  int32_t Vote(double other, double s) const {
-    const double shade = s * backing / key + (key - s) * floor / key;
-    const double hue = (key * (other - floor) - s * above) / span;
-    const int32_t dark = int32_t(s <= key) & int32_t(shade > other);
-    const int32_t bright = int32_t(s >= key) & int32_t((s - density * hue) / key >= 1);
-    return dark | bright << 1;
-  }
-
-  double backing, key, density, floor, above, span;
 };
 
 template <typename T>

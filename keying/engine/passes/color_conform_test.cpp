@@ -97,9 +97,10 @@ TEST_F(ColorConformTest, OnePairOfSamplesMovesTheNearestPartOfTheCurve) {
     int newBlack, newLevel, newGamma;  // after
   } cases[] = {
       {100, 100, 0, 100, 0, 0, 100, 0},     // nothing to do
-      {230, 0, 39, 108, 22, -90, 108, 21},  // both ends: neither comes there alone
-      {20, 60, 0, 100, 0, 20, 82, 0},       // the black end: its way to white gets longer
-      {204, 102, 0, 100, 0, 0, 100, -50},   // the bend
+      {230, 0, 39, 108, 22, -90, 108, 22},  // both ends: neither comes there alone
+      {20, 60, 0, 100, 0, 21, 83, 0},       // the black end: its way to white gets longer
+      {204, 102, 0, 100, 0, 0, 50, 0},      // the white end, where a bend would cut dark ones off
+      {140, 120, 0, 100, 0, 0, 100, -12},   // the bend
   };
   for (const auto& c : cases) {
     controls.SetFGSampleRaw(c.from, c.from, c.from);
@@ -111,6 +112,37 @@ TEST_F(ColorConformTest, OnePairOfSamplesMovesTheNearestPartOfTheCurve) {
     EXPECT_EQ(controls.GetBlackRaw()[1], c.newBlack) << c.from;
     EXPECT_EQ(controls.GetLevelRaw()[1], c.newLevel) << c.from;
     EXPECT_EQ(controls.GetGammaRaw()[1], c.newGamma) << c.from;
+  }
+}
+
+TEST_F(ColorConformTest, MatchedColoursMatch) {
+  for (int from = 0; from < 256; from += 15) {
+    for (int to = 0; to < 256; to += 15) {
+      controls.ResetBlack();
+      controls.ResetLevel();
+      controls.ResetGamma();
+      controls.SetFGSampleRaw(from, from, from);
+      controls.SetBGSampleRaw(to, to, to);
+      AutoConformColors(controls);
+      EXPECT_NEAR(Ramp(255)[from], to, 3) << from;
+    }
+  }
+}
+
+// A logarithm of deeper pixels has other steps.
+TEST_F(ColorConformTest, HuesTurnAlikeWithEightAndSixteenBits) {
+  const Bytes shot(3, KEL_RGBA, {200, 20, 0, 0, 90, 10, 70, 0, 255}), matte(1, 0, {255, 255, 255});
+  Words deepShot(3, 1, 3), deepMatte(3, 1, 1), deepOutput(3, 1, 3);
+  Bytes output(3, 1, 3);
+  for (size_t i = 0; i < 9; ++i) deepShot.values[i] = uint16_t(shot.values[i] * 257);
+  deepMatte.Fill({65535});
+  for (const int hue : {30, 100, -50}) {
+    controls.SetHueRaw(hue);
+    ColorConformPass(Context(shot.image), shot.image, matte.image, output.image);
+    ColorConformPass(Context(deepShot.image), deepShot.image, deepMatte.image, deepOutput.image);
+    workers.Finish();
+    for (size_t i = 0; i < 9; ++i)
+      EXPECT_NEAR(output.values[i], deepOutput.values[i] / 257.0, 1.5) << hue << " " << i;
   }
 }
 

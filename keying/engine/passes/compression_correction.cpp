@@ -1,7 +1,7 @@
 // Chroma reconstruction. Compressed video keeps the brightness of every pixel but one colour for
-// several. Where the colours of two neighbouring groups differ much, the pixels between them get
-// colours of their own: those of both groups, brought to the brightness of the pixel and mixed by
-// its place.
+// several. Where the colours of two neighbouring groups differ much, the pixels between their samples
+// get colours of their own: those of both groups, brought to the brightness of the pixel and mixed by
+// its place. A group's sample is that of its first or its last pixel, or lies in its middle.
 
 #include <algorithm>
 #include <cmath>
@@ -75,6 +75,7 @@ class Reconstruction {
         width_(picture.width - left_),
         height_((picture.height - top_) & ~1),
         whichSample_(controls.GetWhichSample()),
+        isInterlaced_(controls.GetProgressiveInterlaced() != 0),
         darkLevel_(controls.GetYCrCbValRaw()),
         lumas_(size_t(width_) * height_) {
     for (int y = 0; y < height_; ++y) {
@@ -100,65 +101,68 @@ class Reconstruction {
       const int last = averages ? width_ - 2 * size : width_ - size - 1;
       for (int x = first; x <= last; x += size) {
         const Sample own = sampleAt(x), next = sampleAt(x + size);
-        // With an average all pixels are made anew, else those between the two that have the
-        // samples.
-        const int from = averages ? x : x + 1, count = averages ? size : size - 1;
+        // An average lies in the middle of its group, between two pixels.
+        const int from = averages ? x + size / 2 : x + 1, count = averages ? size : size - 1;
+        const auto part = [&](int i) { return (averages ? i + 0.5 : i + 1.0) / size; };
         int most = own.DifferenceTo(next);
         for (int i = 0; i < count; ++i) {
-          const Sample& near = i == count - 1 ? next : own;
+          const Sample& near = part(i) > 0.5 ? next : own;
           most = std::max(most, std::abs(LumaAt(from + i, y) - near.luma));
         }
         if (most <= kSmallDifference) continue;
         for (int i = 0; i < count; ++i)
-          At(from + i, y) = Blend(own, next, LumaAt(from + i, y), i, count, true);
+          At(from + i, y) = Blend(own, next, LumaAt(from + i, y), part(i), true);
       }
     }
   }
 
-  // Blocks of two by two pixels of a field, that is of every second row of the picture.
+  // Blocks of two by two pixels, in neighbouring rows or in those of a field, that is in every second
+  // one. Their samples lie in their middles.
   void Blocks() {
-    for (const int field : {0, 1}) {
-      const int rows = (height_ - field + 1) / 2;
-      const auto row = [&](int i) { return field + 2 * i; };
-      std::vector<Bgr> upper(width_), lower(width_);
-      for (int i = 0; i + 1 < rows; i += 2) {
-        const int above = row(i), below = row(i + 1);
-        std::copy_n(&At(0, above), width_, upper.begin());
-        std::copy_n(&At(0, below), width_, lower.begin());
-        const auto sampleAt = [&](int x) {
-          Sample sample = Average(upper.data(), x, above, 2);
-          const Sample other = Average(lower.data(), x, below, 2);
-          for (int c = 0; c < 3; ++c)
-            sample.color[c] = static_cast<uint8_t>((sample.color[c] + other.color[c]) / 2);
-          sample.luma = (sample.luma + other.luma) / 2;
-          return sample;
-        };
-        for (int x = 0; x + 3 < width_; x += 2) {
-          const Sample own = sampleAt(x), next = sampleAt(x + 2);
-          int most = own.DifferenceTo(next);
-          for (const int y : {above, below})
-            for (int j = 0; j < 2; ++j)
-              most = std::max(most, std::abs(LumaAt(x + j, y) - own.luma));
-          if (most <= kSmallDifference) continue;
-          for (const int y : {above, below})
-            for (int j = 0; j < 2; ++j)
-              At(x + j, y) = Blend(own, next, LumaAt(x + j, y), j, 2, true);
-        }
-      }
-      // Every second row takes its colours from the rows around it.
-      for (int i = 1; i + 1 < rows; i += 2) {
-        for (int x = 0; x < width_; ++x) {
-          const Sample above{At(x, row(i - 1)), LumaAt(x, row(i - 1))};
-          const Sample below{At(x, row(i + 1)), LumaAt(x, row(i + 1))};
-          At(x, row(i)) = Blend(above, below, LumaAt(x, row(i)), 0, 1, false);
-        }
-      }
+    const int fields = isInterlaced_ ? 2 : 1;
+    for (int field = 0; field < fields; ++field) {
+      const int rows = (height_ - field + fields - 1) / fields;
+      const auto row = [&](int i) { return field + fields * i; };
+      for (int i = 0; i + 1 < rows; i += 2) MixAcross(row(i), row(i + 1));
+      for (int i = 1; i + 1 < rows; i += 2) MixDown(row(i), row(i + 1));
     }
   }
 
  private:
   Bgr& At(int x, int y) { return picture_.Row(top_ + y)[left_ + x]; }
   uint8_t& LumaAt(int x, int y) { return lumas_[size_t(y) * width_ + x]; }
+
+  // The two rows of blocks.
+  void MixAcross(int above, int below) {
+    const std::vector<Bgr> upper(&At(0, above), &At(0, above) + width_);
+    const std::vector<Bgr> lower(&At(0, below), &At(0, below) + width_);
+    const auto sampleAt = [&](int x) {
+      Sample sample = Average(upper.data(), x, above, 2);
+      const Sample other = Average(lower.data(), x, below, 2);
+      for (int c = 0; c < 3; ++c)
+        sample.color[c] = static_cast<uint8_t>((sample.color[c] + other.color[c]) / 2);
+      sample.luma = (sample.luma + other.luma) / 2;
+      return sample;
+    };
+    for (int x = 0; x + 3 < width_; x += 2) {
+      const Sample own = sampleAt(x), next = sampleAt(x + 2);
+      if (own.DifferenceTo(next) <= kSmallDifference) continue;
+      for (const int y : {above, below}) {
+        At(x + 1, y) = Blend(own, next, LumaAt(x + 1, y), 0.25, true);
+        At(x + 2, y) = Blend(own, next, LumaAt(x + 2, y), 0.75, true);
+      }
+    }
+  }
+
+  // The last row of a block and the first of the one below.
+  void MixDown(int above, int below) {
+    for (int x = 0; x < width_; ++x) {
+      const Sample upper{At(x, above), LumaAt(x, above)}, lower{At(x, below), LumaAt(x, below)};
+      if (upper.DifferenceTo(lower) <= kSmallDifference) continue;
+      At(x, above) = Blend(upper, lower, upper.luma, 0.25, false);
+      At(x, below) = Blend(upper, lower, lower.luma, 0.75, false);
+    }
+  }
 
   Sample Average(const Bgr* row, int x, int y, int size) {
     int sums[4] = {};
@@ -171,14 +175,13 @@ class Reconstruction {
             sums[3] / size};
   }
 
-  // The colour of the pixel `i` of `count` that lie between two samples.
-  Bgr Blend(const Sample& left, const Sample& right, int luma, int i, int count, bool remap) const {
+  // The colour of a pixel so much of the way from one sample to another.
+  Bgr Blend(const Sample& left, const Sample& right, int luma, double part, bool remap) const {
     Bgr a = left.At(luma), b = right.At(luma);
     if (remap) {
       DarkRemap(a, darkLevel_);
       DarkRemap(b, darkLevel_);
     }
-    const double part = (i + 1.0) / (count + 1);
     Bgr mixed;
     for (int c = 0; c < 3; ++c) mixed[c] = ToByte((1 - part) * a[c] + part * b[c] + 1e-9);
     return mixed;
@@ -186,13 +189,16 @@ class Reconstruction {
 
   SmallPicture& picture_;
   const int left_, top_, width_, height_, whichSample_;
+  const bool isInterlaced_;
   const double darkLevel_;
   std::vector<uint8_t> lumas_;
 };
 
 void Store(const CompressionFindings& found, ControlTable& controls) {
   const auto [b, g, r] = found.average;
-  controls.SetCompressionType(static_cast<int>(found.sharing));
+  // A frame that doesn't tell, such as a black one, leaves the question to the next.
+  if (found.sharing) controls.SetCompressionType(static_cast<int>(*found.sharing));
+  if (found.sharing == ColorSharing::Blocks) controls.SetProgressiveInterlaced(found.isInterlaced);
   controls.SetTovu(found.dominant);
   controls.SetTovuPlus(found.partner);
   controls.SetByteC1Raw(b, g, r);

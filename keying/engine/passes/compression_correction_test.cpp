@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "compression_detection.h"
 #include "pass_test.h"
 
@@ -49,6 +51,102 @@ TEST_F(CompressionTest, FindsWhichPixelsShareAColour) {
     EXPECT_TRUE(found.dominant == 1 || found.dominant == 2) << "blue";
     EXPECT_GT(found.average[0], found.average[1]);
   }
+}
+
+// Real shots are mostly smooth backing, which looks as if all its pixels shared one colour.
+struct CompressedShotTest : CompressionTest {
+  static constexpr int kWidth = 120, kHeight = 96;
+
+  // Red discs with soft edges before a blue backing.
+  static Bytes Original() {
+    Bytes shot(kWidth, kHeight, 3);
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x) {
+        const double distance =
+            std::min({std::hypot(x - 30.3, y - 40.7) - 20, std::hypot(x - 81.9, y - 30.2) - 17,
+                      std::hypot(x - 73.1, y - 70.4) - 14});
+        const double part = std::clamp(0.5 - distance / 6, 0.0, 1.0);
+        const auto mix = [&](double subject, double backing) {
+          return static_cast<uint8_t>(backing + (subject - backing) * part + 0.5);
+        };
+        shot.SetPixel(x, y, {mix(190, 40), mix(110 + x % 7, 70), mix(80, 190)});
+      }
+    }
+    return shot;
+  }
+
+  // Gives the pixels of a group the colour of its first one, or the mean of a block of two by two,
+  // whose rows lie `apart`.
+  static Bytes Compressed(const Bytes& shot, int size, int apart) {
+    Bytes result(kWidth, kHeight, 3);
+    const auto luma = [](const std::vector<uint8_t>& pixel) {
+      return 0.299 * pixel[0] + 0.587 * pixel[1] + 0.114 * pixel[2];
+    };
+    for (int y = 0; y < kHeight; ++y) {
+      const int top = apart == 0 ? y : y / (2 * apart) * 2 * apart + y % apart;
+      for (int x = 0; x < kWidth; ++x) {
+        const int left = x / size * size;
+        double color[3] = {}, count = 0;
+        for (const int v : {top, top + apart}) {
+          for (int u = left; u < left + (apart ? 2 : 1); ++u, ++count) {
+            const auto pixel = shot.Pixel(u, v);
+            for (int c = 0; c < 3; ++c) color[c] += pixel[c] - luma(pixel);
+          }
+        }
+        const double own = luma(shot.Pixel(x, y));
+        const auto byte = [&](int c) {
+          return static_cast<uint8_t>(std::clamp(own + color[c] / count + 0.5, 1.0, 254.0));
+        };
+        result.SetPixel(x, y, {byte(0), byte(1), byte(2)});
+      }
+    }
+    return result;
+  }
+
+  // `more`: what all values have been raised by.
+  static double Error(const Bytes& a, const Bytes& b, int more) {
+    double sum = 0;
+    for (size_t i = 0; i < a.values.size(); ++i) sum += std::abs(a.values[i] - more - b.values[i]);
+    return sum;
+  }
+};
+
+TEST_F(CompressedShotTest, TheFactorySettingsBringColoursBack) {
+  const struct {
+    int size, apart;
+    ColorSharing sharing;
+  } cases[] = {{1, 0, ColorSharing::None},
+               {2, 0, ColorSharing::Pairs},
+               {4, 0, ColorSharing::Fours},
+               {2, 1, ColorSharing::Blocks},
+               {2, 2, ColorSharing::Blocks}};
+  const Bytes original = Original();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::pair(c.size, c.apart)));
+    const Bytes shot = Compressed(original, c.size, c.apart);
+    Bytes output(kWidth, kHeight, 3);
+    controls.ResetAll();
+    CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+    EXPECT_EQ(controls.GetCompressionType(), static_cast<int>(c.sharing));
+    if (c.sharing == ColorSharing::None) {
+      EXPECT_EQ(output.values, shot.values);
+      continue;
+    }
+    if (c.sharing == ColorSharing::Blocks) {
+      EXPECT_EQ(controls.GetProgressiveInterlaced(), c.apart - 1);
+    }
+    EXPECT_LT(Error(output, original, 1), 0.95 * Error(shot, original, 0));
+  }
+}
+
+TEST_F(CompressedShotTest, AFrameWithoutColoursLeavesTheQuestionOpen) {
+  Bytes black(kWidth, kHeight, 3), output(kWidth, kHeight, 3);
+  CorrectCompression(Context(black.image), controls, black.image, output.image);
+  EXPECT_EQ(controls.GetCompressionType(), 100);
+  EXPECT_EQ(output.values, black.values);
+  const Bytes shot = Compressed(Original(), 2, 0);
+  CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+  EXPECT_EQ(controls.GetCompressionType(), 1);
 }
 
 TEST_F(CompressionTest, ClassesGoRoundTheColourCircle) {

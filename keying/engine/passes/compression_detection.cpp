@@ -1,45 +1,52 @@
 // Pixels that share a colour differ in brightness only: blue stands as far from red and from green
-// in one as in the other. Pairs of neighbours are tried first, from both phases. Where nearly all
-// agree, the pairs themselves are compared, side by side for groups of four and one above the other
-// for blocks.
+// in one as in the other. So colours change between groups and never within them. Places where they
+// don't change tell nothing: a smooth picture looks as if all of it shared one colour. Where changes
+// fall on the places that a way of sharing leaves between its groups, and nearly nowhere else, that is
+// the way.
 
 #include "compression_detection.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 namespace kvx {
 namespace {
-
-struct Pair {
-  bool usable = false;             // neither clipped nor two of the same pixel
-  int fromRed = 0, fromGreen = 0;  // how far blue is from them; 0 unless the pixels agree
-};
-
-struct Difference {
-  explicit Difference(const Bgr& pixel)
-      : fromRed(std::abs(pixel[0] - pixel[2])), fromGreen(std::abs(pixel[0] - pixel[1])) {}
-  int fromRed, fromGreen;
-};
 
 bool IsClipped(const Bgr& pixel) {
   return std::ranges::any_of(pixel, [](uint8_t value) { return value == 0 || value == 255; });
 }
 
-struct Tally {
-  void Count(bool agrees) {
-    ++all;
-    agreeing += agrees;
-  }
-  double Ratio() const { return all ? double(agreeing) / all : 0; }
-  int all = 0, agreeing = 0;
-};
+bool IsChange(const Bgr& a, const Bgr& b) {
+  if (IsClipped(a) || IsClipped(b)) return false;
+  const auto change = [&](int other) { return std::abs((a[0] - a[other]) - (b[0] - b[other])); };
+  return std::max(change(1), change(2)) > kTolerance;
+}
 
-// The percentage of the better of two phases; 0 when neither is.
-int Score(const Tally (&phases)[2], int& better) {
-  better = phases[1].Ratio() > phases[0].Ratio();
-  if (phases[0].Ratio() == phases[1].Ratio()) return 0;
-  return static_cast<int>(100 * phases[better].Ratio());
+// How many changes there are at each place along one direction: between it and a later one.
+using Changes = std::vector<int>;
+
+// Finds where groups of places begin, for changes from each place to the one `distance` behind it.
+// Groups repeat after `period` places; `isWithin(place)` tells from the place in the period whether
+// both belong to one group.
+template <typename IsWithin>
+std::optional<int> FindPhase(const Changes& changes, int period, IsWithin isWithin) {
+  // An upright edge has many changes at one place. It is to count for little more than a soft one.
+  constexpr int kLeastPlaces = 6;
+  int places = 0, most = 0;
+  for (const int count : changes) places += count > 0, most = std::max(most, count);
+  if (places < kLeastPlaces) return std::nullopt;
+  const int cap = std::max(most / 8, 1);
+  for (int phase = 0; phase < period; ++phase) {
+    int64_t all = 0, within = 0;
+    for (size_t at = 0; at < changes.size(); ++at) {
+      const int count = std::min(changes[at], cap);
+      all += count;
+      if (isWithin((int(at) - phase + period) % period)) within += count;
+    }
+    if ((all - within) * 100 >= all * kMinimumPercent) return phase;
+  }
+  return std::nullopt;
 }
 
 struct ClassSums {
@@ -51,95 +58,59 @@ class Detection {
   explicit Detection(const SmallPicture& picture) : picture_(picture) {}
 
   CompressionFindings Run(bool greenBlue) {
-    Tally phases[2];
-    for (int phase = 0; phase < 2; ++phase) {
-      ForPairs(phase, [&](int, int, const Bgr& a, const Bgr& b) {
-        Add(a), Add(b);
-        if (a != b) phases[phase].Count(Agree(a, b));
-      });
-    }
-    int better = 0;
-    if (Score(phases, better) >= kMinimumPercent) {
-      found_.sharing = ColorSharing::Pairs;
-      found_.offsetX = better;
-      JoinPairs();
-    }
+    for (const Bgr& pixel : picture_.pixels)
+      if (!IsClipped(pixel)) Add(pixel);
+    FindSharing();
     ChooseDominant(greenBlue);
     return found_;
   }
 
  private:
-  // use(y, pair, a, b) for every pair of neighbours that isn't clipped.
-  template <typename Use>
-  void ForPairs(int phase, Use use) const {
-    for (int y = 0; y < picture_.height; ++y) {
-      const Bgr* const row = picture_.Row(y);
-      for (int x = phase; x + 1 < picture_.width; x += 2)
-        if (!IsClipped(row[x]) && !IsClipped(row[x + 1])) use(y, x / 2, row[x], row[x + 1]);
-    }
-  }
-
-  static bool Agree(const Bgr& a, const Bgr& b) {
-    const Difference first(a), second(b);
-    return first.fromRed - second.fromRed <= kTolerance &&
-           first.fromGreen - second.fromGreen <= kTolerance;
-  }
-  static bool Agree(const Pair& a, const Pair& b) {
-    return std::abs(a.fromRed - b.fromRed) <= kTolerance &&
-           std::abs(a.fromGreen - b.fromGreen) <= kTolerance;
-  }
-
   void Add(const Bgr& pixel) {
     ClassSums& sums = classes_[ColorClass(pixel)];
     for (int c = 0; c < 3; ++c) sums.sum[c] += pixel[c];
     ++sums.count;
   }
 
-  // Whether pairs go together to larger groups.
-  void JoinPairs() {
-    const int pairs = (picture_.width - found_.offsetX) / 2, height = picture_.height;
-    std::vector<Pair> table(size_t(pairs) * height);
-    ForPairs(found_.offsetX, [&](int y, int pair, const Bgr& a, const Bgr& b) {
-      if (a == b) return;
-      const Difference difference(a);
-      const bool agree = Agree(a, b);
-      table[size_t(y) * pairs + pair] = {true, agree ? difference.fromRed : 0,
-                                         agree ? difference.fromGreen : 0};
-    });
-    const auto count = [&](Tally& tally, const Pair& a, const Pair& b) {
-      if (a.usable && b.usable) tally.Count(Agree(a, b));
-    };
-
-    Tally fours[2];
-    for (int phase = 0; phase < 2; ++phase) {
-      for (int y = 0; y < height; ++y) {
-        const Pair* const row = &table[size_t(y) * pairs];
-        for (int pair = phase; pair + 1 < pairs; pair += 2)
-          count(fours[phase], row[pair], row[pair + 1]);
-      }
+  void FindSharing() {
+    Changes across(std::max(picture_.width - 1, 0));
+    for (int y = 0; y < picture_.height; ++y) {
+      const Bgr* const row = picture_.Row(y);
+      for (size_t x = 0; x < across.size(); ++x) across[x] += IsChange(row[x], row[x + 1]);
     }
-    int better = 0;
-    const int fourScore = Score(fours, better);
-
-    int blockScore = 0, blockPhase = 0;
-    for (int phase = 0; phase < 4; ++phase) {
-      Tally blocks;
-      for (int y = phase; y + 2 < height; y += y % 4 == phase ? 1 : 3) {
-        for (int pair = 0; pair < pairs; ++pair)
-          count(blocks, table[size_t(y) * pairs + pair], table[size_t(y + 2) * pairs + pair]);
-      }
-      const int score = static_cast<int>(100 * blocks.Ratio());
-      if (score > blockScore) blockScore = score, blockPhase = phase;
-    }
-
-    if (std::max(fourScore, blockScore) < kMinimumPercent - 10) return;
-    if (fourScore > blockScore) {
+    const auto inGroup = [](int size) { return [size](int place) { return place != size - 1; }; };
+    if (const auto phase = FindPhase(across, 4, inGroup(4))) {
       found_.sharing = ColorSharing::Fours;
-      found_.offsetX += 2 * better;
-    } else if (blockScore > fourScore) {
-      found_.sharing = ColorSharing::Blocks;
-      found_.offsetY = blockPhase;
+      found_.offsetX = *phase;
+      return;
     }
+    if (const auto phase = FindPhase(across, 2, inGroup(2))) {
+      found_.sharing = ColorSharing::Pairs;
+      found_.offsetX = *phase;
+      FindBlocks();
+      return;
+    }
+    // As many places as it takes to tell, and no order in them.
+    if (FindPhase(across, 1, [](int) { return false; })) found_.sharing = ColorSharing::None;
+  }
+
+  Changes ChangesDown(int distance) const {
+    Changes down(std::max(picture_.height - distance, 0));
+    for (size_t y = 0; y < down.size(); ++y) {
+      const Bgr *const row = picture_.Row(int(y)), *const below = picture_.Row(int(y) + distance);
+      for (int x = 0; x < picture_.width; ++x) down[y] += IsChange(row[x], below[x]);
+    }
+    return down;
+  }
+
+  // Whether pairs one above the other share a colour too: in neighbouring rows, or in those of a field.
+  void FindBlocks() {
+    auto phase = FindPhase(ChangesDown(1), 2, [](int place) { return place == 0; });
+    found_.isInterlaced = !phase;
+    if (!phase) phase = FindPhase(ChangesDown(2), 4, [](int place) { return place < 2; });
+    if (!phase) return;
+    found_.sharing = ColorSharing::Blocks;
+    found_.offsetY = *phase;
   }
 
   void ChooseDominant(bool greenBlue) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace kvx {
@@ -27,8 +28,9 @@ struct SmallPicture {
 enum class ColorSharing { None = 0, Pairs = 1, Fours = 2, Blocks = 3 };
 
 struct CompressionFindings {
-  ColorSharing sharing = ColorSharing::None;
-  int offsetX = 0, offsetY = 0;  // where the first group begins
+  std::optional<ColorSharing> sharing;  // none: the picture has too few colours to tell
+  bool isInterlaced = true;             // blocks lie in the rows of a field; told by them alone
+  int offsetX = 0, offsetY = 0;         // where the first group begins
   // The colour class with the most pixels (0: none stands out), its neighbour in the colour circle
   // and its average.
   int dominant = 0, partner = 0;
@@ -38,7 +40,7 @@ struct CompressionFindings {
 };
 
 // `greenBlue` looks for the dominant class among those of green and blue only. A difference of
-// colours up to `tolerance` is none; so many percent of the groups have to agree.
+// colours up to the tolerance is none; so many percent of the changes have to lie between groups.
 constexpr int kTolerance = 2, kMinimumPercent = 95;
 CompressionFindings DetectCompression(const SmallPicture& picture, bool greenBlue);
 

@@ -30,7 +30,7 @@ Conform::Conform(const ControlTable& controls, int maxValue)
     curves_[c] = PixelCurve(ConformCurve(black[c], level[c], gamma[c]), maxValue);
   if (!changesHue_) return;
   logs_.resize(maxValue + 1);
-  for (int i = 0; i <= maxValue; ++i) logs_[i] = std::log(i + 1.0);
+  for (int i = 0; i <= maxValue; ++i) logs_[i] = std::log(i * 255.0 / maxValue + 1);
 }
 
 }  // namespace kvx

@@ -29,7 +29,8 @@ double BendFor(double point);
 double PointOf(double bend);
 
 // Colours by the logarithms of their channels. Hue goes round in 6, saturation is the distance from
-// the largest to the smallest channel, value the largest; both are logarithms of levels + 1.
+// the largest to the smallest channel, value the largest; both are logarithms of levels + 1. Levels
+// are those of 8 bits, whatever the pixels have: a logarithm depends on what counts as one.
 struct LogHsv {
   double hue, saturation, value;
 };
@@ -66,14 +67,15 @@ inline double Exp(double x) {
   return sum * std::bit_cast<double>((int64_t{int32_t(twos)} + 1023) << 52);
 }
 
-inline Rgb RgbFromLogHsv(const LogHsv& color, double full) {
+// `step` is what a level counts in the pixels.
+inline Rgb RgbFromLogHsv(const LogHsv& color, double full, double step) {
   // Along the circle, a channel is the largest for a third of the way, falls for a sixth, is the
   // smallest for a third and rises again.
   const auto channel = [&](double start) {
     const double turn = color.hue + start, k = turn - 6 * std::floor(turn / 6);
     const double log = color.value - color.saturation * Limit(Min(k, 4 - k), 0.0, 1.0);
     // An epsilon guards the truncation, as for the curves.
-    return std::trunc(Limit(Exp(Limit(log, -700.0, 700.0)) - 1 + 1e-6, 0.0, full));
+    return std::trunc(Limit((Exp(Limit(log, -700.0, 700.0)) - 1) * step + 1e-6, 0.0, full));
   };
   return {channel(5), channel(3), channel(1)};
 }
@@ -132,12 +134,13 @@ class Conform {
       high[i] = logs[most[i]];
     }
     const double hue = hue_, saturation = saturation_, brightness = brightness_, full = full_;
+    const double step = full / 255;
     for (int i = 0; i < kRun; ++i) {
       LogHsv color = LogHsvFromRgb({red[i], green[i], blue[i]}, low[i], between[i], high[i]);
       color.hue += hue;
       color.saturation *= saturation;
       color.value += brightness;
-      const Rgb changed = RgbFromLogHsv(color, full);
+      const Rgb changed = RgbFromLogHsv(color, full, step);
       red[i] = changed.r;
       green[i] = changed.g;
       blue[i] = changed.b;

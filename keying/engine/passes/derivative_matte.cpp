@@ -57,21 +57,37 @@ class DerivativeMatte {
     });
   }
 
-  // Marks the stretches of a row that begin and end on the subject.
-  void MarkTexture(const uint8_t* steep, const int32_t* level, uint8_t* marks) const {
+  // A stretch of steep pixels: how long it is, and whether both its ends lie on the subject.
+  static constexpr uint8_t kOnSubject = 1, kLength = 2, kMostLength = 0x7F;
+  static uint8_t Stretch(ptrdiff_t length, bool onSubject) {
+    return static_cast<uint8_t>(std::min<ptrdiff_t>(length, kMostLength) * kLength | onSubject);
+  }
+
+  // Notes the stretches of a row; 0 for other pixels.
+  void MarkStretches(const uint8_t* steep, const int32_t* level, uint8_t* marks) const {
     std::fill_n(marks, pass_.width, 0);
     const uint8_t* const end = steep + pass_.width;
     for (const uint8_t* first = std::find(steep, end, 1); first != end;) {
       const uint8_t* const last = std::find(first, end, 0);
-      if (level[first - steep] < 1 && level[last - 1 - steep] < 1)
-        std::fill(marks + (first - steep), marks + (last - steep), 1);
+      const bool onSubject = level[first - steep] < 1 && level[last - 1 - steep] < 1;
+      std::fill(marks + (first - steep), marks + (last - steep), Stretch(last - first, onSubject));
       first = std::find(last, end, 1);
     }
   }
 
-  // Marks the pixels between subject and backing: those with a large range of levels around them.
-  // But a stretch of them that begins and ends on the subject, along its row as along its column,
-  // is only a texture of the subject.
+  // Whether a pixel is only a texture of the subject, such as the line where two of its colours meet.
+  // Of its stretches along the row and the column, the shorter one runs across the line and tells:
+  // the other may follow it until it meets the backing.
+  static uint8_t IsTexture(uint8_t across, uint8_t down) {
+    const int lengthAcross = across / kLength, lengthDown = down / kLength;
+    const int shorter = lengthAcross == lengthDown  ? across & down
+                        : lengthAcross < lengthDown ? across
+                                                    : down;
+    return shorter & kOnSubject;
+  }
+
+  // Marks the pixels between subject and backing: those with a large range of levels around them
+  // that are no texture.
   void FindBetween() const {
     const int height = pass_.height;
     auto* const steep = reinterpret_cast<uint8_t*>(pass_.planes.Get(0));
@@ -98,7 +114,7 @@ class DerivativeMatte {
                                  uint32_t(Min(Min(low[x], low[x + 1]), low[x + 2]));
           row[x] = range > threshold;
         }
-        MarkTexture(row, level, texture + size_t(y) * width);
+        MarkStretches(row, level, texture + size_t(y) * width);
       }
     });
     // Along the columns, for many of them side by side.
@@ -113,7 +129,11 @@ class DerivativeMatte {
               int last = y;
               while (last + 1 < height && steep[size_t(last + 1) * width + left]) ++last;
               const bool onSubject = LevelRow(y)[left] < 1 && LevelRow(last)[left] < 1;
-              for (; y <= last; ++y) texture[size_t(y) * width + left] &= onSubject;
+              const uint8_t down = Stretch(last + 1 - y, onSubject);
+              for (; y <= last; ++y) {
+                uint8_t& mark = texture[size_t(y) * width + left];
+                mark = IsTexture(mark, down);
+              }
             }
           }
         },

@@ -68,6 +68,23 @@ TEST_F(DerivativeMatteTest, SoftEdgesRunFromSubjectToBacking) {
               ElementsAre(0, 0, 0));
 }
 
+TEST_F(DerivativeMatteTest, WhereTwoColoursOfTheSubjectMeetItIsOpaque) {
+  // Red beside white, from the middle of the backing down to the frame's edge.
+  Bytes shot(60, 40, 3);
+  shot.Fill({30, 60, 200});
+  for (int y = 10; y < 40; ++y) {
+    for (int x = 15; x < 45; ++x) {
+      if (x < 30) shot.SetPixel(x, y, {220, 40, 30});
+      if (x == 30) shot.SetPixel(x, y, {230, 140, 130});
+      if (x > 30) shot.SetPixel(x, y, {240, 235, 230});
+    }
+  }
+  Pull(shot);
+  for (int y = 14; y < 40; ++y)
+    for (int x = 20; x < 40; ++x) EXPECT_EQ(matte[y * 60 + x], 255) << x << ", " << y;
+  EXPECT_EQ(matte[20 * 60 + 5], 0);
+}
+
 TEST_F(DerivativeMatteTest, TheClearRegionIsClear) {
   const Bytes shot = SoftEdge();
   RegionPicture clear(60, 12);

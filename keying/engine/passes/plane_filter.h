@@ -46,17 +46,17 @@ class FilterPlane {
     });
   }
 
-  // Every place takes the greatest number around it. Sizes are in pixels, in part or whole; places
-  // whose surroundings reach beyond the edge stay as they are.
+  // Every place takes the greatest number of those up to so far away, as far as there are some. Sizes
+  // are in pixels, in part or whole.
   void Grow(double across, double down) {
     GrowRows(std::max(across, 0.0));
     GrowColumns(std::max(down, 0.0));
   }
 
-  // Every place takes the least number of those up to so far away, as far as there are some.
+  // The same with the least number.
   void Shrink(int across, int down) {
-    if (across > 0) ShrinkRows(std::min(across, width_));
-    if (down > 0) ShrinkColumns(std::min(down, height_));
+    SpreadRows(across, Extreme::kLeast);
+    SpreadColumns(down, Extreme::kLeast);
   }
 
   // Every place takes the rounded mean of what lies around it, as far as there is something.
@@ -118,80 +118,64 @@ class FilterPlane {
     return static_cast<T>(int32_t(part * greatest + (1 - part) * number + 1e-6));
   }
 
-  void GrowRows(double size) {
-    const int whole = ToInt(size);
-    const double part = size - whole;
-    if (whole > 0 && 2 * int64_t{whole} < width_) {
-      pass_.workers.ForRows(height_, [&](int first, int last) {
-        RowExtremes<T> extremes(width_, whole);
-        std::vector<T> least(width_), greatest(width_);
-        for (int y = first; y < last; ++y) {
-          extremes.Find(Row(y), least.data(), greatest.data());
-          std::copy(greatest.begin() + whole, greatest.end() - whole, Row(y) + whole);
-        }
-      });
-    }
-    if (part > 0) {
-      ByRows([&](int, const T* row, T* __restrict out) {
-        std::copy_n(row, width_, out);
-        for (int x = 1; x < width_ - 1; ++x)
-          out[x] = Part(row[x], Max(Max(row[x - 1], row[x]), row[x + 1]), part);
-      });
-    }
-  }
+  enum class Extreme { kLeast, kGreatest };
 
-  void ShrinkRows(int across) {
+  void SpreadRows(int across, Extreme extreme) {
+    if (across <= 0) return;
     pass_.workers.ForRows(height_, [&](int first, int last) {
-      RowExtremes<T> extremes(width_, across);
+      RowExtremes<T> extremes(width_, std::min(across, width_));
       std::vector<T> least(width_), greatest(width_);
       for (int y = first; y < last; ++y) {
         extremes.Find(Row(y), least.data(), greatest.data());
-        std::ranges::copy(least, Row(y));
+        std::ranges::copy(extreme == Extreme::kLeast ? least : greatest, Row(y));
       }
     });
   }
 
-  void ShrinkColumns(int down) {
+  void SpreadColumns(int size, Extreme extreme) {
+    if (size <= 0) return;
+    const int down = std::min(size, height_);
     ByColumns([&](int x, int width) {
       ColumnExtremes<T> extremes(width, 2 * down + 1);
-      std::vector<T> greatest(width);
+      std::vector<T> unused(width);
       const auto source = [&](int y) { return Row(y) + x; };
       for (int y = 0; y < down; ++y) extremes.Add(source(y));
       for (int y = 0; y < height_; ++y) {
         if (y > down) extremes.Drop([&](int i) { return source(y - down - 1 + i); });
         if (y + down < height_) extremes.Add(source(y + down));
-        extremes.Find(next_ + size_t(y) * width_ + x, greatest.data());
+        T* const out = next_ + size_t(y) * width_ + x;
+        if (extreme == Extreme::kLeast) {
+          extremes.Find(out, unused.data());
+        } else {
+          extremes.Find(unused.data(), out);
+        }
       }
     });
+  }
+
+  void GrowRows(double size) {
+    const int whole = ToInt(size);
+    const double part = size - whole;
+    SpreadRows(whole, Extreme::kGreatest);
+    if (part > 0) {
+      ByRows([&](int, const T* row, T* __restrict out) {
+        const int last = width_ - 1;
+        out[0] = Part(row[0], Max(row[0], row[Min(1, last)]), part);
+        for (int x = 1; x < last; ++x)
+          out[x] = Part(row[x], Max(Max(row[x - 1], row[x]), row[x + 1]), part);
+        if (last > 0) out[last] = Part(row[last], Max(row[last - 1], row[last]), part);
+      });
+    }
   }
 
   void GrowColumns(double size) {
     const int whole = ToInt(size);
     const double part = size - whole;
-    if (whole > 0 && 2 * int64_t{whole} < height_) {
-      ByColumns([&](int x, int width) {
-        ColumnExtremes<T> extremes(width, 2 * whole + 1);
-        std::vector<T> least(width);
-        const auto source = [&](int y) { return Row(y) + x; };
-        for (int y = 0; y < height_; ++y) {
-          T* const out = next_ + size_t(y) * width_ + x;
-          extremes.Add(source(y));
-          // The window's last row is y, its middle the place that takes its greatest number.
-          if (y >= 2 * whole) {
-            extremes.Find(least.data(), out - size_t(whole) * width_);
-            extremes.Drop([&](int i) { return source(y - 2 * whole + i); });
-          }
-          if (y < whole || y >= height_ - whole) std::copy_n(source(y), width, out);
-        }
-      });
-    }
+    SpreadColumns(whole, Extreme::kGreatest);
     if (part > 0) {
       ByRows([&](int y, const T* row, T* __restrict out) {
-        if (y == 0 || y == height_ - 1) {
-          std::copy_n(row, width_, out);
-          return;
-        }
-        const T *above = row - width_, *below = row + width_;
+        const T* const above = y > 0 ? row - width_ : row;
+        const T* const below = y < height_ - 1 ? row + width_ : row;
         for (int x = 0; x < width_; ++x)
           out[x] = Part(row[x], Max(Max(above[x], row[x]), below[x]), part);
       });

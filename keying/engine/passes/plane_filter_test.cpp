@@ -44,14 +44,16 @@ TEST_F(FilterPlaneTest, GrowsByWholeAndPartOfPixels) {
   for (const int size : {0, 1, 3, 6, 100}) {
     Compare([&](auto& plane) { plane.Grow(size, 0); }, [&](auto& plane) { plane.Grow(0, size); },
             [&](const std::vector<int>& line, int at) {
-              if (at < size || at >= int(line.size()) - size) return line[at];
-              return *std::max_element(&line[at - size], &line[at - size] + 2 * size + 1);
+              const int first = std::max(at - size, 0);
+              const int last = std::min(at + size, int(line.size()) - 1);
+              return *std::max_element(&line[first], &line[last] + 1);
             });
   }
   Compare([&](auto& plane) { plane.Grow(0.3, 0); }, [&](auto& plane) { plane.Grow(0, 0.3); },
           [&](const std::vector<int>& line, int at) {
-            if (at == 0 || at == int(line.size()) - 1) return line[at];
-            return (3 * std::max({line[at - 1], line[at], line[at + 1]}) + 7 * line[at]) / 10;
+            const int before = line[std::max(at - 1, 0)];
+            const int after = line[std::min(at + 1, int(line.size()) - 1)];
+            return (3 * std::max({before, line[at], after}) + 7 * line[at]) / 10;
           });
 }
 

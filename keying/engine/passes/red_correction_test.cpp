@@ -68,5 +68,19 @@ TEST_F(SubjectRegionTest, KeepsTheInsideOfTheSubject) {
   EXPECT_EQ(Find("..#####.."), "....#....") << "the middle stays";
 }
 
+TEST_F(SubjectRegionTest, NoDarksTurnItInsideOut) {
+  // A dark backing, a bright subject and a shadow.
+  const Bytes shot(3, KEL_RGBA, {10, 20, 40, 220, 160, 120, 5, 10, 20});
+  controls.SetBackingColorRaw(10, 20, 40);
+  controls.SetInnerShrinkRaw(0);
+  for (const int darks : {-500, -200, -50, -5, 0, 5, 50, 200, 500}) {
+    controls.SetInnerBlackGlossRaw(darks);
+    RegionPicture subject(3, 1, 0x20);
+    ComputeSubjectRegion(Context(shot.image), shot.image, subject.image);
+    EXPECT_FALSE(subject.Test(0, 0)) << darks;
+    EXPECT_TRUE(subject.Test(1, 0)) << darks;
+  }
+}
+
 }  // namespace
 }  // namespace kvx

@@ -15,7 +15,9 @@ namespace {
 // P or Q of the backing, with the level from which that of a pixel is counted.
 struct SubjectSide {
   SubjectSide(double backing_, double key, double gloss, double full)
-      : backing(backing_), floor(std::trunc((key - backing) * gloss / key * full)) {
+      : backing(backing_),
+        floor(Max(std::trunc(Min((key - backing) * gloss / key * full, backing)),
+                  std::trunc(LowestGloss(backing, key, full, [](double end) { return end; })))) {
     span = OneForZero(key * (1 - floor / full) - (backing - floor));
   }
   double Hue(double other, double s, double key) const {

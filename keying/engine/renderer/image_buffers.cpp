@@ -44,19 +44,6 @@ void ImageBuffers::Destroy(size_t slot) {
   names.ClearFlags(slot);
 }
 
-void ImageBuffers::MarkComputed(size_t slot) {
-  InvalidateFrom(slot + 1);
-  names.SetValid(slot);
-}
-
-void ImageBuffers::InvalidateFrom(size_t slot) {
-  for (size_t i = std::max<size_t>(slot, kCorrectedForeground); i < kBuffers; ++i) {
-    // The shadow matte is made together with the shadowed matte, before the composite.
-    if (i == kSnapshot || (i == kShadowMatte && slot == kComposite)) continue;
-    names.Invalidate(i);
-  }
-}
-
 void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) {
   const int shift = proxy == 2 ? 2 : proxy == 4 ? 3 : proxy == 8 ? 4 : 1;
   const int step = 1 << (shift - 1);

@@ -61,7 +61,7 @@ int kvxRenderer::outputResult() {
       workers_->ForRows(height_, [&](int first, int last) {
         kvxImgUtils::Clear(RowsOf(*reference, first, last));
       });
-      buffers_.InvalidateFrom(kReference);
+      InvalidateFrom(kReference);
     }
     workers.Finish();
   } catch (const std::bad_alloc&) {
@@ -130,6 +130,10 @@ void kvxRenderer::WriteOutput(size_t choice) {
   }
   LogPrintf("outputResult::copying fg to output");
   copy(kForeground);
+  // A shot without an alpha is opaque.
+  if (buffers_.Full(kForeground)->channels < 4)
+    inBands(kForeground,
+            [](const KelImg&, const KelImg& to, int, int) { kvxImgUtils::SetOpaque(to); });
 }
 
 // Whether an image shares memory with what the passes read.
@@ -157,8 +161,7 @@ int kvxRenderer::RenderClassic() {
                            static_cast<KelPixelType>(foreground.type), output->order))
         return 0;
     }
-    const KelImg* const garbage = controls_.GetGarbage() ? buffers_.Full(kGarbageMatte) : nullptr;
-    rects_ = ComputeProcessRects(controls_, width_, height_, garbage);
+    rects_ = FindProcessRects();
     Pipeline(*this, kCorrectedForeground).RunClassicOutput(rects_, target);
     if (target != kOutput) kvxImgUtils::Copy(*buffers_.Full(target), *output);
   } catch (const std::bad_alloc&) {

@@ -23,9 +23,7 @@ void RunClassic(Pipeline& key) {
                              .holdout = key.IfOn(controls.GetHoldout(), kHoldoutMatte),
                              .matte = &key.At(kMainMatte),
                              .output = key.At(kFlareForeground)};
-  const bool fast =
-      !controls.GetClassicShrink() && !controls.GetClassicBlur() && !controls.GetColorConform();
-  (fast ? ClassicFastRender : ClassicRender)(key.Context(), images);
+  ClassicRender(key.Context(), images);
 }
 
 void FindClearRegion(Pipeline& key) {
@@ -93,12 +91,10 @@ constexpr Pass kPasses[] = {
      .isOn = [](const Controls& controls) { return controls.GetRedCorrect() != 0; },
      .spreads = Always,
      .image = kCorrectedForeground,
-     .staleUpTo = kSubjectRegion,
      .run =
          [](Pipeline& key) {
            RedCorrectFG(key.Context(), key.At(kForeground), key.At(kSubjectRegion),
                         key.At(kCorrectedForeground));
-           key.Keep(kSubjectRegion);  // a later buffer, but made before
          }},
 
     {.label = "PrelimMatte",
@@ -125,7 +121,6 @@ constexpr Pass kPasses[] = {
      .spreads = Always,
      .image = kReference,
      .alsoWrites = {kShadowChannel, kDistance},
-     .staleUpTo = kCleanPlateReference,  // whose detail goes into a fresh reference, once
      .run =
          [](Pipeline& key) {
            InterpolateBGRef(key.Context(), key.Shot(), key.At(kClearRegion), key.At(kDistance),
@@ -144,7 +139,8 @@ constexpr Pass kPasses[] = {
      .input = kCleanPlate,
      .spreads = Always,
      .image = kCleanPlateReference,
-     .alsoWrites = {kReference, kShadowChannel, kDistance},
+     .alsoWrites = {kShadowChannel, kDistance},
+     .reworks = kReference,  // which takes the plate's detail
      .run =
          [](Pipeline& key) {
            const KelImg& plate = *key.CleanPlate();
@@ -251,12 +247,29 @@ constexpr Pass kPasses[] = {
          },
      .matte = kMainMatte,
      .processed = kFlareForeground,
-     .staleUpTo = kConformForeground,
      .run = RunClassic},
 };
 
 }  // namespace
 
 std::span<const Pass> Passes() { return kPasses; }
+
+size_t CompositePlace() { return std::size(kPasses); }
+
+size_t FirstPlaceOf(size_t buffer) {
+  if (buffer == kComposite) return CompositePlace();
+  const Pass* const pass =
+      std::ranges::find_if(kPasses, [&](const Pass& made) { return made.Writes(buffer); });
+  return pass == std::end(kPasses) ? kNoPlace : size_t(pass - kPasses);
+}
+
+size_t BufferMadeAt(size_t place) {
+  if (place > CompositePlace()) return kBuffers;
+  if (place == CompositePlace()) return kComposite;
+  const Pass& pass = kPasses[place];
+  return pass.image != kForeground   ? pass.image
+         : pass.matte != kForeground ? pass.matte
+                                     : pass.processed;
+}
 
 }  // namespace kvx

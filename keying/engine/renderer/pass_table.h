@@ -35,9 +35,8 @@ struct Pass {
   Buffer processed = kForeground;
   std::array<Buffer, 4> alsoWrites = {};  // by-products, scratch memory and changes in place
 
-  // Changes of controls concern a buffer and all after it (control_list.def). This pass also has to
-  // run again for those that name one up to this.
-  Buffer staleUpTo = kForeground;
+  // What an earlier pass has made and this one changes in place: that pass has to run again first.
+  Buffer reworks = kForeground;
 
   void (*run)(Pipeline&);
 
@@ -45,19 +44,24 @@ struct Pass {
     return isClassic == controls.IsClassic() && isOn(controls);
   }
   bool Writes(size_t slot) const {
-    return slot != kForeground && (slot == image || slot == matte || slot == processed ||
-                                   std::ranges::find(alsoWrites, slot) != alsoWrites.end());
+    return slot != kForeground &&
+           (slot == image || slot == matte || slot == processed || slot == reworks ||
+            std::ranges::find(alsoWrites, slot) != alsoWrites.end());
   }
-  size_t FirstMade() const {
-    size_t first = kBuffers;
-    for (const size_t slot : {image, matte, processed})
-      if (slot != kForeground) first = std::min(first, slot);
-    return first;
-  }
-  size_t LastMade() const { return std::max({image, matte, processed}); }
 };
 
 std::span<const Pass> Passes();
+
+// What is stale goes by the order of the work, not by the numbers of buffers. A place is that of a
+// pass among Passes(), or one of these.
+size_t CompositePlace();  // after all passes
+constexpr size_t kNoPlace = SIZE_MAX;
+
+// The place from which on a change is felt that concerns a buffer: that of the first pass that can
+// make it. kNoPlace for buffers that are not made by the render.
+size_t FirstPlaceOf(size_t buffer);
+// The buffer that a place is named after in the log; kBuffers for kNoPlace.
+size_t BufferMadeAt(size_t place);
 
 // Of the stages that `counts` accepts, the last before the pass `end` (null: of all). Without any it
 // is the first there is. `stage` is &Pass::matte or &Pass::processed.

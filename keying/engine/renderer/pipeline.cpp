@@ -14,9 +14,9 @@ void ScaleKernels(ControlTable& controls, int width, int proxy) {
   const int reference = controls.GetReferenceWidth() / 1000;
   const double scale = (reference > 0 ? double(width) / reference : 1.0) / proxy;
   if (scale == 1) return;
-  for (const Control control : {Control::KernelRadius, Control::OuterShrink, Control::InnerShrink,
-                                Control::CUShrink, Control::CUBlur, Control::ShadowBlur}) {
-    controls.SetRaw(control, {ToInt(std::round(controls.GetRaw(control)[0] * scale))});
+  for (const ControlInfo& info : AllControls()) {
+    if (info.unit != ControlUnit::Kernel) continue;
+    controls.SetRaw(info.Id(), {ToInt(std::round(controls.GetRaw(info.Id())[0] * scale))});
   }
 }
 
@@ -39,17 +39,30 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       mergedBefore_(renderer.merged_),
       proxy_(working_.ProxyStep()),
       hasBacking_(working_.HasBacking()),
-      display_(renderer.ShownBuffer()),
+      shown_(renderer.ShownBuffers()),
+      showsComposite_(IsShown(kComposite) || IsShown(kSnapshot)),
       matteOnly_(renderer.ShowsOnlyMatte()) {
   std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
   // Without a plate the shot would be its own reference, and all of it backing.
   if (!buffers_.Full(kCleanPlate)) controls_.SetCleanPlate(0);
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
-  for (const Pass& pass : Passes())
-    if (pass.isClassic == controls_.IsClassic() && pass.Writes(display_)) last_ = &pass;
+  last_ = LastWanted();
   progressStep_ = ProgressStep();
   working_.SetMattePipe(matteOnly_);
+}
+
+// The last pass that makes something on display; null when something is that comes after them all.
+const Pass* Pipeline::LastWanted() const {
+  const Pass* last = nullptr;
+  for (const size_t slot : shown_) {
+    const Pass* maker = nullptr;
+    for (const Pass& pass : Passes())
+      if (pass.isClassic == controls_.IsClassic() && pass.Writes(slot)) maker = &pass;
+    if (!maker && slot != kForeground) return nullptr;
+    last = std::max(last, maker);
+  }
+  return last;
 }
 
 // How much of the progress bar each step gets. The last one begins before its end.
@@ -67,13 +80,14 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
                                                "Bottom offscreen"};
   const kvxMessenger& window = renderer_.messenger_;
   if (fillNoProcess) FillNoProcessAreas(rects);
-  if (firstStale_ == kBuffers) {
+  if (firstStale_ == kNoPlace) {
     LogPrintf("View Rectangle: nothing is dirty, will not re-render");
     SetView(rects.view);
     return;
   }
 
-  LogPrintf("View Rectangle: %s is dirty, will re-render", names_.GetName(firstStale_));
+  const char* const stale = names_.GetName(BufferMadeAt(firstStale_));
+  LogPrintf("View Rectangle: %s is dirty, will re-render", stale);
   SetView(rects.view);
   KeyRect();
   window.Send("redraw");
@@ -84,15 +98,15 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
   renderer_.muted_ = true;
   for (size_t i = 0; i < rects.offscreen.size() && !working_.GetAbort(); ++i) {
     if (!rects.offscreen[i].IsValid()) continue;
-    LogPrintf("%s: %s is dirty, will re-render", kOffscreen[i], names_.GetName(firstStale_));
-    buffers_.InvalidateFrom(firstStale_);
+    LogPrintf("%s: %s is dirty, will re-render", kOffscreen[i], stale);
+    InvalidateFrom(firstStale_);
     SetView(rects.offscreen[i]);
     KeyRect();
     window.Send("update");
   }
   renderer_.muted_ = false;
   // After an abort the buffers are complete in only a part of the frame.
-  if (working_.GetAbort()) buffers_.InvalidateFrom(firstStale_);
+  if (working_.GetAbort()) InvalidateFrom(firstStale_);
 }
 
 void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
@@ -105,8 +119,12 @@ void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
     InBands([=, isOpaque = composite || wanted == kMainMatte || controls_.GetNoOutputMatte(),
              to = At(output)](int first, int last) {
       const KelImg rows = RowsOf(to, first, last);
-      kvxImgUtils::Clear(rows);
-      if (composite) kvxImgUtils::Copy(RowsOf(background, first, last), rows);
+      // The output may be the background's own image.
+      if (composite) {
+        kvxImgUtils::Copy(RowsOf(background, first, last), rows);
+      } else {
+        kvxImgUtils::Clear(rows);
+      }
       if (isOpaque) kvxImgUtils::SetOpaque(rows);
     });
   }
@@ -118,13 +136,7 @@ void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
                              .holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte),
                              .matte = nullptr,
                              .output = At(output)};
-  if (controls_.GetClassicShrink() || controls_.GetClassicBlur() || controls_.GetColorConform()) {
-    LogPrintf("kvxMain::KelRender::calling classic render");
-    ClassicRender(Context(), images);
-  } else {
-    LogPrintf("kvxMain::KelRender::calling classic fast render");
-    ClassicFastRender(Context(), images);
-  }
+  ClassicRender(Context(), images);
 }
 
 void Pipeline::SetView(const ImgRect& rect) {
@@ -193,33 +205,34 @@ void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
     // Compression is corrected in the whole frame, red only where it is keyed.
     if (window && buffers_.Full(kCorrectedForeground) && !controls_.GetCompressionCorrection())
       showShot(kCorrectedForeground);
-    if (window || display_ == kComposite) ComposeBackground(processed, matte);
+    if (window || showsComposite_) ComposeBackground(processed, matte);
   }
 }
 
 void Pipeline::KeyRect() {
   made_.reset();
   finished_ = !hasBacking_;
-  if (display_ == kForeground) {
+  if (shown_ == std::array<size_t, 2>{kForeground, kForeground}) {
     LogPrintf("......................skipping all processes");
     finished_ = true;
   }
-  for (const Pass& pass : Passes()) {
-    if (pass.IsUsed(controls_)) RunPass(pass);
-    if (&pass == last_) finished_ = true;
+  for (size_t place = 0; place < Passes().size(); ++place) {
+    if (Passes()[place].IsUsed(controls_)) RunPass(place);
+    if (&Passes()[place] == last_) finished_ = true;
   }
   if (!controls_.IsClassic()) MergeMattes();
-  if (display_ == kComposite || display_ == kSnapshot) Composite();
+  if (showsComposite_) Composite();
   // Without a window the output is written in the same go.
   if (controls_.GetGUI()) renderer_.workers_->Finish();
   if (made_.any()) working_.SetUpdateThumbs(1);
 }
 
-void Pipeline::RunPass(const Pass& pass) {
+void Pipeline::RunPass(size_t place) {
+  const Pass& pass = Passes()[place];
   const bool stale =
       IsStale(pass.image) || IsStale(pass.matte) || (!matteOnly_ && IsStale(pass.processed));
   if (finished_ || !stale || !Begin(pass.task, pass.label)) return;
-  buffers_.InvalidateFrom(pass.LastMade() + 1);
+  InvalidateFrom(place + 1);
   for (const size_t slot : {pass.image, pass.matte, matteOnly_ ? kForeground : pass.processed})
     if (slot != kForeground) Keep(slot);
   running_ = &pass;
@@ -251,8 +264,7 @@ void Pipeline::MergeMattes() {
   const auto lacksThem = [&](size_t slot) {
     return made_[slot] || (names_.IsValid(slot) && !mergedBefore_[slot]);
   };
-  const bool newMatte = lacksThem(matte), newForeground = lacksThem(processed);
-  if (!newMatte && !newForeground) return;
+  if (!lacksThem(matte) && !lacksThem(processed)) return;
 
   if (const KelImg* garbage = IfOn(controls_.GetGarbage(), kGarbageMatte)) {
     LogPrintf("merging %s and garbage matte, blanking %s", names_.GetName(matte),
@@ -270,11 +282,10 @@ void Pipeline::MergeMattes() {
     LogPrintf("Computing Holdout area for %s and %s", names_.GetName(processed),
               names_.GetName(matte));
     renderer_.UpdateProgress("HoldoutMatte", progress_ += progressStep_, 100);
-    InBands([=, hold = *holdout, foreground = Shot(), colors = At(processed), opacity = At(matte)](
+    InBands([hold = *holdout, foreground = Shot(), colors = At(processed), opacity = At(matte)](
                 int first, int last) {
       kvxImgUtils::ApplyHoldout(RowsOf(foreground, first, last), RowsOf(hold, first, last),
-                                newMatte, RowsOf(colors, first, last),
-                                RowsOf(opacity, first, last));
+                                RowsOf(colors, first, last), RowsOf(opacity, first, last));
     });
     renderer_.merged_.set(matte).set(processed);
   }

@@ -17,7 +17,7 @@ namespace kvx {
 // that comes after it, so work cascades downstream, never upstream.
 class Pipeline {
  public:
-  // `firstStale` is the first buffer that has to be made again; kBuffers: none.
+  // `firstStale` is the place from which on all has to be made again; kNoPlace: nothing.
   Pipeline(kvxRenderer& renderer, size_t firstStale);
 
   void Run(const ProcessRects& rects, bool fillNoProcess);
@@ -45,7 +45,8 @@ class Pipeline {
 
   void FillNoProcessAreas(const ProcessRects& rects);
   void KeyRect();
-  void RunPass(const Pass& pass);
+  void RunPass(size_t place);
+  void InvalidateFrom(size_t place) { renderer_.InvalidateFromPlace(place, controls_); }
   void MergeMattes();
   void Composite();
   // False, and nothing done, when the compositing mode is none.
@@ -61,6 +62,8 @@ class Pipeline {
     renderer_.workers_->ForRowsLater(At(kForeground).height, std::move(body));
   }
 
+  bool IsShown(size_t slot) const { return slot == shown_[0] || slot == shown_[1]; }
+  const Pass* LastWanted() const;
   bool IsStale(size_t slot) const { return slot != kForeground && !names_.IsValid(slot); }
   // Announces a pass. False when the user has asked for something else meanwhile.
   bool Begin(const char* task, const char* label);
@@ -79,7 +82,8 @@ class Pipeline {
   const Slots mergedBefore_;  // buffers that hold garbage and holdout matte from an earlier run
   const int proxy_;
   const bool hasBacking_;
-  const size_t display_;        // the buffer that is looked at
+  const std::array<size_t, 2> shown_;  // the buffers that are looked at
+  const bool showsComposite_;
   const bool matteOnly_;        // only the matte is looked at
   const Pass* last_ = nullptr;  // nobody looks at what comes after this pass; null: all are wanted
   int progressStep_;

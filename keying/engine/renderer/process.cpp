@@ -16,7 +16,7 @@ namespace {
 
 struct Change {
   size_t entry = UndoHistory::kNothing;
-  size_t stale = kBuffers;  // the first buffer it concerns
+  size_t stale = kNoPlace;  // the first place that it concerns
 };
 
 // Of all changes of controls, the one that reaches back furthest.
@@ -26,7 +26,7 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
     if (before[entry] == now.GetValue(entry)) continue;
     const int stage = ControlTable::GetStageCode(entry);
     if (stage == kNoStage) continue;
-    const size_t stale = stage == kAllStages ? size_t{kCorrectedForeground} : size_t(stage);
+    const size_t stale = stage == kAllStages ? 0 : FirstPlaceOf(size_t(stage));
     if (stale < first.stale) first = {entry, stale};
   }
   return first;
@@ -66,32 +66,57 @@ void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool
 
 }  // namespace
 
-bool kvxRenderer::IsUsed(const Pass& pass) const {
-  return pass.IsUsed(controls_) && buffers_.Full(pass.input);
+bool kvxRenderer::IsUsed(const Pass& pass, const ControlTable& controls) const {
+  return pass.IsUsed(controls) && buffers_.Full(pass.input);
 }
 
-// The first buffer that the present controls need and that is not valid.
-size_t kvxRenderer::NextStaleBuffer() const {
+// The place at which the controls have a buffer made; kNoPlace when they don't.
+size_t kvxRenderer::PlaceOf(size_t buffer, const ControlTable& controls) const {
+  if (buffer == kComposite) return CompositePlace();
+  const auto makes = [&](const Pass& pass) {
+    return IsUsed(pass, controls) && pass.Writes(buffer);
+  };
+  const auto pass = std::ranges::find_if(Passes(), makes);
+  return pass == Passes().end() ? kNoPlace : size_t(pass - Passes().begin());
+}
+
+void kvxRenderer::InvalidateFromPlace(size_t place, const ControlTable& controls) {
+  if (place == kNoPlace) return;
+  for (size_t slot = kCorrectedForeground; slot < kBuffers; ++slot)
+    if (slot != kSnapshot && PlaceOf(slot, controls) >= place) buffers_.names.Invalidate(slot);
+}
+
+void kvxRenderer::InvalidateFrom(size_t buffer) {
+  InvalidateFromPlace(FirstPlaceOf(buffer), controls_);
+}
+
+// The first place at which something is missing that the present controls need.
+size_t kvxRenderer::NextStalePlace() const {
   const bool matteOnly = ShowsOnlyMatte();
-  for (const Pass& pass : Passes()) {
+  for (size_t place = 0; place < Passes().size(); ++place) {
+    const Pass& pass = Passes()[place];
     if (!IsUsed(pass)) continue;
     for (const size_t slot : {pass.image, pass.matte, matteOnly ? kForeground : pass.processed})
-      if (!buffers_.names.IsValid(slot)) return slot;
+      if (!buffers_.names.IsValid(slot)) return place;
   }
-  return buffers_.names.IsValid(kComposite) ? size_t{kBuffers} : size_t{kComposite};
+  return buffers_.names.IsValid(kComposite) ? kNoPlace : CompositePlace();
 }
 
-// The first buffer that has to be made again when all from `stale` on are.
-size_t kvxRenderer::FirstDependent(size_t stale) const {
-  for (const Pass& pass : Passes())
-    if (IsUsed(pass) && stale <= pass.staleUpTo) stale = std::min(stale, pass.FirstMade());
+// The place to begin at when all from `stale` on runs again.
+size_t kvxRenderer::WithReworked(size_t stale) const {
+  for (size_t place = 0; place < Passes().size(); ++place) {
+    const Pass& pass = Passes()[place];
+    if (pass.reworks && IsUsed(pass) && stale <= place)
+      stale = std::min(stale, PlaceOf(pass.reworks, controls_));
+  }
   return stale;
 }
 
 bool kvxRenderer::NeedsWholeFrame(size_t stale) const {
-  return std::ranges::any_of(Passes(), [&](const Pass& pass) {
-    return IsUsed(pass) && stale <= pass.LastMade() && pass.spreads && pass.spreads(controls_);
-  });
+  return stale < CompositePlace() &&
+         std::ranges::any_of(Passes().subspan(stale), [&](const Pass& pass) {
+           return IsUsed(pass) && pass.spreads && pass.spreads(controls_);
+         });
 }
 
 void kvxRenderer::PrepareControls() {
@@ -176,33 +201,43 @@ int kvxRenderer::process() {
   return done;
 }
 
+ProcessRects kvxRenderer::FindProcessRects() const {
+  const auto ifOn = [&](int32_t on, size_t slot) { return on ? buffers_.Full(slot) : nullptr; };
+  return ComputeProcessRects(controls_, width_, height_,
+                             ifOn(controls_.GetGarbage(), kGarbageMatte),
+                             ifOn(controls_.GetHoldout(), kHoldoutMatte));
+}
+
 void kvxRenderer::RunPasses() {
   controls_.SetAbort(0);
   if (!KeepsStages()) InvalidateAll();
   const Change change = FirstChange(previousBlock_, controls_);
-  buffers_.InvalidateFrom(change.stale);
-  size_t stale = FirstDependent(std::min(change.stale, NextStaleBuffer()));
+  InvalidateFromPlace(change.stale, controls_);
+  size_t stale = WithReworked(std::min(change.stale, NextStalePlace()));
   // Passes after a buffer that garbage or holdout matte went into would take them in twice.
-  if (stale < kComposite) {
-    for (size_t slot = kMainForeground; slot < stale; ++slot)
-      if (merged_[slot] && buffers_.names.IsValid(slot)) stale = slot;
+  if (stale < CompositePlace()) {
+    for (size_t slot = kMainForeground; slot < kComposite; ++slot)
+      if (merged_[slot] && buffers_.names.IsValid(slot))
+        stale = std::min(stale, PlaceOf(slot, controls_));
     merged_.reset();
   }
-  buffers_.InvalidateFrom(stale);
-  if (change.stale == kBuffers) {
-    LogPrintf("No controls changed,  %s is dirty", buffers_.names.GetName(stale));
+  InvalidateFromPlace(stale, controls_);
+  const size_t buffer = BufferMadeAt(stale);
+  if (change.stale == kNoPlace) {
+    LogPrintf("No controls changed,  %s is dirty", buffers_.names.GetName(buffer));
   } else {
     LogPrintf("%s changed (%d),  %s is dirty(%d)", ControlTable::GetLabel(change.entry),
-              int(change.entry), buffers_.names.GetName(stale), int(stale));
+              int(change.entry), buffers_.names.GetName(buffer), int(buffer));
   }
 
   // Rectangles outside the keyed one show the background and have to be filled again with it.
-  const KelImg* const garbage = controls_.GetGarbage() ? buffers_.Full(kGarbageMatte) : nullptr;
-  ProcessRects rects = ComputeProcessRects(controls_, width_, height_, garbage);
-  if (!rects.process.Inside(rects_.process)) {
+  ProcessRects rects = FindProcessRects();
+  // Near an edge, passes that look around a pixel find less.
+  if (!rects.process.Inside(rects_.process) ||
+      (rects.process != rects_.process && NeedsWholeFrame(0))) {
     LogPrintf("process rectangle grew. Forcing re-render.");
     InvalidateAll();
-    stale = kCorrectedForeground;
+    stale = 0;
   }
   if (NeedsWholeFrame(stale)) {
     rects.view = rects.process;
@@ -254,12 +289,14 @@ void kvxRenderer::ShowOnAuxiliaryDisplay() {
   const KelImg* const display = buffers_.Full(kAuxiliaryDisplay);
   if (!hostCallbacks.auxDisplay || !display || !controls_.GetGUI()) return;
   const int shown = controls_.GetCurrBuff();
-  const KelImg* const image = shown >= 0 && shown < kBuffers ? buffers_.Full(shown) : nullptr;
-  if (!image) return;
-  if (image->width == display->width && image->height == display->height) {
-    kvxImgUtils::Copy(*image, *display);
-  } else {
-    kvxImgUtils::ScaleTo(*image, *display);
+  if (shown < 0 || shown >= kBuffers || !buffers_.Full(shown)) return;
+  // Of what is keyed coarsely, only the pixels that were computed.
+  const int step = shown < kCorrectedForeground ? 1 : controls_.ProxyStep();
+  const KelImg image = EveryPixel(*buffers_.Full(shown), step);
+  if (image.width == display->width && image.height == display->height) {
+    kvxImgUtils::Copy(image, *display);
+  } else if (image.width > 0 && image.height > 0) {
+    kvxImgUtils::ScaleTo(image, *display);
   }
   hostCallbacks.auxDisplay();
 }

@@ -19,7 +19,7 @@ std::array<ImgRect, 4> Around(const ImgRect& inner, const ImgRect& outer) {
 }  // namespace
 
 ProcessRects ComputeProcessRects(const ControlTable& controls, int width, int height,
-                                 const KelImg* garbage) {
+                                 const KelImg* garbage, const KelImg* holdout) {
   const ImgRect frame{0, 0, width, height};
   const ImgRect crop{controls.GetCropLeft(), controls.GetCropTop(), controls.GetCropRight(),
                      controls.GetCropBottom()};
@@ -29,6 +29,7 @@ ProcessRects ComputeProcessRects(const ControlTable& controls, int width, int he
   rects.process = kvxImgUtils::Intersect(frame, crop);
   if (garbage) {
     ImgRect box = kvxImgUtils::BoundingBox(*garbage);
+    if (holdout) box = kvxImgUtils::Union(box, kvxImgUtils::BoundingBox(*holdout));
     if (controls.GetInvertDisplay()) box = {box.x0, height - box.y1, box.x1, height - box.y0};
     LogRect("garbage", box);
     rects.process = kvxImgUtils::Intersect(rects.process, box);

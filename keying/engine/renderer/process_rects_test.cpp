@@ -29,7 +29,7 @@ struct ProcessRectsTest : testing::Test {
 };
 
 TEST_F(ProcessRectsTest, WithoutACropTheWholeFrameIsKeyed) {
-  const ProcessRects rects = ComputeProcessRects(controls, 720, 486, nullptr);
+  const ProcessRects rects = ComputeProcessRects(controls, 720, 486, nullptr, nullptr);
   EXPECT_EQ(rects.process, frame);
   EXPECT_EQ(rects.view, frame);
   for (const ImgRect& rect : rects.noProcess) EXPECT_FALSE(rect.IsValid());
@@ -37,11 +37,11 @@ TEST_F(ProcessRectsTest, WithoutACropTheWholeFrameIsKeyed) {
 
 TEST_F(ProcessRectsTest, ACropLeavesFourRectangles) {
   Crop(100, 50, 600, 400);
-  EXPECT_THAT(ComputeProcessRects(controls, 720, 486, nullptr).noProcess,
+  EXPECT_THAT(ComputeProcessRects(controls, 720, 486, nullptr, nullptr).noProcess,
               ElementsAre(ImgRect{0, 0, 720, 50}, ImgRect{0, 50, 100, 400},
                           ImgRect{600, 50, 720, 400}, ImgRect{0, 400, 720, 486}));
   Crop(900, 50, 600, 400);
-  const ProcessRects none = ComputeProcessRects(controls, 720, 486, nullptr);
+  const ProcessRects none = ComputeProcessRects(controls, 720, 486, nullptr, nullptr);
   EXPECT_FALSE(none.process.IsValid());
   EXPECT_EQ(none.noProcess[3], frame);
 }
@@ -49,25 +49,30 @@ TEST_F(ProcessRectsTest, ACropLeavesFourRectangles) {
 TEST_F(ProcessRectsTest, AGarbageMatteCutsTheFrameDown) {
   std::vector<uint8_t> matte(8 * 6);
   const KelImg garbage = MakeKelImg(matte.data(), KEL_8_BIT, 8, 6, 1, 0, 0);
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage).process, (ImgRect{0, 0, 1, 1}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{0, 0, 1, 1}));
   matte[1 * 8 + 4] = 9;
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage).process, (ImgRect{3, 0, 5, 2}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 0, 5, 2}));
+  std::vector<uint8_t> held(8 * 6);
+  held[4 * 8 + 1] = 9;
+  const KelImg holdout = MakeKelImg(held.data(), KEL_8_BIT, 8, 6, 1, 0, 0);
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, &holdout).process, (ImgRect{0, 0, 5, 5}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, nullptr, &holdout).process, (ImgRect{0, 0, 8, 6}));
   controls.SetInvertDisplay(1);
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage).process, (ImgRect{3, 4, 5, 6}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 4, 5, 6}));
 }
 
 TEST_F(ProcessRectsTest, TheWindowShowsADetail) {
   controls.SetGUI(1);
   controls.SetDetailRectX(200);
   controls.SetDetailRectY(100);
-  const ProcessRects rects = ComputeProcessRects(controls, 720, 486, nullptr);
+  const ProcessRects rects = ComputeProcessRects(controls, 720, 486, nullptr, nullptr);
   EXPECT_EQ(rects.process, frame);
   EXPECT_EQ(rects.view, (ImgRect{200, 100, 720, 486}));
   EXPECT_EQ(rects.offscreen[0], (ImgRect{0, 0, 720, 100}));
   EXPECT_EQ(rects.offscreen[1], (ImgRect{0, 100, 200, 486}));
   EXPECT_FALSE(rects.offscreen[2].IsValid());
   controls.SetSplit(1);
-  EXPECT_EQ(ComputeProcessRects(controls, 720, 486, nullptr).view, frame);
+  EXPECT_EQ(ComputeProcessRects(controls, 720, 486, nullptr, nullptr).view, frame);
 }
 
 }  // namespace

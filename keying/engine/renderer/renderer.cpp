@@ -1,6 +1,7 @@
 #include "renderer.h"
 
 #include <cmath>
+#include <utility>
 
 #include "control_text.h"
 #include "log.h"
@@ -40,6 +41,7 @@ kvxRenderer::~kvxRenderer() {
   controls_.SetRotoNoPoints(0);
   controls_.SetFlareYesPoints(0);
   controls_.SetFlareNoPoints(0);
+  ReturnSample();
   LogPrintf("exiting  destructor");
 }
 
@@ -54,6 +56,7 @@ bool kvxRenderer::Take(const KelImg* image, size_t slot) {
 
 void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   if (!Take(image, slot) || slot != kForeground) return;
+  ReturnSample();
   if (given_.data && !AreAlike(given_, *image)) {
     // Buffers that were made for the one before don't fit.
     for (size_t i = kCorrectedForeground; i < kBuffers; ++i)
@@ -143,11 +146,6 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
 void kvxRenderer::ContinueShot() {
   messenger_.Send("init_slider_ticks");
   FitControls();
-  if (controls_.GetColorIndex() == kGreenBacking) {
-    messenger_.Send("sync_def_ClassicGate2\t%d", 0);
-    messenger_.Send("sync_def_ClassicGate1\t%d", 50);
-    messenger_.Send("sync_def_Gate2\t%d", 50);
-  }
   messenger_.Send("relabel");
 }
 
@@ -163,18 +161,31 @@ void kvxRenderer::FitControls() {
     controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
     controls_.SetCropBottomFromDouble(controls_.GetCropBottomPer10K() / 10000.0 * height_);
   }
-  const double oldWidth = controls_.GetReferenceWidth() / 1000.0;
-  const double oldHeight = controls_.GetReferenceHeight() / 1000.0;
-  if (oldWidth > 0 && width_ != oldWidth)
-    controls_.SetSampleXFromDouble(
-        std::floor(double(controls_.GetSampleX()) * width_ / oldWidth + 0.5));
-  if (oldHeight > 0 && height_ != oldHeight)
-    controls_.SetSampleYFromDouble(double(controls_.GetSampleY()) * height_ / oldHeight);
+  // The window draws the sample dot where it lies in this frame.
+  if (controls_.GetGUI()) {
+    sampleIsFitted_ = true;
+    ScaleSample(true);
+  }
 
   LogPrintf("old max pix value: %d ", old);
   LogPrintf("new max pix value: %d ", full);
   if (old <= 0) LogPrintf("invalid max pix value: %d ", old);
   controls_.FitPixelValues(full);
+}
+
+void kvxRenderer::ReturnSample() {
+  if (std::exchange(sampleIsFitted_, false)) ScaleSample(false);
+}
+
+// From the frame that the settings were made for to the present one, or back.
+void kvxRenderer::ScaleSample(bool toPresent) {
+  const auto scaled = [&](int32_t at, int32_t referenceInThousandths, int size) {
+    const double reference = referenceInThousandths / 1000.0;
+    if (reference <= 0 || size <= 0) return at;
+    return ToInt(std::round(toPresent ? at * size / reference : at * reference / size));
+  };
+  controls_.SetSampleX(scaled(controls_.GetSampleX(), controls_.GetReferenceWidth(), width_));
+  controls_.SetSampleY(scaled(controls_.GetSampleY(), controls_.GetReferenceHeight(), height_));
 }
 
 void kvxRenderer::ResetCrop() {
@@ -218,16 +229,17 @@ size_t kvxRenderer::ResolveBufferIndex(size_t slot) const {
   return slot;
 }
 
-size_t kvxRenderer::ShownBuffer() const {
+std::array<size_t, 2> kvxRenderer::ShownBuffers() const {
   const auto shown = [&](int buffer) {
     return ResolveBufferIndex(static_cast<size_t>(std::clamp<int>(buffer, 0, kBuffers - 1)));
   };
   const size_t current = shown(controls_.GetCurrBuff());
-  return controls_.GetSplit() ? std::max(current, shown(controls_.GetCurrBuff2())) : current;
+  if (controls_.GetSplit()) return {current, shown(controls_.GetCurrBuff2())};
+  return {current, controls_.GetOutlineView() ? shown(kMainMatte) : current};
 }
 
 bool kvxRenderer::ShowsOnlyMatte() const {
-  const size_t shown = ShownBuffer();
+  const size_t shown = ShownBuffers()[0];
   return !controls_.GetSplit() && shown != kForeground &&
          std::ranges::any_of(Passes(), [&](const Pass& pass) { return pass.matte == shown; });
 }

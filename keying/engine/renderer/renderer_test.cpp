@@ -57,7 +57,8 @@ TEST_F(RendererTest, WithoutABackingColourThePictureComesBack) {
   images[KEL_OUTPUT] = &output.image;
   controls.SetOutBuff(kComposite);
   EXPECT_EQ(Render(), 1);
-  EXPECT_THAT(output.Pixel(15, 8), ElementsAre(10, 20, 200, 7));
+  EXPECT_THAT(output.Pixel(15, 8), ElementsAre(10, 20, 200, 255))
+      << "a shot without alpha is opaque";
   for (size_t slot = 1; slot < KEL_OUTPUT; ++slot) EXPECT_EQ(images[slot], nullptr);
 }
 
@@ -121,6 +122,72 @@ TEST_F(KeyTest, KernelsFollowTheSizeOfTheFrame) {
   EXPECT_EQ(key(2 * width, 4, 6), soft);
   EXPECT_EQ(key(width / 2, 1, 0), key(0, 2, 0));
   EXPECT_EQ(key(width / 2, 0, 0), hard);
+}
+
+// A coarse preview has only some of the pixels, and its kernels are as much smaller.
+TEST_F(KeyTest, CoarsePreviewsLookLikeTheWhole) {
+  auto display = Plain({0, 0, 0});
+  images[KEL_AUXILIARY_DISPLAY] = &display.image;
+  static int shown;
+  shown = 0;
+  hostCallbacks.auxDisplay = [] { ++shown; };
+  shot.Fill({200, 150, 90});
+  for (int y = 0; y < 9; ++y)
+    for (int x = 0; x < 4; ++x) shot.SetPixel(x, y, {30, 60, 200});
+  Window window;
+  controls.SetGUI(1);
+  controls.SetReferenceWidth(16000);
+  controls.SetAlgorithm(1);
+  controls.SetClassicShrink(20);
+  controls.SetCurrBuff(kComposite);
+  controls.SetSolidBGColor(1, 2, 3);
+  for (const int proxy : {1, 2}) {
+    kvxRenderer renderer(controls, images, &window);
+    for (size_t slot = KEL_SLOTS; slot-- > 0;) renderer.LoadInput(images[slot], slot);
+    controls.SetProxy(proxy);
+    renderer.process();
+    EXPECT_THAT(display.Pixel(2, 4), ElementsAre(1, 2, 3)) << proxy;
+    EXPECT_THAT(display.Pixel(5, 4), ElementsAre(1, 2, 3)) << proxy << ", shrunk by 2 pixels";
+    EXPECT_THAT(display.Pixel(6, 4), ElementsAre(200, 150, 90)) << proxy;
+    EXPECT_THAT(display.Pixel(15, 7), ElementsAre(200, 150, 90)) << proxy;
+  }
+  EXPECT_EQ(shown, 2);
+  hostCallbacks = {};
+}
+
+TEST_F(KeyTest, TheClassicCompositeMayReplaceItsBackground) {
+  auto background = Plain({1, 2, 3, 255});
+  images[KEL_BACKGROUND] = images[KEL_OUTPUT] = &background.image;
+  controls.SetAlgorithm(1);
+  controls.SetOutBuff(kComposite);
+  controls.SetCropRightPer10K(7500);
+  controls.SetCropBottomPer10K(10000);
+  EXPECT_EQ(Render(&kvxRenderer::RenderClassic), 1);
+  EXPECT_THAT(background.Pixel(14, 4), ElementsAre(1, 2, 3, 255)) << "cropped";
+  EXPECT_THAT(background.Pixel(2, 4), ElementsAre(1, 2, 3, 255));
+  EXPECT_THAT(background.Pixel(9, 4), ElementsAre(200, 150, 90, 255));
+}
+
+// Each render finds the place that was sampled as the settings have it.
+TEST_F(KeyTest, FramesOfAnotherSizeLeaveTheSampledPlace) {
+  controls.SetReferenceWidth(32000);
+  controls.SetReferenceHeight(18000);
+  controls.SetSampleX(21);
+  controls.SetSampleY(10);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(controls.GetSampleX(), 21);
+  EXPECT_EQ(controls.GetSampleY(), 10);
+
+  Window window;
+  controls.SetGUI(1);
+  {
+    kvxRenderer renderer(controls, images, &window);
+    renderer.LoadInput(&shot.image, KEL_FOREGROUND);
+    EXPECT_EQ(controls.GetSampleX(), 11);
+    renderer.LoadInput(&shot.image, KEL_FOREGROUND);
+    EXPECT_EQ(controls.GetSampleX(), 11);
+  }
+  EXPECT_EQ(controls.GetSampleX(), 22);
 }
 
 TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
@@ -349,7 +416,13 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
                  {Control::ShadowBlur, 2},
                  {Control::Modulate, 100},
                  {Control::FlareStrength, 100},
-                 {Control::ClassicBlur, 2}};
+                 {Control::ClassicBlur, 2},
+                 {Control::BackingColor, 60},
+                 {Control::CropLeft, 9},
+                 {Control::Proxy, 2},
+                 {Control::OverlayMode, 2},
+                 {Control::Split, 1},
+                 {Control::CurrBuff2, 24}};
   auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
   auto plate = Plain({32, 62, 190});
   garbage.SetPixel(10, 4, {0});
@@ -389,7 +462,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   for (int step = 0; step < 2000; ++step) {
     const auto& [control, most] = changes[random() % std::size(changes)];
     const int value = static_cast<int>(random() % (most + 1));
-    controls.Set(control, {value});
+    controls.Set(control, {value, 60, 200});
     history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
     renderer.process();
     if (step % 5) continue;  // what a change forgets may show later

@@ -10,28 +10,7 @@
 namespace kvx {
 
 bool IsHistoryControl(size_t entry) {
-  using enum Control;
-  constexpr size_t kUnusedEntry = 41;
-  // clang-format off
-  static constexpr Control kStateControls[] = {
-    // What is shown, and how
-    CurrBuff, CurrBuff2, ForegroundView, OverlayView, MatteView, CompositeView, Split, SplitPercent,
-    Proxy, DynaProxy, Interlaced, DisplayChannel, InvertDisplay, InvertMattes, InvertOverlay,
-    HideDisplay, NodeView, OutlineView, Guides, SampleDot, SliderBank, More, MiniGUI,
-    // What the window and the renderer are doing
-    GUI, OK, Cancel, Abort, Virgin, SuspendRendering, Logging, MouseTool, Event, SnailTrail, SampleRect,
-    Dirty, UpdateThumbs, MattePipe, ShadowResume, AutoCC, Nothing,
-    DetailRect, DetailRectX, DetailRectY, DetailRectW, DetailRectH,
-    // What the key is judged over
-    BGMode, SolidBGColor,
-    // What the host gives and takes
-    PixMax, FrameStart, FrameFinish, FrameOffset, OutBuff, NoOutputMatte};
-  // clang-format on
-  const auto hasEntry = [&](Control control) {
-    const ControlInfo& info = InfoOf(control);
-    return std::ranges::count(std::span(info.entries).first(info.count), entry) != 0;
-  };
-  return entry != kUnusedEntry && !std::ranges::any_of(kStateControls, hasEntry);
+  return ControlTable::GetHistory(entry) == ControlHistory::Undone;
 }
 
 UndoHistory::UndoHistory(const int32_t* block) {

@@ -5,7 +5,6 @@
 #include <cstdlib>
 
 #include "control_text.h"
-#include "green_defaults.h"
 #include "log.h"
 #include "window_operations.h"
 
@@ -91,7 +90,7 @@ class WindowOperations::Sampler {
   }
   // To the range of the foreground's pixels. The colour box of the window has 8 bits.
   int PickScale() const {
-    return picked_ && picked_->type == KEL_8_BIT && foreground_.image->type != KEL_8_BIT ? 256 : 1;
+    return picked_ && picked_->type == KEL_8_BIT && foreground_.image->type != KEL_8_BIT ? 257 : 1;
   }
   int TransparencyAt(const Source& matte, Point at) const {
     return fullScale_ - ReadAt(matte, at, 0);
@@ -333,8 +332,10 @@ const char* WindowOperations::Sampler::SampleSpill(bool remove) {
   const size_t before = w_.StateOfSamples(FlareYesPoints);
   std::vector<FlareSample> samples = w_.flareSamples_.At(before), added;
   for (const Point at : w_.clicked_) {
-    const Triple color = RolesAt(processed_, at);
-    const double transparency = double(TransparencyAt(matte_, at)) / fullScale_;
+    // A picked colour lies nowhere in the frame: it is taken for one of the subject.
+    Triple color = RolesAt(picked_ ? Source{picked_, 1} : processed_, at);
+    for (int32_t& component : color) component *= PickScale();
+    const double transparency = picked_ ? 0 : double(TransparencyAt(matte_, at)) / fullScale_;
     added.push_back(
         {color, transparency, FlareSampleModel(color, transparency, controls_), remove});
   }
@@ -412,6 +413,7 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
 void WindowOperations::setBackingColor(int r, int g, int b) {
   LogPrintf("inside kvxRenderer::setBackingColor");
   const int fullScale = controls_.GetPixMax();
+  const int indexBefore = controls_.GetColorIndex();
   MonoBacking mono = kColoredBacking;
   if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
     mono = (r + g + b) / 3 < fullScale / 2 ? kBlackBacking : kWhiteBacking;
@@ -441,11 +443,11 @@ void WindowOperations::setBackingColor(int r, int g, int b) {
   };
   controls_.SetRaw(BackingColor, inRoles(backing));
   controls_.SetRaw(Reflected, inRoles(surroundings));
-  SetGreenDefaults(controls_, window_);
+  controls_.FollowBacking(indexBefore);
   controls_.SetReferenceWidth(renderer_.GetWidth() * 1000);
   controls_.SetReferenceHeight(renderer_.GetHeight() * 1000);
-  for (const Control control :
-       {SampleX, SampleY, Gate1, Gate2, ClassicGate1, ClassicGate2, BackingColor, Reflected}) {
+  for (const Control control : {SampleX, SampleY, Gate1, Gate2, ClassicGate1, ClassicGate2,
+                                YCrCbVal, BackingColor, Reflected}) {
     renderer_.Record(control);
   }
   window_.Send(" sync_auto_BackingColor %s", ValuesText(controls_, BackingColor).c_str());

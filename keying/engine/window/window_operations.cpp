@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "control_text.h"
-#include "green_defaults.h"
 #include "log.h"
 #include "slider_banks.h"
 
@@ -12,14 +11,7 @@ namespace kvx {
 using enum Control;
 
 void WindowOperations::ResetControls(std::initializer_list<Control> controls) {
-  for (const Control control : controls) {
-    controls_.Reset(control);
-    if (control != Reflected && control != ClassicReflected && control != ShadowHi) continue;
-    // Kept in the range of the pixels at hand, while the factory setting is for 8 bits.
-    Triple values = controls_.GetRaw(control);
-    for (int32_t& value : values) value *= std::max(controls_.GetPixMax() / 255, 1);
-    controls_.SetRaw(control, values);
-  }
+  for (const Control control : controls) controls_.Reset(control);
 }
 
 void WindowOperations::CountSamples(Control yes, size_t yesCount, Control no, size_t noCount) {
@@ -37,7 +29,6 @@ void WindowOperations::ResetFilm() {
 
 void WindowOperations::ResetVideo() {
   ResetControls({CompressionType, WhichSample, YCrCbVal, ProgressiveInterlaced});
-  if (controls_.GetColorIndex() == kGreenBacking) controls_.SetYCrCbVal(50);
   RecordChangedControls();
 }
 
@@ -62,11 +53,6 @@ void WindowOperations::ResetFlare() {
                  ClassicGate2, ClassicVeiling, ClassicReflected, WhiteBalance, GrayBalance,
                  BlackBalance, Gate1, Gate2, FlareStrength, Veiling, Reflected});
   CountSamples(FlareYesPoints, 0, FlareNoPoints, 0);
-  if (controls_.GetColorIndex() == kGreenBacking) {
-    controls_.SetClassicGate2(0);
-    controls_.SetClassicGate1(50);
-    controls_.SetGate2(50);
-  }
   renderer_.GetBufferNames().Invalidate(kFlareForeground);
   RecordChangedControls();
 }
@@ -106,9 +92,10 @@ void WindowOperations::ResetDefaults() {
     controls_.Set(control, {0});
   }
   const int inputs = controls_.GetInputFlagBits();
-  controls_.SetGarbage(inputs & kGarbageInput);
-  controls_.SetHoldout(inputs & kHoldoutInput);
-  controls_.SetCleanPlate(inputs & kCleanPlateInput);
+  // The window takes them for switches: 0 or 1.
+  controls_.SetGarbage((inputs & kGarbageInput) != 0);
+  controls_.SetHoldout((inputs & kHoldoutInput) != 0);
+  controls_.SetCleanPlate((inputs & kCleanPlateInput) != 0);
   controls_.SetBGMode(inputs & kBackgroundInput ? kOverImage : kOverSolidColor);
 
   controls_.SetBackingColor(-1, -1, -1);
@@ -126,7 +113,6 @@ void WindowOperations::ResetDefaults() {
   controls_.SetReferenceWidth(width * 1000);
   controls_.SetReferenceHeight(renderer_.GetHeight() * 1000);
   controls_.SetUpdateThumbs(1);
-  SetGreenDefaults(controls_, window_);
   RecordChangedControls();
 }
 
@@ -135,6 +121,17 @@ bool WindowOperations::LoadSettings(const std::string& path) {
   if (!commands) {
     ShowError("Can't read " + path);
     return false;
+  }
+  // What the shot has and uses stays in use: the settings may come from one without.
+  constexpr std::pair<Control, Buffer> kInputs[] = {{CleanPlate, kCleanPlate},
+                                                    {BGMode, kBackground},
+                                                    {Garbage, kGarbageMatte},
+                                                    {Holdout, kHoldoutMatte}};
+  std::vector<std::pair<Control, int32_t>> inUse;
+  for (const auto& [control, slot] : kInputs) {
+    const int32_t value = controls_.Get(control)[0];
+    const bool isUsed = control == BGMode ? value == kOverImage : value != 0;
+    if (isUsed && renderer_.GetFullImage(slot)) inUse.push_back({control, value});
   }
   controls_.SetAlgorithm(kMainAlgorithm);
   controls_.SetBGMode(kOverImage);
@@ -148,6 +145,7 @@ bool WindowOperations::LoadSettings(const std::string& path) {
     result = settings_.Evaluate(*commands);
   }
   if (result.code != 0) ShowError(path + ": " + result.text);
+  for (const auto& [control, value] : inUse) controls_.Set(control, {value});
 
   if (renderer_.GetFullImage(kForeground)) renderer_.FitControls();
   controls_.SetCancel(0);

@@ -132,10 +132,10 @@ TEST_F(WindowOperationsTest, ClickingTheBackingSetsTheKeyUp) {
   EXPECT_EQ(controls.GetSampleY(), 16);
   EXPECT_EQ(controls.GetMouseTool(), 0);
   EXPECT_EQ(controls.GetGate2(), 50) << "factory setting for green";
-  EXPECT_THAT(window.scripts,
-              testing::IsSupersetOf({"set cindex green\n", "sync_auto_Gate2\t50",
-                                     "sync_auto_BackingColor\t30 40 200", "flip_down_mmc",
-                                     "appendHistory 176 Auto Sample backing color"}));
+  EXPECT_THAT(
+      window.scripts,
+      testing::IsSupersetOf({"set cindex green\n", "sync_auto_BackingColor\t30 40 200",
+                             "flip_down_mmc", "appendHistory 176 Auto Sample backing color"}));
 }
 
 TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
@@ -152,6 +152,21 @@ TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
   EXPECT_THAT(controls.GetBGSample(), ElementsAre(200, 180, 160));
   EXPECT_THAT(controls.GetFGSample(), ElementsAre(-1, -1, -1));
   EXPECT_THAT(window.scripts, Not(Contains(HasSubstr("appendHistory"))));
+
+  // The spill of a picked colour, wherever in the frame the point lies.
+  operations.setBackingColor(30, 200, 40);
+  const uint8_t murky[3] = {110, 150, 90};
+  const KelImg spill = MakeKelImg(const_cast<uint8_t*>(murky), KEL_8_BIT, 1, 1, 3, 0, KEL_RGBA);
+  std::vector<std::array<int32_t, 3>> found;
+  for (const int x : {2, kWidth - 2}) {
+    operations.ResetFlare();
+    controls.SetMouseTool(kRemoveSpill);
+    operations.AddSamplePoint(x, 2);
+    operations.samplesToIntelligence(&spill);
+    found.push_back({controls.GetGate1(), controls.GetGate2(), controls.GetGrayBalance()});
+  }
+  EXPECT_EQ(found[0], found[1]);
+  EXPECT_NE(found[0], (std::array<int32_t, 3>{50, 50, 0}));
 
   pick(11);
   EXPECT_THAT(controls.GetShadowTint(), ElementsAre(0, 0, 0)) << "no screen correction";
@@ -470,8 +485,8 @@ TEST_F(WindowOperationsTest, DefaultsKeepTheInputsOfTheHost) {
   controls.SetCropLeft(9);
   operations.ResetDefaults();
   EXPECT_EQ(controls.GetGarbage(), 1);
-  EXPECT_EQ(controls.GetHoldout(), 2);
-  EXPECT_EQ(controls.GetCleanPlate(), 4);
+  EXPECT_EQ(controls.GetHoldout(), 1);
+  EXPECT_EQ(controls.GetCleanPlate(), 1);
   EXPECT_EQ(controls.GetBGMode(), 2);
   EXPECT_EQ(controls.GetAlgorithm(), 0);
   EXPECT_EQ(controls.GetHue(), 0);
@@ -509,6 +524,24 @@ TEST_F(WindowOperationsTest, WhatAFileLeavesOpenSuitsItsBacking) {
   EXPECT_TRUE(operations.LoadSettings("/dev/null"));
   EXPECT_EQ(controls.GetGate2(), 100);
   EXPECT_EQ(controls.GetGate1(), 70);
+}
+
+TEST_F(WindowOperationsTest, LoadedSettingsLeaveTheInputsOfTheShotInUse) {
+  std::vector<uint8_t> matte(kWidth * kHeight, 255);
+  const KelImg image = MakeKelImg(matte.data(), KEL_8_BIT, kWidth, kHeight, 1, 0, 0);
+  renderer.LoadInput(&image, KEL_GARBAGE_MATTE);
+  renderer.LoadInput(&foreground, KEL_BACKGROUND);
+  controls.SetGarbage(1);
+  controls.SetBGMode(kOverImage);
+  settings.commands = [&] {
+    controls.SetGarbage(0);
+    controls.SetBGMode(kOverSolidColor);
+    controls.SetHoldout(0);
+  };
+  EXPECT_TRUE(operations.LoadSettings("/dev/null"));
+  EXPECT_EQ(controls.GetGarbage(), 1);
+  EXPECT_EQ(controls.GetBGMode(), kOverImage);
+  EXPECT_EQ(controls.GetHoldout(), 0);
 }
 
 TEST_F(WindowOperationsTest, LoadedSettingsAreSeenAtOnce) {

@@ -32,6 +32,21 @@ TEST_F(InterpreterTest, CommandsSetAndGetControls) {
   EXPECT_EQ(controls.GetCleanUp(), 90);
 }
 
+TEST_F(InterpreterTest, NumbersAreDecimal) {
+  for (const auto& [text, expected] : {std::pair{"010", 10},
+                                       {"-010", -10},
+                                       {"+7", 7},
+                                       {"0", 0},
+                                       {"-00", 0},
+                                       {"0090", 90},
+                                       {" 12 ", 12},
+                                       {"-2147483648", INT32_MIN}}) {
+    const auto result = interpreter.Evaluate(std::string("setHue {") + text + "}");
+    EXPECT_EQ(result.code, 0) << result.text;
+    EXPECT_EQ(controls.GetHue(), expected) << text;
+  }
+}
+
 TEST_F(InterpreterTest, WrittenSettingsComeBack) {
   controls.SetPixMax(65535);
   controls.SetInnerBlackGloss(7);
@@ -53,6 +68,8 @@ TEST_F(InterpreterTest, AnErrorStopsTheScriptWhereItStands) {
       {"setHue", "wrong # args"},
       {"setBackingColor 1 2", "wrong # args"},
       {"setHue blue", "expected integer but got \"blue\""},
+      {"setHue 3000000000", "too large"},
+      {"setHue -3000000000", "too large"},
       {"exec touch /tmp/x", "invalid command name \"exec\""},
       {"open /etc/passwd", "invalid command name \"open\""},
       {"source /etc/passwd", "invalid command name \"source\""},

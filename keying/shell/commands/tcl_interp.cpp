@@ -5,6 +5,7 @@
 #include <tcl.h>
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 #include <clocale>
 #include <stdexcept>
@@ -43,12 +44,22 @@ std::string Recode(decltype(Tcl_UtfToExternalDString) convert, const char* text)
 int CommandCall::Int(size_t index) const {
   // Tcl would work out a number of any length before it finds it too large.
   constexpr int kLongestNumber = 64;
-  int length = 0, number = 0;
-  Tcl_GetStringFromObj(arguments_[index], &length);
+  int length = 0;
+  const char* const text = Tcl_GetStringFromObj(arguments_[index], &length);
   if (length > kLongestNumber) throw std::invalid_argument("expected integer but got a long text");
-  if (Tcl_GetIntFromObj(tcl_, arguments_[index], &number) != TCL_OK)
-    throw std::invalid_argument(Tcl_GetStringResult(tcl_));
-  return number;
+  // To Tcl, a zero in front means octal digits.
+  const char* digits = text + (*text == '+' || *text == '-');
+  while (digits[0] == '0' && std::isdigit(static_cast<unsigned char>(digits[1]))) ++digits;
+  const std::string decimal = (*text == '-' ? "-" : "") + std::string(digits);
+  Tcl_Obj* const object = Tcl_NewStringObj(decimal.data(), static_cast<int>(decimal.size()));
+  Tcl_IncrRefCount(object);
+  Tcl_WideInt number = 0;
+  const bool isNumber = Tcl_GetWideIntFromObj(tcl_, object, &number) == TCL_OK;
+  Tcl_DecrRefCount(object);
+  if (!isNumber) throw std::invalid_argument(Tcl_GetStringResult(tcl_));
+  if (number < INT_MIN || number > INT_MAX)
+    throw std::invalid_argument("integer value too large to represent");
+  return static_cast<int>(number);
 }
 
 double CommandCall::Real(size_t index) const {

@@ -3,7 +3,8 @@
     pack_script.py OUTPUT control_list.def FILE...
 
 The text begins with what the script has to know of the library's controls: for each key K the
-elements (K,entries), (K,label) and (K,default) of the array `control`.
+elements (K,entries), (K,label) and (K,default) of the array `control`, and (K,green) where the
+default before a green backing is another.
 """
 
 import re
@@ -12,7 +13,8 @@ import sys
 import zlib
 from pathlib import Path
 
-ROW = re.compile(r'^(?:ONE|THREE)\(([\d, ]+), (\w+), "(.*)", ([-\d, ]+), \d+, (\w+)\)', re.M)
+ROW = re.compile(r'^(?:ONE|THREE)\(([\d, ]+), (\w+), "(.*)", ([-\d, ]+), \d+, (\w+), \w+, \w+\)', re.M)
+GREEN = re.compile(r'^GREEN\((\w+), ([-\d]+)\)', re.M)
 
 
 def controls_as_tcl(rows):
@@ -22,6 +24,7 @@ def controls_as_tcl(rows):
         defaults = " ".join(str(sign * int(value)) for value in defaults.split(","))
         lines.append(f"{key},entries {{{entries.replace(',', '')}}} {key},label {{{label}}}"
                      f" {key},default {{{defaults}}}")
+    lines += [f"{key},green {value}" for key, value in GREEN.findall(rows)]
     return "array set control {\n%s\n}" % "\n".join(lines)
 
 

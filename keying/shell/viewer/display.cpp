@@ -109,7 +109,7 @@ void kvxEventHandler::Redraw() {
   PlaceLabels();
   PlaceSampleDot();
   PlaceGuides(controls_.GetGuides() && !sideBySide);
-  FollowOutline();
+  if (controls_.GetOutlineView() && !renderer_.IsBusy()) DrawOutline();
   if (renderer_.WasAborted() && !renderer_.IsBusy()) queue_.Render();
 }
 
@@ -241,7 +241,7 @@ void kvxEventHandler::PlaceSampleDot() {
   const double y = controls_.GetSampleY();
   const Point at =
       view_.ToDisplay({controls_.GetSampleX(),
-                       ToInt(controls_.GetInvertDisplay() ? renderer_.GetHeight() - y : y)});
+                       ToInt(controls_.GetInvertDisplay() ? renderer_.GetHeight() - 1 - y : y)});
   script_.Send(".cdisplay raise sampleDot idis");
   script_.Send("position_sample_dot %d %d", at.x, at.y);
 }
@@ -263,11 +263,15 @@ void kvxEventHandler::PlaceGuides(bool visible) {
       length.height, last.y, length.width, last.y);
 }
 
+// Traces the matte anew when it has changed, else moves the lines that there are.
 void kvxEventHandler::DrawOutline() {
-  script_.Send(".cdisplay delete matte_line");
   const size_t slot = renderer_.MatteBufferIndex();
   if (!renderer_.GetBufferNames().IsValid(slot)) return;
   const KelImg& matte = *renderer_.GetFullImage(slot);
+  const uint64_t revision = renderer_.PixelRevision({0, 0, matte.width, matte.height});
+  if (outlineView_ && outlineRevision_ == revision) return FollowOutline();
+  outlineRevision_ = revision;
+  script_.Send(".cdisplay delete matte_line");
   const MatteOutline outline = TraceOutline(matte, controls_.ProxyStep());
   LogPrintf("matte contains %d segments", static_cast<int>(outline.segments));
   const bool flip = controls_.GetInvertDisplay();
@@ -276,7 +280,7 @@ void kvxEventHandler::DrawOutline() {
     points.clear();
     for (const auto [x, y] : line) {
       points.push_back(x * view_.zoom + view_.pan.x);
-      points.push_back((flip ? matte.height - y : y) * view_.zoom + view_.pan.y);
+      points.push_back((flip ? matte.height - 1 - y : y) * view_.zoom + view_.pan.y);
     }
     window_.CreateLine(".cdisplay", points, "#808080", "matte_line");
   }

@@ -45,7 +45,10 @@ void kvxEventHandler::Key(int keysym) {
   if (!controls_.GetDynaProxy() || IsClosing()) return;
   controls_.SetProxy(view_.DynamicProxy());
   // The renderer sees by itself whether Proxy has changed, and else repeats nothing.
-  if (!renderer_.GetBufferNames().IsFullResolution(Current().slot)) queue_.Render();
+  const BufferNameTable& buffers = renderer_.GetBufferNames();
+  if (!buffers.IsFullResolution(Current().slot) ||
+      (controls_.GetSplit() && !buffers.IsFullResolution(Comparison().slot)))
+    queue_.Render();
   Redraw();
 }
 
@@ -137,12 +140,8 @@ void kvxEventHandler::ToggleOutline() {
   controls_.SetNodeView(0);
   script_.Send("clear_tree");
   queue_.Run("outline", [this] {
-    // The renderer stops at the buffer on display, which may come before the matte.
-    const int shown = controls_.GetCurrBuff();
-    controls_.SetCurrBuff(std::max<int>(shown, kMainMatte));
     renderer_.process();
-    controls_.SetCurrBuff(shown);
-    if (controls_.GetOutlineView()) DrawOutline();
+    Redraw();
   });
 }
 

@@ -1,7 +1,6 @@
 #include "matte_outline.h"
 
 #include <algorithm>
-#include <bit>
 #include <tuple>
 
 #include "image_utils.h"
@@ -30,13 +29,8 @@ void Extend(std::vector<Point>& line, Point to) {
 }  // namespace
 
 MatteOutline TraceOutline(const KelImg& matte, int step) {
-  KelImg reduced = matte;
-  reduced.width /= step;
-  reduced.height /= step;
-  reduced.shift = std::bit_width(static_cast<unsigned>(step));
-  reduced.rowStride *= step;
   std::vector<float> ends;
-  kvxImgUtils::OutlineSegments(reduced, ends);
+  kvxImgUtils::OutlineSegments(EveryPixel(matte, step), ends);
 
   std::vector<Segment> segments;
   segments.reserve(ends.size() / 4);

@@ -167,8 +167,8 @@ void kvxEventHandler::Sample(int tool, Point pixel) {
 
   const int shown = controls_.GetCurrBuff();
   switch (tool) {
-    case kMatchColor:  // it takes two samples
-      if (!controls_.HasColorMatch()) return;
+    case kMatchColor:  // it takes two samples, but the first one switches the stage on
+      if (!controls_.HasColorMatch()) return RenderAndRedraw();
       [[fallthrough]];
     case kSampleBacking:
     case kHoldDetail:
@@ -234,7 +234,8 @@ void kvxEventHandler::ClickColorBox(Point pointer) {
   if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
   operations_.samplesToIntelligence(&picked);
   if (tool == kTintShadow) DrawPickerFor({kForeground, &swatch_.Image()}, *pixel);
-  if (tool != kMatchColor || controls_.HasColorMatch()) ShowResult(kComposite);
+  if (tool == kMatchColor && !controls_.HasColorMatch()) return RenderAndRedraw();
+  ShowResult(kComposite);
 }
 
 void kvxEventHandler::Motion(Point pointer, Canvas canvas) {
@@ -286,7 +287,7 @@ bool kvxEventHandler::MoveWiper(Point pixel) {
   const auto [width, height] = view_.image;
   if (controls_.GetSplit() == kVerticalWiper) return moveTo(pixel.x, width);
   if (controls_.GetSplit() != kHorizontalWiper) return false;
-  return moveTo(controls_.GetInvertDisplay() ? height - pixel.y : pixel.y, height);
+  return moveTo(controls_.GetInvertDisplay() ? height - 1 - pixel.y : pixel.y, height);
 }
 
 }  // namespace kvx

@@ -76,7 +76,7 @@ void kvxEventHandler::ShowReadout(Point pointer, Canvas canvas) {
     };
     if (canvas == Canvas::kDisplay) {
       show("mpos_x", pixel.x);
-      show("mpos_y", flip ? view_.image.height - pixel.y : pixel.y);
+      show("mpos_y", flip ? view_.image.height - 1 - pixel.y : pixel.y);
     }
     show("mcol_r", r);
     show("mcol_g", g);

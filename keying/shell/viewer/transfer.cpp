@@ -21,23 +21,27 @@ bool IsMatte(size_t slot) {
 }
 
 // A block over all pixels from `first` to the far edges of the image, or an empty one. At a Proxy
-// above 1 only those at multiples of it from the top left hold results, and only in whole cells.
+// above 1 only those at multiples of it from the top left hold results, and only in whole cells: the
+// cuts then say how many pixels and rows of the image the first cell has before `first`, or, when
+// negative, how many are missing after it.
 Transfer PixelsFrom(const ShownBuffer& buffer, Point first, int channel,
                     const ControlTable& controls) {
   const KelImg& image = *buffer.image;
   const int step = controls.ProxyStep();
   const auto lowered = [step](int at) { return at - at % step; };
   const bool flip = controls.GetInvertDisplay();
-  const int x = lowered(first.x), skipped = lowered(first.y);
-  const int rows = lowered(image.height) - skipped;
+  const int lastRow = lowered(image.height) - step;
+  const int x = lowered(first.x);
+  const int y = flip ? std::min(lowered(image.height - 1 - first.y), lastRow) : lowered(first.y);
 
   Transfer transfer;
-  if (x >= lowered(image.width) || rows <= 0) return transfer;
+  if (x >= lowered(image.width) || y < 0 || y > lastRow) return transfer;
+  transfer.cutX = first.x - x;
+  transfer.cutY = flip ? first.y - (image.height - step - y) : first.y - y;
   PhotoBlock& block = transfer.block;
-  block.pixels =
-      reinterpret_cast<const uint8_t*>(PixelAddress(image, x, flip ? rows - step : skipped));
+  block.pixels = reinterpret_cast<const uint8_t*>(PixelAddress(image, x, y));
   block.width = lowered(image.width) - x;
-  block.height = rows - step + 1;
+  block.height = (flip ? y : lastRow - y) + 1;
   block.pitch = flip ? -image.rowStride : image.rowStride;
   block.pixelSize = image.pixelStride << (image.shift - 1);
 
@@ -60,21 +64,36 @@ Transfer PixelsFrom(const ShownBuffer& buffer, Point first, int channel,
   return transfer;
 }
 
-// A block of the pixels that `source` shows, with each component passed through `convert`.
+// A block of the pixels that a transfer shows, with each component passed through `convert`. Where
+// cells are cut they are repeated here, else by Tk.
 template <int kChannels, typename Convert>
-PhotoBlock Converted(const PhotoBlock& source, std::vector<uint8_t>& scratch, Convert convert) {
-  const int width = (source.width - 1) / source.subsample + 1;
-  const int height = (source.height - 1) / source.subsample + 1;
+PhotoBlock Converted(const Transfer& transfer, std::vector<uint8_t>& scratch, Convert convert) {
+  const PhotoBlock& source = transfer.block;
+  const bool isCut = transfer.cutX || transfer.cutY;
+  const int zoomX = isCut ? source.zoomX : 1, zoomY = isCut ? source.zoomY : 1;
+  int width = ((source.width - 1) / source.subsample + 1) * zoomX - transfer.cutX;
+  int height = ((source.height - 1) / source.subsample + 1) * zoomY - transfer.cutY;
+  if (isCut) {
+    width = std::min(width, source.shownWidth);
+    height = std::min(height, source.shownHeight);
+  }
+  PhotoBlock block = source;
+  if (width < 1 || height < 1) {
+    block.width = 0;
+    return block;
+  }
   const ptrdiff_t step = ptrdiff_t{source.pixelSize} * source.subsample;
   const std::array offsets = source.offsets;
   scratch.resize(size_t(width) * height * kChannels);
   uint8_t* to = scratch.data();
   for (int y = 0; y < height; ++y) {
-    const uint8_t* const row = source.pixels + ptrdiff_t{y} * source.subsample * source.pitch;
-    for (int x = 0; x < width; ++x)
-      for (int i = 0; i < kChannels; ++i) *to++ = convert(row + x * step + offsets[i]);
+    const uint8_t* const row =
+        source.pixels + ptrdiff_t{(y + transfer.cutY) / zoomY} * source.subsample * source.pitch;
+    for (int x = 0; x < width; ++x) {
+      const uint8_t* const pixel = row + (x + transfer.cutX) / zoomX * step;
+      for (int i = 0; i < kChannels; ++i) *to++ = convert(pixel + offsets[i]);
+    }
   }
-  PhotoBlock block = source;
   block.pixels = scratch.data();
   block.width = width;
   block.height = height;
@@ -82,6 +101,7 @@ PhotoBlock Converted(const PhotoBlock& source, std::vector<uint8_t>& scratch, Co
   block.pixelSize = kChannels;
   block.offsets = kChannels == 1 ? std::array{0, 0, 0} : std::array{0, 1, 2};
   block.subsample = 1;
+  if (isCut) block.zoomX = block.zoomY = 1;
   return block;
 }
 
@@ -106,6 +126,7 @@ Span VisibleSpan(int first, int last, int pan, int paneSize, const Viewport& vie
 
 void Transfer::Put(TkWindow& window, const char* photo, std::vector<uint8_t>& scratch) const {
   if (block.width < 1 || block.height < 1) return;
+  const auto asIs = [](const uint8_t* at) { return *at; };
   const auto inverted = [](const uint8_t* at) { return static_cast<uint8_t>(~*at); };
   const auto fromBit = [bit = mask](const uint8_t* at) -> uint8_t { return *at & bit ? 255 : 0; };
   const auto fromFloat = [](const uint8_t* at) {
@@ -115,13 +136,14 @@ void Transfer::Put(TkWindow& window, const char* photo, std::vector<uint8_t>& sc
   };
   switch (conversion) {
     case Conversion::kAsIs:
-      return window.PutBlock(photo, block);
+      if (!cutX && !cutY) return window.PutBlock(photo, block);
+      return window.PutBlock(photo, Converted<kColorChannels>(*this, scratch, asIs));
     case Conversion::kInverted:
-      return window.PutBlock(photo, Converted<1>(block, scratch, inverted));
+      return window.PutBlock(photo, Converted<1>(*this, scratch, inverted));
     case Conversion::kFromBit:
-      return window.PutBlock(photo, Converted<1>(block, scratch, fromBit));
+      return window.PutBlock(photo, Converted<1>(*this, scratch, fromBit));
     case Conversion::kFromFloat:
-      return window.PutBlock(photo, Converted<kColorChannels>(block, scratch, fromFloat));
+      return window.PutBlock(photo, Converted<kColorChannels>(*this, scratch, fromFloat));
   }
 }
 
@@ -146,8 +168,9 @@ std::optional<Transfer> RegionTransfer(const ShownBuffer& buffer, const ImgRect&
     transfer.conversion = Transfer::Conversion::kInverted;
 
   PhotoBlock& block = transfer.block;
-  block.width = std::min(block.width, across.count);
-  block.height = std::min(block.height, down.count);
+  if (field) transfer.cutY = down.first % 2;  // a row of the field is shown over two
+  block.width = std::min(block.width, across.count + transfer.cutX);
+  block.height = std::min(block.height, down.count + std::max(transfer.cutY, 0));
   block.subsample = std::max(step, view.subsample);
   block.zoomX = block.zoomY = block.subsample / view.subsample * std::max(ToInt(view.zoom), 1);
   if (field) {  // every second row, twice as tall
@@ -156,14 +179,19 @@ std::optional<Transfer> RegionTransfer(const ShownBuffer& buffer, const ImgRect&
     block.zoomY *= 2;
   }
   block.x = across.at + (pane == Pane::kRightHalf ? paneWidth : 0);
-  block.y = down.at;
+  transfer.cutX = view.Scaled(transfer.cutX);
+  transfer.cutY = view.Scaled(transfer.cutY);
+  const int missing = std::max(-transfer.cutY, 0);
+  transfer.cutY += missing;
+  block.y = down.at + missing;
   block.shownWidth = across.shown;
-  block.shownHeight = down.shown;
+  block.shownHeight = down.shown - missing;
   return transfer;
 }
 
 Transfer ThumbnailTransfer(const ShownBuffer& buffer, Size box, const ControlTable& controls) {
   Transfer transfer = PixelsFrom(buffer, {0, 0}, kColorChannels, controls);
+  transfer.cutX = transfer.cutY = 0;
   PhotoBlock& block = transfer.block;
   if (!block.pixels) return transfer;
   const int step = controls.ProxyStep();

@@ -76,8 +76,6 @@ struct ClassicImages {
   const KelImg& output;
 };
 void ClassicRender(const PassContext& pass, const ClassicImages& images);
-// For renders without shrink, blur and colour conform.
-void ClassicFastRender(const PassContext& pass, const ClassicImages& images);
 
 // flare_correction.cpp: replaces the backing's light on the subject by that of the surroundings.
 void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg& matte,

@@ -42,12 +42,6 @@ class ImageBuffers {
   // Whether a slot has memory that was made for it, not for another slot or by the host.
   bool IsOwn(size_t slot) const { return slots_[slot].memory != nullptr; }
 
-  // Marks a slot valid and all later ones not valid.
-  void MarkComputed(size_t slot);
-
-  // Marks a slot and all later ones not valid; the inputs and the snapshot keep their flags.
-  void InvalidateFrom(size_t slot);
-
   // Points all views at a rectangle of the frame, at every `proxy`th pixel and row of it (1, 2, 4
   // or 8). With `fromBottom` the rectangle's rows are counted from the bottom.
   void SetViewRect(const ImgRect& rect, int proxy, bool fromBottom);

@@ -17,8 +17,9 @@ struct ProcessRects {
   std::array<ImgRect, 4> offscreen;
 };
 
-// `garbage` is the garbage matte when one is in use, else null.
+// The garbage matte and the holdout matte, which holds outside the former too, are null unless they
+// are in use.
 ProcessRects ComputeProcessRects(const ControlTable& controls, int width, int height,
-                                 const KelImg* garbage);
+                                 const KelImg* garbage, const KelImg* holdout);
 
 }  // namespace kvx

@@ -55,9 +55,10 @@ class kvxRenderer {
   // The same for headless renders with the classic algorithm and a known backing colour.
   int RenderClassic();
 
-  // Marks all buffers as not valid; the inputs stay.
+  // Marks all buffers as not valid, or one with all that is made after it. The inputs and the
+  // snapshot stay.
   void InvalidateAll() { InvalidateFrom(kCorrectedForeground); }
-  void InvalidateFrom(size_t slot) { buffers_.InvalidateFrom(slot); }
+  void InvalidateFrom(size_t buffer);
 
   // Whole images and what passes see of them; null for an empty slot.
   const KelImg* GetFullImage(size_t slot) const { return buffers_.Full(slot); }
@@ -132,10 +133,16 @@ class kvxRenderer {
 
   // process.cpp
   void RunPasses();
+  ProcessRects FindProcessRects() const;
   void PrepareControls();  // those that follow from others
-  size_t NextStaleBuffer() const;
-  bool IsUsed(const Pass& pass) const;
-  size_t FirstDependent(size_t stale) const;
+  bool IsUsed(const Pass& pass) const { return IsUsed(pass, controls_); }
+  bool IsUsed(const Pass& pass, const ControlTable& controls) const;
+  // Places in the order of the passes (pass_table.h). A render asks with its own copy of the
+  // controls, as below.
+  size_t PlaceOf(size_t buffer, const ControlTable& controls) const;
+  void InvalidateFromPlace(size_t place, const ControlTable& controls);
+  size_t NextStalePlace() const;
+  size_t WithReworked(size_t stale) const;
   bool NeedsWholeFrame(size_t stale) const;
 
   // output.cpp
@@ -147,7 +154,8 @@ class kvxRenderer {
   // all. A render asks with its own copy of the controls: the user may change the others meanwhile.
   size_t NewestStage(Buffer Pass::*stage, const ControlTable& controls,
                      const Pass* end = nullptr) const;
-  size_t ShownBuffer() const;  // of two the later one
+  // What is on display: with a split two buffers, with an outline the matte that it is of, too.
+  std::array<size_t, 2> ShownBuffers() const;
   bool ShowsOnlyMatte() const;
 
   void NotePixelsChanged() { ++(muted_ ? offscreenRevision_ : revision_); }
@@ -155,6 +163,10 @@ class kvxRenderer {
   bool Take(const KelImg* image, size_t slot);
   void StartShot(const KelImg& foreground);
   void ContinueShot();
+  // The controls hold the sampled place as in the frame that they were made for, in the window as in
+  // the present one.
+  void ScaleSample(bool toPresent);
+  void ReturnSample();
 
   // renderer_buffers.cpp
   bool PrepareInputs();
@@ -185,6 +197,7 @@ class kvxRenderer {
   ProcessRects rects_;            // of the last render
   std::bitset<kBuffers> merged_;  // buffers that garbage or holdout matte went into
   uint64_t revision_ = 0, offscreenRevision_ = 0;
+  bool sampleIsFitted_ = false;
   bool busy_ = false;
   bool aborted_ = false;  // the last render stopped because the user did something else
   bool muted_ = false;    // no progress while what is off screen is rendered

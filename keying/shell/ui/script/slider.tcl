@@ -62,7 +62,7 @@ proc make_slider {name canvas y pitch} {
         incr y $pitch
     }
     label_slider $name
-    foreach kind {def auto user ""} {store_values $name $kind $::control($row($name,key),default)}
+    foreach kind {def auto user ""} {store_values $name $kind [factory_setting $row($name,key)]}
     select_toggle $name $lines def
     llength $lines
 }
@@ -137,12 +137,20 @@ proc label_slider {name} {
     }
 }
 
-# Brings labels and held values in line with the backing's channel and the pixels' range.
+# What the library resets a control to before the present backing, for pixels of 8 bits.
+proc factory_setting {key} {
+    set isGreen [expr {$::shownIndex == $::colorIndex(green)}]
+    return $::control($key,[expr {$isGreen && [info exists ::control($key,green)] ? "green" : "default"}])
+}
+
+# Brings labels and held values in line with the backing's channel and the pixels' range. Factory
+# settings follow the backing.
 proc relabel {} {
     global row shownIndex shownPixMax
     set pixMax [expr {max([getPixMax], 1)}]
     if {[getColorIndex] == $shownIndex && $pixMax == $shownPixMax} return
     foreach name $row(all) {
+        set factory($name) [factory_setting $row($name,key)]
         foreach kind {def auto user ""} {
             set values [exchange_channels $name [held_values $name $kind]]
             if {"PixMax" in $row($name,range)} {
@@ -153,7 +161,11 @@ proc relabel {} {
     }
     set shownIndex [getColorIndex]
     set shownPixMax $pixMax
-    foreach {name kind values} $moved {store_values $name $kind [exchange_channels $name $values]}
+    foreach {name kind values} $moved {
+        set now [factory_setting $row($name,key)]
+        if {$now ne $factory($name) && $values eq $factory($name)} {set values $now}
+        store_values $name $kind [exchange_channels $name $values]
+    }
     foreach name [concat [array names ::greenLabel] [array names ::greenEnds]] {label_slider $name}
 }
 

@@ -52,6 +52,7 @@ proc frame_at {x} {
 }
 
 proc timecode {frame rate} {
+    if {$frame < 0} {return -[timecode [expr {-$frame}] $rate]}
     set seconds [expr {$frame / $rate}]
     format "%02d:%02d:%02d:%02d" [expr {$seconds / 3600}] [expr {$seconds / 60 % 60}] \
         [expr {$seconds % 60}] [expr {$frame % $rate}]
@@ -59,6 +60,10 @@ proc timecode {frame rate} {
 
 # The frame that one to four fields stand for, of which the last counts frames; "" for other texts.
 proc frame_of_timecode {text rate} {
+    if {[regexp {^\s*-([^-].*)$} $text -> positive]} {
+        set frame [frame_of_timecode $positive $rate]
+        return [expr {$frame eq "" ? "" : -$frame}]
+    }
     set fields [lmap field [split $text ":."] {typed_integer $field}]
     if {[llength $fields] ni {1 2 3 4} || "" in $fields} {return ""}
     lassign [lrange [list 0 0 0 {*}$fields] end-3 end] hours minutes seconds frames

@@ -53,6 +53,7 @@ proc show_view {character} {
 proc toggle_split {name} {
     setSplit [expr {[getSplit] == $::split($name) ? $::split(none) : $::split($name)}]
     press_key a
+    render  ;# the other half may never have been looked at
 }
 
 proc make_display_buttons {} {

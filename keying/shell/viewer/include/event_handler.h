@@ -143,6 +143,7 @@ class kvxEventHandler {
   std::optional<Painting> painted_;      // none: not known
   int paintedWiper_ = 0;                 // the column or row of the image at which it is split
   std::optional<Viewport> outlineView_;  // for which the outline's items lie; none: there are none
+  uint64_t outlineRevision_ = 0;         // of the pixels that it was traced from
   std::vector<uint8_t> scratch_;
   Swatch swatch_;
 

@@ -28,6 +28,9 @@ struct Transfer {
   Conversion conversion = Conversion::kAsIs;
   uint8_t mask = 0;  // of a one-bit image
   ImgRect part;      // of the image that is shown
+  // So much of the first column and row of cells isn't shown: a coarse preview has large ones, and the
+  // part may begin within them. Counted like the block's place.
+  int cutX = 0, cutY = 0;
 
   // `scratch` holds converted pixels, and is kept for the next time.
   void Put(TkWindow& window, const char* photo, std::vector<uint8_t>& scratch) const;

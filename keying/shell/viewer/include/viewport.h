@@ -34,7 +34,7 @@ struct Viewport {
     return {ToInt((double(at.x) - pan.x) / zoom), ToInt((double(at.y) - pan.y) / zoom)};
   }
   // The image row under a row of the display when the picture is shown upside down.
-  int FlippedRow(int y) const { return ToInt((double(Scaled(image.height)) + pan.y - y) / zoom); }
+  int FlippedRow(int y) const { return image.height - 1 - ToImage({0, y}).y; }
   // Side by side, a position in the right half as the same one in the left.
   Point InLeftHalf(Point at) const {
     return {at.x > display.width / 2 ? at.x - display.width / 2 : at.x, at.y};

@@ -1,0 +1,36 @@
+// Whether a colour is clean backing, as far as one of the two channels tells that aren't the backing's
+// own.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "backing_model.h"
+
+namespace kvx {
+
+// P or Q of the backing, `backing` with the tolerance in it, and what follows from it alone. Values
+// are parts of full scale.
+struct ClearSide {
+  ClearSide(double backing_, double key_, double density_, double gloss)
+      : backing(backing_),
+        key(OneForZero(key_)),
+        density(density_),
+        floor(Max((key - backing) * gloss / key, LowestGloss(backing, key, 1, std::identity{}))),
+        above(backing - floor),
+        span(OneForZero(key * (1 - floor) - above)) {}
+
+  // Whether this side finds a pixel clear, as one that is darker than the backing (1) and as one
+  // that is brighter (2). No branches, for vector code.
+  int32_t Vote(double other, double s) const {
+    const double shade = s * backing / key + (key - s) * floor / key;
+    const double hue = (key * (other - floor) - s * above) / span;
+    const int32_t dark = int32_t(s <= key) & int32_t(shade > other);
+    const int32_t bright = int32_t(s >= key) & int32_t((s - density * hue) / key >= 1);
+    return dark | bright << 1;
+  }
+
+  double backing, key, density, floor, above, span;
+};
+
+}  // namespace kvx
