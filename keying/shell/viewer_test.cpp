@@ -338,10 +338,11 @@ TEST_F(ViewerTest, TheOutlineFollowsTheMatteAndTheZoom) {
   EXPECT_NEAR(width(), 200, 6);
   Keys("t");
   EXPECT_NEAR(width(), 400, 8);
+  const std::string box = "update; .cdisplay bbox matte_line", before = Do(box);
   Do("setMatteDensity 0; render");
-  EXPECT_EQ(Do(".cdisplay find withtag matte_line"), "") << "no subject is left";
+  EXPECT_NE(Do(box), before) << "blue parts of the subject are clear";
   Do("setMatteDensity 100; render");
-  EXPECT_NEAR(width(), 400, 8);
+  EXPECT_EQ(Do(box), before);
   Keys("zM");
   EXPECT_EQ(Do(".cdisplay find withtag matte_line"), "");
   EXPECT_EQ(Shown({250, 150}), "230 150 70");
