@@ -40,16 +40,32 @@ function(find_libraries_in target)
   set_target_properties(${target} PROPERTIES BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "${ARGN}")
 endfunction()
 
-# Makes the executable `name` in build/tests a part of `./test`, each of its cases a test with the
-# label `name`.
+# The target below_FOLDER builds the test programs of a folder and of all below it.
+function(add_to_folders program)
+  foreach(folder ${ARGN})
+    while(folder)
+      string(REPLACE "/" "_" group below_${folder})
+      if(NOT TARGET ${group})
+        add_custom_target(${group})
+      endif()
+      add_dependencies(${group} ${program})
+      cmake_path(GET folder PARENT_PATH folder)
+    endwhile()
+  endforeach()
+endfunction()
+
+# Makes the executable `name` in build/tests a part of `./test`, and of `./test FOLDER` for the folders that
+# follow, in which it lies or whose code it tries, and for those above them. They are the label of its tests.
 function(register_tests name)
+  string(JOIN " " label ${ARGN})
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
   target_compile_options(${name} PRIVATE ${TEST_OPTIMISATION})
   use_precompiled(${name} tests)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
   if(BUILD_TESTING)
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES
-      PROPERTIES LABELS ${name})
+      PROPERTIES LABELS ${label})
+    add_to_folders(${name} ${ARGN})
   else()
     set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL TRUE)
   endif()
@@ -102,7 +118,7 @@ function(room folder)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${path})
     target_link_libraries(${name}_tests PRIVATE ${name} ${test_used})
-    register_tests(${name}_tests)
+    register_tests(${name}_tests ${folder})
   endif()
 endfunction()
 
@@ -135,6 +151,7 @@ function(public_headers folder)
       COMMAND ${CMAKE_CXX_COMPILER} ${language} -Wall -Wextra -Werror -fsyntax-only
         "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>"
         -include ${header} /dev/null)
+    set_tests_properties(${file}.CompilesAlone PROPERTIES LABELS ${folder})
   endforeach()
 endfunction()
 
@@ -227,12 +244,12 @@ function(static_library name)
   add_dependencies(products ${name})
 endfunction()
 
-# program(NAME FOLDER [USES room...] [TEST_USES room...] [LINKS library...])
+# program(NAME FOLDER [USES room...] [TEST_USES room...] [TRIES folder...] [LINKS library...])
 #
 # A program that users start: the code of a folder, on top of rooms and libraries. Its x_test.cpp
-# (NAME_tests) start it too; the macro PROGRAM is its path.
+# (NAME_tests) start it too; the macro PROGRAM is its path. They try the code of the folders that it TRIES.
 function(program name folder)
-  cmake_parse_arguments(PROGRAM "" "" "USES;TEST_USES;LINKS" ${ARGN})
+  cmake_parse_arguments(PROGRAM "" "" "USES;TEST_USES;TRIES;LINKS" ${ARGN})
   find_sources(${folder})
   if(NOT sources)
     message(FATAL_ERROR "The program ${name} has no sources in ${folder}.")
@@ -256,7 +273,7 @@ function(program name folder)
     target_compile_definitions(${name}_tests PRIVATE PROGRAM="$<TARGET_FILE:${name}>")
     target_link_libraries(${name}_tests PRIVATE ${test_used})
     add_dependencies(${name}_tests ${name})
-    register_tests(${name}_tests)
+    register_tests(${name}_tests ${folder} ${PROGRAM_TRIES})
   endif()
 endfunction()
 
