@@ -351,10 +351,10 @@ TEST_F(ColorRoutes, APaletteOfGraysShowsHowDarkAColorIs) {
   for (int i = 0; i < 16; ++i) grays.insert(grays.end(), 3, static_cast<uint8_t>(17 * i));
   ZEVContainer* palette = Keep(
       OLMNewColorSpaceInterface.NewIndexedColorSpace(Space(OLMFamilyRGB), grays.data(), 16, 3, 0));
-  const std::pair<Color, int> kCases[] = {{{OLMFamilyRGB, {255, 0, 255}}, 105},
-                                          {{OLMFamilyRGB, {0, 255, 255}}, 179},
-                                          {{OLMFamilyRGB, {255, 255, 0}}, 227},
-                                          {{OLMFamilyRGB, {255, 0, 0}}, 77}};
+  const std::pair<Color, int> kCases[] = {{{OLMFamilyRGB, {255, 0, 255}}, 144},
+                                          {{OLMFamilyRGB, {0, 255, 255}}, 229},
+                                          {{OLMFamilyRGB, {255, 255, 0}}, 247},
+                                          {{OLMFamilyRGB, {255, 0, 0}}, 127}};
   for (const auto& [color, gray] : kCases) {
     page = NewImage(palette, kSide, kSide, Bytes(kSide * kSide / 2, 255), {.bits = 4});
     port = NewPort(page);
@@ -364,7 +364,7 @@ TEST_F(ColorRoutes, APaletteOfGraysShowsHowDarkAColorIs) {
     int sum = 0;
     for (int y = 0; y < kSide; ++y)
       for (const int two : RowOf(y)) sum += 17 * (two / 16 + two % 16);
-    EXPECT_NEAR(sum / (kSide * kSide), gray, 35) << color.values[0];
+    EXPECT_NEAR(sum / (kSide * kSide), gray, 12) << color.values[0];
   }
 }
 

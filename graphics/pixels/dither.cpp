@@ -1,8 +1,11 @@
 #include "dither.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <limits>
+
+#include "olm_memory.h"
 
 namespace olm {
 namespace {
@@ -58,13 +61,6 @@ struct Rgb {
   int DistanceTo(const Rgb& other) const {
     return std::abs(c[0] - other.c[0]) + std::abs(c[1] - other.c[1]) + std::abs(c[2] - other.c[2]);
   }
-  // How different they look: above all in lightness, then in hue.
-  int ContrastTo(const Rgb& other) const {
-    const int red = c[0] - other.c[0], green = c[1] - other.c[1], blue = c[2] - other.c[2];
-    const int lightness = (77 * red + 151 * green + 28 * blue) / 256;
-    const int redness = red - lightness, blueness = blue - lightness;
-    return 4 * lightness * lightness + redness * redness + blueness * blueness / 2;
-  }
   bool IsGray() const { return c[0] == c[1] && c[1] == c[2]; }
 };
 
@@ -75,20 +71,61 @@ Rgb ColorOf(const PixelFormat& format, int index) {
   return color;
 }
 
-// The first of the nearest entries.
-uint8_t FindNearest(const PixelFormat& format, const Rgb& wanted, bool graysOnly) {
-  int best = graysOnly ? -1 : 0, leastContrast = std::numeric_limits<int>::max();
-  for (int i = 0; i < format.paletteEntries; ++i) {
-    const Rgb color = ColorOf(format, i);
-    if (graysOnly && !color.IsGray()) continue;
-    const int contrast = color.ContrastTo(wanted);
-    if (contrast < leastContrast) {
-      best = i;
-      leastContrast = contrast;
+// How a colour looks: its lightness, and two numbers for its hue, as in Lab. What lies equally far apart
+// looks equally different.
+struct Look {
+  float lightness, redness, yellowness;
+
+  float ContrastTo(const Look& other) const {
+    const float l = lightness - other.lightness, r = redness - other.redness,
+                y = yellowness - other.yellowness;
+    return l * l + r * r + y * y;
+  }
+};
+
+Look LookOf(const Rgb& color) {
+  constexpr float kGamma = 2.2f;
+  float light[3];
+  for (int c = 0; c < 3; ++c) light[c] = std::pow(static_cast<float>(color.c[c]) / 255, kGamma);
+  const float x = std::cbrt(0.434f * light[0] + 0.376f * light[1] + 0.19f * light[2]),
+              y = std::cbrt(0.213f * light[0] + 0.715f * light[1] + 0.072f * light[2]),
+              z = std::cbrt(0.018f * light[0] + 0.109f * light[1] + 0.873f * light[2]);
+  return {116 * y, 500 * (x - y), 200 * (y - z)};
+}
+
+class PaletteLooks {
+ public:
+  explicit PaletteLooks(const PixelFormat& format) {
+    for (int i = 0; i < format.paletteEntries; ++i) {
+      const Rgb color = ColorOf(format, i);
+      entries_.push_back({LookOf(color), color.IsGray()});
     }
   }
-  return best >= 0 ? static_cast<uint8_t>(best) : FindNearest(format, wanted, false);
-}
+
+  // The first of the entries that look most like it.
+  uint8_t FindNearest(const Rgb& wanted, bool graysOnly) const {
+    const Look look = LookOf(wanted);
+    int best = -1;
+    float least = std::numeric_limits<float>::max();
+    for (int i = 0; i < std::ssize(entries_); ++i) {
+      const Entry& entry = entries_[static_cast<size_t>(i)];
+      if (graysOnly && !entry.isGray) continue;
+      if (const float contrast = entry.look.ContrastTo(look); contrast < least) {
+        best = i;
+        least = contrast;
+      }
+    }
+    return best < 0 && graysOnly ? FindNearest(wanted, false)
+                                 : static_cast<uint8_t>(std::max(best, 0));
+  }
+
+ private:
+  struct Entry {
+    Look look;
+    bool isGray;
+  };
+  Vector<Entry> entries_;
+};
 
 }  // namespace
 
@@ -138,11 +175,12 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
     if (entry == kNone) entry = static_cast<int16_t>(i);  // the first of equal ones
   }
 
+  const PaletteLooks looks(format);
   const int step = 255 / (levels_ - 1);
   for (int r = 0, i = 0; r < levels_; ++r)
     for (int g = 0; g < levels_; ++g)
       for (int b = 0; b < levels_; ++b)
-        nearest_[i++] = FindNearest(format, {r * step, g * step, b * step}, false);
+        nearest_[i++] = looks.FindNearest({r * step, g * step, b * step}, false);
 
   constexpr int kFewGrays[] = {0, 64, 128, 192, 255};
   const bool areMany = levels_ == 6;
@@ -156,7 +194,7 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
       continue;
     }
     const int gray = areMany ? 17 * steps[sum] : kFewGrays[steps[sum]];
-    gray_[sum] = FindNearest(format, {gray, gray, gray}, true);
+    gray_[sum] = looks.FindNearest({gray, gray, gray}, true);
     hasGray_[sum] = ColorOf(format, gray_[sum]).DistanceTo({gray, gray, gray}) <= 3 * nearness;
   }
 }
