@@ -141,9 +141,7 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
   options.shortcuts = ReadSwitch(ini, "Shortcuts");
 
   ini.Select("Driver");
-  options.win32 = ReadSwitch(ini, "Win32");
-  options.dosRuntime = ReadSwitch(ini, "nqdos.exe");
-  options.win16Runtime = ReadSwitch(ini, "nqwin.dll");
+  for (const char* key : {"Win32", "nqdos.exe", "nqwin.dll"}) ReadSwitch(ini, key);  // checked only
 
   ini.Select("Files");
   ReadFiles(ini, options, files);

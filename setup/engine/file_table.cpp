@@ -8,7 +8,7 @@ namespace dorwin {
 
 std::string FileTableEntry::TargetPath() const { return AppendPath(targetFolder, name); }
 
-std::vector<FileTableEntry> BuildFileTable(bool removeMode) {
+std::vector<FileTableEntry> BuildFileTable() {
   using enum EntryKind;
   using enum Category;
   constexpr bool k16Bit = true;
@@ -32,11 +32,10 @@ std::vector<FileTableEntry> BuildFileTable(bool removeMode) {
       {"NQSVNW.NLM", NetwareModule, Plain, kServerFolder},
       {"RaVeDiv.exe", Program, HasModules, kBinFolder},
   };
-  if (removeMode) std::swap(table[slot::Runtime32(false)], table[slot::Runtime32(true)]);
 
   const std::pair<std::string, size_t> modules[] = {{"DUVOKE32", slot::kControlPanel},
                                                     {"NQWIN16", slot::kRuntime16},
-                                                    {"NQWIN32", slot::Runtime32(removeMode)},
+                                                    {"NQWIN32", slot::kRuntime32},
                                                     {"ZoVaV32", slot::kServer},
                                                     {"RaVeDiv", slot::kMonitor}};
   for (const char* code : {"DE", "FR", "NL", "SA", "DK", "GR", "IT", "HU", "JP", "BR", "ES", "SE"})

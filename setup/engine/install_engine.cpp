@@ -67,7 +67,7 @@ void RetireKeyProfile() {
 }  // namespace
 
 InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
-    : files(BuildFileTable(options.removeMode)),
+    : files(BuildFileTable()),
       languages(BuildLanguageTable()),
       options_(options),
       wasInstalled_(wasInstalled) {}

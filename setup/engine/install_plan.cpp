@@ -45,8 +45,7 @@ void InstallEngine::SetTargetFolders() {
   const auto setFolder = [&](std::initializer_list<size_t> places, const std::string& folder) {
     for (size_t place : places) files[place].targetFolder = folder;
   };
-  setFolder({kOleAutomation, kOleProperties, kControlPanel, Runtime32(options_.removeMode),
-             DosRuntime(options_.removeMode), kVxd},
+  setFolder({kOleAutomation, kOleProperties, kControlPanel, kRuntime32, kDosRuntime, kVxd},
             SystemFolder());
   setFolder({kRuntime16}, AppendPath(WindowsFolder(), "SYSTEM"));
   setFolder({kKernelDriver, kDeviceDriver}, AppendPath(WindowsFolder(), "SYSTEM32\\DRIVERS"));
@@ -72,7 +71,7 @@ void InstallEngine::SelectSystemFiles() {
   if (!system.isNT) deselect({kKernelDriver});
   if (system.isNT || system.IsBefore4()) deselect({kVxd});
   if (!system.Is2000OrLater() && !system.Is98OrLater()) deselect({kDeviceDriver});
-  if (!system.isNT && system.IsBefore4()) deselect({kControlPanel, DosRuntime(false)});
+  if (!system.isNT && system.IsBefore4()) deselect({kControlPanel, kDosRuntime});
   if (system.IsBefore4() || !files[kComControl].selected || !files[kShellExtension].selected)
     deselect({kOleAutomation, kOleProperties, kShellExtension, kComControl});
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 #include "exceptions.h"
 #include "file_copy.h"
@@ -30,6 +31,16 @@ using namespace message;
 using enum InstallCode;
 
 constexpr int kNoText = 0;
+
+// Files go in the opposite order of their installation, but the 32-bit runtime before its drivers: while it is
+// in use, those have to stay loaded.
+std::vector<size_t> RemovalOrder(size_t count) {
+  std::vector<size_t> order(count);
+  std::iota(order.rbegin(), order.rend(), 0);
+  std::swap(*std::ranges::find(order, slot::kRuntime32),
+            *std::ranges::find(order, slot::kDosRuntime));
+  return order;
+}
 
 bool HasOwnerList(const FileTableEntry& entry) {
   return MachineRegistry().Find(kSharedFilesKey, entry.name) != nullptr;
@@ -129,7 +140,7 @@ void InstallEngine::SelectRecordedFiles() {
 // False when this application still owns a file.
 bool InstallEngine::UninstallFiles() {
   bool allGone = true;
-  for (size_t index = files.size(); index--;) {
+  for (const size_t index : RemovalOrder(files.size())) {
     const FileTableEntry& entry = files[index];
     if (!entry.selected) continue;
     const bool done = Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));

@@ -47,8 +47,8 @@ struct FileTableEntry {
   std::string TargetPath() const;
 };
 
-// Places in the file table. Files are installed in this order and removed in the opposite one. The
-// driver package comes first, then the tools, then five language modules for each language.
+// Places in the file table. Files are installed in this order. The driver package comes first, then the
+// tools, then five language modules for each language.
 namespace slot {
 enum : size_t {
   kOleAutomation = 0,
@@ -56,9 +56,11 @@ enum : size_t {
   kShellExtension = 2,
   kControlPanel = 3,
   kRuntime16 = 4,
+  kRuntime32 = 5,
   kVxd = 6,
   kKernelDriver = 7,
   kDeviceDriver = 8,
+  kDosRuntime = 9,
   kComControl = 10,
   kFirstTool = 11,
   kServer = 15,
@@ -66,13 +68,9 @@ enum : size_t {
   kMonitor = 17,
   kFirstModule = 18,
 };
-
-// These two swap, so that in both directions the 32-bit runtime is met before the drivers.
-constexpr size_t Runtime32(bool removeMode) { return removeMode ? 9 : 5; }
-constexpr size_t DosRuntime(bool removeMode) { return removeMode ? 5 : 9; }
 }  // namespace slot
 
-std::vector<FileTableEntry> BuildFileTable(bool removeMode);
+std::vector<FileTableEntry> BuildFileTable();
 
 struct LanguageEntry {
   uint16_t id;

@@ -55,9 +55,6 @@ struct SetupOptions {
   bool serverAsService = false;  // counts in a run without window
   bool noToolSelect = false;
   bool shortcuts = true;
-  bool win32 = false;        // read, and not used
-  bool dosRuntime = true;    // likewise
-  bool win16Runtime = true;  // likewise
 
   unsigned offeredTools = 0;
   unsigned chosenTools = 0;
