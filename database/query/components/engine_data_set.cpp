@@ -608,7 +608,7 @@ void TKRVDataSet::ActivateFilters() {
         TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
                            .PartialCompare = !FilterOptions().NoPartialCompare},
         &host->host));
-    filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, ""));
+    filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, "", true));
   }
   cursor_->SetFilter(std::move(filter));
   filterHost_ = std::move(host);

@@ -169,6 +169,14 @@ TEST_F(QueryTest, EditsALiveResult) {
   query.SetSQL("SELECT name, notes FROM people ORDER BY name");
   query.Open();
   EXPECT_EQ(Show(query), "Anne long | Bert  | Carl  | ");
+
+  query.Close();
+  query.SetSQL("SELECT name AS city, city AS name FROM people WHERE city = 2");
+  query.Open();
+  EXPECT_TRUE(query.GetCanModify());
+  query.SetFilter("city = 'Bert'");
+  query.SetFiltered(true);
+  EXPECT_EQ(Show(query), "Bert 2 | ") << "a filter means the fields that it filters";
 }
 
 TEST_F(QueryTest, RefreshesACopyByRunningAgain) {

@@ -23,12 +23,10 @@ bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, bo
                                             : isNameHidden == byHiddenName &&
                                                   EqualIgnoringCase(table, cursor_.TableName));
   if (!isOurs) return false;
+  const TKRVFieldDef* const shown = cursor_.FieldDefs.FindByName(name);
   int fieldNo = cursor_.TableFieldDefs.IndexOfName(name);
-  if (fieldNo < 0) {
-    const TKRVFieldDef* shown = cursor_.FieldDefs.FindByName(name);
-    if (!shown) return false;
-    fieldNo = shown->TableFieldNo;
-  }
+  if (shown && (fieldNo < 0 || shownFirst_)) fieldNo = shown->TableFieldNo;
+  if (fieldNo < 0) return false;
   column = DescribeColumn(cursor_.TableFieldDefs[fieldNo], fieldNo);
   column.Record = &Record;
   column.Rows = this;

@@ -14,10 +14,12 @@ struct TKRVFieldDef;
 // Describes a field of a table as the column of a row.
 TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo);
 
-// Columns are found by their names in the table, and by those under which the cursor shows them.
+// Columns are found by their names in the table, and by those under which the cursor shows them. Where a
+// name is one of each, it is that of the table, or with `shownFirst` the shown one.
 class TKRVTableRows final : public TKRVScanRows {
  public:
-  TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias) : cursor_(cursor), alias_(alias) {}
+  TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias, bool shownFirst = false)
+      : cursor_(cursor), alias_(alias), shownFirst_(shownFirst) {}
   TKRVTableRows(const TKRVTableRows&) = delete;  // columns point into it
 
   TKRVLocalCursor& Cursor() const { return cursor_; }
@@ -31,6 +33,7 @@ class TKRVTableRows final : public TKRVScanRows {
  private:
   TKRVLocalCursor& cursor_;
   const std::string alias_;
+  const bool shownFirst_;
 };
 
 }  // namespace krv
