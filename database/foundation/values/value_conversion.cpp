@@ -47,12 +47,16 @@ int64_t IntegerFromText(std::string_view text) {
   return value;
 }
 
-// A text means the same number as if it stood in a statement without quotes: a fraction is a double.
-long double FloatFromText(std::string_view text) {
+// A text means the same number as if it stood in a statement without quotes, where a fraction is a double.
+// Only an EXTENDED takes more digits than that has.
+long double FloatFromText(std::string_view text, bool isExtended) {
   text = NumberText(text);
   const char first = text[text[0] == '-' && text.size() > 1 ? 1 : 0];
   if (first != '.' && (first < '0' || first > '9')) throw NoConversion();  // no "inf", no "nan"
-  if (text.find_first_of(".eE") != std::string_view::npos) {
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  const bool isLong =
+      std::ranges::count_if(text, isDigit) > std::numeric_limits<double>::max_digits10;
+  if (!(isExtended && isLong) && text.find_first_of(".eE") != std::string_view::npos) {
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     if (end != text.data() + text.size()) throw NoConversion();
@@ -215,9 +219,9 @@ T IntegerAs(const TKRVVariant& value) {
   return static_cast<T>(number);
 }
 
-long double FloatOf(const TKRVVariant& value) {
+long double FloatOf(const TKRVVariant& value, bool isExtended = false) {
   const Kind kind = KindOf(value.DataType());
-  if (IsText(kind)) return FloatFromText(TextOf(value));
+  if (IsText(kind)) return FloatFromText(TextOf(value), isExtended);
   if (kind == Kind::Stamp) return FloatOf(value.As<TKRVTimeStamp>());
   return ReadFloat(value);
 }
@@ -225,7 +229,7 @@ long double FloatOf(const TKRVVariant& value) {
 // A negative zero becomes zero: the two are equal, but would differ in hash tables keyed by bytes.
 template <std::floating_point T>
 T FloatAs(const TKRVVariant& value) {
-  const long double number = FloatOf(value);
+  const long double number = FloatOf(value, std::same_as<T, long double>);
   const T result = static_cast<T>(number) + 0;
   if (std::isinf(result) && std::isfinite(number)) throw OutOfRange();
   return result;

@@ -164,6 +164,10 @@ TEST_F(SqlValues, ANumberIsTheSameInQuotes) {
   EXPECT_EQ(RunSQL(script), "18000 rows");
   Check({
       {"SELECT COUNT(*) FROM (SELECT DISTINCT * FROM n) d", "9000"},
+      {"INSERT INTO n (id, x) VALUES (-1, '0.1234567890123456789');"
+       "SELECT COUNT(*) FROM n WHERE id = -1 AND x <> 0.1234567890123456789 AND "
+       "x - 0.1234567890123456789 < 0.00000000000000001",
+       "1"},
       {"INSERT INTO n (x) VALUES ('9223372036854775807');"
        "SELECT COUNT(*) FROM n WHERE x = 9223372036854775807",
        "1"},
