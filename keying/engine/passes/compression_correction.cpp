@@ -198,6 +198,7 @@ void Store(const CompressionFindings& found, ControlTable& controls) {
   const auto [b, g, r] = found.average;
   // A frame that doesn't tell, such as a black one, leaves the question to the next.
   if (found.sharing) controls.SetCompressionType(static_cast<int>(*found.sharing));
+  if (controls.GetWhichSample() == kLeftSample) controls.SetWhichSample(found.sample);
   if (found.sharing == ColorSharing::Blocks) controls.SetProgressiveInterlaced(found.isInterlaced);
   controls.SetTovu(found.dominant);
   controls.SetTovuPlus(found.partner);

@@ -75,9 +75,9 @@ struct CompressedShotTest : CompressionTest {
     return shot;
   }
 
-  // Gives the pixels of a group the colour of its first one, or the mean of a block of two by two,
-  // whose rows lie `apart`.
-  static Bytes Compressed(const Bytes& shot, int size, int apart) {
+  // Gives the pixels of a group the colour of its first one or their mean, or the mean of a block of
+  // two by two, whose rows lie `apart`.
+  static Bytes Compressed(const Bytes& shot, int size, int apart, bool averages = false) {
     Bytes result(kWidth, kHeight, 3);
     const auto luma = [](const std::vector<uint8_t>& pixel) {
       return 0.299 * pixel[0] + 0.587 * pixel[1] + 0.114 * pixel[2];
@@ -88,7 +88,7 @@ struct CompressedShotTest : CompressionTest {
         const int left = x / size * size;
         double color[3] = {}, count = 0;
         for (const int v : {top, top + apart}) {
-          for (int u = left; u < left + (apart ? 2 : 1); ++u, ++count) {
+          for (int u = left; u < left + (apart || averages ? size : 1); ++u, ++count) {
             const auto pixel = shot.Pixel(u, v);
             for (int c = 0; c < 3; ++c) color[c] += pixel[c] - luma(pixel);
           }
@@ -115,15 +115,15 @@ TEST_F(CompressedShotTest, TheFactorySettingsBringColoursBack) {
   const struct {
     int size, apart;
     ColorSharing sharing;
-  } cases[] = {{1, 0, ColorSharing::None},
-               {2, 0, ColorSharing::Pairs},
-               {4, 0, ColorSharing::Fours},
-               {2, 1, ColorSharing::Blocks},
+    bool averages = false;
+  } cases[] = {{1, 0, ColorSharing::None},        {2, 0, ColorSharing::Pairs},
+               {4, 0, ColorSharing::Fours},       {2, 0, ColorSharing::Pairs, true},
+               {4, 0, ColorSharing::Fours, true}, {2, 1, ColorSharing::Blocks},
                {2, 2, ColorSharing::Blocks}};
   const Bytes original = Original();
   for (const auto& c : cases) {
-    SCOPED_TRACE(testing::PrintToString(std::pair(c.size, c.apart)));
-    const Bytes shot = Compressed(original, c.size, c.apart);
+    SCOPED_TRACE(testing::PrintToString(std::tuple(c.size, c.apart, c.averages)));
+    const Bytes shot = Compressed(original, c.size, c.apart, c.averages);
     Bytes output(kWidth, kHeight, 3);
     controls.ResetAll();
     CorrectCompression(Context(shot.image), controls, shot.image, output.image);
@@ -134,6 +134,9 @@ TEST_F(CompressedShotTest, TheFactorySettingsBringColoursBack) {
     }
     if (c.sharing == ColorSharing::Blocks) {
       EXPECT_EQ(controls.GetProgressiveInterlaced(), c.apart - 1);
+    }
+    if (c.sharing != ColorSharing::Blocks) {
+      EXPECT_EQ(controls.GetWhichSample(), c.averages ? kAverageSample : kLeftSample);
     }
     EXPECT_LT(Error(output, original, 1), 0.95 * Error(shot, original, 0));
   }

@@ -82,16 +82,51 @@ class Detection {
     if (const auto phase = FindPhase(across, 4, inGroup(4))) {
       found_.sharing = ColorSharing::Fours;
       found_.offsetX = *phase;
+      FindSample(4);
       return;
     }
     if (const auto phase = FindPhase(across, 2, inGroup(2))) {
       found_.sharing = ColorSharing::Pairs;
       found_.offsetX = *phase;
+      FindSample(2);
       FindBlocks();
       return;
     }
     // As many places as it takes to tell, and no order in them.
     if (FindPhase(across, 1, [](int) { return false; })) found_.sharing = ColorSharing::None;
+  }
+
+  // Whose colour a group has: that of its first pixel, its last one or their mean. Along a soft edge
+  // brightness and colour change together, and brightness is there for every pixel.
+  void FindSample(int size) {
+    constexpr double kLeastChange = 24;  // of both, from the group before to the one behind
+    constexpr int kLeastEdges = 30;
+    const auto luma = [](const Bgr& p) { return 0.114 * p[0] + 0.587 * p[1] + 0.299 * p[2]; };
+    const auto lumas = [&](const Bgr* group) {
+      double sum = 0;
+      for (int i = 0; i < size; ++i) sum += luma(group[i]);
+      return std::array{luma(group[0]), luma(group[size - 1]),
+                        sum / size};  // as TrueSample has them
+    };
+    std::array<double, 3> missed{};
+    int edges = 0;
+    for (int y = 0; y < picture_.height; ++y) {
+      const Bgr* const row = picture_.Row(y);
+      for (int x = found_.offsetX + size; x + 2 * size <= picture_.width; x += size) {
+        const Bgr *const own = row + x, *const before = own - size, *const behind = own + size;
+        const double from = before[0][0] - before[0][2], way = behind[0][0] - behind[0][2] - from;
+        const double part = (own[0][0] - own[0][2] - from) / way;
+        if (!(std::abs(way) >= kLeastChange) || part < 0.1 || part > 0.9) continue;
+        const std::array first = lumas(before), middle = lumas(own), last = lumas(behind);
+        const auto isFlat = [&](size_t i) { return std::abs(last[i] - first[i]) < kLeastChange; };
+        if (isFlat(0) || isFlat(1) || isFlat(2)) continue;
+        for (size_t i = 0; i < missed.size(); ++i)
+          missed[i] += std::abs((middle[i] - first[i]) / (last[i] - first[i]) - part);
+        ++edges;
+      }
+    }
+    if (edges >= kLeastEdges)
+      found_.sample = kLeftSample + int(std::ranges::min_element(missed) - missed.begin());
   }
 
   Changes ChangesDown(int distance) const {

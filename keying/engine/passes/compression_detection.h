@@ -7,6 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include "control_values.h"
+
 namespace kvx {
 
 using Bgr = std::array<uint8_t, 3>;
@@ -30,6 +32,7 @@ enum class ColorSharing { None = 0, Pairs = 1, Fours = 2, Blocks = 3 };
 struct CompressionFindings {
   std::optional<ColorSharing> sharing;  // none: the picture has too few colours to tell
   bool isInterlaced = true;             // blocks lie in the rows of a field; told by them alone
+  int sample = kLeftSample;             // which pixel of a group in a row has the true colour
   int offsetX = 0, offsetY = 0;         // where the first group begins
   // The colour class with the most pixels (0: none stands out), its neighbour in the colour circle
   // and its average.
