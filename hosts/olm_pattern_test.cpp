@@ -94,8 +94,8 @@ TEST_F(Patterns, TilesOverlapAlikeHoweverTheyAreTurned) {
       for (int y = 1; y < kSide - 1; ++y)
         for (int x = 1; x < kSide - 1; ++x) {
           ASSERT_EQ(At(turned, kSide - 1 - y, x), At(upright, x, y)) << options << x << ' ' << y;
-          if (!options && alpha < 1) continue;  // shapes that touch a pixel both darken it
-          int least = 255, most = 0;            // a slanted one touches those beside it
+          if (alpha < 1) continue;    // where shapes meet in the cell, both darken a pixel
+          int least = 255, most = 0;  // a slanted one touches those beside it
           for (int i = 0; i < 9; ++i) {
             const int near = At(upright, x - 1 + i % 3, y - 1 + i / 3);
             least = std::min(least, near);
@@ -106,6 +106,24 @@ TEST_F(Patterns, TilesOverlapAlikeHoweverTheyAreTurned) {
         }
     }
   }
+}
+
+// Of tiles that are twice as wide as their steps two lie everywhere.
+TEST_F(Patterns, TranslucentTilesHaveOneToneWhereverTheyOverlap) {
+  ZEVContainer* cell = NewCell();
+  p.SetAlpha(cell, 0.5f, 0);
+  Fill(cell, 0, {0, 0, 20, 10});
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}})
+    for (const float scale : {0.9f, 1.0f, 9.0f})
+      for (const float slope : {0.0f, 0.001f, 0.6f}) {
+        ZEVContainer* page =
+            Page(NewPattern(cell, {0, 0, 20, 10}, {10, 10},
+                            {scale, slope * scale, -slope * scale, scale, 0.3f, 0.6f}),
+                 60, 60, options);
+        for (int i = 0; i < 60 * 60; ++i)
+          ASSERT_NEAR(At(page, i % 60, i / 60), 64, 2)
+              << options << scale << ' ' << slope << ' ' << i % 60 << ' ' << i / 60;
+      }
 }
 
 TEST_F(Patterns, ImagesMeetAtEveryZoomAndAngle) {

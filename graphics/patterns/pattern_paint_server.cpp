@@ -184,7 +184,7 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   if (!HasSteps()) {
     const NestedCells nested(1, area);
     const FloatMatrix toDevice = FloatMatrix::Concat(Matrix(), matrix);
-    return DrawTile(toDevice, toDevice, cellBounds_, *port);
+    return DrawTile(toDevice, *port);
   }
 
   const TileGrid grid = GridUnder(matrix);
@@ -197,7 +197,7 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   ForTiles(grid, area, [&](double i, double j) {
     const FloatMatrix tile = grid.MatrixOf(i, j);
     if (antiAlias)
-      DrawTile(tile, tile, cellBounds_, *port);
+      DrawTile(tile, *port);
     else
       DrawTile(tile, *grid.PixelsOf(i, j, area), *port);
   });

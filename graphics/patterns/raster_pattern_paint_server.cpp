@@ -174,10 +174,10 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::Draw(const Rect16& bounds,
 std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawArea(const FloatMatrix& matrix,
                                                               const Rect16& area,
                                                               const PaintContext& context,
-                                                              bool keepsShape) {
+                                                              bool keepsShape, bool isRepeated) {
   if (pattern_.HasSteps() && context.options & OLMOptionAntiAliasPaths)
     if (const TileGrid grid = pattern_.GridUnder(matrix); !grid.IsUpright())
-      return DrawInLayers(grid, area, context, keepsShape);
+      return DrawInLayers(grid, area, context, keepsShape, isRepeated);
   return Draw(area, context, keepsShape, [&](RasterPort& port) {
     // Without a clip, all of a large cell's outline would be scanned for each small fill.
     const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
@@ -208,28 +208,40 @@ std::shared_ptr<DrawnCell> WithoutShape(const DrawnCell& cell, const Ref<ColorSp
 std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid& grid,
                                                                   const Rect16& area,
                                                                   const PaintContext& context,
-                                                                  bool keepsShape) {
+                                                                  bool keepsShape,
+                                                                  bool isRepeated) {
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
-  const TileLayers layers(result->pixels, grid);
-  const Rect16 around = ToRect16({area.left - 1, area.top - 1, area.right + 1, area.bottom + 1});
-  pattern_.ForTiles(grid, area, [&](double i, double j) {
+  TileLayers layers(result->pixels, grid);
+  const auto drawTile = [&](double i, double j, const Rect16& within) {
+    constexpr int kBeside = 2;  // pixels around the cell
     const FloatMatrix tile = grid.MatrixOf(i, j);
-    const RectF& cell = pattern_.CellBounds();
+    const auto [left, top, right, bottom] =
+        RoundOutward(tile.TransformRectBounds(pattern_.CellBounds()));
     Rect16 bounds;
-    if (!IntersectRect(ToRect16(RoundOutward(tile.TransformRectBounds(cell))), around, bounds))
-      return;
-    const Run clip{0, RunKind::Spans, bounds, Run::kHeaderSize};
-    const auto layer = Draw(bounds, context, usesShape,
-                            [&](RasterPort& port) { pattern_.DrawTile(tile, clip, port); });
-    const auto filled = Draw(bounds, context, usesShape, [&](RasterPort& port) {
-      port.SetColorServer(GetDefaultColorServer(), {}, false);
-      port.SetMatrix(tile);
-      port.Rect(cell.left, cell.top, cell.right, cell.bottom);
-      port.Fill();
+    std::shared_ptr<DrawnCell> layer;
+    if (!IntersectRect(ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside}),
+                       within, bounds))
+      return layer;
+    layer =
+        Draw(bounds, context, usesShape, [&](RasterPort& port) { pattern_.DrawTile(tile, port); });
+    layers.Widen(i, j, layer->pixels);
+    return layer;
+  };
+  if (isRepeated) {  // all tiles look like the first
+    const auto layer = drawTile(0, 0, kWholeRange);
+    const auto rounded = [](double offset) { return FloorToInt(offset + 0.5); };
+    pattern_.ForTiles(grid, area, [&](double i, double j) {
+      const auto [dx, dy] = grid.OffsetOf(i, j);
+      layers.Add(i, j, layer->pixels, rounded(dx), rounded(dy));
     });
-    layers.Add(i, j, layer->pixels, filled->pixels);
-  });
+  } else {
+    const Rect16 around = ToRect16({area.left - 3, area.top - 3, area.right + 3, area.bottom + 3});
+    pattern_.ForTiles(grid, area, [&](double i, double j) {
+      if (const auto layer = drawTile(i, j, around)) layers.Add(i, j, layer->pixels, 0, 0);
+    });
+  }
+  layers.Finish();
   return usesShape && !keepsShape ? WithoutShape(*result, space_) : result;
 }
 
@@ -284,8 +296,9 @@ void RasterPatternPaintServer::PrepareTiles(const FloatMatrix& matrix, const Til
                                             const StepMap& map, const Rect16& band,
                                             const PaintContext& context) {
   const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
-  auto drawn = FindOrDraw(grid.ToDevice(), context, keepsShape,
-                          [&] { return DrawArea(matrix, map.Bounds(), context, keepsShape); });
+  auto drawn = FindOrDraw(grid.ToDevice(), context, keepsShape, [&] {
+    return DrawArea(matrix, map.Bounds(), context, keepsShape, true);
+  });
   if (grid.IsUpright())
     tiler_.emplace(std::move(drawn), map.Columns(band.left, band.right),
                    map.Rows(band.top, band.bottom), band);
@@ -341,7 +354,7 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
           AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
         area = grown;
     }
-    const auto made = DrawArea(matrix, area, context, keepsShape);
+    const auto made = DrawArea(matrix, area, context, keepsShape, false);
     if (asAlpha_) TakeMaskValues(made->pixels);
     made->cost = AreaOf(area) + PlayingCost();
     drawn = made;

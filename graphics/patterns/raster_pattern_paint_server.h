@@ -35,11 +35,13 @@ class RasterPatternPaintServer : public RasterPaintServer {
   using DrawProc = std::function<void(RasterPort&)>;
   std::shared_ptr<DrawnCell> Draw(const Rect16& bounds, const PaintContext& context,
                                   bool keepsShape, const DrawProc& draw);
-  // What the pattern shows there. `matrix` leads to the device from where its own leads to.
+  // What the pattern shows there, as a step that is repeated or as an area of the device. `matrix` leads to the device from where its own leads to.
   std::shared_ptr<DrawnCell> DrawArea(const FloatMatrix& matrix, const Rect16& area,
-                                      const PaintContext& context, bool keepsShape);
+                                      const PaintContext& context, bool keepsShape,
+                                      bool isRepeated);
   std::shared_ptr<DrawnCell> DrawInLayers(const TileGrid& grid, const Rect16& area,
-                                          const PaintContext& context, bool keepsShape);
+                                          const PaintContext& context, bool keepsShape,
+                                          bool isRepeated);
   // One that is to be repeated: the kept one, or else what `draw` makes.
   std::shared_ptr<const DrawnCell> FindOrDraw(
       const FloatMatrix& toCell, const PaintContext& context, bool keepsShape,

@@ -11,7 +11,12 @@ namespace olm {
 class StepMap {
  public:
   // Of a grid whose first step lies near the origin. Pixel (x, y) of the device is (x - dx, y - dy) there.
-  StepMap(const TileGrid& grid, int dx, int dy) : grid_(grid), dx_(dx), dy_(dy) {}
+  StepMap(const TileGrid& grid, int dx, int dy)
+      : grid_(grid),
+        dx_(dx),
+        dy_(dy),
+        perPixel_(grid.PerColumn()),
+        pixels_{1 / std::abs(perPixel_.across), 1 / std::abs(perPixel_.down)} {}
 
   // What is to be drawn. Empty if it is larger than a device.
   Rect16 Bounds() const;
@@ -28,12 +33,14 @@ class StepMap {
   // on. Each begins with its pixel i, which shows the one at (column, row).
   template <typename Visit>
   void ForRow(int x, int y, int count, Visit visit) const {
-    const TileGrid::Place step = grid_.PerColumn();
+    const TileGrid::Place start = grid_.PlaceOf(x - dx_ + 0.5, y - dy_ + 0.5);
     for (int i = 0; i < count;) {
-      const TileGrid::Place place = grid_.PlaceOf(x - dx_ + i + 0.5, y - dy_ + 0.5);
-      const double across = std::floor(place.across), down = std::floor(place.down);
-      const double left = std::min(PixelsLeft(place.across - across, step.across),
-                                   PixelsLeft(place.down - down, step.down));
+      const double placeAcross = start.across + i * perPixel_.across,
+                   placeDown = start.down + i * perPixel_.down;
+      const double across = std::floor(placeAcross), down = std::floor(placeDown);
+      const double left =
+          std::min(PixelsLeft(placeAcross - across, perPixel_.across, pixels_.across),
+                   PixelsLeft(placeDown - down, perPixel_.down, pixels_.down));
       const int length = left < count - i ? std::max(static_cast<int>(left), 1) : count - i;
       const auto [offsetX, offsetY] = grid_.OffsetOf(across, down);
       visit(i, length, x - dx_ + i - Rounded(offsetX), y - dy_ - Rounded(offsetY));
@@ -45,16 +52,15 @@ class StepMap {
   static int Rounded(double offset) {
     return static_cast<int>(std::clamp(std::floor(offset + 0.5), -0x1p29, 0x1p29));
   }
-  // Until the next step, from a fraction of this one on.
-  static double PixelsLeft(double fraction, double perPixel) {
-    return perPixel > 0   ? std::ceil((1 - fraction) / perPixel)
-           : perPixel < 0 ? std::floor(fraction / -perPixel) + 1
-                          : HUGE_VAL;
+  // Until the next step, from a fraction of this one on. `pixels`: of a whole one.
+  static double PixelsLeft(double fraction, double perPixel, double pixels) {
+    return perPixel < 0 ? std::floor(fraction * pixels) + 1 : std::ceil((1 - fraction) * pixels);
   }
   static Vector<Piece> PiecesOf(double origin, double step, int moved, int first, int end);
 
   TileGrid grid_;
   int dx_, dy_;
+  TileGrid::Place perPixel_, pixels_;  // along a row: steps for a pixel, and pixels for a step
 };
 
 }  // namespace olm

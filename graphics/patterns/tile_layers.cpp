@@ -1,92 +1,239 @@
 #include "tile_layers.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstring>
 
 namespace olm {
 namespace {
 
-// A pixel in parts of 1.
-struct Layered {
-  double shape, alpha;
+constexpr size_t kShape = 0, kAlpha = 1, kColor = 2;  // in Values
 
-  // Both start as the same byte where there is only one.
-  static Layered At(const uint8_t* pixel, bool hasShape) {
-    return {pixel[0] / 255.0, pixel[hasShape] / 255.0};
+template <typename Values>
+void PaintOver(const Values& above, Values& below) {
+  const float left = 1 - above[kAlpha];
+  below[kShape] += above[kShape] * (1 - below[kShape]);
+  for (size_t i = kAlpha; i < below.size(); ++i) below[i] = above[i] + left * below[i];
+}
+
+// To the columns at which `at` + column * `step` lies between two places.
+template <typename Columns>
+void NarrowTo(double at, double step, double from, double to, Columns& row) {
+  if (step == 0) {
+    if (at < from || at > to) row.end = row.first;
+    return;
   }
-};
-
-uint8_t ToByte(double value) {
-  return static_cast<uint8_t>(std::clamp(value * 255 + 0.5, 0.0, 255.0));
+  const auto [low, high] = std::minmax({(from - at) / step, (to - at) / step});
+  const int end = static_cast<int>(std::clamp<double>(std::floor(high) + 1, row.first, row.end));
+  row.first = static_cast<int>(std::clamp<double>(std::ceil(low), row.first, end));
+  row.end = end;
 }
 
 }  // namespace
 
-// How much of a pixel lies in the tile's cell. The shares of tiles that meet add up to 1.
-double TileLayers::ShareOf(double i, double j, int x, int y) const {
-  constexpr int kSamples = 8;  // each way
-  const TileGrid::Place perColumn = grid_.PerColumn(), perRow = grid_.PerRow(),
-                        size = grid_.CellSteps(), centre = grid_.PlaceOf(x + 0.5, y + 0.5);
-  const double across = centre.across - i, down = centre.down - j,
-               reachAcross = (std::abs(perColumn.across) + std::abs(perRow.across)) / 2,
-               reachDown = (std::abs(perColumn.down) + std::abs(perRow.down)) / 2;
-  if (across <= -reachAcross || across >= size.across + reachAcross || down <= -reachDown ||
-      down >= size.down + reachDown)
-    return 0;
-  if (across >= reachAcross && across <= size.across - reachAcross && down >= reachDown &&
-      down <= size.down - reachDown)
-    return 1;
-  int inside = 0;
-  for (int sample = 0; sample < kSamples * kSamples; ++sample) {
-    const double dx = (sample % kSamples + 0.5) / kSamples - 0.5,
-                 dy = (sample / kSamples + 0.5) / kSamples - 0.5;
-    // From the device's origin on, so that neighbours round alike.
-    const double u = centre.across + dx * perColumn.across + dy * perRow.across,
-                 v = centre.down + dx * perColumn.down + dy * perRow.down;
-    inside += u >= i && u < i + size.across && v >= j && v < j + size.down;
+TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
+    : result_(result),
+      grid_(grid),
+      bytes_(result.format.bitsPerPixel / 8),
+      colors_(1 + result.format.hasShape),
+      perColumn_(grid.PerColumn()),
+      perRow_(grid.PerRow()),
+      size_(grid.CellSteps()),
+      reach_{(std::abs(perColumn_.across) + std::abs(perRow_.across)) / 2,
+             (std::abs(perColumn_.down) + std::abs(perRow_.down)) / 2},
+      sharedAt_(static_cast<size_t>(result.bounds.right - result.bounds.left) *
+                    static_cast<size_t>(result.bounds.bottom - result.bounds.top),
+                -1) {
+  for (int i = 0; i < kSamples; ++i) {
+    const double x = (i % kSide + 0.5) / kSide - 0.5, y = (i / kSide + 0.5) / kSide - 0.5;
+    across_[i] = static_cast<float>(x * perColumn_.across + y * perRow_.across);
+    down_[i] = static_cast<float>(x * perColumn_.down + y * perRow_.down);
   }
-  return inside / double(kSamples * kSamples);
 }
 
-void TileLayers::Add(double i, double j, const PixelRows& layer, const PixelRows& filled) const {
-  constexpr uint8_t kWellCovered = 64;
-  const bool hasShape = layer.format.hasShape;
-  const int bytes = layer.format.bitsPerPixel / 8, firstColor = 1 + hasShape;
-  const auto at = [&](const PixelRows& rows, int x, int y) {
-    return rows.Row(y) + (x - rows.bounds.left) * bytes;
-  };
-  Rect16 area;
-  if (!IntersectRect(layer.bounds, result_.bounds, area)) return;
-  for (int y = area.top; y < area.bottom; ++y)
-    for (int x = area.left; x < area.right; ++x) {
-      const double share = ShareOf(i, j, x, y);
-      if (share == 0) continue;
-      int column = x, row = y;
-      // A pixel that the cell barely covers has too few levels to tell its colour: it has that of the one
-      // beside it which the cell covers best.
-      if (*at(filled, x, y) < kWellCovered)
-        for (int k = 0; k < 9; ++k) {
-          const int nearX = std::clamp(x - 1 + k % 3, +layer.bounds.left, layer.bounds.right - 1),
-                    nearY = std::clamp(y - 1 + k / 3, +layer.bounds.top, layer.bounds.bottom - 1);
-          if (*at(filled, nearX, nearY) > *at(filled, column, row)) column = nearX, row = nearY;
-        }
-      const uint8_t *from = at(layer, column, row), full = *at(filled, column, row);
-      if (*from == 0) continue;
-      const Layered drawn = Layered::At(from, hasShape);
-      const double shape = share * std::min(full ? *from / double(full) : 1.0, 1.0),
-                   opacity = std::min(drawn.alpha / drawn.shape, 1.0), alpha = shape * opacity;
+TileLayers::Values TileLayers::Read(const uint8_t* pixel) const {
+  constexpr float kPerLevel = 1.0f / 255;
+  Values values{};
+  values[kShape] = pixel[0] * kPerLevel;
+  values[kAlpha] = pixel[colors_ - 1] * kPerLevel;
+  for (int c = colors_; c < bytes_; ++c)
+    values[kColor + static_cast<size_t>(c - colors_)] = pixel[c] * kPerLevel * values[kAlpha];
+  return values;
+}
 
-      uint8_t* to = at(result_, x, y);
-      const Layered below = Layered::At(to, hasShape);
-      const double shared = std::max(below.shape + shape - 1, 0.0);
-      const double hidden = below.shape > 0 ? shared * opacity * below.alpha / below.shape : 0;
-      const double left = below.alpha - hidden, total = left + alpha;
-      if (total > 0)
-        for (int c = firstColor; c < bytes; ++c)
-          to[c] = static_cast<uint8_t>((to[c] * left + from[c] * alpha) / total + 0.5);
-      to[0] = ToByte(std::min(below.shape + shape, 1.0));
-      to[hasShape] = ToByte(total);
+void TileLayers::Write(const Values& values, uint8_t* pixel) const {
+  const auto toByte = [](float value) {
+    return static_cast<uint8_t>(std::clamp(value * 255 + 0.5f, 0.0f, 255.0f));
+  };
+  const float alpha = values[kAlpha];
+  pixel[0] = toByte(values[kShape]);
+  pixel[colors_ - 1] = toByte(alpha);
+  for (int c = colors_; c < bytes_; ++c)
+    pixel[c] = alpha > 0 ? toByte(values[kColor + static_cast<size_t>(c - colors_)] / alpha) : 0;
+}
+
+// A bit for each sample of the pixel with its centre there, in steps from the tile's corner.
+uint32_t TileLayers::SamplesIn(const TileGrid::Place& place) const {
+  uint32_t samples = 0;
+  for (int i = 0; i < kSamples; ++i) {
+    // From the pixel's place on, so that the samples of tiles that meet are told apart exactly.
+    const double across = place.across + across_[i], down = place.down + down_[i];
+    const bool isInside =
+        (across >= 0) & (across < size_.across) & (down >= 0) & (down < size_.down);
+    samples |= uint32_t{isInside} << i;
+  }
+  return samples;
+}
+
+TileLayers::Columns TileLayers::Within(const TileGrid::Place& place, Columns row) const {
+  NarrowTo(place.across, perColumn_.across, reach_.across, size_.across - reach_.across, row);
+  NarrowTo(place.down, perColumn_.down, reach_.down, size_.down - reach_.down, row);
+  return row;
+}
+TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, double pixels,
+                                     Columns row) const {
+  const double across = 2 * pixels * reach_.across, down = 2 * pixels * reach_.down;
+  NarrowTo(place.across, perColumn_.across, -across, size_.across + across, row);
+  NarrowTo(place.down, perColumn_.down, -down, size_.down + down, row);
+  return row;
+}
+
+// To the neighbour that lies deeper in the cell.
+TileLayers::Pixel TileLayers::Inwards(const TileGrid::Place& place) const {
+  double x = 0, y = 0;
+  const auto add = [&](double at, double size, double reach, double perColumn, double perRow) {
+    if (at >= reach && at <= size - reach) return;
+    const double length = (at < size / 2 ? 1 : -1) * std::hypot(perColumn, perRow);
+    x += perColumn / length;
+    y += perRow / length;
+  };
+  add(place.across, size_.across, reach_.across, perColumn_.across, perRow_.across);
+  add(place.down, size_.down, reach_.down, perColumn_.down, perRow_.down);
+  const auto step = [](double way) { return way > 0.38 ? 1 : way < -0.38 ? -1 : 0; };
+  return {step(x), step(y)};
+}
+
+// Clipped and painted with soft edges, a shape that ends with the cell covers the square of the cell's
+// share of a pixel; any other is cut as the pixel is.
+TileLayers::Values TileLayers::Continued(double i, double j, const PixelRows& layer,
+                                         Pixel pixel) const {
+  constexpr float kLeastShare = 0.25f, kOfSquare = 0.75f, kRounding = 4.0f / 255;
+  constexpr int kFarthest = 3;
+  const auto placeOf = [&](Pixel at) {
+    const TileGrid::Place place = grid_.PlaceOf(at.x + 0.5, at.y + 0.5);
+    return TileGrid::Place{place.across - i, place.down - j};
+  };
+  const auto shareOf = [&](const TileGrid::Place& place) {
+    return static_cast<float>(std::popcount(SamplesIn(place))) / kSamples;
+  };
+  const auto next = [&](Pixel at, const TileGrid::Place& place) {
+    const Pixel step = Inwards(place);
+    return Pixel{std::clamp(at.x + step.x, +layer.bounds.left, layer.bounds.right - 1),
+                 std::clamp(at.y + step.y, +layer.bounds.top, layer.bounds.bottom - 1)};
+  };
+  const auto isFilled = [&](const Values& values, float share) {
+    return values[kShape] >= kOfSquare * share * share - kRounding;
+  };
+  // Beside the cell goes on what its outermost pixel has.
+  TileGrid::Place place = placeOf(pixel);
+  float share = shareOf(place);
+  int steps = 0;
+  const auto goTo = [&](float leastShare) {
+    for (; steps < kFarthest && share < leastShare; ++steps) {
+      pixel = next(pixel, place);
+      place = placeOf(pixel);
+      share = shareOf(place);
     }
+    return Read(At(layer, pixel.x, pixel.y));
+  };
+  Values outermost = goTo(1.0f / kSamples);
+  const float outermostShare = std::max(share, 2.0f / kSamples);
+  if (share == 1) return outermost;
+  // Of one that is barely covered there are too few levels to tell whether the cell is filled.
+  Values values = goTo(kLeastShare);
+  const Pixel deeper = next(pixel, place);
+  const bool fills = values[kShape] > 0 && isFilled(values, share) &&
+                     isFilled(Read(At(layer, deeper.x, deeper.y)), shareOf(placeOf(deeper)));
+  if (!fills) values = outermost;
+  if (values[kShape] <= 0) return {};
+  const float shape = fills ? 1 : std::min(values[kShape] / outermostShare, 1.0f);
+  const float factor = shape / values[kShape];
+  for (float& value : values) value *= factor;
+  return values;
+}
+
+void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
+  constexpr double kBeside = 1.5;  // pixels, which moving a layer may bring in
+  const Rect16& bounds = layer.bounds;
+  Vector<std::pair<uint8_t*, Values>> changed;
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
+    const TileGrid::Place place{start.across - i, start.down - j};
+    const Columns near = Near(place, kBeside, {bounds.left, bounds.right}),
+                  within = Within(place, near);
+    for (int x = near.first; x < near.end; ++x) {
+      if (x == within.first && within.first < within.end) x = within.end;
+      if (x < near.end) changed.emplace_back(At(layer, x, y), Continued(i, j, layer, {x, y}));
+    }
+  }
+  for (const auto& [pixel, values] : changed) Write(values, pixel);
+}
+
+TileLayers::SharedPixel& TileLayers::Share(int x, int y) {
+  int32_t& place = SharedAt(x, y);
+  if (place < 0) {
+    place = static_cast<int32_t>(shared_.size());
+    uint8_t* pixel = At(result_, x, y);
+    std::ranges::fill(shared_.emplace_back(SharedPixel{pixel, {}}).samples, Read(pixel));
+  }
+  return shared_[static_cast<size_t>(place)];
+}
+
+void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy) {
+  constexpr uint32_t kAll = (1u << kSamples) - 1;
+  Rect16 area;
+  if (!IntersectRect(MovedRect(layer.bounds, dx, dy), result_.bounds, area)) return;
+  const auto put = [&](const uint8_t* from, int x, int y, uint32_t samples) {
+    const Values values = Read(from);
+    SharedPixel& pixel = Share(x, y);
+    for (; samples; samples &= samples - 1)
+      PaintOver(values, pixel.samples[std::countr_zero(samples)]);
+  };
+  for (int y = area.top; y < area.bottom; ++y) {
+    const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
+    const TileGrid::Place place{start.across - i, start.down - j};
+    const Columns near = Near(place, 0.5, {area.left, area.right}), within = Within(place, near);
+    const uint8_t* from = At(layer, near.first - dx, y - dy);
+    for (int x = near.first; x < near.end; ++x, from += bytes_) {
+      if (*from == 0) continue;
+      if (x < within.first || x >= within.end) {
+        if (const uint32_t samples =
+                SamplesIn({place.across + x * perColumn_.across, place.down + x * perColumn_.down}))
+          put(from, x, y, samples);
+        continue;
+      }
+      uint8_t* to = At(result_, x, y);
+      if (SharedAt(x, y) >= 0) {
+        put(from, x, y, kAll);
+      } else if (from[colors_ - 1] == 255 || *to == 0) {
+        std::memcpy(to, from, static_cast<size_t>(bytes_));
+      } else {
+        Values below = Read(to);
+        PaintOver(Read(from), below);
+        Write(below, to);
+      }
+    }
+  }
+}
+
+void TileLayers::Finish() {
+  for (const SharedPixel& shared : shared_) {
+    Values mean{};
+    for (const Values& sample : shared.samples)
+      for (size_t i = 0; i < mean.size(); ++i) mean[i] += sample[i] / kSamples;
+    Write(mean, shared.pixel);
+  }
 }
 
 }  // namespace olm

@@ -70,7 +70,10 @@ class PatternPaintServer : public PaintServer {
                 const std::function<void(double, double)>& draw) const;
   // Tiles on whole pixels.
   void DrawPixelTiles(const PixelTiles& tiles, RasterPort& port, const Rect32& area);
-  // One cell, clipped to a run. The port's state stays as it is.
+  // One cell, clipped to its bounds, or to a run. The port's state stays as it is.
+  void DrawTile(const FloatMatrix& toDevice, RasterPort& port) {
+    DrawTile(toDevice, toDevice, cellBounds_, port);
+  }
   void DrawTile(const FloatMatrix& toDevice, const Run& clip, RasterPort& port);
 
   Ref<RasterPaintServer> MakeRasterServer() override;
