@@ -652,7 +652,7 @@ TEST_F(Shadings, PackedLatticeWithAFunction) {
                                    NewStream(data), 8, decode, 4, decode + 4, 1, 0)}) {
     Paint(OLMNewPaintInterface.NewLatticeShadingServer(gray, source, 2, nullptr, functions, nullptr,
                                                        nullptr, 0, 0));
-    EXPECT_THAT(Row(30, {9, 10, 111}), ElementsAre(kPaper, 0, kPaper));
+    EXPECT_THAT(Row(30, {9, 10, 111}), ElementsAre(kPaper, 1, kPaper));
     EXPECT_NEAR(At(page, 60, 30), 127, 3);
     EXPECT_NEAR(At(page, 10, 85), 127, 6);
   }

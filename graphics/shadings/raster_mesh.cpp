@@ -16,7 +16,9 @@ using Span = TriangleScanner::Span;
 using FourWords = int32_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 
-constexpr float kToNearest = 0.5f;  // in values that are truncated at the end
+// In values that are truncated at the end. What lies half way between two levels, as many means do, takes
+// the higher one however it was rounded.
+constexpr float kToNearest = 0.501f;
 
 // Truncated, within 0 and `most`.
 int32_t Held(float value, float most) {

@@ -111,8 +111,15 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
   float* step = start + values + kLanes;
   span = {static_cast<int>(std::max(first, 0.0)),
           static_cast<int>(std::min<double>(last + 1, count)), start, step};
-  const auto perPixel = static_cast<float>(last > first ? 1 / (last - first) : 0);
-  const auto skipped = static_cast<float>(span.first - first);
+  // The outermost pixels have the values at their centres, or at the ends where those lie outside.
+  const auto wayTo = [&, width = right.x - left.x](double pixel) {
+    return width > 0 ? std::clamp((pixel + 0.5 + x - left.x) / width, 0.0, 1.0) : 0.5;
+  };
+  const double firstWay = wayTo(first), lastWay = wayTo(last);
+  const auto perPixel =
+      static_cast<float>(last > first ? (lastWay - firstWay) / (last - first) : 0);
+  const auto toFirst = static_cast<float>(firstWay),
+             skipped = static_cast<float>(span.first - first);
   const float* colors = mesh_.colors.data();
   const float *leftFrom = colors + left.edge->from * values,
               *leftTo = colors + left.edge->to * values;
@@ -122,8 +129,9 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
              alongRight = static_cast<float>(right.along);
   for (size_t c = 0; c < values; c += kLanes) {
     const FourFloats atLeft = Between(leftFrom + c, leftTo + c, alongLeft);
-    const FourFloats steps = (Between(rightFrom + c, rightTo + c, alongRight) - atLeft) * perPixel;
-    const FourFloats starts = atLeft + skipped * steps;
+    const FourFloats across = Between(rightFrom + c, rightTo + c, alongRight) - atLeft;
+    const FourFloats steps = across * perPixel;
+    const FourFloats starts = atLeft + across * toFirst + skipped * steps;
     std::memcpy(step + c, &steps, sizeof steps);
     std::memcpy(start + c, &starts, sizeof starts);
   }
