@@ -709,6 +709,18 @@ TEST_F(ScanWorkTest, WhoReadsOnWithAnotherConditionGetsItsRecords) {
   Count({{A, Equal, 7}}, "", readOn);
 }
 
+// Like the lines of an order.
+TEST_F(ScanWorkTest, LocateTestsNoMoreRecordsThanTheirIndexListsWhereTheyLieTogether) {
+  for (int i = 0; i < 20; ++i) others_->Add({0, {kRecords + i, 1000, 0}});
+  for (const char* order : {"", "byId"})
+    for (const int a : {1000, 7}) {
+      Condition condition(view_->TableFieldDefs, {{{A, Equal, a}}});
+      view_->SetIndexName(order);
+      EXPECT_TRUE(view_->Locate(condition));
+      EXPECT_LE(condition.Tests, 25) << order << " " << a;
+    }
+}
+
 // As EXISTS asks, and then somebody who reads on.
 TEST_F(ScanWorkTest, TheFirstOfARangeDoForWhoWantsAnyFew) {
   const TKRVCursor::NeededFields needed = {{Id, A, B}, true};

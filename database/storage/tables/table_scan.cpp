@@ -136,19 +136,25 @@ TKRVGetResult TKRVScan::Go(TKRVBookmark& place, bool forward, std::byte* record)
   return result;
 }
 
-// Other indexes lead to all records that pass. Where these are many, one of them mostly lies among the
-// first few in the cursor's order, and is found there before all are listed. They may also lie together
-// at its end.
+// How many records in the cursor's order are tested in less time than it takes to list those to which other
+// indexes lead: in storage order, their entries are enough for that.
+int64_t TKRVScan::CountQuickTests() const {
+  constexpr int64_t kMost = 1000, kEntriesPerTest = 4, kTestsPerSearch = 4;
+  const int64_t listed = plan_.Ranges.empty() ? 0 : plan_.Expected.value_or(0);
+  return std::min(kMost, request_.Order ? listed * kTestsPerSearch : listed / kEntriesPerTest);
+}
+
+// Where many records pass, one of them mostly lies among the first few, and is found there before all are
+// listed. But they may also lie together anywhere: to look for that must not cost more than the list.
 bool TKRVScan::FindFirst(TKRVBookmark& place, std::byte* record) {
-  constexpr int64_t kFew = 1000;
   Plan();
-  const int64_t expected = plan_.Expected.value_or(0);
-  const bool isSoonMet = !plan_.Ranges.empty() && expected * kFew > table_.Records->RecordCount;
+  const int64_t few = CountQuickTests();
+  const bool isSoonMet = few > 0 && *plan_.Expected * few > table_.Records->RecordCount;
   place = {.RecordID = {}, .Bof = true};
   if (isSoonMet) {
     BindTo(record_.get());
     try {
-      if (FindAmongFirst(kFew, place)) {
+      if (FindAmongFirst(few, place)) {
         std::memcpy(record, record_.get(), cursor_.FullRecordSize());
         return true;
       }

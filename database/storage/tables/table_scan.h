@@ -103,6 +103,7 @@ class TKRVScan {
   TKRVGetResult GoInStorage(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInSet(TKRVBookmark& place, bool forward);
+  int64_t CountQuickTests() const;
   bool FindAmongFirst(int64_t count, TKRVBookmark& place);
   const std::byte* FindKeyAt(TKRVRecordID id);
   bool FindStart(const TKRVBookmark& place, const std::byte* key, bool forward, TKRVKeyPath& path);
