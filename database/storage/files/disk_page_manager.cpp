@@ -271,7 +271,8 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
   opened.nextObjectID = DatabaseLayout::kLockArea + lockAreaSize;
   const int64_t usedPages = opened.header.lastUsedPage + int64_t{1};
   const int64_t firstPage = opened.start + opened.nextObjectID + 4;
-  mode.needsRepair |= fileSize < firstPage + usedPages * opened.header.pageSize;
+  mode.isCutShort = fileSize < firstPage + usedPages * opened.header.pageSize;
+  mode.needsRepair |= mode.isCutShort;
   return std::unique_ptr<TKRVDiskPageManager>(new TKRVDiskPageManager(std::move(opened)));
 }
 
@@ -354,13 +355,17 @@ int64_t TKRVDiskPageManager::PagesInFile() const {
   return (file_->GetSize() - firstPage_) / static_cast<int64_t>(PageSize());
 }
 
-void TKRVDiskPageManager::ExtendFile(int64_t pages) {
-  // A header that promises pages which the file doesn't have would make it grow beyond all measure.
-  const int64_t pagesInFile = PagesInFile();
-  if (header_.lastUsedPage >= pagesInFile)
+// A header that promises pages which the file doesn't have would make it grow beyond all measure.
+void TKRVDiskPageManager::RequireLastPage() const {
+  if (header_.lastUsedPage >= seenPages_)
     throw EKRVException(errors::DatabaseFormatInvalid,
                         "The database is damaged: its file ends before the last page. A repair of "
                         "the database saves what is there");
+}
+
+void TKRVDiskPageManager::ExtendFile(int64_t pages) {
+  const int64_t pagesInFile = seenPages_ = PagesInFile();
+  RequireLastPage();
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   if (count > pagesInFile) {

@@ -47,7 +47,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
     bool readOnly = false;      // set when the file can't be written
     bool isInUse = false;       // found: a single user came to a file that others have open
     bool isUnfinished = false;  // found: a commit was interrupted
-    bool needsRepair = false;   // found: pages are missing, or the format is old
+    bool isCutShort = false;    // found: pages are missing
+    bool needsRepair = false;   // found: so it is, or the format is old
   };
   // Throws for a wrong password (PasswordWrong) and for a file that is no database
   // (SignatureMissing, DatabaseFormatInvalid).
@@ -197,6 +198,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void InitPage(TKRVPage& page, PageType type) const;
   void ReadMapPage(TKRVPage& page) { ReadPlainPage(page); }
   void WriteMapPage(TKRVPage& page);
+  void RequireLastPage() const;  // DatabaseFormatInvalid
   void ExtendFile(int64_t pages);
   void RemoveTailPages(int64_t pages);
   bool SaysItIsInUse(int64_t pageNo) const;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <fstream>
 #include <iterator>
+#include <random>
 #include <set>
 #include <thread>
 #include <utility>
@@ -130,6 +131,44 @@ TEST(DiskPageManager, AFileWithManyMapsShrinksWhoeverMadeThem) {
       manager->RemovePage(0, page);
   manager->ApplyChanges(0);
   EXPECT_LT(manager->GetPageCount(), 1000);
+}
+
+TEST(DiskPageManager, GoesOnWhenMapsWentWithTheEndOfTheFile) {
+  const TestFile file;
+  const Manager manager = Create(file, {}, 8, 256);
+  std::vector<int32_t> pages;
+  for (int i = 0; i < 6000; ++i) pages.push_back(AddPage(*manager, 'a'));
+  manager->ApplyChanges(0);
+  for (size_t i = 1000; i < pages.size(); ++i) manager->RemovePage(0, pages[i]);
+  manager->ApplyChanges(0);
+  AddPage(*manager, 'b');
+  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 0);
+}
+
+// Small pages and extents bring a map of extents for every 3456 pages.
+TEST(DiskPageManager, AFileGrowsOnlyWhenNoneOfItsPagesIsFree) {
+  for (const bool isMultiUser : {false, true}) {
+    const TestFile file;
+    Manager manager = Create(file, {}, 4, 256);
+    std::vector<int32_t> pages;
+    for (int i = 0; i < 20000; ++i) pages.push_back(AddPage(*manager, 'a'));
+    manager->ApplyChanges(0);
+    manager.reset();
+    manager = Open(file, {.multiUser = isMultiUser});
+    const int32_t before = manager->GetPageCount();
+    std::minstd_rand random(1);
+    for (int round = 0; round < 200; ++round) {
+      for (int i = 0; i < 300; ++i) {
+        std::swap(pages[random() % pages.size()], pages.back());
+        manager->RemovePage(0, pages.back());
+        pages.pop_back();
+      }
+      manager->ApplyChanges(0);
+      for (int i = 0; i < 300; ++i) pages.push_back(AddPage(*manager, 'b'));
+      manager->ApplyChanges(0);
+    }
+    EXPECT_LE(manager->GetPageCount(), before) << isMultiUser;
+  }
 }
 
 TEST(DiskPageManager, FreesAndReusesPages) {
@@ -547,7 +586,7 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
     int32_t error;
   } cases[] = {
       {INT32_MAX, 2, 0},  // a process ended between giving pages back and saying so
-      {INT32_MAX, INT32_MAX - 1, 10474},
+      {INT32_MAX, INT32_MAX - 1, 20237},
       {201, 200, 20237},
   };
   for (const auto& c : cases) {

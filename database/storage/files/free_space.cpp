@@ -42,8 +42,7 @@ TKRVDatabaseFreeSpaceManager::TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& 
       pagesPerExtent_(header.pagesPerExtent),
       pagesPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 8),
       extentsPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 4),
-      pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_),
-      random_(static_cast<uint32_t>(header.commitCounter) + 1) {}
+      pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_) {}
 
 // The maps
 
@@ -103,10 +102,16 @@ TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::ExtentMapOf(int
   return Load(ExtentMapPage(pageNo / pagesPerExtentMap_), PageType::ExtentMap, errorCode);
 }
 
+// Maps behind the last used page went with the end of the file, and are made anew when it grows.
+bool TKRVDatabaseFreeSpaceManager::IsInFile(int64_t map) const {
+  return map < header_.lastUsedPage;
+}
+
 std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int32_t> freed) const {
   std::vector<int32_t> maps;
-  const auto add = [&maps](int64_t page) {
-    if (std::ranges::find(maps, page) == maps.end()) maps.push_back(static_cast<int32_t>(page));
+  const auto add = [&](int64_t page) {
+    if (IsInFile(page) && std::ranges::find(maps, page) == maps.end())
+      maps.push_back(static_cast<int32_t>(page));
   };
   for (const auto& [pageNo, map] : maps_)
     if (map.changed) add(pageNo);
@@ -118,9 +123,8 @@ std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int3
 }
 
 void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
-  // Those behind the last used page went with the end of the file, and are made anew when it grows.
   for (auto& [pageNo, map] : maps_)
-    if (map.changed && pageNo > behind && pageNo < header_.lastUsedPage) {
+    if (map.changed && pageNo > behind && IsInFile(pageNo)) {
       manager_.WriteMapPage(map.page);
       map.changed = false;
     }
@@ -129,6 +133,7 @@ void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
 // Taking pages
 
 int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
+  manager_.RequireLastPage();
   for (;;) {
     int64_t page = FindFreePage();
     if (page < 0) page = AllocateNewPages();
@@ -141,21 +146,29 @@ int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {
   return header_.pageCount == 0 ? 6 : std::max(header_.pageCount / int64_t{10}, pagesPerExtent_);
 }
 
+// From the front, so that the end becomes free in the long run and can be cut off.
 int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
   if (header_.lastUsedPage < 0) return -1;
   const int64_t last = header_.lastUsedPage / pagesPerExtentMap_;
-  int64_t found = SearchExtentMap(last);
-  if (found < 0 && last > 0) {
-    // Pages may be free further in front: one look there each time finds them in the long run.
-    const int64_t latest = std::max<int64_t>(last - 2, 0);
-    found = SearchExtentMap(std::uniform_int_distribution<int64_t>(0, latest)(random_));
-  }
+  int64_t found = -1;
+  for (int64_t index = 0; index <= last && found < 0; ++index)
+    if (!IsKnownFull(index) && (found = SearchExtentMap(index)) < 0)
+      fullSince_.insert_or_assign(index, header_.commitCounter);
   if (found >= 0) {
     SetUsed(found, true);
     header_.lastUsedPage = std::max(header_.lastUsedPage, static_cast<int32_t>(found));
     UpdateExtent(found);
   }
   return found;
+}
+
+// To save time. Other processes may have freed pages since, but that has time.
+bool TKRVDatabaseFreeSpaceManager::IsKnownFull(int64_t extentMap) const {
+  constexpr uint32_t kTrustedCommits = 64;
+  const auto full = fullSince_.find(extentMap);
+  return full != fullSince_.end() &&
+         static_cast<uint32_t>(header_.commitCounter) - static_cast<uint32_t>(full->second) <
+             kTrustedCommits;
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::SearchExtentMap(int64_t index) {
@@ -254,6 +267,7 @@ void TKRVDatabaseFreeSpaceManager::UpdateExtent(int64_t pageNo) {
   while (used < pagesPerExtent_ && IsPageUsed(extent * pagesPerExtent_ + used)) ++used;
   ExtentMapOf(pageNo, errors::ExtentMapUpdateDamaged)
       .Set(extent % extentsPerMap_ * 2, 2, used == pagesPerExtent_ ? 3 : 1);
+  if (used < pagesPerExtent_) fullSince_.erase(pageNo / pagesPerExtentMap_);
 }
 
 bool TKRVDatabaseFreeSpaceManager::IsPageUsed(int64_t pageNo) {

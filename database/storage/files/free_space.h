@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <random>
 #include <span>
 #include <vector>
 
@@ -57,9 +56,11 @@ class TKRVDatabaseFreeSpaceManager {
   Map& FreeSpaceMapOf(int64_t pageNo, int32_t errorCode);
   Map& ExtentMapOf(int64_t pageNo, int32_t errorCode);
   int64_t ExtentMapPage(int64_t index) const;
+  bool IsInFile(int64_t map) const;
 
   int64_t GrowCount() const;
   int64_t FindFreePage();
+  bool IsKnownFull(int64_t extentMap) const;
   int64_t SearchExtentMap(int64_t index);
   int64_t AllocateNewPages();
   void SetUsed(int64_t pageNo, bool used);
@@ -73,7 +74,8 @@ class TKRVDatabaseFreeSpaceManager {
   const int64_t extentsPerMap_;  // of one extent map
   const int64_t pagesPerExtentMap_;
   std::map<int64_t, Map> maps_;  // by page number
-  std::minstd_rand random_;
+  // Extent maps in which no page was free, by index, and the last commit then.
+  std::map<int64_t, int32_t> fullSince_;
 };
 
 }  // namespace krv
