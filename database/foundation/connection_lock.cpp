@@ -1,37 +1,12 @@
 #include "connection_lock.h"
 
 #include <chrono>
-#include <map>
-#include <utility>
 
 #include "krv_exception.h"
+#include "thread_waits.h"
 
 namespace krv {
 namespace {
-
-// What threads wait for that have waited for a moment.
-struct TLongWaits {
-  std::mutex mutex;
-  std::map<int, const TKRVConnectionLock*> awaited;
-};
-
-class TLongWait {
- public:
-  TLongWait(int thread, const TKRVConnectionLock& connection)
-      : all_(OfThisProcess<TLongWaits>()), thread_(thread) {
-    const std::lock_guard guard(all_.mutex);
-    all_.awaited.emplace(thread, &connection);
-  }
-  ~TLongWait() {
-    const std::lock_guard guard(all_.mutex);
-    all_.awaited.erase(thread_);
-  }
-  TLongWait(const TLongWait&) = delete;
-
- private:
-  TLongWaits& all_;
-  const int thread_;
-};
 
 class Count {
  public:
@@ -44,20 +19,6 @@ class Count {
 };
 
 }  // namespace
-
-void RequireNoWaitOf(int thread) {
-  TLongWaits& all = OfThisProcess<TLongWaits>();
-  const std::lock_guard guard(all.mutex);
-  for (size_t i = 0; i < all.awaited.size(); ++i) {
-    const auto wait = all.awaited.find(thread);
-    if (wait == all.awaited.end()) return;
-    thread = wait->second->Holder();
-    if (thread == ThisThread())
-      throw EKRVException(errors::ConnectionsInCircle,
-                          "Threads of this program wait for each other's connections: this one has "
-                          "to give up");
-  }
-}
 
 void TKRVConnectionLock::Refuse() {
   throw EKRVException(errors::ConnectionInherited,
@@ -98,9 +59,17 @@ void TKRVConnectionLock::Await(int thread, bool mayGiveUp) {
   else if (isFree_.wait_for(lock, kMoment, isTaken))
     return;
   const Count impatient(impatient_);
-  const TLongWait wait(thread, *this);
+  const struct WaitEnd {
+    ~WaitEnd() { TKRVThreadWaits::End(); }
+  } end;
+  using enum TKRVWaitOrder::Kind;
   do {
-    if (mayGiveUp) RequireNoWaitOf(Holder());
+    const auto answer =
+        TKRVThreadWaits::Await(mayGiveUp ? Connection : MustGoOn, {TKRVHolder::Thread(Holder())});
+    if (mayGiveUp && answer == TKRVThreadWaits::Answer::IsInCircle)
+      throw EKRVException(errors::ConnectionsInCircle,
+                          "Threads of this program wait for each other's connections: this one has "
+                          "to give up");
   } while (!isFree_.wait_for(lock, 20 * kMoment, isTaken));
 }
 

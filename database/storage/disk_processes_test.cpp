@@ -34,7 +34,7 @@ class DiskProcesses : public TProcessesTest {
   void ShareTables(bool asThreads);
   void ComeAndGo(bool asThreads);
   void MoveMoney(bool asThreads);
-  void ChangeTwoFiles(bool asThreads);
+  void ChangeTwoFiles(bool asThreads, bool multiUser = true);
   void ReadWhileOthersWrite(
       const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read);
 
@@ -413,7 +413,7 @@ TEST_F(DiskProcesses, MoveMoneyInAnyOrderAsThreadsToo) { MoveMoney(true); }
 
 // Each transaction changes a record in two files, in either order: of those who wait for each other
 // one is sent back at once here, too.
-void DiskProcesses::ChangeTwoFiles(bool asThreads) {
+void DiskProcesses::ChangeTwoFiles(bool asThreads, bool multiUser) {
   constexpr int kWorkers = 4, kRounds = 25;
   constexpr int32_t kWaitInCircle = 20273;
   struct Results {
@@ -432,7 +432,7 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
   while (restOf(*tried.back()) != restOf(file) && tried.size() < 1000);
   const TestFile& second = *tried.back();
   const auto connect = [&](TKRVLocalSession& session, int which) {
-    Name(session, true);
+    Name(session, multiUser);
     if (which == 1) {
       session.DatabaseName = "second";
       session.DatabaseFileName = second.path;
@@ -457,8 +457,8 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
     for (int done = 0; done < kRounds;) {
       const int first = (worker + done) % 2;
       try {
-        for (TKRVLocalSession& session : sessions) session.StartTransaction();
         for (const int which : {first, 1 - first}) {
+          sessions[which].StartTransaction();
           Cursor& count = *counts[which];
           do {
             count.SetToBegin();
@@ -497,6 +497,9 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
 }
 TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrder) { ChangeTwoFiles(false); }
 TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsToo) { ChangeTwoFiles(true); }
+TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsOfOneProgram) {
+  ChangeTwoFiles(true, false);
+}
 
 // Who waits for a record to edit it learns what the one before made of it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {

@@ -78,14 +78,9 @@ void TKRVLocalSession::RequireTransaction() const {
 }
 
 void TKRVLocalSession::StartTransaction() {
-  std::unique_lock<RecursiveLock> lock;
-  if (databaseData_) {
-    lock = std::unique_lock(databaseData_->Lock());
-    databaseData_->AwaitOtherChanges(*this);
-  }
+  if (databaseData_ && !InTransaction) databaseData_->TakeTurn(*this);
   InTransaction = true;
   HasHalfChange = false;
-  ChangingThread = ThisThread();
 }
 
 void TKRVLocalSession::Commit(bool flushBuffers) {
@@ -95,11 +90,8 @@ void TKRVLocalSession::Commit(bool flushBuffers) {
                         "A statement failed and could not be taken back whole, as on a full disk. "
                         "The transaction can only be rolled back");
   databaseData_->Commit(SessionID, flushBuffers);
-  {
-    // Other sessions wait for this under the lock.
-    const std::lock_guard lock(databaseData_->Lock());
-    InTransaction = false;
-  }
+  InTransaction = false;
+  databaseData_->EndTurn(*this);
   // The transaction is over, whatever the disk says now: who repeated it would do its work twice.
   if (flushBuffers) databaseData_->FlushBuffers();
 }
@@ -110,6 +102,7 @@ void TKRVLocalSession::Rollback() {
   databaseData_->RequireNoHandler();
   databaseData_->Rollback(SessionID);
   InTransaction = false;
+  databaseData_->EndTurn(*this);
 }
 
 void TKRVLocalSession::FlushBuffers() {

@@ -72,8 +72,4 @@ class TKRVConnectionLock {
   std::condition_variable isFree_;
 };
 
-// Before this thread waits for what another one has: ConnectionsInCircle when that waits for a connection of
-// this one.
-void RequireNoWaitOf(int thread);
-
 }  // namespace krv

@@ -96,14 +96,17 @@ int64_t TKRVDatabaseFile::GetSize() {
 }
 
 void TKRVDatabaseFile::SetSize(int64_t size) {
+  const bool grows = size > GetSize();
   try {
     file_.SetSize(size);
   } catch (const std::system_error& failure) {
     RaiseWriteFailure(
-        failure, EKRVException::CreateFmt(
-                     errors::DatabaseFileNotTruncated,
-                     "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_,
-                     size, failure.code().value(), failure.code().message()));
+        failure,
+        EKRVException::CreateFmt(
+            errors::DatabaseFileNotTruncated,
+            grows ? "Cannot enlarge file '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s"
+                  : "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s",
+            name_, size, failure.code().value(), failure.code().message()));
   }
 }
 

@@ -7,7 +7,6 @@
 #include "krv_exception.h"
 #include "process_locks.h"
 #include "retry.h"
-#include "waits_across_files.h"
 
 namespace krv {
 namespace {
@@ -63,6 +62,7 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   // What a killed process left of a commit is taken back by the next one that comes.
   const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
   needsRepair_ = mode.needsRepair || !isWhole;
+  isCutShort_ = mode.isCutShort;
   const bool isForCopy = session.GetIgnorePageOwner();
   try {
     OpenSystemFiles(isForCopy);
@@ -79,7 +79,8 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
   pages_->SetSoleWriter(alone && !ReadOnly);
-  if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
+  Turn.SetNeeded(!pages_->IsMultiUser());
+  if (pages_->IsMultiUser()) locks_.Begin(*pages_);
 }
 
 void TKRVDiskDatabaseData::OpenSystemFiles(bool isForCopy) {
@@ -116,9 +117,8 @@ void TKRVDiskDatabaseData::FreeLostPages() {
 }
 
 void TKRVDiskDatabaseData::CloseFile() {
-  TKRVWaitsAcrossFiles::RemoveFile(locks_);
   tables_.clear();
-  locks_.Clear();
+  locks_.End();
   recordPageOwners_.reset();
   multiUserWanted_.reset();
   tableList_.reset();
@@ -160,6 +160,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   session.MultiUser = pages_->IsMultiUser();
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
+  session.IsCutShort = isCutShort_;
   session.IsOldFormat = pages_->Version() < DatabaseHeader::kOldVersion;
   session.Password = pages_->GetPassword();
   session.PageSize = static_cast<int32_t>(pages_->PageSize());
@@ -174,7 +175,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
   // What wasn't committed must not be there for the next one with this ID. Until it is gone, nobody else may
   // begin to change something.
-  const bool isShared = !pages_->IsMultiUser() && FindChangerBesides(session.LockID);
+  const bool isShared = Turn.IsInTransactionBesides(session.LockID);
   try {
     if (!isShared) Rollback(session.SessionID);
   } catch (const EKRVException&) {
@@ -191,51 +192,28 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
 // Transactions
 
-bool TKRVDiskDatabaseData::MayChange(int32_t session) const {
-  if (!SharesChanges() || sessions_.size() == 1) return true;
-  const TKRVLocalSession* const other = FindChangerBesides(session);
-  if (other && other->ChangingThread == ThisThread()) {
-    throw EKRVException(errors::ChangedByOtherConnection,
-                        std::string(kInOwnTransaction) + ", or open both with MultiUser");
-  }
-  if (other) RequireNoWaitOf(other->ChangingThread);
-  // Who has locked a table to write it may wait for nobody else.
-  const bool isFree = !other && std::ranges::none_of(tables_, [=](const auto& table) {
-    return table->Locks().IsWrittenBesides(session);
-  });
-  if (!isFree || !Changers.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change)) return isFree;
-  // Who has begun already goes on: the others may be waiting for his locks.
-  return HasTableLocks(session) || std::ranges::any_of(sessions_, [=](const auto* own) {
-           return own->LockID == session && own->InTransaction;
-         });
-}
-
-void TKRVDiskDatabaseData::AwaitOtherChanges(const TKRVLocalSession& session) {
-  constexpr int kTries = 2250, kDelayMs = 40;
-  const struct WaitEnd {
-    TKRVWaitingLine& line;
-    int32_t session;
-    ~WaitEnd() { line.Leave(session); }
-  } end{Changers, session.LockID};
-  const bool isItsTurn = RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
-    if (MayChange(session.LockID)) return true;
-    Changers.Join(session.LockID, TKRVWaitingLine::Purpose::Change);
-    return false;
-  });
-  if (!isItsTurn) throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
-}
-
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   // A reader of one of the tables may need the database lock to finish, so wait without holding it.
-  if (Pages().IsMultiUser() && !locks_.LockModifiedTables(session))
-    throw EKRVException(errors::CommitLocksFailed,
-                        "Cannot commit changes. Locks of modified tables failed");
+  if (Pages().IsMultiUser())
+    if (const auto locked = locks_.LockModifiedTables(session)) RaiseCommitLocksFailed(*locked);
   const std::lock_guard lock(lock_);
   AwaitReadersOfChanges();
   if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
   EndTransactionLocks(session);
+}
+
+void TKRVDiskDatabaseData::RaiseCommitLocksFailed(int32_t locksPage) {
+  const std::lock_guard lock(lock_);
+  const std::vector<TKRVTableInfo>& tables = tableList_->Tables();
+  const auto table = std::ranges::find(tables, locksPage, &TKRVTableInfo::locksPage);
+  throw EKRVException::CreateFmt(
+      errors::CommitLocksFailed,
+      "Cannot commit changes. Locks of modified tables failed: others have been reading table '%s' "
+      "for too long, "
+      "as for a report or a backup. Commit again later, or undo the changes with ROLLBACK",
+      table == tables.end() ? std::string() : table->name);
 }
 
 // Tables that the session hasn't changed are left alone: others may be reading them.
@@ -272,6 +250,8 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (!SharesChanges() || changedTables_.empty()) return;
   constexpr int kTries = 900, kDelayMs = 100;
   const int32_t changer = changedTables_[0].lockID;
+  // A reader whose filter's handler waits for this commit to end has no more to lose.
+  bool isInCircle = false;
   RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
     bool areFree = true;
     for (const auto& table : tables_) {
@@ -279,10 +259,11 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
               changedTables_.end() ||
           table->Locks().IsFree(changer, TKRVTableLockType::Write))
         continue;
-      table->Locks().Await(changer, TKRVTableLockType::Write);
+      isInCircle |= table->Locks().Await(changer, TKRVTableLockType::Write, false) ==
+                    TKRVThreadWaits::Answer::IsInCircle;
       areFree = false;
     }
-    return areFree;
+    return areFree || isInCircle;
   });
   for (const auto& table : tables_) table->Locks().EndWait(changer);
 }

@@ -35,9 +35,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override;
-  void AwaitOtherChanges(const TKRVLocalSession& session) override;
-  // ChangedByOtherConnection when it is this thread that changes something through another session.
-  bool MayChange(int32_t session) const override;
   void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
   void Commit(int32_t session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
@@ -91,13 +88,14 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void FreeLostPages();
   bool SharesChanges() const { return !pages_->IsMultiUser(); }
   void AwaitReadersOfChanges();
+  [[noreturn]] void RaiseCommitLocksFailed(int32_t locksPage);
   void EndTransactionLocks(int32_t session);
 
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
   const bool startsIncomplete_;
   std::optional<bool> multiUserWanted_;  // by all sessions but copies, which join in either way
-  bool needsRepair_ = false;
+  bool needsRepair_ = false, isCutShort_ = false;
 
   std::unique_ptr<TKRVDiskPageManager> pages_;
   std::unique_ptr<TKRVActiveSessionsFile> sessionsFile_;

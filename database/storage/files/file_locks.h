@@ -36,8 +36,8 @@ class TKRVFileLocks final : public TKRVTableLocks {
   }
   bool IsOnlyEditor(int32_t session) override { return manager_.IsOnlyEditor(session, file_); }
 
-  void Await(int32_t session, TKRVTableLockType type) override {
-    manager_.Await(session, type, file_);
+  TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type, bool) override {
+    return manager_.Await(session, type, file_);
   }
   void EndWait(int32_t session) override { manager_.EndWait(session); }
 
@@ -55,7 +55,9 @@ class TKRVOnlookerLocks final : public TKRVProcessLocks {
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
   void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
   bool IsFree(int32_t, TKRVTableLockType) const override { return false; }
-  void Await(int32_t, TKRVTableLockType) override {}
+  TKRVThreadWaits::Answer Await(int32_t, TKRVTableLockType, bool) override {
+    return TKRVThreadWaits::Answer::GoOn;
+  }
 
  private:
   TKRVDiskTableData& diskTable_;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "table_locks.h"
 #include "thread_number.h"
 
 namespace krv {
@@ -54,17 +55,32 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
   Held& held = table.sessions[session];
-  if (static_cast<size_t>(session) >= users_.size()) users_.resize(session + size_t{1});
-  users_[session] = ThisThread();
   if (held.Has(type)) {
     if (type == Type::Edit) return TKRVLockAnswer::Refused;
     ++held.counts[static_cast<size_t>(type)];
+    NoteThread(session, held, type, false);
     return TKRVLockAnswer::Locked;
   }
-  if (!GivesWay(table, session, type) && TryLockTable(table, session, type))
+  if (!GivesWay(table, session, type) && TryLockTable(table, session, type)) {
+    NoteThread(session, held, type, true);
     return TKRVLockAnswer::Locked;
+  }
   ForgetUnused();
   return TKRVLockAnswer::Busy;
+}
+
+void TKRVDatabaseTableLockManager::NoteThread(int32_t session, Held& held, Type type, bool isNew) {
+  if (type == Type::Read) held.reader = ThisThread();
+  if (type == Type::Read || type == Type::Open) return;
+  if (static_cast<size_t>(session) >= changers_.size()) changers_.resize(session + size_t{1});
+  Changers& changers = changers_[session];
+  changers.last = ThisThread();
+  if (changers.locks == 0) changers.first = changers.last;
+  changers.locks += isNew;
+}
+
+void TKRVDatabaseTableLockManager::NoteEnd(int32_t session, Type type) {
+  if (type != Type::Read && type != Type::Open) --changers_[session].locks;
 }
 
 bool TKRVDatabaseTableLockManager::Held::Covers(Type type) const {
@@ -90,7 +106,7 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
           return false;
 
     if (type == Type::Read && TryReadLock(table, session)) {
-      held.yieldsSince.reset();
+      if (!yieldsSince_.empty()) yieldsSince_.erase(file.StartPage());
     } else {
       if (type == Type::Read && MustYield(table, session)) return false;
       FileLock lock(file);
@@ -126,10 +142,20 @@ bool TKRVDatabaseTableLockManager::TryReadLock(Table& table, int32_t session) co
   return false;
 }
 
-void TKRVDatabaseTableLockManager::Clear() {
+void TKRVDatabaseTableLockManager::Begin(TKRVDiskPageManager& pages) {
+  pages_ = &pages;
+  number_ = pages.File().GetNumber();
+  TKRVThreadWaits::AddFile(*this);
+}
+
+void TKRVDatabaseTableLockManager::End() {
+  TKRVThreadWaits::RemoveFile(*this);
   const std::lock_guard guard(mutex_);
   tables_.clear();
   waiting_.clear();
+  changers_.clear();
+  told_.clear();
+  yieldsSince_.clear();
 }
 
 bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
@@ -186,6 +212,7 @@ void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
     throw EKRVException(errors::TableLockMissing, "Cannot remove table lock. Lock not found");
   }
   if (--count > 0) return;
+  NoteEnd(session, type);
   Hide(table, session, type);
   if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
 }
@@ -301,7 +328,7 @@ std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t
   return files;
 }
 
-bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
+std::optional<int32_t> TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
   const auto changed =
       TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
   const struct WaitEnd {
@@ -309,16 +336,20 @@ bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
     int32_t session;
     ~WaitEnd() { locks.EndWait(session); }
   } end{*this, session};
+  std::optional<int32_t> refused;
   // All or none at a time: whoever reads one of them may need another one to finish.
-  return RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
+  const auto areLocked = [&] {
     for (size_t i = 0; i < changed.size(); ++i) {
       if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;
       for (size_t locked = i; locked-- > 0;) UnlockTable(session, Type::Write, changed[locked]);
-      Await(session, Type::Write, changed[i]);
+      refused = changed[i].StartPage();
+      RequireEnd(Await(session, Type::Write, changed[i]));
       return false;
     }
     return true;
-  });
+  };
+  if (RetryWithSleep(900, std::chrono::milliseconds(100), areLocked)) return {};
+  return refused;
 }
 
 void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
@@ -331,8 +362,10 @@ void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
     const auto held = table.sessions.find(session);
     if (held == table.sessions.end()) continue;
     for (const Type type : {Type::Transaction, Type::Write})
-      if (std::exchange(held->second.counts[static_cast<size_t>(type)], 0) > 0)
+      if (std::exchange(held->second.counts[static_cast<size_t>(type)], 0) > 0) {
+        NoteEnd(session, type);
         Hide(table, session, type);
+      }
   }
   ForgetUnused();
 }

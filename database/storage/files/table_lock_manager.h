@@ -17,28 +17,31 @@
 #include "table_lock_type.h"
 #include "table_locks_file.h"
 #include "table_waits.h"
+#include "thread_waits.h"
 
 namespace krv {
 
 // The locks that this process has in one database. Threads may share it.
-class TKRVDatabaseTableLockManager {
+class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
  public:
+  ~TKRVDatabaseTableLockManager() override { End(); }
+  void Begin(TKRVDiskPageManager& pages);  // before others may wait for this process
+  void End();                              // when nobody has the file open any more
+
   // One try. A session may take a lock again and then releases it as often; only a second edit lock
   // is refused.
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type,
                            const TKRVTableLocksFile& table);
 
   // Between the tries of a session that waits for such a lock. Readers who are about to begin let a
-  // waiting writer go first. Throws (WaitInCircle) when sessions wait for each other in a circle:
-  // in the one with the highest ID, so that the others get their locks.
-  void Await(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table);
+  // waiting writer go first, as long as that may help.
+  TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type,
+                                const TKRVTableLocksFile& table);
   void EndWait(int32_t session);  // with the lock or without
 
   // Throws (TableLockMissing) when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
-
-  void Clear();  // for a file that nobody has open any more
 
   // Whether the session has a lock under which nobody else commits changes of the table.
   bool KeepsWritersOut(int32_t session, const TKRVTableLocksFile& table);
@@ -53,27 +56,27 @@ class TKRVDatabaseTableLockManager {
   bool IsOnlyEditor(int32_t session, const TKRVTableLocksFile& table);
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
-  // changed, and waits for those who do; false, and nothing is locked, after 90 seconds. The second
-  // gives up all locks of the transaction but those under which records are being edited.
-  bool LockModifiedTables(int32_t session);
+  // changed, and waits for those who do. After 90 seconds nothing is locked, and it returns the start page of the
+  // locks file of a table that is still read. The second gives up all locks of the transaction but those under
+  // which records are being edited.
+  std::optional<int32_t> LockModifiedTables(int32_t session);
   void ReleaseTransactionLocks(int32_t session);
 
-  // What circles over several files are found by. Of this process: the thread that last took a lock
-  // for the session, if that has any, and the sessions that the thread did that for.
-  std::optional<int> UserOf(int32_t session);
-  std::vector<int32_t> SessionsOf(int thread);
-  // Of all processes: whether the session waits for a table, and the sessions that keep it waiting.
-  bool IsWaiting(int32_t session, TKRVDiskPageManager& pages);
-  std::vector<int32_t> FindBlockers(int32_t session, TKRVDiskPageManager& pages);
+  uint64_t Number() const override { return number_; }
+  std::optional<Wait> FindWait(int32_t session) override;
+  std::optional<Wait> FindWait(int32_t session, std::span<TKRVSharedWaits* const> files) override;
+  bool TellOfWait(int thread, const TKRVWaitOrder& order) override;
+  void EndTelling(int thread) override;
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   struct Held {
     std::array<int, kTableLockTypes> counts = {};    // by type
     std::array<bool, kTableLockTypes> isShown = {};  // others are covered by one that is
     std::optional<TKRVRecordID> record;
+    int reader = 0;             // the thread that last took a lock to read
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
-    // Since when the session, about to read, lets a waiting writer go first.
-    std::optional<std::chrono::steady_clock::time_point> yieldsSince;
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool Covers(TKRVTableLockType type) const;
@@ -87,35 +90,48 @@ class TKRVDatabaseTableLockManager {
     int locksAmongOthers = 0;  // to come, before it is worth while to hope that the others are gone
   };
 
-  struct Request {  // to let a writer go first
+  // To let a writer go first. It makes newcomers wait for those who are reading: for a moment, and no more if
+  // these go on for long. When they have ended, it begins anew, and lasts longer.
+  struct Request {
     TKRVTableLocksFile file;
-    bool isShown;
+    bool isMade = false, isShown = false;  // to this process, to others
+    Clock::time_point since = {};
+    Clock::duration length = std::chrono::seconds(1);
+    std::vector<int32_t> longReaders = {};
   };
   struct Waiting {
     std::optional<TKRVTableWait> wait;
     TKRVTableLocksFile file;
     std::map<int32_t, Request> requests;  // by the start page of the locks file
-    int circles = 0;                      // found in a row
-    bool hasLocksInOtherFiles = false;    // its user
-    std::optional<std::chrono::steady_clock::time_point> forItselfSince =
-        {};  // see RequireOtherUser
+    bool hasOtherLocks = false;           // its user, through other sessions
   };
   struct Holder {
     int32_t session;
     TKRVTableLockType type;
+    TKRVHolder user;
+  };
+  // The threads that change tables through a session: the one that began, and the last. Mere readers don't count.
+  struct Changers {
+    int first = 0, last = 0;
+    int locks = 0;
+  };
+  struct Told {
+    int thread;
+    int32_t session;
+    TKRVWaitInOtherFile wait;
   };
 
   Table& TableOf(const TKRVTableLocksFile& file);
   std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait,
                                   const TKRVTableLocksFile& file);
-  std::optional<TKRVTableWait> FindWait(int32_t session, const TKRVTableWaits& waits) const;
-  std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait, TKRVDiskPageManager& pages);
-  bool IsInCircle(int32_t session, std::vector<Holder> holders, const TKRVTableLocksFile& file);
-  static void RequireOtherUser(Waiting& waiting, bool isOwn);
-  void AwaitInFile(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& file);
+  std::vector<TKRVHolder> AwaitInFile(int32_t session, TKRVTableLockType type,
+                                      const TKRVTableLocksFile& file);
+  static void AskReaders(Waiting& waiting, const TKRVTableLocksFile& file,
+                         const std::vector<Holder>& holders);
   bool HasLocks(int32_t session) const;
-  std::optional<int> FindUser(int32_t session) const;
-  bool MustYield(Table& table, int32_t session);
+  void NoteThread(int32_t session, Held& held, TKRVTableLockType type, bool isNew);
+  void NoteEnd(int32_t session, TKRVTableLockType type);
+  bool MustYield(const Table& table, int32_t session);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
   bool TryReadLock(Table& table, int32_t session) const;
   bool GivesWay(const Table& table, int32_t session, TKRVTableLockType type) const;
@@ -131,8 +147,13 @@ class TKRVDatabaseTableLockManager {
 
   std::mutex mutex_;
   std::map<int32_t, Table> tables_;     // by the start page of the locks file
-  std::vector<int> users_;              // by session: the thread that last took a lock for it
+  std::vector<Changers> changers_;      // by session
   std::map<int32_t, Waiting> waiting_;  // by session
+  std::vector<Told> told_;
+  // Since when readers who are about to begin let writers of a table go first: by its locks file.
+  std::map<int32_t, Clock::time_point> yieldsSince_;
+  TKRVDiskPageManager* pages_ = nullptr;
+  uint64_t number_ = 0;
 };
 
 }  // namespace krv

@@ -1,6 +1,9 @@
 #include "table_lock_manager.h"
 
+#include <atomic>
+#include <barrier>
 #include <functional>
+#include <thread>
 
 #include "system_files.h"
 #include "test_files.h"
@@ -27,9 +30,13 @@ class TableLocks : public testing::Test {
           }()),
           table(*manager) {
       table.OpenFile(page);
+      locks.Begin(*manager);
     }
+    // By a thread of its own: one alone would wait for itself.
     bool Lock(int32_t session, Type type) {
-      return locks.LockTable(session, type, table) == TKRVLockAnswer::Locked;
+      TKRVLockAnswer answer;
+      std::jthread([&] { answer = locks.LockTable(session, type, table); }).join();
+      return answer == TKRVLockAnswer::Locked;
     }
     void Unlock(int32_t session, Type type) { locks.UnlockTable(session, type, table); }
     bool LockRecord(int32_t session, TKRVRecordID record) {
@@ -80,7 +87,7 @@ TEST_F(TableLocks, LastUntilTheirOwnRelease) {
 
   EXPECT_EQ(ErrorOf([&] { a.Unlock(1, Type::Read); }), 20202);
   EXPECT_EQ(ErrorOf([&] { a.locks.UnlockTable(1, Type::Read, a.table, true); }), 0);
-  EXPECT_EQ(ErrorOf([&] { a.Lock(500, Type::Open); }), 20200);
+  EXPECT_EQ(ErrorOf([&] { a.locks.LockTable(500, Type::Open, a.table); }), 20200);
   EXPECT_TRUE(a.Lock(1, Type::Edit));
   EXPECT_FALSE(a.Lock(1, Type::Edit));
 }
@@ -126,13 +133,13 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
       std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) {
         waited += std::chrono::duration_cast<milliseconds>(pause);
       });
-  EXPECT_FALSE(a.locks.LockModifiedTables(1));
+  EXPECT_EQ(a.locks.LockModifiedTables(1), page);
   SleepBetweenTries = sleep;
   EXPECT_GT(waited, std::chrono::seconds(80));
   EXPECT_LT(waited, std::chrono::seconds(100));
 
   b.Unlock(2, Type::Read);
-  EXPECT_TRUE(a.locks.LockModifiedTables(1));
+  EXPECT_FALSE(a.locks.LockModifiedTables(1));
   EXPECT_FALSE(b.Lock(2, Type::Read));
   a.locks.ReleaseTransactionLocks(1);
   EXPECT_TRUE(b.Lock(2, Type::Read));
@@ -161,7 +168,7 @@ TEST_F(TableLocks, OfACommitLetReadersFinish) {
     b.Unlock(2, Type::Read);
     b.locks.UnlockTable(2, Type::Read, sameSecond);
   });
-  EXPECT_TRUE(a.locks.LockModifiedTables(1));
+  EXPECT_FALSE(a.locks.LockModifiedTables(1));
   SleepBetweenTries = sleep;
   EXPECT_EQ(tries, 1);
   EXPECT_FALSE(b.Lock(2, Type::Read));
@@ -204,23 +211,55 @@ TEST_F(TableLocks, SendBackOneOfACircle) {
   }
   Process* const processes[] = {&a, &b, &a};
   const int32_t sessions[] = {10, 20, 30};
-  const auto open = [&](int who, int which) {
-    TKRVTableLocksFile file(*processes[who]->manager);
-    file.OpenFile(pages[which]);
-    return file;
-  };
+  std::barrier areLocked(3);
+  std::atomic<int> givenUp = 0;
+  std::vector<std::jthread> users;
   for (int i = 0; i < 3; ++i)
-    ASSERT_EQ(processes[i]->locks.LockTable(sessions[i], Type::Transaction, open(i, i)),
-              TKRVLockAnswer::Locked);
-  const auto await = [&](int i) {
-    return ErrorOf(
-        [&] { processes[i]->locks.Await(sessions[i], Type::Transaction, open(i, (i + 1) % 3)); });
-  };
-  for (int round = 0; round < 3; ++round)
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(await(i), i == 2 && round > 0 ? 20273 : 0);
-  a.locks.EndWait(30);
-  a.locks.ReleaseTransactionLocks(30);
-  for (int round = 0; round < 3; ++round) EXPECT_EQ(await(1), 0);
+    users.emplace_back([&, i] {
+      const auto open = [&](int which) {
+        TKRVTableLocksFile file(*processes[i]->manager);
+        file.OpenFile(pages[which]);
+        return file;
+      };
+      const TKRVTableLocksFile own = open(i), next = open((i + 1) % 3);
+      TKRVDatabaseTableLockManager& locks = processes[i]->locks;
+      EXPECT_EQ(locks.LockTable(sessions[i], Type::Transaction, own), TKRVLockAnswer::Locked);
+      areLocked.arrive_and_wait();
+      while (locks.LockTable(sessions[i], Type::Transaction, next) != TKRVLockAnswer::Locked) {
+        if (locks.Await(sessions[i], Type::Transaction, next) ==
+            TKRVThreadWaits::Answer::IsInCircle) {
+          givenUp += sessions[i];
+          break;
+        }
+        std::this_thread::sleep_for(milliseconds(1));
+      }
+      locks.EndWait(sessions[i]);
+      locks.ReleaseTransactionLocks(sessions[i]);
+    });
+  users.clear();
+  EXPECT_EQ(givenUp, 30);
+}
+
+// A backup, for example: newcomers must not stand still with each statement until it ends.
+TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
+  ASSERT_TRUE(b.Lock(2, Type::Read));
+  ASSERT_FALSE(a.Lock(1, Type::Write));
+  const auto await = [&] { a.locks.Await(1, Type::Write, a.table); };
+  await();
+  EXPECT_FALSE(b.Lock(3, Type::Read));
+  std::this_thread::sleep_for(milliseconds(1100));
+  for (int statement = 0; statement < 3; ++statement) {
+    await();
+    for (Process* process : {&a, &b}) {
+      EXPECT_TRUE(process->Lock(3, Type::Read));
+      process->Unlock(3, Type::Read);
+    }
+  }
+  b.Unlock(2, Type::Read);
+  ASSERT_TRUE(b.Lock(4, Type::Read));
+  await();
+  EXPECT_FALSE(b.Lock(3, Type::Read)) << "the writer's next chance";
+  a.locks.EndWait(1);
 }
 
 TEST_F(TableLocks, EndWithTheProcess) {

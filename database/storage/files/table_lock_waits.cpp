@@ -6,14 +6,11 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
-#include <set>
+#include <utility>
 
-#include "connection_lock.h"
 #include "krv_exception.h"
-#include "process_locks.h"
 #include "table_lock_manager.h"
-#include "waits_across_files.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {
@@ -24,13 +21,6 @@ using Type = TKRVTableLockType;
 // them: they look for the lock only every few milliseconds, and would meet it in a circle again.
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
-
-[[noreturn]] void FailInCircle() {
-  givesWayUntil = std::chrono::steady_clock::now() + kLongestGivingWay;
-  throw EKRVException(errors::WaitInCircle,
-                      "This transaction and another one wait for each other's tables. Undo this "
-                      "one with ROLLBACK and run it again");
-}
 
 }  // namespace
 
@@ -53,7 +43,9 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
 // Whether another session of this process waits until the readers of the table are done.
 bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session) const {
   return std::ranges::any_of(waiting_, [&](const auto& waiting) {
-    return waiting.first != session && waiting.second.requests.contains(table.file.StartPage());
+    const auto& requests = waiting.second.requests;
+    const auto request = requests.find(table.file.StartPage());
+    return waiting.first != session && request != requests.end() && request->second.isMade;
   });
 }
 
@@ -69,21 +61,48 @@ bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
 }
 
 // Whether a reader who is about to begin lets a writer go first. Readers with locks don't, whichever file these
-// are in: the writer may be waiting for them. Nobody does for long, as the writer may have to wait much
-// longer.
-bool TKRVDatabaseTableLockManager::MustYield(Table& table, int32_t session) {
+// are in: the writer may be waiting for them. Writers don't ask for long, unless their program stands still.
+bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session) {
   constexpr auto kLongest = std::chrono::seconds(10);
-  auto& since = table.sessions[session].yieldsSince;
+  const int32_t page = table.file.StartPage();
   if (!IsRequested(table, session) && !table.file.IsRequestedElsewhere()) {
-    since.reset();
+    yieldsSince_.erase(page);
     return false;
   }
   const auto own = waiting_.find(session);
-  if (HasLocks(session) || (own != waiting_.end() && own->second.hasLocksInOtherFiles))
-    return false;
-  const auto now = std::chrono::steady_clock::now();
-  if (!since) since = now;
-  return now - *since < kLongest;
+  if (HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks)) return false;
+  const auto now = Clock::now();
+  return now - yieldsSince_.try_emplace(page, now).first->second < kLongest;
+}
+
+void TKRVDatabaseTableLockManager::AskReaders(Waiting& waiting, const TKRVTableLocksFile& file,
+                                              const std::vector<Holder>& holders) {
+  // Only when they alone are in the way: otherwise they would wait for nothing.
+  const bool isForReaders =
+      waiting.wait->type == Type::Write &&
+      std::ranges::all_of(holders, [](const Holder& holder) { return holder.type == Type::Read; });
+  const auto found = waiting.requests.find(file.StartPage());
+  if (!isForReaders) {
+    if (found == waiting.requests.end()) return;
+    if (found->second.isShown) file.UnlockRequest();
+    waiting.requests.erase(found);
+    return;
+  }
+  Request& request =
+      waiting.requests.try_emplace(file.StartPage(), Request{.file = file}).first->second;
+  const auto now = Clock::now();
+  if (request.isMade && now - request.since > request.length) {
+    if (std::exchange(request.isShown, false)) file.UnlockRequest();
+    request.isMade = false;
+    request.length *= 2;
+    for (const Holder& reader : holders) request.longReaders.push_back(reader.session);
+  }
+  std::erase_if(request.longReaders, [&](int32_t reader) {
+    return std::ranges::find(holders, reader, &Holder::session) == holders.end();
+  });
+  if (!request.longReaders.empty()) return;
+  if (!std::exchange(request.isMade, true)) request.since = now;
+  if (!request.isShown) request.isShown = file.LockRequest();
 }
 
 // Who has a lock that keeps `session` from getting the one it waits for.
@@ -93,107 +112,38 @@ auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wa
   std::vector<Holder> holders;
   if (const auto table = tables_.find(wait.locksPage); table != tables_.end())
     for (const auto& [other, locks] : table->second.sessions)
-      for (size_t i = 0; i < kTableLockTypes; ++i)
-        if (other != session && Excludes(wait.type, i) && locks.counts[i] > 0)
-          holders.push_back({other, static_cast<Type>(i)});
+      for (size_t i = 0; i < kTableLockTypes; ++i) {
+        if (other == session || !Excludes(wait.type, i) || locks.counts[i] == 0) continue;
+        const auto type = static_cast<Type>(i);
+        const bool isChanger = type != Type::Read && type != Type::Open;
+        holders.push_back(
+            {other, type,
+             isChanger ? TKRVHolder{.first = changers_[other].first, .last = changers_[other].last}
+                       : TKRVHolder::Thread(locks.reader)});
+      }
   for (size_t i = 0; i < kRecordLock; ++i)
     if (Excludes(wait.type, i))
       for (const int32_t other : file.FindSessionsElsewhere(i))
-        holders.push_back({other, static_cast<Type>(i)});
+        holders.push_back({other, static_cast<Type>(i), {.file = this, .session = other}});
   return holders;
 }
 
-auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wait,
-                                               TKRVDiskPageManager& pages) -> std::vector<Holder> {
-  TKRVTableLocksFile file(pages);
-  try {
-    file.OpenFile(wait.locksPage);
-  } catch (const EKRVException&) {
-    return {};  // the wait is over, and the table deleted
+TKRVThreadWaits::Answer TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
+                                                            const TKRVTableLocksFile& file) {
+  const auto answer =
+      TKRVThreadWaits::Await({.kind = TKRVWaitOrder::Kind::Table, .file = number_, .who = session},
+                             AwaitInFile(session, type, file));
+  if (answer == TKRVThreadWaits::Answer::IsInCircle)
+    givesWayUntil = Clock::now() + kLongestGivingWay;
+  if (TKRVThreadWaits::HasLocksInFiles()) {
+    const std::lock_guard guard(mutex_);
+    waiting_.at(session).hasOtherLocks = true;
   }
-  return FindHolders(session, wait, file);
+  return answer;
 }
 
-std::optional<TKRVTableWait> TKRVDatabaseTableLockManager::FindWait(
-    int32_t session, const TKRVTableWaits& waits) const {
-  const auto own = waiting_.find(session);
-  return own != waiting_.end() && own->second.wait ? own->second.wait
-                                                   : waits.FindElsewhere(session);
-}
-
-// Follows who waits for whom, from the holders of what `session` waits for. Sessions with higher
-// IDs aren't followed: each circle is found by the highest one in it, and by no other.
-bool TKRVDatabaseTableLockManager::IsInCircle(int32_t session, std::vector<Holder> holders,
-                                              const TKRVTableLocksFile& file) {
-  std::set<int32_t> seen;
-  while (!holders.empty()) {
-    const int32_t holder = holders.back().session;
-    holders.pop_back();
-    if (holder == session) return true;
-    if (holder > session || !seen.insert(holder).second) continue;
-    if (const auto wait = FindWait(holder, TKRVTableWaits(file.Pages())))
-      std::ranges::copy(FindHolders(holder, *wait, file.Pages()), std::back_inserter(holders));
-  }
-  return false;
-}
-
-std::optional<int> TKRVDatabaseTableLockManager::UserOf(int32_t session) {
-  const std::lock_guard guard(mutex_);
-  return FindUser(session);
-}
-
-std::optional<int> TKRVDatabaseTableLockManager::FindUser(int32_t session) const {
-  return HasLocks(session) ? std::optional(users_[session]) : std::nullopt;
-}
-
-std::vector<int32_t> TKRVDatabaseTableLockManager::SessionsOf(int thread) {
-  const std::lock_guard guard(mutex_);
-  std::vector<int32_t> sessions;
-  for (int32_t session = 0; session < std::ssize(users_); ++session)
-    if (users_[session] == thread && HasLocks(session)) sessions.push_back(session);
-  return sessions;
-}
-
-bool TKRVDatabaseTableLockManager::IsWaiting(int32_t session, TKRVDiskPageManager& pages) {
-  const std::lock_guard guard(mutex_);
-  return FindWait(session, TKRVTableWaits(pages)).has_value();
-}
-
-std::vector<int32_t> TKRVDatabaseTableLockManager::FindBlockers(int32_t session,
-                                                                TKRVDiskPageManager& pages) {
-  const std::lock_guard guard(mutex_);
-  std::vector<int32_t> sessions;
-  if (const auto wait = FindWait(session, TKRVTableWaits(pages)))
-    for (const Holder& holder : FindHolders(session, *wait, pages))
-      sessions.push_back(holder.session);
-  return sessions;
-}
-
-void TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
-                                         const TKRVTableLocksFile& file) {
-  AwaitInFile(session, type, file);
-  const auto [isInCircle, hasOtherLocks] = TKRVWaitsAcrossFiles::Await(*this, session);
-  if (isInCircle) FailInCircle();
-  if (!hasOtherLocks) return;
-  const std::lock_guard guard(mutex_);
-  waiting_.at(session).hasLocksInOtherFiles = true;
-}
-
-// A thread with two connections would wait for itself, unless it has handed the other one's transaction to
-// another thread, which has this long to show up.
-void TKRVDatabaseTableLockManager::RequireOtherUser(Waiting& waiting, bool isOwn) {
-  constexpr auto kLongest = std::chrono::seconds(2);
-  const auto now = std::chrono::steady_clock::now();
-  if (!isOwn)
-    waiting.forItselfSince.reset();
-  else if (!waiting.forItselfSince)
-    waiting.forItselfSince = now;
-  else if (now - *waiting.forItselfSince > kLongest)
-    throw EKRVException(errors::ChangedByOtherConnection, kInOwnTransaction);
-}
-
-void TKRVDatabaseTableLockManager::AwaitInFile(int32_t session, Type type,
-                                               const TKRVTableLocksFile& file) {
+std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t session, Type type,
+                                                                  const TKRVTableLocksFile& file) {
   const std::lock_guard guard(mutex_);
   const TKRVTableWait wait{file.StartPage(), type};
   Waiting& waiting = waiting_.try_emplace(session, Waiting{{}, file, {}}).first->second;
@@ -201,38 +151,16 @@ void TKRVDatabaseTableLockManager::AwaitInFile(int32_t session, Type type,
     if (waiting.wait) TKRVTableWaits(file.Pages()).End(session, *waiting.wait);
     TKRVTableWaits(file.Pages()).Tell(session, wait);
     waiting.wait = wait;
-    waiting.circles = 0;
   }
   const std::vector<Holder> holders = FindHolders(session, wait, file);
-  bool isOwn = false;
-  for (const Holder& holder : holders)
-    if (const auto user = FindUser(holder.session)) {
-      RequireNoWaitOf(*user);
-      isOwn |= *user == ThisThread();
-    }
-  RequireOtherUser(waiting, isOwn);
-
-  // Readers are asked only when they alone are in the way: otherwise they would wait for nothing.
-  const bool isForReaders = type == Type::Write && std::ranges::all_of(holders, [](Holder holder) {
-                              return holder.type == Type::Read;
-                            });
-  const auto request = waiting.requests.find(file.StartPage());
-  if (request == waiting.requests.end()) {
-    if (isForReaders) waiting.requests.insert({file.StartPage(), {file, file.LockRequest()}});
-  } else if (!isForReaders) {
-    if (request->second.isShown) file.UnlockRequest();
-    waiting.requests.erase(request);
-  } else if (!request->second.isShown) {
-    request->second.isShown = file.LockRequest();
-  }
-
-  // Not everything is seen at the same moment. A circle that is real is still there the next time.
-  waiting.circles = IsInCircle(session, holders, file) ? waiting.circles + 1 : 0;
-  if (waiting.circles > 1) FailInCircle();
+  AskReaders(waiting, file, holders);
+  std::vector<TKRVHolder> users;
+  for (const Holder& holder : holders) users.push_back(holder.user);
+  return users;
 }
 
 void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
-  TKRVWaitsAcrossFiles::EndWait();
+  TKRVThreadWaits::End();
   const std::lock_guard guard(mutex_);
   const auto found = waiting_.find(session);
   if (found == waiting_.end()) return;
@@ -241,6 +169,63 @@ void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
   for (const auto& [page, request] : waiting.requests)
     if (request.isShown) request.file.UnlockRequest();
   waiting_.erase(found);
+}
+
+// Other processes
+
+std::optional<TKRVSharedWaits::Wait> TKRVDatabaseTableLockManager::FindWait(int32_t session) {
+  const std::lock_guard guard(mutex_);
+  const auto wait = TKRVTableWaits(*pages_).FindElsewhere(session);
+  if (!wait) return {};
+  Wait found{{.kind = TKRVWaitOrder::Kind::Table, .file = number_, .who = session}, {}};
+  TKRVTableLocksFile file(*pages_);
+  try {
+    file.OpenFile(wait->locksPage);
+  } catch (const EKRVException&) {
+    return {};  // the wait is over, and the table deleted
+  }
+  for (const Holder& holder : FindHolders(session, *wait, file))
+    found.holders.push_back(holder.user);
+  return found;
+}
+
+std::optional<TKRVSharedWaits::Wait> TKRVDatabaseTableLockManager::FindWait(
+    int32_t session, std::span<TKRVSharedWaits* const> files) {
+  if (auto wait = FindWait(session)) return wait;
+  const auto told = TKRVTableWaits(*pages_).FindInOtherFile(session);
+  if (!told) return {};
+  // Files of different file systems may have one number.
+  for (TKRVSharedWaits* const file : files)
+    if (told->IsIn(file->Number()))
+      if (auto wait = file->FindWait(told->session)) return wait;
+  return {};
+}
+
+bool TKRVDatabaseTableLockManager::TellOfWait(int thread, const TKRVWaitOrder& order) {
+  const std::lock_guard guard(mutex_);
+  std::vector<int32_t> sessions;
+  for (const auto& [page, table] : tables_)
+    for (const auto& [session, held] : table.sessions)
+      if (held.HasLocks() && (session != order.who || order.file != number_) &&
+          std::ranges::find(sessions, session) == sessions.end() &&
+          ((held.Has(Type::Read) && held.reader == thread) ||
+           (static_cast<size_t>(session) < changers_.size() && changers_[session].locks > 0 &&
+            changers_[session].last == thread)))
+        sessions.push_back(session);
+  for (const int32_t session : sessions) {
+    told_.push_back({thread, session, {MarkOfFile(order.file), order.who}});
+    TKRVTableWaits(*pages_).TellOfOtherFile(session, told_.back().wait);
+  }
+  return !sessions.empty();
+}
+
+void TKRVDatabaseTableLockManager::EndTelling(int thread) {
+  const std::lock_guard guard(mutex_);
+  std::erase_if(told_, [&](const Told& told) {
+    if (told.thread != thread) return false;
+    TKRVTableWaits(*pages_).EndOfOtherFile(told.session, told.wait);
+    return true;
+  });
 }
 
 }  // namespace krv

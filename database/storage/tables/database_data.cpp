@@ -5,6 +5,8 @@
 
 #include "code_page.h"
 #include "page_manager.h"
+#include "process_locks.h"
+#include "retry.h"
 #include "table_data.h"
 
 namespace krv {
@@ -37,6 +39,7 @@ int32_t TKRVDatabaseData::MakeLockID() {
 }
 
 void TKRVDatabaseData::ForgetLocks(int32_t lockID) {
+  Turn.EndSession(lockID);
   for (const auto& table : tables_) table->Locks().EndSession(lockID);
 }
 
@@ -93,12 +96,26 @@ bool TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& se
   return true;
 }
 
-const TKRVLocalSession* TKRVDatabaseData::FindChangerBesides(int32_t lockID) const {
-  for (const TKRVLocalSession* other : sessions_)
-    if (other->LockID != lockID && other->InTransaction) return other;
-  for (const auto& table : tables_)
-    if (const TKRVLocalSession* other = table->FindChangerBesides(lockID)) return other;
-  return nullptr;
+void TKRVDatabaseData::TakeTurn(const TKRVLocalSession& session) {
+  const int32_t own = session.LockID;
+  const std::lock_guard lock(lock_);
+  const struct WaitEnd {
+    TKRVChangeTurn& turn;
+    int32_t session;
+    ~WaitEnd() { turn.EndWait(session); }
+  } end{Turn, own};
+  const bool isItsTurn = RetryUnlocked(900, std::chrono::milliseconds(100), [&] {
+    if (MayChange(own)) return true;
+    RequireEnd(Turn.Await(own));
+    return false;
+  });
+  if (!isItsTurn) throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
+  Turn.Take(own, TKRVChangeTurn::Use::Transaction);
+}
+
+void TKRVDatabaseData::EndTurn(const TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  Turn.Release(session.LockID, TKRVChangeTurn::Use::Transaction);
 }
 
 void TKRVDatabaseData::RequireNoHandler() const {

@@ -45,7 +45,7 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 void TKRVLocalCursor::WaitForOthers(auto open) {
   std::optional<TKRVTableInUse> refusal;
   const auto endWait = [&] {
-    if (refusal) Database().Changers.Leave(Session->LockID);
+    if (refusal) Database().Turn.EndWait(Session->LockID);
   };
   const auto isDone = [&] {
     const std::lock_guard lock(Database().Lock());
@@ -193,7 +193,7 @@ void TKRVLocalCursor::Close() {
   stored_ = nullptr;
   SetFilter(nullptr);
   TKRVTableData* const table = std::exchange(tableData_, nullptr);
-  inImplicitTransaction_ = false;
+  EndImplicitTransaction(database);
   table->CloseCursor(*this);
   FreeIfUnused(*table);
 }
@@ -380,27 +380,33 @@ void TKRVLocalCursor::EndChanges() {
 
 void TKRVLocalCursor::BeginImplicitTransaction() {
   if (Session->InTransaction) return;
-  TKRVDatabaseData& database = Table(errors::CursorClosed).Database;
-  const std::lock_guard lock(database.Lock());
-  database.AwaitOtherChanges(*Session);
-  Session->ChangingThread = ThisThread();
+  if (inImplicitTransaction_) return;
+  Table(errors::CursorClosed).Database.TakeTurn(*Session);
   inImplicitTransaction_ = true;
+}
+
+void TKRVLocalCursor::EndImplicitTransaction(TKRVDatabaseData& database) {
+  if (std::exchange(inImplicitTransaction_, false)) database.EndTurn(*Session);
 }
 
 void TKRVLocalCursor::CommitImplicitTransaction() {
   if (Session->InTransaction || !inImplicitTransaction_) return;
   const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   tableData_->CommitChanges(Session->SessionID, false);
-  inImplicitTransaction_ = false;
+  EndImplicitTransaction(tableData_->Database);
 }
 
 void TKRVLocalCursor::RollbackImplicitTransaction() {
   if (Session->InTransaction || !inImplicitTransaction_) return;
-  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
-  // Before that, another session that shares this one's changes must not begin with its own.
-  const std::unique_ptr<bool, void (*)(bool*)> end(&inImplicitTransaction_,
-                                                   [](bool* isIn) { *isIn = false; });
-  tableData_->RollbackChanges(Session->SessionID, false);
+  TKRVDatabaseData& database = Table(errors::CursorClosed).Database;
+  const std::lock_guard lock(database.Lock());
+  try {
+    tableData_->RollbackChanges(Session->SessionID, false);
+  } catch (...) {
+    EndImplicitTransaction(database);
+    throw;
+  }
+  EndImplicitTransaction(database);
 }
 
 }  // namespace krv

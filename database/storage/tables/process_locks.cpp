@@ -24,11 +24,13 @@ constexpr std::optional<TKRVWaitingLine::Purpose> PurposeOf(TKRVTableLockType ty
 bool TKRVProcessLocks::IsFree(int32_t session, TKRVTableLockType type) const {
   // Whoever waits for readers lets others have their turn to change something.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) return false;
-  return std::ranges::none_of(held_, [=](const Held& held) {
-    return held.session != session &&
-           (held.types & kExcludedLocks[static_cast<size_t>(type)]) != 0 &&
-           held.thread != ThisThread();
-  });
+  return std::ranges::none_of(held_,
+                              [=](const Held& held) { return IsInTheWay(held, session, type); });
+}
+
+bool TKRVProcessLocks::IsInTheWay(const Held& held, int32_t session, TKRVTableLockType type) {
+  return held.session != session && (held.types & kExcludedLocks[static_cast<size_t>(type)]) != 0 &&
+         held.thread != ThisThread();
 }
 
 // Who has locks already doesn't let others go first: they may be waiting for these.
@@ -40,17 +42,27 @@ bool TKRVProcessLocks::IsOthersTurn(int32_t session, TKRVTableLockType type) con
 
 TKRVLockAnswer TKRVProcessLocks::LockTable(int32_t session, TKRVTableLockType type) {
   if (IsOthersTurn(session, type) || !IsFree(session, type)) return TKRVLockAnswer::Busy;
-  auto held = std::ranges::find(held_, session, &Held::session);
-  if (held == held_.end()) held = held_.insert(held, Held{session, {}});
-  held->thread = ThisThread();
+  const int thread = ThisThread();
+  auto held = std::ranges::find_if(
+      held_, [=](const Held& own) { return own.session == session && own.thread == thread; });
+  if (held == held_.end()) held = held_.insert(held, Held{session, thread});
   held->types |= BitOf(type);
   ++held->counts[static_cast<size_t>(type)];
+  if (type == TKRVTableLockType::Write)
+    table_.Database.Turn.Take(session, TKRVChangeTurn::Use::TableLock);
   return TKRVLockAnswer::Locked;
 }
 
+// Another thread may have locked it for the session.
 void TKRVProcessLocks::UnlockTable(int32_t session, TKRVTableLockType type, bool) {
-  const auto held = std::ranges::find(held_, session, &Held::session);
-  if (held == held_.end() || (held->types & BitOf(type)) == 0) return;
+  auto held = held_.end();
+  for (auto other = held_.begin(); other != held_.end(); ++other)
+    if (other->session == session && (other->types & BitOf(type)) != 0 &&
+        (held == held_.end() || other->thread == ThisThread()))
+      held = other;
+  if (held == held_.end()) return;
+  if (type == TKRVTableLockType::Write)
+    table_.Database.Turn.Release(session, TKRVChangeTurn::Use::TableLock);
   if (--held->counts[static_cast<size_t>(type)] > 0) return;
   held->types &= static_cast<uint8_t>(~BitOf(type));
   if (held->types == 0) held_.erase(held);
@@ -59,14 +71,8 @@ void TKRVProcessLocks::UnlockTable(int32_t session, TKRVTableLockType type, bool
 // Sessions
 
 bool TKRVProcessLocks::HasLocks(int32_t session) const {
-  const auto held = std::ranges::find(held_, session, &Held::session);
-  return held != held_.end() && held->types != BitOf(TKRVTableLockType::Open);
-}
-
-bool TKRVProcessLocks::IsWrittenBesides(int32_t session) const {
   return std::ranges::any_of(held_, [=](const Held& held) {
-    return held.session != session && (held.types & BitOf(TKRVTableLockType::Write)) != 0 &&
-           held.thread != ThisThread();
+    return held.session == session && held.types != BitOf(TKRVTableLockType::Open);
   });
 }
 
@@ -77,19 +83,24 @@ void TKRVProcessLocks::EndSession(int32_t session) {
 
 // Waiting
 
-void TKRVProcessLocks::Await(int32_t session, TKRVTableLockType type) {
+TKRVThreadWaits::Answer TKRVProcessLocks::Await(int32_t session, TKRVTableLockType type,
+                                                bool mayGiveUp) {
   // Nobody has to let a writer go first who waits for another one's transaction.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) {
     line_.Leave(session);
-    table_.Database.Changers.Join(session, TKRVWaitingLine::Purpose::Change);
-  } else if (const auto purpose = PurposeOf(type)) {
-    line_.Join(session, *purpose);
+    return table_.Database.Turn.Await(session);
   }
+  if (const auto purpose = PurposeOf(type)) line_.Join(session, *purpose);
+  std::vector<TKRVHolder> holders;
+  for (const Held& held : held_)
+    if (IsInTheWay(held, session, type)) holders.push_back(TKRVHolder::Thread(held.thread));
+  using enum TKRVWaitOrder::Kind;
+  return TKRVThreadWaits::Await(mayGiveUp ? Change : MustGoOn, std::move(holders));
 }
 
 void TKRVProcessLocks::EndWait(int32_t session) {
   line_.Leave(session);
-  table_.Database.Changers.Leave(session);
+  table_.Database.Turn.EndWait(session);
 }
 
 void TKRVProcessLocks::Explain(int32_t session, TKRVTableLockType type) const {

@@ -21,6 +21,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   Database.RequireWritable();
   RequireNoHandler();
   ++cursor.ChangeCount;
+  Database.Turn.NoteWork(cursor.Session->LockID);
   if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);

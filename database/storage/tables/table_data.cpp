@@ -52,7 +52,7 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   const int32_t session = cursor.Session->LockID;
   const bool mustWait = cursor.Exclusive && !Database.MayChange(session);
-  if (mustWait) Database.Changers.Join(session, TKRVWaitingLine::Purpose::Change);
+  if (mustWait) RequireEnd(Database.Turn.Await(session));
   if (mustWait || locks_->LockTable(session, type) != TKRVLockAnswer::Locked)
     throw TKRVTableInUse(
         cursor.Exclusive
@@ -90,13 +90,6 @@ void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
   UnlockForCursor(cursor);
   std::erase(cursors_, &cursor);
   if (!HasCursors()) pendingBlobs_.Clear();
-}
-
-const TKRVLocalSession* TKRVTableData::FindChangerBesides(int32_t lockID) const {
-  const auto changes = std::ranges::find_if(cursors_, [&](const TKRVCursor* cursor) {
-    return cursor->InImplicitTransaction() && cursor->Session->LockID != lockID;
-  });
-  return changes == cursors_.end() ? nullptr : (*changes)->Session;
 }
 
 bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {

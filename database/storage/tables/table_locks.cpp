@@ -20,6 +20,16 @@ TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock) {
 
 }  // namespace
 
+void RequireEnd(TKRVThreadWaits::Answer answer) {
+  if (answer == TKRVThreadWaits::Answer::IsForItself)
+    throw EKRVException(errors::ChangedByOtherConnection,
+                        "Another connection of this program is in a transaction. End that first");
+  if (answer == TKRVThreadWaits::Answer::IsInCircle)
+    throw EKRVException(errors::WaitInCircle,
+                        "This transaction and another one wait for each other's tables. Undo this "
+                        "one with ROLLBACK and run it again");
+}
+
 bool TKRVTableLocks::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
   return AskForTable(session, type, tries, delayMs) == TKRVLockAnswer::Locked;
 }
@@ -40,7 +50,7 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType ty
     const TKRVLockAnswer answer = LockTable(session, type);
     if (answer == TKRVLockAnswer::Busy && tries > 0) {
       waiting.isTold = true;
-      Await(session, type);
+      RequireEnd(Await(session, type));
     }
     return answer;
   });

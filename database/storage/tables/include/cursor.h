@@ -369,6 +369,7 @@ class TKRVLocalCursor : public TKRVCursor {
   static void FreeIfUnused(TKRVTableData& table);
   void ChangeTable(auto change);
   void Rename(std::string_view newName);
+  void EndImplicitTransaction(TKRVDatabaseData& database);
   void TakeIndexDefs();
   const std::byte* ReadStored();
   void EndEdit();

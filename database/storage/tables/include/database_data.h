@@ -7,6 +7,8 @@
 //   SessionListLock()         for a look at the lists of components, never while waiting
 //   DatabaseDataList's        for a look at the list
 //   that of a database        for one operation of the storage; let go of in every wait (RecursiveLock)
+//   TKRVThreadWaits'          for a look at who waits for whom, or a note of it
+//   that of a file's locks    for one lock of a table among several processes
 //
 // Tables have locks of their own, which last for a statement or a transaction (table_locks.h). Whoever
 // waits for one, or for another's transaction, has none that others need for their work.
@@ -20,10 +22,10 @@
 #include <string_view>
 #include <vector>
 
+#include "change_turn.h"
 #include "field_definitions.h"
 #include "recursive_lock.h"
 #include "session.h"
-#include "waiting_line.h"
 
 namespace krv {
 
@@ -75,15 +77,16 @@ class TKRVDatabaseData {
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
-  // Sessions with the same ID would commit and undo each other's changes. So whoever begins to
-  // change something waits for the others, to whom the caller's lock is left meanwhile.
-  // ChangedByOtherConnection when that takes too long, and at once when this thread would wait for
-  // itself.
-  virtual void AwaitOtherChanges(const TKRVLocalSession&) {}
-  // Whether there is nothing to wait for: the session, named by its LockID, may lock a table to
-  // change it.
-  virtual bool MayChange(int32_t /*session*/) const { return true; }
-  TKRVWaitingLine Changers;  // those who wait for that
+  // Sessions with the same ID would commit and undo each other's changes: they take turns. Under the lock.
+  TKRVChangeTurn Turn;
+  // Whether the session, named by its LockID, may take it, or lock a table to change that.
+  bool MayChange(int32_t session) const {
+    return Turn.IsFree(session) && (!Turn.IsAnyFirst(session) || HasTableLocks(session));
+  }
+  // For a transaction. While the session waits, the caller's lock is left to others.
+  // ChangedByOtherConnection when that takes too long, or when this thread would wait for itself; WaitInCircle.
+  void TakeTurn(const TKRVLocalSession& session);
+  void EndTurn(const TKRVLocalSession& session);
   // The session's transaction is about to change a table. Told again after any transaction has ended.
   virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }
@@ -97,8 +100,6 @@ class TKRVDatabaseData {
  protected:
   virtual std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) = 0;
 
-  // Another session that has changes which aren't committed yet; or null.
-  const TKRVLocalSession* FindChangerBesides(int32_t lockID) const;
   void ForgetLocks(int32_t lockID);  // of a session that ends
   static int32_t MakeLockID();
 

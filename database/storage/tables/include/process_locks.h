@@ -15,8 +15,6 @@
 namespace krv {
 
 // ChangedByOtherConnection
-inline constexpr std::string_view kInOwnTransaction =
-    "Another connection of this program is in a transaction. End that first";
 inline constexpr std::string_view kInTransactionForTooLong =
     "Another connection of this program has been in a transaction for too long: try again later";
 
@@ -33,20 +31,19 @@ class TKRVProcessLocks : public TKRVTableLocks {
   bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
   bool IsOnlyEditor(int32_t session) override;
 
-  void Await(int32_t session, TKRVTableLockType type) override;
+  TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type, bool mayGiveUp) override;
   void EndWait(int32_t session) override;
 
   bool HasLocks(int32_t session) const override;
-  bool IsWrittenBesides(int32_t session) const override;
   void EndSession(int32_t session) override;
 
  protected:
   void Explain(int32_t session, TKRVTableLockType type) const override;
 
  private:
-  struct Held {
+  struct Held {  // by one thread for a session
     int32_t session;
-    int thread;         // the last that took a lock
+    int thread;
     uint8_t types = 0;  // those whose count isn't 0, as bits
     std::array<int32_t, kTableLockTypes> counts = {};
   };
@@ -57,6 +54,7 @@ class TKRVProcessLocks : public TKRVTableLocks {
   };
 
   bool IsOthersTurn(int32_t session, TKRVTableLockType type) const;
+  static bool IsInTheWay(const Held& held, int32_t session, TKRVTableLockType type);
 
   std::vector<Held> held_;
   std::vector<Record> records_;

@@ -37,6 +37,7 @@ class TKRVBaseSession {
   bool MultiUser = false;  // other processes may have the file open; after connecting: they may
   // Found when connecting: the file was not closed properly, or comes from an old version.
   bool NeedsRepair = false;
+  bool IsCutShort = false;  // then it needs repair too
   bool IsOldFormat = false;
   int32_t MaxConnections = 500;
 
@@ -45,7 +46,6 @@ class TKRVBaseSession {
   // locks of their own.
   int32_t LockID = -1;
   bool InTransaction = false;
-  int ChangingThread = 0;      // that began the last transaction, or the last change
   bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.

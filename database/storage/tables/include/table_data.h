@@ -54,8 +54,6 @@ class TKRVTableData {
   virtual void OpenCursor(TKRVCursor& cursor);
   virtual void CloseCursor(TKRVCursor& cursor);
   bool HasCursors() const { return !cursors_.empty(); }
-  // Another session that is half way through changes which are to be one; or null.
-  const TKRVLocalSession* FindChangerBesides(int32_t lockID) const;
   virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
 
   // Structure.

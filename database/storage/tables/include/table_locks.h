@@ -14,10 +14,15 @@
 #include "cursor.h"
 #include "record_buffer.h"
 #include "table_lock_type.h"
+#include "thread_waits.h"
 
 namespace krv {
 
 class TKRVTableData;
+
+// Throws when the one that waits has to give up: ChangedByOtherConnection if its thread waits for itself,
+// WaitInCircle if several wait for each other. It has to undo its transaction.
+void RequireEnd(TKRVThreadWaits::Answer answer);
 
 class TKRVTableLocks {
  public:
@@ -49,16 +54,17 @@ class TKRVTableLocks {
   // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
   virtual bool IsOnlyEditor(int32_t session) = 0;
 
-  // For a session that waits: between two tries, and at the end. Others may let it go first then.
-  virtual void Await(int32_t session, TKRVTableLockType type) = 0;
+  // For a session that waits: between two tries, and at the end. Others may let it go first then. Of a circle of
+  // waits, one that may not give up is the last to be told.
+  virtual TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type,
+                                        bool mayGiveUp = true) = 0;
   virtual void EndWait(int32_t session) = 0;
 
   // What the sessions of a process that are alone with a file have to know of each other.
   virtual bool HasLocks(int32_t /*session*/) const {
     return false;
-  }  // besides those of an open table
-  virtual bool IsWrittenBesides(int32_t /*session*/) const { return false; }  // by another thread
-  virtual void EndSession(int32_t /*session*/) {}                             // with its locks
+  }                                                // besides those of an open table
+  virtual void EndSession(int32_t /*session*/) {}  // with its locks
 
  protected:
   // After the last try: may raise what was in the way, when that says more than that the table is locked.

@@ -1,0 +1,207 @@
+#include "thread_waits.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "forks.h"
+#include "thread_number.h"
+
+namespace krv {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Kind = TKRVWaitOrder::Kind;
+
+struct TWait {
+  TKRVWaitOrder order;
+  Clock::time_point begun, renewed;
+  std::vector<TKRVHolder> holders;
+  bool hasLocksInFiles = false;
+  std::optional<Clock::time_point> forItselfSince = {}, inCircleSince = {};
+};
+
+// Its lock is taken before those of single files, never after them.
+struct TState {
+  std::mutex mutex;
+  std::map<int, TWait> waits;  // by thread
+  std::vector<TKRVSharedWaits*> files;
+  std::atomic<size_t> waitCount = 0;
+};
+
+TState& State() { return OfThisProcess<TState>(); }
+
+// The threads that may let go, without those that have ended.
+std::vector<int> ThreadsOf(const TKRVHolder& holder) {
+  std::vector<int> threads;
+  for (const int thread : {holder.first, holder.last})
+    if (thread != 0 && std::ranges::find(threads, thread) == threads.end() && IsThreadAlive(thread))
+      threads.push_back(thread);
+  return threads;
+}
+
+// Follows who waits for whom, from the holders of what a thread waits for.
+class TSearch {
+ public:
+  // `since`: only waits that were there then, and have been told again.
+  TSearch(const TState& state, int thread, std::optional<Clock::time_point> since)
+      : state_(state), thread_(thread), own_(state.waits.at(thread)), since_(since) {}
+
+  bool FindCircle() {
+    Follow(own_.holders, {.isSeenByAll = own_.order.kind == Kind::Table, .isStart = true});
+    while (!open_.empty()) {
+      const auto [holder, path] = open_.back();
+      open_.pop_back();
+      if (!seen_
+               .insert({holder.file, holder.session, holder.first, holder.last, path.isSeenByAll,
+                        path.hasLater, path.isStart})
+               .second)
+        continue;
+      if (holder.file ? FollowSession(holder, path) : FollowThreads(holder, path)) return true;
+    }
+    return false;
+  }
+
+ private:
+  struct Path {
+    bool isSeenByAll;       // other processes would find this circle too
+    bool hasLater = false;  // and one of them has to give up before this thread
+    bool isStart = false;
+  };
+
+  void Follow(const std::vector<TKRVHolder>& holders, Path path) {
+    for (const TKRVHolder& holder : holders) open_.push_back({holder, path});
+  }
+
+  bool FollowSession(const TKRVHolder& holder, Path path) {
+    const auto wait = holder.file->FindWait(holder.session, state_.files);
+    if (!wait) return false;
+    Follow(wait->holders, {.isSeenByAll = path.isSeenByAll,
+                           .hasLater = path.hasLater || wait->order > own_.order});
+    return false;
+  }
+
+  bool FollowThreads(const TKRVHolder& holder, Path path) {
+    const std::vector<int> threads = ThreadsOf(holder);
+    const bool isStuck = !threads.empty() && std::ranges::all_of(threads, [this](int thread) {
+      return state_.waits.contains(thread);
+    });
+    if (!isStuck) return false;
+    const int next = threads.back() == thread_ ? threads.front() : threads.back();
+    // That it waits for itself has time, see IsForItself.
+    if (next == thread_) return !path.isStart && (!path.isSeenByAll || !path.hasLater);
+    const TWait& wait = state_.waits.at(next);
+    // Later ones find the circle, and give up, themselves.
+    if (wait.order > own_.order || (since_ && (wait.begun > *since_ || wait.renewed < *since_)))
+      return false;
+    Follow(wait.holders, {.isSeenByAll = path.isSeenByAll && wait.order.kind == Kind::Table,
+                          .hasLater = path.hasLater});
+    return false;
+  }
+
+  const TState& state_;
+  const int thread_;
+  const TWait& own_;
+  const std::optional<Clock::time_point> since_;
+  std::vector<std::pair<TKRVHolder, Path>> open_;
+  std::set<std::tuple<const TKRVSharedWaits*, int32_t, int, int, bool, bool, bool>> seen_;
+};
+
+// Not everything is seen at the same moment: somebody may just have got what he waited for. A circle that is
+// real is still there when all of it have looked again.
+bool IsInCircle(const TState& state, int thread, TWait& wait) {
+  if (!TSearch(state, thread, {}).FindCircle()) {
+    wait.inCircleSince.reset();
+    return false;
+  }
+  if (wait.inCircleSince) return TSearch(state, thread, wait.inCircleSince).FindCircle();
+  wait.inCircleSince = Clock::now();
+  return false;
+}
+
+bool IsForItself(int thread, TWait& wait) {
+  constexpr auto kLongest = std::chrono::seconds(2);
+  const bool isOwn = std::ranges::any_of(wait.holders, [=](const TKRVHolder& holder) {
+    const std::vector<int> threads = ThreadsOf(holder);
+    return threads.size() == 1 && threads[0] == thread;
+  });
+  if (!isOwn)
+    wait.forItselfSince.reset();
+  else if (!wait.forItselfSince)
+    wait.forItselfSince = wait.renewed;
+  return isOwn && wait.renewed - *wait.forItselfSince > kLongest;
+}
+
+void EndTelling(const TState& state, int thread, const TWait& wait) {
+  if (wait.order.kind != Kind::Table) return;
+  for (TKRVSharedWaits* const file : state.files) file->EndTelling(thread);
+}
+
+}  // namespace
+
+TKRVThreadWaits::Answer TKRVThreadWaits::Await(Kind kind, std::vector<TKRVHolder> holders) {
+  return Await({.kind = kind, .who = ThisThread()}, std::move(holders));
+}
+
+TKRVThreadWaits::Answer TKRVThreadWaits::Await(const TKRVWaitOrder& order,
+                                               std::vector<TKRVHolder> holders) {
+  TState& state = State();
+  const int thread = ThisThread();
+  const std::lock_guard guard(state.mutex);
+  const auto now = Clock::now();
+  auto found = state.waits.find(thread);
+  if (found != state.waits.end() && found->second.order != order) {
+    EndTelling(state, thread, found->second);
+    state.waits.erase(found);
+    found = state.waits.end();
+  }
+  if (found == state.waits.end()) {
+    found = state.waits.emplace(thread, TWait{order, now, now, {}}).first;
+    state.waitCount = state.waits.size();
+    if (order.kind == Kind::Table)
+      for (TKRVSharedWaits* const file : state.files)
+        found->second.hasLocksInFiles |= file->TellOfWait(thread, order);
+  }
+  TWait& wait = found->second;
+  wait.renewed = now;
+  wait.holders = std::move(holders);
+  if (IsForItself(thread, wait)) return Answer::IsForItself;
+  return IsInCircle(state, thread, wait) ? Answer::IsInCircle : Answer::GoOn;
+}
+
+bool TKRVThreadWaits::HasLocksInFiles() {
+  TState& state = State();
+  const std::lock_guard guard(state.mutex);
+  const auto wait = state.waits.find(ThisThread());
+  return wait != state.waits.end() && wait->second.hasLocksInFiles;
+}
+
+void TKRVThreadWaits::End() {
+  TState& state = State();
+  if (state.waitCount == 0) return;
+  const std::lock_guard guard(state.mutex);
+  const auto wait = state.waits.find(ThisThread());
+  if (wait == state.waits.end()) return;
+  EndTelling(state, wait->first, wait->second);
+  state.waits.erase(wait);
+  state.waitCount = state.waits.size();
+}
+
+void TKRVThreadWaits::AddFile(TKRVSharedWaits& file) {
+  TState& state = State();
+  const std::lock_guard guard(state.mutex);
+  state.files.push_back(&file);
+}
+
+void TKRVThreadWaits::RemoveFile(const TKRVSharedWaits& file) {
+  TState& state = State();
+  const std::lock_guard guard(state.mutex);
+  std::erase(state.files, &file);
+}
+
+}  // namespace krv

@@ -1,0 +1,72 @@
+#include "change_turn.h"
+
+#include <algorithm>
+
+#include "thread_number.h"
+
+namespace krv {
+
+TKRVChangeTurn::Holder* TKRVChangeTurn::Find(int32_t session) {
+  const auto found = std::ranges::find(holders_, session, &Holder::session);
+  return found == holders_.end() ? nullptr : &*found;
+}
+
+bool TKRVChangeTurn::IsFree(int32_t session) const {
+  return std::ranges::all_of(holders_, [=](const Holder& holder) {
+    return holder.session == session ||
+           (holder.transactions == 0 && holder.lastThread == ThisThread());
+  });
+}
+
+bool TKRVChangeTurn::IsInTransactionBesides(int32_t session) const {
+  return std::ranges::any_of(holders_, [=](const Holder& holder) {
+    return holder.session != session && holder.transactions > 0;
+  });
+}
+
+// Who has it already goes on.
+bool TKRVChangeTurn::IsAnyFirst(int32_t session) const {
+  return line_.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change) &&
+         std::ranges::find(holders_, session, &Holder::session) == holders_.end();
+}
+
+void TKRVChangeTurn::Take(int32_t session, Use use) {
+  if (!isNeeded_) return;
+  const int thread = ThisThread();
+  Holder* holder = Find(session);
+  if (!holder) holder = &holders_.emplace_back(Holder{session, thread, thread});
+  holder->lastThread = thread;
+  ++(use == Use::Transaction ? holder->transactions : holder->tableLocks);
+}
+
+void TKRVChangeTurn::Release(int32_t session, Use use) {
+  Holder* const holder = Find(session);
+  if (!holder) return;
+  int& count = use == Use::Transaction ? holder->transactions : holder->tableLocks;
+  if (count > 0) --count;
+  if (holder->transactions + holder->tableLocks == 0) EndSession(session);
+}
+
+void TKRVChangeTurn::EndSession(int32_t session) {
+  std::erase_if(holders_, [=](const Holder& holder) { return holder.session == session; });
+}
+
+void TKRVChangeTurn::NoteWork(int32_t session) {
+  if (Holder* const holder = Find(session)) holder->lastThread = ThisThread();
+}
+
+TKRVThreadWaits::Answer TKRVChangeTurn::Await(int32_t session) {
+  line_.Join(session, TKRVWaitingLine::Purpose::Change);
+  std::vector<TKRVHolder> holders;
+  for (const Holder& holder : holders_)
+    if (holder.session != session)
+      holders.push_back({.first = holder.firstThread, .last = holder.lastThread});
+  return TKRVThreadWaits::Await(TKRVWaitOrder::Kind::Change, std::move(holders));
+}
+
+void TKRVChangeTurn::EndWait(int32_t session) {
+  line_.Leave(session);
+  TKRVThreadWaits::End();
+}
+
+}  // namespace krv
