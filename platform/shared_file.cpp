@@ -7,6 +7,8 @@
 // An opener first takes its own bytes, then looks whether anyone has the opposite ones. Two that
 // exclude each other are never both let in; and since openers do this one after the other, with
 // kModes + 4 locked, they are not both refused either.
+//
+// Whoever has reserved the name of a file holds kModes + 5.
 
 #include "shared_file.h"
 
@@ -28,7 +30,7 @@ inline namespace quennel {
 namespace {
 
 constexpr int64_t kModes = int64_t{1} << 62;
-constexpr int kReads = 0, kWrites = 1, kDeniesRead = 2, kDeniesWrite = 3, kOpens = 4;
+constexpr int kReads = 0, kWrites = 1, kDeniesRead = 2, kDeniesWrite = 3, kOpens = 4, kReserves = 5;
 
 [[noreturn]] void Fail(int error, const char* action) {
   throw std::system_error(error, std::generic_category(), action);
@@ -156,6 +158,22 @@ void SharedFile::Create(const std::string& path) {
     Fail(ETXTBSY, "create");
   }
   SetSize(0);
+}
+
+bool SharedFile::Reserve(const std::string& path) {
+  OpenHandle(path, Access::ReadWrite, O_CREAT);
+  bool isMine = true;  // also on a file system without locks
+  try {
+    isMine = TrySetLock(handle_, F_WRLCK, kModes + kReserves, 1);
+  } catch (const std::system_error&) {
+  }
+  // Who had it may just have renamed or deleted it.
+  struct stat own, named;
+  if (isMine && fstat(handle_, &own) == 0 && stat(path.c_str(), &named) == 0 &&
+      own.st_dev == named.st_dev && own.st_ino == named.st_ino)
+    return true;
+  Close();
+  return false;
 }
 
 void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {

@@ -149,6 +149,18 @@ TEST_F(SharedFileTest, NamesThoseWhoHaveItOpen) {
   EXPECT_EQ(DescribeUsers(path), "in use by another program");
 }
 
+TEST_F(SharedFileTest, IsReservedByOneUntilHeHasDoneWithIt) {
+  SharedFile first, second, made;
+  ASSERT_TRUE(first.Reserve(path));
+  EXPECT_FALSE(second.Reserve(path));
+  made.Create(path);
+  made.Close();
+  EXPECT_FALSE(second.Reserve(path)) << "between two steps";
+  EXPECT_FALSE(SharedFile::IsInUse(path));
+  first.Close();
+  EXPECT_TRUE(second.Reserve(path));
+}
+
 TEST_F(SharedFileTest, ReadsWhatThereIs) {
   SharedFile file;
   file.Create(path);

@@ -233,7 +233,7 @@ void Repair(TKRVDatabase& database) {
 void Open(TKRVDatabase& database, bool wanted) {
   std::optional<bool> isRepaired;
   database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
-    isRepaired = repair = wanted || Dialogs().Confirm(TKRVDatabase::kRepairQuestion);
+    isRepaired = repair = wanted || Dialogs().Confirm(database.RepairQuestion());
   };
   try {
     database.Open();

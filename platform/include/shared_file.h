@@ -43,6 +43,11 @@ class SharedFile {
   // though write-protected, unless someone has that open.
   void Create(const std::string& path);
 
+  // Takes a name for a file that is made in several steps, between which nobody has it open: makes an empty
+  // one, or takes the one that is there. False when somebody else has reserved it. Whoever makes the file
+  // opens it by another object.
+  bool Reserve(const std::string& path);
+
   // Whether anyone has the file open now. Nobody notices the question.
   static bool IsInUse(const std::string& path);
 

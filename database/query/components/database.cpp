@@ -276,6 +276,7 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::ConnectToFile() {
   auto handle = MakeHandle();
   handle->SetConnected(true);
+  isCutShort_ = handle->IsCutShort;
   Settings = {handle->PageSize, handle->ExtentPageCount, handle->MaxConnections, handle->Password};
   return handle;
 }

@@ -22,6 +22,7 @@
 #include "file_replacement.h"
 #include "file_users.h"
 #include "krv_exception.h"
+#include "retry.h"
 #include "session.h"
 #include "shared_file.h"
 #include "table_maintenance.h"
@@ -30,15 +31,12 @@ namespace krv {
 
 namespace {
 
-// The first name that no file has yet: "orders.krv.damaged", "orders.krv.damaged2" ... Files that
-// `isAbandoned` says so of are deleted on the way.
-std::string FreeFileName(const std::string& name,
-                         const std::function<bool(const std::string& file)>& isAbandoned = {}) {
-  std::string file = name, free;
-  for (int number = 2; std::filesystem::exists(file); file = name + std::to_string(number++))
-    if (isAbandoned && isAbandoned(file) && std::filesystem::remove(file) && free.empty())
-      free = file;
-  return free.empty() ? file : free;
+// The first name that no file has yet: "orders.krv.damaged", "orders.krv.damaged2" ...
+std::string FreeFileName(const std::string& name) {
+  std::string file = name;
+  for (int number = 2; std::filesystem::exists(file); file = name + std::to_string(number++)) {
+  }
+  return file;
 }
 
 // Whether a killed program has left the file: a database that nobody has finished, nor uses. It may not
@@ -70,22 +68,50 @@ std::string WithoutLinks(std::filesystem::path file) {
 }
 
 // A database that is written beside the file whose place it takes in the end; otherwise it goes. So do
-// those that killed programs have left.
+// those that killed programs have left. Others may make one for the same place meanwhile: each has a name of
+// its own.
 class NewFile {
+  platform::SharedFile reservation_;
+
  public:
   NewFile(const std::string& target, const TKRVPassword& password)
-      : Target(WithoutLinks(target)),
-        Name(FreeFileName(Target + ".tmp", [&](const std::string& file) {
-          return IsAbandonedCopy(file, password);
-        })) {}
+      : Target(WithoutLinks(target)), Name(Reserve(Target + ".tmp", password)) {}
   ~NewFile() {
     std::error_code isGone;
-    std::filesystem::remove(Name, isGone);
+    if (!isInPlace_) std::filesystem::remove(Name, isGone);
   }
   NewFile(const NewFile&) = delete;
 
   const std::string Target, Name;
-  void TakePlace() { std::filesystem::rename(Name, Target); }
+  void TakePlace() {
+    std::filesystem::rename(Name, Target);
+    isInPlace_ = true;
+  }
+
+ private:
+  std::string Reserve(const std::string& name, const TKRVPassword& password) {
+    std::string file = name, own;
+    for (int number = 2; own.empty() || std::filesystem::exists(file);
+         file = name + std::to_string(number++)) {
+      platform::SharedFile reserved;
+      try {
+        if (!(own.empty() ? reservation_ : reserved).Reserve(file)) continue;
+      } catch (const std::system_error&) {
+        if (!own.empty() || std::filesystem::exists(file)) continue;
+        return file;  // making it says what is wrong
+      }
+      const bool isFree = IsAbandonedCopy(file, password);
+      if (own.empty() && isFree)
+        own = file;
+      else if (own.empty())
+        reservation_.Close();
+      else if (isFree)
+        std::filesystem::remove(file);
+    }
+    return own;
+  }
+
+  bool isInPlace_ = false;
 };
 
 // Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
@@ -150,7 +176,44 @@ class TablesAtRest {
                                  std::string_view(error.what()));
 }
 
+// Nobody may use a file that is replaced. There may be none.
+void KeepFromUse(const std::string& fileName, platform::SharedFile& file) {
+  const auto isKept = [&] {
+    try {
+      if (std::filesystem::exists(fileName))
+        file.Open(fileName, platform::SharedFile::Access::Read,
+                  platform::SharedFile::Others::Nothing);
+      return true;
+    } catch (const std::system_error& error) {
+      if (error.code() != std::errc::text_file_busy) RaiseNotCreated(error);
+      return false;
+    }
+  };
+  // Another copy that takes the same place has it only for a moment.
+  if (!RetryWithSleep(5, std::chrono::milliseconds(100), isKept))
+    RaiseNotCreated(
+        std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
+}
+
+// Each line with the name of the table.
+void AddProblems(const std::string& table, std::string_view problems, std::string& errors) {
+  while (!problems.empty()) {
+    const size_t end = std::min(problems.find('\n'), problems.size() - 1) + 1;
+    errors += "Table '" + table + "': ";
+    errors += problems.substr(0, end);
+    problems.remove_prefix(end);
+  }
+}
+
 }  // namespace
+
+const char* TKRVDatabase::RepairQuestion() const {
+  return isCutShort_
+             ? "The end of the database file is missing, as after an incomplete copy. Do you want "
+               "to "
+               "repair the file, and keep what is there?"
+             : "Database file was not correctly closed last time. Do you want to repair it?";
+}
 
 bool TKRVDatabase::WantsRepair(bool isOldFormat) {
   if (OnNeedRepair && !isOldFormat) {
@@ -163,7 +226,7 @@ bool TKRVDatabase::WantsRepair(bool isOldFormat) {
           ? "Database file you are opening is of old format. It will be converted to the current "
             "Korvel Database format now. It is recommended to make a backup of the database before "
             "continuing."
-          : kRepairQuestion);
+          : RepairQuestion());
 }
 
 void TKRVDatabase::RepairBeforeUse() {
@@ -211,22 +274,15 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
   const auto source = OpenForCopy(false);
-  // Nobody may use a file that is replaced; the original is in use.
   platform::SharedFile old;
-  try {
-    if (std::filesystem::exists(fileName)) {
-      old.Open(fileName, platform::SharedFile::Access::Read, platform::SharedFile::Others::Nothing);
-    }
-  } catch (const std::system_error& error) {
-    if (error.code() != std::errc::text_file_busy) RaiseNotCreated(error);
-    RaiseNotCreated(
-        std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
-  }
+  KeepFromUse(fileName, old);  // the original is in use
   NewFile copy(fileName, settings ? settings->Password : source->Password);
   {
     const TablesAtRest unchanged(*source);
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   }
+  // Another copy may have taken the place since, and be in use by now.
+  if (!old.IsOpen()) KeepFromUse(fileName, old);
   copy.TakePlace();
   return true;
 }
@@ -301,9 +357,12 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
       ended = progress && !progress(percent);
       return !ended;
     };
+    std::string problems;
     try {
-      CopyTable(source, table, dest, table, options, errors);
+      CopyTable(source, table, dest, table, options, problems);
+      AddProblems(table, problems, errors);
     } catch (const std::exception& error) {
+      AddProblems(table, problems, errors);
       const auto problem = EKRVException::CreateFmt(
           errors::RepairTableFailed, "Problem occured while copying table '%s': '%s'", table,
           std::string_view(error.what()));

@@ -655,6 +655,23 @@ TEST_F(DatabaseTest, AsksBeforeItRepairsAndConverts) {
   SetDialogs(std::make_unique<TKRVDialogs>());
 }
 
+TEST_F(DatabaseTest, SaysThatAFileWasCutShortAndWhichTableLostRows) {
+  database.CreateDatabase();
+  AddPeople(3000);
+  database.Close();
+  std::filesystem::resize_file(file, std::filesystem::file_size(file) * 2 / 3);
+  SetDialogs(std::make_unique<Answers>());
+  Answers::answer = false;
+  database.Open();
+  EXPECT_NE(Answers::question.find("end of the database file is missing"), std::string::npos)
+      << Answers::question;
+  database.Close();
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors));
+  EXPECT_TRUE(errors.starts_with("Table 'People': ")) << errors;
+  SetDialogs(std::make_unique<TKRVDialogs>());
+}
+
 TEST_F(DatabaseTest, JoinsASessionThatIsMadeLaterAndCopiesATableIntoMemory) {
   database.CreateDatabase();
   database.Open();
@@ -784,6 +801,32 @@ TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   copy.SetDatabaseFileName(backup);
   EXPECT_EQ(CountPeople("Copy"), 40);
   EXPECT_FALSE(isAsked);
+}
+
+TEST_F(DatabaseTest, IsCopiedToOneNameBySeveralAtOnce) {
+  database.CreateDatabase();
+  AddPeople(30);
+  database.Close();
+  const std::string backup = folder / "backup.krv";
+  int copies = 0;
+  const std::function<bool(int)> copy = [&](int) {
+    if (++copies > 3) return true;
+    TKRVDatabase source;
+    source.SetDatabaseName("Source" + std::to_string(copies));
+    source.SetDatabaseFileName(file);
+    source.MultiUser = true;
+    std::string errors;
+    EXPECT_TRUE(source.CopyDatabase(backup, {}, copy, false, errors)) << errors;
+    return true;
+  };
+  copy(0);
+  TKRVDatabase made;
+  made.SetDatabaseName("Copy");
+  made.SetDatabaseFileName(backup);
+  EXPECT_EQ(CountPeople("Copy"), 30);
+  made.Close();
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    EXPECT_EQ(entry.path().string().find(".tmp"), std::string::npos) << entry.path();
 }
 
 TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {

@@ -68,11 +68,10 @@ class TKRVDatabase : public TComponent {
 
   // Asked for a password after a wrong one; sets it and `retry`. Without it, the dialogs ask.
   std::function<void(TKRVDatabase&, bool& retry)> OnPassword;
-  // Asked whether a file that was not closed properly shall be repaired. Without it, the dialogs
-  // ask.
+  // Asked whether a file that was not closed properly, or was cut short, shall be repaired. Without it, the
+  // dialogs ask.
   std::function<void(TKRVDatabase&, bool& repair)> OnNeedRepair;
-  static constexpr const char* kRepairQuestion =
-      "Database file was not correctly closed last time. Do you want to repair it?";
+  const char* RepairQuestion() const;  // in the words of the dialogs
   TKRVNotifyEvent BeforeRepair, AfterRepair;
   TKRVProgressEvent OnRepairProgress;
   // Kept for applications that set them: a file is compacted and its settings are changed by
@@ -158,6 +157,7 @@ class TKRVDatabase : public TComponent {
   std::unique_ptr<TKRVLocalSession> ConnectToFile();
   bool AskPassword();
   bool WantsRepair(bool isOldFormat);
+  bool isCutShort_ = false;  // the file that was opened last
   void RepairBeforeUse();
   std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced);
   void CheckNotInUse(std::string_view operation) const;
