@@ -402,7 +402,6 @@ TEST_P(SeparateConnections, AThreadIsToldThatItWaitsForItself) {
 }
 
 TEST_P(SeparateConnections, ATransactionThatAnotherThreadEndsIsWaitedFor) {
-  if (!GetParam()) GTEST_SKIP() << "its thread is known to have begun it";
   me_.Database.StartTransaction();
   me_.Run("UPDATE purse SET money = 1");
   std::jthread heir;
@@ -418,6 +417,58 @@ TEST_P(SeparateConnections, ATransactionThatAnotherThreadEndsIsWaitedFor) {
   other_.Run("UPDATE purse SET money = money + 1");
   heir.join();
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "3 ");
+}
+
+TEST_P(SeparateConnections, WhoHasReadThroughAConnectionDoesNotHaveItsTransaction) {
+  std::atomic<bool> hasChanged = false, hasRead = false;
+  std::jthread owner([&] {
+    me_.Database.StartTransaction();
+    me_.Run("UPDATE purse SET money = 1");
+    hasChanged = true;
+    while (!hasRead) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500));  // longer than for oneself
+    me_.Database.Commit();
+  });
+  while (!hasChanged) std::this_thread::yield();
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "1 ");
+  hasRead = true;
+  other_.Run("UPDATE purse SET money = money + 1");
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "2 ");
+}
+
+// The commit waits for the reader, and its handler for the commit.
+TEST_P(SeparateConnections, AHandlerThatWritesBesideACommitGivesUpAtOnce) {
+  if (GetParam()) GTEST_SKIP() << "others change other tables";
+  std::atomic<bool> hasChanged = false, isInHandler = false;
+  std::jthread owner([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 1");
+    hasChanged = true;
+    while (!isInHandler) std::this_thread::yield();
+    other_.Database.Commit();
+  });
+  while (!hasChanged) std::this_thread::yield();
+  NoteWaiting();
+  TKRVTable purse;
+  purse.SetDatabaseName("me");
+  purse.SetTableName("purse");
+  purse.Open();
+  std::string message;
+  purse.SetOnFilterRecord([&](TDataSet&, bool& accept) {
+    accept = true;
+    if (isInHandler.exchange(true)) return;
+    while (!hasWaited_) std::this_thread::yield();
+    try {
+      me_.Run("UPDATE safe SET money = 1");
+    } catch (const std::exception& error) {
+      message = error.what();
+    }
+  });
+  const auto start = std::chrono::steady_clock::now();
+  purse.SetFiltered(true);
+  owner.join();
+  EXPECT_NE(message.find("wait for each other"), std::string::npos) << message;
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
 TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlong) {
