@@ -45,7 +45,7 @@ bool Start(const Host& host) {
     StartRegistry(host.unregisterCount);
     StartErrors();
     StartContainers();
-    StartCache(host.cacheGrowth, host.multiThreaded);
+    StartCache(host.cacheGrowth);
     StartStreams();
     return RegisterMemoryInterface() && RegisterMemoryDebugInterface() &&
            RegisterErrorInterface() && RegisterContainerInterfaces() && RegisterStringInterface() &&

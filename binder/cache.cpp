@@ -6,19 +6,19 @@
 // those long unused) and evicts the cheapest first. Releasing or marking an item during a purge
 // also adjusts the purge's cursor.
 //
+// The cache has no thread of its own: what clients keep may belong to the thread that attaches, as the
+// graphics manager's objects do, and a thread wouldn't outlast a fork.
+//
 // An item points to its own cache, so that it can be released after the binder has stopped or
 // restarted.
 
 #include "cache.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <list>
 #include <mutex>
 #include <optional>
-#include <system_error>
-#include <thread>
 #include <utility>
 
 #include "errors.h"
@@ -155,56 +155,8 @@ void PurgeToEnough() {
   });
 }
 
-// One thread at a time; `busy` is guarded by the lock of the cache, which the thread holds from its
-// purge to its end, so that no growth goes unseen in between. Who ends the thread may hold the lock
-// for good, so the thread doesn't wait for it blindly.
-struct Purger {
-  static constexpr std::chrono::milliseconds kPause{1};
-
-  std::thread thread;
-  std::atomic<bool> isEnding = false;
-  bool busy = false;
-
-  void Start() {
-    if (busy) return;  // it waits for the lock, and will see the new total
-    Join();
-    busy = true;
-    thread = std::thread([this] {
-      std::unique_lock held(lock, std::defer_lock);
-      while (!held.try_lock()) {
-        if (isEnding) return;
-        std::this_thread::sleep_for(kPause);
-      }
-      PurgeToEnough();
-      busy = false;
-    });
-  }
-  void Join() {
-    if (thread.joinable()) thread.join();
-  }
-  void End() {
-    isEnding = true;
-    if (thread.get_id() == std::this_thread::get_id())
-      thread.detach();  // a client's delete proc ends the program
-    Join();
-    isEnding = busy = false;
-  }
-  ~Purger() { End(); }
-};
-Purger purger;
-
 void PurgeHere(size_t total) {
   if (total > kTooMuch) PurgeToEnough();
-}
-
-void PurgeOnThread(size_t total) {
-  if (total <= kTooMuch || cache->idle.empty()) return;
-  try {
-    purger.Start();
-  } catch (const std::system_error&) {  // no thread to be had
-    purger.busy = false;
-    PurgeToEnough();
-  }
 }
 
 // ---- Procs ----
@@ -297,13 +249,12 @@ void ZEVCacheDeleteCachePurgeProc(ZEVCachePurge* purge) {
 
 }  // namespace
 
-void StartCache(ZEVCacheGrowth* growth, bool multiThreaded) {
+void StartCache(ZEVCacheGrowth* growth) {
   cache = New<Cache>();
-  reportGrowth = growth ? growth : multiThreaded ? PurgeOnThread : PurgeHere;
+  reportGrowth = growth ? growth : PurgeHere;
 }
 
 void StopCache() {
-  purger.End();
   Cache* stopped = std::exchange(cache, nullptr);
   if (stopped && stopped->items.empty() && stopped->idle.empty() && !stopped->purge)
     Delete(stopped);

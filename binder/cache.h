@@ -5,8 +5,8 @@
 
 namespace binder {
 
-// `growth` null: the binder purges by itself, on a thread of its own when `multiThreaded`.
-void StartCache(ZEVCacheGrowth* growth, bool multiThreaded);
+// `growth` null: the binder purges by itself, before the attachment that was too much returns.
+void StartCache(ZEVCacheGrowth* growth);
 // Items still in the cache are unlinked; their holders may still release them.
 void StopCache();
 bool RegisterCacheInterface();

@@ -1,5 +1,4 @@
 #include <deque>
-#include <thread>
 
 #include "test_binder.h"
 
@@ -160,29 +159,13 @@ TEST_F(CacheTest, AProgramEndsWhateverItHolds) {
   EXPECT_EXIT(endWithALock(), testing::ExitedWithCode(3), "");
 }
 
-TEST_F(CacheTest, AThreadPurgesWhatIsTooMuch) {
-  for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
-  while (cache.CurrentCacheSize() > 2000000) std::this_thread::yield();
-}
-
-TEST(SingleThreadedCache, PurgesBeforeAttachReturnsButNotWhatItReturns) {
-  const auto allocate = [](size_t size) { return std::malloc(size); };
-  const auto free = [](void* block) { std::free(block); };
-  const auto cache = Fetch<_t_ZEVCacheInterface>(ZEVInitialize(allocate, free, nullptr));
-  std::vector<Data> data(21);
-  std::vector<ZEVCacheItem*> items;
-  uint64_t start;
-  for (Data& each : data) {
-    cache.GetCacheTime(&start);
-    items.push_back(cache.NewCacheID());
-    // The last is the cheapest of all.
-    start -= &each == &data.back() ? 0 : kSecond;
-    EXPECT_EQ(cache.Attach(items.back(), &each, 100000, Data::End, &start), &each);
-  }
+// What is kept may belong to the thread that attaches, as objects of the graphics manager do.
+TEST_F(CacheTest, PurgesOnTheAttachingThreadButNotWhatItAttaches) {
+  for (int i = 0; i < 20; ++i) Attach(100000, kSecond);
+  EXPECT_EQ(cache.CurrentCacheSize(), 2000000u);
+  const Data& cheapest = Attach(100000, 0);
   EXPECT_EQ(cache.CurrentCacheSize(), 1500000u);
-  EXPECT_EQ(data.back().purged, 0);
-  for (ZEVCacheItem* item : items) cache.Release(item);
-  ZEVTerminate();
+  EXPECT_EQ(cheapest.purged, 0);
 }
 
 TEST(LeftCacheItem, OutlastsTheBinder) {

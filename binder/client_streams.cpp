@@ -1,13 +1,17 @@
 // Streams that a client implements with callbacks.
 
-#include <algorithm>
-
 #include "errors.h"
 #include "memory.h"
 #include "streams.h"
 
 namespace binder {
 namespace {
+
+// What a client says that it has read, as -1 for a failure.
+size_t CheckedCount(uint32_t count, std::span<const std::byte> buffer) {
+  if (count > buffer.size()) throw HVNException("a client's stream failed to read");
+  return count;
+}
 
 class ZEVClientStream : public Stream {
  public:
@@ -21,7 +25,7 @@ class ZEVClientStream : public Stream {
   size_t Read(std::span<std::byte> bytes) override {
     uint32_t count = 0;
     Check(Required(client_.read)(client_.user, &count, bytes.data(), bytes.size()));
-    return std::min<size_t>(count, bytes.size());
+    return CheckedCount(count, bytes);
   }
   void Write(std::span<const std::byte> bytes) override {
     Check(Required(client_.write)(client_.user, bytes.data(), bytes.size()));
@@ -64,8 +68,7 @@ class ExternalStream : public Stream {
   }
 
   size_t Read(std::span<std::byte> bytes) override {
-    const uint32_t count = Required(client_.read)(client_.user, bytes.data(), bytes.size());
-    return std::min<size_t>(count, bytes.size());
+    return CheckedCount(Required(client_.read)(client_.user, bytes.data(), bytes.size()), bytes);
   }
   void Write(std::span<const std::byte> bytes) override {
     if (client_.plainWrite)

@@ -328,6 +328,29 @@ TEST_F(StreamTest, ExternalStreamsSeekButNotFromTheEnd) {
   EXPECT_EQ(client.closes, 1);
 }
 
+// As with a client that hands on the result of read().
+TEST_F(StreamTest, ACountBeyondTheBufferIsAFailure) {
+  const auto read = [](void*, uint32_t* count, void*, uint32_t) -> ZEVError* {
+    *count = static_cast<uint32_t>(-1);
+    return nullptr;
+  };
+  const auto readExternal = [](void*, void*, uint32_t length) { return length + 1; };
+  ZEVContainer* streams[2] = {};
+  EXPECT_EQ(factory.NewClientSimpleStream(&streams[0], nullptr, read, nullptr, nullptr), nullptr);
+  EXPECT_EQ(older.NewExternalStream(&streams[1], nullptr, readExternal, nullptr, nullptr, nullptr,
+                                    nullptr),
+            nullptr);
+  for (ZEVContainer* stream : streams) {
+    containers.AddRef(stream);
+    char bytes[4];
+    uint32_t count = 9;
+    EXPECT_EQ(MessageOf(simple.Read(stream, &count, bytes, sizeof bytes)), kUnknown);
+    EXPECT_EQ(count, 0u);
+    containers.Release(stream);
+  }
+  Reports();
+}
+
 TEST_F(StreamTest, EveryKindOfClientStreamReadsAgainFromItsStart) {
   Client client{"0123"};
   ZEVContainer* streams[4] = {};
