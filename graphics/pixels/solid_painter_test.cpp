@@ -209,5 +209,26 @@ TEST(SolidPainter, InvertingTwiceRestores) {
   EXPECT_EQ(canvas.bytes, (Bytes{77, 77, 77, 255 - 77}));
 }
 
+// The pixels of a BMP file in memory begin behind 54 bytes.
+TEST(SolidPainter, PixelsMayBeginAnywhere) {
+  const PixelFormat format{.family = ColorFamily::RGB, .components = 3, .bitsPerPixel = 32};
+  const uint8_t color[] = {10, 20, 30};
+  const SolidPainter painter(format, color, false);
+  constexpr int kWidth = 50, kHeight = 3;
+  for (int start = 0; start < 4; ++start) {
+    for (int width = 8; width < kWidth; ++width) {
+      std::vector<uint8_t> bytes(4 * kWidth * kHeight + 4, 77);
+      const PixelRows rows{format, {0, 0, kWidth, kHeight}, bytes.data() + start, 4 * kWidth};
+      const Rect16 rect{1, 0, static_cast<int16_t>(1 + width), kHeight};
+      painter.PaintRun(rows, rect, *NewRectRun(rect), 255);
+      for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+          for (int c = 0; c < 3; ++c)
+            ASSERT_EQ(rows.Pixel(x, y)[1 + c], x >= rect.left && x < rect.right ? color[c] : 77)
+                << start << ' ' << width << ' ' << x;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace olm
