@@ -10,9 +10,8 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
   hiddenGap_ = hiddenGap;
   visible_ = visible;
   sink_ = &sink;
-  SetPattern(dashes, phase,
-             std::max(std::max(std::abs(inverse.a), std::abs(inverse.b)),
-                      std::max(std::abs(inverse.c), std::abs(inverse.d))));
+  // A pixel is shortest where the matrix squeezes least. There dashes are seen best.
+  SetPattern(dashes, phase, inverse.GetScales().smallest);
   held_.clear();
   StartSubpath({});
 }
@@ -148,10 +147,10 @@ void FloatDasher::DashLine() {
   };
   cut(from.x, way.x, visible_.left, visible_.right);
   cut(from.y, way.y, visible_.top, visible_.bottom);
-  if (first >= last) return Walk(0, 1, length, false);
-  Walk(0, first, first * length, false);
-  Walk(first, last, (last - first) * length, true);
-  Walk(last, 1, (1 - last) * length, false);
+  if (first >= last) return Walk(0, 1, length, false, false);
+  Walk(0, first, first * length, false, true);
+  Walk(first, last, (last - first) * length, true, last < 1);
+  Walk(last, 1, (1 - last) * length, false, false);
 }
 
 void FloatDasher::DashCurve() {
@@ -168,13 +167,14 @@ void FloatDasher::DashCurve() {
     if (IsTooFine(length, (to - from).Reach()))
       PassUndashed((i - 1.0) / count, t);
     else
-      Walk((i - 1.0) / count, t, length, isSeen);
+      Walk((i - 1.0) / count, t, length, isSeen, i < count);
     from = to;
   }
 }
 
-// Goes on by a length in user space, from one parameter of the segment to another.
-void FloatDasher::Walk(double from, double to, double length, bool isSeen) {
+// Goes on by a length in user space, from one parameter of the segment to another. A hidden gap may lead on
+// into the part of the segment that follows.
+void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool hasMore) {
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
@@ -190,7 +190,7 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen) {
   while (length - done >= place_.remaining) {
     done += place_.remaining;
     const double gap = place_.on ? pattern_[place_.element + 1] : INFINITY;
-    if (gap <= hiddenGap_ && gap <= length - done) {
+    if (gap <= hiddenGap_ && (hasMore || gap < length - done)) {
       done += gap;
       NextElement();
       NextElement();

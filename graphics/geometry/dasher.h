@@ -29,7 +29,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   void PassUndashed(double from, double to);
   void DashLine();
   void DashCurve();
-  void Walk(double from, double to, double length, bool isSeen);
+  void Walk(double from, double to, double length, bool isSeen, bool hasMore);
   void Switch(double t);
   void NextElement();
 

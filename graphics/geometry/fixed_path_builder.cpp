@@ -5,20 +5,24 @@
 
 namespace olm {
 
+constexpr double kBeyond = 1.0 / 8;  // half of that, in pixels
+
 FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle,
                                    int unitsPerPixel)
     : points_(points),
-      area_{middle, static_cast<double>(kBorder / unitsPerPixel)},  // sides between pixels
+      origin_(middle),
+      area_{middle - Point(kBeyond, kBeyond), kBorder / unitsPerPixel + kBeyond},
       scale_(static_cast<double>(kFixedOne) * unitsPerPixel) {
   points_.clear();
 }
 
 void FixedPathBuilder::Append(const Point& point, PathCode code) {
-  const auto fixed = [this](double v) {
-    return static_cast<Fixed>(std::floor(std::clamp(v, -area_.reach, area_.reach) * scale_ + 0.5));
+  const auto fixed = [this](double Point::*axis, const Point& p) {
+    const double middle = area_.middle.*axis,
+                 held = std::clamp(p.*axis, middle - area_.reach, middle + area_.reach);
+    return static_cast<Fixed>(std::floor((held - origin_.*axis) * scale_ + 0.5));
   };
-  const Point place = point - area_.middle;
-  const FixedPathPoint next{fixed(place.x), fixed(place.y), code};
+  const FixedPathPoint next{fixed(&Point::x, point), fixed(&Point::y, point), code};
   // A line of no length is left out, but not right after a move, where it is a dot.
   const bool goesNowhere = code == PathCode::ImplicitClose ||
                            (code == PathCode::Line && points_.back().code != PathCode::Move);

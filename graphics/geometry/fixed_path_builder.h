@@ -2,7 +2,8 @@
 //
 // What lies outside is projected onto the border of the square, so every point inside keeps its
 // winding number and the same pixels are filled. The border lines are ImplicitClose records, which
-// outlines leave out.
+// outlines leave out. On the left and above the border lies a little beyond the largest page: what is
+// projected onto it touches no pixel of that.
 #pragma once
 
 #include "cubic.h"
@@ -27,6 +28,7 @@ class FixedPathBuilder {
   void Append(const Point& point, PathCode code);
 
   Vector<FixedPathPoint>& points_;
+  const Point origin_;
   const Square area_;
   const double scale_;
   Point last_;

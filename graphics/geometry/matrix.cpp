@@ -53,6 +53,12 @@ bool FloatMatrix::Invert() {
   return true;
 }
 
+FloatMatrix::Scales FloatMatrix::GetScales() const {
+  const double turned = std::hypot(double{a} + d, double{b} - c),
+               mirrored = std::hypot(double{a} - d, double{b} + c);
+  return {(turned + mirrored) / 2, std::abs(turned - mirrored) / 2};
+}
+
 FloatPoint FloatMatrix::TransformPoint(FloatPoint p) const {
   return {c * p.y + a * p.x + tx, d * p.y + b * p.x + ty};
 }
@@ -143,13 +149,13 @@ bool TransformMatrix::TransformFixedPoint(FixedPoint& point) const {
 namespace {
 
 // `before` and `after` are added to the lower and the upper bounds before they are cut to pixels.
-bool TransformRect16(const Rect16& from, const FloatMatrix& matrix, Rect16& to, int before,
+bool TransformRect16(const RectF& from, const FloatMatrix& matrix, Rect16& to, int before,
                      int after) {
   bool inside = true;
   Rect32 bounds{kDevFixedMax, kDevFixedMax, kDevFixedMin, kDevFixedMin};
-  for (const int16_t x : {from.left, from.right}) {
-    for (const int16_t y : {from.top, from.bottom}) {
-      const FloatPoint p = matrix.TransformPoint({static_cast<float>(x), static_cast<float>(y)});
+  for (const float x : {from.left, from.right}) {
+    for (const float y : {from.top, from.bottom}) {
+      const FloatPoint p = matrix.TransformPoint({x, y});
       FixedPoint corner;
       inside &= DevFloatToFixedPoint(p.x, p.y, corner);
       bounds = {std::min(bounds.left, corner.x), std::min(bounds.top, corner.y),
@@ -176,10 +182,10 @@ Rect16 ToRect16(const Rect32& rect) {
   return {held(rect.left), held(rect.top), held(rect.right), held(rect.bottom)};
 }
 
-bool TransformRect16Outer(const Rect16& from, const FloatMatrix& matrix, Rect16& to) {
+bool TransformRect16Outer(const RectF& from, const FloatMatrix& matrix, Rect16& to) {
   return TransformRect16(from, matrix, to, 0, 0xFFFF);
 }
-bool TransformRect16Nearest(const Rect16& from, const FloatMatrix& matrix, Rect16& to) {
+bool TransformRect16Nearest(const RectF& from, const FloatMatrix& matrix, Rect16& to) {
   return TransformRect16(from, matrix, to, 0x8000, 0x8000);
 }
 

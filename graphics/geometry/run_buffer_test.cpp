@@ -44,7 +44,7 @@ TEST(Fill, RectanglesCoverEveryPixelTheyTouch) {
       {Polygon({{4, 4}, {4, 4}}), {4, 4, 5, 5}},
       {Polygon({{0, 0}, {5, 0}, {10, 0}, {10, 10}, {5, 10}, {0, 10}, {0, 5}}), {0, 0, 10, 10}},
       {Polygon({{4, 4}}), {-32767, -32767, -32767, -32767}},
-      {Polygon({{-1e6f, 2}, {1e6f, 2}, {1e6f, 4}, {-1e6f, 4}}), {-16383, 2, 16383, 4}},
+      {Polygon({{-1e6f, 2}, {1e6f, 2}, {1e6f, 4}, {-1e6f, 4}}), {-16384, 2, 16383, 4}},
   };
   for (const auto& c : cases) {
     const Filled filled(c.path);

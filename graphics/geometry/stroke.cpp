@@ -89,9 +89,9 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
   FloatPoint width{lineWidth, lineWidth};
   matrix.Map(width, true);
   const FloatMatrix& m = matrix.Get();
-  if (strokeAdjust &&
-      ((m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0)))  // the larger axis decides
-    width.x = width.y = std::max(std::abs(width.x), std::abs(width.y));
+  const bool isUpright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+  if (strokeAdjust || !isUpright)  // the thickest line decides
+    width.x = width.y = static_cast<float>(lineWidth * m.GetScales().largest);
   if (!strokeAdjust && !options.hint) {
     const float pixel = options.antiAlias ? 0.25f : 1.0f;
     width.x += std::copysign(pixel, width.x);
@@ -102,21 +102,23 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
          (options.antiAlias ? limit / 16 : limit);
 }
 
-bool StrokeParams::IsDashVisible(const FloatMatrix& matrix) const {
+bool StrokeParams::IsDashVisible(const FloatMatrix& matrix, bool isThin) const {
   float gaps = 0;
   for (size_t i = 1; i < dashes.size(); i += 2) gaps += dashes[i];
   if (gaps == 0) return false;
   const float longest = std::ranges::max(dashes);
-  if (lineCap == LineCap::Square && longest <= lineWidth) return false;  // caps close every gap
+  if (isThin && lineCap == LineCap::Square && longest <= lineWidth)
+    return false;  // caps would close every gap
   return longest * std::max(Point(matrix.a, matrix.b).Reach(), Point(matrix.c, matrix.d).Reach()) >=
          1;
 }
 
 // The longest gap in a straight line, in user space, that can't be seen: what it leaves free is
-// less than 1/64 pixel wide or, between two round caps, deep.
+// less than 1/64 pixel wide or, between two round caps, deep. Square caps meet.
 double StrokeParams::HiddenGap(const FloatMatrix& matrix) const {
   const double scale = std::hypot(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
   const double speck = 1.0 / 64 / scale;
+  if (lineCap == LineCap::Square) return speck + lineWidth;
   if (lineCap != LineCap::Round || speck >= lineWidth) return speck;
   return std::max(speck, 2 * std::sqrt(speck * (lineWidth - speck)));
 }
@@ -152,7 +154,7 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                  .visible = visible,
                  .tolerance = path.StrokeCurveTolerance()},
                 sink);
-  if (IsDashVisible(matrix)) {
+  if (IsDashVisible(matrix, false)) {
     FloatDasher& dasher = machinery_->dasher;
     dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix));
     IterateNearSegments(path, dasher);
@@ -174,7 +176,7 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
     return {outline, FillRule::NonZero};
   }
   const FloatMatrix& matrix = path.Matrix().Get();
-  if (!IsDashVisible(matrix)) return {path, FillRule::Outline};
+  if (!IsDashVisible(matrix, true)) return {path, FillRule::Outline};
   FloatDasher& dasher = machinery_->dasher;
   dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
                sink);

@@ -187,6 +187,20 @@ TEST(Stroke, AdjustedWidthsUnderUnevenScales) {
   }
 }
 
+// This matrix squeezes along the diagonal: lines there are short, and as thick as ever.
+TEST(Stroke, ThickLinesStayThickUnderAnyMatrix) {
+  const FloatMatrix matrix{0.55f, -0.45f, -0.45f, 0.55f, 30, 30};
+  StrokeParams stroke;
+  stroke.SetLineWidth(10);
+  const std::vector<uint8_t> pixels = [&] {
+    ScanScratch scratch;
+    RunBuffer run;
+    stroke.StrokeToRun(run, Lines({{0, 0}, {100, 100}}, matrix), kWholeRange, scratch, {});
+    return PixelsOf(*run.get(), {0, 0, 60, 60});
+  }();
+  EXPECT_GT(std::ranges::count(pixels, 255), 100);
+}
+
 // Shearing must not make them wider.
 TEST(Stroke, AdjustedWidthsUnderShear) {
   StrokeParams stroke;
@@ -390,7 +404,70 @@ TEST(Stroke, StraightCurvesStayWhole) {
   }
 }
 
+std::vector<uint8_t> PixelsOfStroke(const StrokeParams& stroke, const DevicePath& path,
+                                    bool antiAlias) {
+  ScanScratch scratch;
+  RunBuffer run;
+  stroke.StrokeToRun(run, path, kWholeRange, scratch, {.antiAlias = antiAlias});
+  return PixelsOf(*run.get(), {0, 0, 60, 60});
+}
+
+// Files round coordinates, so that a frame's last point may lie a little beside its first.
+TEST(Stroke, FramesKeepTheirCorners) {
+  for (int halfPixels = 3; halfPixels < 20; ++halfPixels) {
+    for (const bool antiAlias : {false, true}) {
+      for (const bool adjust : {false, true}) {
+        StrokeParams stroke;
+        stroke.SetLineWidth(static_cast<float>(halfPixels) / 2);
+        stroke.SetStrokeAdjust(adjust);
+        const auto pixelsOf = [&](float dx, float dy) {
+          DevicePath frame = Lines({{20, 20}, {40, 20}, {40, 40}, {20, 40}, {20 + dx, 20 + dy}});
+          frame.ClosePath();
+          return PixelsOfStroke(stroke, frame, antiAlias);
+        };
+        const std::vector<uint8_t> exact = pixelsOf(0, 0);
+        const int corner = 20 - halfPixels / 4;  // a pixel that the stroke covers
+        for (const float beside : {-0.003f, 0.0f, 0.001f, 0.003f}) {
+          for (const auto& [dx, dy] : {std::pair(beside, 0.003f), {0.0f, beside}, {beside, 0.0f}}) {
+            const std::vector<uint8_t> rounded = pixelsOf(dx, dy);
+            EXPECT_EQ(rounded[60 * corner + corner], exact[60 * corner + corner])
+                << halfPixels / 2.0 << ' ' << antiAlias << adjust << ' ' << dx << ',' << dy;
+          }
+        }
+      }
+    }
+  }
+}
+
 // ---- Dashes ----
+
+// A dash that begins or ends just beside a corner goes round it.
+TEST(Dash, CornersAreWhole) {
+  for (const float width : {4.0f, 5.0f, 7.0f}) {
+    for (const float beside : {0.002f, 0.003f, 0.01f, 0.5f}) {
+      StrokeParams stroke;
+      stroke.SetLineWidth(width);
+      const DevicePath angle = Lines({{10, 40}, {10, 10}, {40, 10}});
+      const int corner = 10 - static_cast<int>(width) / 2;
+      stroke.SetLineDash(0, std::array{15.0f, 15 - beside, 100.0f, 100.0f});
+      EXPECT_EQ(PixelsOfStroke(stroke, angle, true)[60 * corner + corner + 1], 255) << beside;
+      stroke.SetLineDash(0, std::array{30 + beside, 100.0f});
+      EXPECT_EQ(PixelsOfStroke(stroke, angle, true)[60 * corner + corner + 1], 255) << beside;
+    }
+  }
+}
+
+TEST(Dash, SquareCapsCloseOnlyTheGapsBetween) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(6);
+  stroke.SetLineCap(2);
+  stroke.SetStrokeAdjust(false);
+  for (const auto& [phase, from, to] : {std::tuple(0.0f, 7, 48), {5.0f, 12, 43}}) {
+    stroke.SetLineDash(phase, std::array{5.0f, 5.0f});
+    const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, Lines({{10, 20}, {45, 20}}), false);
+    for (int x = 0; x < 60; ++x) EXPECT_EQ(pixels[60 * 20 + x], x >= from && x < to ? 255 : 0) << x;
+  }
+}
 
 std::string Dashed(std::initializer_list<float> pattern, float phase, const DevicePath& path,
                    const RectF& visible = {-1e9f, -1e9f, 1e9f, 1e9f}) {
@@ -400,6 +477,16 @@ std::string Dashed(std::initializer_list<float> pattern, float phase, const Devi
   path.IteratePoints(dasher);
   dasher.End();
   return text.text;
+}
+
+// A chart whose other axis has other units.
+TEST(Dash, DotsStayWhereTheOtherDirectionIsSqueezed) {
+  for (const float squeeze : {1.0f, 0.2f, 0.1f, 0.01f}) {
+    const DevicePath line = Lines({{0, 0}, {30, 0}}, {1, 0, 0, squeeze, 0, 0});
+    EXPECT_EQ(Dashed({6, 3, 2, 3}, 0, line),
+              "m9,0 l11,0 m14,0 l20,0 m23,0 l25,0 m28,0 l30,0 m0,0 l6,0 ")
+        << squeeze;
+  }
 }
 
 TEST(Dash, Phases) {

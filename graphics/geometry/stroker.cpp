@@ -6,6 +6,7 @@ namespace olm {
 namespace {
 
 constexpr double kShortest = 1.0 / 1024;  // below it a segment has no direction
+constexpr double kSpeck = 1.0 / 64;       // of that length and a part of the width, none is seen
 constexpr double kNowhere = 1e-9;         // the same within a curve
 constexpr double kNear = 1.0 / 256;       // no gap is to be seen
 constexpr double kSpot = 1e-4;            // what turns within it turns on the spot
@@ -60,12 +61,12 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
 }
 
 void FloatStroker::PutPoint(const PathPoint& point) {
-  const Point to = Align(HeldBack({point.x, point.y}, kFarthestStroked));
+  const Point to = HeldBack({point.x, point.y}, kFarthestStroked);
   switch (point.code) {
     case PathCode::Move:
     case PathCode::Break:
       EndSubpath();
-      StartSubpath(to);
+      StartSubpath(Adjusted(to));
       return;
     case PathCode::ImplicitClose:
       return;
@@ -75,38 +76,40 @@ void FloatStroker::PutPoint(const PathPoint& point) {
         return;
       }
       controlCount_ = 0;
-      AddCurve(to);
+      AddCurve(Adjusted(to));
       return;
     default:
-      AddLine(to);
+      AddLine(Adjusted(to));
       if (point.code == PathCode::Close) CloseSubpath();
   }
 }
 
 // ---- Subpaths ----
 
-void FloatStroker::StartSubpath(const Point& start) {
-  start_ = current_ = start;
+void FloatStroker::StartSubpath(const Place& start) {
+  start_ = current_ = lastEnd_ = start;
+  speck_.reset();
   controlCount_ = 0;
   isDot_ = false;
   segmentCount_ = 0;
 }
 
 void FloatStroker::EndSubpath() {
+  if (speck_) AddSegment(Segment(*speck_));
   if (segmentCount_ > 0) {
     PutShape(false);
     TakeOpening();
     PutShape(false);
     PutCap(first_.Start(), first_.startOffset * -1);
     PutCap(last_.End(), last_.endOffset);
-  } else if (isDot_ && IsVisible({start_})) {
+  } else if (isDot_ && IsVisible({start_.at})) {
     if (style_.cap == LineCap::Round) {
-      PutCap(start_, ToDevice({halfWidth_, 0}));
-      PutCap(start_, ToDevice({-halfWidth_, 0}));
+      PutCap(start_.at, ToDevice({halfWidth_, 0}));
+      PutCap(start_.at, ToDevice({-halfWidth_, 0}));
     } else {
-      sink_->PutPoint(Record(start_, PathCode::Move));
-      sink_->PutPoint(Record(start_, PathCode::Line));
-      if (style_.closeShapes) sink_->PutPoint(Record(start_, PathCode::Close));
+      sink_->PutPoint(Record(start_.at, PathCode::Move));
+      sink_->PutPoint(Record(start_.at, PathCode::Line));
+      if (style_.closeShapes) sink_->PutPoint(Record(start_.at, PathCode::Close));
     }
   }
 }
@@ -133,32 +136,51 @@ void FloatStroker::CloseSubpath() {
   StartSubpath(start_);
 }
 
-void FloatStroker::AddLine(const Point& to) {
-  const Point way = to - current_;
-  Segment line;
-  if (way.Reach() < kShortest || !GetOffset(way, line.startOffset)) {
-    isDot_ = true;
-    return;
-  }
-  line.curve = {current_, current_, to, to};
+bool FloatStroker::MakeLine(const Place& from, const Place& to, Segment& line) const {
+  const Point way = to.given - from.given;
+  if (way.Reach() < kShortest || !GetOffset(way, line.startOffset)) return false;
+  line.curve = {from.at, from.at, to.at, to.at};
   line.endOffset = line.startOffset;
   const Point user = ToUser(way);
   line.squareLength = Dot(user, user);
+  line.isSpeck = way.Reach() < kSpeck && 64 * line.squareLength < halfWidth_ * halfWidth_;
+  return true;
+}
+
+void FloatStroker::AddLine(const Place& to) {
+  Segment line;
+  const bool hasLength = MakeLine(current_, to, line);
+  if (segmentCount_ > 0 && !last_.isSpeck && (!hasLength || line.isSpeck)) {
+    // Many of them together may be seen.
+    line = {};
+    const bool leadsAway = MakeLine(lastEnd_, to, line);
+    speck_ = leadsAway ? std::optional(line) : std::nullopt;
+    current_ = to;
+    if (!leadsAway || line.isSpeck) return;
+  } else if (!hasLength) {
+    isDot_ = true;
+    return;
+  }
+  current_ = to;
   AddSegment(line);
 }
 
-void FloatStroker::AddCurve(const Point& to) {
+// The controls go along with the ends, so that its directions stay.
+void FloatStroker::AddCurve(const Place& to) {
   Segment curve;
-  curve.curve = {current_, controls_[0], controls_[1], to};
+  curve.curve = {current_.at, controls_[0] + (current_.at - current_.given),
+                 controls_[1] + (to.at - to.given), to.at};
   curve.isLine = false;
   if (!GetOffset(StartDirection(curve.curve), curve.startOffset)) {
     isDot_ = true;
     return;
   }
   GetOffset(EndDirection(curve.curve), curve.endOffset);
+  current_ = to;
   AddSegment(curve);
 }
 
+// Ends at the current point.
 void FloatStroker::AddSegment(const Segment& segment) {
   // A hidden segment beside one that shows is followed too: its corner is where the other's sides end,
   // and so they are the same to the last bit whatever else is hidden.
@@ -184,7 +206,8 @@ void FloatStroker::AddSegment(const Segment& segment) {
   }
   if (segmentCount_++ == 0) first_ = segment;
   last_ = segment;
-  current_ = p3;
+  lastEnd_ = current_;
+  speck_.reset();
 }
 
 // ---- Shapes ----
@@ -452,6 +475,7 @@ Point FloatStroker::Align(Point point) const {
   if (!aligns_) return point;
   const double pixels = style_.antiAlias ? 4 : 1;
   for (double Point::*const axis : {&Point::x, &Point::y}) {
+    if (std::abs(point.*axis) > kWidestStroke) continue;
     const double side = (point.*axis + alignedHalfWidth_.*axis) * pixels;
     if (std::abs(side - std::nearbyint(side)) < 0.5 / 65536) point.*axis += 0.004;
   }

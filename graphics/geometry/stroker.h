@@ -7,7 +7,13 @@
 //
 // Points are in device space, but widths are the user's: under a matrix that stretches one
 // direction a pen stretches too.
+//
+// Directions are those of the points as given: adjusting moves single points by a little, which turns a
+// short line round. A speck, a line too short to be seen, makes no corner between longer segments,
+// as where the last point of a frame lies a rounding error beside its first.
 #pragma once
+
+#include <optional>
 
 #include "cubic.h"
 #include "path.h"
@@ -46,6 +52,7 @@ class FloatStroker : public OLMFloatPathPointStream {
     bool isLine = true;
     Point startOffset, endOffset;  // from the middle of the stroke to its left side
     double squareLength = 0;       // of a line, in user space
+    bool isSpeck = false;
 
     const Point& Start() const { return curve.p[0]; }
     const Point& End() const { return curve.p[3]; }
@@ -58,11 +65,18 @@ class FloatStroker : public OLMFloatPathPointStream {
     void Put(const Point& point, PathCode code);
   };
 
-  void StartSubpath(const Point& start);
+  // A point as given, and where adjusting moves it.
+  struct Place {
+    Point given, at;
+  };
+  Place Adjusted(const Point& given) const { return {given, Align(given)}; }
+
+  void StartSubpath(const Place& start);
   void EndSubpath();
   void CloseSubpath();
-  void AddLine(const Point& to);
-  void AddCurve(const Point& to);
+  bool MakeLine(const Place& from, const Place& to, Segment& line) const;  // false: a dot
+  void AddLine(const Place& to);
+  void AddCurve(const Place& to);
   void AddSegment(const Segment& segment);
 
   void StartShape(const Segment& segment);
@@ -98,10 +112,12 @@ class FloatStroker : public OLMFloatPathPointStream {
   double forward_ = 1;  // -1 when the matrix turns left into right
 
   // The present subpath.
-  Point start_, current_;
-  Point controls_[2];
+  Place start_, current_;
+  Point controls_[2];  // as given
   int controlCount_ = 0;
-  bool isDot_ = false;  // there was a segment, but none with a direction
+  Place lastEnd_;                 // of the latest segment
+  std::optional<Segment> speck_;  // from there to the current point; it counts if nothing follows
+  bool isDot_ = false;            // there was a segment, but none with a direction
   size_t segmentCount_ = 0;
   Segment first_, last_;
 

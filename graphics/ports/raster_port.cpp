@@ -627,9 +627,8 @@ HitResult RasterPort::InStroke(const Rect16& rect) {
 }
 
 ClipResult RasterPort::ClipClass(const RectF& userRect) {
-  const Rect16 rounded = ToRect16(RoundOutward(userRect));
   Rect16 device;
-  TransformRect16Outer(rounded, GetMatrix(), device);
+  TransformRect16Outer(userRect, GetMatrix(), device);
   return ClipClassDev(device);
 }
 

@@ -26,6 +26,12 @@ struct FloatMatrix {
   // False, and unchanged, for a matrix that flattens the plane as far as floats can tell.
   [[nodiscard]] bool Invert();
 
+  // By how much it stretches distances, in the directions where that is most and least.
+  struct Scales {
+    double largest, smallest;
+  };
+  Scales GetScales() const;
+
   FloatPoint TransformPoint(FloatPoint point) const;
   FloatPoint TransformDistance(FloatPoint vector) const;  // without tx and ty
   RectF TransformRectBounds(const RectF& rect) const;     // bounds of the four corners

@@ -60,7 +60,7 @@ Rect<To> RectCast(const Rect<From>& rect) {
 
 // The device bounds of a rectangle's four corners under a matrix: of every pixel that is touched,
 // or with each bound on the nearest pixel edge. False when a corner had to be held within +-16383.
-bool TransformRect16Outer(const Rect16& from, const FloatMatrix& matrix, Rect16& to);
-bool TransformRect16Nearest(const Rect16& from, const FloatMatrix& matrix, Rect16& to);
+bool TransformRect16Outer(const RectF& from, const FloatMatrix& matrix, Rect16& to);
+bool TransformRect16Nearest(const RectF& from, const FloatMatrix& matrix, Rect16& to);
 
 }  // namespace olm

@@ -62,7 +62,7 @@ class StrokeParams {
 
  private:
   bool IsThin(const TransformMatrix& matrix, const StrokeOptions& options) const;
-  bool IsDashVisible(const FloatMatrix& matrix) const;
+  bool IsDashVisible(const FloatMatrix& matrix, bool isThin) const;
   double HiddenGap(const FloatMatrix& matrix) const;
   void Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
               const StrokeOptions& options, bool closeShapes, size_t longest) const;
