@@ -185,6 +185,34 @@ TEST_F(WithoutEngine, AFillHasTheColorOfAnImage) {
             filled);
 }
 
+TEST_F(WithoutEngine, SnapshotsKeepTheImagesOfAComposite) {
+  ZEVContainer* cmyk = NewSpace(OLMFamilyCMYK);
+  std::vector<ZEVContainer*> plates;
+  for (uint32_t ink = 0; ink < 4; ++ink)
+    plates.push_back(NewRow(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, ink, 0),
+                            {static_cast<uint8_t>(10 * ink + 1)}));
+  ZEVContainer *paint = Keep(NewComposite({plates[0], plates[1], plates[2], plates[3]})),
+               *stream = nullptr, *page = NewRow(cmyk, Bytes(4, 7));
+  EXPECT_FALSE(streams.NewPositionableMemoryStream(&stream));
+  ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(Keep(stream), 1, 0));
+  OLMPortInterface.SetColorServer(list, paint, nullptr, 0);
+  EXPECT_FALSE(OLMPortInterface.FillClip(list));
+  for (ZEVContainer* plate : plates) OLMImageInterface.InitBuffer(plate, 99);
+  OLMDisplayListPortInterface.PlayDisplayList(list, NewPort(page), nullptr);
+  for (int ink = 0; ink < 4; ++ink) EXPECT_EQ(At(page, ink, 0), 10 * ink + 1);
+}
+
+// The same bytes in another order are other colours.
+TEST_F(WithoutEngine, PalettesAreEqualInTheirOrderToo) {
+  const uint8_t colors[] = {1, 2, 3, 4, 5, 6};
+  const auto palette = [&](uint32_t encoding) {
+    return Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(NewSpace(OLMFamilyRGB), colors, 2, 3,
+                                                               encoding));
+  };
+  EXPECT_TRUE(OLMColorSpaceInterface.ColorSpaceEqual(palette(0), palette(0)));
+  EXPECT_FALSE(OLMColorSpaceInterface.ColorSpaceEqual(palette(0), palette(OLMEncodingReversed)));
+}
+
 // As a viewer does that scrolls.
 TEST_F(WithoutEngine, ASeparatedPageIsDrawnOnItself) {
   constexpr OLMIntRect kBounds = {0, 0, 1, 4};

@@ -320,6 +320,23 @@ TEST_F(DeviceContexts, WindowsFollowTheDesktopToAPalette) {
   EXPECT_EQ(Cell(desktop).count(0x1A0000), 56u);
 }
 
+// The user changes the display in the middle of a page.
+TEST_F(DeviceContexts, GroupsOutlastAChangeOfTheDisplay) {
+  const OLMRect everything = {0, 0, 64, 48};
+  ZEVContainer* port = PortOn(SurfaceGetDesktopWindow());
+  for (const int32_t isolated : {0, 1}) {
+    for (const int depth : {8, 32, 1, 24}) {
+      EXPECT_TRUE(Fill(port, kWhite, everything));
+      EXPECT_FALSE(
+          OLMPortInterface.StartTransparencyGroup(port, &everything, nullptr, isolated, 0));
+      EXPECT_TRUE(Fill(port, kBlack, {0, 0, 4, 48}));
+      SurfaceSetDesktop(64, 48, depth);
+      EXPECT_FALSE(OLMPortInterface.EndTransparencyGroup(port));
+      EXPECT_EQ(ColorAt(desktop, 2, 9), kBlack) << depth;
+    }
+  }
+}
+
 TEST_F(DeviceContexts, EachWindowHasItsOwnProfileAndPicture) {
   const SurfaceRect places[] = {{0, 0, 20, 20}, {20, 0, 40, 20}};
   ZEVContainer *first = PortOn(SurfaceNewWindow(&places[0])),

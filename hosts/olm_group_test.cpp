@@ -1,5 +1,6 @@
 // Transparency groups, and clips that are no rectangles, on raster ports.
 
+#include <chrono>
 #include <cmath>
 #include <random>
 
@@ -38,6 +39,58 @@ TEST_F(Groups, ArePaintedAsOneWithTheAlphaOutside) {
     End();
     EXPECT_THAT(RowOf(0), ElementsAre(127, 127, 127, 255));
   }
+}
+
+// GSaves and GRestores within a group needn't pair.
+TEST_F(Groups, EndInTheStateInWhichTheyBegan) {
+  for (const int saves : {-2, -1, 0, 1, 3}) {
+    NewPage(OLMFamilyGray, 8, 1);
+    draw.GSave(port);
+    draw.Translate(port, 2, 0);
+    draw.SetAlpha(port, 0.5f, 0);
+    Begin(true, false);
+    draw.GSave(port);
+    draw.GRestore(port);
+    for (int i = 0; i < saves; ++i) draw.GSave(port), draw.Translate(port, 1, 0);
+    for (int i = 0; i > saves; --i) draw.GRestore(port);
+    draw.Translate(port, static_cast<float>(-std::max(saves, 0)), 0);
+    FillRect(0, 0, 1, 1);
+    End();
+    FillRect(3, 0, 4, 1);
+    draw.GRestore(port);
+    FillRect(7, 0, 8, 1);
+    EXPECT_THAT(RowOf(0), ElementsAre(255, 255, 127, 255, 255, 127, 255, 0)) << saves;
+  }
+}
+
+// One that is isolated only by the group around it has the colours of that.
+TEST_F(Groups, OnlyIsolatedOnesTakeAnotherSpace) {
+  NewPage(OLMFamilyRGB, 1, 1);
+  Begin(true, true);
+  Begin(false, false, Space(OLMFamilyGray));
+  SetColor({1, 0, 0});
+  FillRect(0, 0, 1, 1);
+  End();
+  End();
+  EXPECT_THAT(RowOf(0), ElementsAre(255, 0, 0));
+}
+
+// A large page on which each small thing is a knockout group of its own.
+TEST_F(Groups, TakeTheTimeOfWhatIsInThem) {
+  constexpr int kSide = 6000;
+  NewPage(OLMFamilyRGB, kSide, kSide);
+  const auto start = std::chrono::steady_clock::now();
+  const OLMRect everywhere = {0, 0, kSide, kSide};
+  for (int i = 0; i < 200; ++i) {
+    Succeeds(draw.StartTransparencyGroup(port, &everywhere, nullptr, 0, 1));
+    SetColor({0, 0, 0});
+    const auto at = static_cast<float>(29 * i);
+    FillRect(at, at, at + 10, at + 10);
+    End();
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_EQ(At(page, 3 * 2900, 2900), 0);
+  EXPECT_EQ(At(page, 3 * 2899, 2899), 255);
 }
 
 // The soft edge of a clip counts once, however deep the groups are in it.

@@ -48,6 +48,7 @@ TEST_F(Images, EveryLayoutIsRead) {
       {OLMFamilyRGB, false, {3}, {0b10101100}, {255, 0, 255, 0, 255, 255}},
       {OLMFamilyRGB, false, {6}, {0b00011011, 0b01100000}, {0, 85, 170, 255, 85, 170}},
       {OLMFamilyRGB, false, {12}, {0x12, 0x34, 0x56}, {17, 34, 51, 68, 85, 102}},
+      {OLMFamilyRGB, false, {12, kReversed}, {0x32, 0x16, 0x54}, {17, 34, 51, 68, 85, 102}},
       {OLMFamilyRGB, false, {16}, {0x7C, 0x00, 0x02, 0x1F}, {255, 0, 0, 0, 132, 255}},
       {OLMFamilyRGB,
        false,

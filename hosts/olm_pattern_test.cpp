@@ -689,6 +689,22 @@ TEST_F(BandedPainting, BandsFollowTheBudget) {
   EXPECT_EQ(Render(nullptr, space, 10 * kRow, 2), 1);
 }
 
+TEST_F(BandedPainting, WhatStaysEmptyIsWhite) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0.25f, {0, 0, 2, 2});
+  ZEVContainer* paint = NewPattern(cell, {0, 0, 40, 30}, {});
+  const std::pair<int32_t, std::vector<uint8_t>> kWhites[] = {{OLMFamilyGray, {255}},
+                                                              {OLMFamilyRGB, {255, 255, 255}},
+                                                              {OLMFamilyCMYK, {0, 0, 0, 0}},
+                                                              {OLMFamilyLab, {255, 128, 128}}};
+  for (const auto& [family, white] : kWhites) {
+    bands.pixelBytes = static_cast<int>(white.size());
+    EXPECT_EQ(Render(paint, NewSpace(family), 99999, 2, 72, {0, 0, 40, 30}), 0);
+    ASSERT_EQ(bands.pixels.size(), 40 * 30 * white.size());
+    EXPECT_THAT(std::vector(bands.pixels.end() - std::ssize(white), bands.pixels.end()), white);
+  }
+}
+
 // Paints come as they lie on a page.
 TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
   ZEVContainer* gray = NewSpace(OLMFamilyGray);

@@ -266,6 +266,27 @@ TEST_F(Recording, SnapshotsKeepImagesAsTheyWere) {
   }
 }
 
+// Each is played once, however many others are painted with it.
+TEST_F(Recording, ResourcePortsPlayNestedPatternsOnce) {
+  const OLMRect bounds = {0, 0, 9, 9};
+  ZEVContainer* paint = nullptr;
+  for (int depth = 0; depth < 30; ++depth) {
+    ZEVContainer* list = NewList();
+    for (int i = 0; i < 6; ++i) {
+      if (paint && i % 2) OLMPortInterface.SetAlphaServer(list, paint, nullptr, 0);
+      if (paint) OLMPortInterface.SetColorServer(list, paint, nullptr, 0);
+      EXPECT_FALSE(OLMPortInterface.Fill(list));
+    }
+    paint = Keep(OLMNewPaintInterface.NewPatternServer(
+        list, nullptr, &bounds, nullptr, nullptr, nullptr, 0, depth % 2 ? OLMPatternSoftMask : 0));
+  }
+  ZEVContainer* port = Keep(OLMResourcePortInterface.NewPort());
+  OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
+  EXPECT_FALSE(OLMPortInterface.Fill(port));
+  EXPECT_TRUE(OLMResourcePortInterface.MarksProcessPlates(port));
+  EXPECT_TRUE(OLMResourcePortInterface.HasTransparency(port));
+}
+
 TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
   const auto& p = OLMPortInterface;
   const auto& r = OLMResourcePortInterface;
@@ -297,6 +318,37 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
   ZEVContainer* shading = Keep(OLMNewPaintInterface.NewAxialShadingServer(
       NewSpace(0), &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0));
 
+  // A process ink beside a spot ink.
+  ZEVContainer* inks = Keep(OLMNewColorSpaceListInterface.NewColorSpaceList(nullptr));
+  const char* const names[] = {"Cyan", "Gold"};
+  for (const char* name : names)
+    OLMColorSpaceListInterface.AddColorSpace(
+        inks,
+        Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace(name, NewSpace(2), full, 1, 0, 0)));
+  const uint32_t sides[] = {2, 2};
+  const OLMSampledFunctionParams corners = {1, nullptr, nullptr, sides};
+  const float units[] = {0, 1, 0, 1, 0, 1, 0, 1};
+  ZEVContainer* tint = Keep(OLMNewFunctionInterface.NewSampledFunction(
+      2, units, 4, units, &corners,
+      Keep(OLMNewDataSourceInterface.NewSampleFunctionDataSource(
+          NewBuffer(std::vector<uint8_t>(16)), 8))));
+  ZEVContainer* duotone = Keep(OLMNewPaintInterface.NewConstantServer(
+      Keep(OLMNewColorSpaceInterface.NewDeviceNColorSpace(names, NewSpace(2), tint, inks, 0)),
+      full));
+  ZEVContainer* artwork = Keep(OLMNewEPSClientInterface.NewEPSClient(
+      this, nullptr,
+      [](void* test, ZEVContainer* port) {
+        auto& self = *static_cast<Recording*>(test);
+        self.OLMPortInterface.SetAlpha(port, 0.5f, 0);
+        self.errors.Release(self.OLMPortInterface.Fill(port));
+        return 1;
+      },
+      nullptr));
+  const OLMIntRect pixels = {0, 0, 9, 9};
+  ZEVContainer* mask = NewGrayImage(9, 9);
+  ZEVContainer* stencil = Keep(OLMNewImageInterface.NewAlloc(NewSpace(0), &pixels, 1, 0, 0, nullptr,
+                                                             nullptr, nullptr, nullptr));
+
   using Page = std::function<void(ZEVContainer*)>;
   const std::pair<Page, const char*> kPages[] = {
       {[&](auto) {}, "process"},
@@ -315,6 +367,25 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
       {[&](auto port) { p.SetColorServer(port, hatching(), nullptr, 0); }, "transparency Orange"},
       {[&](auto port) { p.SetAlphaServer(port, cell(OLMPatternSoftMask), nullptr, 0); },
        "transparency process"},
+      {[&](auto port) { p.SetColorServer(port, duotone, nullptr, 0); }, "process Gold"},
+      {[&](auto port) {
+         p.SetColorServer(port, OLMNewPaintInterface.NewEPSServer(artwork, &pixels, nullptr),
+                          nullptr, 0);
+       },
+       "transparency process"},
+      {[&](auto port) {
+         p.SetColorServer(port, spot("Gold"), nullptr, 0);
+         p.SetAlphaServer(port, OLMNewPaintInterface.NewImageServer(mask, nullptr, 0), nullptr, 0);
+         EXPECT_FALSE(p.Image(port, stencil, nullptr, OLMImageStencil));
+         p.RemoveAlphaServer(port);
+       },
+       "transparency Gold"},
+      {[&](auto port) {
+         p.Translate(port, 100000, 0);
+         EXPECT_FALSE(p.ShadingFill(port, shading));
+         p.SetColorServer(port, spot("All"), nullptr, 0);
+       },
+       "gradient process"},
   };
   for (const auto& [page, expected] : kPages) {
     ZEVContainer* port = Keep(r.NewPort());

@@ -474,6 +474,12 @@ TEST_F(Gradients, StopsAndMidpoints) {
   Paint(NewPaint(0, 0, {{0.2f, 0.5f, rgb, {1, 0, 0}}, {0.8f, 0.5f, gray, {0.7f}}}));
   EXPECT_THAT(Row(0, {9, 10, 20, 35, 50, 60, 61}), Near({kPaper, 77, 77, 127, 178, 178, kPaper}));
 
+  const uint8_t colors[] = {9, 9, 9, 77, 77, 77, 178, 178, 178};
+  ZEVContainer* palette =
+      Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(rgb, colors, 3, 3, 0));
+  Paint(NewPaint(0, 0, {{0.2f, 0.5f, palette, {1}}, {0.8f, 0.5f, palette, {2}}}));
+  EXPECT_THAT(Row(0, {10, 20, 35, 50}), Near({77, 77, 127, 178}));
+
   EXPECT_FALSE(NewPaint(0, 0, {{0, 0.5f, gray, {0}}}));
   EXPECT_FALSE(NewPaint(0, 0, {{0.6f, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {1}}}));
 }

@@ -137,6 +137,23 @@ TEST_F(Text, RunsFollowOneAnotherAndMoveTheCurrentPoint) {
   }
 }
 
+// However the glyphs come, showing them leaves the path, and with it the current point.
+TEST_F(Text, ThePathStays) {
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMapsUseOutlines}) {
+    for (const uint32_t mode : {+OLMShowFill, +OLMShowStroke}) {
+      NewPage(OLMFamilyGray, 12, 4);
+      font.format = format;
+      draw.Rect(port, 8, 0, 10, 4);
+      draw.MoveTo(port, 0, 0);
+      Show(Glyphs(1, OLMRunRelative, 1, 0), mode);
+      Show(Glyphs(1, OLMRunRelative, 5, 0));
+      EXPECT_EQ(Picture(0).substr(4), ".##.....") << int{format} << ' ' << mode;
+      Succeeds(draw.Fill(port));
+      EXPECT_EQ(Picture(0).substr(4), ".##.##..") << int{format} << ' ' << mode;
+    }
+  }
+}
+
 TEST_F(Text, LongRunsGetMoreRoomOnce) {
   Show(Glyphs(100, OLMRunAbsolute, -290));
   EXPECT_EQ(Picture(0), ".##.##.##...");
@@ -260,6 +277,20 @@ TEST_F(Text, HitTestsOfLongTextsTakeLittleMemory) {
     const OLMDeviceRect mouse = {4, 1, 8, 3}, everywhere = {-32000, -32000, 32000, 32000};
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &mouse, &first, OLMShowFill), OLMHitOutside);
     EXPECT_EQ(OLMRasterPortInterface.InShow(port, &everywhere, &first, OLMShowFill), OLMHitWhole);
+  }
+}
+
+// Each number must fit 16.16, also where a unit has many pixels, as a degree on a map.
+TEST_F(Text, SmallFloatTextIsHandedOverLarger) {
+  for (const float unit : {1.0f, 40000.0f, 1e7f}) {
+    NewPage(OLMFamilyGray, 12, 4);
+    OLMFloatTextRun run = {
+        nullptr, &font, nullptr,        &server,  "", 1, {1 / unit, 0, 0, 1 / unit},
+        nullptr, 0,     OLMRunAbsolute, 2 / unit, 0};
+    font.format = OLMGlyphMapsUseOutlines;
+    draw.Scale(port, unit, unit);
+    Succeeds(draw.ShowFloat(port, &run, OLMShowFill, nullptr));
+    EXPECT_EQ(Picture(0), "..##........") << unit;
   }
 }
 

@@ -26,6 +26,7 @@ class BandRenderer {
  private:
   BandStatus PlanBands();
   void OpenPort();
+  void ClearBand();
   void RenderBand(int firstRow);
   void StripAlpha();
 
@@ -72,11 +73,22 @@ void BandRenderer::OpenPort() {
   port_ = New<RasterPort>(image_);
 }
 
-void BandRenderer::RenderBand(int firstRow) {
+// Nothing, over white for clients that take no alpha.
+void BandRenderer::ClearBand() {
   const ColorFamily family = space_->GetFamily();
-  const bool isLight = family == ColorFamily::Gray || family == ColorFamily::RGB;
-  image_->InitBuffer(isLight ? 255 : 0);
-  for (size_t i = 0; isLight && i < band_.Count(); ++i) *band_.Pixel(i) = 0;
+  const bool isLab = family == ColorFamily::Lab,
+             isLight = family == ColorFamily::Gray || family == ColorFamily::RGB;
+  constexpr uint8_t kNeutral = 128;  // of the two components of Lab that make the hue
+  image_->InitBuffer(isLight ? 255 : isLab ? kNeutral : 0);
+  if (!isLight && !isLab) return;
+  for (size_t i = 0; i < band_.Count(); ++i) {
+    band_.Pixel(i)[0] = 0;
+    if (isLab) band_.Pixel(i)[1] = 255;
+  }
+}
+
+void BandRenderer::RenderBand(int firstRow) {
+  ClearBand();
 
   const Rect32& bounds = image_->Bounds();
   port_->SetMatrix({scale_, 0, 0, scale_, static_cast<float>(bounds.left) - box_.left * scale_,

@@ -270,7 +270,8 @@ bool ColorSpace::SameColors(const ColorSpace& other) const {
   switch (family_) {
     case ColorFamily::Indexed:
       return base_->Equal(*other.base_) && indexedEntries_ == other.indexedEntries_ &&
-             indexedEntryBytes_ == other.indexedEntryBytes_ && indexedTable_ == other.indexedTable_;
+             indexedEntryBytes_ == other.indexedEntryBytes_ &&
+             componentOrder_ == other.componentOrder_ && indexedTable_ == other.indexedTable_;
     case ColorFamily::DeviceN:
       if (!SameProfile(profile_.get(), other.profile_.get())) return false;
       return (profile_ ||

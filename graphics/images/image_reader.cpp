@@ -322,8 +322,11 @@ std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image) {
   const bool needsOrder = space.GetFamily() == ColorFamily::DeviceN && (reversed || alphaLast);
   if (!isPacked || space.HasAlpha() || needsOrder)
     throw OLMInternalException("an image can't be painted with this encoding of its pixels");
-  if (components > 1)
-    return NewReader(grid, InOrder(space), Packed{components, sampleBits, Widen(1, sampleBits)});
+  if (components > 1) {
+    PixelLayout layout = InOrder(space);
+    if (reversed) std::reverse(layout.component, layout.component + components);
+    return NewReader(grid, layout, Packed{components, sampleBits, Widen(1, sampleBits)});
+  }
   Palette grays{InOrder(space), {}};
   for (unsigned value = 0; value < 1u << bits; ++value) grays.entries.push_back(Widen(value, bits));
   return NewLookUpReader<1>(grid, bits, std::move(grays));

@@ -59,7 +59,8 @@ typedef ZEVContainer* OLMDisplayListPortNewPortProcV4(ZEVContainer* stream, int3
 
 /* ==== "OLMMultiPlexPortInterface" ====
  * A multiplex port passes what is drawn on it to its members, the newest first. The first member
- * that returns an error keeps the call from the others.
+ * that returns an error keeps the call from the others. SetBlendingGamma and DefineSpotColorPlate are no
+ * drawing: they stay with the port, so call them for each member.
  */
 typedef ZEVContainer* OLMMultiPlexPortNullPortV2Proc(void); /* without members */
 typedef ZEVContainer* OLMMultiPlexPortNewPortV2Proc(ZEVContainer* first);
@@ -74,7 +75,8 @@ typedef int32_t OLMMultiPlexPortRemovePortProc(ZEVContainer* multiplex, ZEVConta
 ZEV_INTERFACE(OLMMultiPlexPortInterface)
 
 /* ==== "OLMResourcePortInterface" ====
- * A resource port notes what the drawing on it uses, the cells of patterns and soft masks included.
+ * A resource port notes what the drawing on it uses, the cells of patterns and soft masks included, and EPS
+ * artwork that has no preview.
  */
 typedef ZEVContainer* OLMResourcePortNewPortProc(void);
 typedef int32_t OLMResourcePortHasTransparencyProc(ZEVContainer* port); /* blend modes count */
@@ -88,8 +90,9 @@ typedef int32_t OLMResourcePortHasTextProc(ZEVContainer* port);
 typedef int32_t OLMResourcePortHasGradientProc(ZEVContainer* port); /* axial or radial */
 typedef int32_t OLMResourcePortHasGradientMeshProc(ZEVContainer* port);
 typedef int32_t OLMResourcePortMarksProcessPlatesProc(ZEVContainer* port);
-/* A Separation space; null past the last. Not named are the inks of soft masks, of EPS artwork, and of
- * DeviceN spaces without a list of their inks. The colour set when a group starts counts as used. */
+/* A Separation space; null past the last. Cyan, Magenta, Yellow and Black are process plates. Not named are
+ * the inks of soft masks, and of DeviceN spaces without a list of their inks. The colour set when a group
+ * starts counts as used. */
 typedef ZEVContainer* OLMResourcePortGetNthSpotColorProcV2(ZEVContainer* port, uint32_t index);
 #define OLMResourcePortInterface_PROCS(PROC)                                            \
   PROC(NewPort, OLMResourcePortNewPortProc)                                             \

@@ -164,6 +164,23 @@ void ImageObj::InitBuffer(uint8_t value) {
   if (pixels_) std::memset(pixels_, value, PixelBytes());
 }
 
+namespace {
+
+bool LeadsDown(std::span<const float> decode, size_t component) {
+  return decode.size() >= 2 * component + 2 && decode[2 * component + 1] <= decode[2 * component];
+}
+
+}  // namespace
+
+bool ImageObj::CanDecodePage() const {
+  const size_t alpha = space_->HasAlpha(), count = decode_.size() / 2;
+  const bool isInverted = LeadsDown(decode_, alpha);
+  for (size_t c = alpha; c < count; ++c)
+    if (LeadsDown(decode_, c) != isInverted) return false;
+  return !(alpha && LeadsDown(decode_, 0)) &&
+         !(isInverted && space_->GetFamily() == ColorFamily::Indexed);
+}
+
 PixelRows ImageObj::Rows() const {
   PixelRows rows;
   PixelFormat& format = rows.format;
@@ -171,7 +188,7 @@ PixelRows ImageObj::Rows() const {
   format.hasAlpha = space_->HasAlpha();
   format.bitsPerPixel = static_cast<uint16_t>(bitsPerPixel_);
   format.encoding = encoding_;
-  format.inverted = decode_.size() >= 2 && decode_[1] <= decode_[0];
+  format.inverted = LeadsDown(decode_, space_->HasAlpha());
   if (space_->GetFamily() == ColorFamily::Indexed) {
     format.components = static_cast<int16_t>(space_->GetBase()->NumColorComponents());
     format.palette = space_->IndexedEntry(0);

@@ -19,20 +19,12 @@ EPSPaintServer::EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const
   epsBounds_ = bounds ? *bounds : image_->Bounds();
 }
 
-PaintServer* EPSPaintServer::GetPreviewServer() {
+PaintServer& EPSPaintServer::Shown() {
   if (!preview_ && image_ && image_->Pixels())
     preview_ = New<ImagePaintServer>(image_, Matrix(), previewFlags_);
-  return preview_.get();
-}
-
-PaintServer* EPSPaintServer::GetPatternServer() {
+  if (preview_) return *preview_;
   if (!pattern_) pattern_ = New<PatternPaintServer>(client_, epsBounds_, epsMatrix_);
-  return pattern_.get();
-}
-
-Ref<RasterPaintServer> EPSPaintServer::MakeRasterServer() {
-  PaintServer* preview = GetPreviewServer();
-  return (preview ? preview : GetPatternServer())->MakeRasterServer();
+  return *pattern_;
 }
 
 }  // namespace olm

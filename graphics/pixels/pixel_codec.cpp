@@ -192,8 +192,8 @@ void PixelCodec::SetPacked(uint8_t* row, int x, unsigned pixel) const {
   row[bit >> 3] = static_cast<uint8_t>((row[bit >> 3] & ~mask) | pixel << shift);
 }
 
-inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row,
-                                     bool dither) const {
+inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bool dither,
+                                     bool isMixed) const {
   const uint8_t r = components[0], g = components[1], b = components[2];
   if (format_.bitsPerPixel == 16) {
     const HighColor format(format_);
@@ -204,6 +204,12 @@ inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int 
   if (packed_->palette)
     if (const int entry = packed_->palette->FindExact(r, g, b); entry != PaletteSearch::kNone)
       return static_cast<unsigned>(entry);
+  if (isMixed && format_.bitsPerPixel == 1) {
+    // From cell to cell each threshold meets all the others.
+    const int shift = row >> 3;
+    row += column >> 2;
+    column += shift;
+  }
   const bool dithers = packed_->cell && (dither || !packed_->palette);
   const int offset = dithers ? (*packed_->cell)[row & 7][column & 3] : 0;
   if (packed_->palette)
@@ -269,7 +275,8 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
       if (where && !where[i]) continue;
       const uint8_t components[3] = {planes.component[0][i], planes.component[1][i],
                                      planes.component[2][i]};
-      SetPacked(row, x + i, Quantize(components, phase.column + i, phase.row, phase.on));
+      const bool isMixed = where && where[i] < phase.mixedBelow;
+      SetPacked(row, x + i, Quantize(components, phase.column + i, phase.row, phase.on, isMixed));
     }
     return;
   }

@@ -101,11 +101,13 @@ void RowCompositor::SetColorPixel(uint32_t pixel) {
   plan_.keptBits = 0;
 }
 
-void RowCompositor::SetGrayRamp(uint8_t gray, bool isInk) {
+void RowCompositor::SetGrayRamp(uint8_t gray, bool isInk, bool inverted) {
   uint32_t color = 0;
   for (int c = 0; c < components_; ++c) color |= ByteAt(device_.component[c], 255);
   if (isInk)
     plan_.ramp = {color, 0, ByteAt(device_.component[3], 255), gray, gray};
+  else if (inverted)
+    plan_.ramp = {color, 0, color, 0, static_cast<uint16_t>(256 - gray)};
   else
     plan_.ramp = {color, color, color, 65535, static_cast<uint16_t>(gray - 256)};
 }

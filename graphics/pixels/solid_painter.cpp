@@ -221,7 +221,7 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
       inverted_(format.inverted),
       isInk_(format.family == ColorFamily::CMYK),
       onOpaqueBackdrop_(onOpaqueBackdrop),
-      mayHaveRamp_(!format.hasAlpha && format.components >= 3),
+      mayHaveRamp_(!format.hasAlpha && format.components >= 3 && !(isInk_ && inverted_)),
       mix_(layout_, components_, RuleFor(layout_, onOpaqueBackdrop)),
       edges_(layout_, components_,
              layout_.alpha < 0 && layout_.bytes > 1 ? MixRule::RoundOnce
@@ -244,7 +244,7 @@ void SolidPainter::SetColor(const uint8_t* components) {
   // Of inks the ramp is that of black alone.
   if (mayHaveRamp_ && components[0] == components[1] && components[0] == components[2] &&
       (!isInk_ || components[0] == 0))
-    mix_.SetGrayRamp(components[isInk_ ? 3 : 0], isInk_);
+    mix_.SetGrayRamp(components[isInk_ ? 3 : 0], isInk_, inverted_);
 }
 
 // By a constant alpha, by coverage that comes in rows, or both.

@@ -53,6 +53,7 @@ BaseGState::BaseGState(BaseGState& source)
     : stroke(source.stroke),
       colorServer(source.colorServer),
       alphaServer(source.alphaServer),
+      stencil(source.stencil),
       patternMatrix(source.patternMatrix),
       alphaMatrix(source.alphaMatrix),
       colorServerFlag(source.colorServerFlag),
@@ -88,6 +89,8 @@ void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix
 
 void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   if (paint) CheckMaskColors(*paint);
+  stencil = paint && IsStencil(*paint) ? std::move(paint) : nullptr;
+  if (stencil) return;
   alphaServer = std::move(paint);
   alphaMatrix = matrix;
   alphaServerFlag = flag;
@@ -153,8 +156,9 @@ void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatr
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   if (paint && IsStencil(*paint)) {
-    CheckMaskColors(*paint);
-    paint_.stencil = {IRasterPaint(std::move(paint)), matrix, flag};
+    const IRasterPaint raster(paint);
+    BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
+    paint_.stencil = {raster, matrix, flag};
     return;
   }
   IRasterPaint raster;

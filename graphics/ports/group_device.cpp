@@ -19,7 +19,7 @@ namespace {
 // painted there, but what that group began with.
 PixelRows BackdropRows(RasDev& parent) {
   PixelRows rows = parent.Pipeline().Rows();
-  if (!parent.backdrop.pixels.empty()) rows.base = parent.backdrop.pixels.data();
+  if (parent.backdrop.pixels) rows.base = parent.backdrop.pixels.get();
   return rows;
 }
 
@@ -78,6 +78,15 @@ void ClearPixels(const PixelRows& rows, const Rect16& area) {
   ClearRows(PixelAt(rows, area.left, area.top),
             static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8,
             rows.rowBytes, area.bottom - area.top);
+}
+
+// Into a block with the same rows.
+void CopyPixels(const PixelRows& rows, const Rect16& area, uint8_t* block) {
+  const size_t bytes = static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8;
+  for (int y = area.top; y < area.bottom; ++y) {
+    const uint8_t* from = PixelAt(rows, area.left, y);
+    std::memcpy(block + (from - rows.base), from, bytes);
+  }
 }
 
 size_t BackdropAlphaRowBytes(const RasDev& group) {
@@ -208,6 +217,8 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   const PixelRows below = BackdropRows(parent);
   Rect16 area;  // a window may have moved since the group began
   if (!IntersectRect(part, below.bounds, area)) return;
+  // The display may have other colours by now; what shows through stays in those of the group.
+  if (below.format.components != rows_.format.components) return;
   if (copier_ && layout_.bytes == 4 && !gamma_) return RemoveFromWords(below, area);
   const PixelCodec& codec = group_->Pipeline().Codec();
   ForStretches(area, [&](int x, int y, int count) {
@@ -252,8 +263,8 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                          .knockout = knockout,
                          .keepsShape = knockout || outer.knockout || outer.keepsShape};
   const Ref<ColorSpace>& deviceSpace = parent.Image()->GetColorSpace();
-  const bool takesSpace =
-      flags.isolated && space && deviceSpace->GetFamily() != ColorFamily::Separation;
+  // One that is isolated only by the group around it keeps that one's colours.
+  const bool takesSpace = isolated && space && deviceSpace->GetFamily() != ColorFamily::Separation;
   const Ref<ColorSpace> colors = (takesSpace ? space : deviceSpace)->WithAlpha(true);
   const ImageLayout layout{.bounds = RectCast<int32_t>(area),
                            .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)};
@@ -265,6 +276,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   group->BeginUnready();
   if (flags.isolated) return group;
+  if (knockout) group->backdrop.pixels = NewByteBlock(image->PixelBytes());
 
   const bool isOnOpaque =
       !parent.HasAlpha() || (!parent.Group().isolated && !parent.HasBackdropAlpha());
@@ -274,16 +286,12 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   if (!isOnOpaque) alpha = NewByteBlock(pixelCount);
   // What isn't ready of the parent is empty.
   const bool canWait = isOnOpaque || !Contains(parent.Ready(), area);
-  if (canWait && !parent.Surface() && !knockout) return group;
+  if (canWait && !parent.Surface()) return group;
 
   const PixelAccess access(parent, area, PageUse::Mixes);
   group->MakeReady(area);
   // An opaque backdrop has faster roads.
   if (alpha && InWideVectors<AreOpaque>(alpha.get(), pixelCount)) alpha.reset();
-  if (knockout) {
-    const uint8_t* start = group->Pipeline().Rows().base;
-    group->backdrop.pixels.assign(start, start + image->PixelBytes());
-  }
   return group;
 }
 
@@ -299,9 +307,7 @@ void RasDev::StartPixels(const Rect16& area) {
   if (!old.IsEmpty()) wanted = UnionRect(wanted, old);
 
   const PixelRows& rows = pipeline_->Rows();
-  const auto start = [&](const Rect16& part) {
-    if (part.IsEmpty()) return;
-    if (group_.isolated) return ClearPixels(rows, part);
+  const auto takeBackdrop = [&](const Rect16& part) {
     parent_->MakeReady(part);
     Rect16 shown;  // other pixels may have come into the parent's place
     if (!IntersectRect(part, parent_->Pipeline().Rows().bounds, shown) || shown != part) {
@@ -314,6 +320,12 @@ void RasDev::StartPixels(const Rect16& area) {
     if (shown.IsEmpty()) return;
     CopyBackdropColors(*parent_, *this, shown);
     if (HasBackdropAlpha()) CopyBackdropAlpha(*parent_, *this, shown);
+  };
+  const auto start = [&](const Rect16& part) {
+    if (part.IsEmpty()) return;
+    if (group_.isolated) return ClearPixels(rows, part);
+    takeBackdrop(part);
+    if (backdrop.pixels) CopyPixels(rows, part, backdrop.pixels.get());
   };
   if (old.IsEmpty()) {
     start(wanted);

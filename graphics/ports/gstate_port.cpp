@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "color_mgr.h"
@@ -98,12 +99,20 @@ void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
 void GStatePort::GSave() { PushState(State().Clone()); }
 
 void GStatePort::GRestore() {
-  if (StateLevel() > floor_.states) states_.pop_back();
+  if (StateLevel() > LeastLevel()) states_.pop_back();
   State().SetOptions(options_);
 }
 
 void GStatePort::GRestoreAll() {
-  while (StateLevel() > floor_.states) GRestore();
+  while (StateLevel() > LeastLevel()) GRestore();
+}
+
+int GStatePort::LeastLevel() const {
+  return std::max(floor_.states, outsideGroups_.empty() ? 1 : outsideGroups_.back() + 1);
+}
+
+void GStatePort::DropGroupsAbove(int depth) noexcept {
+  if (depth < OpenGroups()) outsideGroups_.resize(static_cast<size_t>(depth));
 }
 
 HeldStates::HeldStates(GStatePort& port) : port_(port), outerFloor_(port.floor_) {
@@ -179,7 +188,9 @@ void GStatePort::SetHalftone(Ref<OLMObject> halftone) { State().halftone = std::
 void GStatePort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
                              Ref<Function> fourth) {
   State().transfer =
-      New<CTransfer>(std::move(first), std::move(second), std::move(third), std::move(fourth));
+      first || second || third || fourth
+          ? New<CTransfer>(std::move(first), std::move(second), std::move(third), std::move(fourth))
+          : nullptr;
 }
 
 // ---- Painting ----
@@ -207,7 +218,9 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
 }
 
 void GStatePort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t flags) {
+  outsideGroups_.reserve(outsideGroups_.size() + 1);
   GSave();
+  outsideGroups_.push_back(StateLevel() - 1);
   BaseGState& state = State();
   state.alpha = 1;
   state.alphaIsShape = false;
@@ -217,7 +230,12 @@ void GStatePort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t 
   state.groupFlags = flags;
 }
 
-void GStatePort::EndTransparencyGroup() { GRestore(); }
+void GStatePort::EndTransparencyGroup() {
+  if (OpenGroups() <= floor_.groups) return;
+  const int outside = outsideGroups_.back();
+  outsideGroups_.pop_back();
+  while (StateLevel() > outside) GRestore();
+}
 
 // ---- What only ports with a state can say ----
 

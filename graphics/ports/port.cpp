@@ -198,11 +198,20 @@ double ReachOf(const OLMFloatTextRun& run) {
   return size * static_cast<double>(std::max<size_t>(glyphs, 1)) + FarthestOrigin(run);
 }
 
-// The power of 2 that brings the text into the reach of 16.16 numbers: 1 for most.
+// The power of 2 that brings the text into the reach of 16.16 numbers, and the size of small text to where
+// these tell it exactly: 1 for most. Text that small is drawn in units of many pixels, as degrees on a map,
+// and the port's matrix wouldn't fit otherwise.
 float ScaleIntoReach(const OLMFloatTextRun* runs) {
-  double reach = 0;
-  for (const OLMFloatTextRun* run = runs; run; run = run->next) reach += ReachOf(*run);
-  if (reach <= kFarthestFixed) return 1;
+  constexpr double kSmall = 1.0 / 64;
+  double reach = 0, size = 0;
+  for (const OLMFloatTextRun* run = runs; run; run = run->next) {
+    reach += ReachOf(*run);
+    size = std::max(size, SizeOf(*run));
+  }
+  if (reach <= kFarthestFixed && !(size > 0 && size < kSmall)) return 1;
+  if (reach <= kFarthestFixed)
+    return static_cast<float>(
+        std::exp2(std::floor(std::log2(std::min(1 / size, kFarthestFixed / reach)))));
   if (!(reach < 0x1p60)) throw HVNException("text is too large or lies too far from the origin");
   return static_cast<float>(std::exp2(-std::ceil(std::log2(reach / kFarthestFixed))));
 }

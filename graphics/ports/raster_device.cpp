@@ -47,6 +47,8 @@ RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
 void RasDev::SetUp() {
   if (!image_ || (!image_->Pixels() && !IsOfDesktop()))
     throw OLMInternalException("the page has no pixels");
+  if (!image_->CanDecodePage())
+    throw OLMInternalException("a page can't have components of which only some are inverted");
   const PixelRows rows = RowsOf(*image_, group_);
   pipeline_ = RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
   if (!pipeline_)
@@ -89,12 +91,12 @@ const uint8_t* RasDev::BackdropAlpha(int x, int y) const {
 }
 
 const uint8_t* RasDev::InitialRow(int y) const {
-  if (backdrop.pixels.empty()) return nullptr;
-  return backdrop.pixels.data() + static_cast<size_t>(y - bounds_.top) * image_->RowBytes();
+  if (!backdrop.pixels) return nullptr;
+  return backdrop.pixels.get() + static_cast<size_t>(y - bounds_.top) * image_->RowBytes();
 }
 
 bool RasDev::Reset(Ref<ImageObj> image) {
-  if (IsOfDesktop() || !image || !image->Pixels()) return false;
+  if (IsOfDesktop() || !image || !image->Pixels() || !image->CanDecodePage()) return false;
   const PixelRows rows = RowsOf(*image, group_);
   const PixelFormat& old = pipeline_->Rows().format;
   if (rows.format.family != old.family || rows.format.hasAlpha != old.hasAlpha ||

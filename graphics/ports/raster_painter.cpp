@@ -133,6 +133,7 @@ class RasterPass {
   bool IsPlainNormal() const { return !rules_.blend && !rules_.overprint && !rules_.gamma; }
   bool HasTransfer() const;
   DitherPhase Phase(int x, int y) const;
+  DitherPhase PhaseOfMixed(int x, int y) const;
 
   // ---- Straight into the pixels ----
   bool PaintDirect();
@@ -196,6 +197,16 @@ bool RasterPass::Prepare(const IRasterPaint& paint, const FloatMatrix& matrix,
 
 DitherPhase RasterPass::Phase(int x, int y) const {
   return {x - port_.halftoneX, y - port_.halftoneY, !(state_.options & kNoDither)};
+}
+
+// Soft edges alone don't count: text would be less even.
+DitherPhase RasterPass::PhaseOfMixed(int x, int y) const {
+  constexpr int kTranslucent = 255, kAll = 256;
+  DitherPhase phase = Phase(x, y);
+  phase.mixedBelow = rules_.blend                                ? kAll
+                     : context_.usesTransparency || alpha_ < 255 ? kTranslucent
+                                                                 : 0;
+  return phase;
 }
 
 void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
@@ -631,13 +642,13 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
     uint8_t isSmooth[PixelPlanes::kWidth];
     const bool hasEdges = SmoothEdges(coverage, count, device, smooth, isSmooth);
     PaintRowFast(rules_, color, coverage, count, device);
-    codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
+    codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
     if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
     return;
   } else {
     PaintRowOpaque(rules_, color, coverage, count, device);
   }
-  codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
+  codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
 }
 
 // A painter for the state's constant colour, which the device then keeps. Null when there is

@@ -1,6 +1,5 @@
 // Transparency groups on a raster port. A group adds a level of devices, one over each device of
-// the level below; while it is open only those are painted on. They belong to the port, not to a
-// graphics state, so they outlast a GRestore that goes back past the group's start.
+// the level below; while it is open only those are painted on.
 
 #include "group_device.h"
 #include "raster_port.h"
@@ -18,6 +17,7 @@ void RasterPort::EndTransparencyGroup() {
 
 void RasterPort::DropGroupsAbove(int depth) noexcept {
   while (groupDepth_ > depth) LeaveGroupLevel();
+  GStatePort::DropGroupsAbove(depth);
 }
 
 // What can fail comes first, so that no group is left half begun.
@@ -74,6 +74,8 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     else if (!IntersectRect(group->Ready(), area, area))
       continue;
     const CursorGuard cursor(*this, groupDepth_ - 1, area);
+    // The screen is another device once the display has changed.
+    if (group->Parent()->Surface() && screen_) group->SetParent(Ref<RasDev>(screen_->Get()));
     const ColorFamily family = group->Image()->GetColorSpace()->ProcessSpace()->GetBaseFamily();
     paint.color = GroupPaint(*group, paint.options & kNoGammaForTransparency
                                          ? nullptr

@@ -144,6 +144,106 @@ TEST(RasterPort, HitTests) {
   EXPECT_EQ(port.ClipClass({5.5f, 5.5f, 6.5f, 6.5f}), ClipResult::Inside);
 }
 
+// As on a map in degrees, all of which rounds to a unit or two.
+TEST(RasterPort, ClipsAreFoundInSmallUnits) {
+  Page page(40, 40);
+  RasterPort& port = *page.port;
+  port.Scale(1000, 1000);
+  port.Rect(0.01f, 0.01f, 0.03f, 0.03f);
+  port.Clip();
+  EXPECT_EQ(port.ClipClass({0.012f, 0.012f, 0.02f, 0.02f}), ClipResult::Inside);
+  EXPECT_EQ(port.ClipClass({0.001f, 0.001f, 0.005f, 0.005f}), ClipResult::Outside);
+  EXPECT_EQ(port.ClipClass({0.012f, 0.012f, 0.04f, 0.02f}), ClipResult::Partly);
+  port.Scale(1e-6f, 1e-6f);
+  EXPECT_EQ(port.ClipClass({12000, 12000, 20000, 20000}), ClipResult::Inside);
+  EXPECT_EQ(port.ClipClass({1e6f, 1e6f, 2e6f, 2e6f}), ClipResult::Outside);
+}
+
+// What lies beside a page touches none of its pixels, wherever the page begins.
+TEST(RasterPort, ShapesBesideThePageArentSeen) {
+  for (const int16_t left : {-16383, 0}) {
+    const ImageLayout layout{.bounds = {left, left, left + 8, left + 8}, .bitsPerPixel = 8};
+    const auto image = New<ImageObj>(ColorSpace::NewBase(ColorFamily::Gray, false), layout);
+    const auto port = New<RasterPort>(image);
+    for (const bool antiAlias : {false, true}) {
+      port->PortOptions(antiAlias ? OLMOptionsAdd : OLMOptionsClear, OLMOptionAntiAliasPaths);
+      image->InitBuffer(255);
+      const float edge = left;
+      // A curve that bulges to the left, whose straight side lies on the very edge.
+      port->MoveTo(edge, edge + 1);
+      port->CurveTo(edge - 9, edge + 1, edge - 9, edge + 7, edge, edge + 7);
+      port->Fill();
+      port->Rect(edge - 30, edge - 30, edge - 20, edge + 30);
+      port->Fill();
+      port->Rect(edge - 30, edge - 30, edge + 30, edge - 20);
+      port->Fill();
+      const std::span<const uint8_t> pixels = image->Rows().Memory();
+      EXPECT_EQ(std::ranges::count(pixels, 255), 64) << left << ' ' << antiAlias;
+    }
+  }
+}
+
+// An inverted page looks like any other.
+TEST(RasterPort, PagesMayBeInverted) {
+  for (const ColorFamily family : {ColorFamily::Gray, ColorFamily::RGB, ColorFamily::CMYK}) {
+    const auto space = ColorSpace::NewBase(family, false);
+    const auto draw = [&](bool isInverted) {
+      const Vector<float> decode(2 * static_cast<size_t>(space->NumComponents()));
+      Vector<float> pairs = decode;
+      for (size_t i = isInverted ? 0 : 1; i < pairs.size(); i += 2) pairs[i] = 1;
+      const auto image =
+          New<ImageObj>(space, ImageLayout{.bounds = {0, 0, 20, 20},
+                                           .bitsPerPixel = 8 * space->NumComponents(),
+                                           .decode = pairs});
+      const auto port = New<RasterPort>(image);
+      port->PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+      SetGray(*port, 1);
+      port->FillClip();
+      for (const float gray : {0.0f, 1.0f, 0.4f}) {
+        SetGray(*port, gray);
+        for (const float alpha : {1.0f, 0.5f, 0.3f}) {
+          port->SetAlpha(alpha, false);
+          port->Rect(gray * 9 + 0.3f, alpha * 9, 15, gray * 5 + 12.7f);
+          port->Fill();
+        }
+      }
+      std::vector<int> pixels(image->Rows().Memory().begin(), image->Rows().Memory().end());
+      for (int& pixel : pixels) pixel = isInverted ? 255 - pixel : pixel;
+      return pixels;
+    };
+    const std::vector<int> plain = draw(false), inverted = draw(true);
+    for (size_t i = 0; i < plain.size(); ++i) ASSERT_NEAR(plain[i], inverted[i], 1) << i;
+  }
+  const float someOnly[] = {1, 0, 0, 1, 0, 1};
+  EXPECT_THROW(New<RasterPort>(New<ImageObj>(
+                   ColorSpace::NewBase(ColorFamily::RGB, false),
+                   ImageLayout{.bounds = {0, 0, 2, 2}, .bitsPerPixel = 24, .decode = someOnly})),
+               OLMInternalException);
+}
+
+// Shadows over a halftone in print.
+TEST(RasterPort, TranslucentPaintDarkensPagesOfOneBit) {
+  for (const bool highResolution : {false, true}) {
+    for (const float below : {0.3f, 0.5f, 0.7f, 1.0f}) {
+      for (const float alpha : {0.2f, 0.3f, 0.5f}) {
+        const auto image = NewImage(64, 64, ColorFamily::Gray, 1);
+        const auto port = New<RasterPort>(
+            New<RasDev>(highResolution ? DeviceKind::HighResMemory : DeviceKind::LowResMemory,
+                        image),
+            nullptr);
+        SetGray(*port, below);
+        port->FillClip();
+        SetGray(*port, 0);
+        port->SetAlpha(alpha, false);
+        port->FillClip();
+        int white = 0;
+        for (const uint8_t byte : image->Rows().Memory()) white += std::popcount(byte);
+        EXPECT_NEAR(white / 4096.0, below * (1 - alpha), 0.04) << below << ' ' << alpha;
+      }
+    }
+  }
+}
+
 TEST(RasterPort, CachedRunsPaintAgain) {
   Page page;
   RasterPort& port = *page.port;

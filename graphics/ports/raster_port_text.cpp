@@ -127,7 +127,7 @@ HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_
   std::optional<HitResult> hit;
   if (flags & OLMShowFill) {
     GlyphMaps glyphs;
-    if (CollectGlyphs(text, GlyphOptionsOf(GetPortOptions() & ~OLMOptionAntiAliasText), glyphs)) {
+    if (CollectGlyphs(text, GlyphOptionsOf(GetPortOptions()), glyphs)) {
       hit = HitGlyphs(glyphs, rect);
     } else {
       hit = hitOutlines(OLMShowFill);

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
+#include <optional>
 
 #include "port.h"
 #include "text_runs.h"
@@ -112,6 +114,26 @@ void AddPoints(DevicePath& path, std::span<const PathPoint> points) {
   for (const PathPoint& point : points) path.AddPoint(point.x, point.y, point.code, false);
 }
 
+// Takes the path of a state away, and puts it back at the end of a scope.
+class KeptPath {
+ public:
+  explicit KeptPath(BaseGState& state) : state_(state), points_(TakePoints(state.Path())) {}
+  KeptPath(const KeptPath&) = delete;
+  ~KeptPath() {
+    state_.Path().NewPath();
+    try {
+      AddPoints(state_.Path(), points_);
+    } catch (const std::bad_alloc&) {
+      state_.Path().NewPath();
+    }
+    state_.PathChanged();
+  }
+
+ private:
+  BaseGState& state_;
+  Points points_;
+};
+
 // Calls visit(points) for each subpath.
 template <typename Visit>
 void ForSubpaths(Points& points, Visit visit) {
@@ -185,6 +207,8 @@ bool GStatePort::DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& ho
   const StrokeParams& line = State().stroke;
   const float margin = how.mode & OLMShowStroke ? line.lineWidth * line.miterLimit / 2 : 0;
   bool isExact = true;
+  std::optional<KeptPath> kept;  // that of a client who paints text
+  if (how.paints && !(how.mode & OLMShowClip)) kept.emplace(State());
   NewPath();
   for (const OLMTextRun* run = runs; run; run = run->next) {
     const auto add = [](OLMFixed a, OLMFixed b) { return static_cast<OLMFixed>(int64_t{a} + b); };

@@ -78,10 +78,11 @@ const GradientColorStop& OLMGradient::GetColorStop(uint16_t index) const {
 
 void OLMGradient::SetColorStop(int32_t index, float position, float midpoint, Ref<ColorSpace> space,
                                const float* values) {
-  static constexpr float kBlack = 0;
   if (space->GetFamily() == ColorFamily::Indexed) {
-    space = ColorSpace::DeviceGray();
-    values = &kBlack;
+    const Ref<ColorSpace>& base = space->GetBase();
+    Vector<float> color(static_cast<size_t>(base->NumColorComponents()));
+    space->ConvertToBase(values, color.data(), *base);
+    return SetColorStop(index, position, midpoint, base->WithAlpha(false), color.data());
   }
   ++edits_;
   stops_[std::min(static_cast<size_t>(std::max(index, 0)), stops_.size() - 1)] = {

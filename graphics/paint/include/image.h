@@ -60,6 +60,9 @@ class ImageObj : public OLMObject {
   size_t RowBytes() const { return rowBytes_; }
   uint16_t Encoding() const { return encoding_; }
   std::span<const float> Decode() const { return decode_; }
+  // Whether pages can have these decode pairs: those of colours all lead up, or all down, and that of an
+  // alpha up.
+  bool CanDecodePage() const;
   std::span<const float> Matte() const { return matte_; }
   // A byte for each component: samples within these bounds are not painted.
   struct ChromaKey {

@@ -83,6 +83,8 @@ class PaintServer : public OLMObject {
   virtual void AddContent(ContentDigest& digest) const;
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
+  // The paint that is seen in the place of this one: of EPS artwork its preview, or what draws it.
+  virtual PaintServer& Shown() { return *this; }
   // A composite of images over others, in the order of its members. OLMInternalException for other paints.
   virtual Ref<PaintServer> WithImages(std::span<const Ref<ImageObj>> images) const;
 

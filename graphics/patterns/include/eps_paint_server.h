@@ -22,18 +22,16 @@ class EPSPaintServer : public PaintServer {
 
   bool HasAlpha() const override { return true; }
   bool UsesTransparency() const override { return false; }
-  Ref<RasterPaintServer> MakeRasterServer() override;
+  PaintServer& Shown() override;
+  Ref<RasterPaintServer> MakeRasterServer() override { return Shown().MakeRasterServer(); }
 
  private:
-  PaintServer* GetPreviewServer();  // null without a preview
-  PaintServer* GetPatternServer();
-
   Ref<EPSClient> client_;
   Ref<ImageObj> image_;
   Rect32 epsBounds_;
   FloatMatrix epsMatrix_;
   uint32_t previewFlags_;
-  Ref<PaintServer> preview_, pattern_;  // made when first needed
+  Ref<PaintServer> preview_, pattern_;  // made when first shown
 };
 
 }  // namespace olm

@@ -14,6 +14,9 @@ namespace olm {
 struct DitherPhase {
   int column = 0, row = 0;
   bool on = true;  // only 16-bit pixels and rows of a palette's colours can go without
+  // Pixels of less coverage are mixed with what was there. On pages of one bit that is dithered already, and
+  // by the same thresholds a gray over a gray would change nothing.
+  int mixedBelow = 0;
 };
 
 // One colour as device pixels, for whole spans on packed formats.
@@ -46,7 +49,8 @@ class PixelCodec : public Allocated {
 
   unsigned GetPacked(const uint8_t* row, int x) const;
   void SetPacked(uint8_t* row, int x, unsigned pixel) const;
-  unsigned Quantize(const uint8_t* components, int column, int row, bool dither) const;
+  unsigned Quantize(const uint8_t* components, int column, int row, bool dither,
+                    bool isMixed = false) const;
 
   PixelFormat format_;
   int8_t planeOf_[8] = {};  // for each byte of a pixel: a component, or one of the two below

@@ -69,7 +69,7 @@ class RowCompositor {
   // One colour as a whole pixel of the device, spare byte and all.
   void SetColorPixel(uint32_t pixel);
   // For one gray: exactly white pixels take it from the ramp of SolidPainter.
-  void SetGrayRamp(uint8_t gray, bool isInk);
+  void SetGrayRamp(uint8_t gray, bool isInk, bool inverted);
 
   void Paint(const CompositeSpan& span) const { (span.count >= 8 ? for8_ : for4_)(plan_, span); }
 

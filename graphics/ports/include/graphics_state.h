@@ -30,7 +30,8 @@ class BaseGState : public Allocated {
   void StrokeChanged() { strokeChanged_ = true; }
 
   virtual void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag);
-  // Null removes it. OLMInternalException for spaces other than Gray and Separation.
+  // Null removes it. OLMInternalException for spaces other than Gray and Separation. An image paint with
+  // the flag OLMImageMask is a stencil: it joins the alpha server until that is set or the state restored.
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
   virtual void ResetClip() {}
   void SetOptions(uint32_t options);
@@ -42,7 +43,7 @@ class BaseGState : public Allocated {
 
   StrokeParams stroke;
   Ref<PaintServer> colorServer = GetDefaultColorServer();
-  Ref<PaintServer> alphaServer;
+  Ref<PaintServer> alphaServer, stencil;
   FloatMatrix patternMatrix, alphaMatrix;
   bool colorServerFlag = false, alphaServerFlag = false;
   float alpha = 1;
@@ -72,8 +73,6 @@ class RasterGState final : public BaseGState {
   std::unique_ptr<BaseGState> Clone() override;
 
   void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
-  // An image paint with the flag OLMImageMask is a stencil: it joins the alpha server until that is
-  // set or the state restored.
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void ResetClip() override;
 

@@ -181,7 +181,7 @@ class GStatePort : public BasePort {
                      const OLMHintedPoint& to) override;
 
   void GSave() override;
-  void GRestore() override;  // the first state stays
+  void GRestore() override;  // the first state stays, and within a group that of its start
   void GRestoreAll();
   int StateLevel() const { return static_cast<int>(states_.size()); }  // 1: nothing is saved
   void Translate(float x, float y) override;
@@ -215,7 +215,7 @@ class GStatePort : public BasePort {
   void Show(const OLMTextRun*, const FloatMatrix&, uint32_t) override {}
   void TextClip(const OLMTextRun*, const FloatMatrix&, uint32_t) override {}
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
-  void EndTransparencyGroup() override;
+  void EndTransparencyGroup() override;  // brings back the state of its start
 
   // ---- What only ports with a state can say ----
   virtual void SetMatrix(const FloatMatrix& matrix);
@@ -239,6 +239,7 @@ class GStatePort : public BasePort {
     int states = 1, groups = 0;
   };
   const Levels& Floor() const { return floor_; }
+  virtual void DropGroupsAbove(int depth) noexcept;  // their states stay
 
   struct TextOutlines {
     FloatMatrix textMatrix;
@@ -258,11 +259,11 @@ class GStatePort : public BasePort {
 
   void StrokeGlyphs(const OLMTextRun& run, uint32_t mode);
 
-  // For ports whose groups are more than a state.
-  virtual int OpenGroups() const { return 0; }
-  virtual void DropGroupsAbove(int) noexcept {}
+  int OpenGroups() const { return static_cast<int>(outsideGroups_.size()); }
+  int LeastLevel() const;  // of the states, which GRestore leaves
 
   Levels floor_;
+  Vector<int> outsideGroups_;  // for each open group the level of the state that it began in
   Vector<std::unique_ptr<BaseGState>> states_;
   uint32_t options_;
 };

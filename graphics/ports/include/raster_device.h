@@ -55,10 +55,11 @@ class RasDev : public Allocated {
   // Moves the pixels in device space: the screen lies elsewhere for every window.
   void MoveBy(int dx, int dy);
 
-  // What a group that isn't isolated remembers of what lies below it, for each of its pixels.
+  // What a group that isn't isolated remembers of what lies below it, for each of its pixels. It gets its
+  // values together with these.
   struct Backdrop {
-    ByteBlock alpha;         // null: opaque. It gets its values together with the group's pixels
-    Vector<uint8_t> pixels;  // of a knockout group: its own rows as they were at the start
+    ByteBlock alpha;   // null: opaque
+    ByteBlock pixels;  // of a knockout group: its own rows as they were at the start
   };
   Backdrop backdrop;
   bool HasBackdropAlpha() const { return backdrop.alpha != nullptr; }
@@ -77,6 +78,7 @@ class RasDev : public Allocated {
   const Ref<ImageObj>& Image() const { return image_; }
   const Rect16& Bounds() const { return bounds_; }
   RasDev* Parent() const { return parent_.get(); }
+  void SetParent(Ref<RasDev> parent) { parent_ = std::move(parent); }
   const GroupFlags& Group() const { return group_; }
   bool HasAlpha() const;
   // Whether painting here may change the pixels of an image, as it does where a page is drawn on itself.

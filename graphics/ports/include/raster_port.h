@@ -214,7 +214,6 @@ class RasterPort : public GStatePort {
   void EndGroup(bool alphaIsShape);
   Rect16 GroupReach();
   void LeaveGroupLevel() noexcept;  // drops its devices
-  int OpenGroups() const override { return groupDepth_; }
   void DropGroupsAbove(int depth) noexcept override;
 
   ScanScratch scratch_;

@@ -173,7 +173,10 @@ Ref<PaintServer> DispListPort::RecordPaint(Ref<PaintServer> paint, const FloatMa
     snapshot.WriteSamples();
     return snapshot.Paint();
   }
-  if (snapshotPaints_ && paint) SnapshotMeshData(*paint);
+  if (snapshotPaints_ && paint) {
+    SnapshotMeshData(*paint);
+    paint = SnapshotComposite(std::move(paint));
+  }
   const uint32_t id = KeepPaint(paint);
   RecordWithMatrix(Opcode::SetPaint, bits, fields, matrix);
   stream_->Write(id);

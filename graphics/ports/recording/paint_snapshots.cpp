@@ -3,6 +3,8 @@
 //   - A plain image of at most 512 bytes: its rows. Each playing makes a new image of them.
 //   - Any other: a TileHeader, then the rows of each tile. The recorded paint has a virtual image,
 //     whose client reads them when they are painted; it knows where each tile lies.
+//
+// The images of a composite are copied in memory.
 
 #include "paint_snapshots.h"
 
@@ -205,6 +207,18 @@ Ref<PaintServer> ReadImageSnapshot(RecordReader& reader, const Ref<PaintServer>&
   reader.ReadArray(rows, PackedRowBytes(image) * Height(image.Bounds()));
   return New<ImagePaintServer>(CopyOf(image, rows.data(), PackedRowBytes(image)), paint->Matrix(),
                                paint->Flags());
+}
+
+Ref<PaintServer> SnapshotComposite(Ref<PaintServer> paint) {
+  if (paint->Kind() != PaintKind::CompositeOfImages) return paint;
+  Vector<Ref<ImageObj>> copies;
+  for (const Ref<PaintServer>& member : paint->Members()) {
+    const Ref<ImageObj>& image = static_cast<const ImagePaintServer&>(*member).Image();
+    Ref<ImageObj> copy = image->IsVirtual() ? ReadVirtualImage(image, image->Bounds())
+                                            : CopyOf(*image, image->Pixels(), image->RowBytes());
+    copies.push_back(copy ? std::move(copy) : image);  // without any tile it stays empty
+  }
+  return paint->WithImages(copies);
 }
 
 void SnapshotMeshData(const PaintServer& paint) {

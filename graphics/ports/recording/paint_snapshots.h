@@ -25,6 +25,9 @@ class ImageSnapshot {
 // OLMInternalException when it is no snapshot, or when they aren't its own.
 Ref<PaintServer> ReadImageSnapshot(RecordReader& reader, const Ref<PaintServer>& recorded);
 
+// A composite of images over copies of them, or the paint itself when it is none.
+Ref<PaintServer> SnapshotComposite(Ref<PaintServer> paint);
+
 // A mesh that reads a client's stream reads a copy from now on. Nothing for other paints.
 void SnapshotMeshData(const PaintServer& paint);
 

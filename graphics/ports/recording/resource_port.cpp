@@ -1,5 +1,10 @@
+// What a fill uses is what a raster port would paint it with: the paint that is shown, the soft mask, the
+// stencil, and what the cells of patterns and masks draw. A cell begins with a fresh state, as on its own
+// raster.
+
 #include "resource_port.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "gradient_paint_server.h"
@@ -8,6 +13,12 @@ namespace olm {
 
 ResourcePort::ResourcePort() : GStatePort(PortType::Resource, nullptr) {
   PushState(std::make_unique<BaseGState>(TransformMatrix()));
+}
+
+void ResourcePort::ShadingFill(Ref<PaintServer> paint) {
+  const SavedState saved(*this);
+  SetColorServer(paint, {}, false);
+  RecordState();
 }
 
 void ResourcePort::Show(const OLMTextRun*, const FloatMatrix&, uint32_t) {
@@ -21,6 +32,10 @@ void ResourcePort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> s
   GStatePort::StartTransparencyGroup(bounds, std::move(space), flags);
 }
 
+bool ResourcePort::IsIsolated() const {
+  return State().groupDepth > 0 && State().groupFlags & kGroupIsolated;
+}
+
 void ResourcePort::RecordState() {
   const BaseGState& state = State();
   const Ref<PaintServer> color = state.colorServer, mask = state.alphaServer;
@@ -31,20 +46,22 @@ void ResourcePort::RecordState() {
   const bool blends =
       color->UsesNonNormalBlend() || (mode != BlendMode::Normal && mode != BlendMode::Overprint);
   const bool overprints = color->UsesOverPrint() || state.overprint;
-  const bool isIsolated = state.groupDepth > 0 && state.groupFlags & kGroupIsolated;
-  used_.usesTransparency |= color->UsesTransparency() || state.alpha != 1;
+  used_.usesTransparency |= color->UsesTransparency() || state.alpha != 1 ||
+                            (state.stencil && state.stencil->HasIntermediateValues());
   used_.usesNonNormalBlend |= blends;
   used_.usesNonInkPreservingBlend |= !PreservesInks(state.blendMode);
   used_.usesOverPrint |= overprints;
-  used_.usesNonIsolatedBlend |= (blends || overprints) && !isIsolated;
+  used_.usesNonIsolatedBlend |= (blends || overprints) && !IsIsolated();
 }
 
 void ResourcePort::RecordColor(PaintServer& paint) {
-  if (paint.Kind() == PaintKind::Pattern) {
-    const SealedState sealed(*this);
-    SetColorServer(GetDefaultColorServer(), {}, false);
-    return paint.DrawCell(*this);
+  if (PaintServer& shown = paint.Shown(); &shown != &paint) {
+    used_.usesTransparency |= shown.Kind() != PaintKind::Pattern && shown.UsesTransparency();
+    return RecordColor(shown);
   }
+  if (paint.Kind() == PaintKind::Pattern) return PlayCell(paint, false);
+  for (const Ref<PaintServer>& member : paint.Members()) RecordColor(*member);
+  if (!paint.Members().empty()) return;
   RecordShading(paint);
   if (inSoftMask_) return;
   if (paint.GetColorSpace()) return RecordPlates(paint.GetColorSpace());
@@ -54,18 +71,46 @@ void ResourcePort::RecordColor(PaintServer& paint) {
 }
 
 void ResourcePort::RecordSoftMask(PaintServer& mask) {
-  used_.usesTransparency |= mask.HasIntermediateValues() || mask.Kind() == PaintKind::Pattern;
-  RecordShading(mask);
-  if (mask.Kind() != PaintKind::Pattern) return;
+  PaintServer& shown = mask.Shown();
+  used_.usesTransparency |= shown.HasIntermediateValues() || shown.Kind() == PaintKind::Pattern;
+  RecordShading(shown);
+  if (shown.Kind() == PaintKind::Pattern) PlayCell(shown, true);
+}
 
-  const SealedState sealed(*this);
-  SetAlphaServer(nullptr, {}, false);
-  struct Leaving {
-    bool& flag;
-    bool before;
-    ~Leaving() { flag = before; }
-  } const leaving{inSoftMask_, std::exchange(inSoftMask_, true)};
-  mask.DrawCell(*this);
+class ResourcePort::Playing {
+ public:
+  Playing(ResourcePort& port, bool asSoftMask)
+      : port_(port), wasInSoftMask_(port.inSoftMask_), sealed_(port) {
+    constexpr int kMostNested = 32;
+    if (port.depth_ == kMostNested)
+      throw OLMInternalException("patterns within patterns are too deep");
+    ++port.depth_;
+    port.inSoftMask_ |= asSoftMask;
+  }
+  Playing(const Playing&) = delete;
+  ~Playing() {
+    port_.inSoftMask_ = wasInSoftMask_;
+    if (--port_.depth_ == 0) port_.played_.clear();
+  }
+
+ private:
+  ResourcePort& port_;
+  bool wasInSoftMask_;
+  SealedState sealed_;
+};
+
+void ResourcePort::PlayCell(PaintServer& paint, bool asSoftMask) {
+  const PlayedCell cell{Ref<PaintServer>(&paint), inSoftMask_ || asSoftMask, IsIsolated()};
+  if (std::ranges::find(played_, cell) != played_.end()) return;
+  const Playing playing(*this, asSoftMask);
+  played_.push_back(cell);
+  BaseGState& state = State();
+  state.SetColorServer(GetDefaultColorServer(), {}, false);
+  state.SetAlphaServer(nullptr, {}, false);
+  state.alpha = 1;
+  state.blendMode = OLMBlendNormal;
+  state.overprint = false;
+  paint.DrawCell(*this);
 }
 
 void ResourcePort::RecordShading(const PaintServer& paint) {
@@ -76,18 +121,31 @@ void ResourcePort::RecordShading(const PaintServer& paint) {
 
 void ResourcePort::RecordPlates(const Ref<ColorSpace>& space) {
   if (space->GetFamily() == ColorFamily::Indexed) return RecordPlates(space->GetBase());
-  if (space->IsSpotColor() && space->GetFamily() == ColorFamily::Separation)
-    return DefineSpotColorPlate(space);
-  if (space->GetFamily() != ColorFamily::DeviceN || !space->GetCsList()) {
+  if (space->GetFamily() == ColorFamily::DeviceN && space->GetCsList())
+    for (const Ref<ColorSpace>& colorant : space->GetCsList()->Objects()) RecordInk(colorant);
+  else if (space->GetFamily() == ColorFamily::Separation && !space->IsSpotColor())
     used_.marksProcessPlates = true;
-    return;
-  }
-  for (const Ref<ColorSpace>& colorant : space->GetCsList()->Objects()) {
-    if (colorant->GetFamily() == ColorFamily::Separation)
-      DefineSpotColorPlate(colorant);
-    else
-      used_.marksProcessPlates = true;
-  }
+  else
+    RecordInk(space);
+}
+
+namespace {
+
+// Ports lead the ink of such a name to its process plate, whatever else its space says.
+bool IsProcessInk(const ColorSpace& space) {
+  if (space.GetFamily() != ColorFamily::Separation || space.ProcessIndex() >= 0) return true;
+  for (int i = 0; const char* name = ProcessColorantName(ColorFamily::CMYK, i); ++i)
+    if (std::ranges::count(space.ColorantNames(), name)) return true;
+  return false;
+}
+
+}  // namespace
+
+void ResourcePort::RecordInk(const Ref<ColorSpace>& space) {
+  if (IsProcessInk(*space))
+    used_.marksProcessPlates = true;
+  else
+    DefineSpotColorPlate(space);
 }
 
 }  // namespace olm

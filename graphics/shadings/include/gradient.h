@@ -49,8 +49,8 @@ struct OLMGradient : olm::Allocated {
   std::span<const olm::GradientColorStop> Stops() const { return stops_; }
   const olm::GradientColorStop& GetColorStop(uint16_t index) const;  // beyond the end: the last
 
-  // The index is held within the stops, the midpoint within 0.13 and 0.87. A colour of an Indexed
-  // space becomes black.
+  // The index is held within the stops, the midpoint within 0.13 and 0.87. Of a colour of an Indexed
+  // space the colour in its palette is kept; OLMInternalException without one.
   void SetColorStop(int32_t index, float position, float midpoint, olm::Ref<olm::ColorSpace> space,
                     const float* values);
   uint32_t Edits() const { return edits_; }  // counts them

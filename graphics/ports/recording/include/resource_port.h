@@ -29,18 +29,34 @@ class ResourcePort : public GStatePort {
   void EOFill() override { RecordState(); }
   void FillClip() override { RecordState(); }
   void Stroke() override { RecordState(); }
+  void ShadingFill(Ref<PaintServer> paint) override;
   void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
 
  private:
+  // A cell, and what else decides on what its drawing leaves here.
+  struct PlayedCell {
+    Ref<PaintServer> paint;
+    bool inSoftMask, isIsolated;
+
+    bool operator==(const PlayedCell&) const = default;
+  };
+  class Playing;
+
+  bool IsIsolated() const;
   void RecordState();
   void RecordColor(PaintServer& paint);
   void RecordSoftMask(PaintServer& mask);
   void RecordShading(const PaintServer& paint);
   void RecordPlates(const Ref<ColorSpace>& space);
+  void RecordInk(const Ref<ColorSpace>& space);
+  void PlayCell(PaintServer& paint, bool asSoftMask);
 
   Resources used_;
   bool inSoftMask_ = false;  // the colours of a soft mask's cell mark no plates
+  // While cells are played for a fill, nothing that they show can change: each is played once.
+  Vector<PlayedCell> played_;
+  int depth_ = 0;  // of the cells that are being played
 };
 
 }  // namespace olm
