@@ -319,12 +319,13 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
       NewSpace(0), &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0));
 
   // A process ink beside a spot ink.
-  ZEVContainer* inks = Keep(OLMNewColorSpaceListInterface.NewColorSpaceList(nullptr));
   const char* const names[] = {"Cyan", "Gold"};
-  for (const char* name : names)
-    OLMColorSpaceListInterface.AddColorSpace(
-        inks,
-        Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace(name, NewSpace(2), full, 1, 0, 0)));
+  const auto ink = [&](const char* name) {
+    return Keep(
+        OLMNewColorSpaceInterface.NewSeparationColorSpace(name, NewSpace(2), full, 1, 0, 0));
+  };
+  ZEVContainer* inks = Keep(OLMNewColorSpaceListInterface.NewColorSpaceList(ink(names[0])));
+  OLMColorSpaceListInterface.AddColorSpace(inks, ink(names[1]));
   const uint32_t sides[] = {2, 2};
   const OLMSampledFunctionParams corners = {1, nullptr, nullptr, sides};
   const float units[] = {0, 1, 0, 1, 0, 1, 0, 1};
@@ -336,11 +337,11 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
       Keep(OLMNewColorSpaceInterface.NewDeviceNColorSpace(names, NewSpace(2), tint, inks, 0)),
       full));
   ZEVContainer* artwork = Keep(OLMNewEPSClientInterface.NewEPSClient(
-      this, nullptr,
-      [](void* test, ZEVContainer* port) {
-        auto& self = *static_cast<Recording*>(test);
-        self.OLMPortInterface.SetAlpha(port, 0.5f, 0);
-        self.errors.Release(self.OLMPortInterface.Fill(port));
+      const_cast<_t_OLMPortInterface*>(&p), nullptr,
+      [](void* draw, ZEVContainer* port) {
+        const auto& procs = *static_cast<const _t_OLMPortInterface*>(draw);
+        procs.SetAlpha(port, 0.5f, 0);
+        EXPECT_FALSE(procs.Fill(port));
         return 1;
       },
       nullptr));

@@ -285,12 +285,12 @@ TEST_F(Text, SmallFloatTextIsHandedOverLarger) {
   for (const float unit : {1.0f, 40000.0f, 1e7f}) {
     NewPage(OLMFamilyGray, 12, 4);
     OLMFloatTextRun run = {
-        nullptr, &font, nullptr,        &server,  "", 1, {1 / unit, 0, 0, 1 / unit},
-        nullptr, 0,     OLMRunAbsolute, 2 / unit, 0};
+        nullptr, &font, nullptr,        &server,      "", 1, {1 / unit, 0, 0, 1 / unit},
+        nullptr, 0,     OLMRunAbsolute, 2.25f / unit, 0};
     font.format = OLMGlyphMapsUseOutlines;
     draw.Scale(port, unit, unit);
     Succeeds(draw.ShowFloat(port, &run, OLMShowFill, nullptr));
-    EXPECT_EQ(Picture(0), "..##........") << unit;
+    EXPECT_EQ(Picture(0), "..###.......") << unit;
   }
 }
 
