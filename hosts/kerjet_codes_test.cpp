@@ -595,17 +595,41 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   EXPECT_EQ(Decode(symbol, u"\uE061"), Decode(symbol, u"α"));
 }
 
-// Their Unicode subtables have the codes of the Type 1 fonts.
+// Their Unicode subtables have the codes of the Type 1 fonts, and like those they must answer.
 TEST_F(Codes, SymbolsInOpenTypeAreNoLetters) {
-  StartWith({"/usr/share/fonts/opentype/urw-base35/StandardSymbolsPS.otf",
-             "/usr/share/fonts/opentype/urw-base35/D050000L.otf"},
-            KJFlagNoInstalledFonts);
-  for (const auto& [name, code, character] :
-       {std::tuple("StandardSymbolsPS", "a", u"α"), {"D050000L", "4", u"✔"}}) {
-    KJFontDict* font = Find(name);
+  const Path urw = "/usr/share/fonts";
+  StartWith(
+      {urw / "opentype/urw-base35/StandardSymbolsPS.otf", urw / "opentype/urw-base35/D050000L.otf"},
+      KJFlagNoInstalledFonts);
+  const Path others = machine.Folder() / "type1";
+  create_directories(others);
+  for (const char* name : {"StandardSymbolsPS.t1", "D050000L.t1"})
+    create_symlink(urw / "type1/urw-base35" / name, others / name);
+  KJFontContext* type1 = KJCreateFontContext();
+  const std::string folder = others;
+  const char* const folders[] = {folder.c_str(), nullptr};
+  ASSERT_TRUE(KJAddFontsAndConfig(type1, 1, 0, folders, nullptr));
+
+  const auto namesOf = [](KJFontDict* font, const Glyphs& glyphs) {
+    std::vector<const char*> names(KJGetValDataLength(font, "charstringnames") / sizeof(char*));
+    KJGetVal(font, "charstringnames", names.data(), names.size() * sizeof(char*));
+    std::vector<std::string> found;
+    for (uint32_t glyph : glyphs) found.push_back(names.at(glyph));
+    return found;
+  };
+  std::string codes;
+  for (int code = ' '; code < 256; ++code) codes += static_cast<char>(code);
+  for (const auto& [name, character] : {std::pair("StandardSymbolsPS", u"α"), {"D050000L", u"✔"}}) {
+    KJFontDict* const font = Find(name);
+    KJFontDict* const other = KJFindFont(type1, name, KJTechnologyAny);
     EXPECT_NE(Decode(font, character), Glyphs{0}) << name;
-    EXPECT_EQ(Decode(font, code, Predefined(KJEncodingFont)), Decode(font, character)) << name;
     EXPECT_EQ(Decode(font, u"a"), Glyphs{0}) << name;
+    for (int32_t encoding : {KJEncodingFont, KJEncodingPlatform, KJEncodingWindows,
+                             KJEncodingMacintosh, KJEncodingWindowsBuiltin}) {
+      EXPECT_EQ(namesOf(font, Decode(font, codes, Predefined(encoding))),
+                namesOf(other, Decode(other, codes, Predefined(encoding))))
+          << name << " " << encoding;
+    }
   }
 }
 

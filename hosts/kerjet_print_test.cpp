@@ -317,6 +317,12 @@ TEST_F(Printing, AWholeFontHasCodesAndNoNumberOfAnother) {
     EXPECT_TRUE(Has(output.bytes, "dup 65 /A put")) << name;
     EXPECT_FALSE(Has(output.bytes, "XUID") || Has(output.bytes, "UniqueID")) << name;
   }
+  KJPSDownloadOptions vertical = kPlain;
+  vertical.format = KJPSFormatCID;
+  vertical.flags = KJPSOptionVertical;
+  StringStream output;
+  ASSERT_TRUE(KJStreamPSFont(Find("DejaVuSansMono"), &vertical, &kTextOnly, &output));
+  EXPECT_TRUE(Has(output.bytes, "/CDevProc {pop pop pop pop pop 0 -1000 7 index 2 div 880}"));
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

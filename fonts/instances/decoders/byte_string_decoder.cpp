@@ -90,7 +90,7 @@ class ByteStringDecoder final : public FontDecoder {
     if (!table_ && decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
       const CodeBytes code = text.first(decoded.used);
       uint32_t found = GlyphOfCode(code);
-      if (!found && cmap_) found = CIDInFont(cmap_->NotdefCIDOf(code));
+      if (!found && decode_ == &Self::DecodeByCMap) found = CIDInFont(cmap_->NotdefCIDOf(code));
       if (found) decoded.glyph = found;
       decoded.blank = BlankOfCode(code, decoded.glyph);
     }

@@ -283,6 +283,17 @@ TEST_F(Compiler, NamesWhatIsWrong) {
   }
 }
 
+TEST_F(Compiler, ACIDKeyedFontMayHaveAllCIDsAndRepeatItsKeys) {
+  std::string program =
+      "/CIDInit /CIDFontName /F /Registry (R) /Ordering (O) /Supplement 0 /CIDMapOffset 0 /FDBytes "
+      "0 "
+      "/GDBytes 1 /CIDCount 65536 /FDArray 1 array dup 0 9 dict /StdVW [1] /StdVW [2] put "
+      "(Binary) 65537 StartData ";
+  program.append(65537, '\0');
+  EXPECT_TRUE(Compile(program));
+  EXPECT_THAT(messages_, ElementsAre());
+}
+
 TEST_F(Compiler, RefusesTwoFontsOfOneName) {
   FontCompiler compiler(
       {[&](MessageLevel, std::string_view text) { messages_.emplace_back(text); }});
