@@ -190,9 +190,9 @@ class Codes : public FontEngine {
     for (uint32_t value, glyph; list >> value >> glyph; ++count) {
       ASSERT_EQ(Decode(font, std::u16string(1, value)), Glyphs{glyph}) << name << " " << value;
       const bool isForm = value >= 0xFB1D && value < 0xFF00;  // whose glyph leads to letters
-      if (!isForm)
-        ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)),
-                  Glyphs{glyph});
+      if (isForm) continue;
+      ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)),
+                Glyphs{glyph});
     }
     EXPECT_GT(count, 500) << name;
   }
@@ -735,6 +735,35 @@ TEST_F(Codes, VerticalTextTakesTheVerticalTwinOfItsCMap) {
   const std::string comma = "\xA1\xA2";
   EXPECT_EQ(Decode(font, comma, OfCMap("EUC-H"), 0), Glyphs{634});
   EXPECT_EQ(Decode(font, comma, OfCMap("EUC-H"), 1), Glyphs{7887});
+  EXPECT_EQ(Decode(font, "\t", OfCMap("EUC-H")), Glyphs{231});  // of the CMap's notdef range
+}
+
+TEST_F(Codes, VerticalFormsHaveTheCodesOfTheirSigns) {
+  StartWith({kNotoFile});
+  KJFontDict* font = Find(kNoto);
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  for (const KJEncoding* encoding :
+       std::initializer_list<const KJEncoding*>{OfCodePage(932), Predefined(KJEncodingWindows)}) {
+    KJTranslator* translator = KJNewTranslator(font, encoding);
+    std::string found;
+    for (uint32_t glyph : Decode(font, U(u"、。…（"), utf16, 1))
+      found += CodeOf(translator, glyph, KJTranslateEquivalents);
+    EXPECT_EQ(found, "\x81\x41\x81\x42\x81\x63\x81\x69");
+    KJDeleteTranslator(translator);
+  }
+}
+
+TEST_F(Codes, ControlsPassOnRequest) {
+  StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1",
+             "/usr/share/fonts/opentype/urw-base35/NimbusRoman-Regular.otf",
+             Path(kDejaVuFolder) / "DejaVuSans.ttf"},
+            KJFlagNoInstalledFonts);
+  for (const char* name : {"NimbusSans-Regular", "NimbusRoman-Regular", "DejaVuSans"}) {
+    KJTranslator* toMac = KJNewTranslator(Find(name), Predefined(KJEncodingMacintosh));
+    for (int32_t from : {KJEncodingFont, KJEncodingWindows})
+      EXPECT_EQ(Translate(toMac, "A\tB\r", Predefined(from), KJTranslateControls).text, "A\tB\r")
+          << name << " " << from;
+  }
 }
 
 TEST_F(Codes, ReportShortBuffersAndMissingCodes) {
