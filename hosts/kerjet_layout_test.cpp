@@ -222,6 +222,17 @@ TEST_F(Layout, MortTableGivesTheVerticalFormsThatGSUBLacks) {
   EXPECT_EQ(Ids(), (Glyphs{B, FI}));
 }
 
+// Typing "fic" gives the ligature of "fi" and a c.
+TEST_F(Layout, OnlyWhatTypingLeadsToGivesAccess) {
+  ASSERT_TRUE(font = Find("Ligatures"));
+  EXPECT_EQ(Apply(Request(KJOTSubstitution, "liga"), {F, I, C}), KJStatusOk);
+  EXPECT_EQ(Ids(), (Glyphs{FI, C}));
+  KJTranslator* translator = KJNewTranslator(font, nullptr);
+  EXPECT_EQ(Access(FI, "liga", translator), "8 fi liga -1\n");
+  EXPECT_EQ(Access(A1, "liga", translator), "");
+  KJDeleteTranslator(translator);
+}
+
 TEST_F(Layout, Positions) {
   const struct {
     const char* tags;

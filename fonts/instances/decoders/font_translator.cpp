@@ -332,7 +332,7 @@ class FontTranslator final : public KJTranslator {
     if (flags & KJTranslateByCodePage) return Transcode(source, *encoding, output, flags);
 
     GlyphCoder& coder = Coder();
-    const Job job = {*font_, *encoding, *target_, coder, flags};
+    const Job job = {*font_, *encoding, *target_, coder, flags | kTranslateToLetters};
     const bool isCJK = IsCJKScript(font_->script);
     // A CJK font without CMaps for its collection has only its glyphs to go by, and so has text
     // whose codes are names.

@@ -17,7 +17,8 @@ namespace kerjet {
 
 CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
   const CodeRun run = TranslateExactly(glyph, flags);
-  if (!IsUnicodeText(target_) || run.Bytes().size() != 2) return run;
+  const bool mayBeForm = IsUnicodeText(target_) && run.Bytes().size() == 2;
+  if (!mayBeForm || !(flags & kTranslateToLetters)) return run;
   CodeRun letters;
   for (char16_t letter : LettersOfForm(UnitAt(run.Bytes(), 0, ByteOrderOf(target_))))
     letters.Append(InTargetOrder(Code::TwoBytes(letter)).Bytes());
@@ -168,7 +169,7 @@ CodeRun GlyphCoder::TranslateRearranged(uint32_t glyph, uint32_t flags) {
     own = CodeRun(found.code, found.substituted);
   }
   if (!own) {
-    own = component_->TranslateExactly(componentGlyph, flags & KJTranslateEquivalents);
+    own = component_->Translate(componentGlyph, flags & KJTranslateEquivalents);
     if (!own ||
         GetStringDecoder(font_, componentEncoding_.get())->Decode(own.Bytes()).glyph != glyph)
       return {};

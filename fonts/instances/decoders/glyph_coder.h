@@ -25,8 +25,7 @@ class GlyphCoder : public Allocated {
   // reversed.
   GlyphCoder(KJFontDict& font, const KJEncoding& target, bool option);
 
-  // In the target's byte order; empty when the glyph has no code. Unicode text gets letters, not
-  // their presentation forms.
+  // In the target's byte order; empty when the glyph has no code.
   CodeRun Translate(uint32_t glyph, uint32_t flags);
 
   // From the CIDs of a CJK font's script to the target's codes, high byte first. Null for other

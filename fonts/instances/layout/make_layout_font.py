@@ -1,6 +1,6 @@
 #!/usr/bin/python3
 """Writes Layout.ttf, a font with every kind of lookup, into the folder given, Scripts.ttf with
-features of several scripts, and two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
+features of several scripts, Ligatures.ttf, and two fonts whose vertical forms are in a 'mort' table: MortOnly.ttf,
 and MortAndGSUB.ttf with ligatures.
 
 Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em. The joiner looks like an i.
@@ -114,4 +114,9 @@ folder.mkdir(parents=True, exist_ok=True)
 write("MortOnly", "", mort_table())
 write("MortAndGSUB", "languagesystem latn dflt; feature liga { sub f i by f_i; } liga;", mort_table())
 write("Scripts", SCRIPTS)
+# The first lookup leaves nothing for the second.
+write("Ligatures", """languagesystem latn dflt;
+feature liga {
+  lookup SHORT { sub f i by f_i; } SHORT; lookup LONG { sub f i c by a.1; } LONG;
+} liga;""")
 write("Layout", FEATURES)

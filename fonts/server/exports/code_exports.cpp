@@ -125,7 +125,7 @@ KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* o
   if (!translator) return KJStatusNoTranslator;
   if (!outputSize) return KJStatusRefused;
   return ExportedStatus([&] {
-    const CodeRun code = translator->TranslateGlyph(glyph, flags);
+    const CodeRun code = translator->TranslateGlyph(glyph, flags | kTranslateToLetters);
     ConversionOutput out(ArrayOf(output, *outputSize));
     out.Put(code.Bytes(), 0);
     if (!code) out.NoteUntranslated();

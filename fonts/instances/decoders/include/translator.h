@@ -41,6 +41,10 @@ class CodeRun {
   uint8_t length_ = 0;
 };
 
+// A flag beside those of kerjet.h: Unicode text gets letters for the glyphs of their presentation
+// forms, though the font shows other glyphs for letters.
+constexpr uint32_t kTranslateToLetters = uint32_t{1} << 31;
+
 // All `flags` are those of kerjet.h: KJTranslateEquivalents and its kin. The operations throw
 // StatusError: NoTranslator when the font is gone or the request is not for this translator, and
 // what GetStringDecoder throws.
