@@ -1,8 +1,7 @@
 // The part of TKRVDatabaseTableLockManager that is about waiting: who goes first, and who has to give up.
 //
-// A session that waits tells so in the file (table_waits.h). From there, and from the locks themselves, each
-// one that waits sees who keeps it waiting, who keeps those waiting, and so on: when that leads back to itself,
-// nobody in this circle would ever get on.
+// A session that waits tells so in the file (table_waits.h). From there, and from the locks themselves,
+// TKRVThreadWaits learns who keeps the users of other processes waiting.
 
 #include <algorithm>
 #include <functional>

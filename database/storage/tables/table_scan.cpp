@@ -137,11 +137,11 @@ TKRVGetResult TKRVScan::Go(TKRVBookmark& place, bool forward, std::byte* record)
 }
 
 // How many records in the cursor's order are tested in less time than it takes to list those to which other
-// indexes lead: in storage order, their entries are enough for that.
+// indexes lead: each of these is read and put in order, or in storage order only its entry.
 int64_t TKRVScan::CountQuickTests() const {
-  constexpr int64_t kMost = 1000, kEntriesPerTest = 4, kTestsPerSearch = 4;
+  constexpr int64_t kMost = 1000, kEntriesPerTest = 4;
   const int64_t listed = plan_.Ranges.empty() ? 0 : plan_.Expected.value_or(0);
-  return std::min(kMost, request_.Order ? listed * kTestsPerSearch : listed / kEntriesPerTest);
+  return std::min(kMost, request_.Order ? listed : listed / kEntriesPerTest);
 }
 
 // Where many records pass, one of them mostly lies among the first few, and is found there before all are
