@@ -310,18 +310,18 @@ typedef size_t ZEVSharedBuffGetSizeProc(ZEVSharedBuff* buffer);
   PROC(GetSize, ZEVSharedBuffGetSizeProc)
 ZEV_INTERFACE(ZEVSharedBuffInterface)
 
-/* ==== "ZEVCacheInterface" ====
- * Derived data that is dear to build and may be thrown away. To use an item:
+/* ==== "ZEVCacheInterface": data that is dear to build and may be thrown away ====
  *
  *     uint64_t start;
- *     void* data = cache.MarkNoPurge(item, &start);
- *     if (!data) data = cache.Attach(item, Build(), size, Dispose, &start);
+ *     void *data = cache.MarkNoPurge(item, &start), *built = data ? data : Build();
+ *     if (!data) data = cache.Attach(item, built, size, Dispose, &start);
+ *     if (data != built) Dispose(built, 0);  // another thread was first
  *     ... use data ...
  *     cache.MarkPurge(item);
  *
  * When more than 2,000,000 (in the clients' units) are attached, unmarked items go until 1,500,000
- * are left: first those that were cheap to build for their size and not used for long.
- */
+ * are left, on the thread that attaches: first those that were cheap to build for their size and not
+ * used for long. */
 
 /* Called when the data is thrown away: `purged` 1, or 0 with the item's last reference. It must not
  * wait for threads that use the cache. */
@@ -441,7 +441,7 @@ typedef int32_t ZEVStreamSeekProc2(ZEVContainer* stream, int32_t position);
   PROC(Write, ZEVStreamWriteProc2)             \
   PROC(Seek, ZEVStreamSeekProc2)
 
-/* What a client does for its own streams. `user` is the word that it gave. Null errors: success. */
+/* Clients' own streams. `user` is their word. Null errors: success; counts beyond `length`: failure. */
 typedef ZEVError* ZEVClientRead(void* user, uint32_t* count, void* buffer, uint32_t length);
 typedef ZEVError* ZEVClientWrite(void* user, const void* buffer, uint32_t length);
 typedef ZEVError* ZEVClientCopy(void* user, void** copy); /* the user word of the new stream */

@@ -218,7 +218,7 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
  *     any with alpha  8 for each component, the alpha included
  *     others          1 2 4 8 a component  Separation 8, Indexed 1 2 4 8, DeviceN none
  *
- * An Indexed image whose table has alphas has at least 2 bits.
+ * An Indexed image whose table has alphas has at least 2 bits. A page's colours decode all up or all down.
  *
  * The bounds of an image lie between -32,768 and 32,767, those of a page between -16,383 and 16,383.
  *
@@ -532,7 +532,7 @@ typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
  * the soft mask and the blend mode of this call; within the group they start anew, with 1, none and
  * Normal. `bounds`, in user space, must be given: nothing outside is painted. A null space is the
  * page's; only isolated groups take another, and on the plates of single inks none does. The end
- * brings back the state of the start. */
+ * brings back the state of the start, and GRestore goes no further back. */
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);
@@ -873,7 +873,7 @@ typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit
                                               uint32_t third);
 typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);
 typedef int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect);
-/* Drawing the same again undoes it, if OLMOptionAntiAliasPaths is off: soft edges don't come back. */
+/* For paths in one colour: without OLMOptionAntiAliasPaths, drawing them again undoes them. */
 typedef void OLMRasterPortSetXORModeProc(ZEVContainer* port, int32_t on);
 /* These show the port's image at its own size: transparent pixels are left out, translucent ones
  * laid over white. */

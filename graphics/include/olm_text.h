@@ -33,7 +33,7 @@ typedef struct OLMFontServer OLMFontServer;
 
 /* The flags of a run. The graphics manager reads the first two only. */
 enum {
-  OLMRunAbsolute = 0x01,       /* starts at its origin; glyph entries carry their positions */
+  OLMRunAbsolute = 0x01,       /* starts at its origin; glyph entries have positions instead */
   OLMRunRelative = 0x02,       /* its origin is added to the current point */
   OLMRunVertical = 0x04,       /* vertical writing */
   OLMRunVerticalShift = 0x08,  /* vertical writing by the baseline shifts of composite fonts */
