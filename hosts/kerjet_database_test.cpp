@@ -1,6 +1,7 @@
 // The font database as a host sees it: folders, cache files, installed fonts, and their changes.
 #include <array>
 #include <chrono>
+#include <fstream>
 #include <thread>
 
 #include "glyph_runs.h"
@@ -297,6 +298,77 @@ TEST_F(FontDatabase, AnInstalledFontThatIsOverwrittenInPlaceIsReadAnew) {
     EXPECT_EQ(advance(), 512) << padding;
     Stop();
   }
+}
+
+// Its folder stays as it was when fontconfig looked, also for programs that start later.
+TEST_F(FontDatabase, AFontThatWasHalfCopiedAtTheScanIsFoundWhenItIsWhole) {
+  UseOwnInstalledFonts();
+  const std::string font = machine.Read(Path(TEST_FONTS_FOLDER) / "truetype.ttf");
+  const Path file = Fonts() / "half.ttf";
+  const auto append = [&](const std::string& bytes) {
+    std::ofstream(file, std::ios::binary | std::ios::app) << bytes;
+  };
+  for (const bool restarts : {false, true}) {
+    remove(file);
+    Install("opentype.otf");
+    append(font.substr(0, 200));
+    ASSERT_TRUE(Start(0));
+    EXPECT_TRUE(Find("TestOpenType"));
+    EXPECT_FALSE(Find("TestTrueType"));
+    if (restarts) Stop();
+    append(font.substr(200));
+    restarts ? void(Start(0)) : void(Seed());
+    EXPECT_TRUE(Find("TestTrueType")) << restarts;
+    Stop();
+  }
+}
+
+TEST_F(FontDatabase, AFileThatTakesTheTimeOfAnotherIsReadAnew) {
+  const Path file = Install(Path(kDejaVuFolder) / "DejaVuSans.ttf", "font.ttf");
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  const auto advanceOf = [&](const char* name) {
+    KJGlyphEntry glyph = GlyphsOfText(Find(name), "i").at(0);
+    KJFixedPoint end = {};
+    KJGetGlyphLocations(Find(name), &glyph, 1, nullptr, nullptr, &end, false);
+    return std::lround(2048 * FromFixed(end.x));
+  };
+  EXPECT_EQ(advanceOf("DejaVuSans"), 569);
+  const auto time = last_write_time(file);
+  Install(Path(kDejaVuFolder) / "DejaVuSansMono.ttf", "font.ttf");
+  last_write_time(file, time);
+  NoticeChanges(context, 1000, KJFlagNoInstalledFonts);
+  EXPECT_EQ(advanceOf("DejaVuSansMono"), 1233);
+}
+
+TEST_F(FontDatabase, AFontWrittenAnewKeepsItsPolicyButNotItsOldKerning) {
+  Install("hex.pfa");
+  const Path metrics = Install("hex.afm");
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  KJFontDict* font = Find("TestHex");
+  const auto kern = [&] {
+    KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);
+    const uint32_t glyphs[] = {1, 2};
+    KJFixed x[2] = {};
+    KJGet1Kern(instance, glyphs, 2, x, nullptr);
+    KJDeleteFontInstance(instance);
+    return std::lround(1000 * FromFixed(x[0]));
+  };
+  EXPECT_EQ(kern(), -80);
+  const auto notice = [&] { NoticeChanges(context, 1000, KJFlagNoInstalledFonts); };
+  machine.Write(metrics, "StartFontMetrics 2.0\nFontName TestHex\nKPX A V -123\nEndFontMetrics\n");
+  notice();
+  EXPECT_EQ(kern(), -123);
+  remove(metrics);
+  notice();
+  EXPECT_EQ(kern(), 0);
+
+  const int32_t steps[] = {kjFindAnyFont, kjPolicyEnd};
+  const KJFontPolicy policy = steps;
+  KJSetFontPolicy(font, &policy);
+  machine.Write(Fonts() / "hex.pfa", machine.Read(Fonts() / "hex.pfa") + "\n");
+  notice();
+  ASSERT_EQ(Find("TestHex"), font);
+  EXPECT_TRUE(KJGetFontPolicy(font));
 }
 
 TEST_F(FontDatabase, TheConfigurationNamesTheSystemsFolderAndCache) {

@@ -265,6 +265,11 @@ TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
                                        {"Times New Roman,Bold", "NimbusRoman-Bold"},
                                        {"Missing", "NimbusRoman-Regular"},
                                        {"Missing-SemiboldIt", "NimbusRoman-BoldItalic"},
+                                       {"MyriadPro-Light,Bold", "NimbusSans-Bold"},
+                                       {"Arial Fett", "NimbusSans-Bold"},
+                                       {"DINPro-BoldIta", "NimbusSans-BoldItalic"},
+                                       {"HelveticaNeueLTStd-BdO", "NimbusSans-BoldItalic"},
+                                       {"NimbusSans-Regular,Bold", "NimbusSans-Bold"},
                                        {"Missing,Italic", "NimbusRoman-Italic"}}) {
     EXPECT_EQ(shownIn(KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr)), found)
         << missing;
@@ -344,6 +349,48 @@ TEST_F(Substitutes, AnEmbeddedFontStandsInOnlyWhereNothingIsInstalled) {
     EXPECT_EQ(shownIn(KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr)), whole) << name;
   EXPECT_FALSE(Faux("Fitted", 0)) << "there is no other font without serifs";
   EXPECT_EQ(KJFindOrFauxFont(context, "NimbusSans-Regular", nullptr, nullptr, nullptr), embedded);
+}
+
+TEST_F(Substitutes, WidthsCountAlsoAfterASearchWithoutThem) {
+  StartWith({nimbusSans});
+  KJFontDict* font = KJFindOrFauxFont(context, "Calibri", nullptr, nullptr, nullptr);
+  widths['H'] = 555;
+  param.fauxInfo = &info;
+  EXPECT_EQ(KJFindOrFauxFont(context, "Calibri", nullptr, &param, nullptr), font);
+  EXPECT_NEAR(ShapeOf(font, 'H').advance, 555, 0.1);
+}
+
+TEST_F(Substitutes, OtherAlphabetsKeepTheKindOfDesign) {
+  StartWith({DejaVu("Sans"), DejaVu("Serif"), DejaVu("SansMono"), "typewriter.ttf"});
+  const auto shownIn = [&](const char* missing, int32_t script) {
+    param.script = script;
+    KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, &param, nullptr);
+    KJFontDict* shadow = KJGetShadowFont(font);
+    return NameOf(shadow ? shadow : font);
+  };
+  // The typewriter font alone has all letters of Urdu and Pashto.
+  for (const char* missing : {"ArialMT", "Tahoma", "Calibri"})
+    EXPECT_EQ(shownIn(missing, KJScriptExtendedArabic), "DejaVuSans") << missing;
+  EXPECT_EQ(shownIn("CourierNewPSMT", KJScriptExtendedArabic), "TestTypewriter");
+
+  // Nothing but the host's flags tells the kind.
+  param.fauxInfo = &info;
+  for (int32_t script : {KJScriptEastEuropeanRoman, KJScriptGreek, KJScriptCyrillic}) {
+    info.flags = 0;
+    EXPECT_EQ(shownIn("Lost", script), "DejaVuSans") << script;
+    info.flags = KJFauxSerif;
+    EXPECT_EQ(shownIn("Lost Too", script), "DejaVuSerif") << script;
+  }
+}
+
+TEST_F(Substitutes, ADesignNumberThatTellsNothingIsPassedOver) {
+  StartWith({DejaVu("Serif"), DejaVu("SansMono")});
+  const std::array<uint8_t, 10> nothing = {2};
+  const KJPanoseRequest request = {nothing.data(), 0};
+  param.panoseRequest = &request;
+  KJFontDict* font = KJFindOrFauxFont(context, "Web", nullptr, &param, nullptr);
+  EXPECT_EQ(NameOf(font), "DejaVuSerif");
+  param.panoseRequest = nullptr;
 }
 
 TEST_F(Substitutes, WhatANameTellsGoesBeforeDesignNumbers) {
@@ -486,12 +533,34 @@ TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
   }
 }
 
+// Then that of the base holds.
 TEST_F(Substitutes, AnXHeightThatNoFontHasCountsAsUnknown) {
   StartWith({nimbusSans});
-  for (const auto& [told, drawn] : {std::pair{0, 500}, {250, 500}, {-546, 500}, {400, 400}}) {
+  const double own = ShapeOf(Find("NimbusSans-Regular"), 'x').top;
+  for (const auto& [told, drawn] : {std::pair{0, own}, {250, own}, {-546, own}, {400, -400.0}}) {
     info.xHeight = told;
-    EXPECT_NEAR(ShapeOf(Faux("Fitted", 0), 'x').top, -drawn, 1) << told;
+    EXPECT_NEAR(ShapeOf(Faux("Fitted", 0), 'x').top, drawn, 1) << told;
   }
+}
+
+TEST_F(Substitutes, AccentsWithoutAnAdvanceAreNotSqueezed) {
+  StartWith({DejaVu("Sans")});
+  KJEncoding* vietnamese = KJNewEncoding();
+  KJSetTrueTypeEncodingCodePage(vietnamese, 1258);
+  info.encoding = vietnamese;
+  widths.fill(600);
+  KJFontDict* font = Faux("Typewriter", 0);
+  const auto accent = GlyphsOfText(font, "\u0301").at(0);
+  const auto widthOf = [&](KJFontDict* of) {
+    KJFontInst* instance = KJCreateFontInstance(of, nullptr, nullptr, nullptr, 0);
+    KJFixed box[4] = {};
+    KJGet1GlyphMetrics(instance, accent.glyph, nullptr, nullptr, box, nullptr, nullptr);
+    KJDeleteFontInstance(instance);
+    return box[2] - box[0];
+  };
+  EXPECT_GT(widthOf(font), 0);
+  EXPECT_EQ(widthOf(font), widthOf(Find("DejaVuSans")));
+  KJDeleteEncoding(vietnamese);
 }
 
 TEST_F(Substitutes, MastersAreBlendedForStemAndWidth) {

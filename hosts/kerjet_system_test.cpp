@@ -415,7 +415,7 @@ TEST_F(TypeManager, TheRegistryListsFontsAndTheDriverNamesTheirFaces) {
       "Fonts", "C:\\PSFONTS");
   ListInRegistry("Test Bold", "T|C:\\x.pfm|C:\\psfonts\\type1.pfb|C:\\psfonts\\type1.pfm|");
   ListInRegistry("TestMM_300_500_", "T|C:\\x.pfm|C:\\psfonts\\cid.otf|");
-  ListInRegistry("Masters", "M|masters.mmm|masters.pfb|");
+  ListInRegistry("My_Masters", "M|masters.mmm|masters.pfb|");
   ListInRegistry("Open_Type (OpenType)", "T|x.pfm|opentype.otf|");
   ListInRegistry("Short", "T");
   ASSERT_TRUE(Start(0));
@@ -425,6 +425,19 @@ TEST_F(TypeManager, TheRegistryListsFontsAndTheDriverNamesTheirFaces) {
   EXPECT_EQ(FaceOf("TestOpenType"), "no face");
   EXPECT_EQ(FaceOf("TestCID"), "no font");
   EXPECT_THAT(InstancesOfMM(), testing::ElementsAre(2, ToFixed(300), ToFixed(500)));
+}
+
+TEST_F(TypeManager, FontsThatItGainsOrLosesAreNoticed) {
+  const auto list = [&](const std::string& font) {
+    machine.Write("C/WINDOWS/RUX.INI", "[Fonts]\nFace=,C:\\psfonts\\" + font + "\n");
+  };
+  list("masters.pfb");
+  ASSERT_TRUE(Start(0));
+  EXPECT_TRUE(Find("TestMM"));
+  list("type1.pfb");
+  NoticeChanges(context);
+  EXPECT_TRUE(Find("TestType1-BoldIt"));
+  EXPECT_NE(KJGetFindOrFauxFontStatus(Find("TestMM")), kjFontGenuine);
 }
 
 TEST_F(TypeManager, OlderSystemsMaySwitchItOff) {

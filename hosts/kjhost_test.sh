@@ -62,6 +62,13 @@ cmp "$work/AA.png" "$work/AVA.png"
 "$kjhost" --folder $dejavu glyphs Missing A >/dev/null 2>"$work/error"
 [[ $(<"$work/error") == "kjhost: Missing not found, using DejaVuSerif" ]]
 
+# A missing font is replaced by one that has the letters of the text; otherwise the missing ones are named.
+cp /usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf "$work/fonts/"
+"$kjhost" --folder "$work/fonts" draw Helvetica 20 "Tiếng Việt" -o "$work/a.png" 2>"$work/error"
+[[ $(<"$work/error") == "kjhost: Helvetica not found, using DejaVuSans" ]]
+"$kjhost" --folder "$work/fonts" print Helvetica 20 "A語語" -o "$work/a.ps" 2>"$work/error"
+[[ $(<"$work/error") == *"NimbusSans-Regular"*" has no glyph for 語" ]]
+
 [[ $("$kjhost" --help) == "usage: kjhost"*"glyphs FONT TEXT"*"--tt-download"* ]]
 
 # A ligature makes one glyph of two, and kerning draws the V nearer.

@@ -154,6 +154,11 @@ bool KJFontDict::DefineRawVal(Atom key, const void* raw, bool recomputable) {
   return true;
 }
 
+void KJFontDict::ForgetVal(Atom key) {
+  UndefKey(key);
+  ForgetName(*this, key);
+}
+
 bool KJFontDict::ShareVal(Atom key, KJFontDict& other) {
   const EntryTree::Entry* entry = other.entries_.Find(key);
   if (entry) DefineVal(key, entry->value.value, entry->value.recomputable);

@@ -14,11 +14,12 @@ struct OpenFile {
   Atom path;
   uint32_t streamNumber;
   int64_t time;
+  uint64_t length, node;
   Ref<FontData> data;
 
   bool IsOf(const FontRecord& record) const {
     return path == record.outlinePath && streamNumber == record.streamNumber &&
-           time == record.fileTime;
+           time == record.fileTime && length == record.fileLength && node == record.fileNode;
   }
   bool IsIdle() const { return data->References() == 1; }
 };
@@ -60,7 +61,8 @@ Ref<FontData> OpenFontData(const FontRecord& record) {
     data = FontData::FromFile(record.outlinePath.c_str());
   }
   if (!data) return nullptr;
-  files.push_back({record.outlinePath, record.streamNumber, record.fileTime, data});
+  files.push_back({record.outlinePath, record.streamNumber, record.fileTime, record.fileLength,
+                   record.fileNode, data});
   const auto recent = files.end() - std::min(files.size(), kRecentFiles);
   files.erase(std::remove_if(files.begin(), recent, std::mem_fn(&OpenFile::IsIdle)), recent);
   return data;

@@ -32,18 +32,24 @@ Ref<DictVal> Names(const void* raw, int64_t count, Atom absent) {
   return MakeRef<AtomArrayObj>(std::move(names));
 }
 
-Ref<DictVal> NameValue(KJFontDict& font, Atom key, const char* text) {
+// Null for other keys than those of names that the font keeps in a field.
+Atom* NameFieldOf(KJFontDict& font, Atom key) {
   const std::pair<Atom, Atom*> fields[] = {{key::fullname, &font.fullName},
                                            {key::familyname, &font.familyName},
                                            {key::stylename, &font.styleName},
                                            {key::fullnameNative, &font.fullNameNative},
                                            {key::familynameNative, &font.familyNameNative},
                                            {key::stylenameNative, &font.styleNameNative}};
+  for (auto [fieldKey, field] : fields) {
+    if (key == fieldKey) return field;
+  }
+  return nullptr;
+}
+
+Ref<DictVal> NameValue(KJFontDict& font, Atom key, const char* text) {
   const Atom name = InternString(text);
   if (key == key::fontname) font.SetFontName(name);
-  for (auto [fieldKey, field] : fields) {
-    if (key == fieldKey) *field = name;
-  }
+  if (Atom* field = NameFieldOf(font, key)) *field = name;
   return MakeRef<StringAtomObj>(name);
 }
 
@@ -109,6 +115,12 @@ Ref<DictVal> ConstructValue(KJFontDict& font, Atom key, const void* raw) {
         font.fontRecord.logFont.emplace(*static_cast<const KJLogFont*>(raw)));
   }
   return MakeRef<IntObj>(WordAt(raw, 0));
+}
+
+void ForgetName(KJFontDict& font, Atom key) {
+  if (key == key::fontname) font.SetFontName(atom::kEmpty);
+  const bool isNative = key.view().ends_with("Native");
+  if (Atom* field = NameFieldOf(font, key)) *field = isNative ? Atom() : atom::kEmpty;
 }
 
 }  // namespace kerjet

@@ -9,4 +9,7 @@ namespace kerjet {
 // the pointer itself. Some keys also set a field of the font.
 Ref<DictVal> ConstructValue(KJFontDict& font, Atom key, const void* raw);
 
+// Of the keys of names; for any other it does nothing.
+void ForgetName(KJFontDict& font, Atom key);
+
 }  // namespace kerjet

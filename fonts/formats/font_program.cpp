@@ -80,7 +80,7 @@ void FontProgram::LoadType1(ByteView program) {
   glyphCount_ = Type1()->GlyphNames().size();
   unitsPerEm_ = UnitsPerEmOfScale(VerticalScale(Type1()->Header().entries, 0.001));
   stems_.push_back(ReadStems(Type1()->Private()));
-  scaler_.emplace(program, 0);
+  scaler_.emplace(program, 0, Type1()->GetMendedCharstrings());
 }
 
 void FontProgram::LoadCID(ByteView program) {

@@ -54,6 +54,28 @@ TEST_F(FontFormats, EachFormatIsNamedAndCounted) {
   }
 }
 
+// The family of "TestDrawnOn-Bold" would be the same.
+TEST_F(FontFormats, APlainFaceKeepsTheFamilyAndWeightThatItStates) {
+  FontNameRecord names;
+  Load("drawn_on.pfb", 0, &names);
+  EXPECT_EQ(names.familyName, "TestDrawnOn");
+  EXPECT_EQ(names.weightClass, 600);
+}
+
+TEST_F(FontFormats, AContourWithoutAMoveBeginsWhereTheLastLineEnded) {
+  KJFontDict& font = Load("drawn_on.pfb");
+  GlyphJob job;
+  job.glyph = GlyphA(font);
+  job.matrix = {IntToFixed(1000), 0, 0, IntToFixed(1000)};
+  GlyphOutline outline;
+  ASSERT_TRUE(GetFontProgram(font)->Scaler().GetGlyphJobOutline(job, outline));
+  std::vector<std::pair<int, int>> starts;
+  for (const OutlinePoint& point : outline) {
+    if (point.kind == OutlinePoint::Kind::Move) starts.emplace_back(point.x >> 16, point.y >> 16);
+  }
+  EXPECT_THAT(starts, ElementsAre(std::pair(100, 0), std::pair(500, -700)));
+}
+
 TEST_F(FontFormats, OtherFilesAreToldApart) {
   const auto technologyOf = [](std::string_view text) {
     return DetectFontFormat(platform::ByteView(text)).technology;

@@ -46,6 +46,7 @@ void ReadFontInfo(const PsEntries& entries, string_view nameKey, FontNameRecord&
   names.fullName = CleanName(entries["FullName"].Text());
   names.familyName = CleanName(entries["FamilyName"].Text());
   if (entries["ItalicAngle"].Number().value_or(0) != 0) names.angleClass = 1;
+  names.weightWord = CleanName(entries["Weight"].Text());
 }
 
 // The readers below answer the technology, or Invalid when the data isn't of their kind.
@@ -56,6 +57,7 @@ Technology ReadCff(ByteView cff, FontNameRecord& names) {
   names.fullName = CleanName(header.fullName);
   names.familyName = CleanName(header.familyName);
   if (header.italicAngle != 0) names.angleClass = 1;
+  names.weightWord = CleanName(header.weight);
   for (string_view axis : header.axisNames) AddAxis(axis, names);
   SetScriptByOrdering(header.ordering, names);
   names.usesStandardEncoding = !header.IsCIDKeyed() && header.encoding == kStandardEncodingID;
@@ -159,6 +161,18 @@ FontFormat Recognise(ByteView file, uint32_t offset, FontNameRecord& names) try 
   return {};
 }
 
+String WithoutBlanks(String name) {
+  std::erase(name, ' ');
+  return name;
+}
+
+// Many makers call the regular face medium.
+int32_t StatedWeight(const FontNameRecord& names) {
+  constexpr int kMedium = 500;
+  const int weight = ClassifyStyleName(names.weightWord).weight;
+  return weight == kMedium ? StyleClasses().weight : weight;
+}
+
 void CompleteNames(FontNameRecord& names, string_view nameForUnnamed) {
   if (names.fontName.empty()) {
     names.fontName = names.fullName.empty() ? names.familyName : names.fullName;
@@ -169,15 +183,19 @@ void CompleteNames(FontNameRecord& names, string_view nameForUnnamed) {
   // A name table that has both is believed, even where the family is the PostScript name.
   if (names.familyName.empty() || names.styleName.empty()) GetNamesOfPSName(names);
   if (names.familyName.empty() || names.styleName.empty()) {
-    const String style = names.styleName;
+    const String style = names.styleName, stated = names.familyName;
     DeriveFamilyAndStyle({names.fontName, style, names.fullName}, names.familyName, names.styleName,
                          names.familyName == names.fontName);
+    // A plain face may be named like its family, whose other faces state that name as it is.
+    if (!stated.empty() && WithoutBlanks(names.familyName) == stated) names.familyName = stated;
   }
   if (names.familyName.empty()) names.familyName = names.fontName;
   if (names.fullName.empty()) names.fullName = names.fontName;
 
   const StyleClasses classes = ClassifyStyleName(names.styleName);
-  if (names.weightClass == FontNameRecord::kNoClass) names.weightClass = classes.weight;
+  if (names.weightClass == FontNameRecord::kNoClass)
+    names.weightClass =
+        classes.weight != StyleClasses().weight ? classes.weight : StatedWeight(names);
   if (names.widthClass == FontNameRecord::kNoClass) names.widthClass = classes.width;
   if (names.angleClass == FontNameRecord::kNoClass) names.angleClass = classes.italic;
 }

@@ -40,12 +40,14 @@ def draw(pen, points):
 # ---- sfnt and CFF ----
 
 
-def sfnt(name, family, style, truetype=False, cid=False):
+def sfnt(name, family, style, truetype=False, cid=False, others=""):
+    """A serves for the characters in `others`, too."""
     rename = {g: f"cid{CIDS[g]:05}" if cid and CIDS[g] else g for g in GLYPHS}
     glyphs = {rename[g]: shape for g, shape in GLYPHS.items()}
     builder = FontBuilder(1000, isTTF=truetype)
     builder.setupGlyphOrder(list(glyphs))
-    builder.setupCharacterMap({32: rename["space"], 65: rename["A"], 86: rename["V"]})
+    characters = {32: rename["space"], 65: rename["A"], 86: rename["V"]}
+    builder.setupCharacterMap(characters | {ord(c): rename["A"] for c in others})
     if truetype:
         builder.setupGlyf({g: draw(TTGlyphPen(None), p).glyph() for g, (_, p) in glyphs.items()})
     else:
@@ -232,6 +234,10 @@ def main(folder):
     sfnt("TestTrueType", "Test TrueType", "Regular", truetype=True).save(folder / "truetype.ttf")
     sfnt("TestOpenType", "Test OpenType", "Bold").save(folder / "opentype.otf")
     sfnt("TestCID", "Test CID", "Regular", cid=True).save(folder / "cid.otf")
+    arabic = "".join(map(chr, range(0x621, 0x6D6)))
+    sfnt("TestTypewriter", "Test Typewriter", "Regular", truetype=True, others="iM" + arabic).save(
+        folder / "typewriter.ttf"
+    )
     collection = TTCollection()
     collection.fonts = [
         sfnt("TestMember-One", "Test Member", "One", truetype=True),
@@ -239,11 +245,21 @@ def main(folder):
     ]
     collection.save(folder / "collection.ttc")
 
+    # A second box, 100 high, begins where the last line of A ends.
+    drawn_on = [0, 600, "hsbw", 100, "hmoveto", 400, "hlineto", 700, "vlineto", "closepath"]
+    drawn_on += [-100, "hlineto", 100, "vlineto", 100, "hlineto", "closepath", "endchar"]
     own_encoding = "256 array 0 1 255 {1 index exch /.notdef put} for dup 8#101 /V put readonly"
     files = {
         "bare.cff": sfnt("TestBare", "Test Bare", "Italic").getTableData("CFF "),
         "bare_cid.cff": sfnt("TestBareCID", "Test Bare CID", "Light", cid=True).getTableData("CFF "),
         "type1.pfb": pfb(type1("TestType1-BoldIt", "")),
+        "drawn_on.pfb": pfb(
+            type1(
+                "TestDrawnOn",
+                "/FullName (Test Drawn On) def /FamilyName (TestDrawnOn) def /Weight (Demi) def",
+                glyphs={"A": charstring(drawn_on)},
+            )
+        ),
         "type1.pfm": pfm("TestType1-BoldIt", "Test Face"),
         "hex.pfa": pfa(
             type1("TestHex", r"/FamilyName (Test \(Hex\)) def", encoding=own_encoding)

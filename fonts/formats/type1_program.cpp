@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "mended_charstrings.h"
 #include "type1_cipher.h"
 #include "type1_file.h"
 #include "type1_tables.h"
@@ -43,13 +44,19 @@ Type1Program::Type1Program(ByteView file)
   if (glyphNames_.empty()) throw DamagedData();
   PutNotdefFirst();
   blend_ = MMHandler::Read(header_.entries, private_);
+  auto mended = std::make_unique<MendedCharstrings>(
+      charstrings_, glyphNames_, private_["lenIV"].Integer().value_or(Type1Cipher::kLeadBytes));
+  if (!mended->Empty()) mended_ = std::move(mended);
 }
 
 void Type1Program::ReadPrivate(PsScanner scanner) {
   // A font that varies another one has two sets of charstrings; the first counts.
   for (PsToken token; glyphNames_.empty() && (token = scanner.Next()) && !token.Is("closefile");) {
     if (token.text == "CharStrings" && (token.kind == Kind::Name || token.kind == Kind::Word)) {
-      for (const Type1Glyph& glyph : ReadType1Glyphs(scanner)) glyphNames_.push_back(glyph.name);
+      for (const Type1Glyph& glyph : ReadType1Glyphs(scanner)) {
+        glyphNames_.push_back(glyph.name);
+        charstrings_.push_back(glyph.charstring.Text());
+      }
     } else if (token.kind != Kind::Name) {
       continue;
     } else if (token.text == "Subrs") {
@@ -64,8 +71,14 @@ void Type1Program::ReadPrivate(PsScanner scanner) {
 void Type1Program::PutNotdefFirst() {
   constexpr std::string_view kNotdef = ".notdef";
   if (glyphNames_.front() == kNotdef) return;
-  if (std::ranges::find(glyphNames_, kNotdef) == glyphNames_.end()) glyphNames_.push_back(kNotdef);
-  std::swap(glyphNames_.front(), *std::find(glyphNames_.rbegin(), glyphNames_.rend(), kNotdef));
+  if (std::ranges::find(glyphNames_, kNotdef) == glyphNames_.end()) {
+    glyphNames_.push_back(kNotdef);
+    charstrings_.emplace_back();
+  }
+  const size_t notdef =
+      glyphNames_.rend() - std::find(glyphNames_.rbegin(), glyphNames_.rend(), kNotdef) - 1;
+  std::swap(glyphNames_.front(), glyphNames_[notdef]);
+  std::swap(charstrings_.front(), charstrings_[notdef]);
 }
 
 }  // namespace kerjet

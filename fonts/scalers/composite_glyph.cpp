@@ -19,14 +19,14 @@ namespace {
 
 using platform::ByteView;
 
-constexpr uint32_t kMostParts = 1000;
+constexpr uint32_t kMostParts = GlyphParts::kMost;
 constexpr size_t kLargestComponent = 16;
 constexpr size_t kNoData = SIZE_MAX;  // an offset beyond any table
 
 struct OpenGlyph {
   size_t offset;
   Vector<uint16_t> components;
-  uint32_t parts = 0;
+  GlyphParts parts;
 };
 
 // What a table has from `offset` on, as far as there is room.
@@ -52,58 +52,66 @@ size_t OffsetOf(FT_Face face, const TT_Header& head, uint32_t glyph) {
   return isEmpty ? kNoData : entry(0);
 }
 
-// Of the glyph whose data begins there. One with too many isn't read to its end.
-Vector<uint16_t> ComponentsAt(FT_Face face, size_t offset) {
-  Vector<uint16_t> components;
+// The glyph whose data begins there. One with too many components isn't read to its end.
+OpenGlyph ReadGlyph(FT_Face face, size_t offset) {
+  OpenGlyph glyph = {offset, {}, {}};
   std::array<FT_Byte, kGlyphHeaderSize> headerRoom;
   const ByteView header = ReadTable(face, TTAG_glyf, offset, headerRoom);
-  if (!header.Has(0, kGlyphHeaderSize) || header.I16(0) >= 0) return components;
+  if (!header.Has(0, kGlyphHeaderSize) || header.I16(0) >= 0) return glyph;
   std::array<FT_Byte, (kMostParts + 1) * kLargestComponent> room;
   const ByteView list = ReadTable(face, TTAG_glyf, offset + kGlyphHeaderSize, room);
   size_t at = 0;
   for (uint32_t flags = kMoreComponents; flags & kMoreComponents && list.Has(at, 4);
        at += ComponentSize(flags)) {
     flags = list.U16(at);
-    components.push_back(list.U16(at + 2));
-    if (components.size() > kMostParts) break;
+    glyph.components.push_back(list.U16(at + 2));
+    if (flags & kTwoByTwo) {
+      const size_t matrix = at + ComponentSize(flags) - 8;  // its second and third number turn
+      glyph.parts.areTurned |=
+          list.Has(matrix, 8) && (list.U16(matrix + 2) || list.U16(matrix + 4));
+    }
+    if (glyph.components.size() > kMostParts) break;
   }
-  return components;
+  return glyph;
 }
 
 }  // namespace
 
-bool HasFewParts(FT_Face face, uint32_t glyph, PartCounts& partCounts) {
+GlyphParts FindParts(FT_Face face, uint32_t glyph, KnownGlyphParts& known) {
   const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
   FT_ULong size = 0;
-  if (!head || FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size)) return true;
+  if (!head || FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size)) return {};
 
   Vector<OpenGlyph> open;
   // The count so far. A glyph not met before is opened, and has to be asked for again.
   const auto partsAt = [&](size_t offset) {
-    const auto [known, isNew] = partCounts.try_emplace(offset, kMostParts + 1);
-    if (isNew) open.push_back({offset, ComponentsAt(face, offset)});
-    return known->second;
+    const auto [entry, isNew] = known.try_emplace(offset, GlyphParts{kMostParts + 1});
+    if (isNew) open.push_back(ReadGlyph(face, offset));
+    return entry->second;
   };
   const size_t root = OffsetOf(face, *head, glyph);
   try {
     partsAt(root);
     while (!open.empty()) {
       const size_t depth = open.size();
-      if (open.back().components.empty() || open.back().parts > kMostParts) {
-        partCounts[open.back().offset] = std::min(open.back().parts, kMostParts + 1);
+      if (open.back().components.empty() || !open.back().parts.AreFew()) {
+        GlyphParts& parts = open.back().parts;
+        parts.count = std::min(parts.count, kMostParts + 1);
+        known[open.back().offset] = parts;
         open.pop_back();
         continue;
       }
-      const uint32_t parts = partsAt(OffsetOf(face, *head, open.back().components.back()));
+      const GlyphParts parts = partsAt(OffsetOf(face, *head, open.back().components.back()));
       if (open.size() != depth) continue;
-      open.back().parts += 1 + parts;
+      open.back().parts.count += 1 + parts.count;
+      open.back().parts.areTurned |= parts.areTurned;
       open.back().components.pop_back();
     }
   } catch (...) {
-    partCounts.clear();  // some were still open
+    known.clear();  // some were still open
     throw;
   }
-  return partCounts.at(root) <= kMostParts;
+  return known.at(root);
 }
 
 }  // namespace kerjet

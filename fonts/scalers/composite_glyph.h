@@ -6,16 +6,17 @@
 #include <cstdint>
 
 #include "engine_memory.h"
+#include "glyph_components.h"
 
 struct FT_FaceRec_;
 
 namespace kerjet {
 
-// The numbers of parts of the glyphs of a font met so far, by where their data lies: a damaged font can
-// claim many more glyphs than it has data for.
-using PartCounts = HashMap<size_t, uint32_t>;
+// The parts of the glyphs of a font met so far, by where their data lies: a damaged font can claim many more
+// glyphs than it has data for.
+using KnownGlyphParts = HashMap<size_t, GlyphParts>;
 
-// Whether a glyph has no more parts than any sound one. True for a glyph that isn't composed.
-bool HasFewParts(FT_FaceRec_* face, uint32_t glyph, PartCounts& partCounts);
+// None for a glyph that isn't composed.
+GlyphParts FindParts(FT_FaceRec_* face, uint32_t glyph, KnownGlyphParts& known);
 
 }  // namespace kerjet

@@ -9,6 +9,7 @@
 #include "composite_glyph.h"
 #include "font_limits.h"
 #include "scaler_library.h"
+#include FT_INCREMENTAL_H
 #include FT_MULTIPLE_MASTERS_H
 #include FT_OUTLINE_H
 #include FT_SIZES_H
@@ -40,11 +41,6 @@ int32_t LoadFlags(Hinting hinting) {
 }
 
 FT_F26Dot6 ToSubpixels(double pixels) { return std::lround(pixels * kSubpixels); }
-
-bool LoadOutline(FT_Face face, uint32_t glyph, Hinting hinting) {
-  return FT_Load_Glyph(face, glyph, LoadFlags(hinting)) == FT_Err_Ok &&
-         face->glyph->format == FT_GLYPH_FORMAT_OUTLINE;
-}
 
 // Collects contours as closed runs of lines and cubic curves. The closing line is left to Close.
 class OutlineCollector {
@@ -93,21 +89,43 @@ class OutlineCollector {
 // From the coordinates of the loaded glyph to device pixels.
 struct GlyphScaler::Mapping {
   double a, b, c, d;
+  double stretch = 1;  // of the outline alone: the advance of a hinted glyph is a whole number
 
   Point operator()(const FT_Vector* v) const {
-    const auto x = static_cast<double>(v->x), y = static_cast<double>(v->y);
+    const auto x = stretch * static_cast<double>(v->x), y = static_cast<double>(v->y);
     return {a * x + c * y, b * x + d * y};
   }
 
   FixedPoint Advance(FT_Face face) const {
-    const FT_Vector advance = {face->glyph->metrics.horiAdvance, 0};
-    const Point mapped = (*this)(&advance);
-    return {FloatToFixed(mapped.x), FloatToFixed(mapped.y)};
+    const auto advance = static_cast<double>(face->glyph->metrics.horiAdvance);
+    return {FloatToFixed(a * advance), FloatToFixed(b * advance)};
   }
 };
 
-GlyphScaler::GlyphScaler(platform::ByteView program, uint32_t indexInCollection)
-    : program_(program), indexInCollection_(indexInCollection) {}
+struct GlyphScaler::CharstringAccess : Allocated {
+  static FT_Error Get(FT_Incremental self, FT_UInt index, FT_Data* data) {
+    auto& access = *reinterpret_cast<CharstringAccess*>(self);
+    const bool isPart = std::exchange(access.hasLoadedGlyph, true);
+    const auto charstring =
+        access.source->CharstringOf(isPart ? access.source->GlyphOfStandardCode(index) : index);
+    *data = {charstring.data(), static_cast<FT_UInt>(charstring.size())};
+    return charstring.empty() ? FT_Err_Invalid_Glyph_Index : FT_Err_Ok;
+  }
+  static void Free(FT_Incremental, FT_Data*) {}
+
+  const CharstringSource* source;
+  bool hasLoadedGlyph = false;
+  FT_Incremental_FuncsRec functions = {Get, Free, nullptr};
+  FT_Incremental_InterfaceRec interface = {&functions, reinterpret_cast<FT_Incremental>(this)};
+};
+
+GlyphScaler::GlyphScaler(platform::ByteView program, uint32_t indexInCollection,
+                         const CharstringSource* charstrings)
+    : program_(program), indexInCollection_(indexInCollection) {
+  if (!charstrings) return;
+  charstrings_ = std::make_unique<CharstringAccess>();
+  charstrings_->source = charstrings;
+}
 
 GlyphScaler::~GlyphScaler() {
   if (faceEra_ == ScalerEra()) FT_Done_Face(face_);
@@ -118,19 +136,36 @@ bool GlyphScaler::OpenFace() {
   if (unreadable_) return false;
   contexts_.clear();
   weights_.clear();
-  unreadable_ = FT_New_Memory_Face(ScalerLibrary(), program_.Bytes().data(),
-                                   static_cast<FT_Long>(program_.Size()), indexInCollection_,
-                                   &face_) != FT_Err_Ok;
+  FT_Parameter ownCharstrings = {FT_PARAM_TAG_INCREMENTAL,
+                                 charstrings_ ? &charstrings_->interface : nullptr};
+  FT_Open_Args source{};
+  source.flags = FT_OPEN_MEMORY | (charstrings_ ? FT_OPEN_PARAMS : 0);
+  source.memory_base = program_.Bytes().data();
+  source.memory_size = static_cast<FT_Long>(program_.Size());
+  source.num_params = charstrings_ ? 1 : 0;
+  source.params = &ownCharstrings;
+  unreadable_ = FT_Open_Face(ScalerLibrary(), &source, indexInCollection_, &face_) != FT_Err_Ok;
   if (unreadable_) return false;
   faceEra_ = ScalerEra();
-  FT_ULong programSize = 0;
-  decidesOnDropouts_ =
-      FT_Load_Sfnt_Table(face_, TTAG_prep, 0, nullptr, &programSize) == FT_Err_Ok && programSize;
+  const auto hasTable = [this](FT_ULong tag) {
+    FT_ULong size = 0;
+    return FT_Load_Sfnt_Table(face_, tag, 0, nullptr, &size) == FT_Err_Ok && size;
+  };
+  decidesOnDropouts_ = hasTable(TTAG_prep);
+  constexpr int kWholeSizes = 8;
+  const auto* head = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face_, FT_SFNT_HEAD));
+  hasWholeSizes_ = head && head->Flags & kWholeSizes && hasTable(TTAG_glyf);
   return true;
 }
 
 bool GlyphScaler::CanScale() {
   return OpenFace() && FT_IS_SCALABLE(face_) && face_->units_per_EM != 0;
+}
+
+bool GlyphScaler::LoadOutline(uint32_t glyph, Hinting hinting) {
+  if (charstrings_) charstrings_->hasLoadedGlyph = false;
+  return FT_Load_Glyph(face_, glyph, LoadFlags(hinting)) == FT_Err_Ok &&
+         face_->glyph->format == FT_GLYPH_FORMAT_OUTLINE;
 }
 
 bool GlyphScaler::SelectContext(int32_t width, int32_t height, Hinting hinting) {
@@ -169,7 +204,9 @@ void GlyphScaler::SetScalerWeightVector(std::span<const Fixed> weights) {
 }
 
 std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
-  if (!CanScale() || !HasFewParts(face_, job.glyph, partCounts_)) return std::nullopt;
+  if (!CanScale()) return std::nullopt;
+  const GlyphParts parts = FindParts(face_, job.glyph, knownParts_);
+  if (!parts.AreFew()) return std::nullopt;
   SetScalerWeightVector(job.weights);
 
   const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);
@@ -180,19 +217,33 @@ std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
     return Mapping{a * x, b * x, c * y, d * y};
   };
 
-  // Hints help while the baseline runs along the grid; a slant does them no harm.
+  // Hints help while the baseline runs along the grid; a slant does them no harm. Turned parts need an
+  // em as broad as high.
   if (job.hinting != Hinting::None && (a == 0 || b == 0)) {
     const double width = std::abs(a + b), height = std::abs(b == 0 ? d : c);
-    if (std::min(width, height) >= kSmallestHinted && std::max(width, height) <= kLargestHinted) {
-      if (LoadHinted(job, width, height)) return mappingAt(width, height);
+    const bool fitsParts = !parts.areTurned || ToSubpixels(width) == ToSubpixels(height);
+    if (fitsParts && std::min(width, height) >= kSmallestHinted &&
+        std::max(width, height) <= kLargestHinted) {
+      if (LoadHinted(job, width, height)) {
+        Mapping mapping = mappingAt(width, height);
+        mapping.stretch = StretchToSize(width, job.hinting);
+        return mapping;
+      }
     }
   }
   const double unhinted = face_->units_per_EM;
   if (!SelectContext(ToSubpixels(unhinted), ToSubpixels(unhinted), Hinting::None) ||
-      !LoadOutline(face_, job.glyph, Hinting::None)) {
+      !LoadOutline(job.glyph, Hinting::None)) {
     return std::nullopt;
   }
   return mappingAt(unhinted, unhinted);
+}
+
+// Many TrueType fonts are hinted for whole sizes only. At 9.5 pixels their letters are those of 10, too
+// broad for their places. Across the line grey hints fit nothing to the grid, so the width can be mended.
+double GlyphScaler::StretchToSize(double width, Hinting hinting) const {
+  const double drawn = face_->size->metrics.x_ppem;
+  return hasWholeSizes_ && hinting == Hinting::Grey && drawn > 0 ? width / drawn : 1;
 }
 
 // False when there is no such outline, or none that can be trusted: the programs of some fonts fail
@@ -204,10 +255,10 @@ bool GlyphScaler::LoadHinted(const GlyphJob& job, double width, double height) {
   const FT_Outline& outline = face_->glyph->outline;
   Vector<FT_Vector> plain;
   if (std::min(width, height) < kSquare * std::max(width, height)) {
-    if (!LoadOutline(face_, job.glyph, Hinting::None)) return false;
+    if (!LoadOutline(job.glyph, Hinting::None)) return false;
     plain.assign(outline.points, outline.points + outline.n_points);
   }
-  if (!LoadOutline(face_, job.glyph, job.hinting)) return false;
+  if (!LoadOutline(job.glyph, job.hinting)) return false;
   if (plain.size() != size_t(outline.n_points)) return true;
   return std::ranges::equal(plain, std::span(outline.points, plain.size()),
                             [](const FT_Vector& from, const FT_Vector& to) {

@@ -45,6 +45,44 @@ TEST(GlyphScalers, StrokesThinnerThanAPixelDontVanish) {
   }
 }
 
+TEST(GlyphScalers, FontsForWholeSizesFillTheirWidthAtOthers) {
+  FontFile font;
+  font.bytes[font.Table("head") + 17] = 8;
+  GlyphScaler scaler(platform::ByteView(font.bytes), 0);
+  GlyphJob job;
+  job.glyph = kA;
+  job.matrix.a = job.matrix.d = FloatToFixed(9.5);
+  job.hinting = Hinting::Grey;
+  GlyphOutline outline;
+  ASSERT_TRUE(scaler.GetGlyphJobOutline(job, outline));
+  const OutlinePoint right = std::ranges::max(outline, {}, &OutlinePoint::x);
+  EXPECT_NEAR(FixedToDouble(right.x), 0.5 * 9.5, 0.03);
+}
+
+// FreeType turns the parts of a glyph after it has scaled them.
+TEST(GlyphScalers, TurnedPartsKeepTheirShapeInCondensedText) {
+  FontFile font;
+  const size_t head = font.Table("head"), loca = font.Table("loca");
+  const bool isLong = font.Number(head + 50, 2);
+  const size_t glyph = font.Table("glyf") +
+                       (isLong ? font.Number(loca + 4 * 3, 4) : 2 * font.Number(loca + 2 * 3, 2));
+  // V becomes A, turned by a quarter: 700 units broad and 400 high.
+  font.bytes.replace(glyph, 2, "\xFF\xFF");
+  font.bytes.replace(glyph + 10, 14, std::string("\0\x82\0\2\0\0\0\0\x40\0\xC0\0\0\0", 14));
+  GlyphScaler scaler(platform::ByteView(font.bytes), 0);
+  GlyphJob job;
+  job.glyph = 3;
+  job.matrix.a = IntToFixed(20);
+  job.matrix.d = IntToFixed(40);
+  for (Hinting hinting : {Hinting::None, Hinting::Grey}) {
+    job.hinting = hinting;
+    GlyphOutline outline;
+    ASSERT_TRUE(scaler.GetGlyphJobOutline(job, outline));
+    const auto [left, right] = std::ranges::minmax(outline, {}, &OutlinePoint::x);
+    EXPECT_NEAR(FixedToDouble(right.x - left.x), 0.7 * 20, 0.1);
+  }
+}
+
 // The programs of some fonts fail where an em is narrower than high.
 TEST(GlyphScalers, HintsThatThrowPointsFarAwayDontCount) {
   std::ifstream file(TEST_FONTS_FOLDER "/../coded_fonts/Unsteady.ttf", std::ios::binary);
@@ -72,8 +110,8 @@ TEST(GlyphScalers, ComposedGlyphsInACircleAreFound) {
         FT_New_Memory_Face(ScalerLibrary(), reinterpret_cast<const FT_Byte*>(font.bytes.data()),
                            FT_Long(font.bytes.size()), 0, &face),
         0);
-    PartCounts counts;
-    const bool few = HasFewParts(face, kA, counts);
+    KnownGlyphParts known;
+    const bool few = FindParts(face, kA, known).AreFew();
     FT_Done_Face(face);
     return few;
   };

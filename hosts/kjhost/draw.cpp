@@ -8,6 +8,7 @@
 #include "glyph_runs.h"
 #include "line_layout.h"
 #include "raster_page.h"
+#include "text_font.h"
 #include "verbs.h"
 
 namespace kjhost {
@@ -39,7 +40,7 @@ void Draw(const FontHost& host, Arguments arguments) {
     throw Failure("draw takes a font, a size, a text and -o OUT.png");
   const double size = SizeOfArgument(arguments[1]);
   host.CheckOutput(arguments[4]);
-  KJFontDict* font = host.FindFontOrSubstitute(arguments[0]);
+  KJFontDict* font = FindFontForText(host, arguments[0], arguments[2]);
   const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, arguments[2]);
   const std::vector<double> advances = Advances(font, glyphs);
   const double advance = std::accumulate(advances.begin(), advances.end(), 0.0);

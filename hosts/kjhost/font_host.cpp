@@ -80,22 +80,37 @@ std::vector<KJFontDict*> FontHost::AllFonts() const {
   return fonts;
 }
 
-KJFontDict* FontHost::FindFont(const std::string& name) const {
-  constexpr int32_t kSteps[] = {kjFindAliasedName, kjPolicyEnd};
+KJFontDict* FontHost::FindInstalledFont(const std::string& name) const {
+  constexpr int32_t kSteps[] = {kjFindAliasedName, kjFindPSName, kjFindCIDBaseName, kjPolicyEnd};
   const KJFontPolicy policy = kSteps;
   KJFontDict* font = KJFindOrFauxFont(context_, name.c_str(), &policy, nullptr, nullptr);
+  return font && KJGetFindOrFauxFontStatus(font) == kjFontGenuine ? font : nullptr;
+}
+
+KJFontDict* FontHost::FindSubstitute(const std::string& name, int32_t script) const {
+  KJSearchParam search{};
+  search.technology = search.altTechnology = KJTechnologyAny;
+  search.script = script;
+  return KJFindOrFauxFont(context_, name.c_str(), nullptr, &search, nullptr);
+}
+
+void FontHost::ReportSubstitute(const std::string& name, KJFontDict* font) const {
+  KJFontDict* shadow = KJGetShadowFont(font);
+  std::fprintf(stderr, "kjhost: %s not found, using %s\n", name.c_str(),
+               NameOf(shadow ? shadow : font).c_str());
+}
+
+KJFontDict* FontHost::FindFont(const std::string& name) const {
+  KJFontDict* font = FindInstalledFont(name);
   if (!font) throw Failure("there is no font " + name);
   return font;
 }
 
 KJFontDict* FontHost::FindFontOrSubstitute(const std::string& name) const {
-  KJFindOrFauxFontResult result;
-  KJFontDict* font = KJFindOrFauxFont(context_, name.c_str(), nullptr, nullptr, &result);
+  if (KJFontDict* font = FindInstalledFont(name)) return font;
+  KJFontDict* font = FindSubstitute(name, KJScriptAny);
   if (!font) throw Failure(name + " not found, and there is no font to use instead");
-  if (result.relation == kjFontGenuine) return font;
-  KJFontDict* shadow = KJGetShadowFont(font);
-  std::fprintf(stderr, "kjhost: %s not found, using %s\n", name.c_str(),
-               NameOf(shadow ? shadow : font).c_str());
+  ReportSubstitute(name, font);
   return font;
 }
 

@@ -32,9 +32,15 @@ class FontHost {
   KJFontContext* Context() const { return context_; }
 
   std::vector<KJFontDict*> AllFonts() const;
-  // By any of its names. Never null: throws Failure.
+  // By any of its names; null when it isn't installed.
+  KJFontDict* FindInstalledFont(const std::string& name) const;
+  // What the engine takes for a missing font in text of that script, or null.
+  KJFontDict* FindSubstitute(const std::string& name, int32_t script) const;
+  // With a line on stderr.
+  void ReportSubstitute(const std::string& name, KJFontDict* font) const;
+
+  // Never null: these throw Failure.
   KJFontDict* FindFont(const std::string& name) const;
-  // The same, but a missing font is replaced, with a line on stderr.
   KJFontDict* FindFontOrSubstitute(const std::string& name) const;
 
   // Throws Failure when output to that path would overwrite one of the fonts.

@@ -4,6 +4,7 @@
 
 #include "glyph_runs.h"
 #include "line_layout.h"
+#include "text_font.h"
 #include "verbs.h"
 
 namespace kjhost {
@@ -62,7 +63,7 @@ void Glyphs(const FontHost& host, Arguments arguments) {
     }
   }
   if (operands.size() != 2) throw Failure("glyphs takes a font and a text");
-  KJFontDict* font = host.FindFontOrSubstitute(operands[0]);
+  KJFontDict* font = FindFontForText(host, operands[0], operands[1]);
   std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, operands[1]);
   features.Apply(KJOTSubstitution, font, glyphs);
 

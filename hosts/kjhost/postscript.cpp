@@ -10,6 +10,7 @@
 #include "glyph_runs.h"
 #include "line_layout.h"
 #include "print_job.h"
+#include "text_font.h"
 #include "verbs.h"
 
 namespace kjhost {
@@ -140,7 +141,7 @@ void Print(const FontHost& host, Arguments arguments) {
   } catch (const std::runtime_error& error) {
     WrongUsage(error.what());
   }
-  KJFontDict* font = host.FindFont(arguments[0]);
+  KJFontDict* font = FindFontForText(host, arguments[0], arguments[2]);
   host.CheckOutput(options.path);
 
   PrintJob job(host.Binder(), options.device);

@@ -5,6 +5,7 @@
 
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 #include <algorithm>
 #include <cmath>
@@ -143,6 +144,10 @@ InkMask SurfaceFont::ScanOutline(FT_GlyphSlot slot) const {
   const FT_Matrix matrix = {fixed(cosine * scaleX), fixed(-sine * scaleY), fixed(sine * scaleX),
                             fixed(cosine * scaleY)};
   FT_Outline_Transform(&slot->outline, &matrix);
+  // Only a 'prep' program says whether thin strokes may vanish. FreeType takes silence for a yes.
+  FT_ULong programSize = 0;
+  if (FT_Load_Sfnt_Table(slot->face, TTAG_prep, 0, nullptr, &programSize) || !programSize)
+    slot->outline.flags &= ~FT_OUTLINE_IGNORE_DROPOUTS;
   return FT_Render_Glyph(slot, FT_RENDER_MODE_MONO) == FT_Err_Ok ? MaskOf(slot) : InkMask();
 }
 

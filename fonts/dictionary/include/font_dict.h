@@ -152,6 +152,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   bool DefineRawVal(Atom key, const void* raw, bool recomputable = false);
   bool ShareVal(Atom key, KJFontDict& other);  // false when `other` has no value now
   bool UndefKey(Atom key) { return entries_.Remove(key); }
+  // The same for good: a name isn't made again of the font's field.
+  void ForgetVal(Atom key);
 
   bool Purge() override;
 

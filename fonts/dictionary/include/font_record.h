@@ -51,6 +51,7 @@ struct FontRecord {
   Atom outlinePath;  // the full path of the file; none for a stream
   int64_t fileTime = 0;
   uint64_t fileLength = 0;
+  uint64_t fileNode = 0;  // tells a file from another that takes its place, time and length
 
   KJStream* stream = nullptr;  // the host's
   uint32_t streamNumber = 0;   // tells streams and composed fonts apart
@@ -69,6 +70,7 @@ struct FontNameRecord {
 
   String fontName;  // PostScript name; of a CMap file, the CMap's name
   String familyName, styleName, fullName;
+  String weightWord;  // that a PostScript font has beside its names
   String familyNameNative, styleNameNative, fullNameNative;
   Vector<String> otherFamilyNames, otherFullNames;  // in further languages
   String registry, ordering, useCMap;               // of a CMap file

@@ -2,12 +2,14 @@
 // The scaler and the PostScript converters read the charstrings for themselves.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <string_view>
 
 #include "byte_view.h"
 #include "engine_memory.h"
+#include "glyph_scaler.h"
 #include "mm_handler.h"
 #include "ps_entries.h"
 #include "type1_tables.h"
@@ -36,6 +38,8 @@ class Type1Program : public Allocated {
   const PsEntries& Private() const { return private_; }
   // By glyph id: as in the file, except that ".notdef" comes first, whether the font has it or not.
   std::span<const std::string_view> GlyphNames() const { return glyphNames_; }
+  // Null when FreeType draws the file's own charstrings right.
+  const CharstringSource* GetMendedCharstrings() const { return mended_.get(); }
   // Null for a font without design axes.
   const MMHandler* GetMMHandler() const { return blend_ ? &*blend_ : nullptr; }
 
@@ -47,7 +51,8 @@ class Type1Program : public Allocated {
   Type1Header header_;
   String decrypted_;
   PsEntries private_;
-  Vector<std::string_view> glyphNames_;
+  Vector<std::string_view> glyphNames_, charstrings_;  // the latter encrypted
+  std::unique_ptr<CharstringSource> mended_;
   std::optional<MMHandler> blend_;
 };
 

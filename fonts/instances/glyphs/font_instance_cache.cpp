@@ -45,7 +45,7 @@ class InstanceObserver final : public EngineObserver {
     KJOutlineIter::ForgetFont(font);
   }
   void DetachFont(KJFontDict& font) noexcept override { PurgeFontInstancesOfFont(font); }
-  bool FlushGlyphCaches() noexcept override { return PurgeUnlockedFontInstances() == 0; }
+  bool FlushGlyphCaches() noexcept override { return PurgeScaledFontInstances() == 0; }
   void ReleaseIdleMemory() noexcept override { sampleBuffer.Reset(); }
 };
 
@@ -128,14 +128,14 @@ void PurgeFauxFontInstances(const FauxHandler& handler) noexcept {
       [&](const FontInstanceCache& instance) { return instance.Key().fauxHandler == &handler; });
 }
 
-size_t PurgeUnlockedFontInstances() noexcept {
-  size_t staying = 0;
+size_t PurgeScaledFontInstances() noexcept {
+  size_t locked = 0;
   PurgeInstances([&](const FontInstanceCache& instance) {
     if (instance.Key().isDefault) return false;
-    staying += instance.LockCount() != 0;
-    return instance.LockCount() == 0;
+    locked += instance.LockCount() != 0;
+    return true;
   });
-  return staying;
+  return locked;
 }
 
 void InitFontInstanceCaches() { AddObserver(observer); }

@@ -167,7 +167,11 @@ GlyphMetrics FontInstanceCache::MeasureInPixels(uint32_t glyph, Direction direct
   const FixedPoint hinted = prepared.HintedAdvance(raster_);
   const auto reduced = [&](Fixed value) { return FixedAdd(value, scale / 2) / scale; };
   FixedPoint advance = {reduced(hinted.x), reduced(hinted.y)};
-  if (prepared.isBold) advance += {prepared.GetSyntheticBoldOffsets(scale).x / scale, 0};
+  if (prepared.isBold) {
+    const FixedPoint thickening = prepared.GetSyntheticBoldOffsets(scale);
+    // Only what lies along the line, which may be turned.
+    advance += {key_.matrix.a ? thickening.x / scale : 0, key_.matrix.b ? thickening.y / scale : 0};
+  }
   if (fauxHandler_) {
     const FixedPoint wanted = {fauxHandler_->FauxGlyphWidth(glyph).x, 0};
     advance += FixedDTransform(wanted, key_.matrix) - prepared.Advance();

@@ -1,6 +1,7 @@
 // From a font's glyph id to a PreparedGlyph, and from there to the scaler or the system.
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "bitmap_transform.h"
@@ -243,7 +244,10 @@ void FontInstanceCache::PreparedGlyph::Render(const RasterParameters& raster,
   }
   if (isBold && bitmap.rows) {
     const auto [dx, dy] = GetSyntheticBoldOffsets(raster.oversampling);
-    bitmap.SmearBitmap(dx / kFixedOne, dy / kFixedOne);
+    const int32_t across = dx / kFixedOne, down = dy / kFixedOne;
+    bitmap.SmearBitmap(std::abs(across), std::abs(down));
+    bitmap.left += std::min(across, 0);
+    bitmap.top += std::min(down, 0);
   }
 }
 
@@ -266,7 +270,7 @@ FixedPoint FontInstanceCache::PreparedGlyph::GetSyntheticBoldOffsets(int scale) 
   const auto pixels = [&](Fixed byWidth, Fixed byHeight) {
     const double exact =
         (kWider * FixedToDouble(byWidth) + kTaller * FixedToDouble(byHeight)) * scale;
-    return IntToFixed(static_cast<int32_t>(std::abs(exact) + kRoundingUp));
+    return IntToFixed(static_cast<int32_t>(exact + std::copysign(kRoundingUp, exact)));
   };
   return {pixels(matrix.a, matrix.c), pixels(matrix.b, matrix.d)};
 }

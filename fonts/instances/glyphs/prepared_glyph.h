@@ -25,7 +25,8 @@ struct FontInstanceCache::PreparedGlyph {
   // Unhinted, in the pixels of `matrix`.
   FixedPoint Advance() const;
   FixedBox Bounds() const;
-  // By how many whole pixels synthetic bold thickens a glyph that is `scale` times larger.
+  // By how many whole pixels synthetic bold thickens a glyph that is `scale` times larger: to the left
+  // and upward if negative, as in turned or mirrored text.
   FixedPoint GetSyntheticBoldOffsets(int scale) const;
 
   std::span<const Fixed> Weights() const { return {weights.data(), weightCount}; }

@@ -75,6 +75,9 @@ bool MarksHaveRoom(const char* script) {
 
 Offset AnchorPoint(ByteView anchor) { return {double(anchor.I16(2)), double(anchor.I16(4))}; }
 
+// Pixels an em that a turned matrix may seem to lack, since its numbers are rounded.
+constexpr double kTurningError = 0.01;
+
 class PositioningRun final : public LayoutRun {
  public:
   PositioningRun(const LayoutTable& table, std::span<const KJGlyphEntry> run,
@@ -84,7 +87,7 @@ class PositioningRun final : public LayoutRun {
         marksHaveRoom_(marksHaveRoom),
         matrix_(matrix),
         unitsPerEm_(table.Program().UnitsPerEm()),
-        size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
+        size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne + kTurningError)) {
     // Nobody sees a soft hyphen or a joiner, so its neighbours stand side by side.
     for (size_t i = 0; i < run.size(); ++i) glyphs_[i].isSkipped = BlankOf(run[i]) == Blank::Hidden;
     for (size_t i = 1; i < run.size(); ++i) {

@@ -31,4 +31,13 @@ constexpr size_t ComponentSize(uint32_t flags) {
   return 4 + (flags & kWordArguments ? 4 : 2) + transform;
 }
 
+struct GlyphParts {
+  uint32_t count = 0;
+  bool areTurned = false;  // some of them; FreeType turns what it has scaled
+
+  // No more than any sound glyph has.
+  bool AreFew() const { return count <= kMost; }
+  static constexpr uint32_t kMost = 1000;
+};
+
 }  // namespace kerjet

@@ -5,12 +5,14 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 
 #include "byte_view.h"
 #include "engine_memory.h"
 #include "fixed_point.h"
+#include "glyph_components.h"
 #include "glyph_outline.h"
 
 struct FT_FaceRec_;
@@ -35,10 +37,21 @@ struct GlyphJob {
   std::span<const Fixed> weights = {};  // of the masters; empty for the font's default
 };
 
+// The charstrings of a Type 1 font, decrypted, in place of those in its file.
+class CharstringSource : public Allocated {
+ public:
+  virtual ~CharstringSource() = default;
+  // Empty for a glyph that the font lacks.
+  virtual std::span<const uint8_t> CharstringOf(uint32_t glyph) const = 0;
+  virtual uint32_t GlyphOfStandardCode(uint32_t code) const = 0;  // a part of an accented letter
+};
+
 class GlyphScaler {
  public:
-  // `program` must outlive the scaler. It isn't looked at before the first glyph is asked for.
-  GlyphScaler(platform::ByteView program, uint32_t indexInCollection);
+  // `program` and `charstrings`, which may be null, must outlive the scaler. They aren't looked at before
+  // the first glyph is asked for.
+  GlyphScaler(platform::ByteView program, uint32_t indexInCollection,
+              const CharstringSource* charstrings = nullptr);
   GlyphScaler(const GlyphScaler&) = delete;
   ~GlyphScaler();
 
@@ -61,21 +74,28 @@ class GlyphScaler {
   struct Mapping;
 
   bool OpenFace();
+  bool LoadOutline(uint32_t glyph, Hinting hinting);
   bool SelectContext(int32_t width, int32_t height, Hinting hinting);
   void SetScalerWeightVector(std::span<const Fixed> weights);
   std::optional<Mapping> Load(const GlyphJob& job);
   bool LoadHinted(const GlyphJob& job, double width, double height);
+  double StretchToSize(double width, Hinting hinting) const;
+
+  // What FreeType asks for charstrings. The first that it loads for a glyph is that glyph's own.
+  struct CharstringAccess;
 
   platform::ByteView program_;
   uint32_t indexInCollection_;
+  std::unique_ptr<CharstringAccess> charstrings_;
   FT_FaceRec_* face_ = nullptr;
   // Whether the font has a program that may turn the control of dropouts on or off.
   bool decidesOnDropouts_ = false;
-  uint64_t faceEra_ = 0;  // the face is gone once the library's era is another
+  bool hasWholeSizes_ = false;  // hinted, it has the width of the nearest whole size
+  uint64_t faceEra_ = 0;        // the face is gone once the library's era is another
   bool unreadable_ = false;
   Vector<ScalerContext> contexts_;  // the latest used comes first
   Vector<Fixed> weights_;
-  HashMap<size_t, uint32_t> partCounts_;  // composite_glyph.h
+  HashMap<size_t, GlyphParts> knownParts_;  // composite_glyph.h
 };
 
 }  // namespace kerjet

@@ -18,6 +18,12 @@ auto WithKey(KJFontDict* font, const char* name, Use use) {
   });
 }
 
+// Metrics and glyphs may have been made of the value that a host has changed.
+bool Changed(KJFontDict& font) {
+  font.Detach();
+  return true;
+}
+
 }  // namespace
 
 KJBool KJGetVal(KJFontDict* font, const char* name, void* buffer, size_t length) {
@@ -38,17 +44,18 @@ KJBool KJIsKeyDefed(KJFontDict* font, const char* name) {
 KJBool KJDefKeyVal(KJFontDict* font, const char* name, const void* value) {
   return Exported([&] {
     return name && IsFontUsable(font) && font->context &&
-           font->DefineRawVal(InternString(name), value);
+           font->DefineRawVal(InternString(name), value) && Changed(*font);
   });
 }
 
 KJBool KJUndefKey(KJFontDict* font, const char* name) {
-  return WithKey(font, name, [&](Atom key) { return font->UndefKey(key), true; });
+  return WithKey(font, name, [&](Atom key) { return font->ForgetVal(key), Changed(*font); });
 }
 
 KJBool KJShareVal(KJFontDict* font, const char* name, KJFontDict* other) {
   return WithKey(font, name, [&](Atom key) {
-    return other && font->context && font->GetDictVal(key) && font->ShareVal(key, *other);
+    return other && font->context && font->GetDictVal(key) && font->ShareVal(key, *other) &&
+           Changed(*font);
   });
 }
 

@@ -22,12 +22,14 @@ void ConvertValue(KJFontDict* font, const char* name, std::byte* value) {
   constexpr std::string_view kFloatKeys[] = {kCountedKey, "fontbbox", "italicangle",
                                              "designaxeslimits", "defaultdesignvector"};
   if (!std::ranges::count(kFloatKeys, name)) return;
+  // Of a faux font it is in whole degrees.
+  const bool isWhole = std::string_view(name) == "italicangle" && KJIsKeyDefed(font, "fauxinfo");
   const size_t length = KJGetValDataLength(font, name);
   for (size_t at = name == kCountedKey ? sizeof(int32_t) : 0; at + sizeof(Fixed) <= length;
        at += sizeof(Fixed)) {
     Fixed number;
     std::memcpy(&number, value + at, sizeof number);
-    const float converted = ToFloat(number);
+    const float converted = isWhole ? float(number) : ToFloat(number);
     std::memcpy(value + at, &converted, sizeof converted);
   }
 }

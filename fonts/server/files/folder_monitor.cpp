@@ -18,6 +18,7 @@ size_t SignatureOf(const FolderEntry& entry) {
   if (entry.status.isFolder) return signature;
   mix(entry.status.time);
   mix(entry.status.length);
+  mix(entry.status.inode);
   return signature;
 }
 

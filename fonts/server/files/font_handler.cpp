@@ -61,6 +61,7 @@ class CachedScan final : public FontScan {
       font.record.outlinePath = pathAtom;
       font.record.fileTime = status.time;
       font.record.fileLength = status.length;
+      font.record.fileNode = status.inode;
       if (!isCached && path.find_first_of("\r\n") == path.npos) {
         WriteFontListRecord(newRecords_, handler.name, font, winName);
       }

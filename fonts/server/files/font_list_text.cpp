@@ -11,7 +11,7 @@
 //   FullName:Sample Bold           the last three again with "Native" unless the script is Roman
 //   OtherFamilyName:Muster         once a name in a further language, as OtherFullName
 //   WritingScript:Roman            not for Rearranged
-//   ScriptRule:3                   sfntData only: how the font was read; others are read again
+//   ScriptRule:3                   not for Rearranged: how the font was read; others are read again
 //   OutlineFileName:/fonts/a.pfb
 //   TTCOffset:12                   optional
 //   DataFormat:Plain               or sfntData
@@ -71,7 +71,7 @@ constexpr Technology kTypes[] = {
   Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
 // clang-format on
 
-// Raise it when more is read of sfnt fonts than before, or otherwise.
+// Raise it when more is read of fonts than before, or otherwise.
 constexpr Text kScriptRuleNumber = "3";
 constexpr Text kNoOrYes[] = {"no", "yes"};
 constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};
@@ -179,8 +179,8 @@ class RecordReader {
     }
     record.offset = Number<int32_t>(kTTCOffset, 0);
     record.isSfnt = Choice(kDataFormat, kPlainOrSfnt);
-    const bool scriptIsOld = record.isSfnt && Optional(kScriptRule) != kScriptRuleNumber;
-    if (type != Technology::Rearranged && scriptIsOld) isValid_ = false;
+    if (type != Technology::Rearranged && Optional(kScriptRule) != kScriptRuleNumber)
+      isValid_ = false;
     if (type == Technology::Type1) {
       names.usesStandardEncoding = Choice(kUsesStandardEncoding, kNoOrYes);
     }
@@ -256,7 +256,7 @@ class RecordWriter {
     if (font.record.technology == Technology::Rearranged) return;
     const bool isKnown = names.script >= 0 && names.script < KJScriptCount;
     Line(kWritingScript, isKnown ? kScriptNames[names.script] : "Invalid");
-    if (font.record.isSfnt) Line(kScriptRule, kScriptRuleNumber);
+    Line(kScriptRule, kScriptRuleNumber);
   }
 
   void FontFormat(const FontRecord& record, const FontNameRecord& names) {

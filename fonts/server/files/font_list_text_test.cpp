@@ -12,6 +12,7 @@ const std::string kHeader = "%!Quennel-FontList 1.06\n\n";
 const std::string kType1 =
     "%BeginFont\nHandler:DirectoryHandler\nFontType:Type1\nFontName:Sample-Bold\n"
     "FamilyName:Sample\nStyleName:Bold\nFullName:Sample Bold\nWritingScript:Roman\n"
+    "ScriptRule:3\n"
     "OutlineFileName:/" +
     std::string(300, 'p') +
     "\nDataFormat:Plain\nUsesStandardEncoding:yes\nisCFF:no\nFileLength:3000000000\n%EndFont\n\n";

@@ -12,6 +12,7 @@
 #include "rux_driver.h"
 #include "system_code_page.h"
 #include "system_version.h"
+#include "unread_fonts.h"
 
 namespace kerjet {
 namespace {
@@ -216,6 +217,7 @@ ScannedFont SystemFace(const Face& face, const FileStatus& status) {
   record.offset = face.index;
   record.fileTime = status.time;
   record.fileLength = status.length;
+  record.fileNode = status.inode;
   record.logFont = face.LogFont();
   names.fontName = names.familyName = names.fullName = face.family;
   names.styleName = StyleFromLogFont(*record.logFont);
@@ -225,13 +227,15 @@ ScannedFont SystemFace(const Face& face, const FileStatus& status) {
 }
 
 // Those beside a Type 1 font have its kerning. Fontconfig doesn't list them.
-void AddMetricsFiles(const FontHandler& handler, FontScan& scan, std::string_view fontPath) {
+Vector<String> MetricsFilesBeside(std::string_view fontPath) {
+  Vector<String> paths;
   const std::string_view stem = fontPath.substr(0, fontPath.rfind('.'));
   for (const char* ending : {".afm", ".AFM", ".pfm", ".PFM"}) {
-    const String path = String(stem) + ending;
+    String path = String(stem) + ending;
     const auto status = GetFileStatus(path.c_str());
-    if (status && !status->isFolder) scan.AddFile(handler, path, *status);
+    if (status && !status->isFolder) paths.push_back(std::move(path));
   }
+  return paths;
 }
 
 }  // namespace
@@ -242,9 +246,25 @@ void WinTTFontHandler::Scan(FontScan& scan) {
   if (!scan.Request().folder.empty()) return;
   ReplaceFontSet(FcInitLoadConfigAndFonts());
   if (!fontSet) return;
-  signature_ = SourceSignature();
+  otherFiles_.clear();
+  timeToLookAgain_ = 0;
+  const SecondLook second = LookAgainForFonts(fontSet);
+  if (second.hasRead) ReplaceFontSet(FcInitLoadConfigAndFonts());
+  if (!fontSet) return;
+  for (const auto& [path, time] : second.doubtful) {
+    const auto isOfFile = [&](FcPattern* font) { return TextOf(font, FC_FILE) == path; };
+    if (std::ranges::any_of(PatternsOf(fontSet), isOfFile)) continue;
+    otherFiles_.push_back(path);
+    timeToLookAgain_ = std::max(timeToLookAgain_, time + kMomentOfDoubt);
+  }
 
   const Vector<Face> faces = InstalledFaces(fontSet);
+  for (const Face& face : faces) {
+    if (face.kind == FaceKind::PostScript)
+      std::ranges::move(MetricsFilesBeside(face.path), std::back_inserter(otherFiles_));
+  }
+  signature_ = SourceSignature();
+
   for (auto next = faces.begin(); next != faces.end();) {
     const Face& first = *next;
     const auto end = std::find_if(next, faces.end(), [&](auto& f) { return f.path != first.path; });
@@ -257,7 +277,10 @@ void WinTTFontHandler::Scan(FontScan& scan) {
       }
       continue;
     }
-    if (first.kind == FaceKind::PostScript) AddMetricsFiles(*this, scan, first.path);
+    if (first.kind == FaceKind::PostScript) {
+      for (const String& path : MetricsFilesBeside(first.path))
+        if (const auto found = GetFileStatus(path.c_str())) scan.AddFile(*this, path, *found);
+    }
     const auto fonts = scan.AddFile(*this, first.path, *status, first.family);
     // Fonts and faces pair off only when none of a collection's members was left out.
     if (fonts.size() != ofFile.size()) continue;
@@ -279,7 +302,9 @@ size_t WinTTFontHandler::SourceSignature() const {
     const auto status = GetFileStatus(path);
     signature = signature * 31 + (status ? status->time : 0);
     signature = signature * 31 + (status ? status->length : 0);
+    signature = signature * 31 + (status ? status->inode : 0);
   };
+  for (const String& path : otherFiles_) add(path.c_str());
   if (FcStrList* folders = FcConfigGetFontDirs(fontSet)) {
     while (const FcChar8* folder = FcStrListNext(folders))
       add(reinterpret_cast<const char*>(folder));
@@ -295,6 +320,7 @@ size_t WinTTFontHandler::SourceSignature() const {
 
 bool WinTTFontHandler::CheckForChanges() {
   if (!fontSet || (engineFlags & KJFlagIgnoreFontChanges)) return false;
+  if (timeToLookAgain_ && FileTimeNow() > timeToLookAgain_) return true;
   return SourceSignature() != signature_ || !FcConfigUptoDate(fontSet);
 }
 

@@ -96,6 +96,7 @@ ScannedFont ReadFirstFont(Atom path) {
   font.record.outlinePath = path;
   font.record.fileTime = status->time;
   font.record.fileLength = status->length;
+  font.record.fileNode = status->inode;
   return font;
 }
 

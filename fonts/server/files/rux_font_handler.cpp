@@ -15,6 +15,7 @@
 #include <optional>
 
 #include "drive_path.h"
+#include "engine_settings.h"
 #include "ignoring_case.h"
 #include "logical_font.h"
 #include "profile_file.h"
@@ -27,6 +28,7 @@ namespace {
 using Text = std::string_view;
 
 constexpr char kProfile[] = "RUX.INI";
+constexpr Text kProfileSections[] = {"MMFonts", "Fonts"};
 constexpr char kFontDriversKey[] =
     "HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Font Drivers";
 constexpr char kInstallerKey[] =
@@ -78,6 +80,12 @@ KJLogFont FaceFromKey(Text key) {
   return MakeFace(family, styleIs("Bold"), styleIs("BoldItalic") || styleIs("Italic"));
 }
 
+// As "Sample_400_600_"; "My_Sample" is a font.
+bool IsInstanceName(Text name) {
+  const size_t underscore = name.find('_');
+  return underscore + 1 < name.size() && name[underscore + 1] >= '0' && name[underscore + 1] <= '9';
+}
+
 // An instance's stub file (".pss") is a PostScript segment, after a header of 6 bytes, in which the
 // instance's name is the first word with a "_". Empty for any other file.
 String InstanceNameInStub(const std::string& path) {
@@ -101,7 +109,7 @@ class ListScan {
     for (const platform::RegistryValue& value : registry.Values(kInstallerKey)) {
       String name(value.name);
       std::ranges::replace(name, ' ', '-');
-      if (name.find('_') != name.npos && name.find("(OpenType)") == name.npos) {
+      if (IsInstanceName(name) && name.find("(OpenType)") == name.npos) {
         scan_.QueueFontPath(name);
         continue;
       }
@@ -151,6 +159,22 @@ class ListScan {
   HashSet<String> seenFiles_;
 };
 
+size_t SignatureOf(const platform::Registry& registry, const platform::ProfileFile& profile) {
+  String all = IsTypeManagerOn(registry, profile) ? "on" : "off";
+  const auto add = [&](Text text) { all.append(text).push_back('\0'); };
+  for (const platform::RegistryValue& value : registry.Values(kInstallerKey)) {
+    add(value.name);
+    add(value.data);
+  }
+  for (Text section : kProfileSections) {
+    for (const std::string& key : profile.Keys(section)) {
+      add(key);
+      add(profile.Get(section, key).value_or(""));
+    }
+  }
+  return Hash<String>()(all);
+}
+
 }  // namespace
 
 RUXFontHandler::RUXFontHandler() : FontHandler(HandlerId::TypeManagerFonts, "WinRUXHandler") {
@@ -161,10 +185,16 @@ void RUXFontHandler::Scan(FontScan& scan) {
   if (!scan.Request().folder.empty()) return;
   const platform::Registry registry;
   const platform::ProfileFile profile(kProfile);
+  signature_ = SignatureOf(registry, profile);
   if (!IsTypeManagerOn(registry, profile)) return;
   ListScan lists(*this, scan);
   lists.AddInstallerFonts(registry);
-  for (Text section : {"MMFonts", "Fonts"}) lists.AddProfileFonts(profile, section);
+  for (Text section : kProfileSections) lists.AddProfileFonts(profile, section);
+}
+
+bool RUXFontHandler::CheckForChanges() {
+  return signature_ && !(engineFlags & KJFlagIgnoreFontChanges) &&
+         SignatureOf(platform::Registry(), platform::ProfileFile(kProfile)) != signature_;
 }
 
 }  // namespace kerjet

@@ -1,11 +1,13 @@
 #include "face_style.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 
 #include "coded_names.h"
 #include "logical_font.h"
 #include "style_names.h"
+#include "style_words.h"
 
 namespace kerjet {
 namespace {
@@ -48,8 +50,23 @@ FaceStyle StyleOfRequest(const KJStyleRequest& request) {
   return style;
 }
 
+FaceStyle WithAddedStyle(FaceStyle style, const StyleClasses& added) {
+  constexpr StyleClasses kPlain;
+  if (added.weight != kPlain.weight) style.weight = added.weight;
+  if (added.width != kPlain.width) style.width = added.width;
+  if (added.italic) style.italic = true;
+  return style;
+}
+
 FaceStyle StyleOfPSName(std::string_view name) {
-  String spelt = SpellOutPSName(name), family, styleName;
+  // What stands behind a comma was added to a name that may tell a style of its own.
+  if (const size_t comma = name.rfind(','); comma != name.npos) {
+    const std::string_view before = name.substr(0, comma);
+    if (const auto added = ReadStyle(name.substr(comma + 1));
+        added && before.find(',') == name.npos)
+      return WithAddedStyle(StyleOfPSName(before), *added);
+  }
+  String spelt = SpellOutStyleWords(SpellOutPSName(name)), family, styleName;
   std::ranges::replace(spelt, ',', '-');
   // The regular face of DFKai bears what means semibold elsewhere.
   constexpr std::string_view kSeries = "-SB";
@@ -69,6 +86,14 @@ FaceStyle StyleOfPSName(std::string_view name) {
   style.italic = ofStyle.italic || ofFamily.italic;
   if (const int32_t weight = NumberedWeight(spelt)) style.weight = weight;
   return style;
+}
+
+int32_t DesignSizeOf(std::string_view name) {
+  constexpr int32_t kUsualSize = 10;
+  const size_t at = name.find_first_of("0123456789");
+  int32_t size = kUsualSize;
+  if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), size);
+  return size;
 }
 
 int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face) {

@@ -71,9 +71,10 @@ class KnownFonts {
   }
 
  private:
-  using FileState = std::tuple<Atom, uint32_t, HandlerId, int64_t, uint64_t>;
+  using FileState = std::tuple<Atom, uint32_t, HandlerId, int64_t, uint64_t, uint64_t>;
   static FileState StateOf(const FontRecord& record) {
-    return {record.outlinePath, record.offset, record.handler, record.fileTime, record.fileLength};
+    return {record.outlinePath, record.offset,     record.handler,
+            record.fileTime,    record.fileLength, record.fileNode};
   }
 
   Map<FileState, bool> isKept_;
@@ -111,13 +112,29 @@ void AddMetricsFile(KJFontContext& owner, const ScannedFont& metrics) {
   if (!font) return;
   AttachMetricsFile(font->fontRecord, metrics.record);
   font->UndefKey(key::fullpath);
+  font->UndefKey(key::kj_sfntkerntable);
+}
+
+// Of the fonts that a context had before a refresh: metrics files may have changed or gone since.
+void ForgetMetricsFiles(const KJFontContext& owner) {
+  for (KJFontDict& font : AllFonts()) {
+    if (!font.fontRecord.metricsPath) continue;
+    font.UndefKey(key::kj_sfntkerntable);
+    if (font.context != &owner || !font.fromScan) continue;
+    font.fontRecord.metricsPath = font.initialRecord.metricsPath;
+    font.fontRecord.hasMetricsFile = font.initialRecord.hasMetricsFile;
+    font.UndefKey(key::fullpath);
+  }
 }
 
 }  // namespace
 
 void PopulateFontContext(KJFontContext& owner, const ScanResult& found, Population mode) {
   std::optional<KnownFonts> known;
-  if (mode == Population::Refresh) known.emplace(owner, found);
+  if (mode == Population::Refresh) {
+    known.emplace(owner, found);
+    ForgetMetricsFiles(owner);
+  }
   for (const ScannedFont& file : found.fonts) {
     if (IsListedFont(file)) AddFont(owner, file, known ? &*known : nullptr);
     if (file.record.technology == Technology::CMap) AddCMap(owner, file.record, file.names);
@@ -138,7 +155,11 @@ void UpdateFontSet(KJFontContext& context) {
 }
 
 void ReloadFont(KJFontDict& font, const FontRecord& record, const FontNameRecord& names) {
+  Vector<int32_t> policySteps = std::move(font.policySteps);  // the host's, as the parameters
+  const auto searchParam = font.searchParam;
   font.ReinitFontFromRecord(record);
+  font.policySteps = std::move(policySteps);
+  font.searchParam = searchParam;
   SetFontNames(font, names);
   font.fromScan = true;
 }

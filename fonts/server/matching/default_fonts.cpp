@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "code_pages.h"
 #include "coded_names.h"
 #include "engine_settings.h"
 #include "engine_status.h"
@@ -125,6 +126,10 @@ FontNames SerifCandidatesOf(int32_t script) {
   }
 }
 
+KJFontDict* InstalledFont(Atom name) {
+  return FindFontByName(nullptr, name, {.genuineOnly = true});
+}
+
 }  // namespace
 
 int32_t ScriptOfWellKnownFont(std::string_view name) {
@@ -132,6 +137,11 @@ int32_t ScriptOfWellKnownFont(std::string_view name) {
     if (std::ranges::count(CandidatesOf(script), name)) return script;
   }
   return ScriptOfNameWords(name);
+}
+
+bool IsDrawnWithLatin(int32_t script) {
+  return script == KJScriptRoman || script == KJScriptGreek || script == KJScriptCyrillic ||
+         script == KJScriptEastEuropeanRoman || script == KJScriptVietnamese;
 }
 
 void DefaultFonts::Forget(const KJFontDict& font) noexcept {
@@ -161,6 +171,9 @@ KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t scri
       font && font->IsUsable() && (IsChosen(script) || letters_->ShowsMost(context, *font, script)))
     return font;
   if (KJFontDict* font = FirstNamed(context, CandidatesOf(script), script)) return font;
+  if (IsDrawnWithLatin(script)) {
+    if (KJFontDict* font = FirstNamed(context, CandidatesOf(KJScriptRoman), script)) return font;
+  }
   return script == KJScriptRoman ? FindMachineFont(context, script)
                                  : FindFontWithLetters(context, script);
 }
@@ -200,24 +213,46 @@ KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t sc
   return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(context, system, script) : nullptr;
 }
 
-KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script,
-                                          const FaceStyle* style) {
-  if (!IsScript(script)) return nullptr;
-  const auto fontNamed = [](Atom name) {
-    return FindFontByName(nullptr, name, {.genuineOnly = true});
-  };
+const Vector<Atom>& DefaultFonts::MachineFonts(int32_t script) {
   if (!machineFonts_[script]) {
     Vector<Atom> names = InstalledFontsFor(LettersOfScript(script).language);
     std::erase_if(names, [&](Atom name) {
-      KJFontDict* const font = fontNamed(name);
+      KJFontDict* const font = InstalledFont(name);
       return !font || !letters_->ShowsMost(nullptr, *font, script);
     });
     machineFonts_[script] = std::move(names);
   }
-  for (Atom name : *machineFonts_[script]) {
-    KJFontDict* const font = fontNamed(name);
-    if (font && (!style || IsSameStyleClass(*style, StyleOf(*font))) &&
-        letters_->ShowsMost(context, *font, script))
+  return *machineFonts_[script];
+}
+
+bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed) {
+  const bool isOrnate = IsOfOrnateHand(font.FontName().view());
+  return isOrnate != (like && IsOfOrnateHand(like->FontName().view())) ||
+         (letters_->IsFixedPitch(font) && !isFixed);
+}
+
+// Fontconfig doesn't mind typewriter fonts for text.
+KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script) {
+  if (!IsScript(script)) return nullptr;
+  KJFontDict* first = nullptr;
+  for (Atom name : MachineFonts(script)) {
+    KJFontDict* const font = InstalledFont(name);
+    if (!font || !letters_->ShowsMost(context, *font, script)) continue;
+    if (IsCJKScript(script) || !IsForOtherUse(*font, nullptr, false)) return font;
+    if (!first) first = font;
+  }
+  return first;
+}
+
+KJFontDict* DefaultFonts::FindMachineFontLike(KJFontContext* context, int32_t script,
+                                              KJFontDict& other, const FaceStyle& style) {
+  if (!IsScript(script)) return nullptr;
+  const bool isFixed = letters_->IsFixedPitch(other);
+  for (Atom name : MachineFonts(script)) {
+    KJFontDict* const font = InstalledFont(name);
+    if (font && IsSameStyleClass(style, StyleOf(*font)) &&
+        letters_->ShowsMost(context, *font, script) &&
+        (IsCJKScript(script) || !IsForOtherUse(*font, &other, isFixed)))
       return font;
   }
   return nullptr;

@@ -1,7 +1,6 @@
 #include "face_choice.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <span>
 #include <tuple>
@@ -28,15 +27,6 @@ int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face, bool haveS
          (!haveSerifs && WidthSide(wanted.width) != WidthSide(face.width));
 }
 
-// Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
-int32_t DesignSizeOf(std::string_view name) {
-  constexpr int32_t kUsualSize = 10;
-  const size_t at = name.find_first_of("0123456789");
-  int32_t size = kUsualSize;
-  if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), size);
-  return size;
-}
-
 // What the exact weight and width cost besides. In the sum with the distance of the designs, a
 // weight 100 off counts as much as a distance of 20, but for the first 100: neighbouring weights
 // look about alike, and some families have a demibold face for a bold one.
@@ -51,7 +41,7 @@ int32_t StyleRemainder(const FaceStyle& wanted, FaceStyle face) {
 enum class DesignUse {
   Needed,     // no other design will do
   Preferred,  // any will do
-  Serifs,     // only whether it has serifs counts, as for other alphabets than that of the design
+  Kind,       // only serifs and fixed widths count, as for other alphabets than that of the design
 };
 
 struct FaceRequest {
@@ -71,6 +61,8 @@ class NearestFace {
 
   void Offer(KJFontDict& font) {
     const bool isText = !request_.design || (*request_.design)[0] != kPictorialFamily;
+    const bool isForAlphabet = request_.use == DesignUse::Kind;
+    if (isForAlphabet && !table_.letters.ShowsMost(context_, font, script_)) return;
     const FaceStyle style = StyleOf(font);
     const bool haveSerifs = request_.design && HasSerifs(*request_.design);
     const int32_t mismatch = isText ? ClassMismatch(request_.style, style, haveSerifs) : 0;
@@ -79,14 +71,16 @@ class NearestFace {
     const bool isNeeded = request_.use == DesignUse::Needed;
     const int32_t precision = isNeeded ? 1 : kDesignUnit * kResemblance / 3;
     // The rest of the rank may have to be read from the font's file.
-    if (best_ && Rank(0, mismatch, 0, 0, remainder / precision) > rank_) return;
+    if (best_ && Rank(0, mismatch, 0, 0, 0, remainder / precision) > rank_) return;
     const std::optional<Panose> panose = table_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
     if (!distance || *distance > request_.limit) return;
 
-    const int32_t otherKind = request_.design && panose && IsOtherKind(*panose);
+    const int32_t otherKind = isForAlphabet ? IsOtherKindForAlphabet(font, panose)
+                                            : request_.design && panose && IsOtherKind(*panose);
     const int32_t cost = kDesignUnit * DistanceBesidesStyle(panose).value_or(*distance) + remainder;
-    const Rank rank(isNeeded * otherKind, mismatch, otherKind, font.context != context_,
+    const Rank rank(isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font), mismatch,
+                    otherKind, font.context != context_, isForAlphabet ? LacksRare(font) : 0,
                     cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
@@ -97,18 +91,37 @@ class NearestFace {
 
  private:
   // Whether it is another kind of face where the kind is known; another boldness or slant; whether
-  // it is another kind at all; whether it belongs to the system context; the rest of the design and
-  // the style.
-  using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t>;
+  // it is another kind at all; whether it belongs to the system context; how many letters it lacks
+  // that few languages have; the rest of the design and the style.
+  using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t>;
 
+  // A design that tells no proportion is that of a proportional face.
   bool IsOtherKind(const Panose& panose) const {
-    return request_.use == DesignUse::Serifs ? HasSerifs(*request_.design) != HasSerifs(panose)
-                                             : !IsSameKindOfFace(*request_.design, panose);
+    return !IsSameKindOfFace(*request_.design, panose) ||
+           (IsMonospaced(panose) && !IsMonospaced(*request_.design));
+  }
+
+  // Makers often give the faces of all kinds the design numbers of one.
+  bool IsOtherKindForAlphabet(KJFontDict& font, const std::optional<Panose>& panose) const {
+    const bool hasSerifs = (panose && HasSerifs(*panose)) || IsOfBookHand(font.FontName().view());
+    return HasSerifs(*request_.design) != hasSerifs;
+  }
+
+  // A typewriter font where none is wanted, or one in a hand of its own.
+  bool IsForOtherUse(KJFontDict& font) const {
+    return (!IsMonospaced(*request_.design) && table_.letters.IsFixedPitch(font)) ||
+           IsOfOrnateHand(font.FontName().view());
+  }
+
+  // In place of a typewriter font another will do if it has more letters.
+  int32_t LacksRare(KJFontDict& font) const {
+    const int32_t lacking = CountAllLetters(script_).rare - table_.letters.CountRare(font, script_);
+    return 2 * lacking + (IsMonospaced(*request_.design) && !table_.letters.IsFixedPitch(font));
   }
 
   // Few fonts for other scripts have PANOSE numbers.
   std::optional<int32_t> DistanceOf(const std::optional<Panose>& panose) const {
-    if (request_.use == DesignUse::Serifs) return 0;
+    if (request_.use == DesignUse::Kind) return 0;
     if (request_.design && panose) return PanoseDistanceOfFont(*request_.design, *panose);
     const bool mayBeUnknown = request_.use == DesignUse::Preferred && script_ != KJScriptRoman;
     return mayBeUnknown ? std::optional(request_.limit) : std::nullopt;
@@ -116,7 +129,7 @@ class NearestFace {
 
   // The faces of a family often share the number of one.
   std::optional<int32_t> DistanceBesidesStyle(const std::optional<Panose>& panose) const {
-    if (!request_.design || !panose || request_.use == DesignUse::Serifs) return std::nullopt;
+    if (!request_.design || !panose || request_.use == DesignUse::Kind) return std::nullopt;
     return PanoseDistanceOfFont(*request_.design, WithStyleOf(*panose, *request_.design));
   }
 
@@ -201,7 +214,7 @@ KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
                                 const Panose& design, const FaceStyle& style,
                                 const FontFilter& filter) {
   KJFontDict* plain =
-      FindNearestFace(table, context, {FaceStyle(), design, DesignUse::Serifs}, filter);
+      FindNearestFace(table, context, {FaceStyle(), design, DesignUse::Kind}, filter);
   return FindFaceInStyle(table, context, plain, style, filter.script);
 }
 
@@ -211,14 +224,18 @@ KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFo
     return use == FaceUse::AskedFor ? table.letters.CanShow(context, font, script)
                                     : table.letters.ShowsAsMuch(font, face, script);
   };
+  const int32_t size = DesignSizeOf(face.FontName().view());
+  const auto distance = [&](const KJFontDict& font) {
+    return std::pair(StyleDistance(style, StyleOf(font)),
+                     std::abs(DesignSizeOf(font.FontName().view()) - size));
+  };
   KJFontDict* best = &face;
   const KJFontGroup* family =
       FindGroup(GroupSet::Family, context, face.familyName, face.technology());
   if (!family) return face;
   for (KJFontDict* font : family->members) {
     if (font->script == face.script && IsUsableBaseFont(*font) &&
-        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best)) &&
-        hasLetters(*font)) {
+        distance(*font) < distance(*best) && hasLetters(*font)) {
       best = font;
     }
   }
@@ -230,7 +247,7 @@ KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* conte
                                     const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
   const auto showsMost = [&](KJFontDict& face) {
-    return table.letters.ShowsMost(context, face, filter.script);
+    return table.letters.ShowsMostWithRare(context, face, filter.script);
   };
   KJFontDict* font = FindFaceOfFamilies(
       context, families.names, name, style, filter, families.haveSerifs,
@@ -260,7 +277,7 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   // For a mere shade of the weight another family would be worse.
   if (ServesStyle(table, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
-    KJFontDict* other = table.defaults.FindMachineFont(context, script, &style);
+    KJFontDict* other = table.defaults.FindMachineFontLike(context, script, *base, style);
     return other ? other : best;
   }
   FaceRequest request = {style, table.PanoseOf(*base), DesignUse::Preferred};

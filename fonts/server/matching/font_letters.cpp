@@ -23,15 +23,28 @@ bool FontLetters::CanShow(KJFontContext* context, KJFontDict& font, int32_t scri
 }
 
 bool FontLetters::ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script) {
-  const LetterCount count = CountOf(font, script);
-  return count == CountAllLetters(script) ||
-         (count != LetterCount() && count >= MostOf(context, script));
+  const LetterCount count = CountOf(font, script).WithoutRare();
+  return count == CountAllLetters(script).WithoutRare() ||
+         (count != LetterCount() && count >= MostOf(context, script).WithoutRare());
+}
+
+bool FontLetters::ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script) {
+  return ShowsMost(context, font, script) &&
+         CountOf(font, script).rare >= MostOf(context, script).rare;
 }
 
 bool FontLetters::IsOfSymbols(KJFontDict& font) {
   for (int32_t script = 0; script < KJScriptCount; ++script)
     if (script != KJScriptGreek && CountOf(font, script) != LetterCount()) return false;
   return true;
+}
+
+bool FontLetters::IsFixedPitch(KJFontDict& font) {
+  if (const auto known = areFixedPitch_.find(&font); known != areFixedPitch_.end())
+    return known->second;
+  const bool isFixedPitch = HasOneWidth(font);
+  areFixedPitch_[&font] = isFixedPitch;
+  return isFixedPitch;
 }
 
 // Reading a font may make the engine forget it, so its entry is looked up again.

@@ -78,12 +78,6 @@ KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
   return font;
 }
 
-// Fonts for these alphabets are mostly drawn in one design with their Latin letters.
-bool IsDrawnWithLatin(int32_t script) {
-  return script == KJScriptRoman || script == KJScriptGreek || script == KJScriptCyrillic ||
-         script == KJScriptEastEuropeanRoman || script == KJScriptVietnamese;
-}
-
 // What the parameters of a search tell of the style, beside the name.
 KJStyleRequest StyleBesideName(const KJSearchParam& param) {
   const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
@@ -233,13 +227,24 @@ class FontSearch {
     return name;
   }
 
+  bool AreWidthsKnown() const {
+    const KJFauxInfo* info = param_.fauxInfo;
+    return info && info->widths && info->widthCount > 0;
+  }
+  // Whether a search without them made the stand-in.
+  bool LacksWidths(const KJFontDict& standIn) const {
+    const KJFontDict* shadow = table_.FindShadow(standIn);
+    return AreWidthsKnown() && !standIn.fauxHandler && table_.ScriptAskedFor(standIn) && shadow &&
+           shadow->script == KJScriptRoman;
+  }
+
   // What an earlier search for the same made. One from before a change of the font set has to be
   // searched anew.
   Finding FindStandIn(int32_t step, int32_t technology) {
     if (forShadow_) return {};
     KJFontDict* font =
         table_.FindStandIn(context_, StandInName(), param_.script, Technology(technology));
-    if (!font || !table_.IsOutdated(*font)) return font;
+    if (!font || (!table_.IsOutdated(*font) && !LacksWidths(*font))) return font;
     outdated_ = font;
     outdatedStep_ = step;
     return {};
@@ -433,9 +438,10 @@ class FontSearch {
     if (named.font && !(font && WidthSide(StyleOf(*font).width) == WidthSide(style.width)))
       font = named.font;
     if (font) return SubstituteOf(font);
-    if (request.panose) design = CopyPanose(request.panose);
+    const bool isTold = request.panose && TellsKindOfFace(CopyPanose(request.panose));
+    if (isTold) design = CopyPanose(request.panose);
     // Numbers of Latin designs tell little of East Asian fonts.
-    if (!design || (isEastAsian && !request.panose)) return {};
+    if (!design || (isEastAsian && !isTold)) return {};
     if (style == FaceStyle() && !installed) style = StyleOfPanose(*design);
     if (!isEastAsian && !IsDrawnWithLatin(param_.script)) {
       font = FindFaceForAlphabet(table_, context_, *design, style, StandInFilter());
@@ -459,10 +465,8 @@ class FontSearch {
 
   // Null when the host didn't pass the widths of the missing font.
   Ref<FittedHandler> FittedToWidths(KJFontDict& base) const {
-    const KJFauxInfo* info = param_.fauxInfo;
-    if (!info || !info->widths || info->widthCount <= 0 || base.script != KJScriptRoman)
-      return nullptr;
-    return Guarded([&]() -> Ref<FittedHandler> { return FittedTo(*info, base); });
+    if (!AreWidthsKnown() || base.script != KJScriptRoman) return nullptr;
+    return Guarded([&]() -> Ref<FittedHandler> { return FittedTo(*param_.fauxInfo, base); });
   }
 
   // A host that doesn't know the angle of an italic font passes 0.
@@ -471,16 +475,16 @@ class FontSearch {
     return MakeRef<RomanFauxHandler>(base, RomanFauxHandler::Recipe(info, false));
   }
 
-  // What the name and the other parameters leave open, the installed font tells: all if the name is
-  // its own, else its width, since a family is asked for in its plain style.
+  // What the name and the other parameters leave open, the installed font tells. A family without a
+  // plain face has all its text in another style.
   FaceStyle Style() const {
     if (knownStyle_) return *knownStyle_;
     FaceStyle style = StyleOfSearch(name_, param_);
-    const auto& [font, hasWidth, isOfFamily] = InstalledFace();
+    KJFontDict* const font = InstalledFace().font;
     if (!font) return style;
     const FaceStyle own = StyleOf(*font);
-    if (!isOfFamily && !style.IsBold()) style.weight = own.weight;
-    if (!isOfFamily && own.italic) style.italic = true;
+    if (!style.IsBold()) style.weight = own.weight;
+    if (own.italic) style.italic = true;
     if (WidthSide(style.width) == 0) style.width = own.width;
     return style;
   }
@@ -498,6 +502,20 @@ class FontSearch {
     return found;
   }
 
+  // One that serves the script in the place of a well-known Latin font.
+  KJFontDict* FindFaceLike(Text latinFont) const {
+    const FaceStyle style = Style();
+    if (KJFontDict* font =
+            FindFaceOfStandInFamily(table_, context_, latinFont, style, StandInFilter()))
+      return font;
+    const auto design = table_.Database().LookupPanoseOfFamily(latinFont, style);
+    if (!design) return nullptr;
+    return IsDrawnWithLatin(param_.script)
+               ? FindFaceByDesign(table_, context_, *design, style, StandInFilter(),
+                                  kDefaultPanoseRequest.threshold)
+               : FindFaceForAlphabet(table_, context_, *design, style, StandInFilter());
+  }
+
   Finding FindScriptDefault() const {
     KJFontDict* font = nullptr;
     if (IsCJKScript(param_.script)) {
@@ -506,6 +524,9 @@ class FontSearch {
       design.hasSerifs |= latin.haveSerifs;
       design.isFixed |= latin.areFixed;
       font = table_.defaults.FindDefaultOfDesign(context_, param_.script, design);
+    } else if (param_.script != KJScriptRoman && param_.fauxInfo &&
+               !table_.defaults.IsChosen(param_.script)) {
+      font = FindFaceLike(param_.fauxInfo->flags & KJFauxSerif ? "Times-Roman" : "Helvetica");
     }
     return Replacement(font ? font : table_.defaults.FindScriptDefault(context_, param_.script));
   }

@@ -194,6 +194,14 @@ EastAsianDesign ReadEastAsianDesign(std::string_view name) {
           .isFixed = std::ranges::any_of(kFixedParts, isIn)};
 }
 
+bool IsOfBookHand(std::string_view name) { return HasWords(name, "naskh"); }
+
+bool IsOfOrnateHand(std::string_view name) {
+  constexpr std::string_view kHands[] = {"nastaliq", "nastaleeq", "kufi",   "diwani",
+                                         "ruqaa",    "rashi",     "thuluth"};
+  return std::ranges::any_of(kHands, [&](std::string_view hand) { return HasWords(name, hand); });
+}
+
 std::string_view FontOfDesignWords(std::string_view name) {
   // In the order of their weight: a "Sans Mono" has one width for all letters, and a "Sans Serif"
   // has none.

@@ -1,6 +1,7 @@
 #include "named_face.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <tuple>
 
 #include "face_choice.h"
@@ -8,7 +9,7 @@
 #include "logical_font.h"
 #include "name_words.h"
 #include "shadow_font_table.h"
-#include "style_names.h"
+#include "style_words.h"
 
 namespace kerjet {
 namespace {
@@ -45,6 +46,7 @@ class NamedFaceSearch {
                                    const FaceStyle& style) const {
     FontFilter filter = filter_;
     filter.noEmbedded = true;
+    const int32_t size = DesignSizeOf(name);
     Vector<std::pair<Rank, NamedFace>> faces;
     // A copy, since refreshing a font may search again.
     for (const NameIndex::Entry& entry : EntriesOf(name)) {
@@ -54,8 +56,9 @@ class NamedFaceSearch {
       const FaceStyle found = StyleOf(*font);
       faces.emplace_back(
           Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),
+               std::abs(DesignSizeOf(font->FontName().view()) - size),
                font->context != ContextOrSystem(context_)),
-          NamedFace{.font = font, .isOfFamily = entry.isFamily});
+          NamedFace{font});
     }
     if (faces.empty()) return std::nullopt;
     std::ranges::stable_sort(faces, {}, &std::pair<Rank, NamedFace>::first);
@@ -79,8 +82,9 @@ class NamedFaceSearch {
 
  private:
   // Whether the name differs in capitals and blanks; whether the boldness, slant or width does; by how
-  // much; whether the font is the system's though the context may have one.
-  using Rank = std::tuple<bool, bool, int32_t, bool>;
+  // much; how far the size is off for which the face was drawn; whether the font is the system's though
+  // the context may have one.
+  using Rank = std::tuple<bool, bool, int32_t, int32_t, bool>;
 
   Vector<NameIndex::Entry> EntriesOf(std::string_view name) const {
     if (releases_ == Releases::Others) return table_.names.FindOtherReleases(name);
@@ -117,17 +121,20 @@ NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::str
           beside ? search.Nearest(name, NameOf::Face, With({}, added)) : std::nullopt)
     return search.Styled(*named, added);
 
-  // The longest family first, so that "Sample Light Italic" may be the italic of "Sample Light".
+  // The longest name first, so that "Sample Light Italic" may be the italic of "Sample Light".
   if (name.size() > kLongestName) return {};
   for (size_t at = name.size(); at-- > 1;) {
     if (!BeginsWord(name, at)) continue;
-    const std::optional<StyleClasses> told = ReadStyleWords(name.substr(at));
+    const std::optional<StyleClasses> told = ReadStyle(name.substr(at));
     if (!told) continue;
-    std::string_view family = name.substr(0, at);
-    family = family.substr(0, family.find_last_not_of(" ,-") + 1);
-    const FaceStyle style = With({told->weight, told->width, told->italic}, added);
-    std::optional<NamedFace> named = search.Nearest(family, NameOf::Family, style);
+    std::string_view plain = name.substr(0, at);
+    plain = plain.substr(0, plain.find_last_not_of(" ,-") + 1);
+    const FaceStyle style = With(WithAddedStyle({}, *told), added);
+    std::optional<NamedFace> named = search.Nearest(plain, NameOf::Family, style);
+    // "Sample-Roman,Bold" names a face, and then the style of another one.
+    if (!named && name[plain.size()] == ',') named = search.Nearest(plain, NameOf::Face, style);
     if (!named) continue;
+    named = search.Styled(*named, {style.IsBold(), style.italic});
     // "Sample Narrow,Bold" tells no width beside that of the family.
     const int32_t side = WidthSide(style.width);
     if (named->font) named->hasWidth = side == 0 || side == WidthSide(StyleOf(*named->font).width);

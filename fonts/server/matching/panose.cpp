@@ -89,6 +89,10 @@ bool TellsDesign(const Panose& panose) {
   return std::any_of(panose.begin() + 1, panose.end(), [](uint8_t digit) { return digit != kAny; });
 }
 
+bool TellsKindOfFace(const Panose& panose) {
+  return panose[0] != kLatinText || panose[kSerifStyle] > kNoFit || IsMonospaced(panose);
+}
+
 FaceStyle StyleOfPanose(const Panose& panose) {
   // By digit. The maker of a regular face may call it thin or medium.
   constexpr int16_t kWeights[] = {400, 400, 200, 300, 400, 400, 400, 700, 700, 800, 900, 900};
@@ -129,6 +133,10 @@ Panose WithStyleOf(Panose panose, const Panose& other) {
 bool HasSerifs(const Panose& panose) {
   return panose[0] == kLatinText && panose[kSerifStyle] > kNoFit &&
          panose[kSerifStyle] < kFirstSans;
+}
+
+bool IsMonospaced(const Panose& panose) {
+  return panose[0] == kLatinText && panose[kProportion] == kMonospaced;
 }
 
 bool IsSameKindOfFace(const Panose& a, const Panose& b) {

@@ -47,6 +47,7 @@ RomanFauxHandler::Recipe::Recipe(const KJFauxInfo& given, bool baseIsImposed)
     : info(given),
       widthLists{WidthList(given.widths, given.widthCount, given.encoding)},
       metricsDefaulted(given.capHeight <= 0 || given.xHeight < kLowestXHeight),
+      knowsXHeight(given.xHeight >= kLowestXHeight),
       keepsAxes(baseIsImposed) {
   info.widthCount = 0;
   info.widths = nullptr;
@@ -54,7 +55,6 @@ RomanFauxHandler::Recipe::Recipe(const KJFauxInfo& given, bool baseIsImposed)
   info.sourceFontType =
       info.flags & KJFauxHasOrigin ? InternString(given.sourceFontType).c_str() : nullptr;
   if (info.capHeight <= 0) info.capHeight = kUsualCapHeight;
-  if (info.xHeight < kLowestXHeight) info.xHeight = kUsualXHeight;
 }
 
 RomanFauxHandler::RomanFauxHandler(KJFontDict& base, Recipe recipe)
@@ -65,6 +65,10 @@ RomanFauxHandler::RomanFauxHandler(KJFontDict& base, Recipe recipe)
   slant_ = FloatToFixed(std::tan(degrees * std::numbers::pi / 180));
   for (const WidthList& list : recipe_.widthLists) ApplyWidths(list);
   MarkLowercase();
+  if (!recipe_.knowsXHeight) {
+    const auto box = GetCharBBox(base, u'x');
+    recipe_.info.xHeight = box ? std::lround(-1000 * FixedToDouble((*box)[1])) : kUsualXHeight;
+  }
   if (!Asks(KJFauxKeepBaseMetrics)) {
     lowercaseScale_ = MeasureLowercaseScale();
     PrepareMasters();
@@ -73,7 +77,7 @@ RomanFauxHandler::RomanFauxHandler(KJFontDict& base, Recipe recipe)
 
 Fixed RomanFauxHandler::MeasureLowercaseScale() const {
   const bool smallCapitals = Asks(KJFauxSmallCapitals);
-  if (!smallCapitals && Asks(KJFauxAllCapitals)) return kFixedOne;
+  if (!smallCapitals && (Asks(KJFauxAllCapitals) || !recipe_.knowsXHeight)) return kFixedOne;
   const auto box = GetCharBBox(Base(), smallCapitals ? u'X' : u'x');
   const Fixed height = box && (*box)[1] < 0
                            ? -(*box)[1]
@@ -190,12 +194,11 @@ const RomanFauxHandler::FauxGlyphEntry& RomanFauxHandler::Fitted(uint32_t glyph)
   entry.advance = wanted ? wanted : FloatToFixed(own);
   entry.compression = kFixedOne;
   entry.offset = 0;
-  if (wanted && !Asks(KJFauxKeepBaseMetrics)) {
-    if (own == 0) {
-      entry.compression = 0;
-    } else if (own >= kNarrowestToFit && spare < -kCloseEnough) {
+  // An accent without an advance stands over the letter before it, whatever widths the host has.
+  if (wanted && own >= kNarrowestToFit && !Asks(KJFauxKeepBaseMetrics)) {
+    if (spare < -kCloseEnough) {
       entry.compression = FloatToFixed(FixedToDouble(wanted) / own);
-    } else if (own >= kNarrowestToFit && spare > kCloseEnough) {
+    } else if (spare > kCloseEnough) {
       entry.offset = FloatToFixed(spare / 2);
     }
   }

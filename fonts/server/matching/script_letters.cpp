@@ -6,6 +6,7 @@
 #include "char_measures.h"
 #include "cmap_choice.h"
 #include "code_pages.h"
+#include "font_instance_cache.h"
 #include "font_program.h"
 #include "installed_fonts_handler.h"
 
@@ -48,7 +49,7 @@ constexpr ScriptLetters kLetters[KJScriptCount] = {
     {"am", u"ሀለሐጸፈ።"},  // Geez
     {"cs", u"ąćčęěłńőřšśťůűźżž", u"ăđğşı"},  // Roman of eastern Europe
     {"vi", u"ăđơưạảấẩểịồủỹ"},  // Vietnamese
-    {"ur", u"\u0627\u0628\u067E\u0686\u0698\u06AF\u06A9\u06CC",  // extended Arabic
+    {"ur", u"\u0627\u0628\u067E\u0686\u0698\u06AF\u06A9\u06CC", u"",  // extended Arabic
      u"\u0679\u0688\u0691\u06BA\u06BE\u06C1\u06D2"  // Urdu
      u"\u067C\u0689\u0693\u0696\u069A\u06BC\u06CD\u06D0"  // Pashto
      u"\u06A4\u06C6\u06D5"},  // Kurdish
@@ -72,8 +73,9 @@ const ScriptLetters& LettersOfScript(int32_t script) {
 }
 
 LetterCount CountAllLetters(int32_t script) {
-  const auto& [language, common, special] = LettersOfScript(script);
-  return {uint8_t(std::max<size_t>(common.size(), 1)), uint8_t(special.size())};
+  const auto& [language, common, special, rare] = LettersOfScript(script);
+  return {uint8_t(std::max<size_t>(common.size(), 1)), uint8_t(special.size()),
+          uint8_t(rare.size())};
 }
 
 LetterCount CountLetters(KJFontDict& font, int32_t script) try {
@@ -83,7 +85,7 @@ LetterCount CountLetters(KJFontDict& font, int32_t script) try {
     const std::optional<size_t> known = CountInInstalledFont(font, group);
     return uint8_t(known ? *known : std::ranges::count_if(group, isDrawn));
   };
-  LetterCount found = {count(letters.common), count(letters.special)};
+  LetterCount found = {count(letters.common), count(letters.special), count(letters.rare)};
   if (letters.common.empty()) found.common = found.special > 0;
   const bool mayBeSymbols = &letters == &kLetters[KJScriptRoman] && found.common > 0 &&
                             found.special < letters.special.size();
@@ -92,6 +94,20 @@ LetterCount CountLetters(KJFontDict& font, int32_t script) try {
   throw;
 } catch (const std::exception&) {
   return {};
+}
+
+bool HasOneWidth(KJFontDict& font) try {
+  const auto narrow = GlyphOfCharacter(font, u'i'), broad = GlyphOfCharacter(font, u'M');
+  if (!narrow || !broad) return false;
+  const Locked<FontInstanceCache> instance = GetFontInst(font);
+  const auto advance = [&](uint32_t glyph) {
+    return instance->GetGlyphMetrics(glyph, Direction::Horizontal).advance.x;
+  };
+  return advance(*narrow) == advance(*broad);
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (const std::exception&) {
+  return false;
 }
 
 // The segments of a subtable may have a few codes without a glyph. A font without a subtable has

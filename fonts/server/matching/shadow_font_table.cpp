@@ -111,7 +111,8 @@ bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
 }
 
 void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
-  if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
+  const bool isFirstFit = plan.handler && !standIn.fauxHandler;
+  if (FindShadow(standIn) != plan.base || isFirstFit) Reattach(standIn, std::move(plan));
   answers_.at(&standIn).fontSet = fontSet_;
 }
 
@@ -218,8 +219,9 @@ void ShadowFontTable::FontSetChanged() {
   size_t fonts = 0;
   for (const KJFontDict& font : AllFonts()) {
     if (!font.fromScan) continue;
-    for (int64_t part : {int64_t(font.serial), int64_t(font.findOrFauxStatus),
-                         font.initialRecord.fileTime, int64_t(font.initialRecord.fileLength)})
+    for (int64_t part :
+         {int64_t(font.serial), int64_t(font.findOrFauxStatus), font.initialRecord.fileTime,
+          int64_t(font.initialRecord.fileLength), int64_t(font.initialRecord.fileNode)})
       fonts = fonts * 31 + part;
   }
   if (std::exchange(scannedFonts_, fonts) != fonts) {

@@ -159,8 +159,8 @@ void ReleaseFontInst(FontInstanceCache* instance) noexcept;
 // These delete instances, or detach those that are locked.
 void PurgeFontInstancesOfFont(const KJFontDict& font) noexcept;
 void PurgeFauxFontInstances(const FauxHandler& handler) noexcept;
-// Deletes the unlocked instances that have a matrix, and answers how many locked ones stay.
-size_t PurgeUnlockedFontInstances() noexcept;
+// Those that have a matrix. Answers how many were locked.
+size_t PurgeScaledFontInstances() noexcept;
 
 // From now on instances follow what happens to fonts and raster settings.
 void InitFontInstanceCaches();

@@ -22,6 +22,9 @@ class WinTTFontHandler final : public FontHandler {
   size_t SourceSignature() const;  // of the folders and files as they are
 
   size_t signature_ = 0;
+  Vector<String>
+      otherFiles_;  // that fontconfig doesn't list: metrics, and fonts that it can't read yet
+  int64_t timeToLookAgain_ = 0;  // 0: there is no need
 };
 
 // The PostScript names of the installed fonts, the best for text with serifs in `language` (a tag

@@ -2,6 +2,8 @@
 // type manager in its profile file. They belong to the installed fonts.
 #pragma once
 
+#include <optional>
+
 #include "font_handler.h"
 
 namespace kerjet {
@@ -10,6 +12,10 @@ class RUXFontHandler final : public FontHandler {
  public:
   RUXFontHandler();  // starts the type-manager driver, if there is one
   void Scan(FontScan& scan) override;
+  bool CheckForChanges() override;
+
+ private:
+  std::optional<size_t> signature_;  // of both lists, once scanned
 };
 
 }  // namespace kerjet

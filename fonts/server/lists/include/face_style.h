@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "font_dict.h"
+#include "style_names.h"
 
 namespace kerjet {
 
@@ -20,8 +21,14 @@ struct FaceStyle {
 FaceStyle StyleOf(const KJFontDict& font);
 FaceStyle StyleOfRequest(const KJStyleRequest& request);
 // What the words of a PostScript name tell, as in "Sample-SemiboldIt", "SampleNarrow,Bold" or
-// "SampleGothic-W7". A name without such words is that of a plain face.
+// "SampleGothic-W7". A name without such words is that of a plain face. What stands behind a comma
+// holds: "Sample-Light,Bold" is bold.
 FaceStyle StyleOfPSName(std::string_view name);
+// The style with what was added to a name that has it.
+FaceStyle WithAddedStyle(FaceStyle style, const StyleClasses& added);
+
+// Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
+int32_t DesignSizeOf(std::string_view name);
 
 // -1 for a condensed face, 1 for an expanded one.
 int32_t WidthSide(int32_t width);

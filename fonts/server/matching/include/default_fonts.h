@@ -16,6 +16,9 @@ namespace kerjet {
 // any other name.
 int32_t ScriptOfWellKnownFont(std::string_view name);
 
+// Whether fonts for that script are mostly drawn in one design with their Latin letters.
+bool IsDrawnWithLatin(int32_t script);
+
 class FontLetters;
 
 class DefaultFonts {
@@ -27,6 +30,7 @@ class DefaultFonts {
   void Set(int32_t script, KJFontDict* font) {
     if (IsScript(script)) fonts_[script] = font;
   }
+  bool IsChosen(int32_t script) const;  // by the host
   void Forget(const KJFontDict& font) noexcept;
 
   // Gives the scripts without a default one of the system context's fonts.
@@ -41,10 +45,12 @@ class DefaultFonts {
   // Of the context, else of the system context.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
-  // Of the installed fonts that show the script best, the one that fontconfig prefers, or that of
-  // this class of styles.
-  KJFontDict* FindMachineFont(KJFontContext* context, int32_t script,
-                              const FaceStyle* style = nullptr);
+  // Of the installed fonts that show the script best, the one that fontconfig prefers. A typewriter
+  // font is the last resort.
+  KJFontDict* FindMachineFont(KJFontContext* context, int32_t script);
+  // The first of this class of styles that may be mixed with the other font.
+  KJFontDict* FindMachineFontLike(KJFontContext* context, int32_t script, KJFontDict& other,
+                                  const FaceStyle& style);
 
   // The families, as PlainLetters gives them, by which fontconfig replaces that of a missing font.
   const Vector<String>& MachineFamiliesFor(std::string_view missingName);
@@ -52,12 +58,15 @@ class DefaultFonts {
  private:
   static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
 
-  bool IsChosen(int32_t script) const;  // by the host
   // The first of these names that has a font with the script's letters.
   KJFontDict* FirstNamed(KJFontContext* context, std::span<const std::string_view> names,
                          int32_t script) const;
   KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                               int32_t script) const;
+
+  const Vector<Atom>& MachineFonts(int32_t script);
+  // Whether it is a typewriter font or one in a hand of its own, unlike what is wanted.
+  bool IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed);
 
   FontLetters* letters_;
   std::array<KJFontDict*, KJScriptCount> fonts_{};

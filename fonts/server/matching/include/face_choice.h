@@ -23,7 +23,7 @@ KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, con
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
 // The same for text in an alphabet of its own, as Arabic or Tamil, where a Latin design tells
-// nothing but whether there are serifs. One family serves all styles.
+// nothing but whether there are serifs and fixed widths. One family serves all styles.
 KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
                                 const Panose& design, const FaceStyle& style,
                                 const FontFilter& filter);

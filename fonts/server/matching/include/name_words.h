@@ -33,6 +33,12 @@ struct EastAsianDesign {
 };
 EastAsianDesign ReadEastAsianDesign(std::string_view name);
 
+// Whether a font for another alphabet than Latin is drawn like the letters of books, as "Sample Naskh",
+// which suit a missing font with serifs.
+bool IsOfBookHand(std::string_view name);
+// Or in a hand that only text which asks for it should have, as "Sample Nastaliq".
+bool IsOfOrnateHand(std::string_view name);
+
 // A well-known font of the design that the words tell, as that without serifs for "SampleSans-Bold";
 // empty when they tell none.
 std::string_view FontOfDesignWords(std::string_view name);

@@ -18,7 +18,6 @@ struct NamedFace {
   // Whether it is as narrow or broad as the name says. A "Sample Condensed" may be another design
   // than "Sample".
   bool hasWidth = true;
-  bool isOfFamily = false;  // the name is that of its family, not its own
 };
 
 // Makers and TeX add letters to the names of their releases: "Sample O", "Sample MT", "Sample Pro".

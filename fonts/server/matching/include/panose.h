@@ -20,6 +20,8 @@ Panose CopyPanose(const uint8_t* digits);
 bool IsValidPanose(const Panose& panose);
 // Many fonts name little but their family and weight, which says next to nothing about their look.
 bool TellsDesign(const Panose& panose);
+// Whether a request by that number asks for anything but a text face. Web fonts often have nothing else.
+bool TellsKindOfFace(const Panose& panose);
 
 // What the digits of a text face tell of its style. Handwriting leans; any other font is a plain one.
 FaceStyle StyleOfPanose(const Panose& panose);
@@ -29,6 +31,7 @@ Panose WithStyle(Panose panose, const FaceStyle& style);
 // stays untold.
 Panose WithStyleOf(Panose panose, const Panose& other);
 bool HasSerifs(const Panose& panose);
+bool IsMonospaced(const Panose& panose);
 // False when one has serifs, or one width for all letters, and the other hasn't.
 bool IsSameKindOfFace(const Panose& a, const Panose& b);
 

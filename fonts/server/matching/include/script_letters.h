@@ -1,6 +1,5 @@
 // How well a font serves a writing script, told by test letters. One script stands for several
-// languages: text in any of them needs the first letters, and some languages the others too. Rare
-// letters are left out, since a good font would lose its text for one that hardly any text has.
+// languages: text in any of them needs the first letters, and some languages the others too.
 #pragma once
 
 #include <compare>
@@ -15,19 +14,26 @@ struct ScriptLetters {
   const char* language;              // one that is written in the script, as fontconfig calls it
   std::u16string_view common;        // where there are none, any of the others will do
   std::u16string_view special = {};  // that single languages need
+  // The same where hardly any font has those of all languages: a good one shouldn't lose its text for
+  // them, so they tell only which of two that suit alike is better.
+  std::u16string_view rare = {};
 };
 // Of Roman for a script out of range.
 const ScriptLetters& LettersOfScript(int32_t script);
 
 // How many of a script's letters a font has. The greater count serves text better.
 struct LetterCount {
-  uint8_t common = 0, special = 0;
+  uint8_t common = 0, special = 0, rare = 0;
   auto operator<=>(const LetterCount&) const = default;
+  LetterCount WithoutRare() const { return {common, special}; }
 };
 LetterCount CountAllLetters(int32_t script);
 // Reads the font's file only if fontconfig doesn't know its characters; a damaged one has no
 // letters. Throws std::bad_alloc alone.
 LetterCount CountLetters(KJFontDict& font, int32_t script);
+
+// Whether its narrowest and its broadest Latin letter have one width; not for a font without them.
+bool HasOneWidth(KJFontDict& font);
 
 // How many characters a font has, of the Basic Multilingual Plane and of the Latin alphabet alone.
 struct CharacterCount {
