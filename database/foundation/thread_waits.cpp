@@ -48,9 +48,14 @@ std::vector<int> ThreadsOf(const TKRVHolder& holder) {
 // Follows who waits for whom, from the holders of what a thread waits for.
 class TSearch {
  public:
-  // `since`: only waits that were there then, and have been told again.
-  TSearch(const TState& state, int thread, std::optional<Clock::time_point> since)
-      : state_(state), thread_(thread), own_(state.waits.at(thread)), since_(since) {}
+  // Only through waits of this process that had begun by then, and have been told again since then.
+  TSearch(const TState& state, int thread, Clock::time_point begunBy,
+          Clock::time_point renewedSince = Clock::time_point::min())
+      : state_(state),
+        thread_(thread),
+        own_(state.waits.at(thread)),
+        begunBy_(begunBy),
+        renewedSince_(renewedSince) {}
 
   bool FindCircle() {
     Follow(own_.holders, {.isSeenByAll = own_.order.kind == Kind::Table, .isStart = true});
@@ -97,7 +102,7 @@ class TSearch {
     if (next == thread_) return !path.isStart && (!path.isSeenByAll || !path.hasLater);
     const TWait& wait = state_.waits.at(next);
     // Later ones find the circle, and give up, themselves.
-    if (wait.order > own_.order || (since_ && (wait.begun > *since_ || wait.renewed < *since_)))
+    if (wait.order > own_.order || wait.begun > begunBy_ || wait.renewed < renewedSince_)
       return false;
     Follow(wait.holders, {.isSeenByAll = path.isSeenByAll && wait.order.kind == Kind::Table,
                           .hasLater = path.hasLater});
@@ -107,20 +112,20 @@ class TSearch {
   const TState& state_;
   const int thread_;
   const TWait& own_;
-  const std::optional<Clock::time_point> since_;
+  const Clock::time_point begunBy_, renewedSince_;
   std::vector<std::pair<TKRVHolder, Path>> open_;
   std::set<std::tuple<const TKRVSharedWaits*, int32_t, int, int, bool, bool, bool>> seen_;
 };
 
 // Not everything is seen at the same moment: somebody may just have got what he waited for. A circle that is
-// real is still there when all of it have looked again.
+// real is still there when all of it have looked again. One that is gone may have left another in its place,
+// which is given as much time.
 bool IsInCircle(const TState& state, int thread, TWait& wait) {
-  if (!TSearch(state, thread, {}).FindCircle()) {
-    wait.inCircleSince.reset();
-    return false;
-  }
-  if (wait.inCircleSince) return TSearch(state, thread, wait.inCircleSince).FindCircle();
-  wait.inCircleSince = Clock::now();
+  if (const auto since = wait.inCircleSince; since && TSearch(state, thread, *since).FindCircle())
+    return TSearch(state, thread, *since, *since).FindCircle();
+  const auto now = Clock::now();
+  wait.inCircleSince.reset();
+  if (TSearch(state, thread, now).FindCircle()) wait.inCircleSince = now;
   return false;
 }
 
