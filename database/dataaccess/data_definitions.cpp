@@ -40,13 +40,27 @@ template class TDefinitionList<TIndexDef>;
 
 const TIndexDef& FindIndexForFields(const TIndexDefs& indexes, std::string_view fields) {
   const auto wanted = SplitNameList(fields);
+  const auto hasAny = [&wanted](const std::string& list) {
+    const auto names = SplitNameList(list);
+    return std::ranges::any_of(wanted, [&](const std::string& field) {
+      return std::ranges::any_of(
+          names, [&](const std::string& name) { return EqualIgnoringCase(name, field); });
+    });
+  };
+  const TIndexDef* best = nullptr;
+  int leastOdd = 0;
   for (const TIndexDef& index : indexes) {
     const auto names = SplitNameList(index.Fields);
-    if (names.size() >= wanted.size() &&
-        std::equal(wanted.begin(), wanted.end(), names.begin(), EqualIgnoringCase)) {
-      return index;
-    }
+    if (names.size() < wanted.size() ||
+        !std::equal(wanted.begin(), wanted.end(), names.begin(), EqualIgnoringCase))
+      continue;
+    const int odd = 2 * (index.Descending || hasAny(index.DescFields)) +
+                    (index.CaseInsensitive || hasAny(index.CaseInsFields));
+    if (best && odd >= leastOdd) continue;
+    best = &index;
+    leastOdd = odd;
   }
+  if (best) return *best;
   DatabaseError("No index for fields '" + std::string(fields) + "'");
 }
 

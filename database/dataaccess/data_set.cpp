@@ -351,13 +351,19 @@ void TDataSet::EndEdit() {
   Resync();
 }
 
+// False when there is none, or the handler has ended it.
+bool TDataSet::DropEdit() {
+  if (state_ != dsEdit && state_ != dsInsert) return false;
+  Notify(BeforeCancel);
+  if (state_ != dsEdit && state_ != dsInsert) return false;
+  InternalCancel();
+  return true;
+}
+
 void TDataSet::Cancel() {
   const Operation operation(*this);
   CheckCanMove();
-  if (state_ != dsEdit && state_ != dsInsert) return;
-  Notify(BeforeCancel);
-  if (state_ != dsEdit && state_ != dsInsert) return;  // the handler has ended the edit
-  InternalCancel();
+  if (!DropEdit()) return;
   EndEdit();
   Notify(AfterCancel);
 }
@@ -369,9 +375,18 @@ void TDataSet::Delete() {
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
   if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
   CheckCanModify();
+  const bool wasEdited = state_ == dsEdit;
+  const TBookmark edited = wasEdited ? GetBookmark() : TBookmark();
   Notify(BeforeDelete);
   Notify(BeforeScroll);
-  if (state_ == dsEdit) Cancel();
+  if (state_ == dsEdit && DropEdit()) {
+    // The record isn't read anew: where it is gone, a neighbour would come, and go in its place.
+    GetCalcFields(active_.get());
+    SetState(dsBrowse);
+    DataEvent(deDataSetChange);
+    Notify(AfterCancel);
+  }
+  if (wasEdited && Active() && GetBookmark() != edited) DatabaseError("Record not found", this);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalDelete, OnDeleteError);
   Resync();

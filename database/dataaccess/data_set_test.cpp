@@ -236,6 +236,11 @@ TEST(IndexDefs, AreFoundByTheirFields) {
   const TIndexDefs indexes = {{.Name = "ByName", .Fields = "Name;City"},
                               {.Name = "ByCity", .Fields = "City"}};
   EXPECT_EQ(FindIndexForFields(indexes, "name").Name, "ByName");
+  const TIndexDefs odd = {{.Name = "Down", .Fields = "a", .DescFields = "A"},
+                          {.Name = "NoCase", .Fields = "a;b", .CaseInsFields = "a"},
+                          {.Name = "Up", .Fields = "a;b;c", .DescFields = "b"}};
+  EXPECT_EQ(FindIndexForFields(odd, "a").Name, "Up") << "as users sort";
+  EXPECT_EQ(FindIndexForFields(odd, "a;b").Name, "NoCase");
   EXPECT_EQ(FindIndexForFields(indexes, "Name, City").Name, "ByName");
   EXPECT_THROW(FindIndexForFields(indexes, "City;Name"), EDatabaseError);
 }

@@ -142,8 +142,8 @@ bool MakesTables(const std::string& script) {
   return false;
 }
 
-// The new file gets its name when it is complete, and only if no other program was first.
-void CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& settings) {
+// The new file gets its name when it is complete, and only if no other program was first: then it is false.
+bool CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& settings) {
   const std::string unfinished = name + "." + std::to_string(getpid());
   TKRVDatabase database;
   database.SetDatabaseName("NewDatabase");
@@ -159,6 +159,19 @@ void CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& set
   std::filesystem::remove(unfinished, isGone);
   if (error && error != std::errc::file_exists) {
     throw std::runtime_error("Cannot create '" + name + "': " + error.message());
+  }
+  return !error;
+}
+
+// After a script that has failed: a typing error shall leave no file. Others may have tables in it by now.
+void DeleteWhenEmpty(TKRVDatabase& database) {
+  try {
+    database.Close();
+    database.Exclusive = true;
+    database.Open();
+    if (database.GetTablesList().empty()) std::filesystem::remove(database.DatabaseFileName());
+  } catch (const std::exception&) {
+    // Somebody uses it.
   }
 }
 
@@ -268,12 +281,13 @@ void Run(const Options& options) {
     const std::string text = ReadFile(*options.passwordFile);
     database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
   }
+  bool isNew = false;
   if (!std::filesystem::exists(options.database)) {
     if (!MakesTables(script)) {
       throw std::runtime_error("There is no file '" + options.database +
                                "', and the script makes no tables for a new one");
     }
-    CreateDatabaseFile(options.database, database.Settings);
+    isNew = CreateDatabaseFile(options.database, database.Settings);
   }
   Open(database, options.repair);
 
@@ -281,7 +295,14 @@ void Run(const Options& options) {
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
   query.SetSQL(script);
-  if (RunScript(query, database) && !query.IsResultStored()) {
+  bool hasRows = false;
+  try {
+    hasRows = RunScript(query, database);
+  } catch (...) {
+    if (isNew) DeleteWhenEmpty(database);
+    throw;
+  }
+  if (hasRows && !query.IsResultStored()) {
     PrintRows(query);
   } else {
     std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));

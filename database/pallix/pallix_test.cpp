@@ -105,6 +105,10 @@ TEST_F(Pallix, ReportsErrors) {
   EXPECT_EQ(Run(Path("no/folder.krv"), "CREATE TABLE t (a INTEGER)").status, 1);
   EXPECT_EQ(Run(Path("b.krv"), "INSERT INTO t VALUES ('x'); SELECT * FROM t").status, 1);
   EXPECT_FALSE(std::filesystem::exists(Path("b.krv"))) << "the name is probably mistyped";
+  for (const char* script : {"CREATE TABLE t (a INTEGER); SELEC a FROM t", "CREATE TABLE t (a)"}) {
+    EXPECT_EQ(Run(Path("b.krv"), script).status, 1);
+    EXPECT_FALSE(std::filesystem::exists(Path("b.krv"))) << script;
+  }
   const Outcome open = Run(Path("a.krv"), "START TRANSACTION; INSERT INTO t VALUES ('x')");
   EXPECT_EQ(open.status, 1) << "nothing was stored";
   EXPECT_EQ(Run("", "").status, 2);

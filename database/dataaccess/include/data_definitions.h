@@ -44,7 +44,8 @@ class TDefinitionList : public std::vector<Def> {
 using TFieldDefs = TDefinitionList<TFieldDef>;
 using TIndexDefs = TDefinitionList<TIndexDef>;
 
-// The first index whose first fields are these. EDatabaseError when there is none.
+// The first index whose first fields are these; one in which any of them is descending, or ignores case,
+// only where no other is there. EDatabaseError when there is none.
 const TIndexDef& FindIndexForFields(const TIndexDefs& indexes, std::string_view fields);
 
 }  // namespace krv

@@ -121,7 +121,7 @@ class TDataSet : public TComponent {
   // EDatabaseError when that record is gone, or a filter hides it: the place stays then. A record that was
   // stored where a deleted one had been is found by the bookmark of that one.
   void GotoBookmark(const TBookmark& bookmark);
-  void Refresh();
+  void Refresh();  // reads all anew, also for filters that go by the time or the program's state
 
   void Insert();
   void Append();
@@ -248,7 +248,7 @@ class TDataSet : public TComponent {
   virtual void InternalEdit() {}
   virtual void InternalPost() = 0;
   virtual void InternalAddRecord() { InternalPost(); }
-  virtual void InternalCancel() {}
+  virtual void InternalCancel() {}  // after an edit, ActiveBuffer has the record as it was before
   virtual void InternalDelete() = 0;
   virtual void InternalRefresh() {}
 
@@ -333,6 +333,7 @@ class TDataSet : public TComponent {
   void LookUpValue(TField& field);
   bool LooksUpIn(const TDataSet& other) const;
   bool IsLookupKey(const TField& field) const;
+  bool DropEdit();
   void EndEdit();
   void CheckCanModify() const;
   void CheckRequiredFields() const;

@@ -137,6 +137,14 @@ TEST_F(TableTest, ServesAProvider) {
   year.emplace_back().SetValue(Number(1990));
   closed.PSSetParams(year);
   EXPECT_EQ(closed.Names(), "Anna Carl ");
+  TParams named = year;
+  named[0].Name = "Year";
+  for (const char* order : {"", "Key"}) {
+    table.SetIndexName(order);
+    table.PSSetParams(named);
+    EXPECT_EQ(table.Names(), "Anna Carl ") << "without an index of the field";
+    EXPECT_EQ(table.IndexName(), order);
+  }
   EXPECT_EQ(closed.PSExecuteStatement("DELETE FROM `People` WHERE `Year` = ?", year), 2);
   closed.PSSetParams({});
   EXPECT_EQ(closed.Names(), "Bert Dora ");
@@ -289,6 +297,50 @@ TEST_F(TableTest, KeepsAnOrderWhenItsIndexIsMissing) {
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
 }
 
+TEST_F(TableTest, HasNoNamesThatCannotBeReached) {
+  table.Close();
+  std::string log;
+  for (const char* name : {"", "  "}) {
+    EXPECT_THROW(table.RenameTable(name), EKRVException);
+    EXPECT_THROW(table.RenameField("Name", name), EKRVException);
+    EXPECT_THROW(table.AddIndex({.Name = name, .Fields = "Year"}), EKRVException);
+    EXPECT_THROW(table.CopyTable(name, "", {}, {}, log), EKRVException);
+  }
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, GivesTheNumberOfARefusedRecordToTheNextOne) {
+  MemoryTable orders("Orders");
+  orders.FieldDefs = {{.Name = "No", .DataType = ftAutoInc},
+                      {.Name = "Who", .DataType = ftInteger}};
+  orders.IndexDefs = {{.Name = "ByWho", .Fields = "Who", .Unique = true}};
+  orders.CreateTable();
+  orders.Open();
+  orders.AppendRecord({TKRVVariant(), Number(1)});
+  orders.Append();
+  orders.FieldByName("Who").SetAsInteger(1);
+  EXPECT_THROW(orders.Post(), EKRVEngineError);
+  EXPECT_TRUE(orders.FieldByName("No").IsNull());
+  orders.FieldByName("Who").SetAsInteger(2);
+  orders.Post();
+  EXPECT_EQ(orders.FieldByName("No").AsInteger(), 2);
+  orders.DeleteTable();
+}
+
+TEST_F(TableTest, IsImportedWithTheColumnsThatItsPersistentFieldsLeaveOut) {
+  MemoryTable names("People"), copy("Copy");
+  names.AddDataField({.Name = "Name", .DataType = ftString, .Size = 20});
+  names.Open();
+  std::string log;
+  EXPECT_TRUE(copy.ImportTable(names, log)) << log;
+  copy.Open();
+  copy.SetIndexName("ByYear");
+  EXPECT_EQ(copy.Names(), "Bert Anna Carl Dora ");
+  EXPECT_EQ(copy.FieldByName("Year").AsInteger(), 2001);
+  copy.DeleteTable();
+}
+
 TEST_F(TableTest, ShowsOnlyItsPersistentFields) {
   MemoryTable names("People");
   TField& name = names.AddDataField({.Name = "Name", .DataType = ftString, .Size = 20});
@@ -372,8 +424,9 @@ TEST_F(TableTest, FiltersRecords) {
   table.SetOnFilterRecord([](TDataSet&, bool& accept) { accept = false; });
   table.SetFiltered(true);
   EXPECT_THROW(table.SetFilter("[Year] = "), std::exception);
-  EXPECT_THROW(table.SetOnFilterRecord({}), std::exception) << "the text is still faulty";
-  EXPECT_EQ(table.Names(), "Anna Carl ") << "by the text before";
+  EXPECT_EQ(table.Filter(), "[Year] = 1990") << "as before";
+  table.SetOnFilterRecord({});
+  EXPECT_EQ(table.Names(), "Anna Carl ");
 }
 
 TEST_F(TableTest, KeepsAllBytesOfALargeObject) {
@@ -552,6 +605,17 @@ TEST_F(TableTest, StoresBytesGivenByEveryWay) {
   EXPECT_EQ(photos.GetRecordCount(), 3);
   EXPECT_EQ(photos.Lookup("Key", {key}, "Photo")[0].GetAsString(), bytes);
   photos.DeleteTable();
+}
+
+TEST_F(TableTest, RefusesToWriteWhereItOnlyReads) {
+  table.Edit();
+  TField& notes = table.FieldByName("Notes");
+  notes.SetAsString("kept");
+  const auto stream = table.CreateBlobStream(notes, bmRead);
+  const std::byte text[] = {std::byte{'x'}};
+  EXPECT_KRV_ERROR(stream->Write(text), 10115, "Cannot write to read only stream");
+  EXPECT_THROW(stream->SetSize(0), EKRVException);
+  EXPECT_EQ(notes.AsString(), "kept");
 }
 
 TEST_F(TableTest, RequiresLargeObjectsWhoseStreamIsStillOpen) {
@@ -1077,6 +1141,18 @@ TEST(Session, KeepsNamesApart) {
   EXPECT_EQ(table->SessionName(), "Session1_1");
   EXPECT_EQ((new TKRVTable(&form))->SessionName(), "Session1_1");
   EXPECT_THROW(new TKRVSession(&form), EDatabaseError);
+
+  second.SetSessionName("Main_1");
+  session->SetName("Main");
+  EXPECT_EQ(session->SessionName(), "Main_2") << "the other one has that name";
+  table->SetInMemory(true);
+  table->SetTableName("x");
+  table->FieldDefs = {{.Name = "a", .DataType = ftInteger}};
+  table->CreateTable();
+  table->Open();
+  EXPECT_THROW(session->SetName("Other"), EDatabaseError);
+  EXPECT_EQ(session->Name() + " " + session->SessionName(), "Main Main_2");
+  table->DeleteTable();
 }
 
 TEST(SessionDeathTest, LetsAProgramExitWhileADatabaseLives) {

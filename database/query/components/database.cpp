@@ -161,6 +161,9 @@ void TKRVDatabase::BindSession(bool activate) {
 void TKRVDatabase::SetDatabaseName(std::string_view name) {
   if (name == databaseName_) return;
   CheckClosed();
+  for (const std::string_view own : {"MEMORY", "TEMP"})
+    if (EqualIgnoringCase(name, own))
+      DatabaseError("'" + std::string(name) + "' is the name of a database without a file", this);
   const std::lock_guard lock(SessionListLock());
   CheckDuplicateName(name);
   databaseName_ = name;
@@ -180,7 +183,28 @@ void TKRVDatabase::SetSessionName(std::string_view name) {
 
 void TKRVDatabase::SetKeepConnection(bool keep) {
   keepConnection_ = keep;
-  if (!keep && useCount_ == 0) Close();
+  CloseUnused();
+}
+
+// A transaction would be rolled back: so its end closes the connection.
+void TKRVDatabase::CloseUnused() {
+  if (keepConnection_ || useCount_ > 0) return;
+  closesAfterTransaction_ = InTransaction();
+  if (!closesAfterTransaction_) Close();
+}
+
+void TKRVDatabase::EndTransaction(const std::function<void(TKRVLocalSession&)>& end) {
+  {
+    TKRVHeldConnections held;
+    end(Hold(held));
+  }
+  const std::lock_guard lock(SessionListLock());
+  if (!std::exchange(closesAfterTransaction_, false)) return;
+  try {
+    CloseUnused();
+  } catch (const EDatabaseError&) {
+    // Another thread uses it: it stays open until its next use ends.
+  }
 }
 
 // Opening
@@ -318,6 +342,7 @@ void TKRVDatabase::CloseFor(bool isLast) {
   ended = std::move(ownHandle_);
   memoryHandle_.reset();
   useCount_ = 0;
+  closesAfterTransaction_ = false;
 }
 
 TKRVLocalSession& TKRVDatabase::MemoryHandle() {
@@ -406,13 +431,11 @@ void TKRVDatabase::StartTransaction(TKRVLocalSession& session) {
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {
-  TKRVHeldConnections held;
-  Hold(held).Commit(flushBuffers);
+  EndTransaction([=](TKRVLocalSession& session) { session.Commit(flushBuffers); });
 }
 
 void TKRVDatabase::Rollback() {
-  TKRVHeldConnections held;
-  Hold(held).Rollback();
+  EndTransaction([](TKRVLocalSession& session) { session.Rollback(); });
 }
 
 }  // namespace krv

@@ -273,6 +273,10 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::optional<TKRVDatabaseSettings>& settings,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
+  if (fileName.empty() || std::filesystem::is_directory(fileName))
+    DatabaseError(fileName.empty() ? "The name of the file for the copy is missing"
+                                   : "Cannot copy to '" + fileName + "': it is a folder",
+                  this);
   const auto source = OpenForCopy(false);
   platform::SharedFile old;
   KeepFromUse(fileName, old);  // the original is in use

@@ -169,9 +169,9 @@ void TKRVSession::SetAutoSessionName(bool automatic) {
           "data-module",
           this);
     }
-    const auto free = std::ranges::find(taken, false);
-    autoNumber_ = static_cast<int>(free - taken.begin());
-    free == taken.end() ? taken.push_back(true) : void(*free = true);
+    CheckCanRename();
+    autoNumber_ = 0;
+    TakeAutoName(Name());
   } else {
     taken[static_cast<size_t>(autoNumber_)] = false;
   }
@@ -180,12 +180,47 @@ void TKRVSession::SetAutoSessionName(bool automatic) {
 }
 
 void TKRVSession::SetName(std::string_view name) {
+  const std::lock_guard lock(SessionListLock());
+  if (autoSessionName_ && name != Name()) {
+    CheckCanRename();
+    List().autoNumbers[static_cast<size_t>(autoNumber_)] = false;
+    TakeAutoName(name);
+  }
   TComponent::SetName(name);
   if (autoSessionName_) UpdateAutoSessionName();
 }
 
+// The data sets and databases of its form go by its name, which they can't change while open.
+void TKRVSession::CheckCanRename() const {
+  if (!Owner()) return;
+  for (TComponent* component : Owner()->Components()) {
+    const auto* const dataSet = dynamic_cast<TKRVDataSet*>(component);
+    const auto* const database = dynamic_cast<TKRVDatabase*>(component);
+    if (dataSet && dataSet->Active())
+      DatabaseError("Cannot perform this operation on an open dataset", dataSet);
+    if (database) database->CheckClosed();
+  }
+}
+
+// With the first number from the present one on that is free and gives a name which no other session has.
+void TKRVSession::TakeAutoName(std::string_view name) {
+  std::vector<bool>& taken = List().autoNumbers;
+  const auto isNameTaken = [&] {
+    return std::ranges::any_of(List().sessions, [&](const TKRVSession* session) {
+      return session != this && EqualIgnoringCase(session->sessionName_, sessionName_);
+    });
+  };
+  for (;; ++autoNumber_) {
+    const auto number = static_cast<size_t>(autoNumber_);
+    if (number == taken.size()) taken.push_back(false);
+    sessionName_ = std::string(name) + "_" + std::to_string(autoNumber_ + 1);
+    if (taken[number] || isNameTaken()) continue;
+    taken[number] = true;
+    return;
+  }
+}
+
 void TKRVSession::UpdateAutoSessionName() {
-  sessionName_ = Name() + "_" + std::to_string(autoNumber_ + 1);
   if (!Owner()) return;
   for (TComponent* component : Owner()->Components()) {
     if (auto* dataSet = dynamic_cast<TKRVDataSet*>(component))
@@ -241,7 +276,7 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
     return;
   }
   try {
-    database.Close();
+    database.CloseUnused();
   } catch (const EDatabaseError&) {
     // Another thread uses it without a data set: it stays open until its next use ends.
   }

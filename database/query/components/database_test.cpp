@@ -88,6 +88,38 @@ TEST_F(DatabaseTest, IsHeldForTheTransactionOfAProvider) {
   EXPECT_EQ(table.PSExecuteStatement("DELETE FROM People", {}), 0);
 }
 
+TEST_F(DatabaseTest, StaysOpenUntilItsTransactionEnds) {
+  database.CreateDatabase();
+  AddPeople(3);
+  database.SetKeepConnection(false);
+  EXPECT_FALSE(database.Connected());
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  const auto run = [&](const char* sql) {
+    query.SetSQL(sql);
+    query.ExecSQL();
+    return database.Connected();
+  };
+  for (const bool bySql : {false, true}) {
+    database.Open();
+    bySql ? void(run("START TRANSACTION")) : database.StartTransaction();
+    EXPECT_TRUE(run("DELETE FROM People WHERE Id = 1"));
+    EXPECT_TRUE(run("DELETE FROM People WHERE Id = 2"));
+    bySql ? void(run("ROLLBACK")) : database.Rollback();
+    EXPECT_FALSE(database.Connected());
+    EXPECT_EQ(CountPeople(), 3);
+  }
+}
+
+TEST_F(DatabaseTest, IsNotNamedLikeThoseWithoutAFile) {
+  for (const char* name : {"MEMORY", "Temp"})
+    EXPECT_THROW(database.SetDatabaseName(name), EDatabaseError);
+  database.CreateDatabase();
+  std::string errors;
+  for (const std::string& copy : {std::string(), folder.string()})
+    EXPECT_THROW(database.CopyDatabase(copy, {}, {}, false, errors), EDatabaseError) << copy;
+}
+
 TEST_F(DatabaseTest, IsCreatedOpenedAndDeleted) {
   EXPECT_THROW(database.Open(), EDatabaseError) << "there is no file";
   database.Settings.PageSize = 8192;

@@ -88,6 +88,17 @@ void TKRVDataSet::SetDatabaseName(std::string_view name) {
   }
   inMemory_ = EqualIgnoringCase(name, kMemoryDatabase);
   databaseName_ = inMemory_ ? kMemoryDatabase : name;
+  nameBefore_.reset();
+}
+
+void TKRVDataSet::SetProcessDatabase(std::string_view name, bool isUsed) {
+  if (!isUsed) {
+    if (databaseName_ == name && nameBefore_) SetDatabaseName(std::string(*nameBefore_));
+  } else if (databaseName_ != name) {
+    const std::string before = nameBefore_.value_or(databaseName_);
+    SetDatabaseName(name);
+    nameBefore_ = before;
+  }
 }
 
 void TKRVDataSet::SetSessionName(std::string_view name) {
@@ -97,8 +108,8 @@ void TKRVDataSet::SetSessionName(std::string_view name) {
 
 void TKRVDataSet::SetInMemory(bool inMemory) {
   CheckInactive();
+  SetProcessDatabase(kMemoryDatabase, inMemory);
   inMemory_ = inMemory;
-  if (inMemory) databaseName_ = kMemoryDatabase;
 }
 
 // The database
@@ -189,7 +200,7 @@ void TKRVDataSet::OpenCursor() {
   ReadFieldDefs(*cursor_);
   CreateFields();
   cursor_->BufferSize = cursor_->RecordSize() + CalcFieldsSize();
-  SelectIndex(cursor_->IndexName());
+  RequireIndex(cursor_->IndexName());
   if (Filtered()) ActivateFilters();
   CursorOpened();
 }
@@ -207,7 +218,6 @@ void TKRVDataSet::ClearAdvDefs() {
 void TKRVDataSet::CloseCursor() {
   editBuffer_.reset();
   filtered_.reset();
-  indexFields_.clear();
   DestroyFields();
   if (cursor_) {
     ClearAdvDefs();
@@ -218,22 +228,29 @@ void TKRVDataSet::CloseCursor() {
   cursorUse_.reset();
 }
 
-void TKRVDataSet::SelectIndex(std::string_view name) {
-  const TKRVIndexDef* index = cursor_->IndexDefs.FindByName(name);
-  if (!index && !name.empty())
+// Filters may ask for the time, for other records, or for what the program keeps elsewhere.
+void TKRVDataSet::InternalRefresh() { cursor_->Refresh(); }
+
+void TKRVDataSet::RequireIndex(std::string_view name) const {
+  if (!name.empty() && !cursor_->IndexDefs.FindByName(name))
     throw EKRVException::CreateFmt(errors::IndexUnknown, "Cannot find index %s", name);
-  cursor_->SetIndexName(name);
-  indexFields_.clear();
-  if (!index) return;
+}
+
+std::vector<size_t> TKRVDataSet::IndexFields() const {
+  std::vector<size_t> fields;
+  const TKRVIndexDef* const index =
+      cursor_ ? cursor_->IndexDefs.FindByObjectID(cursor_->IndexID()) : nullptr;
+  if (!index) return fields;
   for (const TKRVIndexColumn& column : index->Columns) {
     const int field = cursor_->FieldDefs.IndexOfName(column.Name);
-    if (field >= 0) indexFields_.push_back(static_cast<size_t>(field));
+    if (field >= 0) fields.push_back(static_cast<size_t>(field));
   }
+  return fields;
 }
 
 bool TKRVDataSet::IsIndexField(const TField& field) const {
   return field.FieldNo > 0 &&
-         std::ranges::count(indexFields_, static_cast<size_t>(field.FieldNo - 1)) > 0;
+         std::ranges::count(IndexFields(), static_cast<size_t>(field.FieldNo - 1)) > 0;
 }
 
 // Records
@@ -439,6 +456,7 @@ void TKRVDataSet::InternalPost() {
 void TKRVDataSet::InternalCancel() {
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->Cancel(State() == dsInsert);
+  if (editBuffer_) std::copy_n(editBuffer_.get(), cursor_->RecordSize(), ActiveBuffer());
   editBuffer_.reset();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
@@ -520,7 +538,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   if (State() == dsBrowse || State() == dsFilter || (State() == dsCalcFields && isData) || !record)
     throw NotEditing(errors::FieldWriteNotEditing);
   if (State() == dsSetKey &&
-      (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
+      (field.FieldNo < 0 || (!IndexFields().empty() && !IsIndexField(field)))) {
     throw EKRVException::CreateFmt(errors::FieldNotInIndex, "Field %s is not in the current index",
                                    field.DisplayName());
   }
@@ -599,18 +617,21 @@ std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobSt
 
 // Filters
 
+// The condition in `Filter`, or null.
+std::unique_ptr<TKRVExpression> TKRVDataSet::MakeFilter(FilterHost& host) {
+  if (Filter().empty()) return nullptr;
+  auto filter = std::make_unique<TKRVExpression>(TKRVExpression::ParseFilter(
+      Filter(),
+      TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
+                         .PartialCompare = !FilterOptions().NoPartialCompare},
+      &host.host));
+  filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, "", true));
+  return filter;
+}
+
 void TKRVDataSet::ActivateFilters() {
   auto host = std::make_unique<FilterHost>(*this);
-  std::unique_ptr<TKRVExpression> filter;
-  if (!Filter().empty()) {
-    filter = std::make_unique<TKRVExpression>(TKRVExpression::ParseFilter(
-        Filter(),
-        TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
-                           .PartialCompare = !FilterOptions().NoPartialCompare},
-        &host->host));
-    filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, "", true));
-  }
-  cursor_->SetFilter(std::move(filter));
+  cursor_->SetFilter(MakeFilter(*host));
   filterHost_ = std::move(host);
   if (OnFilterRecord()) {
     cursor_->SetFilterCallback([this](const std::byte* record) { return AcceptRecord(record); });
@@ -637,43 +658,73 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
   return accept;
 }
 
-void TKRVDataSet::SetFiltered(bool filtered) {
+// `change` sets one of the properties. Where that can't be, all of them stay as they were.
+void TKRVDataSet::ChangeFilter(const std::function<void()>& change) {
   const Operation operation(*this);
-  if (!Active()) return TDataSet::SetFiltered(filtered);
+  if (!Active()) return change();
   CheckBrowseMode();
-  const bool before = Filtered();
-  TDataSet::SetFiltered(filtered);
+  const std::string text = Filter();
+  const TFilterOptions options = FilterOptions();
+  const auto accepts = OnFilterRecord();
+  const bool wasFiltered = Filtered();
+  change();
+  if (!wasFiltered && !Filtered()) return;
   try {
-    filtered ? ActivateFilters() : DeactivateFilters();
+    Filtered() ? ActivateFilters() : DeactivateFilters();
   } catch (...) {
-    TDataSet::SetFiltered(before);
+    TDataSet::SetFilter(text);
+    TDataSet::SetFilterOptions(options);
+    TDataSet::SetOnFilterRecord(accepts);
+    TDataSet::SetFiltered(wasFiltered);
     throw;
   }
   First();
 }
 
+void TKRVDataSet::SetFiltered(bool filtered) {
+  const bool wasFiltered = Filtered();
+  ChangeFilter([&] { TDataSet::SetFiltered(filtered); });
+  if (!wasFiltered && !filtered && Active()) First();
+}
+
 void TKRVDataSet::SetFilter(std::string_view text) {
-  const Operation operation(*this);
-  if (Active()) CheckBrowseMode();
-  TDataSet::SetFilter(text);
-  if (Active() && Filtered()) SetFiltered(true);
+  ChangeFilter([&] { TDataSet::SetFilter(text); });
 }
 
 void TKRVDataSet::SetFilterOptions(TFilterOptions options) {
-  const Operation operation(*this);
-  if (Active()) CheckBrowseMode();
-  TDataSet::SetFilterOptions(options);
-  if (Active() && Filtered()) SetFiltered(true);
+  ChangeFilter([&] { TDataSet::SetFilterOptions(options); });
 }
 
 void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)> accepts) {
-  const Operation operation(*this);
-  if (Active()) CheckBrowseMode();
-  TDataSet::SetOnFilterRecord(std::move(accepts));
-  if (Active() && Filtered()) SetFiltered(true);
+  ChangeFilter([&] { TDataSet::SetOnFilterRecord(std::move(accepts)); });
 }
 
 // Searches
+
+bool TKRVDataSet::FindNextRecord(TKRVGetMode mode) {
+  const CursorRecord record(*cursor_);
+  const auto read = [&] { return cursor_->GetRecord(mode) == TKRVGetResult::Ok; };
+  if (Filtered()) return read();
+  if (cursor_->DistinctKeyCount() > 0) {
+    // The filter mustn't decide which of equal records is shown.
+    FilterHost host(*this);
+    const auto filter = MakeFilter(host);
+    while (read()) {
+      if (filter) filter->AssignRecordBuffer(record.Bytes());
+      if ((!filter || filter->IsTrue()) && AcceptRecord(record.Bytes())) return true;
+    }
+    return false;
+  }
+  ActivateFilters();
+  try {
+    const bool found = read();
+    DeactivateFilters();
+    return found;
+  } catch (...) {
+    DeactivateFilters();
+    throw;
+  }
+}
 
 bool TKRVDataSet::FindRecord(bool restart, bool forward) {
   const Operation operation(*this);
@@ -682,18 +733,7 @@ bool TKRVDataSet::FindRecord(bool restart, bool forward) {
   UpdateCursorPos();
   if (restart) forward ? InternalFirst() : InternalLast();
   const TKRVBookmark before = cursor_->GetBookmark();
-  if (!Filtered()) ActivateFilters();
-  bool found = false;
-  try {
-    const CursorRecord record(*cursor_);
-    found =
-        cursor_->GetRecord(forward ? TKRVGetMode::Next : TKRVGetMode::Prior) == TKRVGetResult::Ok;
-  } catch (...) {
-    if (!Filtered()) DeactivateFilters();
-    throw;
-  }
-  if (!Filtered()) DeactivateFilters();
-  if (!found) {
+  if (!FindNextRecord(forward ? TKRVGetMode::Next : TKRVGetMode::Prior)) {
     cursor_->SetBookmark(before);
     return false;
   }

@@ -98,8 +98,14 @@ void TKRVBLOBStream::Change() {
 
 int64_t TKRVBLOBStream::GetSize() { return content_ ? content_->GetSize() : 0; }
 
+// Text would only change in memory.
+void TKRVBLOBStream::RequireWritable(int32_t code) const {
+  if (!engineStream_->IsWritable()) throw EKRVException(code, "Cannot write to read only stream");
+}
+
 void TKRVBLOBStream::SetSize(int64_t size) {
   if (!content_) return;
+  RequireWritable(errors::BlobResizeReadOnly);
   content_->SetSize(size);
   Change();
 }
@@ -110,6 +116,7 @@ size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
 
 size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
   if (!content_) return 0;
+  RequireWritable(errors::BlobStreamReadOnly);
   const size_t written = content_->Write(data);
   if (written > 0) Change();
   return written;

@@ -21,6 +21,7 @@
 
 #include "database.h"
 #include "query.h"
+#include "table.h"
 #include "test_files.h"
 
 namespace {
@@ -234,6 +235,25 @@ TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
   Run(file.path, script);
   const std::string check = "SELECT COUNT(*), SUM(id), COUNT(name), MIN(note) FROM t";
   const std::string rows = Read(file.path, check);
+
+  // A new table takes the place of one of its name.
+  const std::string old = Record(file.path, "SELECT * INTO n FROM t", [] {
+    TKRVTable table;
+    table.SetDatabaseName("Company");
+    table.SetTableName("n");
+    table.FieldDefs = {{.Name = "a", .DataType = ftInteger}};
+    table.CreateTable();
+  });
+  bool wasThere = false;
+  for (size_t count = 0; count <= writes.size(); ++count) {
+    std::ofstream(killed.path, std::ios::binary) << Apply(old, count, [](size_t) { return true; });
+    database.SetDatabaseFileName(killed.path);
+    const bool isThere = database.TableExists("n");
+    EXPECT_TRUE(isThere || !wasThere) << "after write " << count;
+    wasThere |= isThere;
+    database.Close();
+  }
+  EXPECT_TRUE(wasThere);
 
   for (const char* change :
        {"ALTER TABLE t ADD (x INTEGER)", "SELECT * INTO t FROM t", "CREATE INDEX i ON t (name)",

@@ -147,11 +147,34 @@ void TKRVTable::PSSetCommandText(std::string_view text) {
   if (!text.empty()) SetTableName(text);
 }
 
+// A range needs an index that begins with the fields of the parameters. The records stay in their order.
+void TKRVTable::SortByParams(const TParams& params) {
+  std::vector<TKRVIndexColumn> columns;
+  const auto has = [&columns](const std::string& name) {
+    return std::ranges::any_of(
+        columns, [&](const auto& column) { return EqualIgnoringCase(column.Name, name); });
+  };
+  for (size_t i = 0; i < params.size(); ++i) {
+    const TField& field = params[i].Name.empty() ? GetIndexField(i) : FieldByName(params[i].Name);
+    if (!has(field.FieldName)) columns.emplace_back().Name = field.FieldName;
+  }
+  const TKRVIndexDef* const order = Cursor()->IndexDefs.FindByName(Cursor()->IndexName());
+  const std::vector<TKRVIndexColumn> sorted =
+      order ? order->Columns : std::vector<TKRVIndexColumn>();
+  const auto first = std::span(sorted).first(std::min(sorted.size(), columns.size()));
+  if (first.size() == columns.size() && std::ranges::all_of(first, has, &TKRVIndexColumn::Name))
+    return;
+  for (const TKRVIndexColumn& column : sorted)
+    if (!has(column.Name)) columns.push_back(column);
+  Cursor()->SetIndexName(Cursor()->CreateTemporaryIndex(columns));
+}
+
 // The records are read anew before the range is set: closing the table would forget it.
 void TKRVTable::PSSetParams(const TParams& params) {
   PSReset();
   if (params.empty()) return;
   Open();
+  SortByParams(params);
   for (KeyBuffer* key : {&rangeStart_, &rangeEnd_}) {
     EditKey(*key);
     for (size_t i = 0; i < params.size(); ++i) {

@@ -179,7 +179,10 @@ bool TKRVQuery::GetCanModify() const {
 }
 
 void TKRVQuery::InternalRefresh() {
-  if (!context_->processor.ResultReadOnly()) return;
+  if (!context_->processor.ResultReadOnly()) {
+    context_->processor.RefreshRows();
+    return TKRVDataSet::InternalRefresh();
+  }
   // The rows are a copy: the text has to run again.
   Close();
   Open();

@@ -49,7 +49,7 @@ void TKRVTable::SetTableName(std::string_view name) {
 
 void TKRVTable::SetTemporary(bool temporary) {
   CheckInactive();
-  if (temporary) SetDatabaseName("TEMP");
+  SetProcessDatabase("TEMP", temporary);
   temporary_ = temporary;
 }
 
@@ -77,6 +77,7 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
   cursor->Exclusive = Exclusive;
   cursor->IsTemporary = temporary_;
   cursor->InMemory = InMemory() || Database().DisableTempFiles;
+  cursor->FollowsIndexes = true;
   cursor->Open();
   ReadIndexDefs(*cursor);
   cursor->SetIndexName(FindIndexName());
@@ -85,8 +86,10 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
 }
 
 void TKRVTable::DestroyHandle() {
-  const TKRVIndexDef* const index = ownCursor_->IndexDefs.FindByName(indexName_);
-  if (index && index->Temporary) indexName_.clear();
+  if (std::exchange(isOrderTemporary_, false)) {
+    indexName_.clear();
+    indexFieldNames_.clear();
+  }
   ForgetRange();
   appliedStart_ = {};
   appliedEnd_ = {};
@@ -100,25 +103,45 @@ std::string TKRVTable::FindIndexName() const {
                                   : FindIndexForFields(IndexDefs, indexFieldNames_).Name;
 }
 
+// The order is chosen among the indexes that there are now. A range, and what was hidden, belongs to the
+// index before.
+void TKRVTable::SelectIndex() {
+  const std::string name = FindIndexName();
+  RequireIndex(name);
+  Cursor()->SetIndexName(name);
+  const TKRVIndexDef* const index = Cursor()->IndexDefs.FindByName(name);
+  isOrderTemporary_ = index && index->Temporary;
+  Cursor()->SetDistinctKeyCount(0);
+  SetCursorRange();
+  CheckMasterRange();
+}
+
+void TKRVTable::InternalRefresh() {
+  TKRVDataSet::InternalRefresh();
+  UpdateIndexDefs();
+}
+
 void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   const Operation operation(*this);
-  if (name == indexName_ && fields == indexFieldNames_) return;
+  if (Active()) UpdateIndexDefs();
+  const bool isInForce =
+      !Active() || (!Cursor()->IsIndexGone() && Cursor()->DistinctKeyCount() == 0);
+  if (isInForce && name == indexName_ && fields == indexFieldNames_) return;
   if (Active()) CheckBrowseMode();
   const std::string nameBefore = std::exchange(indexName_, name);
   const std::string fieldsBefore = std::exchange(indexFieldNames_, fields);
   if (!Active()) return;
   const std::string selectedBefore = Cursor()->IndexName();
   const int32_t distinctBefore = Cursor()->DistinctKeyCount();
+  const bool wasTemporary = isOrderTemporary_;
   KeyBuffer startBefore = std::exchange(rangeStart_, {}), endBefore = std::exchange(rangeEnd_, {});
   try {
-    SelectIndex(FindIndexName());
-    Cursor()->SetDistinctKeyCount(0);
-    SetCursorRange();
-    CheckMasterRange();
+    SelectIndex();
   } catch (...) {
     indexName_ = nameBefore;
     indexFieldNames_ = fieldsBefore;
-    SelectIndex(selectedBefore);
+    isOrderTemporary_ = wasTemporary;
+    Cursor()->SetIndexName(selectedBefore);
     Cursor()->SetDistinctKeyCount(distinctBefore);
     rangeStart_ = std::move(startBefore);
     rangeEnd_ = std::move(endBefore);
@@ -132,6 +155,12 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
 void TKRVTable::ReadIndexDefs(const TKRVLocalCursor& cursor) {
   RestructureIndexDefs = AdvIndexDefs = EngineIndexDefsToAdvIndexDefs(cursor.IndexDefs);
   IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
+  indexDefsVersion_ = cursor.IndexDefsVersion();
+}
+
+void TKRVTable::UpdateIndexDefs() {
+  Cursor()->UpdateIndexDefs();
+  if (indexDefsVersion_ != Cursor()->IndexDefsVersion()) ReadIndexDefs(*Cursor());
 }
 
 void TKRVTable::UpdateDefs() {
@@ -145,8 +174,9 @@ void TKRVTable::UpdateDefs() {
 }
 
 TField& TKRVTable::GetIndexField(size_t index) const {
-  if (index >= IndexFields().size()) DatabaseError("Field index out of range", this);
-  const std::string& name = Cursor()->FieldDefs[IndexFields()[index]].Name;
+  const std::vector<size_t> fields = IndexFields();
+  if (index >= fields.size()) DatabaseError("Field index out of range", this);
+  const std::string& name = Cursor()->FieldDefs[fields[index]].Name;
   if (TField* field = FindField(name)) return *field;
   DatabaseError("Cannot access index field '" + name + "'", this);
 }
@@ -181,6 +211,7 @@ void TKRVTable::ForgetRange() {
 
 void TKRVTable::EditKey(KeyBuffer& key) {
   CheckBrowseMode();
+  UpdateIndexDefs();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
   key.FieldCount = 0;
@@ -197,10 +228,11 @@ void TKRVTable::Post() {
 void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
   TKRVDataSet::SetFieldData(field, value);
   if (State() != dsSetKey) return;
-  const auto found = std::ranges::find(IndexFields(), static_cast<size_t>(field.FieldNo - 1));
-  if (found == IndexFields().end()) return;
+  const std::vector<size_t> fields = IndexFields();
+  const auto found = std::ranges::find(fields, static_cast<size_t>(field.FieldNo - 1));
+  if (found == fields.end()) return;
   editedKey_->FieldCount =
-      std::max(editedKey_->FieldCount, static_cast<int32_t>(found - IndexFields().begin()) + 1);
+      std::max(editedKey_->FieldCount, static_cast<int32_t>(found - fields.begin()) + 1);
 }
 
 // False when the cursor has this range already. The cursor refers to the keys, so it gets copies
@@ -254,11 +286,12 @@ bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   if (masterFields.empty()) return false;
   const size_t count = masterFields.size();
-  if (count > IndexFields().size()) DatabaseError("Field index out of range", this);
+  const std::vector<size_t> fields = IndexFields();
+  if (count > fields.size()) DatabaseError("Field index out of range", this);
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
-    const size_t column = IndexFields()[i];
+    const size_t column = fields[i];
     TKRVVariant value = masterFields[i]->GetValue();
     if (!CanHold(Cursor()->FieldDefs[column], value)) value = kTextOfNobody;
     Cursor()->SetFieldValue(value, column, rangeStart_.Data.get());

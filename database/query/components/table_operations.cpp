@@ -1,5 +1,6 @@
 // What TKRVTable does to a table as a whole.
 
+#include <deque>
 #include <optional>
 #include <utility>
 
@@ -22,20 +23,27 @@ class DataSetRecords : public TRecordSource {
   // `cursor` is that of an engine's table, or null.
   DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
       : source_(source), cursor_(cursor) {
+    for (const TFieldDef& def : source.FieldDefs) {
+      const TField* field = source.FindField(def.Name);
+      if (!field || field->FieldKind != TFieldKind::fkData) {
+        const auto number = static_cast<int32_t>(&def - source.FieldDefs.data() + 1);
+        field = &missing_.emplace_back(source, def, TFieldKind::fkData, number);
+      }
+      fields_.push_back(field);
+    }
     Restart();
   }
 
+  size_t FieldCount() const { return fields_.size(); }
   int64_t GetRecordCount() override { return source_.GetRecordCount(); }
   bool Next() override { return walk_->Next(); }
   void Restart() override {
     walk_.reset();
     walk_.emplace(source_);
   }
-  std::string_view FieldName(size_t field) const override {
-    return source_.Fields()[field]->FieldName;
-  }
+  std::string_view FieldName(size_t field) const override { return fields_[field]->FieldName; }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
-    TKRVVariant value = source_.Fields()[field]->GetValue();
+    TKRVVariant value = fields_[field]->GetValue();
     if (!value.IsNull() && value.DataType() == BaseType::Blob)
       value.SetData(WithoutGraphicHeader(value.Data()), BaseType::Blob);
     AssignValueToField(dest, destField, value);
@@ -65,6 +73,8 @@ class DataSetRecords : public TRecordSource {
 
   TDataSet& source_;
   const TKRVLocalCursor* const cursor_;
+  std::vector<const TField*> fields_;  // one for each column
+  std::deque<TField> missing_;  // where the source has persistent fields, which leave some out
   std::optional<TDataSetWalk> walk_;
 };
 
@@ -108,7 +118,11 @@ void TKRVTable::CreateTable() {
   CheckInactive();
   CheckTableName();
   const DatabaseWork work(*this);
-  krv::CreateTable(Handle(), tableName_, CompleteDefs());
+  const TKRVTableStructure structure = CompleteDefs();
+  if (Handle().TableExists(tableName_))
+    TUnfinishedTable(Handle(), tableName_, structure).TakeName();
+  else
+    krv::CreateTable(Handle(), tableName_, structure);
 }
 
 void TKRVTable::DeleteTable() {
@@ -244,13 +258,12 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
     isEnded = !report.Show(percent);
     return !isEnded;
   };
-  std::vector<int> destFields;
-  for (const auto& field : source.Fields()) {
-    destFields.push_back(table->Cursor().FieldDefs.IndexOfName(field->FieldName));
-  }
   std::string errors;
   const auto* const ofTable = dynamic_cast<TKRVTable*>(&source);
   DataSetRecords records(source, ofTable ? ofTable->Cursor() : nullptr);
+  std::vector<int> destFields;
+  for (size_t i = 0; i < records.FieldCount(); ++i)
+    destFields.push_back(table->Cursor().FieldDefs.IndexOfName(records.FieldName(i)));
   const bool isWhole = CopyRecords(records, table->Cursor(), destFields, options, errors);
   if (!errors.empty()) {
     fail("Error importing table. Cannot copy data due to error: %s\r\n", errors);

@@ -323,6 +323,7 @@ void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
 }
 
 void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
+  bool hasMinimumOfZero = false;
   while (!Accept(tktRightParenthesis)) {
     if (Is(tktNone)) FailAt(errors::ColumnOptionsEndEarly, kEndOfCommand);
     if (Accept(tktComma)) continue;
@@ -332,6 +333,7 @@ void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
       field.AutoincInitialValue = ParseInteger();
     } else if (Accept(Keyword::MinValue)) {
       field.AutoincMinValue = ParseInteger();
+      hasMinimumOfZero = field.AutoincMinValue == 0;
     } else if (Accept(Keyword::MaxValue)) {
       field.AutoincMaxValue = ParseInteger();
     } else if (Accept(Keyword::NoMinValue)) {
@@ -354,6 +356,8 @@ void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
       Fail(errors::AutoincOptionUnexpected, kUnexpectedToken);
     }
   }
+  if (hasMinimumOfZero && field.AutoincIncrement.value_or(1) < 0)
+    field.AutoincMinValue = TKRVFieldDef::kMinimumOfZero;
 }
 
 void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef& field) {
@@ -376,7 +380,8 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
     } else if (Accept(Keyword::Null)) {
       field.Required = false;
     } else if (Accept(Keyword::BlobBlockSize)) {
-      field.BlobBlockSize = static_cast<int32_t>(ParseInteger());
+      const int64_t size = ParseInteger();
+      field.BlobBlockSize = std::in_range<int32_t>(size) ? static_cast<int32_t>(size) : 0;
     } else if (Accept(Keyword::BlobCompressionMode)) {
       field.BlobCompressionMode = static_cast<uint8_t>(ParseInteger());
     } else if (Accept(Keyword::BlobCompressionAlgorithm)) {

@@ -34,12 +34,21 @@ std::unique_ptr<TLiveQuery> TLiveQuery::Open(TKRVSQLTables& tables, TKRVQueryExp
   if (!live->Shows(select, query.SortSpecs.empty() ? select.SortSpecs : query.SortSpecs)) {
     return nullptr;
   }
-  if (select.WhereCondition.IsEmpty()) return live;
-  tables.MayChange = true;
+  if (!select.WhereCondition.IsEmpty()) tables.MayChange = true;
   live->filter_ = std::move(select.WhereCondition);
-  live->filter_.BindToScan(std::make_unique<TKRVTableRows>(live->Cursor(), source.Pseudonym));
-  live->Cursor().SetSQLFilterExpression(&live->filter_);
+  live->alias_ = source.Pseudonym;
+  live->Refresh();
   return live;
+}
+
+// Subqueries keep what they have found until the condition is bound anew.
+void TLiveQuery::Refresh() {
+  Cursor().UpdateIndexDefs();
+  if (!order_.empty() && !Cursor().IsIndexSelected())
+    Cursor().SetIndexName(Cursor().CreateTemporaryIndex(order_));
+  if (filter_.IsEmpty()) return;
+  filter_.BindToScan(std::make_unique<TKRVTableRows>(Cursor(), alias_));
+  Cursor().SetSQLFilterExpression(&filter_);
 }
 
 // Sets the columns and the order. False when the query names something else than columns.
@@ -55,7 +64,6 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
   }
   if (!names.empty()) cursor.SetProjection(names, aliases);
 
-  std::vector<TKRVIndexColumn> index;
   for (const TKRVSortSpecification& specification : order) {
     const std::string& name = specification.FieldName;
     size_t number = 0;
@@ -72,11 +80,10 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
         field = static_cast<int>(shown - cursor.FieldDefs.begin());
     }
     if (field < 0 || IsBaseBlobType(cursor.FieldDefs[field].Type)) return false;
-    TKRVIndexColumn& sorted = index.emplace_back();
+    TKRVIndexColumn& sorted = order_.emplace_back();
     sorted.Name = cursor.TableFieldDefs[cursor.FieldDefs[field].TableFieldNo].Name;
     sorted.Descending = specification.Descending;
   }
-  if (!index.empty()) cursor.SetIndexName(cursor.CreateTemporaryIndex(index));
   return true;
 }
 

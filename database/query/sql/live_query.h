@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "expression.h"
 #include "query_parts.h"
@@ -15,12 +17,17 @@ class TLiveQuery {
   static std::unique_ptr<TLiveQuery> Open(TKRVSQLTables& tables, TKRVQueryExpression& query);
 
   TKRVLocalCursor& Cursor() { return table_->Cursor; }
+  void Refresh();  // follows other tables that the condition reads, and changed indexes
   ~TLiveQuery() { Cursor().SetSQLFilterExpression(nullptr); }
 
  private:
-  explicit TLiveQuery(std::unique_ptr<TOpenTable> table) : table_(std::move(table)) {}
+  explicit TLiveQuery(std::unique_ptr<TOpenTable> table) : table_(std::move(table)) {
+    Cursor().FollowsIndexes = true;
+  }
   bool Shows(const TKRVSelect& select, const std::vector<TKRVSortSpecification>& order);
 
+  std::vector<TKRVIndexColumn> order_;
+  std::string alias_;
   TKRVExpression filter_;
   const std::unique_ptr<TOpenTable> table_;
 };

@@ -47,13 +47,14 @@ class TTableLock {
 bool IsAnyEdited(TKRVLocalCursor& cursor) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
-  return !table.Locks().IsOnlyEditor(cursor.Session->LockID);
+  return !table.Locks().IsOnlyEditor(cursor.Session->LockID) || table.IsEditedHere(cursor);
 }
 
 void RequireNoEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
   records.ForEach([&](TKRVRecordID id) {
+    if (table.IsEditedHere(cursor, id)) CheckEngineResult(csEditedHere, {});
     if (table.Locks().IsRecordLocked(cursor.Session->LockID, id))
       CheckEngineResult(csRecordLocked, {});
   });

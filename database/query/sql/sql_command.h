@@ -17,6 +17,7 @@ class TKRVSQLCommand {
 
   // The rows of the last execution, or null. They end with the statement.
   virtual TKRVLocalCursor* GetResultCursor() { return nullptr; }
+  virtual void RefreshRows() {}  // those that can be edited follow what the statement reads besides
 
   int32_t LineNum = 0;       // where it begins
   int64_t RowsAffected = 0;  // by the last execution

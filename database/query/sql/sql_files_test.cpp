@@ -324,6 +324,14 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       // 3 is free, and next, after a round that began with 4.
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)",
        insert + "DELETE FROM t WHERE id < 4;" + insert + insert + alter + insert, "1; 2; 3; 4"},
+      // Behind 4, it finds the one that is free.
+      {"(MINVALUE 1, MAXVALUE 4, CYCLED)", "DELETE FROM t WHERE id = 2;" + insert + insert,
+       "1; 2; 3; 4"},
+      {"(MINVALUE 1, MAXVALUE 4, CYCLED)", insert + insert, "error -8"},
+      {"(INITIALVALUE -4, MAXVALUE 0)", insert, "-3; -2; -1; 0"},
+      {"(INITIALVALUE -4, MAXVALUE 0)", insert + insert, "error -8"},
+      {"(INCREMENT -1, INITIALVALUE 4, MINVALUE 0)", insert, "0; 1; 2; 3"},
+      {"(INCREMENT -1, INITIALVALUE 4, MINVALUE 0)", insert + insert, "error -8"},
   };
   TUser me(path_), other(path_);
   for (const std::string memory : {"", "MEMORY "}) {
@@ -344,6 +352,16 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       run(me, "DROP TABLE t ;");
     }
   }
+}
+
+TEST_F(SqlFiles, StoreLargeObjectsWhateverTheirBlockSize) {
+  TUser user(path_);
+  for (const char* size : {"-1", "0", "1", "2000000000", "3000000000"})
+    EXPECT_EQ(user.Run(std::string("CREATE TABLE b (m MEMO BLOBBLOCKSIZE ") + size +
+                       " BLOBCOMPRESSIONALGORITHM ZLIB BLOBCOMPRESSIONMODE 1);"
+                       "INSERT INTO b VALUES ('some text'); SELECT m FROM b"),
+              "some text")
+        << size;
 }
 
 TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {

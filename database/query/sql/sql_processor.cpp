@@ -179,6 +179,8 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   return rows;
 }
 
+void TKRVSQLProcessor::RefreshRows() { script_->LastCommand().RefreshRows(); }
+
 void TKRVSQLProcessor::CloseRows() {
   script_.reset();
   if (!KeepsTables) tables_.reset();

@@ -18,6 +18,9 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
 
   void Execute(TKRVSQLTables& tables) override;
   TKRVLocalCursor* GetResultCursor() override;
+  void RefreshRows() override {
+    if (live_) live_->Refresh();
+  }
 
   // For INSERT INTO `target`. Rows that only copy records of another table needn't be kept in
   // between: then they are returned, still to be read. Otherwise null, and the result cursor has them.

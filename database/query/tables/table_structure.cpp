@@ -100,6 +100,7 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
     Prepare(field.DefaultValue, field);
     Prepare(field.MinValue, field);
     Prepare(field.MaxValue, field);
+    if (field.BlobBlockSize <= 0) field.BlobBlockSize = TKRVFieldDef().BlobBlockSize;
     if (field.Required) constraints.AddNotNull(field.Name);
     if (!field.MinValue.IsNull() || !field.MaxValue.IsNull()) {
       constraints.AddCheck(field.Name, field.MinValue, field.MaxValue);

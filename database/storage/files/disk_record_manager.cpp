@@ -112,7 +112,7 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
   for (const int32_t page : pages) pages_.RemovePage(session, page);
   index_.EmptyTree(session);
   RecordCount = 0;
-  ChangeCounter = 0;
+  ++ChangeCounter;
 }
 
 // Single records

@@ -7,6 +7,8 @@ namespace krv {
 
 void CheckName(std::string_view name) {
   constexpr size_t kMost = TKRVMetaObjectDef::kMaxNameSize, kShown = 30;
+  if (name.find_first_not_of(' ') == std::string_view::npos)
+    throw EKRVException(errors::NameMissing, "A name is missing: it has no characters but blanks");
   if (const size_t size = CountCharacters(name); size > kMost) {
     throw EKRVException::CreateFmt(errors::TextTooLong,
                                    "The name '%s...' has %d characters, but %d are the most",

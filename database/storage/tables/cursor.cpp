@@ -9,6 +9,7 @@
 #include "btree_record_index.h"
 #include "column_names.h"
 #include "record_fields.h"
+#include "table_data.h"
 #include "table_scan.h"
 
 namespace krv {
@@ -45,7 +46,7 @@ void NarrowExtended(std::byte* to, const std::byte* from) {
 }  // namespace
 
 std::string_view GetCursorStatusText(int32_t status) {
-  static constexpr std::array<std::string_view, 15> kTexts = {
+  static constexpr std::array<std::string_view, 16> kTexts = {
       "",
       "Error adding record",
       "Error updating record",
@@ -61,6 +62,7 @@ std::string_view GetCursorStatusText(int32_t status) {
       "Record is locked",
       "Table is locked. Somebody else has been using it for too long: try again later",
       "This connection is editing another record of the table: post or cancel that first",
+      "This program is editing the record itself: post or cancel that first",
   };
   const auto i = static_cast<size_t>(-static_cast<int64_t>(status));
   return i < kTexts.size() ? kTexts[i] : std::string_view();
@@ -187,11 +189,42 @@ void TKRVCursor::InvalidateRecordBitmap() {
   if (scan_) scan_->Reset();
 }
 
-void TKRVCursor::SetIndexName(std::string_view name) {
-  const TKRVIndexDef* index = IndexDefs.FindByName(name);
-  indexName_ = name;
+void TKRVCursor::TakeIndexDefs(const TKRVTableData& table) {
+  const int32_t version = table.Indexes->DefsVersion();
+  if (std::exchange(indexDefsVersion_, version) == version) return;
+  IndexDefs.Clear();
+  for (const TKRVIndexDef& def : table.Indexes->Defs)
+    if (def.IsFor(Session->SessionID)) IndexDefs.Add(def);
+  ConstraintDefs = table.Constraints.Defs;
+
+  // A range is one of certain columns.
+  const auto isSame = [](const TKRVIndexColumn& a, const TKRVIndexColumn& b) {
+    return EqualIgnoringCase(a.Name, b.Name) && a.Descending == b.Descending;
+  };
+  const TKRVIndexDef* index = IndexDefs.FindByName(indexName_);
+  if (index && (IsRangeSet() || distinctKeyCount_ > 0) &&
+      !std::ranges::equal(indexColumns_, index->Columns, isSame))
+    index = nullptr;
+  if ((index ? index->ObjectID : -1) != indexID_) SelectIndex(index);
+}
+
+void TKRVCursor::SelectIndex(const TKRVIndexDef* index) {
   indexID_ = index ? index->ObjectID : -1;
+  if (index && FollowsIndexes) indexColumns_ = index->Columns;
   InvalidateRecordBitmap();
+}
+
+void TKRVCursor::RequireIndex() const {
+  if (IsIndexGone())
+    throw EKRVException::CreateFmt(
+        errors::IndexMissing,
+        "Index '%s' was deleted meanwhile, or made anew with other fields. Choose another order",
+        indexName_);
+}
+
+void TKRVCursor::SetIndexName(std::string_view name) {
+  indexName_ = name;
+  SelectIndex(IndexDefs.FindByName(name));
 }
 
 void TKRVCursor::SetFilter(std::unique_ptr<TKRVBaseExpression> filter) {

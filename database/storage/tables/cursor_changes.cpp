@@ -29,13 +29,11 @@ const std::byte* TKRVLocalCursor::ReadStored() {
 // A post that found the record changed has ended the edit before the user cancels it; and a
 // transaction may have begun since.
 void TKRVLocalCursor::EndEdit() {
-  if (!Session->MultiUser) {
-    if (edited_) tableData_->Locks().UnlockRecord(Session->LockID, *edited_);
-    edited_.reset();
-    return;
-  }
-  tableData_->Locks().UnlockRecord(Session->LockID, CurrentRecordID);
-  tableData_->Locks().UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
+  const std::optional<TKRVRecordID> edited = std::exchange(edited_, {});
+  if (edited || Session->MultiUser)
+    tableData_->Locks().UnlockRecord(Session->LockID, edited.value_or(CurrentRecordID));
+  if (Session->MultiUser)
+    tableData_->Locks().UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
 }
 
 void TKRVLocalCursor::Edit() {
@@ -61,7 +59,7 @@ void TKRVLocalCursor::Edit() {
   }
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  StatusCode = table.Locks().WaitForRecord(session, type, CurrentRecordID);
+  StatusCode = table.Locks().WaitForRecord(session, type, CurrentRecordID, true);
   if (StatusCode != csOk) return;
   // Others go on writing the table, and may have written this record until a moment ago.
   bool isReading = false;
@@ -83,6 +81,7 @@ void TKRVLocalCursor::Edit() {
     throw;
   }
   release(StatusCode != csOk);
+  if (StatusCode == csOk) edited_ = CurrentRecordID;
 }
 
 void TKRVLocalCursor::Post(bool isInsert) {
@@ -118,22 +117,34 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
   TKRVTableData& table = *tableData_;
   StatusCode = csOk;
   StatusText.clear();
+  const auto takeBackNumbers = [&] {
+    if (isInsert) table.Fields.TakeBackAutoincValues(RecordBuffer);
+  };
   try {
     if (isInsert) {
       if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
-      table.Fields.ApplyAutoincValues(*Session, RecordBuffer);
+      int64_t tries = 0;  // each number that is taken has a record
+      table.Fields.ApplyAutoincValues(*Session, RecordBuffer, [&](size_t field) {
+        return tries++ <= table.Records->RecordCount && table.HasKeyWith(*this, field);
+      });
     }
     CloseAllBlobs(true);
     if (!IsTemporary && !table.IsAppendOnly()) table.Constraints.CheckConstraints(*this, isInsert);
   } catch (const std::exception& failure) {
     StatusCode = csPostFailed;
     StatusText = failure.what();
+    takeBackNumbers();
     return;
   }
 
   if (isInsert) {
     constexpr std::byte kInserted{3};
-    table.InsertRecord(*this);
+    try {
+      table.InsertRecord(*this);
+    } catch (...) {
+      takeBackNumbers();
+      throw;
+    }
     CurrentRecordID.Write(RecordBuffer + DataSize);
     RecordBuffer[FullRecordSize()] = kInserted;
     return;
@@ -170,7 +181,7 @@ void TKRVLocalCursor::Delete() {
   }
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type = LockForChange();
-  StatusCode = table.Locks().WaitForRecord(session, type, id);
+  StatusCode = table.Locks().WaitForRecord(session, type, id, false);
   if (StatusCode != csOk) return;
   const auto release = [&] {
     table.Locks().UnlockRecord(session, id);
@@ -192,11 +203,16 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
   if (isOnlyEditor_) return true;
+  if (table.IsEditedHere(*this, CurrentRecordID)) {
+    StatusCode = csEditedHere;
+    return false;
+  }
   const int32_t session = Session->LockID;
   if (IsInChanges() ? table.Locks().IsRecordLocked(session, CurrentRecordID)
                     : !table.Locks().WaitForEditor(session, CurrentRecordID))
     StatusCode = csRecordLocked;
-  isOnlyEditor_ = IsInChanges() && table.Locks().IsOnlyEditor(session);
+  isOnlyEditor_ =
+      IsInChanges() && table.Locks().IsOnlyEditor(session) && !table.IsEditedHere(*this);
   return StatusCode == csOk;
 }
 

@@ -22,8 +22,8 @@ int64_t MaxNumber(const TKRVFieldDef& def) {
   return static_cast<int64_t>((uint64_t{1} << bits) - 1);
 }
 
-// What a counter gives out. A maximum of 0 is none; a minimum bounds only those that count down,
-// unless it is 0.
+// What a counter gives out. A maximum of 0 is none where it begins above that; a minimum bounds only those
+// that count down, unless it is 0.
 struct CountingRange {
   int64_t step, least, most;
 
@@ -31,8 +31,11 @@ struct CountingRange {
       : step(def.AutoincIncrement == 0 ? 1 : def.AutoincIncrement),
         least(IsSigned(def.Type) ? -MaxNumber(def) - 1 : 0),
         most(MaxNumber(def)) {
-    if (def.AutoincMaxValue != 0) most = std::min(most, def.AutoincMaxValue);
-    if (!IsUp() && def.AutoincMinValue != 0) least = std::max(least, def.AutoincMinValue);
+    if (def.AutoincMaxValue != 0 || def.AutoincInitialValue < (IsUp() ? 0 : 1))
+      most = std::min(most, def.AutoincMaxValue);
+    if (IsUp() || def.AutoincMinValue == 0) return;
+    const bool isZero = def.AutoincMinValue == TKRVFieldDef::kMinimumOfZero;
+    least = std::max(least, isZero ? 0 : def.AutoincMinValue);
   }
   bool IsUp() const { return step > 0; }
   bool Has(int64_t value) const { return IsUp() ? value <= most : value >= least; }
@@ -119,20 +122,34 @@ void TKRVBaseFieldManager::ApplyDefaults(std::byte* record) const {
       StoreField(record, i, Defs[i], Defs[i].DefaultValue);
 }
 
-void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byte* record) {
+void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byte* record,
+                                              const std::function<bool(size_t field)>& isTaken) {
+  drawn_.clear();
   for (const size_t i : countedFields_) {
     const TKRVFieldDef& def = Defs[i];
     std::byte* const field = record + def.MemoryOffset;
-    if (IsBitSet(i, record)) {
+    const bool isNull = IsBitSet(i, record);
+    drawn_.push_back({i, AutoincCounters[i], isNull});
+    if (isNull) {
       if (std::ranges::find(KeptNulls, i) != KeptNulls.end()) continue;
-      const int64_t value = GetNextAutoincValue(i);
-      std::memcpy(field, &value, def.MemorySize);
       SetBitValue(false, i, record);
+      do {
+        const int64_t value = GetNextAutoincValue(i);
+        std::memcpy(field, &value, def.MemorySize);
+      } while (def.AutoincCycled && isTaken(i));
     } else if (!CountOn(i, ReadNumber(field, def))) {
       continue;
     }
     session.SequenceValues[def.ObjectID] = AutoincCounters[i];
   }
+}
+
+void TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {
+  for (const Drawn& drawn : drawn_) {
+    AutoincCounters[drawn.field] = drawn.before;
+    SetBitValue(drawn.wasNull, drawn.field, record);
+  }
+  drawn_.clear();
 }
 
 void TKRVBaseFieldManager::CountChangedValues(const std::byte* before, const std::byte* record) {

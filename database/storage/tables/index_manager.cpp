@@ -18,11 +18,13 @@ void TKRVBaseIndexManager::SetDefs(const TKRVIndexDefs& defs) {
   table_.StartEpoch();
   open_.clear();
   Defs = defs;
+  ++defsVersion_;
 }
 
 void TKRVBaseIndexManager::RestoreDefs(const TKRVIndexDefs& defs) {
   std::erase_if(open_, [&](const auto& index) { return !defs.FindByObjectID(index->ID); });
   Defs = defs;
+  ++defsVersion_;
 }
 
 TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
@@ -51,6 +53,7 @@ void TKRVBaseIndexManager::Fill(int32_t session) {
 }
 
 int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def) {
+  ++defsVersion_;
   TKRVIndexDef& added = Defs.Add(def);
   added.ObjectID = table_.Database.GetNextObjectID();
   added.RootPageNo = -1;
@@ -105,6 +108,7 @@ void TKRVBaseIndexManager::MarkTemporaryStale(int32_t session) {
 
 void TKRVBaseIndexManager::Forget(int32_t id) {
   table_.StartEpoch();
+  ++defsVersion_;
   std::erase_if(open_, [&](const auto& index) { return index->ID == id; });
   Defs.Delete(Defs.IndexOfObjectID(id));
 }
@@ -129,6 +133,7 @@ void TKRVBaseIndexManager::EmptyAllIndexes(int32_t session) {
 }
 
 void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_view newName) {
+  ++defsVersion_;
   for (TKRVIndexDef& def : Defs)
     for (TKRVIndexColumn& column : def.Columns)
       if (EqualIgnoringCase(column.Name, oldName)) column.Name = newName;

@@ -202,7 +202,8 @@ void TKRVLocalCursor::InitFieldDefs() {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   TableFieldDefs = table.Fields.Defs;
-  TakeIndexDefs();
+  indexDefsVersion_ = -1;
+  TakeIndexDefs(table);
   DataSize = TableFieldDefs.GetMemoryRecordSize();
   BufferSize = RecordSize();
   if (projectionSet_) return;
@@ -234,13 +235,15 @@ void TKRVLocalCursor::UnlockTableData() {
 
 // Structure
 
-void TKRVLocalCursor::TakeIndexDefs() {
-  const std::lock_guard lock(tableData_->Database.Lock());
-  IndexDefs.Clear();
-  for (const TKRVIndexDef& def : tableData_->Indexes->Defs)
-    if (def.IsFor(Session->SessionID)) IndexDefs.Add(def);
-  ConstraintDefs = tableData_->Constraints.Defs;
-  SetIndexName(IndexName());
+void TKRVLocalCursor::UpdateIndexDefs() {
+  TKRVTableData& table = Table(errors::CursorClosed);
+  const std::lock_guard lock(table.Database.Lock());
+  TakeIndexDefs(table);
+}
+
+void TKRVLocalCursor::Refresh() {
+  UpdateIndexDefs();
+  InvalidateRecordBitmap();
 }
 
 void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view newName) {
@@ -250,17 +253,17 @@ void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view new
 
 void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
   Table(errors::CursorClosed).CreateIndex(*this, index);
-  TakeIndexDefs();
+  UpdateIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteIndex(std::string_view name) {
   Table(errors::CursorClosed).DropIndex(*this, name);
-  TakeIndexDefs();
+  UpdateIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteAllIndexes() {
   Table(errors::CursorClosed).DropAllIndexes(*this);
-  TakeIndexDefs();
+  UpdateIndexDefs();
 }
 
 std::string TKRVLocalCursor::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
@@ -272,7 +275,7 @@ std::string TKRVLocalCursor::CreateTemporaryIndex(std::span<const TKRVIndexColum
       column.Name = TableFieldDefs[shown->TableFieldNo].Name;
   }
   const std::string name = Table(errors::CursorClosed).CreateTemporaryIndex(*this, own);
-  TakeIndexDefs();
+  UpdateIndexDefs();
   return name;
 }
 

@@ -12,6 +12,7 @@
 
 #include "table_data.h"
 #include "table_scan.h"
+#include "thread_number.h"
 
 namespace krv {
 
@@ -24,7 +25,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   Database.Turn.NoteWork(cursor.Session->LockID);
   if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
   const int32_t session = cursor.Session->SessionID;
-  TakeOver(session);
+  TakeOver(cursor);
   const int64_t recordCount = Records->RecordCount;
   const int32_t changeCounter = Records->ChangeCounter;
   // Where a failure ends in a rollback of all, old bytes needn't be kept for it.
@@ -70,6 +71,19 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   cursor.scan_->RecordStored(before, id, record);
 }
 
+bool TKRVTableData::HasKeyWith(const TKRVCursor& cursor, size_t field) {
+  if (Records->RecordCount == 0 || Indexes->ArePostponed() || cursor.IsTemporary) return false;
+  return std::ranges::any_of(Indexes->Defs, [&](const TKRVIndexDef& def) {
+    return (def.Unique || def.Primary) &&
+           std::ranges::any_of(def.Columns,
+                               [&](const TKRVIndexColumn& column) {
+                                 return EqualIgnoringCase(column.Name, Fields.Defs[field].Name);
+                               }) &&
+           !Indexes->GetIndex(def.ObjectID)
+                .CanInsertKey(cursor.Session->SessionID, cursor.RecordBuffer);
+  });
+}
+
 void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
   if (!HasPendingBlobs(cursor.RecordBuffer) &&
       Fields.RecordBuffersEqual(cursor.RecordBuffer, stored))
@@ -105,7 +119,6 @@ int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
   int64_t count = 0;
   Change(cursor, [&](int32_t session) {
     count = Records->CountRecords(session);
-    const int32_t counter = Records->ChangeCounter;
     Indexes->EmptyAllIndexes(session);
     if (Fields.HasBlobFields()) {
       const OwnedRecord record = cursor.AllocRecordBuffer();
@@ -114,10 +127,17 @@ int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
         DeleteRecordBlobs(session, record.get());
     }
     Records->Clear(session);
-    Records->ChangeCounter = counter + 1;
     AfterChange(cursor);
   });
   return count;
+}
+
+bool TKRVTableData::IsEditedHere(const TKRVCursor& besides,
+                                 std::optional<TKRVRecordID> record) const {
+  return std::ranges::any_of(cursors_, [&](const TKRVCursor* cursor) {
+    return cursor != &besides && cursor->edited_ && (!record || cursor->edited_ == record) &&
+           cursor->Opener == ThisThread();
+  });
 }
 
 void TKRVTableData::ContinueCounters(TKRVCursor& cursor, const TKRVTableData& source,

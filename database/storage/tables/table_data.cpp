@@ -18,9 +18,16 @@ TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
 
 TKRVTableData::~TKRVTableData() = default;
 
-void TKRVTableData::TakeOver(int32_t session) {
+void TKRVTableData::TakeOver(TKRVCursor& cursor) {
+  const int32_t session = cursor.Session->SessionID;
   if (Database.MultiUser) ReadMostUpdated(session);
   Indexes->RebuildStaleTemporaryIndexes(session);
+  if (cursor.FollowsIndexes) cursor.TakeIndexDefs(*this);
+}
+
+void TKRVTableData::TakeOverToRead(TKRVCursor& cursor) {
+  TakeOver(cursor);
+  cursor.RequireIndex();
 }
 
 // Structure
@@ -202,7 +209,7 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
       *locks_, cursor,
       isTemporary || Database.MultiUser ? TKRVTableLockType::Read : TKRVTableLockType::Write);
   use.Require(errors::TableDataLocked);
-  TakeOver(session);
+  TakeOver(cursor);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
@@ -252,10 +259,9 @@ bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
 // What `read` finds in the table as it was last committed. It may run twice.
 auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read) {
   const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
   decltype(read()) result;
   const auto readLast = [&] {
-    TakeOver(session);
+    TakeOverToRead(cursor);
     result = read();
   };
   if (ReadInMemory(cursor, readLast)) return result;
@@ -266,10 +272,9 @@ auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read)
 }
 
 TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
-  const int32_t session = cursor.Session->SessionID;
   TKRVGetResult result;
   const auto read = [&] {
-    if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOver(session);
+    if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOverToRead(cursor);
     result = Records->RecordCount == 0 ? TKRVGetResult::Eof
              : mode == TKRVGetMode::Current
                  ? ReadCurrent(cursor)
@@ -325,7 +330,7 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
   const std::lock_guard lock(Database.Lock());
   const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::SearchTableLocked);
-  TakeOver(cursor.Session->SessionID);
+  TakeOverToRead(cursor);
   if (Records->RecordCount == 0) return 0;
   return cursor.scan_->Read(records, count, forward);
 }
@@ -368,7 +373,7 @@ bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
   const TKRVOperationLock reading(*locks_, cursor, TKRVTableLockType::Read);
   reading.Require(errors::SearchTableLocked);
-  TakeOver(cursor.Session->SessionID);
+  TakeOverToRead(cursor);
   TKRVBookmark place;
   if (Records->RecordCount == 0 ||
       !TKRVScan(*this, cursor, &condition).FindFirst(place, cursor.RecordBuffer))

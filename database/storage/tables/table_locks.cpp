@@ -59,10 +59,11 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType ty
 }
 
 TKRVCursorStatus TKRVTableLocks::WaitForRecord(int32_t session, TKRVTableLockType type,
-                                               TKRVRecordID record) {
+                                               TKRVRecordID record, bool isForEdit) {
+  const int tableTries = isForEdit ? kRecordTries : 900;
   TKRVCursorStatus status = csOk;
   WaitFor(kRecordTries, kRecordDelayMs, [&] {
-    TKRVLockAnswer answer = AskForTable(session, type, 900, 100);
+    TKRVLockAnswer answer = AskForTable(session, type, tableTries, 100);
     status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
     if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
     try {

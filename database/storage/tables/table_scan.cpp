@@ -28,8 +28,8 @@ ScanRequest TKRVScan::MakeRequest() const {
       .NeedsOrder = cursor_.distinctKeyCount_ > 0 || key_.Relation != TKRVKeyRelation::Any,
       .Wanted = cursor_.WantedRecords,
       .Needed = cursor_.Needed};
-  for (TKRVBaseExpression* const condition :
-       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+  TKRVBaseExpression* const asked = IsAskedOfShown() ? nullptr : condition_;
+  for (TKRVBaseExpression* const condition : {cursor_.filter_.get(), cursor_.sqlFilter_, asked})
     if (condition && !condition->IsEmpty())
       request.ConditionList[request.ConditionCount++] = condition;
   request.Low = BoundOf(request.Order, cursor_.low_, true);
@@ -148,6 +148,7 @@ int64_t TKRVScan::CountQuickTests() const {
 // listed. But they may also lie together anywhere: to look for that must not cost more than the list.
 bool TKRVScan::FindFirst(TKRVBookmark& place, std::byte* record) {
   Plan();
+  if (IsAskedOfShown()) return FindAmongShown(place, record);
   const int64_t few = CountQuickTests();
   const bool isSoonMet = few > 0 && *plan_.Expected * few > table_.Records->RecordCount;
   place = {.RecordID = {}, .Bof = true};
@@ -164,6 +165,15 @@ bool TKRVScan::FindFirst(TKRVBookmark& place, std::byte* record) {
     place = {.RecordID = {}, .Bof = true};
   }
   return Go(place, true, record) == TKRVGetResult::Ok;
+}
+
+bool TKRVScan::FindAmongShown(TKRVBookmark& place, std::byte* record) {
+  place = {.RecordID = {}, .Bof = true};
+  while (Go(place, true, record) == TKRVGetResult::Ok) {
+    condition_->AssignRecordBuffer(record);
+    if (condition_->IsTrue()) return true;
+  }
+  return false;
 }
 
 bool TKRVScan::FindAmongFirst(int64_t count, TKRVBookmark& place) {

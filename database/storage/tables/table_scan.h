@@ -104,6 +104,9 @@ class TKRVScan {
   TKRVGetResult GoInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult GoInSet(TKRVBookmark& place, bool forward);
   int64_t CountQuickTests() const;
+  // Where the cursor hides repetitions, the condition doesn't choose which of equal records is shown.
+  bool IsAskedOfShown() const { return condition_ && cursor_.distinctKeyCount_ > 0; }
+  bool FindAmongShown(TKRVBookmark& place, std::byte* record);
   bool FindAmongFirst(int64_t count, TKRVBookmark& place);
   const std::byte* FindKeyAt(TKRVRecordID id);
   bool FindStart(const TKRVBookmark& place, const std::byte* key, bool forward, TKRVKeyPath& path);

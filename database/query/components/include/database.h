@@ -81,13 +81,14 @@ class TKRVDatabase : public TComponent {
   TKRVProgressEvent OnCompactProgress, OnChangePasswordProgress, OnChangeDatabaseSettingsProgress;
 
   const std::string& DatabaseName() const { return databaseName_; }
-  void SetDatabaseName(std::string_view name);  // while closed
+  void SetDatabaseName(std::string_view name);  // while closed; not "MEMORY" nor "TEMP"
   const std::string& DatabaseFileName() const { return fileName_; }
   void SetDatabaseFileName(std::string_view name);  // closes
   const std::string& SessionName() const { return sessionName_; }
   void SetSessionName(std::string_view name);  // while closed; empty: the default session
   bool KeepConnection() const { return keepConnection_; }
-  void SetKeepConnection(bool keep);  // otherwise closes with its last data set
+  // Otherwise closes with its last data set, or at the end of the transaction that it is in then.
+  void SetKeepConnection(bool keep);
 
   bool Connected() const { return handle_ != nullptr; }
   void SetConnected(bool connected) { connected ? Open() : Close(); }
@@ -148,6 +149,8 @@ class TKRVDatabase : public TComponent {
   TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
   bool IsInherited() const;
   void CloseFor(bool isLast);
+  void CloseUnused();
+  void EndTransaction(const std::function<void(TKRVLocalSession&)>& end);
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;
@@ -170,6 +173,7 @@ class TKRVDatabase : public TComponent {
   bool keepConnection_ = true;
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets
+  bool closesAfterTransaction_ = false;
   bool closing_ = false;
   TKRVSession* session_;
   std::unique_ptr<TKRVLocalSession> ownHandle_;

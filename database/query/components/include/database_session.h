@@ -61,6 +61,8 @@ class TKRVSession : public TComponent {
 
   void CheckInactive() const;
   void Deactivate(bool isLast);
+  void CheckCanRename() const;
+  void TakeAutoName(std::string_view name);
   void UpdateAutoSessionName();
 
   bool active_ = false;

@@ -22,7 +22,9 @@ namespace krv {
 
 class TKRVBLOBStream;
 class TKRVLocalBLOBStream;
+class TKRVExpression;
 class TKRVLocalCursor;
+enum class TKRVGetMode : uint8_t;
 enum class TKRVBlobOpenMode : uint8_t;
 
 // What a provider has done to a record, and what the application has made of it.
@@ -138,6 +140,8 @@ class TKRVDataSet : public TDataSet {
   // How many there are while no operation is at work.
   virtual int RestingUses() const { return (cursor_ != nullptr) + providerUse_.has_value(); }
 
+  // One of those without a file; or back to that before.
+  void SetProcessDatabase(std::string_view name, bool isUsed);
   TKRVDatabase& Database() const { return *database_; }  // while it is held
   TKRVLocalSession& Handle() const;                      // its connection
 
@@ -149,9 +153,9 @@ class TKRVDataSet : public TDataSet {
 
   // The buffer in which fields find their values now; null when there is none.
   virtual std::byte* GetActiveRecBuf() const { return Record(); }
-  void SelectIndex(std::string_view name);  // of the cursor
-  // The columns of the current index, counted from 0.
-  const std::vector<size_t>& IndexFields() const { return indexFields_; }
+  void RequireIndex(
+      std::string_view name) const;         // IndexUnknown when the cursor has none of that name
+  std::vector<size_t> IndexFields() const;  // the columns of the current index, from 0
   void ReadFieldDefs(const TKRVLocalCursor& cursor);  // in all three forms
   void ClearAdvDefs();  // so that they don't hide FieldDefs and IndexDefs from CreateTable
 
@@ -179,6 +183,7 @@ class TKRVDataSet : public TDataSet {
   void InternalAddRecord() override;
   void InternalCancel() override;
   void InternalDelete() override;
+  void InternalRefresh() override;
   bool FindRecord(bool restart, bool forward) override;
   void ClearCalcFields(std::byte* buffer) override;
 
@@ -195,9 +200,12 @@ class TKRVDataSet : public TDataSet {
   void AcquireDatabase();
   void ReleaseDatabase();
   void LeaveDatabase();
+  void ChangeFilter(const std::function<void()>& change);
+  std::unique_ptr<TKRVExpression> MakeFilter(FilterHost& host);
   void ActivateFilters();
   void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
+  bool FindNextRecord(TKRVGetMode mode);
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
   void GoTo(const std::byte* record);
@@ -209,6 +217,7 @@ class TKRVDataSet : public TDataSet {
                     TLocateOptions options, std::byte* buffer);
 
   std::string databaseName_, sessionName_;
+  std::optional<std::string> nameBefore_;  // that comes back when the process's database is left
   bool inMemory_ = false;
   // The first comes and the last one goes with SessionListLock().
   std::atomic<int> databaseUses_ = 0;
@@ -223,7 +232,6 @@ class TKRVDataSet : public TDataSet {
   std::map<int32_t, std::exception_ptr> blobFailures_;
   std::vector<TKRVBLOBStream*> writtenStreams_;  // that hold what the edited record shall get
   TRecordBuffer filtered_;  // a record in OnFilterRecord, with room for its calculated fields
-  std::vector<size_t> indexFields_;
 };
 
 }  // namespace krv

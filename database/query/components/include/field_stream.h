@@ -27,6 +27,7 @@ class TKRVBLOBStream : public TKRVStream {
   ~TKRVBLOBStream() override;
 
   int64_t GetSize() override;
+  // This and Write throw when the stream was opened for reading (BlobResizeReadOnly, BlobStreamReadOnly).
   void SetSize(int64_t size) override;
   size_t Read(std::span<std::byte> buffer) override;
   size_t Write(std::span<const std::byte> data) override;
@@ -38,6 +39,7 @@ class TKRVBLOBStream : public TKRVStream {
   friend class TKRVDataSet;
 
   void Change();
+  void RequireWritable(int32_t code) const;
   void LoadText();
   void StoreText();  // in the cursor's stream; TextNotUtf8, CharacterUnknown
 

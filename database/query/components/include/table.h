@@ -138,6 +138,7 @@ class TKRVTable : public TKRVDataSet {
   void DestroyHandle() override;
   void AbandonHandle() override { LeaveToOtherProcess(ownCursor_); }
   void CursorOpened() override;
+  void InternalRefresh() override;
   std::byte* GetActiveRecBuf() const override;
   void DoOnNewRecord() override;
 
@@ -152,8 +153,11 @@ class TKRVTable : public TKRVDataSet {
   void CheckNoTransaction(int32_t code, std::string_view operation) const;
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);
+  void SelectIndex();
+  void SortByParams(const TParams& params);
   std::string FindIndexName() const;
   void ReadIndexDefs(const TKRVLocalCursor& cursor);
+  void UpdateIndexDefs();
   bool HasFieldsOf(const TIndexDef& index) const;
 
   void ForgetRange();
@@ -164,8 +168,11 @@ class TKRVTable : public TKRVDataSet {
   void MasterDisabled();
 
   std::string tableName_, indexName_, indexFieldNames_;
+  bool isOrderTemporary_ =
+      false;  // IndexName or IndexFieldNames stand for an index that isn't stored
   bool temporary_ = false;
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
+  int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
   KeyBuffer rangeStart_, rangeEnd_;
   KeyBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to
   KeyBuffer* editedKey_ = nullptr;

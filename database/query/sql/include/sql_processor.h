@@ -39,7 +39,9 @@ class TKRVSQLProcessor {
   // statement, before the first one, or null; they stay until the next call.
   TKRVLocalCursor* ExecQuery();
 
-  void CloseRows();  // of the last call
+  // Of the last call.
+  void RefreshRows();  // where they can be edited, the statement's condition is worked out anew
+  void CloseRows();
 
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
   int32_t LastLine() const { return lastLine_; }  // of the last statement begun, 0 without one

@@ -36,8 +36,11 @@ struct TKRVFieldDef : TKRVMetaObjectDef {
 
   int64_t AutoincIncrement = 1;
   int64_t AutoincInitialValue = 0;  // before the first record
-  int64_t AutoincMinValue = 0;      // where a cycled counter starts again
-  int64_t AutoincMaxValue = std::numeric_limits<int64_t>::max();  // 0: none
+  // Where a cycled counter starts again. One that counts down ends there; 0 stands for none then, and
+  // kMinimumOfZero for 0.
+  int64_t AutoincMinValue = 0;
+  static constexpr int64_t kMinimumOfZero = std::numeric_limits<int64_t>::min();
+  int64_t AutoincMaxValue = std::numeric_limits<int64_t>::max();  // 0: none, unless it begins below
   bool AutoincCycled = false;
 
   // Throws (FieldTypeUnsupported) for a type that no record can hold.

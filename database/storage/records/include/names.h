@@ -7,7 +7,7 @@
 
 namespace krv {
 
-// Throws when a database file can't hold the name: TextTooLong, NameCharacterUnknown.
+// Throws when a database file can't hold the name: NameMissing, TextTooLong, NameCharacterUnknown.
 void CheckName(std::string_view name);
 
 // The name as files have it, up to the longest; CheckName has seen it.

@@ -57,6 +57,7 @@ enum TKRVCursorStatus : int32_t {
   csRecordLocked = -12,
   csTableLocked = -13,
   csEditsAnother = -14,
+  csEditedHere = -15,
 };
 std::string_view GetCursorStatusText(int32_t status);  // of 0 and -8: empty
 
@@ -98,6 +99,9 @@ class TKRVCursor : public TKRVReadingPurpose {
   bool IsReplaced = false;
   bool InMemory = false;     // temporary data of the table never goes to files
   bool IsTemporary = false;  // no defaults, no constraints from indexes
+  // For one that outlasts statements: it takes notice of indexes that others make and delete. When its own
+  // is made anew, it goes on with that one.
+  bool FollowsIndexes = false;
 
   // The caller's buffers: the current record, and the record as it was when editing began.
   std::byte* RecordBuffer = nullptr;
@@ -159,6 +163,8 @@ class TKRVCursor : public TKRVReadingPurpose {
   const std::string& IndexName() const { return indexName_; }
   int32_t IndexID() const { return indexID_; }  // -1: storage order
   bool IsIndexSelected() const { return indexID_ != -1; }
+  // Somebody has deleted it since. Reading raises IndexMissing until another order is set.
+  bool IsIndexGone() const { return FollowsIndexes && !IsIndexSelected() && !indexName_.empty(); }
 
   // Which records there are for this cursor: those that pass all of these.
   void SetFilter(std::unique_ptr<TKRVBaseExpression> filter);  // null: none
@@ -192,10 +198,12 @@ class TKRVCursor : public TKRVReadingPurpose {
   friend class TKRVTableData;
   friend class TKRVScan;
 
-  void InvalidateRecordBitmap();
+  void SelectIndex(const TKRVIndexDef* index);
+  void RequireIndex() const;
 
   std::string indexName_;
   int32_t indexID_ = -1;
+  std::vector<TKRVIndexColumn> indexColumns_;  // of one that may be made anew
   std::unique_ptr<TKRVBaseExpression> filter_;
   TKRVBaseExpression* sqlFilter_ = nullptr;
   std::function<bool(const std::byte*)> filterCallback_;
@@ -203,9 +211,14 @@ class TKRVCursor : public TKRVReadingPurpose {
   int32_t distinctKeyCount_ = 0;
 
  protected:
+  void InvalidateRecordBitmap();
+  void TakeIndexDefs(const TKRVTableData& table);
+
+  int32_t indexDefsVersion_ = -1;  // the table's
   bool projectionSet_ = false;
   bool inImplicitTransaction_ = false;
   bool isInChanges_ = false;
+  std::optional<TKRVRecordID> edited_;  // that Edit has locked
   std::unique_ptr<TKRVScan> scan_;
   std::unique_ptr<TKRVIndexPositionCache> positionCache_;
 };
@@ -235,6 +248,14 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Copies the table's definitions, and works out the sizes of buffers. Open does so too.
   void InitFieldDefs();
+
+  // Drops all that was worked out before from records, conditions and definitions. Needed where a condition
+  // asks for more than the table's records: for the time, or for what a filter's handler goes by.
+  void Refresh();
+  void UpdateIndexDefs();
+  int32_t IndexDefsVersion() const {
+    return indexDefsVersion_;
+  }  // another one when they have changed
 
   void RenameField(std::string_view oldName, std::string_view newName);
   void AddIndex(const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
@@ -370,7 +391,6 @@ class TKRVLocalCursor : public TKRVCursor {
   void ChangeTable(auto change);
   void Rename(std::string_view newName);
   void EndImplicitTransaction(TKRVDatabaseData& database);
-  void TakeIndexDefs();
   const std::byte* ReadStored();
   void EndEdit();
   bool WaitForEditor(TKRVCursorStatus ofTemporary);
@@ -384,8 +404,7 @@ class TKRVLocalCursor : public TKRVCursor {
   OwnedRecord stored_;
   TKRVRecordID storedID_;
   std::optional<int64_t> storedVersion_;
-  bool isOnlyEditor_ = false;           // until EndChanges
-  std::optional<TKRVRecordID> edited_;  // that is locked, in a database of a single user
+  bool isOnlyEditor_ = false;  // until EndChanges
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };
 

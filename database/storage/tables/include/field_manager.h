@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "cursor.h"
@@ -36,8 +37,12 @@ class TKRVBaseFieldManager {
   // Fields whose NULL is copied from a record that has it, and gets no value.
   std::vector<size_t> KeptNulls;
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
-  // counter along. The session remembers either.
-  void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);
+  // counter along. The session remembers either. Where a field cycles, its records may still be there:
+  // `isTaken` says so of the record as it is with the value.
+  void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record,
+                          const std::function<bool(size_t field)>& isTaken);
+  void TakeBackAutoincValues(
+      std::byte* record);  // those of the last call, as the record was refused
   void CountChangedValues(const std::byte* before, const std::byte* record);
   int64_t GetLastAutoincValue(const TKRVBaseSession& session,
                               size_t field) const;  // AutoincFieldUnknown
@@ -57,6 +62,12 @@ class TKRVBaseFieldManager {
   };
   std::vector<Run> runs_;
   std::vector<size_t> blobFields_, countedFields_;
+  struct Drawn {
+    size_t field;
+    int64_t before;  // in the counter
+    bool wasNull;
+  };
+  std::vector<Drawn> drawn_;  // by the last new record
 };
 
 }  // namespace krv

@@ -25,7 +25,8 @@ class TKRVBaseIndexManager {
   ~TKRVBaseIndexManager();
 
   TKRVIndexDefs Defs;
-  void SetDefs(const TKRVIndexDefs& defs);  // others than before: no open index stays
+  int32_t DefsVersion() const { return defsVersion_; }  // another one when indexes came or went
+  void SetDefs(const TKRVIndexDefs& defs);              // others than before: no open index stays
   // As they were before a change that has failed. Whoever reads an index that it didn't touch goes on.
   void RestoreDefs(const TKRVIndexDefs& defs);
 
@@ -75,6 +76,7 @@ class TKRVBaseIndexManager {
   TKRVPageManager& pages_;
   TKRVPageManager& temporaryPages_;
   std::vector<std::unique_ptr<TKRVBTreeRecordIndex>> open_;
+  int32_t defsVersion_ = 0;
   bool arePostponed_ = false;
 };
 

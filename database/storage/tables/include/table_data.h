@@ -93,6 +93,8 @@ class TKRVTableData {
   // Writing. Either everything changes (record, keys, BLOB values) or nothing does. `stored` is the
   // cursor's record as it is stored.
   void InsertRecord(TKRVCursor& cursor);
+  // Whether a unique index with this field has the key of the cursor's new record already.
+  bool HasKeyWith(const TKRVCursor& cursor, size_t field);
   void AppendRecord(TKRVCursor& cursor, const std::byte* record);
   void AppendWithBlobs(TKRVCursor& cursor);
   void UpdateRecord(TKRVCursor& cursor, const std::byte* stored);
@@ -104,6 +106,10 @@ class TKRVTableData {
   // Where a cursor should go when its record is deleted: to the next one, else the prior one, else
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
+
+  // Whether a data set of this thread is editing the record, or any. A statement that changed it would make
+  // the user lose what he has typed, and waiting for him would be useless.
+  bool IsEditedHere(const TKRVCursor& besides, std::optional<TKRVRecordID> record = {}) const;
 
   // Runs `read` while nobody changes the table: without a lock where memory has all that it reads,
   // and then it may begin anew.
@@ -231,8 +237,9 @@ class TKRVTableData {
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode, const std::byte* slot);
 
-  // Takes notice of what other processes changed.
-  void TakeOver(int32_t session);
+  // Takes notice of what others have changed, before the cursor does something.
+  void TakeOver(TKRVCursor& cursor);
+  void TakeOverToRead(TKRVCursor& cursor);  // IndexMissing when its order is gone
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);

@@ -43,8 +43,10 @@ class TKRVTableLocks {
   bool WaitForEditor(int32_t session, TKRVRecordID record);  // until nobody else has locked it
   // Locks the record, and the table with a lock of this type. The table lock is released between
   // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
-  // csRecordLocked, or csEditsAnother when the session edits a record already.
-  TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
+  // csRecordLocked, or csEditsAnother when the session edits a record already. Who begins to edit has a user
+  // waiting: then another one's transaction is waited for no longer than his edit of the record.
+  TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record,
+                                 bool isForEdit);
 
   // Questions, which change nothing.
   //
