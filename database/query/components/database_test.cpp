@@ -786,6 +786,32 @@ TEST_F(DatabaseTest, StatementsOfAnOnlookerFindTablesThatWereReplaced) {
   EXPECT_TRUE(onlooker.ReadOnly);
 }
 
+TEST_F(DatabaseTest, FiltersOfAnOnlookerFollowATruncatedTable) {
+  database.CreateDatabase();
+  AddPeople(3);
+  const std::string otherName = folder / "onlooker.krv";
+  std::filesystem::create_hard_link(file, otherName);
+  TKRVDatabase onlooker;
+  onlooker.SetDatabaseName("Onlooker");
+  onlooker.SetDatabaseFileName(otherName);
+  TKRVTable people;
+  people.SetDatabaseName("Onlooker");
+  people.SetTableName("People");
+  people.SetFilter("Id = 3");
+  people.SetFiltered(true);
+  people.Open();
+  EXPECT_EQ(people.GetRecordCount(), 1);
+  TKRVQuery change;
+  change.SetDatabaseName("Company");
+  change.SetSQL(
+      "TRUNCATE TABLE People; INSERT INTO People (Id) VALUES (3); INSERT INTO People (Id) VALUES "
+      "(7); INSERT INTO People (Id) VALUES (8)");  // as many changes as before
+  change.ExecSQL();
+  people.First();
+  EXPECT_EQ(people.GetRecordCount(), 1);
+  EXPECT_EQ(people.FieldByName("Id").AsInteger(), 3);
+}
+
 TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   database.CreateDatabase();
   AddPeople(30);

@@ -109,6 +109,21 @@ TEST_P(Refresh, DeletingAnEditedRecordSparesItsNeighbours) {
   EXPECT_EQ(other.GetRecordCount(), 3);
 }
 
+// Its user would lose what he has typed.
+TEST_P(Refresh, StatementsSpareARecordThatIsEdited) {
+  table.Edit();
+  table.FieldByName("k").SetAsInteger(9);
+  for (const char* statement : {"UPDATE t SET k = 7 WHERE id = 1", "UPDATE t SET k = 7",
+                                "DELETE FROM t WHERE id < 3", "DELETE FROM t"})
+    EXPECT_THROW(Run(statement), EKRVEngineError) << statement;
+  Run("UPDATE t SET k = 7 WHERE id = 2");
+  table.Post();
+  EXPECT_EQ(table.FieldByName("k").AsInteger(), 9);
+  Run("DELETE FROM t WHERE k < 7");
+  table.Refresh();
+  EXPECT_EQ(Ids(table), "12");
+}
+
 TEST_P(Refresh, AsksFiltersAnewThatGoByMoreThanTheRecords) {
   std::string wanted = "1";
   table.SetOnFilterRecord([&](TDataSet& set, bool& accept) {

@@ -471,6 +471,23 @@ TEST_P(SeparateConnections, AHandlerThatWritesBesideACommitGivesUpAtOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
+TEST_P(SeparateConnections, AnEditWaitsNoLongerForATransactionThanForARecord) {
+  if (!GetParam()) GTEST_SKIP() << "only Post waits";
+  InOtherThread([&] {
+    other_.Database.StartTransaction();
+    other_.Run("UPDATE purse SET money = 0");
+  });
+  TKRVTable purse;
+  purse.SetDatabaseName("me");
+  purse.SetTableName("purse");
+  purse.Open();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THROW(purse.Edit(), EDatabaseError);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  other_.Database.Rollback();
+  purse.Edit();
+}
+
 TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlong) {
   InOtherThread([&] {
     other_.Database.StartTransaction();

@@ -54,9 +54,17 @@ void RequireNoEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
   records.ForEach([&](TKRVRecordID id) {
-    if (table.IsEditedHere(cursor, id)) CheckEngineResult(csEditedHere, {});
     if (table.Locks().IsRecordLocked(cursor.Session->LockID, id))
       CheckEngineResult(csRecordLocked, {});
+  });
+}
+
+void RequireNoOwnEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
+  const TKRVTableData& table = *cursor.TableData();
+  const std::lock_guard lock(table.Database.Lock());
+  if (!table.IsEditedHere(cursor)) return;
+  records.ForEach([&](TKRVRecordID id) {
+    if (table.IsEditedHere(cursor, id)) CheckEngineResult(csEditedHere, {});
   });
 }
 
@@ -88,6 +96,7 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
 
 int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) {
   TKRVLocalCursor& cursor = table_.Cursor;
+  RequireNoOwnEditors(cursor, records_);
   // Others may be editing a record. When nobody can begin to, that has to be asked only once; and it
   // must be before the first change in a transaction, which would keep half of the statement.
   constexpr size_t kMany = 8;

@@ -356,12 +356,14 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
 
 TEST_F(SqlFiles, StoreLargeObjectsWhateverTheirBlockSize) {
   TUser user(path_);
-  for (const char* size : {"-1", "0", "1", "2000000000", "3000000000"})
+  for (const char* size : {"-1", "0", "1", "2000000000", "3000000000"}) {
     EXPECT_EQ(user.Run(std::string("CREATE TABLE b (m MEMO BLOBBLOCKSIZE ") + size +
                        " BLOBCOMPRESSIONALGORITHM ZLIB BLOBCOMPRESSIONMODE 1);"
                        "INSERT INTO b VALUES ('some text'); SELECT m FROM b"),
               "some text")
         << size;
+    user.Run("DROP TABLE b");
+  }
 }
 
 TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {

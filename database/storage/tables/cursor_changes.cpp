@@ -203,16 +203,11 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
   if (isOnlyEditor_) return true;
-  if (table.IsEditedHere(*this, CurrentRecordID)) {
-    StatusCode = csEditedHere;
-    return false;
-  }
   const int32_t session = Session->LockID;
   if (IsInChanges() ? table.Locks().IsRecordLocked(session, CurrentRecordID)
                     : !table.Locks().WaitForEditor(session, CurrentRecordID))
     StatusCode = csRecordLocked;
-  isOnlyEditor_ =
-      IsInChanges() && table.Locks().IsOnlyEditor(session) && !table.IsEditedHere(*this);
+  isOnlyEditor_ = IsInChanges() && table.Locks().IsOnlyEditor(session);
   return StatusCode == csOk;
 }
 
