@@ -296,7 +296,7 @@ std::vector<Row> View::Shown(const Condition* further) const {
   for (const auto& [number, row] : rows_) {
     if (isInside(row, lowBound_, 1) && isInside(row, highBound_, -1) &&
         (!filter_ || filter_->Holds(row)) && (!sqlFilter_ || sqlFilter_->Holds(row)) &&
-        (!further || further->Holds(row)) && (!hasCallback_ || row.Values[B] != 3))
+        (!hasCallback_ || row.Values[B] != 3))
       shown.push_back(row);
   }
   std::ranges::sort(shown, [&](const Row& a, const Row& b) { return order_->IsBefore(a, b); });
@@ -306,6 +306,7 @@ std::vector<Row> View::Shown(const Condition* further) const {
                               return order_->Compare(a, b, columns) == 0;
                             }),
                 shown.end());
+  if (further) std::erase_if(shown, [&](const Row& row) { return !further->Holds(row); });
   return shown;
 }
 

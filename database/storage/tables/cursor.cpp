@@ -202,7 +202,7 @@ void TKRVCursor::TakeIndexDefs(const TKRVTableData& table) {
     return EqualIgnoringCase(a.Name, b.Name) && a.Descending == b.Descending;
   };
   const TKRVIndexDef* index = IndexDefs.FindByName(indexName_);
-  if (index && (IsRangeSet() || distinctKeyCount_ > 0) &&
+  if (FollowsIndexes && index && (IsRangeSet() || distinctKeyCount_ > 0) &&
       !std::ranges::equal(indexColumns_, index->Columns, isSame))
     index = nullptr;
   if ((index ? index->ObjectID : -1) != indexID_) SelectIndex(index);
