@@ -176,20 +176,20 @@ class TablesAtRest {
                                  std::string_view(error.what()));
 }
 
-// Nobody may use a file that is replaced. There may be none.
-void KeepFromUse(const std::string& fileName, platform::SharedFile& file) {
+// Nobody may write to a file that is replaced: it would be lost. Other copies may take its place too. There may
+// be none.
+void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
   const auto isKept = [&] {
     try {
       if (std::filesystem::exists(fileName))
-        file.Open(fileName, platform::SharedFile::Access::Read,
-                  platform::SharedFile::Others::Nothing);
+        file.Open(fileName, platform::SharedFile::Access::Read, platform::SharedFile::Others::Read);
       return true;
     } catch (const std::system_error& error) {
       if (error.code() != std::errc::text_file_busy) RaiseNotCreated(error);
       return false;
     }
   };
-  // Another copy that takes the same place has it only for a moment.
+  // Somebody may just be looking whether the backup is there.
   if (!RetryWithSleep(5, std::chrono::milliseconds(100), isKept))
     RaiseNotCreated(
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
@@ -278,15 +278,17 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                    : "Cannot copy to '" + fileName + "': it is a folder",
                   this);
   const auto source = OpenForCopy(false);
-  platform::SharedFile old;
-  KeepFromUse(fileName, old);  // the original is in use
+  std::error_code isMissing;
+  if (std::filesystem::equivalent(fileName, fileName_, isMissing))
+    RaiseNotCreated(std::runtime_error("'" + fileName + "' is the original"));
+  platform::SharedFile old, latest;
+  KeepFromChanges(fileName, old);
   NewFile copy(fileName, settings ? settings->Password : source->Password);
   {
     const TablesAtRest unchanged(*source);
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   }
-  // Another copy may have taken the place since, and be in use by now.
-  if (!old.IsOpen()) KeepFromUse(fileName, old);
+  KeepFromChanges(fileName, latest);  // another copy may have taken the place since
   copy.TakePlace();
   return true;
 }

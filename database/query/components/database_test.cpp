@@ -878,6 +878,8 @@ TEST_F(DatabaseTest, IsCopiedToOneNameBySeveralAtOnce) {
     return true;
   };
   copy(0);
+  copies = 0;
+  copy(0);  // with a backup of before, which all of them replace
   TKRVDatabase made;
   made.SetDatabaseName("Copy");
   made.SetDatabaseFileName(backup);
