@@ -324,7 +324,8 @@ std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image) {
     throw OLMInternalException("an image can't be painted with this encoding of its pixels");
   if (components > 1) {
     PixelLayout layout = InOrder(space);
-    if (reversed) std::reverse(layout.component, layout.component + components);
+    if (reversed && components <= kMaxComponents)
+      std::reverse(layout.component, layout.component + components);
     return NewReader(grid, layout, Packed{components, sampleBits, Widen(1, sampleBits)});
   }
   Palette grays{InOrder(space), {}};
