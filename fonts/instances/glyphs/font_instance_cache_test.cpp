@@ -72,7 +72,7 @@ TEST_F(Instances, AreSharedUntilTheyDifferOrArePurged) {
   EXPECT_NE(GetFontInst(font, &small, nullptr, RasterMode::Grey).get(), held.get());
   EXPECT_EQ(GetFontInst(font, &small, ignored).get(), held.get());
   const FontInstanceCache* inEms = GetFontInst(font).get();
-  EXPECT_EQ(PurgeUnlockedFontInstances(), 1u);
+  EXPECT_EQ(PurgeScaledFontInstances(), 1u);
   EXPECT_EQ(GetFontInst(font).get(), inEms);
 
   font.Detach();
