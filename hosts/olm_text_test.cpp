@@ -285,7 +285,7 @@ TEST_F(Text, SmallFloatTextIsHandedOverLarger) {
   for (const float unit : {1.0f, 40000.0f, 1e7f}) {
     NewPage(OLMFamilyGray, 12, 4);
     OLMFloatTextRun run = {
-        nullptr, &font, nullptr,        &server,      "", 1, {1 / unit, 0, 0, 1 / unit},
+        nullptr, &font, nullptr,        &server,      "", 1, {1 / unit, 0, 0, 1 / unit, 0, 0},
         nullptr, 0,     OLMRunAbsolute, 2.25f / unit, 0};
     font.format = OLMGlyphMapsUseOutlines;
     draw.Scale(port, unit, unit);
