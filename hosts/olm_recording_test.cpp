@@ -404,8 +404,8 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
     note(r.HasOverPrint(port), "overprint"), note(r.HasText(port), "text");
     note(r.HasGradient(port), "gradient"), note(r.HasGradientMesh(port), "mesh");
     note(r.MarksProcessPlates(port), "process");
-    for (uint32_t i = 0; ZEVContainer* spot = r.GetNthSpotColor(port, i); ++i)
-      note(true, OLMColorSpaceInterface.GetSeparationColorant(spot));
+    for (uint32_t i = 0; ZEVContainer* shown = r.GetNthSpotColor(port, i); ++i)
+      note(true, OLMColorSpaceInterface.GetSeparationColorant(shown));
     EXPECT_EQ(used, expected);
   }
 }
