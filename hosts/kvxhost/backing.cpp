@@ -196,28 +196,36 @@ Color GuessBacking(const Picture& frame) {
   return median;
 }
 
-bool IsScreen(const Color& color, int fullScale) { return VoteOf(color, fullScale).isScreen; }
-
 const char* NameOfBacking(const int32_t* controls) {
   const int index = controls[KEL_COLOR_INDEX];
   return index == kGreen ? "green" : index == kRed ? "red" : "blue";
 }
 
-bool ShowsBacking(const int32_t* controls, const Picture& frame) {
-  if (controls[KEL_MONO]) return true;
-  constexpr int kGrid = 64;            // columns and rows that are looked at
-  constexpr double kLeast = 1 / 50.0;  // of them
+bool AreForAnotherScreen(const int32_t* controls, const Picture& frame) {
+  if (controls[KEL_MONO]) return false;
   const int index = controls[KEL_COLOR_INDEX];
   const Hue wanted = index == kGreen ? kGreenHue : index == kRed ? kRedHue : kBlueHue;
+  const Vote screen = VoteOf(GuessBacking(frame), FullScale(frame));
+  if (!screen.isScreen || screen.hue == wanted) return false;
+
+  // How far a colour's channel `key` stands out. Light changes that little, and blue clothes have less
+  // of it than a blue screen.
+  const auto strength = [](const auto& color, size_t key) {
+    const int others = std::max(color[(key + 1) % 3], color[(key + 2) % 3]);
+    return color[key] > others ? double(color[key] - others) / color[key] : 0;
+  };
+  const double least = 2 / 3.0 * strength(controls + KEL_BACKING_COLOR, 2);
+  constexpr int kGrid = 64;            // columns and rows that are looked at
+  constexpr double kSmallPart = 0.02;  // of them
   int seen = 0;
   for (int i = 0; i < kGrid * kGrid; ++i) {
     const size_t x = size_t(i % kGrid) * frame.width / kGrid;
     const size_t y = size_t(i / kGrid) * frame.height / kGrid;
     const size_t pixel = (y * frame.width + x) * frame.channels;
     const Color color{frame.At(pixel), frame.At(pixel + 1), frame.At(pixel + 2)};
-    seen += VoteOf(color, FullScale(frame)).hue == wanted;
+    seen += VoteOf(color, FullScale(frame)).hue == wanted && strength(color, wanted) >= least;
   }
-  return seen >= kLeast * kGrid * kGrid;
+  return seen < kSmallPart * kGrid * kGrid;
 }
 
 Color InRoles(const Color& color, int colorIndex) {

@@ -19,11 +19,8 @@ Color GuessBacking(const Picture& frame);
 // Throws UserError for a colour outside 0 to `fullScale`.
 void SetBacking(int32_t* controls, const Color& color, int fullScale);
 
-// Whether a picture shows the green, blue or red that the settings key. True for grey backings.
-bool ShowsBacking(const int32_t* controls, const Picture& frame);
-
-// Whether a colour is that of a green or blue screen.
-bool IsScreen(const Color& color, int fullScale);
+// Whether the settings are for a green screen, and the picture has a blue one, or the like.
+bool AreForAnotherScreen(const int32_t* controls, const Picture& frame);
 
 // "green", "blue" or "red": the channel that the settings key.
 const char* NameOfBacking(const int32_t* controls);

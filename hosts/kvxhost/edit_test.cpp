@@ -77,8 +77,9 @@ TEST_F(Kvxhost, WithoutTheImageThatIsWantedNothingIsWritten) {
 
 TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   Picture skin{.width = 64, .height = 40, .channels = 3, .depth = 8, .pixels = {}};
+  constexpr std::array kBacking{40, 180, 60}, kSkin{198, 134, 66}, kJeans{60, 80, 130};
   for (int i = 0; i < skin.width * skin.height; ++i)
-    for (const int value : i % 64 > 50 ? std::array{198, 134, 66} : std::array{40, 180, 60})
+    for (const int value : i % 64 < 50 ? kBacking : i / 64 < 20 ? kSkin : kJeans)
       skin.pixels.push_back(static_cast<uint8_t>(value));
   WritePng(Path("skin.png"), skin);
   machine_.Write(Path("short.kvx"), "setPixMax 255\nsetCleanup 1\n");

@@ -243,8 +243,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
     ChooseBacking(shot);
     // The window would read them for a shot without a backing, but now finds one.
     if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
-  } else if (!ShowsBacking(shot.controls, shot.Frame()) &&
-             IsScreen(GuessBacking(shot.Frame()), FullScale(shot))) {
+  } else if (AreForAnotherScreen(shot.controls, shot.Frame())) {
     std::fprintf(stderr,
                  "kvxhost: the settings are for a %s backing, which the shot doesn't have\n",
                  NameOfBacking(shot.controls));

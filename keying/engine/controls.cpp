@@ -10,29 +10,16 @@
 namespace kvx {
 namespace {
 
+// clang-format off
 constexpr ControlInfo kControls[] = {
-#define ONE(entry, key, label, value, stage, kind, unit, history) \
-  {#key,                                                          \
-   label,                                                         \
-   ControlKind::kind,                                             \
-   stage,                                                         \
-   1,                                                             \
-   {entry},                                                       \
-   {value},                                                       \
-   ControlUnit::unit,                                             \
-   ControlHistory::history},
-#define THREE(first, second, third, key, label, a, b, c, stage, kind, unit, history) \
-  {#key,                                                                             \
-   label,                                                                            \
-   ControlKind::kind,                                                                \
-   stage,                                                                            \
-   3,                                                                                \
-   {first, second, third},                                                           \
-   {a, b, c},                                                                        \
-   ControlUnit::unit,                                                                \
-   ControlHistory::history},
+#define ONE(entry, key, label, value, stage, kind) \
+  ControlInfo{#key, label, ControlKind::kind, stage, 1, {entry}, {value}}
+#define THREE(first, second, third, key, label, a, b, c, stage, kind) \
+  ControlInfo{#key, label, ControlKind::kind, stage, 3, {first, second, third}, {a, b, c}}
+#define IS(unit, history) .With(ControlUnit::unit, ControlHistory::history),
 #include "control_list.def"
 };
+// clang-format on
 
 constexpr struct {
   Control control;

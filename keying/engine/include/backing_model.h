@@ -30,13 +30,11 @@ constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor;
 
 // The lowest level from which P or Q of a backing may be counted. Farther down, at `end`, nothing
 // of the span between backing and subject is left to measure by, and beyond it the two change
-// places: white and faces would turn clear. `cut` makes `end` a whole number where the caller wants
-// one.
-template <typename Cut>
-double LowestGloss(double other, double key, double full, Cut cut) {
+// places: white and faces would turn clear.
+inline double LowestGloss(double other, double key, double full) {
   constexpr double kKept = 0.5;  // of the span: noise in white doubles, and no more
   // No backing is brighter than full scale: there the end is out of reach.
-  const double end = cut(full * (key - other) / Min(key - full, -full / 0xFFFF));
+  const double end = full * (key - other) / Min(key - full, -full / 0xFFFF);
   return end + kKept * Max(std::abs(end), full / 0xFFFF);
 }
 
@@ -49,14 +47,6 @@ struct MatteSettings {
         cool(controls.GetCoolDensityRaw() / 100.0),
         warm(controls.GetWarmDensityRaw() / 100.0),
         full(maxValue) {}
-
-  static double Step(double value) { return value; }
-};
-
-// The same for the matte that treats soft edges by themselves: it cuts some steps on the way to
-// whole numbers.
-struct CuttingSettings : MatteSettings {
-  static double Step(double value) { return std::trunc(value); }
 };
 
 // A backing colour with what follows from it alone. One without any S counts as the darkest there
@@ -66,8 +56,7 @@ struct Backing {
   double glossP, glossQ;  // the levels from which P and Q are counted
   double spanP, spanQ;    // what P and Q of a colour without backing are measured by
 
-  template <typename Settings>
-  Backing(double p_, double q_, double s_, const Settings& set)
+  Backing(double p_, double q_, double s_, const MatteSettings& set)
       : p(p_),
         q(q_),
         s(Max(s_, 1.0)),
@@ -82,10 +71,9 @@ struct Backing {
   }
 
  private:
-  template <typename Settings>
-  double Gloss(double other, const Settings& set) const {
+  double Gloss(double other, const MatteSettings& set) const {
     const double gloss = Min((s - other) * set.gloss / s * set.full, other);
-    return Max(gloss, LowestGloss(other, s, set.full, Settings::Step));
+    return Max(gloss, LowestGloss(other, s, set.full));
   }
   double Span(double other, double gloss, const MatteSettings& set) const {
     return OneForZero(s * (set.full - gloss) / set.full - (other - gloss));
@@ -93,11 +81,11 @@ struct Backing {
 };
 
 // 1 for clean backing, 0 for opaque subject. Never beyond half of full scale either way.
-template <typename Settings>
-double BackingFraction(double p, double q, double s, const Backing& back, const Settings& set) {
+inline double BackingFraction(double p, double q, double s, const Backing& back,
+                              const MatteSettings& set) {
   const double hueP = back.Hue(p, s, back.p, back.glossP, back.spanP);
   const double hueQ = back.Hue(q, s, back.q, back.glossQ, back.spanQ);
-  const double hue = set.Step(Min(hueP, hueQ));
+  const double hue = Min(hueP, hueQ);
   const double restP = s - set.density * hueP - set.warm * (hueP - hue);
   const double restQ = s - set.density * hueQ - set.cool * (hueQ - hue);
   return Limit(Min(restP, restQ) / back.s, -set.full / 2, set.full / 2);

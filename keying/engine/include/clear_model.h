@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 
 #include "backing_model.h"
 
@@ -16,7 +15,7 @@ struct ClearSide {
       : backing(backing_),
         key(OneForZero(key_)),
         density(density_),
-        floor(Max((key - backing) * gloss / key, LowestGloss(backing, key, 1, std::identity{}))),
+        floor(Max((key - backing) * gloss / key, LowestGloss(backing, key, 1))),
         above(backing - floor),
         span(OneForZero(key * (1 - floor) - above)) {}
 

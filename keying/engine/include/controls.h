@@ -57,10 +57,16 @@ struct ControlInfo {
   uint8_t count;  // of entries: 1 or 3
   std::array<uint8_t, 3> entries;
   Triple defaults;  // stored values for 8-bit pictures
-  ControlUnit unit;
-  ControlHistory history;
+  ControlUnit unit = ControlUnit::Number;
+  ControlHistory history = ControlHistory::Undone;
 
   Control Id() const { return Control{entries[0]}; }
+  constexpr ControlInfo With(ControlUnit itsUnit, ControlHistory itsHistory) const {
+    ControlInfo info = *this;
+    info.unit = itsUnit;
+    info.history = itsHistory;
+    return info;
+  }
 };
 
 std::span<const ControlInfo> AllControls();

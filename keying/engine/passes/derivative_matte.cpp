@@ -57,6 +57,11 @@ class DerivativeMatte {
     });
   }
 
+  // Regions are told by whole levels of 8 bits, however deep the pixels are: one pixel that changes
+  // sides changes the matte all around it.
+  static constexpr int32_t kStep = kFull<T> / 255;
+  static bool IsOpaque(int32_t level) { return level < kStep; }
+
   // A stretch of steep pixels: how long it is, and whether both its ends lie on the subject.
   static constexpr uint8_t kOnSubject = 1, kLength = 2, kMostLength = 0x7F;
   static uint8_t Stretch(ptrdiff_t length, bool onSubject) {
@@ -69,7 +74,7 @@ class DerivativeMatte {
     const uint8_t* const end = steep + pass_.width;
     for (const uint8_t* first = std::find(steep, end, 1); first != end;) {
       const uint8_t* const last = std::find(first, end, 0);
-      const bool onSubject = level[first - steep] < 1 && level[last - 1 - steep] < 1;
+      const bool onSubject = IsOpaque(level[first - steep]) && IsOpaque(level[last - 1 - steep]);
       std::fill(marks + (first - steep), marks + (last - steep), Stretch(last - first, onSubject));
       first = std::find(last, end, 1);
     }
@@ -94,8 +99,8 @@ class DerivativeMatte {
     auto* const texture = reinterpret_cast<uint8_t*>(pass_.planes.Get(1));
     pass_.workers.ForRows(height, [&](int first, int last) {
       const int width = pass_.width;
-      const uint32_t threshold = static_cast<uint32_t>(
-          Max(ToInt(pass_.controls.GetDerivativeThresholdRaw() / 100.0 * pass_.maxValue), 0));
+      const int32_t threshold =
+          Max(ToInt(pass_.controls.GetDerivativeThresholdRaw() / 100.0 * 255), 0);
       std::vector<int32_t> least(width + 2), greatest(width + 2);  // of a column of three
       for (int y = first; y < last; ++y) {
         const int32_t *above = LevelRow(std::max(y - 1, 0)), *level = LevelRow(y);
@@ -109,10 +114,9 @@ class DerivativeMatte {
         low[width + 1] = low[width], high[width + 1] = high[width];
         uint8_t* const row = steep + size_t(y) * width;
         for (int x = 0; x < width; ++x) {
-          // Levels differ by less than 2^32.
-          const uint32_t range = uint32_t(Max(Max(high[x], high[x + 1]), high[x + 2])) -
-                                 uint32_t(Min(Min(low[x], low[x + 1]), low[x + 2]));
-          row[x] = range > threshold;
+          const int32_t highest = Max(Max(high[x], high[x + 1]), high[x + 2]);
+          const int32_t lowest = Min(Min(low[x], low[x + 1]), low[x + 2]);
+          row[x] = highest / kStep - lowest / kStep > threshold;
         }
         MarkStretches(row, level, texture + size_t(y) * width);
       }
@@ -128,7 +132,7 @@ class DerivativeMatte {
               if (!steep[size_t(y) * width + left]) continue;
               int last = y;
               while (last + 1 < height && steep[size_t(last + 1) * width + left]) ++last;
-              const bool onSubject = LevelRow(y)[left] < 1 && LevelRow(last)[left] < 1;
+              const bool onSubject = IsOpaque(LevelRow(y)[left]) && IsOpaque(LevelRow(last)[left]);
               const uint8_t down = Stretch(last + 1 - y, onSubject);
               for (; y <= last; ++y) {
                 uint8_t& mark = texture[size_t(y) * width + left];
@@ -146,9 +150,9 @@ class DerivativeMatte {
         const int32_t* const level = LevelRow(y);
         for (int x = 0; x < width; ++x) isBetween[x] &= !settled[x];
         Region(regions_.between).Write(y, isBetween, width);
-        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & (level[x] <= 0);
+        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & IsOpaque(level[x]);
         Region(regions_.opaque).Write(y, settled, width);
-        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & (level[x] > 0);
+        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & !IsOpaque(level[x]);
         Region(regions_.backing).Write(y, settled, width);
       }
     });
@@ -214,7 +218,7 @@ void ComputeDerivativeMatte(const PassContext& pass, const KelImg& foreground,
     const PlainControls controls(pass.controls);
     PassContext plain{controls.table, pass.workers, pass.planes,
                       pass.width,     pass.height,  pass.maxValue};
-    const Shot<T> shot(plain, foreground, reference, true);
+    const Shot<T> shot(plain, foreground, reference);
     DerivativeMatte<T>(pass, shot, clear, regions).Run(processed, matte);
   });
 }

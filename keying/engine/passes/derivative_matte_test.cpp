@@ -1,3 +1,6 @@
+#include <cmath>
+#include <random>
+
 #include "pass_test.h"
 
 namespace kvx {
@@ -8,19 +11,21 @@ using testing::ElementsAre;
 struct DerivativeMatteTest : PassTest {
   DerivativeMatteTest() { controls.SetBackingColorRaw(30, 60, 200); }
 
-  void Pull(const Bytes& shot, const KelImg* clear = nullptr) {
+  template <typename T>
+  std::vector<T> MatteOf(const Picture<T>& shot, const KelImg* clear = nullptr) {
     const int width = shot.image.width, height = shot.image.height;
     RegionPicture plane(width, height);
     KelImg opaque = plane.image, backing = plane.image, between = plane.image;
     opaque.order = 0x08, backing.order = 0x10, between.order = 0x80;
     Words distance(width, height, 1);
-    Bytes foreground(width, height, 3), opacity(width, height, 1);
+    Picture<T> foreground(width, height, 3), opacity(width, height, 1);
     ComputeDerivativeMatte(Context(shot.image), shot.image, shot.image, clear,
                            {opaque, backing, between, distance.image}, foreground.image,
                            opacity.image);
-    processed = foreground.values;
-    matte = opacity.values;
+    if constexpr (sizeof(T) == 1) processed = foreground.values;
+    return opacity.values;
   }
+  void Pull(const Bytes& shot, const KelImg* clear = nullptr) { matte = MatteOf(shot, clear); }
 
   // From subject on the left over a soft edge to the backing, each row alike.
   static Bytes SoftEdge() {
@@ -50,7 +55,39 @@ TEST_F(DerivativeMatteTest, SettledPixelsHaveTheirLevels) {
   controls.SetCoolDensityRaw(100);
   controls.SetWarmDensityRaw(100);
   Pull(Bytes(3, KEL_RGBA, {200, 215, 240}));
-  EXPECT_THAT(matte, ElementsAre(226)) << "the smaller hue counts as a whole number here";
+  EXPECT_THAT(matte, ElementsAre(224));
+}
+
+// One pixel more or less that counts as opaque changes the matte all around it.
+TEST_F(DerivativeMatteTest, DeepPixelsAreAsOpaqueAsOthers) {
+  constexpr int kWidth = 52, kHeight = 24;
+  std::mt19937 random;
+  const auto below = [&](int end) { return int(random() % unsigned(end)); };
+  for (int round = 0; round < 200; ++round) {
+    controls.SetCoolDensityRaw(below(60));
+    controls.SetWarmDensityRaw(below(60));
+    Bytes shot(kWidth, kHeight, 3);
+    Words deep(kWidth, kHeight, 3);
+    const int subject[] = {below(256), below(256), below(256)}, backing[] = {30, 60, 200};
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      const double distance = std::hypot(i % kWidth - 20, i / kWidth - 12);
+      const double part = std::clamp((14 - distance) / 6, 0.0, 1.0);
+      for (int c = 0; c < 3; ++c) {
+        const int clean = int(backing[c] + (subject[c] - backing[c]) * part);
+        const int value = std::clamp(clean + below(7) - 3, 0, 255);
+        shot.values[size_t(i * 3 + c)] = static_cast<uint8_t>(value);
+        deep.values[size_t(i * 3 + c)] = static_cast<uint16_t>(value * 257);
+      }
+    }
+    Pull(shot);
+    controls.FitPixelValues(65535);
+    const std::vector<uint16_t> deepMatte = MatteOf(deep);
+    controls.FitPixelValues(255);
+    int different = 0;
+    for (size_t i = 0; i < matte.size(); ++i)
+      different += std::abs(matte[i] - deepMatte[i] / 257.0) > 4;
+    EXPECT_LE(different, 6) << round;
+  }
 }
 
 TEST_F(DerivativeMatteTest, SoftEdgesRunFromSubjectToBacking) {

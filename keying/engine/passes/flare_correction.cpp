@@ -5,7 +5,6 @@
 // come out of tables; deeper pixels take several divisions each, and are slower for it.
 
 #include <array>
-#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -33,7 +32,7 @@ struct FlareSettings {
     backingLevel = OneForZero(Max(Level(b[2]), LowestBackingLevel(b[0], b[1], b[2])));
     for (int other = 0; other < 2; ++other) {
       blackest[other] = full * (b[2] - b[other]) / OneForZero(b[2]);
-      lowest[other] = LowestGloss(b[other], backingLevel, full, std::identity{});
+      lowest[other] = LowestGloss(b[other], backingLevel, full);
     }
     excess = Max(f[2] - Max(f[0], f[1]), 0.0);
   }

@@ -55,9 +55,7 @@ struct LevelTables {
 // What the rows of a frame have in common.
 template <typename T>
 struct Shot {
-  // `cuts`: levels are made with CuttingSettings.
-  Shot(const PassContext& pass, const KelImg& foregroundImage, const KelImg& referenceImage,
-       bool cuts = false)
+  Shot(const PassContext& pass, const KelImg& foregroundImage, const KelImg& referenceImage)
       : width(pass.width),
         height(pass.height),
         colorIndex(pass.controls.GetColorIndex()),
@@ -67,11 +65,9 @@ struct Shot {
         referenceAt(GetRoleOffsets(referenceImage, colorIndex)),
         hasReference(pass.controls.GetScreenCorrect() || pass.controls.GetCleanPlate()),
         isMono(pass.controls.GetMono()),
-        cutsSteps(cuts),
         settings(pass.controls, pass.maxValue),
         color(pass.controls.GetBackingColorRaw()),
-        backing(cuts ? Backing(color[0], color[1], color[2], CuttingSettings{settings})
-                     : Backing(color[0], color[1], color[2], settings)),
+        backing(color[0], color[1], color[2], settings),
         monoDensity(pass.controls.GetMonoDensityRaw()),
         monoGloss(pass.controls.GetMonoGlossRaw()),
         veiling(pass.controls.GetVeilingRaw()) {
@@ -84,7 +80,7 @@ struct Shot {
   const int width, height, colorIndex;
   const Pixels<const T> foreground, reference;
   const RoleOffsets at, referenceAt;
-  const bool hasReference, isMono, cutsSteps;
+  const bool hasReference, isMono;
   const MatteSettings settings;
   const Triple color;
   const Backing backing;
@@ -107,27 +103,17 @@ class Levels {
       const T *p = colors_[shot_.at.p], *q = colors_[shot_.at.q], *s = colors_[shot_.at.s];
       if (shot_.isMono) {
         FromGrey(p, q, s, level);
-      } else if (shot_.cutsSteps) {
-        FromColors(p, q, s, CuttingSettings{shot_.settings}, level);
+      } else if (shot_.hasReference) {
+        FromReference(p, q, s, shot_.settings, level);
       } else {
-        FromColors(p, q, s, shot_.settings, level);
+        FromBacking(p, q, s, shot_.settings, level);
       }
     });
     return row_.data();
   }
 
  private:
-  template <typename Settings>
-  void FromColors(const T* p, const T* q, const T* s, const Settings& set, Level* level) const {
-    if (shot_.hasReference) {
-      FromReference(p, q, s, set, level);
-    } else {
-      FromBacking(p, q, s, set, level);
-    }
-  }
-
-  template <typename Settings>
-  void FromBacking(const T* p, const T* q, const T* s, Settings set,
+  void FromBacking(const T* p, const T* q, const T* s, MatteSettings set,
                    Level* __restrict level) const {
     if constexpr (sizeof(T) == 1) {
       if (shot_.tables) {
@@ -143,8 +129,7 @@ class Levels {
       level[i] = LevelFor<T>(BackingFraction(p[i], q[i], s[i], backing, set));
   }
 
-  template <typename Settings>
-  void FromReference(const T* p, const T* q, const T* s, Settings set,
+  void FromReference(const T* p, const T* q, const T* s, MatteSettings set,
                      Level* __restrict level) const {
     const RoleOffsets at = shot_.referenceAt;
     const T *backP = references_[at.p], *backQ = references_[at.q], *backS = references_[at.s];

@@ -17,7 +17,7 @@ struct SubjectSide {
   SubjectSide(double backing_, double key, double gloss, double full)
       : backing(backing_),
         floor(Max(std::trunc(Min((key - backing) * gloss / key * full, backing)),
-                  std::trunc(LowestGloss(backing, key, full, [](double end) { return end; })))) {
+                  std::trunc(LowestGloss(backing, key, full)))) {
     span = OneForZero(key * (1 - floor / full) - (backing - floor));
   }
   double Hue(double other, double s, double key) const {

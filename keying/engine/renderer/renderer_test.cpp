@@ -460,7 +460,12 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   std::string history;
   std::mt19937 random;
   for (int step = 0; step < 2000; ++step) {
-    const auto& [control, most] = changes[random() % std::size(changes)];
+    auto [control, most] = changes[random() % std::size(changes)];
+    if (step % 2) {  // any that describes the key
+      const ControlInfo& any = AllControls()[random() % AllControls().size()];
+      if (any.kind != ControlKind::Plain && any.history == ControlHistory::Undone)
+        control = any.Id(), most = std::max(2 * any.defaults[0], 100);
+    }
     const int value = static_cast<int>(random() % (most + 1));
     controls.Set(control, {value, 60, 200});
     history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
