@@ -29,7 +29,6 @@ void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& s
       ColorRun<T> above, colors, below, corrected;
       corrected.Fill(alpha, pass.maxValue);
       for (int y = first; y < last; ++y) {
-        const bool isLast = y == pass.height - 1;
         ForRuns(width, [&](int x, int count) {
           above.Load(shot, x, std::max(y - 1, 0), count);
           colors.Load(shot, x, y, count);
@@ -56,7 +55,7 @@ void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& s
             difference[i] = p[i] - int32_t(Limit(p[i] - contrast, -full, 2 * full));
           }
           for (int i = 0; i < count; ++i)
-            if (isLast || inside.Test(bits, x + i)) difference[i] = 0;
+            if (inside.Test(bits, x + i)) difference[i] = 0;
           const auto move = [&](const T* color, double part, T* __restrict out) {
             for (int i = 0; i < kRun; ++i)
               out[i] = static_cast<T>(int32_t(Limit(color[i] + part * difference[i], 0.0, full)));

@@ -28,9 +28,13 @@ TEST_F(RedCorrectionTest, SpecksAreEvenedOut) {
   EXPECT_THAT(Correct(2, 1), ElementsAre(120, 60, 90));
   EXPECT_THAT(output.Pixel(1, 2), ElementsAre(80, 60, 90)) << "the speck is its neighbour";
   EXPECT_THAT(output.Pixel(4, 1), ElementsAre(100, 50, 50));
-  EXPECT_THAT(output.Pixel(2, 3), ElementsAre(100, 50, 50)) << "the last row";
+  EXPECT_THAT(output.Pixel(2, 3), ElementsAre(100, 50, 50));
   subject.Set(2, 1);
   EXPECT_THAT(Correct(2, 1), ElementsAre(140, 50, 50));
+  for (const int edge : {0, 3}) {
+    shot.SetPixel(2, edge, {140, 50, 50});
+    EXPECT_THAT(Correct(2, edge), ElementsAre(120, 60, 90)) << edge;
+  }
 }
 
 TEST_F(RedCorrectionTest, TransparentPixelsLoseTheirTint) {
