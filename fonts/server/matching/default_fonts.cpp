@@ -252,6 +252,7 @@ KJFontDict* DefaultFonts::FindMachineFontLike(KJFontContext* context, int32_t sc
     KJFontDict* const font = InstalledFont(name);
     if (font && IsSameStyleClass(style, StyleOf(*font)) &&
         letters_->ShowsMost(context, *font, script) &&
+        letters_->ShowsAsMuch(*font, other, script) &&
         (IsCJKScript(script) || !IsForOtherUse(*font, &other, isFixed)))
       return font;
   }
