@@ -286,6 +286,11 @@ TEST_F(Glyphs, VerticalOriginsComeFromTablesOrTheEmBox) {
       KJNewCreateOutlineIter(roman, &iterator, &scale, nullptr, &glyph, &count, KJOutlinesVertical),
       0);
   EXPECT_EQ(Walk(iterator), "(M-20,88L20,88L20,18L-20,18Z)");
+
+  const KJFixed higher[] = {0, ToFixed(-0.9), ToFixed(1), ToFixed(0.1)};
+  ASSERT_TRUE(KJDefKeyVal(roman, "embox", higher));
+  EXPECT_THAT(Metrics(roman, KJInstanceVertical),
+              ElementsAre(0, 1000, -200, 200, 200, 900, 0, 200));
 }
 
 TEST_F(Glyphs, MastersBlendByDesignVector) {
@@ -348,6 +353,66 @@ TEST_F(Glyphs, ColorMapsAreFilteredAsSet) {
   EXPECT_THAT(leftEdge(0), ElementsAre(255, 255, 0, 0));
   EXPECT_THAT(leftEdge(2), ElementsAre(255, 170, 85, 28));
   EXPECT_THAT(leftEdge(1), ElementsAre(255, 170, 85, 0));
+}
+
+TEST_F(Glyphs, SyntheticBoldTurnsWithTheText) {
+  const int32_t steps[] = {kjSyntheticBold, kjPolicyEnd};
+  const KJFontPolicy policy = steps;
+  KJSearchParam param = {KJTechnologyAny, KJScriptRoman, KJTechnologyAny, nullptr,
+                         nullptr,         nullptr,       "TestTrueType"};
+  KJFontDict* font = KJFindOrFauxFont(context, "Heavy", &policy, &param, nullptr);
+  ASSERT_TRUE(font);
+  constexpr int kSize = 20, kReach = 24;
+  // The ink of a V, as it was before it was turned, and where the next letter stands.
+  const auto draw = [&](int a, int b, int c, int d) {
+    const KJMatrix matrix = {ToFixed(kSize * a), ToFixed(kSize * b), ToFixed(kSize * c),
+                             ToFixed(kSize * d)};
+    KJGlyphEntry glyph = Glyph(font, "V");
+    KJFixedPoint end{};
+    KJGetHintedGlyphLocations(font, &glyph, 1, &matrix, nullptr, &end, false, KJMapsBiLevel);
+    void* lock = nullptr;
+    EXPECT_EQ(KJGetGlyphMaps(font, &glyph, 1, &matrix, nullptr, KJMapsBiLevel, nullptr, nullptr,
+                             nullptr, &lock),
+              KJStatusOk);
+    std::vector<std::pair<int, int>> ink;
+    for (int y = -kReach; y < kReach; ++y) {
+      for (int x = -kReach; x < kReach; ++x) {
+        // By the middles of the pixels, in halves.
+        const int across = a * (2 * x + 1) + c * (2 * y + 1),
+                  up = b * (2 * x + 1) + d * (2 * y + 1);
+        if (Pixel(glyph, 1, (across - 1) / 2, (up - 1) / 2)) ink.emplace_back(x, y);
+      }
+    }
+    KJReleaseGlyphMapLocks(lock);
+    return std::pair(ink, std::abs(FromFixed(end.x)));
+  };
+  const auto upright = draw(1, 0, 0, 1);
+  ASSERT_FALSE(upright.first.empty());
+  EXPECT_EQ(draw(-1, 0, 0, -1), upright) << "by half";
+  EXPECT_EQ(draw(-1, 0, 0, 1), upright) << "mirrored";
+  EXPECT_EQ(draw(0, 1, -1, 0).first, upright.first) << "to the left";
+  EXPECT_EQ(draw(0, -1, 1, 0).first, upright.first) << "to the right";
+}
+
+TEST_F(Glyphs, ANewShadingHoldsForTextThatIsLocked) {
+  KJFontDict* font = Find("TestTrueType");
+  const auto edge = [&](KJGlyphEntry& glyph, void** lock) {
+    EXPECT_EQ(Maps(font, glyph, 20, KJMapsColor, lock), KJStatusOk);
+    return Pixel(glyph, 32, 2, -3, 3);
+  };
+  KJGlyphEntry first = Glyph(font, "A", 1.0 / 3), second = first;
+  void *firstLock = nullptr, *secondLock = nullptr;
+  int32_t filter = 1;
+  ASSERT_EQ(KJRasterDevSetVal("colorFilter", &filter), KJStatusOk);
+  EXPECT_EQ(edge(first, &firstLock), 0);
+  filter = 2;
+  KJRasterDevSetVal("colorFilter", &filter);
+  EXPECT_EQ(edge(second, &secondLock), 28);
+  EXPECT_EQ(Pixel(first, 32, 2, -3, 3), 0) << "still there";
+  KJReleaseGlyphMapLocks(firstLock);
+  KJReleaseGlyphMapLocks(secondLock);
+  filter = 0;
+  EXPECT_EQ(KJRasterDevSetVal("colorFilter", &filter), KJStatusOk);
 }
 
 TEST_F(Glyphs, MapsAndHandlesOutliveTheirFont) {

@@ -1,8 +1,10 @@
 // OpenType features through the exports of libKerjet.so, on the font of make_layout_font.py.
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <numbers>
 #include <random>
 #include <string>
 #include <vector>
@@ -269,6 +271,16 @@ TEST_F(Layout, Positions) {
   // The device table adds a pixel at ten pixels an em.
   Apply(Request(KJOTPositioning, "cpsp"), {A}, 10);
   EXPECT_NEAR(run[0].x, 1.1 * kOne, 1);
+  // Also when the text is turned, so that its size is a hair less than ten.
+  const double angle = std::numbers::pi / 180;
+  const KJFixed across = ToFixed(10 * std::cos(angle)), up = ToFixed(10 * std::sin(angle));
+  const KJMatrix turned = {across, up, -up, across};
+  const KJOTRequest spacing = Request(KJOTPositioning, "cpsp");
+  int32_t count = 1;
+  run.assign(32, {});
+  run[0].glyph = A;
+  EXPECT_EQ(KJOTFeature(font, &spacing, run.data(), &count, &capacity, &turned), KJStatusOk);
+  EXPECT_NEAR(std::hypot(run[0].x, run[0].y), std::hypot(1.1, 0.2) * kOne, 2);
   EXPECT_EQ(Apply(Request(KJOTPositioning, "liga"), {A}), KJStatusAbsent);
 }
 

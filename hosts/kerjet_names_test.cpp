@@ -188,6 +188,18 @@ TEST_F(FontNames, NoStyleIsWorthMissingLetters) {
   EXPECT_EQ(Ask("Sample", Style{true, false}, KJScriptHebrew), "DejaVuSans");
 }
 
+// Its bold italic alone has no Cyrillic letters.
+TEST_F(FontNames, WhereABoldFaceLacksLettersTheSemiboldOfItsFamilyServes) {
+  const Path libertine = "/usr/share/fonts/opentype/linux-libertine";
+  if (!std::filesystem::exists(libertine)) GTEST_SKIP() << "needs fonts-linuxlibertine";
+  for (const char* file : {"LinLibertine_R.otf", "LinLibertine_RBI.otf", "LinLibertine_RZI.otf"})
+    Install(libertine / file);
+  InstallFamily("NimbusRoman");
+  ASSERT_TRUE(Start(0));
+  for (const char* name : {"Linux Libertine O,BoldItalic", "LinLibertineOBI"})
+    EXPECT_EQ(Ask(name, {}, KJScriptCyrillic), "LinLibertineOZI") << name;
+}
+
 // DejaVu Sans Mono has the Persian letters, DejaVu Sans also most of the Urdu and the Vietnamese
 // ones.
 TEST_F(FontNames, TheFontWithMostLettersServesAScript) {

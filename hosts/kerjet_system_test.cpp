@@ -259,6 +259,16 @@ TEST_F(SystemText, OnlyTheVeryFontIsDrawn) {
   EXPECT_FALSE(Draw(Run(Find("TestTrueType"), "A", 16)));
 }
 
+TEST_F(SystemText, ThinStrokesStayInAFontThatDoesNotTell) {
+  const Path mingti = "/usr/share/fonts/truetype/arphic/uming.ttc";
+  if (!std::filesystem::exists(mingti)) GTEST_SKIP() << "needs fonts-arphic-uming";
+  Install(mingti);
+  ASSERT_TRUE(Start(0));
+  const std::optional<Ink> dash = Draw(Run(Find("UMingCN"), "一", 12));
+  ASSERT_TRUE(dash);
+  EXPECT_EQ(dash->rows, "#########");
+}
+
 TEST_F(SystemText, FauxGlyphsAreDrawnWhileTheyAreOnlyScaled) {
   Install(Path(kDejaVuFolder) / "DejaVuSans.ttf");
   ASSERT_TRUE(Start(0));

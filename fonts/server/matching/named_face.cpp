@@ -40,8 +40,9 @@ class NamedFaceSearch {
   }
 
   // The face nearest to the style among those that have this name; nothing when there are none.
-  // Where it lacks letters, one of another style takes its place only if it shows as much as any
-  // font, else there is no face. Embedded fonts answer to their PostScript names only.
+  // Where it lacks letters, a semibold may take the place of a bold one, but one of another class of
+  // styles only if it shows as much as any font; else there is no face. Embedded fonts answer to their
+  // PostScript names only.
   std::optional<NamedFace> Nearest(std::string_view name, NameOf kind,
                                    const FaceStyle& style) const {
     FontFilter filter = filter_;
@@ -64,11 +65,17 @@ class NamedFaceSearch {
     std::ranges::stable_sort(faces, {}, &std::pair<Rank, NamedFace>::first);
     const FaceStyle best = StyleOf(*faces.front().second.font);
     for (const auto& [rank, face] : faces) {
-      if (StyleOf(*face.font) == best ? table_.letters.CanShow(context_, *face.font, script_)
-                                      : table_.letters.ShowsMost(context_, *face.font, script_))
+      if (IsSameStyleClass(StyleOf(*face.font), best)
+              ? table_.letters.CanShow(context_, *face.font, script_)
+              : table_.letters.ShowsMost(context_, *face.font, script_))
         return face;
     }
-    return NamedFace();
+    // A full name has one face, but another of its family may look alike.
+    if (kind == NameOf::Family) return NamedFace();
+    const String family(faces.front().second.font->familyName.view());
+    const std::optional<NamedFace> other = Nearest(family, NameOf::Family, best);
+    const bool looksAlike = other && other->font && IsSameStyleClass(StyleOf(*other->font), best);
+    return looksAlike ? *other : NamedFace();
   }
 
   // Menus have families such as "Sample Light", whose bold face is that of "Sample".
