@@ -662,7 +662,7 @@ KJ_EXPORT KJStatus KJTranslateEncoding(KJTranslator* translator, const uint8_t* 
                                        int32_t* sourceLength, const KJEncoding* encoding,
                                        uint8_t* output, int32_t* outputSize, int32_t* written,
                                        uint32_t flags);
-/* `outputSize` is the room, then the length of the glyph's code. */
+/* `outputSize` is the room, then the code's length. Unicode has letters, not presentation forms. */
 KJ_EXPORT KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* output,
                                       int32_t* outputSize, uint32_t flags);
 
@@ -973,7 +973,7 @@ enum {
 KJ_EXPORT KJBool KJStreamPSProcSet(const char* name, int16_t level, int32_t* size,
                                    KJStream* output);
 
-/* Writes the whole font, with the procedure sets that it needs. */
+/* Writes the whole font, with the procedure sets that it needs, and with codes for strings. */
 KJ_EXPORT KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
                                 const KJPSDeviceSettings* device, KJStream* output);
 
