@@ -325,6 +325,19 @@ TEST_F(Printing, AWholeFontHasCodesAndNoNumberOfAnother) {
   EXPECT_TRUE(Has(output.bytes, "/CDevProc {pop pop pop pop pop 0 -1000 7 index 2 div 880}"));
 }
 
+// Its glyphs have no names from which the readers of a document could learn its text.
+TEST_F(Printing, ACIDFontTellsWhatItsGlyphsMean) {
+  Install("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  ASSERT_TRUE(font = Find("DejaVuSansMono"));
+  PrintJob job(binder, {false, KJTTDownloadCID, KJPSDownloadDefault, 2});
+  for (const auto& [text, character] : {std::pair("A", u'A'), {"я", u'я'}}) {
+    char pair[12];
+    std::snprintf(pair, sizeof pair, "<%04x%04x>", GlyphsOfText(font, text)[0].glyph, character);
+    EXPECT_TRUE(Has(Show(job, text), pair)) << pair;
+  }
+}
+
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {
   StringStream output;
   KJPSFontStream* stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);

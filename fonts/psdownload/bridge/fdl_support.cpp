@@ -90,11 +90,15 @@ PSFontKind FDLSupport::Kind() const {
   }
 }
 
+bool FDLSupport::TakesTexts() const {
+  return LibraryKind() == DownloadKind::CffAsCID || LibraryKind() == DownloadKind::TrueTypeAsCID;
+}
+
 bool FDLSupport::DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm) {
   Vector<uint32_t> ids(glyphs.ids.begin(), glyphs.ids.end());
   MapGlyphs(ids);
-  return downloadFont_->DownloadFontGlyphs({ids, glyphs.names, glyphs.codes, glyphs.wholeFont},
-                                           vm) == DownloadStatus::Success;
+  const GlyphList mapped = {ids, glyphs.names, glyphs.codes, glyphs.wholeFont, glyphs.texts};
+  return downloadFont_->DownloadFontGlyphs(mapped, vm) == DownloadStatus::Success;
 }
 
 bool FDLSupport::EstimateVM(const GlyphList& glyphs, uint32_t& vm) {

@@ -25,6 +25,8 @@ class FDLSupport : public Allocated, private DownloadStream {
   virtual ~FDLSupport() = default;
 
   PSFontKind Kind() const;
+  // Whether GlyphList::texts are of use.
+  bool TakesTexts() const;
 
   // The ids are the engine's. These answer false on failure.
   bool DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm);

@@ -135,6 +135,12 @@ KJPSFontStream::KJPSFontStream(KJFontDict& font, const ControllerRef& controller
     : bridge_(NewFDLSupport({font, controller, options, role})), glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
   if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
+  if (!bridge_->TakesTexts()) return;
+  try {
+    toText_ = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
+  } catch (const StatusError&) {
+    // A font that no text reaches.
+  }
 }
 
 KJPSFontStream::~KJPSFontStream() = default;
@@ -162,11 +168,33 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
   return operation(glyphs);
 }
 
+Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
+  Vector<CIDText> texts;
+  if (!toText_) return texts;
+  const auto add = [&](uint32_t glyph) {
+    const CodeRun run =
+        toText_->TranslateGlyph(glyph, KJTranslateEquivalents | kTranslateToLetters);
+    if (run && glyph != 0)
+      texts.push_back(
+          {static_cast<uint16_t>(glyph), String(run.Bytes().begin(), run.Bytes().end())});
+  };
+  try {
+    for (uint32_t glyph = 0; glyphs.wholeFont && glyph < glyphCount_; ++glyph) add(glyph);
+    std::ranges::for_each(glyphs.ids, add);
+  } catch (const StatusError&) {
+    // The font has gone, and the glyphs that the stream has of it stay without texts.
+  }
+  return texts;
+}
+
 bool KJPSFontStream::Download(const GlyphList& glyphs, uint32_t* vm) {
   if (std::exchange(writing_, true)) return false;
   const bool sent = Guarded([&] {
-    return WithCompleteList(
-        glyphs, [&](const GlyphList& list) { return bridge_->DownloadGlyphs(list, vm); });
+    const Vector<CIDText> texts = TextsOf(glyphs);
+    return WithCompleteList(glyphs, [&](GlyphList list) {
+      list.texts = texts;
+      return bridge_->DownloadGlyphs(list, vm);
+    });
   });
   writing_ = false;
   return sent;

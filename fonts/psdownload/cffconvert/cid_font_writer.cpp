@@ -124,10 +124,11 @@ class CIDFontWriter {
       entries.XUIDEntry();
     }
 
-    out_.CffOutLine("\r\n/FontInfo 3 dict dup begin");
+    out_.CffOutLine("\r\n/FontInfo 4 dict dup begin");
     entries.CffOutStringEntry("Notice", Notice);
     entries.CffOutStringEntry("FullName", FullName);
     entries.FSTypeEntry();
+    out_.CffOutLine("%s", kCIDTextsEntry);
     out_.CffOutLine("end def\r\n\r\n/CIDMapOffset 0 def\r\n\r\n/GDBytes 4 def\r\n/FDBytes %d def",
                     fdBytes_);
     if (font_.charstringType == 13) out_.CffOutLine("/Setup /cid_Setup load def");

@@ -58,8 +58,43 @@ DownloadStatus DownloadFont::DownloadFontGlyphs(const GlyphList& glyphs, uint32_
   }
   return Run([&] {
     const uint32_t used = state_->DownloadGlyphs(*this, glyphs);
+    DownloadTexts(glyphs.texts);
     if (vm) *vm = used;
   });
+}
+
+// Most CIDs show one character. These go in a few strings, since a procedure of the job may hold the font,
+// and has room for 65535 objects. The dictionaries of level 1 don't grow, and its jobs stay on paper.
+void DownloadFont::DownloadTexts(std::span<const CIDText> texts) {
+  constexpr size_t kMostInString = 4000;
+  if (texts.empty() || client_.setup.languageLevel < 2) return;
+  ChannelFormatLine(Channel(),
+                    "Quennel_Kerjet_Utility begin kj_MakeComposite begin kj_GlyphDirProcs begin\r\n"
+                    "%s /CIDFont findresource /FontInfo get /GlyphNames2Unicode get +",
+                    PSName(name_));
+  Vector<uint8_t> pairs;  // of a CID and its character
+  const auto writePairs = [&] {
+    if (pairs.empty()) return;
+    ChannelWriteString(Channel(), "<");
+    ChannelWriteHex(Channel(), pairs);
+    ChannelWriteLine(Channel(),
+                     ">\r\n0 4 2 index length 1 sub {1 index exch 4 getinterval\r\n"
+                     "dup 0 get 256 mul 1 index 1 get add exch 2 2 getinterval |} for pop");
+    pairs.clear();
+  };
+  for (const auto& [cid, characters] : texts) {
+    if (characters.size() != 2) {
+      ChannelWriteString(Channel(), FormatText("%d <", cid));
+      ChannelWriteHex(Channel(), BytesOf(characters));
+      ChannelWriteLine(Channel(), "> |");
+      continue;
+    }
+    pairs.insert(pairs.end(), {static_cast<uint8_t>(cid >> 8), static_cast<uint8_t>(cid)});
+    pairs.insert(pairs.end(), characters.begin(), characters.end());
+    if (pairs.size() == 4 * kMostInString) writePairs();
+  }
+  writePairs();
+  ChannelWriteLine(Channel(), "! end end end");
 }
 
 DownloadStatus DownloadFont::ClearDownloadedGlyphs() noexcept {

@@ -353,6 +353,31 @@ TEST(CIDFontDownload, AFontWithoutSubroutinesAnnouncesNoData) {
   EXPECT_EQ(RunPostScript(download.job.text, "/F-Identity-V Use currentfont /WMode get ="), "1\n");
 }
 
+TEST(CIDFontDownload, KeepsTheTextsOfItsGlyphs) {
+  const auto characters = [](char16_t c) { return String{char(c >> 8), char(c)}; };
+  Vector<CIDText> texts = {{300, characters(u'A') + characters(u'E')}};
+  for (uint16_t cid = 1; cid <= 5000; ++cid) {
+    if (cid != 300) texts.push_back({cid, characters(0xAC00 + cid)});
+  }
+  const std::string show =
+      "/F /CIDFont findresource /FontInfo get /GlyphNames2Unicode get dup length = "
+      "[1 300 4999 6000] {1 index exch 2 copy known {get {=only ( ) print} forall} {pop pop} "
+      "ifelse} "
+      "forall";
+  for (const bool inProcedure : {false, true}) {
+    Download download(CffAsCID, ReadFontFile("cid.cff"), kText,
+                      RecordWith([&](PSFontRecord& r) { r.dataEexec = inProcedure; }));
+    const std::vector<uint32_t> ids = {1};
+    const std::vector<CIDText> later = {{6000, characters(u'B')}};
+    for (const std::span<const CIDText> part : {std::span<const CIDText>(texts), {later}}) {
+      download.job.text += inProcedure ? "{" : "";
+      ASSERT_EQ(download.font->DownloadFontGlyphs({.ids = ids, .texts = part}), Success);
+      download.job.text += inProcedure ? "} exec " : "";
+    }
+    EXPECT_EQ(RunPostScript(download.job.text, show), "5001\n172 1 0 65 0 69 191 135 0 66 ");
+  }
+}
+
 // The CIDFont's matrix and the font dictionary's multiply, also where one is the default of CFF.
 // An em that both state counts once.
 TEST(CIDFontDownload, KeepsTheProductOfBothMatrices) {

@@ -241,12 +241,14 @@ class CIDDownload final : public OutlineDownload {
                       "/FDBytes 0 def\r\n"
                       "/GDBytes 3 def\r\n"
                       "/FontBBox [%d %d %d %d] def\r\n"
-                      "/FontInfo 2 dict dup begin\r\n"
+                      "/FontInfo 3 dict dup begin\r\n"
                       "/FSType %ld def\r\n"
                       "/OrigFontType /TrueType def\r\n"
+                      "%s\r\n"
                       "end readonly def\r\n"
                       "/CIDCount 65535 def",
-                      title, title, name, left, bottom, right, top, OS2EmbeddingType());
+                      title, title, name, left, bottom, right, top, OS2EmbeddingType(),
+                      kCIDTextsEntry);
     if (record_.vertical)
       ChannelWriteLine(font.Channel(), VerticalMetricsEntry(TrueTypeRecord::kOutlineUnits));
     ChannelFormatLine(font.Channel(),

@@ -91,7 +91,6 @@ class CMapObj : public KJCacheBlock {
   template <typename Ask>
   auto AskChain(Ask ask) -> decltype(ask(std::declval<const CMapTrees&>()));
   size_t LengthOutsideCodeSpace(CodeBytes text);
-  std::optional<RangeValue> Map(RangeTree CMapTrees::*tree, uint16_t code);
 
   KJFontContext* context_;  // null once that has gone, which the CMap may outlive
   std::optional<FontRecord> fileRecord_;

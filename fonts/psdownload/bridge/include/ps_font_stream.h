@@ -11,6 +11,7 @@
 #include "download_font.h"
 #include "font_dict.h"
 #include "print_device_controller.h"
+#include "translator.h"
 
 namespace kerjet {
 
@@ -84,10 +85,12 @@ class KJPSFontStream final : public EngineObject {
  private:
   template <typename Operation>
   bool WithCompleteList(GlyphList glyphs, Operation operation) const;
+  Vector<CIDText> TextsOf(const GlyphList& glyphs) const;
 
   std::unique_ptr<FDLSupport> bridge_;
   uint32_t glyphCount_;
-  Ref<GlyphNameTable> glyphNames_;  // null for a CIDFont
+  Ref<GlyphNameTable> glyphNames_;        // null for a CIDFont
+  std::unique_ptr<KJTranslator> toText_;  // of a CIDFont's glyphs; null for others
   bool writing_ = false;
 };
 

@@ -72,6 +72,12 @@ struct FontRequest {
   bool useGlyphNames = true;           // trust the caller's glyph names
 };
 
+// The characters that a CID shows, in UTF-16 with the high byte first.
+struct CIDText {
+  uint16_t cid;
+  String characters;
+};
+
 // The glyphs of one call. `names` and `codes` are empty or as long as `ids`.
 struct GlyphList {
   static GlyphList WholeFont() { return {.wholeFont = true}; }
@@ -83,6 +89,8 @@ struct GlyphList {
   std::span<const char* const> names = {};
   std::span<const uint16_t> codes = {};
   bool wholeFont = false;  // then the lists are empty
+  // For CIDFonts that the library makes, of any of their glyphs.
+  std::span<const CIDText> texts = {};
 };
 
 enum class DownloadPhase { NothingSent = 1, HeaderSent, FontSent, Reopened };
@@ -148,6 +156,7 @@ class DownloadFont : public Allocated {
  private:
   template <typename Operation>
   DownloadStatus Run(Operation operation) noexcept;
+  void DownloadTexts(std::span<const CIDText> texts);
   void DefineReencodedFont(std::string_view newName, std::string_view encodingText);
 
   DownloadKind kind_;
@@ -166,6 +175,9 @@ inline constexpr std::string_view kNotdefEncodingText =
 // the end defines the composite font NAME-Identity-H or -V over the CIDFont NAME.
 void BeginCompositeFont(OutputChannel& channel);
 void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertical);
+// The entry of a CIDFont's FontInfo that DownloadFont fills with the texts of its CIDs. Whatever makes a
+// document of the job can tell from it what the glyphs mean, and let readers search and copy text.
+inline constexpr std::string_view kCIDTextsEntry = "/GlyphNames2Unicode 1 dict def";
 // The entry by which a CIDFont's glyphs follow each other downwards under a vertical CMap.
 String VerticalMetricsEntry(double unitsPerEm);
 
