@@ -140,6 +140,7 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                           const StrokeOptions& options, bool closeShapes, size_t longest) const {
   const FloatMatrix matrix = path.Matrix().Get(), inverse = path.InverseMatrix().Get();
   const RectF visible = GrowClip(clip, lineWidth * miterLimit, matrix);
+  const bool isDashed = IsDashVisible(matrix, false);
   FloatStroker& stroker = machinery_->stroker;
   stroker.Begin({.width = lineWidth,
                  .cap = lineCap,
@@ -152,9 +153,10 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                  .closeShapes = closeShapes,
                  .longest = longest,
                  .visible = visible,
-                 .tolerance = path.StrokeCurveTolerance()},
+                 .tolerance = path.StrokeCurveTolerance(),
+                 .isDashed = isDashed},
                 sink);
-  if (IsDashVisible(matrix, false)) {
+  if (isDashed) {
     FloatDasher& dasher = machinery_->dasher;
     dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix));
     IterateNearSegments(path, dasher);

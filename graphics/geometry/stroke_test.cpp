@@ -439,6 +439,36 @@ TEST(Stroke, FramesKeepTheirCorners) {
   }
 }
 
+// Also where files repeat the first point, or the last of an open line: such a step has no direction.
+TEST(Stroke, PointsBesideOthersChangeNothing) {
+  for (const bool isClosed : {false, true}) {
+    for (const int32_t join : {0, 1, 2}) {
+      StrokeParams stroke;
+      stroke.SetLineWidth(7);
+      stroke.SetLineJoin(join);
+      const auto pixelsOf = [&](int repeated, float dx, float dy) {
+        const FloatPoint corners[] = {{15, 15}, {45, 15}, {45, 45}, {15, 45}};
+        DevicePath path{TransformMatrix()};
+        for (int i = 0; i < 4; ++i) {
+          const FloatPoint& p = corners[i];
+          i == 0 ? path.MoveTo(p.x, p.y) : path.LineTo(p.x, p.y);
+          if (i == repeated) path.LineTo(p.x + dx, p.y + dy);
+        }
+        if (isClosed) path.ClosePath();
+        return PixelsOfStroke(stroke, path, true);
+      };
+      const std::vector<uint8_t> exact = pixelsOf(-1, 0, 0);
+      for (int repeated = 0; repeated < 4; ++repeated) {
+        for (const auto& [dx, dy] : {std::pair(0.003f, 0.0f), {-0.003f, 0.003f}, {0.0f, -0.003f}}) {
+          const std::vector<uint8_t> pixels = pixelsOf(repeated, dx, dy);
+          for (size_t i = 0; i < pixels.size(); ++i)
+            ASSERT_NEAR(pixels[i], exact[i], 128) << isClosed << join << repeated << ' ' << i;
+        }
+      }
+    }
+  }
+}
+
 // ---- Dashes ----
 
 // A dash that begins or ends just beside a corner goes round it.

@@ -88,14 +88,14 @@ void FloatStroker::PutPoint(const PathPoint& point) {
 
 void FloatStroker::StartSubpath(const Place& start) {
   start_ = current_ = lastEnd_ = start;
-  speck_.reset();
   controlCount_ = 0;
   isDot_ = false;
   segmentCount_ = 0;
 }
 
 void FloatStroker::EndSubpath() {
-  if (speck_) AddSegment(Segment(*speck_));
+  if (Segment speck; style_.isDashed && segmentCount_ > 0 && MakeLine(lastEnd_, current_, speck))
+    AddSegment(speck);
   if (segmentCount_ > 0) {
     PutShape(false);
     TakeOpening();
@@ -149,15 +149,14 @@ bool FloatStroker::MakeLine(const Place& from, const Place& to, Segment& line) c
 
 void FloatStroker::AddLine(const Place& to) {
   Segment line;
-  const bool hasLength = MakeLine(current_, to, line);
+  bool hasLength = MakeLine(current_, to, line);
   if (segmentCount_ > 0 && !last_.isSpeck && (!hasLength || line.isSpeck)) {
     // Many of them together may be seen.
-    line = {};
-    const bool leadsAway = MakeLine(lastEnd_, to, line);
-    speck_ = leadsAway ? std::optional(line) : std::nullopt;
     current_ = to;
-    if (!leadsAway || line.isSpeck) return;
-  } else if (!hasLength) {
+    hasLength = MakeLine(lastEnd_, to, line);
+    if (!hasLength || line.isSpeck) return;
+  }
+  if (!hasLength) {
     isDot_ = true;
     return;
   }
@@ -182,6 +181,12 @@ void FloatStroker::AddCurve(const Place& to) {
 
 // Ends at the current point.
 void FloatStroker::AddSegment(const Segment& segment) {
+  if (segmentCount_ > 0 && last_.isSpeck && !segment.isSpeck && !style_.isDashed) {
+    // So were all before it.
+    for (Vector<PathPoint>* side : {&left_.points, &right_.points, &opening_[0], &opening_[1]})
+      side->clear();
+    segmentCount_ = 0;
+  }
   // A hidden segment beside one that shows is followed too: its corner is where the other's sides end,
   // and so they are the same to the last bit whatever else is hidden.
   const auto& [p0, p1, p2, p3] = segment.curve.p;
@@ -207,7 +212,6 @@ void FloatStroker::AddSegment(const Segment& segment) {
   if (segmentCount_++ == 0) first_ = segment;
   last_ = segment;
   lastEnd_ = current_;
-  speck_.reset();
 }
 
 // ---- Shapes ----

@@ -9,11 +9,10 @@
 // direction a pen stretches too.
 //
 // Directions are those of the points as given: adjusting moves single points by a little, which turns a
-// short line round. A speck, a line too short to be seen, makes no corner between longer segments,
-// as where the last point of a frame lies a rounding error beside its first.
+// short line round. A speck, a line too short to be seen, makes no corner or end beside longer segments, as
+// where the last point of a frame lies a rounding error beside its first. Alone specks count: a pen may be wide.
+// So do those at the ends of dashes, which go round a corner however little leads beyond it.
 #pragma once
-
-#include <optional>
 
 #include "cubic.h"
 #include "path.h"
@@ -38,6 +37,7 @@ struct StrokeStyle {
   size_t longest;    // a shape follows at most so many segments
   RectF visible;     // what lies outside may be left out
   float tolerance;   // how far offset curves may stray
+  bool isDashed;
 };
 
 class FloatStroker : public OLMFloatPathPointStream {
@@ -115,9 +115,8 @@ class FloatStroker : public OLMFloatPathPointStream {
   Place start_, current_;
   Point controls_[2];  // as given
   int controlCount_ = 0;
-  Place lastEnd_;                 // of the latest segment
-  std::optional<Segment> speck_;  // from there to the current point; it counts if nothing follows
-  bool isDot_ = false;            // there was a segment, but none with a direction
+  Place lastEnd_;       // of the latest segment; only specks lead from there to the current point
+  bool isDot_ = false;  // there was a segment, but none with a direction
   size_t segmentCount_ = 0;
   Segment first_, last_;
 
