@@ -1,3 +1,6 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <deque>
 
 #include "test_binder.h"
@@ -166,6 +169,21 @@ TEST_F(CacheTest, PurgesOnTheAttachingThreadButNotWhatItAttaches) {
   const Data& cheapest = Attach(100000, 0);
   EXPECT_EQ(cache.CurrentCacheSize(), 1500000u);
   EXPECT_EQ(cheapest.purged, 0);
+}
+
+// As a server does that has loaded its data.
+TEST_F(CacheTest, WorksOnAfterAFork) {
+  for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(20);
+    for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
+    _exit(cache.CurrentCacheSize() <= 2000000 ? 3 : 4);
+  }
+  int status = 0;
+  EXPECT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_TRUE(WIFEXITED(status));
+  EXPECT_EQ(WEXITSTATUS(status), 3);
 }
 
 TEST(LeftCacheItem, OutlastsTheBinder) {

@@ -1,7 +1,7 @@
 // Transparency groups, and clips that are no rectangles, on raster ports.
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <random>
 
 #include "test_canvas.h"
@@ -79,7 +79,7 @@ TEST_F(Groups, OnlyIsolatedOnesTakeAnotherSpace) {
 TEST_F(Groups, TakeTheTimeOfWhatIsInThem) {
   constexpr int kSide = 6000;
   NewPage(OLMFamilyRGB, kSide, kSide);
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();
   const OLMRect everywhere = {0, 0, kSide, kSide};
   for (int i = 0; i < 200; ++i) {
     Succeeds(draw.StartTransparencyGroup(port, &everywhere, nullptr, 0, 1));
@@ -88,7 +88,7 @@ TEST_F(Groups, TakeTheTimeOfWhatIsInThem) {
     FillRect(at, at, at + 10, at + 10);
     End();
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
   EXPECT_EQ(At(page, 3 * 2900, 2900), 0);
   EXPECT_EQ(At(page, 3 * 2899, 2899), 255);
 }

@@ -87,6 +87,7 @@ TEST_F(Text, ColorMapsCoverEachComponentByItself) {
     FillRect(0, 0, 3, 1);
     const Row below = RowOf(0);
     SetColor(test.text);
+    draw.SetTransfer(port, nullptr, nullptr, nullptr, nullptr);  // as it is anyway
     Show(Glyphs(1), OLMShowFill | OLMShowSolidHint);
     Row expected = below;
     std::ranges::copy(test.painted, expected.begin() + 3);
@@ -262,6 +263,22 @@ TEST_F(Text, HitsAreWhatIsPainted) {
                 isPainted ? OLMHitPart : OLMHitOutside)
           << x << ',' << y;
     }
+  }
+}
+
+// Servers lay smoothed text out otherwise, and hinted text otherwise again.
+TEST_F(Text, HitTestsAskForTheLayoutThatIsPainted) {
+  const OLMTextRun run = Glyphs(2);
+  const OLMDeviceRect everywhere = {0, 0, 12, 4};
+  for (const uint32_t options : {0, +OLMOptionAntiAliasText, +OLMOptionHintedAdvances,
+                                 OLMOptionAntiAliasText | OLMOptionHintedAdvances}) {
+    NewPage(OLMFamilyGray, 12, 4);
+    draw.PortOptions(port, OLMOptionsAdd, options);
+    font.options.clear();
+    Show(run);
+    const std::vector<uint32_t> shown = std::exchange(font.options, {});
+    EXPECT_EQ(OLMRasterPortInterface.InShow(port, &everywhere, &run, OLMShowFill), OLMHitWhole);
+    EXPECT_EQ(font.options, shown) << options;
   }
 }
 
