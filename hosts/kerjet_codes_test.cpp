@@ -416,6 +416,21 @@ TEST_F(Codes, AFontTakesTheMacintoshPagesOfItsLetters) {
   }
 }
 
+// It has no tables that list any.
+TEST_F(Codes, AType1FontTakesTheCodePagesOfItsLetters) {
+  StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1"});
+  KJFontDict* font = Find("NimbusSans-Regular");
+  const std::tuple<int32_t, const char*, char16_t> kPages[] = {
+      {1250, "\xB9", u'ą'},
+      {1251, "\xC6", u'Ж'},
+      {1253, "\xEB", u'λ'},
+      {1254, "\xF0", u'ğ'},
+      {KJCodePageMacCyrillic, "\x86", u'Ж'}};
+  for (const auto& [codePage, code, letter] : kPages)
+    EXPECT_EQ(Decode(font, code, OfCodePage(codePage)), Decode(font, {&letter, 1})) << codePage;
+  EXPECT_FALSE(KJEncodingIsValid(font, OfCodePage(1255)));
+}
+
 // The CMaps from UCS-2 lack these.
 TEST_F(Codes, ACIDKeyedFontWithoutSubtablesShowsAllCharactersOfItsCollection) {
   std::ifstream file(TEST_FONTS_FOLDER "/cid_type1.ps", std::ios::binary);

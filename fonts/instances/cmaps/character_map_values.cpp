@@ -114,22 +114,51 @@ bool HasWesternCharacters(KJFontDict& font) {
   return unicode && std::ranges::count_if(Win1252Table(), has) > kMostOfThem;
 }
 
-// Those whose letters the font has, whatever its tables say: none has a bit for them.
-void AddMacintoshPages(KJFontDict& font, CodePageList& list) {
-  const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
-  const UnicodePropertyTable* const properties = unicode ? GetUnicodePropertyTable() : nullptr;
+// The characters of a font: those of its Unicode subtable, or else those that its glyph names tell.
+class Characters {
+ public:
+  explicit Characters(KJFontDict& font) : unicode_(CopyUnicodeSubtable(font)) {
+    if (unicode_ || font.technology() != Technology::Type1) return;
+    const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
+    for (size_t i = 0; names && i < names->items.size(); ++i) {
+      for (int pass = 0; const char16_t value = GlyphNameToUnicode(names->items[i].view(), pass);
+           ++pass)
+        named_.insert(value);
+    }
+  }
+
+  bool Empty() const { return !unicode_ && named_.empty(); }
+  bool Has(char16_t value) const {
+    return unicode_ ? unicode_->GlyphOf(value) != 0 : named_.contains(value);
+  }
+
+ private:
+  std::unique_ptr<CmapSubtable> unicode_;
+  HashSet<char16_t> named_;
+};
+
+// The single-byte pages whose letters the font has. Its tables have no bits for those of the Macintosh,
+// and a Type 1 font has no tables.
+void AddPagesOfLetters(KJFontDict& font, bool hasBits, CodePageList& list) {
+  const Characters characters(font);
+  const UnicodePropertyTable* const properties =
+      characters.Empty() ? nullptr : GetUnicodePropertyTable();
   if (!properties) return;
   const auto isLetter = [&](uint16_t value) {
     const CharacterCategory category = properties->GetCharacterCategory(value);
     return category == CharacterCategory::CasedLetter || category == CharacterCategory::OtherLetter;
   };
   const auto isMissing = [&](uint16_t value) {
-    return value >= 0x80 && isLetter(value) && !unicode->GlyphOf(value);
+    return value >= 0x80 && isLetter(value) && !characters.Has(value);
   };
-  for (int32_t codePage = kMacRoman; codePage <= kMacFarsi; ++codePage) {
-    const UnicodeTable* const table = GetCodePageUnicodeTable(codePage);
-    if (table && std::ranges::none_of(*table, isMissing)) list.Add(codePage);
-  }
+  const auto addRange = [&](int32_t first, int32_t last) {
+    for (int32_t codePage = first; codePage <= last; ++codePage) {
+      const UnicodeTable* const table = GetCodePageUnicodeTable(codePage);
+      if (table && std::ranges::none_of(*table, isMissing)) list.Add(codePage);
+    }
+  };
+  addRange(kMacRoman, kMacFarsi);
+  if (!hasBits) addRange(kCentralEuropean, kVietnamese);
 }
 
 Ref<DictVal> MakeCodePages(KJFontDict& font) {
@@ -151,11 +180,12 @@ Ref<DictVal> MakeCodePages(KJFontDict& font) {
     return list.Finish();
   }
   list.AddScript(font.script);
-  if (const std::optional<Os2Table> os2 = Os2Table::Read(tables.sfnt)) {
+  const std::optional<Os2Table> os2 = Os2Table::Read(tables.sfnt);
+  if (os2) {
     AddCodePagesOfOs2(os2->codePages, list);
     if (font.script != script::kRoman && HasWesternCharacters(font)) list.Add(kWestern);
   }
-  AddMacintoshPages(font, list);
+  AddPagesOfLetters(font, os2.has_value(), list);
   return list.Finish();
 }
 
