@@ -142,6 +142,38 @@ TEST_F(Patterns, ImagesMeetAtEveryZoomAndAngle) {
       }
 }
 
+// They may reach beyond all pages, and lie at the end of the farthest one.
+TEST_F(Patterns, TilesAslantAreDrawnWhereTheyShow) {
+  const OLMIntRect farthest = {16383 - 60, -16383, 16383, -16383 + 60};
+  for (const float length : {1000.f, 20000.f}) {
+    ZEVContainer* cell = NewCell();
+    Fill(cell, 0, {0, 0, length, 20});
+    for (const bool isFar : {false, true}) {
+      ZEVContainer* page =
+          isFar ? Keep(OLMNewImageInterface.NewAlloc(NewSpace(OLMFamilyGray), &farthest, 8, 0, 0,
+                                                     nullptr, nullptr, nullptr, nullptr))
+                : NewGrayImage(60, 60);
+      const int left = isFar ? farthest.x0 : 0, top = isFar ? farthest.y0 : 0;
+      OLMImageInterface.InitBuffer(page, 255);
+      port = NewPort(page);
+      p.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+      p.Translate(port, float(left), float(top));
+      p.SetColorServer(
+          port, NewPattern(cell, {0, 0, length, 20}, {1000, 25}, {0.8f, 0.6f, -0.6f, 0.8f, 0, 0}),
+          nullptr, 0);
+      const OLMRect around = {-300, -300, 300, 300};
+      p.StartTransparencyGroup(port, &around, nullptr, 1, 0);
+      EXPECT_FALSE(p.FillClip(port)) << length << isFar;
+      EXPECT_FALSE(p.EndTransparencyGroup(port)) << length << isFar;
+      const auto* pixels = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(page));
+      int sum = 0;
+      for (int y = 0; y < 60; ++y)
+        for (int x = 0; x < 60; ++x) sum += pixels[y * OLMImageInterface.GetByteWidth(page) + x];
+      EXPECT_NEAR(sum / 3600, 255 / 5, 8) << length << isFar;
+    }
+  }
+}
+
 TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0, {0, 0, 9, 1});  // wider than the cell

@@ -528,6 +528,22 @@ TEST(Dash, Phases) {
   EXPECT_EQ(Dashed({3, 2}, 5004, line), four);
 }
 
+// Some end on the border of two pixels, but for rounding errors that change with the place.
+TEST(Dash, LookAlikeWhereverTheyLie) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(5.25f);
+  stroke.SetLineDash(0, {{8 + 23 / 36.0f, 2}});
+  const auto pixelsAt = [&](int16_t left) {
+    ScanScratch scratch;
+    RunBuffer run;
+    const auto x = static_cast<float>(left);
+    stroke.StrokeToRun(run, Lines({{x + 51, 5}, {x + 97, 5}, {x + 97, 11}, {x + 8, 11}}),
+                       kWholeRange, scratch, {.antiAlias = true});
+    return PixelsOf(*run.get(), {left, 0, static_cast<int16_t>(left + 100), 16});
+  };
+  for (const int16_t left : {100, 333, 700, -900}) EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << left;
+}
+
 TEST(Dash, FinePatternsAreMadeCoarser) {
   const FloatMatrix tenth{0.1f, 0, 0, 0.1f, 0, 0};
   const DevicePath line = Lines({{0, 0}, {40, 0}}, tenth);

@@ -10,6 +10,7 @@ constexpr double kSpeck = 1.0 / 64;       // of that length and a part of the wi
 constexpr double kNowhere = 1e-9;         // the same within a curve
 constexpr double kNear = 1.0 / 256;       // no gap is to be seen
 constexpr double kSpot = 1e-4;            // what turns within it turns on the spot
+constexpr double kOnBoundary = 0x1p-12;   // of a pixel: rounding errors of dashes and of far places
 constexpr int kMostHalvings = 15;
 
 // Pixels are covered as soon as they are touched, which widens every stroke by one.
@@ -481,7 +482,7 @@ Point FloatStroker::Align(Point point) const {
   for (double Point::*const axis : {&Point::x, &Point::y}) {
     if (std::abs(point.*axis) > kWidestStroke) continue;
     const double side = (point.*axis + alignedHalfWidth_.*axis) * pixels;
-    if (std::abs(side - std::nearbyint(side)) < 0.5 / 65536) point.*axis += 0.004;
+    if (std::abs(side - std::nearbyint(side)) < kOnBoundary) point.*axis += 0.004;
   }
   return point;
 }

@@ -213,32 +213,38 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
   TileLayers layers(result->pixels, grid);
-  const auto drawTile = [&](double i, double j, const Rect16& within) {
+  const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
-    const FloatMatrix tile = grid.MatrixOf(i, j);
     const auto [left, top, right, bottom] =
-        RoundOutward(tile.TransformRectBounds(pattern_.CellBounds()));
-    Rect16 bounds;
-    std::shared_ptr<DrawnCell> layer;
-    if (!IntersectRect(ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside}),
-                       within, bounds))
-      return layer;
-    layer =
-        Draw(bounds, context, usesShape, [&](RasterPort& port) { pattern_.DrawTile(tile, port); });
+        RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds()));
+    return ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside});
+  };
+  const auto drawTile = [&](double i, double j, const Rect16& bounds) {
+    const auto layer = Draw(bounds, context, usesShape, [&](RasterPort& port) {
+      pattern_.DrawTile(grid.MatrixOf(i, j), port);
+    });
     layers.Widen(i, j, layer->pixels);
     return layer;
   };
-  if (isRepeated) {  // all tiles look like the first
-    const auto layer = drawTile(0, 0, kWholeRange);
+  constexpr double kLargestLayer =
+      0x100000;  // in pixels: of a larger tile only what shows is drawn
+  const Rect16 first = reachOf(0, 0);
+  if (isRepeated && Contains(kPageRange, first) && AreaOf(first) <= kLargestLayer) {
+    const auto layer = drawTile(0, 0, first);  // all tiles look like this one
     const auto rounded = [](double offset) { return FloorToInt(offset + 0.5); };
     pattern_.ForTiles(grid, area, [&](double i, double j) {
       const auto [dx, dy] = grid.OffsetOf(i, j);
       layers.Add(i, j, layer->pixels, rounded(dx), rounded(dy));
     });
   } else {
-    const Rect16 around = ToRect16({area.left - 3, area.top - 3, area.right + 3, area.bottom + 3});
+    constexpr int kAround = 3;  // pixels, from which those at the edges of a tile go on
+    Rect16 around;
+    IntersectRect(ToRect16({area.left - kAround, area.top - kAround, area.right + kAround,
+                            area.bottom + kAround}),
+                  kPageRange, around);
     pattern_.ForTiles(grid, area, [&](double i, double j) {
-      if (const auto layer = drawTile(i, j, around)) layers.Add(i, j, layer->pixels, 0, 0);
+      if (Rect16 bounds; IntersectRect(reachOf(i, j), around, bounds))
+        layers.Add(i, j, drawTile(i, j, bounds)->pixels, 0, 0);
     });
   }
   layers.Finish();

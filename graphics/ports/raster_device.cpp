@@ -53,7 +53,7 @@ void RasDev::SetUp() {
   pipeline_ = RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
   if (!pipeline_)
     throw OLMInternalException(
-        RasterPipeline::Reaches(rows.bounds)
+        Contains(kPageRange, rows.bounds)
             ? "a page can't have pixels of this colour space, size and encoding"
             : "a page can't reach farther than 16,383 pixels from the origin");
   bounds_ = rows.bounds;

@@ -7,15 +7,10 @@
 
 namespace olm {
 
-bool RasterPipeline::Reaches(const Rect16& bounds) {
-  constexpr int kFarthest = 16383;
-  return bounds.left >= -kFarthest && bounds.top >= -kFarthest && bounds.right <= kFarthest &&
-         bounds.bottom <= kFarthest;
-}
-
 std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution,
                                                      bool onOpaqueBackdrop) {
-  if (!PixelCodec::IsSupported(rows.format) || rows.bounds.IsEmpty() || !Reaches(rows.bounds))
+  if (!PixelCodec::IsSupported(rows.format) || rows.bounds.IsEmpty() ||
+      !Contains(kPageRange, rows.bounds))
     return nullptr;
   return std::unique_ptr<RasterPipeline>(
       new RasterPipeline(rows, highResolution, onOpaqueBackdrop));

@@ -13,7 +13,6 @@ namespace olm {
 
 class RasterPipeline : public Allocated {
  public:
-  static bool Reaches(const Rect16& bounds);  // whether a device can have these bounds
   // Null for pixels that no device can have.
   // `onOpaqueBackdrop`: the pixels are those of a group that isn't isolated.
   static std::unique_ptr<RasterPipeline> Make(const PixelRows& rows, bool highResolution,

@@ -129,9 +129,8 @@ bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix
   };
 
   if (PaintsByCentres(flags, options)) {
-    constexpr Rect16 kPaths = {-16383, -16383, 16383, 16383};  // where they end
     const Rect16 reach = ToRect16(RoundOutward(toDevice.TransformRectBounds(bounds)));
-    return !IntersectRect(band, kPaths, band) || paint(RectRun(reach));
+    return !IntersectRect(band, kPageRange, band) || paint(RectRun(reach));
   }
   const bool antiAlias = options & OLMOptionAntiAliasPaths;
   if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path(), antiAlias, pixels))

@@ -58,27 +58,44 @@ class PressModel {
     std::array<Triple, 16> mixed = corners_;
     for (size_t ink = 4; ink-- > 0;)
       for (size_t i = 0, half = size_t{1} << ink; i < half; ++i)
-        for (size_t c = 0; c < 3; ++c)
-          mixed[i][c] += inks[ink] * (mixed[i + half][c] - mixed[i][c]);
+        mixed[i] = Between(mixed[i], mixed[i + half], inks[ink]);
     return mixed[0];
   }
 
   // Changes the three colour inks. The mix is linear in each, so each step finds that ink's best.
   void Fit(const Triple& wanted, Inks& inks) const {
-    constexpr int kRounds = 40;
-    for (int step = 0; step < 3 * kRounds; ++step) {
-      double& ink = inks[static_cast<size_t>(step % 3)];
-      ink = 0;
-      const Triple without = Mix(inks);
-      ink = 1;
-      const Triple with = Mix(inks);
-      double along = 0, squared = 0;
-      for (size_t c = 0; c < 3; ++c) {
-        along += (wanted[c] - without[c]) * (with[c] - without[c]);
-        squared += (with[c] - without[c]) * (with[c] - without[c]);
+    constexpr int kMostRounds = 40;
+    constexpr double kUnseen = 1e-6;  // of an ink
+    std::array<Triple, 8> mixed;      // of the colour inks' combinations, on so much black
+    for (size_t i = 0; i < mixed.size(); ++i)
+      mixed[i] = Between(corners_[i], corners_[i + 8], inks[3]);
+    double change = 1;
+    for (int round = 0; round < kMostRounds && change > kUnseen; ++round) {
+      change = 0;
+      for (size_t ink = 0; ink < 3; ++ink) {
+        const size_t one = (ink + 1) % 3, other = (ink + 2) % 3;
+        const auto mixFrom = [&](size_t i) {
+          const size_t j = i + (size_t{1} << other), step = size_t{1} << one;
+          return Between(Between(mixed[i], mixed[i + step], inks[one]),
+                         Between(mixed[j], mixed[j + step], inks[one]), inks[other]);
+        };
+        const Triple without = mixFrom(0), with = mixFrom(size_t{1} << ink);
+        double along = 0, squared = 0;
+        for (size_t c = 0; c < 3; ++c) {
+          along += (wanted[c] - without[c]) * (with[c] - without[c]);
+          squared += (with[c] - without[c]) * (with[c] - without[c]);
+        }
+        const double best = along > 0 ? std::min(along / squared, 1.0) : 0;
+        change = std::max(change, std::abs(best - inks[ink]));
+        inks[ink] = best;
       }
-      ink = along > 0 ? std::min(along / squared, 1.0) : 0;
     }
+  }
+
+  static Triple Between(const Triple& from, const Triple& to, double part) {
+    Triple between;
+    for (size_t c = 0; c < 3; ++c) between[c] = from[c] + part * (to[c] - from[c]);
+    return between;
   }
 
   double gamma_;

@@ -21,6 +21,8 @@ using RectF = Rect<float>;
 
 // What no device reaches beyond.
 inline constexpr Rect16 kWholeRange{-32767, -32767, 32767, 32767};
+// Where the pixels of a page can lie, and where paths end.
+inline constexpr Rect16 kPageRange{-16383, -16383, 16383, 16383};
 
 // False, and a rectangle of zeros, when they don't meet. A float bound that is no number counts as
 // not empty.
