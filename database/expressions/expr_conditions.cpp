@@ -35,6 +35,11 @@ bool Holds(TKRVExprOperator op, int order) {
   }
 }
 
+bool HasRowNumber(const TKRVExprNode& node) {
+  return node.Operator == TKRVExprOperator::RowNumber ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return HasRowNumber(*child); });
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeCondition::GetValue() {
@@ -153,7 +158,11 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 // "EXISTS (SELECT …) AND year = 2026" looks at the year first.
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
-  if (Operator != TKRVExprOperator::And || TKRVExpression::CountsRowsIn(*this)) return;
+  if (Operator != TKRVExprOperator::And) return;
+  const auto numbered =
+      std::ranges::stable_partition(Children, [](const Ptr& c) { return !HasRowNumber(*c); });
+  firstNumbered_ = numbered.empty() ? SIZE_MAX : Children.size() - numbered.size();
+  if (TKRVExpression::CountsRowsIn(*this)) return;
   const auto subquery = std::ranges::find_if(
       Children, [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); });
   std::stable_partition(subquery, Children.end(), [](const Ptr& child) {
@@ -171,8 +180,9 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
       // One child can decide alone; otherwise an Unknown one does.
       const TTruth decisive = Operator == TKRVExprOperator::Or ? TTruth::True : TTruth::False;
       TTruth result = Opposite(decisive);
-      for (const Ptr& child : Children) {
-        const TTruth truth = child->GetTruth();
+      for (size_t i = 0; i < Children.size(); ++i) {
+        if (i == firstNumbered_ && result == TTruth::Unknown) break;  // the row is out already
+        const TTruth truth = Children[i]->GetTruth();
         if (truth == decisive) return truth;
         if (truth == TTruth::Unknown) result = truth;
       }

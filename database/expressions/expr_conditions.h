@@ -71,7 +71,8 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
   TKRVExprNodeSubquery* subquery_;
 };
 
-// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN.
+// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN. In "ROWNUM < 3 AND year = 2026",
+// ROWNUM counts only the rows of that year, wherever it stands.
 class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
@@ -85,6 +86,8 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
 
  private:
   TTruth IsBetween();
+
+  size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
 };
 
 // "text LIKE pattern" and its opposite.

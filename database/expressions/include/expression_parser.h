@@ -23,9 +23,8 @@ class TKRVExpressionHost {
 
 struct TComparisonOptions {
   bool CaseInsensitive = false;
-  bool PartialCompare =
-      false;  // a text equals a constant that ends with an asterisk when it begins
-              // with what stands before that
+  // A text equals a constant that ends with an asterisk when it begins with what stands before that.
+  bool PartialCompare = false;
 };
 
 // Each operation reads from the lexer's current token and leaves the lexer on the first token that

@@ -47,15 +47,22 @@ int64_t IntegerFromText(std::string_view text) {
   return value;
 }
 
+// Of a number, without the zeros around them and the exponent.
+int64_t CountDigits(std::string_view text) {
+  constexpr std::string_view kDigits = "123456789";
+  text = text.substr(0, text.find_first_of("eE"));
+  text = text.substr(0, text.find_last_of(kDigits) + 1);
+  text.remove_prefix(std::min(text.find_first_of(kDigits), text.size()));
+  return std::ranges::count_if(text, [](char c) { return c >= '0' && c <= '9'; });
+}
+
 // A text means the same number as if it stood in a statement without quotes, where a fraction is a double.
 // Only an EXTENDED takes more digits than that has.
 long double FloatFromText(std::string_view text, bool isExtended) {
   text = NumberText(text);
   const char first = text[text[0] == '-' && text.size() > 1 ? 1 : 0];
   if (first != '.' && (first < '0' || first > '9')) throw NoConversion();  // no "inf", no "nan"
-  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-  const bool isLong =
-      std::ranges::count_if(text, isDigit) > std::numeric_limits<double>::max_digits10;
+  const bool isLong = CountDigits(text) > std::numeric_limits<double>::max_digits10;
   if (!(isExtended && isLong) && text.find_first_of(".eE") != std::string_view::npos) {
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

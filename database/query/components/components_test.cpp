@@ -550,6 +550,22 @@ TEST_F(TableTest, LetsBeforePostFillInWhatIsRequired) {
   EXPECT_THROW(table.AppendRecord({6, "Fritz"}), EDatabaseError);
 }
 
+TEST_F(TableTest, FindsTextByItsBeginningInBytesToo) {
+  MemoryTable things("Things");
+  things.FieldDefs = {{.Name = "Large", .DataType = ftBlob},
+                      {.Name = "Small", .DataType = ftVarBytes, .Size = 9},
+                      {.Name = "Text", .DataType = ftMemo}};
+  things.CreateTable();
+  things.Open();
+  things.AppendRecord({"Grün", "Grün", "Grün"});
+  for (const char* const field : {"Large", "Small", "Text"}) {
+    EXPECT_TRUE(things.Locate(field, {"Grü"}, {.PartialKey = true})) << field;
+    EXPECT_TRUE(things.Locate(field, {"GR"}, {.CaseInsensitive = true, .PartialKey = true}));
+    EXPECT_FALSE(things.Locate(field, {"Grüne"}, {.PartialKey = true})) << field;
+    EXPECT_FALSE(things.Locate(field, {"Grü"})) << field;
+  }
+}
+
 TEST_F(TableTest, TakesListsOfPlainValues) {
   MemoryTable things("Things");
   things.FieldDefs = {{.Name = "Text", .DataType = ftString, .Size = 5},

@@ -177,6 +177,8 @@ TEST_F(QueryTest, EditsALiveResult) {
   query.SetFilter("city = 'Bert'");
   query.SetFiltered(true);
   EXPECT_EQ(Show(query), "Bert 2 | ") << "a filter means the fields that it filters";
+  query.SetFilter("people.city = 2 AND people.name = 'Bert'");
+  EXPECT_EQ(Show(query), "Bert 2 | ") << "and behind a table's name those of the table";
 }
 
 TEST_F(QueryTest, RefreshesACopyByRunningAgain) {

@@ -25,7 +25,7 @@ bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, bo
   if (!isOurs) return false;
   const TKRVFieldDef* const shown = cursor_.FieldDefs.FindByName(name);
   int fieldNo = cursor_.TableFieldDefs.IndexOfName(name);
-  if (shown && (fieldNo < 0 || shownFirst_)) fieldNo = shown->TableFieldNo;
+  if (shown && (fieldNo < 0 || (shownFirst_ && table.empty()))) fieldNo = shown->TableFieldNo;
   if (fieldNo < 0) return false;
   column = DescribeColumn(cursor_.TableFieldDefs[fieldNo], fieldNo);
   column.Record = &Record;

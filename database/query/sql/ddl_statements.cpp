@@ -32,12 +32,23 @@ std::string GetUsualName(const TKRVIndexDef& index) {
   return std::string(FirstCharacters(name, TKRVIndexDef::kMaxNameSize - kRoomForNumber));
 }
 
+// Who asks again for a key or an index that is there, and gives it no name, has it.
+bool IsThere(const TKRVIndexDef& wanted, const TKRVTableStructure& structure) {
+  return std::ranges::any_of(structure.Indexes, [&](const TKRVIndexDef& index) {
+    return index.Primary == wanted.Primary && index.Unique == wanted.Unique &&
+           std::ranges::equal(index.Columns, wanted.Columns, [](const auto& a, const auto& b) {
+             return a.SortsLike(b) && a.MaxIndexedSize >= b.MaxIndexedSize;
+           });
+  });
+}
+
 void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
   TColumnNames names;
   for (const TKRVIndexDef& index : structure.Indexes) names.Take(index.Name);
   for (const TKRVIndexDef& index : columns.Indexes)
     if (!index.Name.empty()) names.Take(index.Name);
   for (const TKRVIndexDef& index : columns.Indexes) {
+    if (index.Name.empty() && IsThere(index, structure)) continue;
     TKRVIndexDef& added = structure.Indexes.Add(index);
     if (added.Name.empty()) added.Name = names.Take(GetUsualName(added));
   }

@@ -637,6 +637,11 @@ TEST_F(Sql, ChangesTables) {
       {"ALTER TABLE x RENAME COLUMN a TO c; ALTER TABLE x ADD (a INTEGER UNIQUE NOT NULL DEFAULT 1 "
        "MINVALUE 0, INDEX (b))",
        "0 rows"},
+      // What has no name of its own is made once, however often it is asked for.
+      {"ALTER TABLE x MODIFY (a INTEGER UNIQUE); ALTER TABLE x MODIFY (a LARGEINT UNIQUE);"
+       "ALTER TABLE x ADD (IF NOT EXISTS a INTEGER UNIQUE); DROP INDEX x.[C_Unique$a_1]",
+       "0 rows"},
+      {"INSERT INTO x (a, c) VALUES (1, 1); INSERT INTO x (a, c) VALUES (1, 2)", "2 rows"},
       {"CREATE TABLE y (a INTEGER, INDEX i (a), INDEX I (a))", "error 30248"},
       {"CREATE TABLE v (a INTEGER, b INTEGER, INDEX (b))", "0 rows"},
       {"ALTER TABLE v DROP a b", "error 10408"},
@@ -669,6 +674,16 @@ TEST_F(Sql, NumbersRowsAndDrawsForEachOfThem) {
        "a.id) FROM customers a",
        "1|1; 2|2; 3|3; 4|4"},
       {"SELECT COUNT(*) FROM customers c, orders o WHERE c.id = o.customer AND ROWNUM < 2", "1"},
+      // It counts the rows that the other conditions let through, with and without an index.
+      {"CREATE TABLE n (id INTEGER, s VARCHAR(9)); INSERT INTO n (id) VALUES (1);"
+       "INSERT INTO n VALUES (2, 'Bo'); INSERT INTO n VALUES (3, 'An'); INSERT INTO n VALUES (4, "
+       "'Al');"
+       "INSERT INTO n VALUES (5, 'An'); SELECT id FROM n WHERE ROWNUM < 3 AND s LIKE 'A%'",
+       "3; 4"},
+      {"SELECT id FROM n WHERE ROWNUM < 3 AND s = 'An'", "3; 5"},
+      {"SELECT id FROM n WHERE s BETWEEN 'A' AND 'B' AND ROWNUM = 2 AND id > 1", "4"},
+      {"CREATE INDEX i ON n (s); SELECT id FROM n WHERE ROWNUM < 3 AND s = 'An'", "3; 5"},
+      {"DELETE FROM n WHERE ROWNUM = 1 AND id > 3; SELECT id FROM n", "1; 2; 3; 5"},
       {"UPDATE orders SET customer = ROWNUM * 10; DELETE FROM orders WHERE ROWNUM = 2;"
        "SELECT customer FROM orders",
        "10; 30; 40; 50"},

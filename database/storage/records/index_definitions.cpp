@@ -60,6 +60,11 @@ void TKRVIndexDef::SaveToStream(TKRVStream& stream) const {
   }
 }
 
+bool TKRVIndexColumn::SortsLike(const TKRVIndexColumn& other) const {
+  return Descending == other.Descending && CaseInsensitive == other.CaseInsensitive &&
+         EqualIgnoringCase(Name, other.Name);
+}
+
 TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
                                          std::vector<TKRVIndexColumn> columns) {
   TKRVIndexDef def;
@@ -71,9 +76,7 @@ TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
 std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                                         int32_t session) const {
   const auto isSame = [](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
-    return !column.HasOlderOrder && wanted.Descending == column.Descending &&
-           wanted.CaseInsensitive == column.CaseInsensitive &&
-           EqualIgnoringCase(wanted.Name, column.Name);
+    return !column.HasOlderOrder && column.SortsLike(wanted);
   };
   for (const TKRVIndexDef& def : items_) {
     if (def.Columns.size() < columns.size() || !def.IsFor(session)) continue;

@@ -16,11 +16,15 @@ bool FieldSearch::IsTrue() {
   return std::ranges::all_of(tests_, [&](const Test& test) {
     TKRVVariant value;
     cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
-    if (value.DataType() != BaseType::Blob) value.ReadLargeObjectAsText();
-    // A text may go on after the one that is looked for, not the other way round. Other values are meant
-    // whole.
-    const bool isPartial = options_.PartialKey && value.IsString() &&
-                           value.GetStringLength() >= test.value.GetStringLength();
+    // A text may go on after the one that is looked for, not the other way round: also one in a BLOB or in
+    // BYTES. Other values are meant whole.
+    const bool mayGoOn = options_.PartialKey && test.value.IsString();
+    if (mayGoOn)
+      value.ReadAsText();
+    else if (value.DataType() != BaseType::Blob)
+      value.ReadLargeObjectAsText();
+    const bool isPartial =
+        mayGoOn && value.IsString() && value.GetStringLength() >= test.value.GetStringLength();
     const int order = options_.CaseInsensitive ? value.CompareInAnyCase(test.value, isPartial)
                                                : value.Compare(test.value, false, isPartial);
     using enum TKRVKeyRelation;

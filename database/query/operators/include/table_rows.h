@@ -15,7 +15,7 @@ struct TKRVFieldDef;
 TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo);
 
 // Columns are found by their names in the table, and by those under which the cursor shows them. Where a
-// name is one of each, it is that of the table, or with `shownFirst` the shown one.
+// name is one of each, it is that of the table, or with `shownFirst` the shown one unless it is qualified.
 class TKRVTableRows final : public TKRVScanRows {
  public:
   TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias, bool shownFirst = false)

@@ -21,6 +21,9 @@ struct TKRVIndexColumn {
   int32_t MaxIndexedSize = 20;  // how many leading bytes of the field a key holds
   // Wide text as it was sorted once (CompareWideTextByNumbers). Such a column still finds equal texts.
   bool HasOlderOrder = false;
+
+  // Whether both have the same field, direction and case. Sizes may differ.
+  bool SortsLike(const TKRVIndexColumn& other) const;
 };
 
 struct TKRVIndexDef : TKRVMetaObjectDef {
