@@ -205,6 +205,37 @@ TEST_P(Refresh, IndexesMayBeMadeAnew) {
   EXPECT_EQ(table.GetRecordCount(), 6);
 }
 
+TEST_P(Refresh, AnOrderByFieldsGoesOverToAnotherIndex) {
+  Run("INSERT INTO m VALUES (2); INSERT INTO m VALUES (1)");
+  TKRVTable master;
+  master.SetDatabaseName(GetParam());
+  master.SetTableName("m");
+  master.Open();
+  TDataSource source;
+  source.SetDataSet(&master);
+  table.SetIndexFieldNames("k");
+  table.SetMasterFields("k");
+  table.SetMasterSource(&source);
+  EXPECT_EQ(Ids(table), "45");
+  Run("DROP INDEX t.byK; CREATE INDEX another ON t (k DESC)");
+  EXPECT_KRV_ERROR(master.Next(), 20018, "Index 'byK' was deleted");
+  table.Refresh();
+  EXPECT_EQ(Ids(table), "23");
+  master.First();
+  EXPECT_EQ(Ids(table), "45");
+}
+
+TEST_P(Refresh, ARefusedRecordLeavesTheLastNumberOfItsConnection) {
+  Run("CREATE TABLE c (n AUTOINC PRIMARY KEY, k INTEGER UNIQUE); INSERT INTO c (k) VALUES (7)");
+  EXPECT_THROW(Run("INSERT INTO c (k) VALUES (7)"), EKRVEngineError);
+  TKRVTable counted;
+  counted.SetDatabaseName(GetParam());
+  counted.SetTableName("c");
+  counted.Open();
+  EXPECT_EQ(counted.GetLastAutoincValue("n"), 1) << "another connection may draw 2";
+  counted.DeleteTable();
+}
+
 TEST_P(Refresh, RepetitionsAreHiddenUntilAnotherOrderIsChosen) {
   const TKRVIndexColumn byK[] = {{.Name = "k"}};
   table.ActivateTemporaryIndex(byK);

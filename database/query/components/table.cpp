@@ -116,9 +116,13 @@ void TKRVTable::SelectIndex() {
   CheckMasterRange();
 }
 
+// Who has named fields gets another index of theirs when the one in use is gone. But a range that the program
+// has set belongs to that one.
 void TKRVTable::InternalRefresh() {
   TKRVDataSet::InternalRefresh();
   UpdateIndexDefs();
+  const bool hasOwnRange = masterLink_.Fields().empty() && (appliedStart_.Data || appliedEnd_.Data);
+  if (Cursor()->IsIndexGone() && !indexFieldNames_.empty() && !hasOwnRange) SelectIndex();
 }
 
 void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
@@ -287,6 +291,7 @@ bool TKRVTable::CheckMasterRange() {
   if (masterFields.empty()) return false;
   const size_t count = masterFields.size();
   const std::vector<size_t> fields = IndexFields();
+  Cursor()->RequireIndex();
   if (count > fields.size()) DatabaseError("Field index out of range", this);
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);

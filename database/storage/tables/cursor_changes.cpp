@@ -124,7 +124,7 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
     if (isInsert) {
       if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
       int64_t tries = 0;  // each number that is taken has a record
-      table.Fields.ApplyAutoincValues(*Session, RecordBuffer, [&](size_t field) {
+      table.Fields.ApplyAutoincValues(RecordBuffer, [&](size_t field) {
         return tries++ <= table.Records->RecordCount && table.HasKeyWith(*this, field);
       });
     }
@@ -145,6 +145,7 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
       takeBackNumbers();
       throw;
     }
+    table.Fields.RememberAutoincValues(*Session);
     CurrentRecordID.Write(RecordBuffer + DataSize);
     RecordBuffer[FullRecordSize()] = kInserted;
     return;

@@ -122,14 +122,14 @@ void TKRVBaseFieldManager::ApplyDefaults(std::byte* record) const {
       StoreField(record, i, Defs[i], Defs[i].DefaultValue);
 }
 
-void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byte* record,
+void TKRVBaseFieldManager::ApplyAutoincValues(std::byte* record,
                                               const std::function<bool(size_t field)>& isTaken) {
   drawn_.clear();
   for (const size_t i : countedFields_) {
     const TKRVFieldDef& def = Defs[i];
     std::byte* const field = record + def.MemoryOffset;
     const bool isNull = IsBitSet(i, record);
-    drawn_.push_back({i, AutoincCounters[i], isNull});
+    drawn_.push_back({.field = i, .before = AutoincCounters[i], .wasNull = isNull});
     if (isNull) {
       if (std::ranges::find(KeptNulls, i) != KeptNulls.end()) continue;
       SetBitValue(false, i, record);
@@ -140,8 +140,14 @@ void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byt
     } else if (!CountOn(i, ReadNumber(field, def))) {
       continue;
     }
-    session.SequenceValues[def.ObjectID] = AutoincCounters[i];
+    drawn_.back().isCounted = true;
   }
+}
+
+void TKRVBaseFieldManager::RememberAutoincValues(TKRVBaseSession& session) {
+  for (const Drawn& drawn : drawn_)
+    if (drawn.isCounted)
+      session.SequenceValues[Defs[drawn.field].ObjectID] = AutoincCounters[drawn.field];
 }
 
 void TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {

@@ -165,6 +165,7 @@ class TKRVCursor : public TKRVReadingPurpose {
   bool IsIndexSelected() const { return indexID_ != -1; }
   // Somebody has deleted it since. Reading raises IndexMissing until another order is set.
   bool IsIndexGone() const { return FollowsIndexes && !IsIndexSelected() && !indexName_.empty(); }
+  void RequireIndex() const;  // IndexMissing when it is gone
 
   // Which records there are for this cursor: those that pass all of these.
   void SetFilter(std::unique_ptr<TKRVBaseExpression> filter);  // null: none
@@ -199,7 +200,6 @@ class TKRVCursor : public TKRVReadingPurpose {
   friend class TKRVScan;
 
   void SelectIndex(const TKRVIndexDef* index);
-  void RequireIndex() const;
 
   std::string indexName_;
   int32_t indexID_ = -1;

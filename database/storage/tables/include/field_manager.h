@@ -37,12 +37,12 @@ class TKRVBaseFieldManager {
   // Fields whose NULL is copied from a record that has it, and gets no value.
   std::vector<size_t> KeptNulls;
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
-  // counter along. The session remembers either. Where a field cycles, its records may still be there:
-  // `isTaken` says so of the record as it is with the value.
-  void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record,
-                          const std::function<bool(size_t field)>& isTaken);
-  void TakeBackAutoincValues(
-      std::byte* record);  // those of the last call, as the record was refused
+  // counter along. Where a field cycles, its records may still be there: `isTaken` says so of the record as it
+  // is with the value.
+  void ApplyAutoincValues(std::byte* record, const std::function<bool(size_t field)>& isTaken);
+  // What becomes of those of the last call: the record was stored, or refused.
+  void RememberAutoincValues(TKRVBaseSession& session);
+  void TakeBackAutoincValues(std::byte* record);
   void CountChangedValues(const std::byte* before, const std::byte* record);
   int64_t GetLastAutoincValue(const TKRVBaseSession& session,
                               size_t field) const;  // AutoincFieldUnknown
@@ -66,6 +66,7 @@ class TKRVBaseFieldManager {
     size_t field;
     int64_t before;  // in the counter
     bool wasNull;
+    bool isCounted = false;  // got its value from the counter, or pulled that along
   };
   std::vector<Drawn> drawn_;  // by the last new record
 };
