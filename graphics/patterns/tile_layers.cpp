@@ -30,6 +30,12 @@ void NarrowTo(double at, double step, double from, double to, Columns& row) {
   row.end = end;
 }
 
+// The way in which a place in the tile grows, one pixel long.
+TileGrid::Vector2 UnitWay(double perColumn, double perRow) {
+  const double length = std::hypot(perColumn, perRow);
+  return {perColumn / length, perRow / length};
+}
+
 }  // namespace
 
 TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
@@ -42,6 +48,8 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
       size_(grid.CellSteps()),
       reach_{(std::abs(perColumn_.across) + std::abs(perRow_.across)) / 2,
              (std::abs(perColumn_.down) + std::abs(perRow_.down)) / 2},
+      inwardsAcross_(UnitWay(perColumn_.across, perRow_.across)),
+      inwardsDown_(UnitWay(perColumn_.down, perRow_.down)),
       sharedAt_(static_cast<size_t>(result.bounds.right - result.bounds.left) *
                     static_cast<size_t>(result.bounds.bottom - result.bounds.top),
                 -1) {
@@ -75,6 +83,11 @@ void TileLayers::Write(const Values& values, uint8_t* pixel) const {
 
 // A bit for each sample of the pixel with its centre there, in steps from the tile's corner.
 uint32_t TileLayers::SamplesIn(const TileGrid::Place& place) const {
+  // Most pixels lie wholly inside or outside.
+  const double depthAcross = std::min(place.across, size_.across - place.across) / reach_.across,
+               depthDown = std::min(place.down, size_.down - place.down) / reach_.down;
+  if (depthAcross >= 1 && depthDown >= 1) return kAllSamples;
+  if (depthAcross <= -1 || depthDown <= -1) return 0;
   uint32_t samples = 0;
   for (int i = 0; i < kSamples; ++i) {
     // From the pixel's place on, so that the samples of tiles that meet are told apart exactly.
@@ -102,59 +115,58 @@ TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, double pixels
 // To the neighbour that lies deeper in the cell.
 TileLayers::Pixel TileLayers::Inwards(const TileGrid::Place& place) const {
   double x = 0, y = 0;
-  const auto add = [&](double at, double size, double reach, double perColumn, double perRow) {
+  const auto add = [&](double at, double size, double reach, const TileGrid::Vector2& way) {
     if (at >= reach && at <= size - reach) return;
-    const double length = (at < size / 2 ? 1 : -1) * std::hypot(perColumn, perRow);
-    x += perColumn / length;
-    y += perRow / length;
+    const double sign = at < size / 2 ? 1 : -1;
+    x += sign * way.x;
+    y += sign * way.y;
   };
-  add(place.across, size_.across, reach_.across, perColumn_.across, perRow_.across);
-  add(place.down, size_.down, reach_.down, perColumn_.down, perRow_.down);
+  add(place.across, size_.across, reach_.across, inwardsAcross_);
+  add(place.down, size_.down, reach_.down, inwardsDown_);
   const auto step = [](double way) { return way > 0.38 ? 1 : way < -0.38 ? -1 : 0; };
   return {step(x), step(y)};
 }
 
 // Clipped and painted with soft edges, a shape that ends with the cell covers the square of the cell's
 // share of a pixel; any other is cut as the pixel is.
-TileLayers::Values TileLayers::Continued(double i, double j, const PixelRows& layer,
-                                         Pixel pixel) const {
+TileLayers::Values TileLayers::Continued(Pixel pixel, TileGrid::Place place,
+                                         const PixelRows& layer) const {
   constexpr float kLeastShare = 0.25f, kOfSquare = 0.75f, kRounding = 4.0f / 255;
   constexpr int kFarthest = 3;
-  const auto placeOf = [&](Pixel at) {
-    const TileGrid::Place place = grid_.PlaceOf(at.x + 0.5, at.y + 0.5);
-    return TileGrid::Place{place.across - i, place.down - j};
+  const auto goInwards = [&] {
+    const Pixel way = Inwards(place), from = pixel;
+    pixel = {std::clamp(from.x + way.x, +layer.bounds.left, layer.bounds.right - 1),
+             std::clamp(from.y + way.y, +layer.bounds.top, layer.bounds.bottom - 1)};
+    const int dx = pixel.x - from.x, dy = pixel.y - from.y;
+    place.across += dx * perColumn_.across + dy * perRow_.across;
+    place.down += dx * perColumn_.down + dy * perRow_.down;
   };
-  const auto shareOf = [&](const TileGrid::Place& place) {
+  const auto shareHere = [&] {
     return static_cast<float>(std::popcount(SamplesIn(place))) / kSamples;
-  };
-  const auto next = [&](Pixel at, const TileGrid::Place& place) {
-    const Pixel step = Inwards(place);
-    return Pixel{std::clamp(at.x + step.x, +layer.bounds.left, layer.bounds.right - 1),
-                 std::clamp(at.y + step.y, +layer.bounds.top, layer.bounds.bottom - 1)};
   };
   const auto isFilled = [&](const Values& values, float share) {
     return values[kShape] >= kOfSquare * share * share - kRounding;
   };
   // Beside the cell goes on what its outermost pixel has.
-  TileGrid::Place place = placeOf(pixel);
-  float share = shareOf(place);
+  float share = shareHere();
   int steps = 0;
   const auto goTo = [&](float leastShare) {
     for (; steps < kFarthest && share < leastShare; ++steps) {
-      pixel = next(pixel, place);
-      place = placeOf(pixel);
-      share = shareOf(place);
+      goInwards();
+      share = shareHere();
     }
     return Read(At(layer, pixel.x, pixel.y));
   };
-  Values outermost = goTo(1.0f / kSamples);
+  const Values outermost = goTo(1.0f / kSamples);
   const float outermostShare = std::max(share, 2.0f / kSamples);
   if (share == 1) return outermost;
   // Of one that is barely covered there are too few levels to tell whether the cell is filled.
   Values values = goTo(kLeastShare);
-  const Pixel deeper = next(pixel, place);
-  const bool fills = values[kShape] > 0 && isFilled(values, share) &&
-                     isFilled(Read(At(layer, deeper.x, deeper.y)), shareOf(placeOf(deeper)));
+  bool fills = values[kShape] > 0 && isFilled(values, share);
+  if (fills) {
+    goInwards();
+    fills = isFilled(Read(At(layer, pixel.x, pixel.y)), shareHere());
+  }
   if (!fills) values = outermost;
   if (values[kShape] <= 0) return {};
   const float shape = fills ? 1 : std::min(values[kShape] / outermostShare, 1.0f);
@@ -174,7 +186,10 @@ void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
                   within = Within(place, near);
     for (int x = near.first; x < near.end; ++x) {
       if (x == within.first && within.first < within.end) x = within.end;
-      if (x < near.end) changed.emplace_back(At(layer, x, y), Continued(i, j, layer, {x, y}));
+      if (x == near.end) break;
+      const TileGrid::Place here{place.across + x * perColumn_.across,
+                                 place.down + x * perColumn_.down};
+      changed.emplace_back(At(layer, x, y), Continued({x, y}, here, layer));
     }
   }
   for (const auto& [pixel, values] : changed) Write(values, pixel);
@@ -191,7 +206,6 @@ TileLayers::SharedPixel& TileLayers::Share(int x, int y) {
 }
 
 void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy) {
-  constexpr uint32_t kAll = (1u << kSamples) - 1;
   Rect16 area;
   if (!IntersectRect(MovedRect(layer.bounds, dx, dy), result_.bounds, area)) return;
   const auto put = [&](const uint8_t* from, int x, int y, uint32_t samples) {
@@ -215,7 +229,7 @@ void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy)
       }
       uint8_t* to = At(result_, x, y);
       if (SharedAt(x, y) >= 0) {
-        put(from, x, y, kAll);
+        put(from, x, y, kAllSamples);
       } else if (from[colors_ - 1] == 255 || *to == 0) {
         std::memcpy(to, from, static_cast<size_t>(bytes_));
       } else {

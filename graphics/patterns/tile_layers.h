@@ -28,6 +28,7 @@ class TileLayers {
 
  private:
   static constexpr int kSide = 4, kSamples = kSide * kSide;  // of a pixel
+  static constexpr uint32_t kAllSamples = (1u << kSamples) - 1;
   // Of a part of a pixel: its shape, its alpha, and its colour multiplied by that.
   using Values = std::array<float, 2 + kMaxComponents>;
   struct SharedPixel {
@@ -52,7 +53,7 @@ class TileLayers {
     int x, y;
   };
   Pixel Inwards(const TileGrid::Place& place) const;
-  Values Continued(double i, double j, const PixelRows& layer, Pixel pixel) const;
+  Values Continued(Pixel pixel, TileGrid::Place place, const PixelRows& layer) const;
   int32_t& SharedAt(int x, int y) {
     const Rect16& bounds = result_.bounds;
     return sharedAt_[static_cast<size_t>((y - bounds.top) * (bounds.right - bounds.left) +
@@ -64,7 +65,9 @@ class TileLayers {
   const TileGrid& grid_;
   const int bytes_, colors_;  // of a pixel, and where its colours begin
   const TileGrid::Place perColumn_, perRow_, size_;
-  const TileGrid::Place reach_;              // from the centre of a pixel to its farthest corner
+  const TileGrid::Place reach_;  // from the centre of a pixel to its farthest corner
+  // From the cell's first side on either axis, one pixel long.
+  const TileGrid::Vector2 inwardsAcross_, inwardsDown_;
   float across_[kSamples], down_[kSamples];  // from a pixel's centre to its samples, in steps
   Vector<int32_t> sharedAt_;                 // for each pixel its place in `shared_`, or -1
   Vector<SharedPixel> shared_;
