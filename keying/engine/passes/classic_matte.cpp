@@ -263,7 +263,7 @@ void ConformRun(const Conform& conform, int colorIndex, double full, ClassicRun&
     const PixelCurve curve = conform.Curve(c);
     double* const color = channels[c];
     for (int i = 0; i < kRun; ++i)
-      color[i] = std::trunc(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
+      color[i] = Limit(curve.At(color[i], run.clearness[i]), 0.0, full);
   }
   if (conform.ChangesHue()) conform.ChangeHue(channels[0], channels[1], channels[2]);
 }

@@ -25,24 +25,19 @@ void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg
         ForRuns(width, [&](int x, int count) {
           colors.Load(source, x, y, count);
           opacity.Load(mattes, x, y, count);
+          alignas(64) double rgb[3][kRun];
           for (int c = 0; c < 3; ++c) {
             const T *color = colors[fromPlaces[c]], *matted = opacity[0];
-            T* __restrict changed = conformed[toPlaces[c]];
             const PixelCurve curve = conform.Curve(c);
             for (int i = 0; i < kRun; ++i) {
               const double clearness = (full - matted[i]) / full;
-              const double value = curve.At(color[i], clearness);
-              changed[i] = static_cast<T>(int32_t(Limit(value, 0.0, full)));
+              rgb[c][i] = Limit(curve.At(color[i], clearness), 0.0, full);
             }
           }
-          if (conform.ChangesHue()) {
-            alignas(64) double rgb[3][kRun];
-            for (int c = 0; c < 3; ++c) std::copy_n(conformed[toPlaces[c]], kRun, rgb[c]);
-            conform.ChangeHue(rgb[0], rgb[1], rgb[2]);
-            for (int c = 0; c < 3; ++c) {
-              T* const changed = conformed[toPlaces[c]];
-              for (int i = 0; i < kRun; ++i) changed[i] = static_cast<T>(int32_t(rgb[c][i]));
-            }
+          if (conform.ChangesHue()) conform.ChangeHue(rgb[0], rgb[1], rgb[2]);
+          for (int c = 0; c < 3; ++c) {
+            T* const changed = conformed[toPlaces[c]];
+            for (int i = 0; i < kRun; ++i) changed[i] = static_cast<T>(int32_t(rgb[c][i]));
           }
           conformed.Store(result, x, y, count);
         });

@@ -131,18 +131,20 @@ TEST_F(ColorConformTest, MatchedColoursMatch) {
 
 // A logarithm of deeper pixels has other steps.
 TEST_F(ColorConformTest, HuesTurnAlikeWithEightAndSixteenBits) {
-  const Bytes shot(3, KEL_RGBA, {200, 20, 0, 0, 90, 10, 70, 0, 255}), matte(1, 0, {255, 255, 255});
+  const Bytes shot(3, KEL_RGBA, {200, 20, 0, 0, 90, 10, 149, 31, 218}),
+      matte(1, 0, {255, 255, 255});
   Words deepShot(3, 1, 3), deepMatte(3, 1, 1), deepOutput(3, 1, 3);
   Bytes output(3, 1, 3);
   for (size_t i = 0; i < 9; ++i) deepShot.values[i] = uint16_t(shot.values[i] * 257);
   deepMatte.Fill({65535});
-  for (const int hue : {30, 100, -50}) {
+  for (const int hue : {30, 100, -50, -49}) {
     controls.SetHueRaw(hue);
+    if (hue == -49) controls.SetBlackRaw(19, -12, -27);  // leaves fractions of a level
     ColorConformPass(Context(shot.image), shot.image, matte.image, output.image);
     ColorConformPass(Context(deepShot.image), deepShot.image, deepMatte.image, deepOutput.image);
     workers.Finish();
     for (size_t i = 0; i < 9; ++i)
-      EXPECT_NEAR(output.values[i], deepOutput.values[i] / 257.0, 1.5) << hue << " " << i;
+      EXPECT_NEAR(output.values[i], deepOutput.values[i] / 257.0, 2) << hue << " " << i;
   }
 }
 

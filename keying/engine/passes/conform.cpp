@@ -18,7 +18,8 @@ ConformCurve::ConformCurve(int32_t blackControl, int32_t levelControl, int32_t g
       bend(BendFor(std::clamp(0.5 - 0.66 * gammaControl / 100.0, 0.0001, 0.9999))) {}
 
 Conform::Conform(const ControlTable& controls, int maxValue)
-    : full_(maxValue),
+    : placesOfLevel_(maxValue == 255 ? 16 : 1),
+      full_(maxValue),
       changesHue_(controls.GetHueRaw() || controls.GetSaturationRaw() ||
                   controls.GetBrightnessRaw()),
       hue_(controls.GetHueRaw() / 100.0),
@@ -29,8 +30,9 @@ Conform::Conform(const ControlTable& controls, int maxValue)
   for (int c = 0; c < 3; ++c)
     curves_[c] = PixelCurve(ConformCurve(black[c], level[c], gamma[c]), maxValue);
   if (!changesHue_) return;
-  logs_.resize(maxValue + 1);
-  for (int i = 0; i <= maxValue; ++i) logs_[i] = std::log(i * 255.0 / maxValue + 1);
+  const int last = maxValue * placesOfLevel_;
+  logs_.resize(last + 1);
+  for (int i = 0; i <= last; ++i) logs_[i] = std::log(i * 255.0 / last + 1);
 }
 
 }  // namespace kvx

@@ -117,11 +117,13 @@ class Conform {
   const PixelCurve& Curve(int channel) const { return curves_[channel]; }  // 0 red to 2 blue
 
   bool ChangesHue() const { return changesHue_; }
-  // Of a run of pixels.
+  // Of a run of pixels. Their values may have fractions: near black these make another hue.
   void ChangeHue(double* __restrict red, double* __restrict green, double* __restrict blue) const {
     int32_t least[kRun], middle[kRun], most[kRun];
+    const double places = placesOfLevel_;
     for (int i = 0; i < kRun; ++i) {
-      const int32_t r = int32_t(red[i]), g = int32_t(green[i]), b = int32_t(blue[i]);
+      const int32_t r = int32_t(red[i] * places), g = int32_t(green[i] * places);
+      const int32_t b = int32_t(blue[i] * places);
       least[i] = Min(Min(r, g), b);
       most[i] = Max(Max(r, g), b);
       middle[i] = r + g + b - least[i] - most[i];
@@ -149,6 +151,8 @@ class Conform {
 
  private:
   std::array<PixelCurve, 3> curves_;
+  // In the table of logarithms. Near black, whole levels of 8 bits lie far apart.
+  int placesOfLevel_;
   std::vector<double> logs_;  // empty while hues stay
   int full_;
   bool changesHue_;
