@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 
 #include "fixed_path_builder.h"
 #include "olm_errors.h"
@@ -268,13 +269,15 @@ inline bool FindBounds(std::span<const PathPoint> points, __m128& bounds) {
   size_t i = 0;
   while (i < points.size() && IsIdleMove(points, i)) ++i;
   if (i == points.size()) return false;
-  const auto place = [&] {
-    return _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i])));
+  const __m128 farthest = _mm_set1_ps(std::numeric_limits<float>::lowest());
+  const auto place = [&] {  // NaN is as far as it goes, as for what fills and strokes
+    return _mm_max_ps(
+        _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i]))), farthest);
   };
   __m128 least = place(), most = least;
   while (++i < points.size()) {
     if (IsIdleMove(points, i)) continue;
-    least = _mm_min_ps(place(), least);  // without heed of NaN
+    least = _mm_min_ps(place(), least);
     most = _mm_max_ps(place(), most);
   }
   bounds = _mm_movelh_ps(least, most);

@@ -64,6 +64,20 @@ TEST(DevicePath, ReadingChangesNothing) {
   EXPECT_EQ(last, (FloatPoint{2, 12}));
 }
 
+// Fills and strokes take it for a coordinate far on the left or above, and mustn't be cut off before it.
+TEST(DevicePath, BoundsHoldWhatIsNotANumber) {
+  constexpr float kLowest = std::numeric_limits<float>::lowest();
+  for (const bool isFirst : {true, false}) {
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(5, isFirst ? NAN : 6);
+    path.LineTo(9, isFirst ? 6 : NAN);
+    path.LineTo(7, 8);
+    RectF bounds;
+    EXPECT_TRUE(path.GetBounds(bounds));
+    EXPECT_EQ(bounds, (RectF{5, kLowest, 9, 8})) << isFirst;
+  }
+}
+
 TEST(DevicePath, SavedPathsGoOnFromTheirParents) {
   DevicePath path{TransformMatrix()};
   path.MoveTo(0, 0);
