@@ -16,9 +16,10 @@ set(PIXEL_OPTIMISATION "$<$<NOT:$<OR:${for_debugging},$<CONFIG:Release>,$<BOOL:$
 set(VECTOR_OPTIMISATION "$<${for_debugging}:-O2>")
 set(VECTOR_FILES "_(sse4|avx2|avx512)\\.cpp$")
 
-# For tests: optimising them as much as the rooms doubles the build.
+# For tests: optimising them as much as the rooms doubles the build. Beside sanitizers even -Og costs more than
+# it saves.
 if(SANITIZERS)
-  set(TEST_OPTIMISATION -Og)
+  set(TEST_OPTIMISATION -O0)
 else()
   set(TEST_OPTIMISATION "$<$<NOT:${for_debugging}>:-O1>")
 endif()

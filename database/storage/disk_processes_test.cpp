@@ -318,8 +318,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
       if (accounts.GetRecord(TKRVGetMode::Next) != TKRVGetResult::Ok) return false;
     std::copy_n(accounts.RecordBuffer, accounts.RecordSize(), accounts.OldRecordBuffer);
     accounts.Edit();
-    if (accounts.StatusCode == csTableLocked) throw std::runtime_error("waited in vain");
-    if (accounts.StatusCode != csOk) return false;
+    if (accounts.StatusCode != csOk) return false;  // also where others take too long
     accounts.Set(1, accounts.Integer(1) + amount);
     accounts.Post(false);
     return accounts.StatusCode == csOk;

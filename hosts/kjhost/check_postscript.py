@@ -143,10 +143,15 @@ def check_bare_truetype(font):
     assert file["glyf"][file.getGlyphName(glyph)].numberOfContours == 2
 
 
+def check_missing_font(font):
+    out = font.folder / "replaced"
+    said = font.run("print", "NoSuchFont", 12, "A", "-o", out).stderr
+    assert said.startswith("kjhost: NoSuchFont not found, using ") and out.exists(), said
+
+
 def check_failures(font):
     out = font.folder / "refused"
     for status, *arguments in [
-        (1, "print", "NoSuchFont", 12, "A"),
         (1, "download", font.name, "--glyphs", "1,70000"),
         (1, "print", font.name, 12, "A", "--ps-download", 3),
         (2, "print", font.name, 12, "A", "--ps-download", 4),
@@ -169,4 +174,5 @@ with tempfile.TemporaryDirectory() as work:
     check_bare_cff(fonts[2], "V", 5)
     check_bare_cff(fonts[3], "V", 4)
     check_bare_truetype(fonts[4])
+    check_missing_font(fonts[0])
     check_failures(fonts[0])
