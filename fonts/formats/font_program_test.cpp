@@ -62,18 +62,21 @@ TEST_F(FontFormats, APlainFaceKeepsTheFamilyAndWeightThatItStates) {
   EXPECT_EQ(names.weightClass, 600);
 }
 
+// The V's second contour lies in a subroutine.
 TEST_F(FontFormats, AContourWithoutAMoveBeginsWhereTheLastLineEnded) {
   KJFontDict& font = Load("drawn_on.pfb");
-  GlyphJob job;
-  job.glyph = GlyphA(font);
-  job.matrix = {IntToFixed(1000), 0, 0, IntToFixed(1000)};
-  GlyphOutline outline;
-  ASSERT_TRUE(GetFontProgram(font)->Scaler().GetGlyphJobOutline(job, outline));
-  std::vector<std::pair<int, int>> starts;
-  for (const OutlinePoint& point : outline) {
-    if (point.kind == OutlinePoint::Kind::Move) starts.emplace_back(point.x >> 16, point.y >> 16);
+  for (const uint32_t glyph : {GlyphA(font), GlyphV(font)}) {
+    GlyphJob job;
+    job.glyph = glyph;
+    job.matrix = {IntToFixed(1000), 0, 0, IntToFixed(1000)};
+    GlyphOutline outline;
+    ASSERT_TRUE(GetFontProgram(font)->Scaler().GetGlyphJobOutline(job, outline));
+    std::vector<std::pair<int, int>> starts;
+    for (const OutlinePoint& point : outline) {
+      if (point.kind == OutlinePoint::Kind::Move) starts.emplace_back(point.x >> 16, point.y >> 16);
+    }
+    EXPECT_THAT(starts, ElementsAre(std::pair(100, 0), std::pair(500, -700))) << glyph;
   }
-  EXPECT_THAT(starts, ElementsAre(std::pair(100, 0), std::pair(500, -700)));
 }
 
 TEST_F(FontFormats, OtherFilesAreToldApart) {

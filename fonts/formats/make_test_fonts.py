@@ -116,7 +116,7 @@ def blend(*masters):
     return [masters[0], *deltas, len(masters), 14, "callothersubr", "pop"]
 
 
-def type1(name, info, clear="", private="", glyphs=None, encoding="StandardEncoding"):
+def type1(name, info, clear="", private="", glyphs=None, encoding="StandardEncoding", contour=()):
     """The clear text, the encrypted part and the trailer. .notdef is the last glyph."""
     programs = {g: plain_glyph(*GLYPHS[g]) for g in ["space", "A", "V", ".notdef"]} | (glyphs or {})
     head = f"""%!FontType1-1.1: {name}
@@ -139,10 +139,11 @@ currentfile eexec
 /ND {{noaccess def}} executeonly def /NP {{noaccess put}} executeonly def
 /BlueValues [] def /StdHW [60] def /StdVW [80] def
 {private}
-/Subrs 1 array
+/Subrs 2 array
 """.encode()
-    subr = charstring(["return"])
-    body += b"dup 0 %d RD %s NP\nND\n" % (len(subr), subr)
+    for number, subr in enumerate([charstring(["return"]), charstring([*contour, "return"])]):
+        body += b"dup %d %d RD %s NP\n" % (number, len(subr), subr)
+    body += b"ND\n"
     body += b"2 index /CharStrings %d dict dup begin\n" % len(programs)
     for glyph, program in programs.items():
         body += b"/%s %d RD %s ND\n" % (glyph.encode(), len(program), program)
@@ -246,8 +247,8 @@ def main(folder):
     collection.save(folder / "collection.ttc")
 
     # A second box, 100 high, begins where the last line of A ends.
-    drawn_on = [0, 600, "hsbw", 100, "hmoveto", 400, "hlineto", 700, "vlineto", "closepath"]
-    drawn_on += [-100, "hlineto", 100, "vlineto", 100, "hlineto", "closepath", "endchar"]
+    box = [0, 600, "hsbw", 100, "hmoveto", 400, "hlineto", 700, "vlineto", "closepath"]
+    drawn_on = [-100, "hlineto", 100, "vlineto", 100, "hlineto", "closepath"]
     own_encoding = "256 array 0 1 255 {1 index exch /.notdef put} for dup 8#101 /V put readonly"
     files = {
         "bare.cff": sfnt("TestBare", "Test Bare", "Italic").getTableData("CFF "),
@@ -257,7 +258,11 @@ def main(folder):
             type1(
                 "TestDrawnOn",
                 "/FullName (Test Drawn On) def /FamilyName (TestDrawnOn) def /Weight (Demi) def",
-                glyphs={"A": charstring(drawn_on)},
+                glyphs={
+                    "A": charstring([*box, *drawn_on, "endchar"]),
+                    "V": charstring([*box, 1, "callsubr", "endchar"]),
+                },
+                contour=drawn_on,
             )
         ),
         "type1.pfm": pfm("TestType1-BoldIt", "Test Face"),

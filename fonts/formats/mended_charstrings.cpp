@@ -1,6 +1,8 @@
 #include "mended_charstrings.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "standard_strings.h"
 #include "type1_cipher.h"
@@ -13,6 +15,8 @@ enum Op : uint8_t {
   kRLineTo = 5,
   kRRCurveTo = 8,  // the last of the simple lines and curves
   kClosePath = 9,
+  kCallSubr = 10,
+  kReturn = 11,
   kEscape = 12,
   kRMoveTo = 21,
   kHMoveTo = 22,
@@ -20,7 +24,8 @@ enum Op : uint8_t {
   kHVCurveTo = 31,
   kFirstNumber = 32,
 };
-constexpr uint8_t kZero = 139, kFirstPair = 247, kWord = 255;
+constexpr uint8_t kZero = 139, kLargestByte = 107, kFirstPair = 247, kFirstNegativePair = 251,
+                  kWord = 255;
 
 bool Draws(uint8_t op) {
   return (op >= kRLineTo && op <= kRRCurveTo) || op == kVHCurveTo || op == kHVCurveTo;
@@ -39,33 +44,107 @@ Vector<uint8_t> Decrypt(std::string_view charstring, int leadBytes) {
   return bytes;
 }
 
-// Answers whether a move was missing. One too many does no harm, as when a subroutine moves.
+// Puts subroutines in place of their calls, since a contour may begin in one and end in another.
+class Flattener {
+ public:
+  explicit Flattener(Vector<Vector<uint8_t>> subrs) : subrs_(std::move(subrs)) {}
+
+  Vector<uint8_t> Flatten(std::span<const uint8_t> charstring) {
+    flat_.clear();
+    number_.reset();
+    Append(charstring, 0);
+    return std::move(flat_);
+  }
+
+ private:
+  struct Number {
+    size_t place;  // in flat_
+    int64_t value;
+  };
+
+  void Append(std::span<const uint8_t> bytes, int depth) {
+    constexpr int kDeepest = 10;
+    for (size_t at = 0; at < bytes.size();) {
+      const uint8_t byte = bytes[at];
+      const auto token = bytes.subspan(at, std::min(LengthAt(byte), bytes.size() - at));
+      at += token.size();
+      if (byte == kReturn && depth > 0) return;
+      const Vector<uint8_t>* subr =
+          byte == kCallSubr && number_ && depth < kDeepest ? Find(number_->value) : nullptr;
+      if (subr) {
+        flat_.resize(number_->place);
+        number_.reset();
+        Append(*subr, depth + 1);
+        continue;
+      }
+      number_ = ReadNumber(token);
+      flat_.insert(flat_.end(), token.begin(), token.end());
+    }
+  }
+
+  // Null if there is none, or if the font would grow without measure.
+  const Vector<uint8_t>* Find(int64_t number) {
+    if (number < 0 || number >= int64_t(subrs_.size())) return nullptr;
+    const Vector<uint8_t>& subr = subrs_[size_t(number)];
+    if (subr.empty() || subr.size() > room_) return nullptr;
+    room_ -= subr.size();
+    return &subr;
+  }
+
+  std::optional<Number> ReadNumber(std::span<const uint8_t> token) const {
+    const uint8_t first = token[0];
+    if (first < kFirstNumber) return std::nullopt;
+    if (first < kFirstPair) return Number{flat_.size(), first - kZero};
+    if (first < kFirstNegativePair && token.size() == 2)
+      return Number{flat_.size(), (first - kFirstPair) * 256 + token[1] + kLargestByte + 1};
+    return std::nullopt;  // no subroutine has a negative number, nor one beyond these
+  }
+
+  const Vector<Vector<uint8_t>> subrs_;
+  size_t room_ = 16 << 20;  // for the subroutines of all glyphs, in bytes
+  Vector<uint8_t> flat_;
+  std::optional<Number> number_;  // the last token, if it is one
+};
+
+// Answers whether a move was missing.
 bool InsertMoves(Vector<uint8_t>& charstring) {
   constexpr uint8_t kMove[] = {kZero, kZero, kRMoveTo};
-  bool isMended = false;
+  Vector<size_t> places;
   size_t end = 0;  // of the last "closepath" without a move behind it
   for (size_t at = 0; at < charstring.size();) {
     const uint8_t byte = charstring[at];
     at += LengthAt(byte);
     if (byte == kClosePath) end = at;
     if (byte == kVMoveTo || byte == kRMoveTo || byte == kHMoveTo) end = 0;
-    if (!Draws(byte) || !end) continue;
-    charstring.insert(charstring.begin() + end, std::begin(kMove), std::end(kMove));
-    at += std::size(kMove);
-    end = 0;
-    isMended = true;
+    if (Draws(byte) && end) places.push_back(std::exchange(end, 0));
   }
-  return isMended;
+  if (places.empty()) return false;
+
+  Vector<uint8_t> mended;
+  size_t from = 0;
+  for (const size_t place : places) {
+    mended.insert(mended.end(), charstring.begin() + from, charstring.begin() + place);
+    mended.insert(mended.end(), std::begin(kMove), std::end(kMove));
+    from = place;
+  }
+  mended.insert(mended.end(), charstring.begin() + from, charstring.end());
+  charstring = std::move(mended);
+  return true;
 }
 
 }  // namespace
 
 MendedCharstrings::MendedCharstrings(std::span<const std::string_view> charstrings,
+                                     std::span<const platform::ByteView> subrs,
                                      std::span<const std::string_view> glyphNames, int leadBytes)
     : glyphNames_(glyphNames) {
+  Vector<Vector<uint8_t>> subroutines;
+  for (const platform::ByteView& subr : subrs)
+    subroutines.push_back(Decrypt(subr.Text(), leadBytes));
+  Flattener flattener(std::move(subroutines));
   bool isMended = false;
   for (std::string_view charstring : charstrings) {
-    mended_.push_back(Decrypt(charstring, leadBytes));
+    mended_.push_back(flattener.Flatten(Decrypt(charstring, leadBytes)));
     isMended |= InsertMoves(mended_.back());
   }
   if (!isMended) mended_ = {};

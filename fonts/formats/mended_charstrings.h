@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include "byte_view.h"
 #include "engine_memory.h"
 #include "glyph_scaler.h"
 
@@ -12,8 +13,9 @@ namespace kerjet {
 
 class MendedCharstrings final : public CharstringSource {
  public:
-  // Of all glyphs, encrypted as in the font, `leadBytes` of which mean nothing; negative: not encrypted.
+  // Of all glyphs and subroutines, encrypted as in the font, `leadBytes` of which mean nothing; negative: not encrypted.
   MendedCharstrings(std::span<const std::string_view> charstrings,
+                    std::span<const platform::ByteView> subrs,
                     std::span<const std::string_view> glyphNames, int leadBytes);
 
   bool Empty() const { return mended_.empty(); }  // none has to be mended

@@ -1,6 +1,7 @@
 #include "type1_program.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "mended_charstrings.h"
 #include "type1_cipher.h"
@@ -45,7 +46,8 @@ Type1Program::Type1Program(ByteView file)
   PutNotdefFirst();
   blend_ = MMHandler::Read(header_.entries, private_);
   auto mended = std::make_unique<MendedCharstrings>(
-      charstrings_, glyphNames_, private_["lenIV"].Integer().value_or(Type1Cipher::kLeadBytes));
+      charstrings_, subrs_, glyphNames_,
+      private_["lenIV"].Integer().value_or(Type1Cipher::kLeadBytes));
   if (!mended->Empty()) mended_ = std::move(mended);
 }
 
@@ -60,7 +62,8 @@ void Type1Program::ReadPrivate(PsScanner scanner) {
     } else if (token.kind != Kind::Name) {
       continue;
     } else if (token.text == "Subrs") {
-      ReadType1Subrs(scanner);
+      Vector<ByteView> subrs = ReadType1Subrs(scanner);
+      if (subrs_.empty()) subrs_ = std::move(subrs);
     } else {
       private_.Read(token, scanner);
     }

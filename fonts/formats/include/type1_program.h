@@ -52,6 +52,7 @@ class Type1Program : public Allocated {
   String decrypted_;
   PsEntries private_;
   Vector<std::string_view> glyphNames_, charstrings_;  // the latter encrypted
+  Vector<platform::ByteView> subrs_;                   // the same
   std::unique_ptr<CharstringSource> mended_;
   std::optional<MMHandler> blend_;
 };
