@@ -68,6 +68,8 @@ cp /usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf "$work/fonts/"
 [[ $(<"$work/error") == "kjhost: Helvetica not found, using DejaVuSans" ]]
 "$kjhost" --folder "$work/fonts" print Helvetica 20 "A語語" -o "$work/a.ps" 2>"$work/error"
 [[ $(<"$work/error") == *"NimbusSans-Regular"*" has no glyph for 語" ]]
+"$kjhost" --folder /usr/share/fonts/opentype/noto glyphs STSong-Light 你好 >/dev/null 2>"$work/error"
+[[ $(<"$work/error") == "kjhost: STSong-Light not found, using NotoSerifCJKsc-Regular" ]]
 
 [[ $("$kjhost" --help) == "usage: kjhost"*"glyphs FONT TEXT"*"--tt-download"* ]]
 

@@ -47,6 +47,8 @@ constexpr Range kRanges[] = {{0x100, 0x17F, KJScriptEastEuropeanRoman},
                              {0x1800, 0x18AF, KJScriptMongolian},
                              {0x3040, 0x30FF, KJScriptJapanese},
                              {0xAC00, 0xD7A3, KJScriptKorean},
+                             // The font's name may tell whose characters they are.
+                             {0x3400, 0x9FFF, KJScriptAny},
                              {0x3400, 0x9FFF, KJScriptJapanese},
                              {0x3400, 0x9FFF, KJScriptSimplifiedChinese},
                              {0x3400, 0x9FFF, KJScriptTraditionalChinese}};
