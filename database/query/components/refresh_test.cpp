@@ -223,6 +223,25 @@ TEST_P(Refresh, AnOrderByFieldsGoesOverToAnotherIndex) {
   EXPECT_EQ(Ids(table), "23");
   master.First();
   EXPECT_EQ(Ids(table), "45");
+  table.SetMasterSource(nullptr);
+  Run("DROP INDEX t.another; CREATE INDEX another ON t (due); CREATE INDEX byK ON t (k)");
+  table.Refresh();
+  EXPECT_EQ(Ids(table), "123456");
+}
+
+// A provider's parameters may need another order than the one that was chosen.
+TEST_P(Refresh, TheChosenOrderComesBackAfterParameters) {
+  other.Open();
+  other.AddIndex({.Name = "down", .Fields = "id", .DescFields = "id"});
+  table.SetIndexName("down");
+  TParams params;
+  params.push_back({.Name = "k"});
+  params[0].SetValue(TKRVVariant(1));
+  table.PSSetParams(params);
+  EXPECT_EQ(Ids(table), "32");
+  table.CancelRange();
+  table.SetIndexName("down");
+  EXPECT_EQ(Ids(table), "654321");
 }
 
 TEST_P(Refresh, ARefusedRecordLeavesTheLastNumberOfItsConnection) {

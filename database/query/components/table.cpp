@@ -116,21 +116,25 @@ void TKRVTable::SelectIndex() {
   CheckMasterRange();
 }
 
-// Who has named fields gets another index of theirs when the one in use is gone. But a range that the program
-// has set belongs to that one.
+// Where fields were named, the table gets the index that a new one would. But a range that the program has set
+// belongs to the one in use.
 void TKRVTable::InternalRefresh() {
   TKRVDataSet::InternalRefresh();
   UpdateIndexDefs();
   const bool hasOwnRange = masterLink_.Fields().empty() && (appliedStart_.Data || appliedEnd_.Data);
-  if (Cursor()->IsIndexGone() && !indexFieldNames_.empty() && !hasOwnRange) SelectIndex();
+  if (!indexFieldNames_.empty() && !hasOwnRange && !IsOrderInForce()) SelectIndex();
+}
+
+// False also where repeated records are hidden, or the records are sorted for a provider's parameters.
+bool TKRVTable::IsOrderInForce() const {
+  return !Active() || (!Cursor()->IsIndexGone() && Cursor()->DistinctKeyCount() == 0 &&
+                       Cursor()->IndexName() == FindIndexName());
 }
 
 void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   const Operation operation(*this);
   if (Active()) UpdateIndexDefs();
-  const bool isInForce =
-      !Active() || (!Cursor()->IsIndexGone() && Cursor()->DistinctKeyCount() == 0);
-  if (isInForce && name == indexName_ && fields == indexFieldNames_) return;
+  if (name == indexName_ && fields == indexFieldNames_ && IsOrderInForce()) return;
   if (Active()) CheckBrowseMode();
   const std::string nameBefore = std::exchange(indexName_, name);
   const std::string fieldsBefore = std::exchange(indexFieldNames_, fields);

@@ -45,7 +45,7 @@ class TKRVTable : public TKRVDataSet {
   const std::string& IndexFieldNames() const { return indexFieldNames_; }
   void SetIndexName(std::string_view name) { SetIndex(name, ""); }
   void SetIndexFieldNames(std::string_view fields) { SetIndex("", fields); }
-  TIndexDefs IndexDefs;  // read when the table opens
+  TIndexDefs IndexDefs;  // read when the table opens, and on Refresh
   void UpdateDefs();  // reads the definitions of fields and indexes, in all forms, without opening
 
   // The fields of the current index, from 0. EDatabaseError beyond them, and for a column that the
@@ -154,6 +154,7 @@ class TKRVTable : public TKRVDataSet {
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);
   void SelectIndex();
+  bool IsOrderInForce() const;
   void SortByParams(const TParams& params);
   std::string FindIndexName() const;
   void ReadIndexDefs(const TKRVLocalCursor& cursor);
@@ -168,8 +169,7 @@ class TKRVTable : public TKRVDataSet {
   void MasterDisabled();
 
   std::string tableName_, indexName_, indexFieldNames_;
-  bool isOrderTemporary_ =
-      false;  // IndexName or IndexFieldNames stand for an index that isn't stored
+  bool isOrderTemporary_ = false;  // the index that these stand for isn't stored
   bool temporary_ = false;
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
