@@ -137,7 +137,7 @@ ImgRect BoundingBox(const KelImg& matte) {
     }
   });
   if (found.x0 > found.x1) found = {};
-  return {found.x0 - 1, found.y0 - 1, found.x1 + 1, found.y1 + 1};
+  return {found.x0 - 1, found.y0 - 1, found.x1 + 2, found.y1 + 2};
 }
 
 void Clear(const KelImg& image) {

@@ -50,12 +50,12 @@ TEST(ImageUtilsTest, ScalesByTheNearestPixel) {
 
 TEST(ImageUtilsTest, TheBoxOfAMatteHasABorder) {
   Bytes matte(8, 6, 1);
-  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{-1, -1, 1, 1}));
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{-1, -1, 2, 2}));
   matte.SetPixel(3, 2, {1});
-  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{2, 1, 4, 3}));
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{2, 1, 5, 4}));
   matte.SetPixel(1, 3, {1});
   matte.SetPixel(6, 4, {1});
-  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{0, 1, 7, 5}));
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{0, 1, 8, 6}));
 }
 
 TEST(ImageUtilsTest, ColoursAreDividedByAlpha) {

@@ -41,7 +41,7 @@ inline ImgRect Union(const ImgRect& a, const ImgRect& b) {
   return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
 }
 
-// Where the alpha of a matte is not 0, with a border of one pixel to the left and above.
+// Where the alpha of a matte is not 0, with a border of one pixel on all sides.
 ImgRect BoundingBox(const KelImg& matte);
 
 // Puts 0 into all bytes: in a one-bit image also those of the others that share them, in a reduced

@@ -49,16 +49,16 @@ TEST_F(ProcessRectsTest, ACropLeavesFourRectangles) {
 TEST_F(ProcessRectsTest, AGarbageMatteCutsTheFrameDown) {
   std::vector<uint8_t> matte(8 * 6);
   const KelImg garbage = MakeKelImg(matte.data(), KEL_8_BIT, 8, 6, 1, 0, 0);
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{0, 0, 1, 1}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{0, 0, 2, 2}));
   matte[1 * 8 + 4] = 9;
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 0, 5, 2}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 0, 6, 3}));
   std::vector<uint8_t> held(8 * 6);
   held[4 * 8 + 1] = 9;
   const KelImg holdout = MakeKelImg(held.data(), KEL_8_BIT, 8, 6, 1, 0, 0);
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, &holdout).process, (ImgRect{0, 0, 5, 5}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, &holdout).process, (ImgRect{0, 0, 6, 6}));
   EXPECT_EQ(ComputeProcessRects(controls, 8, 6, nullptr, &holdout).process, (ImgRect{0, 0, 8, 6}));
   controls.SetInvertDisplay(1);
-  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 4, 5, 6}));
+  EXPECT_EQ(ComputeProcessRects(controls, 8, 6, &garbage, nullptr).process, (ImgRect{3, 3, 6, 6}));
 }
 
 TEST_F(ProcessRectsTest, TheWindowShowsADetail) {
