@@ -204,7 +204,8 @@ TEST_F(FontNames, WhereABoldFaceLacksLettersTheSemiboldOfItsFamilyServes) {
 // ones.
 TEST_F(FontNames, TheFontWithMostLettersServesAScript) {
   InstallFamily("NimbusSans");
-  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf", "DejaVuSansMono.ttf"})
+  for (const char* file : {"DejaVuSans.ttf", "DejaVuSans-Bold.ttf", "DejaVuSansMono.ttf",
+                           "DejaVuSansMono-Oblique.ttf"})
     Install(dejaVu / file);
   machine.Write(Fonts() / "heavy.ttf", Renamed("DejaVuSansMono-Bold.ttf", "Bold", "Fett"));
   Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
@@ -218,6 +219,7 @@ TEST_F(FontNames, TheFontWithMostLettersServesAScript) {
       {"Courier New", {}, KJScriptExtendedArabic, "DejaVuSans"},
       {"Courier New", Style{false, true}, KJScriptExtendedArabic, "DejaVuSans"},
       {"DejaVu Sans Mono", {}, KJScriptExtendedArabic, "DejaVuSansMono"},
+      {"DejaVu Sans Mono,Italic", {}, KJScriptExtendedArabic, "DejaVuSans"},
       {"DejaVu Sans Mono", {}, KJScriptVietnamese, "DejaVuSans"},
       {"Jameel Noori Nastaleeq", {}, KJScriptAny, "DejaVuSans"},
       {"WenQuanYi Micro Hei", {}, KJScriptEastEuropeanRoman, "WenQuanYiMicroHei"},

@@ -67,7 +67,7 @@ class NamedFaceSearch {
     for (const auto& [rank, face] : faces) {
       if (IsSameStyleClass(StyleOf(*face.font), best)
               ? table_.letters.CanShow(context_, *face.font, script_)
-              : table_.letters.ShowsMost(context_, *face.font, script_))
+              : table_.letters.ShowsMostWithRare(context_, *face.font, script_))
         return face;
     }
     // A full name has one face, but another of its family may look alike.
