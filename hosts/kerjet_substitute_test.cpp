@@ -353,11 +353,14 @@ TEST_F(Substitutes, AnEmbeddedFontStandsInOnlyWhereNothingIsInstalled) {
 
 TEST_F(Substitutes, WidthsCountAlsoAfterASearchWithoutThem) {
   StartWith({nimbusSans});
-  KJFontDict* font = KJFindOrFauxFont(context, "Calibri", nullptr, nullptr, nullptr);
+  KJFontDict* plain = KJFindOrFauxFont(context, "Calibri", nullptr, nullptr, nullptr);
+  const auto own = ShapeOf(plain, 'H').advance;
   widths['H'] = 555;
   param.fauxInfo = &info;
-  EXPECT_EQ(KJFindOrFauxFont(context, "Calibri", nullptr, &param, nullptr), font);
+  KJFontDict* font = KJFindOrFauxFont(context, "Calibri", nullptr, &param, nullptr);
   EXPECT_NEAR(ShapeOf(font, 'H').advance, 555, 0.1);
+  EXPECT_EQ(ShapeOf(plain, 'H').advance, own) << "text in it may have been drawn";
+  EXPECT_EQ(KJFindOrFauxFont(context, "Calibri", nullptr, &param, nullptr), font);
 }
 
 TEST_F(Substitutes, OtherAlphabetsKeepTheKindOfDesign) {

@@ -231,20 +231,14 @@ class FontSearch {
     const KJFauxInfo* info = param_.fauxInfo;
     return info && info->widths && info->widthCount > 0;
   }
-  // Whether a search without them made the stand-in.
-  bool LacksWidths(const KJFontDict& standIn) const {
-    const KJFontDict* shadow = table_.FindShadow(standIn);
-    return AreWidthsKnown() && !standIn.fauxHandler && table_.ScriptAskedFor(standIn) && shadow &&
-           shadow->script == KJScriptRoman;
-  }
 
   // What an earlier search for the same made. One from before a change of the font set has to be
   // searched anew.
   Finding FindStandIn(int32_t step, int32_t technology) {
     if (forShadow_) return {};
-    KJFontDict* font =
-        table_.FindStandIn(context_, StandInName(), param_.script, Technology(technology));
-    if (!font || (!table_.IsOutdated(*font) && !LacksWidths(*font))) return font;
+    KJFontDict* font = table_.FindStandIn(context_, StandInName(), param_.script,
+                                          Technology(technology), AreWidthsKnown());
+    if (!font || !table_.IsOutdated(*font)) return font;
     outdated_ = font;
     outdatedStep_ = step;
     return {};

@@ -85,8 +85,16 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
   return *font.release();
 }
 
+// Only stand-ins on Latin fonts are fitted to widths.
+bool ShadowFontTable::LacksWidths(const KJFontDict& standIn) {
+  const KJFontDict* shadow = FindShadow(standIn);
+  return !standIn.fauxHandler && answers_.contains(&standIn) && shadow &&
+         shadow->script == KJScriptRoman;
+}
+
 KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_view name,
-                                         int32_t script, Technology technology) {
+                                         int32_t script, Technology technology,
+                                         bool areWidthsKnown) {
   const auto named = FontsNamed(FindAtom(name));
   BestFont best(context, {.technology = technology});
   // A copy, since refreshing a font changes the index.
@@ -94,6 +102,7 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
     font->RefreshIfDue();
     // A font whose file has gone answers to its handle alone.
     if (font->IsGenuine() || font->fromScan) continue;
+    if (areWidthsKnown && LacksWidths(*font)) continue;
     const std::optional<int32_t> asked = ScriptAskedFor(*font);
     if (asked ? *asked == script : letters.CanShow(context, *font, script)) best.Offer(*font);
   }
@@ -111,8 +120,7 @@ bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
 }
 
 void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
-  const bool isFirstFit = plan.handler && !standIn.fauxHandler;
-  if (FindShadow(standIn) != plan.base || isFirstFit) Reattach(standIn, std::move(plan));
+  if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
   answers_.at(&standIn).fontSet = fontSet_;
 }
 

@@ -26,9 +26,11 @@ class ShadowFontTable final : public ShadowFonts {
   // An unlocked font of the context for text of that script. Without a name it has the base's.
   KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, int32_t script,
                          const StandInPlan& plan);
-  // What an earlier search for that name and script made, or the host itself; or null.
+  // What an earlier search for that name and script made, or the host itself; or null. Where the widths of the
+  // missing font are known by now, one that was made without them doesn't count: it stays as it is, since
+  // text in it may have been drawn.
   KJFontDict* FindStandIn(KJFontContext* context, std::string_view name, int32_t script,
-                          Technology technology);
+                          Technology technology, bool areWidthsKnown);
   // Whether fonts may have come that suit it better since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
   // The answer of a new search for an outdated one, which keeps its handle.
@@ -72,6 +74,7 @@ class ShadowFontTable final : public ShadowFonts {
     size_t fontSet;  // the one that was searched
   };
 
+  bool LacksWidths(const KJFontDict& standIn);
   bool WouldAccept(const KJFontDict& standIn, KJFontDict& genuine);
   bool HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow);
   void Link(KJFontDict& font, const StandInPlan& plan);
