@@ -168,17 +168,16 @@ void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
 
 void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
                    std::span<LanguageEntry> languages, uint16_t systemLanguage) {
-  const auto has = [&](const FileTableEntry& entry) { return OwnsFile(options.appId, entry.name); };
   for (LanguageEntry& language : languages) {
     const bool isInstalled = std::ranges::any_of(files, [&](const FileTableEntry& entry) {
       return entry.category == Category::LanguageModule && entry.language == language.id &&
-             has(entry);
+             HasOwnerList(entry.name);
     });
     language.selected |= language.preselected && (isInstalled || language.id == systemLanguage);
   }
   options.chosenTools = tool::kServer | tool::kMonitor32;
   if (HasServerService()) options.chosenTools |= tool::kService;
-  if (has(files[slot::kNetwareServer])) options.chosenTools |= tool::kNetwareServer;
+  if (HasOwnerList(files[slot::kNetwareServer].name)) options.chosenTools |= tool::kNetwareServer;
   options.chosenTools &= options.offeredTools;
 }
 

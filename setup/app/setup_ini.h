@@ -20,8 +20,8 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files);
 void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
                         std::span<LanguageEntry> languages);
 
-// Ticks what the wizard shows at first: the system's language, the server and its monitor, and whatever the
-// application has already.
+// Ticks what the wizard shows at first: the system's language, the server and its monitor, and whatever is
+// installed already, by any application.
 void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
                    std::span<LanguageEntry> languages, uint16_t systemLanguage);
 

@@ -70,6 +70,13 @@ std::string RelativeTo(const std::string& path, std::string_view base) {
   return FullPath(AppendPath(std::string(base), path));
 }
 
+std::optional<std::string> PathAfterMove(const std::string& path, const std::string& from,
+                                         const std::string& to) {
+  const std::string start = AppendPath(FullPath(from), "");
+  if (!platform::StartsWithIgnoringCase(path, start)) return std::nullopt;
+  return AppendPath(FullPath(to), path.substr(start.size()));
+}
+
 std::string Name16(std::string_view path) {
   std::string name = PathPart(path, kName).substr(0, 6);
   while (name.size() > 1 && name.back() >= '0' && name.back() <= '9') name.pop_back();

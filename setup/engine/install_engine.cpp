@@ -84,8 +84,10 @@ int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
-  if (SetupOptions stored; !ReadInstallFolders(stored))
+  if (SetupOptions stored; !ReadInstallFolders(stored)) {
     MoveRecords(stored.installFolder, options_.installFolder);
+    MoveStoredPaths(stored.installFolder, options_.installFolder);
+  }
   CompleteFileRecords(options_.installFolder, files);
   WriteSetupValues(options_, installTime_, languages);
   Succeeds([this] { WriteInstallFolders(options_); });  // with all that was recorded so far
@@ -153,11 +155,11 @@ void InstallEngine::RegisterInstallation(const KeyFiles& keyFiles) {
     GuardedStep(kCreatingShortcuts, kLogCreatingShortcuts, status::kCannotCreateGroup,
                 [&] { CreateShortcuts(options_.installFolder); });
 
-  // A service that is there already follows its program into another folder.
+  // A service follows its program into another folder, whichever application has brought it.
   const std::string server = files[slot::kServer].TargetPath();
   const bool asService = options_.gui ? (tools_ & tool::kService) != 0 : options_.serverAsService;
-  const bool hasMoved = HasServerService() && !IsServerService(server);
-  if ((tools_ & tool::kServer) && GetOsInfo().isNT && (asService || hasMoved))
+  const bool isLost = IsServerServiceLost() && FileExists(server);
+  if (GetOsInfo().isNT && (((tools_ & tool::kServer) && asService) || isLost))
     GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
                 [&] { InstallService(server); });
 

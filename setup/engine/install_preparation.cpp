@@ -232,7 +232,9 @@ bool InstallEngine::CheckInstalledModules() {
           fault == kModuleVersionWrong ? ReportInstallError(outOfDate) : Answer::Yes;
       if (answer == Answer::Abort) throw outOfDate;
       if (answer != Answer::Yes) continue;
-      RemoveFile(module);
+      SetReadOnly(module, false);
+      if (Failed(RemoveFile(module)))  // it is in use
+        restartRequired_ |= Succeeds([&] { ScheduleDeleteAtRestart(module); });
       const bool isNew = std::ranges::any_of(files, [&](const FileTableEntry& other) {
         return other.selected && other.category == Category::LanguageModule &&
                other.language == language.id && &files[other.parent] == &entry;

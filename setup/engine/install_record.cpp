@@ -49,9 +49,8 @@ std::vector<std::string> RecordedFolders() {
   return folders;
 }
 
-bool OwnsFile(const std::string& appId, const std::string& name) {
-  return MachineRegistry().GetText(kSharedFilesKey, name).value_or("").find(appId) !=
-         std::string::npos;
+bool HasOwnerList(const std::string& name) {
+  return MachineRegistry().Find(kSharedFilesKey, name) != nullptr;
 }
 
 bool OwnsAnyFile(const std::string& appId) {

@@ -99,9 +99,9 @@ void InstallService(const std::string& serverProgram) {
 
 bool HasServerService() { return FindService(kServiceName).has_value(); }
 
-bool IsServerService(const std::string& serverProgram) {
+bool IsServerServiceLost() {
   const auto service = FindService(kServiceName);
-  return service && platform::EqualIgnoringCase(Unquoted(service->imagePath), serverProgram);
+  return service && !FileExists(Unquoted(service->imagePath));
 }
 
 void RemoveService(const std::string& serverProgram) {

@@ -25,6 +25,24 @@ void DeleteIfEmpty(const std::string& key) {
   if (registry.Subkeys(key).empty() && registry.Values(key).empty()) registry.DeleteKey(key);
 }
 
+void WriteInstallLocation(const std::string& appId, const std::string& folder) {
+  const std::string program = AppendPath(folder, kSetupFolder, kProgramFile);
+  MachineRegistry().SetText(UninstallKey(appId), "UninstallString",
+                            QuotedIfNeeded(program) + " /R:" + appId);
+  MachineRegistry().SetText(UninstallKey(appId), "InstallLocation", folder);
+}
+
+void MovePathsIn(const std::string& key, const std::string& from, const std::string& to) {
+  platform::Registry& registry = MachineRegistry();
+  for (const platform::RegistryValue& value : registry.Values(key)) {
+    if (value.type != platform::RegistryValue::Type::Text) continue;
+    if (const auto moved = PathAfterMove(value.data, from, to))
+      registry.SetText(key, value.name, *moved);
+  }
+  for (const std::string& subkey : registry.Subkeys(key))
+    MovePathsIn(AppendPath(key, subkey), from, to);
+}
+
 void Require(SystemError result) {
   if (Failed(result)) throw CBsrException(status::kRegistryError);
 }
@@ -53,21 +71,19 @@ std::string UninstallKey(const std::string& appId) { return AppendPath(kUninstal
 void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath) {
   platform::Registry& registry = MachineRegistry();
   const std::string key = UninstallKey(options.appId);
-  const std::string program = AppendPath(options.installFolder, kSetupFolder, kProgramFile);
   registry.DeleteKey(UninstallKey("DUVO-KEY Driver"));  // that of older versions
   registry.DeleteKey(key);
   const std::pair<const char*, std::string> texts[] = {
       {"DisplayName", options.appName + " (DUVO-KEY Remove)"},
-      {"UninstallString", QuotedIfNeeded(program) + " /R:" + options.appId},
       {"DisplayVersion", std::string(kVersionText) + " (Setup)"},
       {"Publisher", kPublisher},
-      {"InstallLocation", options.installFolder},
       {"InstallSource", sourcePath},
       {"URLUpdateInfo", kWebAddress},
       {"URLInfoAbout", kWebAddress},
       {"HelpLink", kWebAddress},
       {"InstallDate", FormatCurrentTime("%d.%m.%Y")}};
   for (const auto& [name, text] : texts) registry.SetText(key, name, text);
+  WriteInstallLocation(options.appId, options.installFolder);
   registry.SetNumber(key, "VersionMajor", kMajorVersion);
   registry.SetNumber(key, "VersionMinor", kMinorVersion);
   Require(CommitRegistry());
@@ -111,6 +127,12 @@ void WriteInstallFolders(const SetupOptions& options) try {
   settings.Flush();
 } catch (const CBsrException&) {
   throw CBsrException(status::kRegistryError);
+}
+
+void MoveStoredPaths(const std::string& from, const std::string& to) {
+  MovePathsIn(AppendPath(kCompanyKeys[0], kProductName), from, to);
+  for (const std::string& appId : MachineRegistry().Subkeys(ApplicationKey("")))
+    if (MachineRegistry().HasKey(UninstallKey(appId))) WriteInstallLocation(appId, to);
 }
 
 void RemoveKeys(const std::string& appId, Leaving leaving) {

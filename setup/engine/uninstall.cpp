@@ -42,10 +42,6 @@ std::vector<size_t> RemovalOrder(size_t count) {
   return order;
 }
 
-bool HasOwnerList(const FileTableEntry& entry) {
-  return MachineRegistry().Find(kSharedFilesKey, entry.name) != nullptr;
-}
-
 // A copy of the setup that this very process runs is moved out of the way of its folder, unless
 // somebody else's file is there.
 bool RemoveOwnProgram(const std::string& path) {
@@ -134,7 +130,7 @@ void InstallEngine::ForgetInstallation() {
 
 // Only the files that have a list of owners, whatever the system is now.
 void InstallEngine::SelectRecordedFiles() {
-  for (FileTableEntry& entry : files) entry.selected = HasOwnerList(entry);
+  for (FileTableEntry& entry : files) entry.selected = HasOwnerList(entry.name);
 }
 
 // False when this application still owns a file.
@@ -145,7 +141,7 @@ bool InstallEngine::UninstallFiles() {
     if (!entry.selected) continue;
     const bool done = Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
     allGone &= done;
-    if (done && !HasOwnerList(entry)) {
+    if (done && !HasOwnerList(entry.name)) {
       GiveBack(entry.TargetPath());
       ForgetPath(entry.TargetPath());
       foundFiles_.Remove(entry.name);

@@ -205,12 +205,12 @@ void ForgetPath(const std::string& path) {
 }
 
 void MoveRecords(const std::string& from, const std::string& to) {
-  const std::string start = FullPath(from);
   for (const std::string& path : RecordedPaths()) {
-    if (!IsInFolder(path, start)) continue;
+    const std::optional<std::string> moved = PathAfterMove(path, from, to);
+    if (!moved) continue;
     const Record record = ReadRecord(path);
     MachineRegistry().DeleteValue(kRecordsKey, path);
-    WriteRecord(AppendPath(FullPath(to), path.substr(AppendPath(start, "").size())), record);
+    WriteRecord(*moved, record);
   }
 }
 

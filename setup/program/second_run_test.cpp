@@ -100,6 +100,51 @@ TEST_F(SecondRun, ByWizardBeginsWithWhatIsInstalled) {
   EXPECT_THAT(Text(kServerService, "ImagePath"), HasSubstr("C:\\MOVED"));
 }
 
+TEST_F(SecondRun, ByWizardBeginsWithTheLanguagesOfOtherApplicationsToo) {
+  AddModules(10);
+  ASSERT_EQ(Install(), 0);
+  AddModules(11);
+  const std::string wizard = kNext + kNext + kNext + kNext + kNext + kFinish + kOk;
+  ASSERT_EQ(Install("Gui=1\nErrorMessages=1", kIdB, wizard.c_str()), 0) << output;
+  EXPECT_EQ(machine.Read(kInstalled / "Bin/RaVeDiv.LDE"), Module("RaVeDiv.lDe", 11).Write());
+}
+
+// Application A has the server and a key file, B is updated into the new place.
+TEST_F(SecondRun, IntoAMovedFolderTakesAllApplicationsAlong) {
+  Add("ZoVaV32.exe", Versioned(10));
+  machine.Write(package / "DUVOKEY.INI", "[Server HLM files]\nFile1=first.hlm\n");
+  machine.Write(package / "first.hlm", "key");
+  ASSERT_EQ(Install(kServer), 0);
+  listed.erase("ZoVaV32.exe");
+  fs::remove(package / "DUVOKEY.INI");
+  fs::rename(machine.Root() / kInstalled, machine.Root() / "C/Moved");
+  const std::string wizard =
+      kNext + "text 1022 C:\\Moved\n" + kNext + kNext + kNext + kFinish + kOk;
+  ASSERT_EQ(Install("Gui=1\nErrorMessages=1", kIdB, wizard.c_str()), 0) << output;
+  EXPECT_EQ(Text(kProductKey + "\\Server\\03.00\\HlmFiles", "File1"),
+            "C:\\Moved\\Server\\first.hlm");
+  EXPECT_EQ(Text(kUninstallKey + kIdA, "UninstallString"),
+            "C:\\Moved\\Setup\\DORWIN32.EXE /R:" + kIdA);
+  EXPECT_THAT(Text(kServerService, "ImagePath"), HasSubstr("C:\\MOVED"));
+}
+
+TEST_F(SecondRun, DeletesItsOutdatedLanguageModulesInUseOrReadOnly) {
+  AddModules(10);
+  ASSERT_EQ(Install(), 0);
+  listed.erase("RaVeDiv.LDE");
+  listed.erase("RaVeDiv.LFR");
+  auto newer = Module("RaVeDiv.exe", 11);
+  newer.versionTexts["DuvoLangVersion"] = "3.11";
+  Add("RaVeDiv.exe", newer.Write());
+  fs::permissions(machine.Root() / kInstalled / "Bin/RaVeDiv.LDE", fs::perms{0400});
+  {
+    const auto user = Use(kInstalled / "Bin/RaVeDiv.LFR");
+    EXPECT_EQ(Install(), -14);
+  }
+  Run({"nothing"});  // a start
+  EXPECT_EQ(Names(kInstalled / "Bin"), "RaVeDiv.exe ");
+}
+
 TEST_F(SecondRun, RemovesWhatIsLeftWhereTheInstallFolderWasMoved) {
   Add("Duvokey.sys", Versioned(10));
   Add("ZoVaV32.exe", Versioned(10));

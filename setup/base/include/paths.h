@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -39,6 +40,10 @@ std::string AddExtension(std::string path, std::string_view extension);
 // A path with a drive as it is; any other joined to the base, with "." and ".." resolved. Throws
 // std::bad_alloc for a base beyond kMaxPath.
 std::string RelativeTo(const std::string& path, std::string_view base);
+
+// Where a file is after somebody has moved a folder. Nothing when its full path isn't in there.
+std::optional<std::string> PathAfterMove(const std::string& path, const std::string& from,
+                                         const std::string& to);
 
 // The path of a 16-bit sibling, before its "16": the name cut to six characters less trailing
 // digits, without extension.

@@ -20,8 +20,8 @@ void RecordFoldersAbove(const std::string& folder);
 // The deepest first.
 std::vector<std::string> RecordedFolders();
 
-// Whether the application is an owner of the file, or of any.
-bool OwnsFile(const std::string& appId, const std::string& name);
+// Whether any application has installed the file.
+bool HasOwnerList(const std::string& name);
 bool OwnsAnyFile(const std::string& appId);
 // Whether the application has a record, an uninstall entry or a file.
 bool IsInstalled(const std::string& appId);

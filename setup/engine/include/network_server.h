@@ -26,8 +26,8 @@ std::string HlmKey(size_t number);
 // machine.
 void InstallService(const std::string& serverProgram);
 bool HasServerService();
-// Whether there is one, and it starts this program.
-bool IsServerService(const std::string& serverProgram);
+// Whether there is one whose program is missing.
+bool IsServerServiceLost();
 // Never fails: a service that can't be stopped ends with the machine's next start.
 void RemoveService(const std::string& serverProgram);
 

@@ -34,6 +34,9 @@ std::string ProgramFilesFolder();
 bool ReadInstallFolders(SetupOptions& options);
 bool IsStoredInstallFolder(const std::string& folder);
 void WriteInstallFolders(const SetupOptions& options);
+// For an install folder that somebody has moved: settings that name its files, as a server's key file, and
+// the uninstall entries of all applications lead to the new place.
+void MoveStoredPaths(const std::string& from, const std::string& to);
 
 // What goes with an application, in one step: its record and uninstall entry, then also all that the
 // setup has noted, then also the key's settings.
