@@ -158,8 +158,8 @@ void InstallEngine::RegisterInstallation(const KeyFiles& keyFiles) {
   // A service follows its program into another folder, whichever application has brought it.
   const std::string server = files[slot::kServer].TargetPath();
   const bool asService = options_.gui ? (tools_ & tool::kService) != 0 : options_.serverAsService;
-  const bool isLost = IsServerServiceLost() && FileExists(server);
-  if (GetOsInfo().isNT && (((tools_ & tool::kServer) && asService) || isLost))
+  const bool isAskedFor = (tools_ & tool::kServer) && asService;
+  if (GetOsInfo().isNT && (isAskedFor || IsServiceLeftBehind(server)))
     GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
                 [&] { InstallService(server); });
 

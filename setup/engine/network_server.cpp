@@ -99,9 +99,12 @@ void InstallService(const std::string& serverProgram) {
 
 bool HasServerService() { return FindService(kServiceName).has_value(); }
 
-bool IsServerServiceLost() {
+bool IsServiceLeftBehind(const std::string& serverProgram) {
   const auto service = FindService(kServiceName);
-  return service && !FileExists(Unquoted(service->imagePath));
+  const std::string named = service ? Unquoted(service->imagePath) : "";
+  return platform::EqualIgnoringCase(PathPart(named, kFileName),
+                                     PathPart(serverProgram, kFileName)) &&
+         !FileExists(named) && FileExists(serverProgram);
 }
 
 void RemoveService(const std::string& serverProgram) {

@@ -12,6 +12,7 @@ namespace {
 
 constexpr char kUninstallKeys[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
+constexpr char kUninstallString[] = "UninstallString", kInstallLocation[] = "InstallLocation";
 // The machine's settings and those of the user.
 constexpr const char* kCompanyKeys[] = {"HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS",
                                         "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS"};
@@ -25,11 +26,8 @@ void DeleteIfEmpty(const std::string& key) {
   if (registry.Subkeys(key).empty() && registry.Values(key).empty()) registry.DeleteKey(key);
 }
 
-void WriteInstallLocation(const std::string& appId, const std::string& folder) {
-  const std::string program = AppendPath(folder, kSetupFolder, kProgramFile);
-  MachineRegistry().SetText(UninstallKey(appId), "UninstallString",
-                            QuotedIfNeeded(program) + " /R:" + appId);
-  MachineRegistry().SetText(UninstallKey(appId), "InstallLocation", folder);
+std::string UninstallCommand(const std::string& installFolder, const std::string& appId) {
+  return QuotedIfNeeded(AppendPath(installFolder, kSetupFolder, kProgramFile)) + " /R:" + appId;
 }
 
 void MovePathsIn(const std::string& key, const std::string& from, const std::string& to) {
@@ -75,15 +73,16 @@ void WriteUninstallEntry(const SetupOptions& options, const std::string& sourceP
   registry.DeleteKey(key);
   const std::pair<const char*, std::string> texts[] = {
       {"DisplayName", options.appName + " (DUVO-KEY Remove)"},
+      {kUninstallString, UninstallCommand(options.installFolder, options.appId)},
       {"DisplayVersion", std::string(kVersionText) + " (Setup)"},
       {"Publisher", kPublisher},
+      {kInstallLocation, options.installFolder},
       {"InstallSource", sourcePath},
       {"URLUpdateInfo", kWebAddress},
       {"URLInfoAbout", kWebAddress},
       {"HelpLink", kWebAddress},
       {"InstallDate", FormatCurrentTime("%d.%m.%Y")}};
   for (const auto& [name, text] : texts) registry.SetText(key, name, text);
-  WriteInstallLocation(options.appId, options.installFolder);
   registry.SetNumber(key, "VersionMajor", kMajorVersion);
   registry.SetNumber(key, "VersionMinor", kMinorVersion);
   Require(CommitRegistry());
@@ -131,8 +130,13 @@ void WriteInstallFolders(const SetupOptions& options) try {
 
 void MoveStoredPaths(const std::string& from, const std::string& to) {
   MovePathsIn(AppendPath(kCompanyKeys[0], kProductName), from, to);
-  for (const std::string& appId : MachineRegistry().Subkeys(ApplicationKey("")))
-    if (MachineRegistry().HasKey(UninstallKey(appId))) WriteInstallLocation(appId, to);
+  platform::Registry& registry = MachineRegistry();
+  for (const std::string& appId : registry.Subkeys(ApplicationKey(""))) {
+    const std::string key = UninstallKey(appId);
+    if (!registry.HasKey(key)) continue;
+    registry.SetText(key, kUninstallString, UninstallCommand(to, appId));
+    registry.SetText(key, kInstallLocation, to);
+  }
 }
 
 void RemoveKeys(const std::string& appId, Leaving leaving) {

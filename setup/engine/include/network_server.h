@@ -26,8 +26,8 @@ std::string HlmKey(size_t number);
 // machine.
 void InstallService(const std::string& serverProgram);
 bool HasServerService();
-// Whether there is one whose program is missing.
-bool IsServerServiceLost();
+// Whether the service still names a folder that this program has left.
+bool IsServiceLeftBehind(const std::string& serverProgram);
 // Never fails: a service that can't be stopped ends with the machine's next start.
 void RemoveService(const std::string& serverProgram);
 
