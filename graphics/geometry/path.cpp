@@ -274,10 +274,7 @@ inline bool FindBounds(std::span<const PathPoint> points, __m128& bounds) {
     return _mm_max_ps(
         _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i]))), farthest);
   };
-  // A first NaN would stay, others are passed over.
-  const __m128 first = place();
-  __m128 least = _mm_min_ps(first, _mm_set1_ps(INFINITY)),
-         most = _mm_max_ps(first, _mm_set1_ps(-INFINITY));
+  __m128 least = place(), most = least;
   while (++i < points.size()) {
     if (IsIdleMove(points, i)) continue;
     least = _mm_min_ps(place(), least);

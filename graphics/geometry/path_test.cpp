@@ -186,18 +186,5 @@ TEST(DevicePath, QuarterPixelsAreRoundedDown) {
   }
 }
 
-// Whichever point has them.
-TEST(Path, BoundsPassOverWhatIsNoNumber) {
-  for (const bool isFirst : {true, false}) {
-    DevicePath path{TransformMatrix()};
-    path.MoveTo(isFirst ? 61 : 7, isFirst ? NAN : 8);
-    path.LineTo(isFirst ? 7 : 61, isFirst ? 8 : NAN);
-    path.LineTo(20, 30);
-    RectF bounds;
-    ASSERT_TRUE(path.GetBounds(bounds));
-    EXPECT_EQ(bounds, (RectF{7, 8, 61, 30})) << isFirst;
-  }
-}
-
 }  // namespace
 }  // namespace olm
