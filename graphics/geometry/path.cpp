@@ -196,8 +196,7 @@ void DevicePath::RMoveTo(float dx, float dy) {
   const PathPoint& from = CurrentPoint();
   FloatPoint to{dx, dy};
   matrix_.Map(to, true);
-  to = {from.x + to.x, from.y + to.y};
-  if (matrix_.Proc()) to = OnBorders(to);
+  to = OnBorders({from.x + to.x, from.y + to.y});
   AddPoint(to.x, to.y, PathCode::Move, false);
 }
 
@@ -215,8 +214,7 @@ void DevicePath::CurveToV(FloatPoint control2, FloatPoint to) {
 
 void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to) {
   const PathPoint& from = CurrentPoint();
-  if (matrix_.Proc())
-    for (FloatPoint* point : {&control1, &control2, &to}) *point = OnBorders(*point);
+  for (FloatPoint* point : {&control1, &control2, &to}) *point = OnBorders(*point);
   const auto near = [this](float a, float b) { return std::abs(a - b) <= curveTolerance_; };
   if (near(from.x, control1.x) && near(from.y, control1.y) && near(control2.x, to.x) &&
       near(control2.y, to.y)) {

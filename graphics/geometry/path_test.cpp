@@ -160,6 +160,23 @@ TEST(DevicePath, EndsOnTheBordersOfPixelsUnderAnyResolution) {
   }
 }
 
+// Also what a caller's arithmetic has led beside it, so that a shape covers the same pixels wherever its
+// page lies.
+TEST(DevicePath, EndsOnTheSameBordersWithAndWithoutAMatrix) {
+  constexpr float kBeside = 17.25f + 1.0f / 2048;
+  for (const float distance : {0.0f, 100.0f}) {
+    DevicePath path{TransformMatrix(FloatMatrix{1, 0, 0, 1, distance, 0})};
+    path.MoveTo(kBeside, kBeside);
+    path.LineTo(kBeside, 40);
+    path.RMoveTo(1, kBeside - 40);
+    path.CurveTo({kBeside, 70}, {90, kBeside}, {kBeside, kBeside});
+    for (const PathPoint& point : path.Points()) {
+      EXPECT_EQ(point.x * 4, std::round(point.x * 4)) << distance;
+      EXPECT_EQ(point.y * 4, std::round(point.y * 4)) << distance;
+    }
+  }
+}
+
 // Sums are cut to single precision downwards, so that nothing moves into the next pixel.
 TEST(DevicePath, QuarterPixelsAreRoundedDown) {
   std::mt19937 random(1);

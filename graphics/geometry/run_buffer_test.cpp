@@ -70,7 +70,11 @@ TEST(Fill, WholePixelsAreThoseOfTheScan) {
     Rect16 pixels;
     if (!FindWholePixels(a, b, antiAlias, pixels)) continue;
     ++found;
-    const Filled filled(Polygon({a, {a.x, b.y}, b, {b.x, a.y}}), FillRule::NonZero, antiAlias);
+    DevicePath box{TransformMatrix()};
+    box.AddPoint(a.x, a.y, PathCode::Move, false);
+    for (const FloatPoint& corner : {FloatPoint{a.x, b.y}, b, FloatPoint{b.x, a.y}})
+      box.AddPoint(corner.x, corner.y, PathCode::Line, false);
+    const Filled filled(box, FillRule::NonZero, antiAlias);
     ASSERT_TRUE(filled.Get().IsRect());
     ASSERT_EQ(filled.Get().bounds, pixels) << a.x << " " << a.y << " " << b.x << " " << b.y;
   }

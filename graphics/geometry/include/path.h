@@ -91,11 +91,10 @@ class DevicePath : public Allocated {
   void Translate(float x, float y);
   void Scale(float sx, float sy);
 
-  // Where a point of user space lies in the path. What the matrix leads to the border of two quarters of
-  // a pixel lies there exactly: rounded to a float it may come out beside it, and a shape that ends there
-  // would touch one more.
+  // Where a point of user space lies in the path. What comes out at the border of two quarters of a pixel
+  // lies there exactly, under any matrix: a caller's or this one's arithmetic, rounded to floats, may lead
+  // beside it, and a shape that ends there would touch one more.
   FloatPoint ToDevice(FloatPoint point) const {
-    if (!matrix_.Proc()) return point;
     matrix_.Map(point);
     return OnBorders(point);
   }
