@@ -3,6 +3,13 @@
 #include "near_segments.h"
 
 namespace olm {
+namespace {
+
+constexpr double kFarthestPlaced = 0x1000000;  // beyond it floats miss whole pixels
+constexpr double kNearDevices = 0x8000;
+constexpr double kFlatness = 1.0 / 16;
+
+}  // namespace
 
 void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
                         const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap) {
@@ -41,20 +48,36 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
 
   double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
   if (!std::isfinite(rest)) rest = 0;
-  if (phase < 0 && rest > 0) rest = period_ - rest;
-  start_ = {0, pattern_[0], true};
-  while (rest >= start_.remaining && start_.element + 1 < pattern_.size()) {
-    rest -= start_.remaining;
-    ++start_.element;
-    start_.remaining = pattern_[start_.element];
-    start_.on = !start_.on;
+  phase_ = phase < 0 && rest > 0 ? period_ - rest : rest;
+  start_ = PlaceAt(phase_);
+}
+
+// `length` is less than a period.
+FloatDasher::Place FloatDasher::PlaceAt(double length) const {
+  Place place{0, pattern_[0], true};
+  while (length >= place.remaining && place.element + 1 < pattern_.size()) {
+    length -= place.remaining;
+    ++place.element;
+    place.remaining = pattern_[place.element];
+    place.on = !place.on;
   }
-  start_.remaining = std::max(start_.remaining - rest, 0.0);
+  place.remaining = std::max(place.remaining - length, 0.0);
+  return place;
+}
+
+// Goes to where the pattern begins after that length.
+void FloatDasher::PlaceFromEnd(double length) {
+  const bool wasOn = place_.on;
+  place_ = PlaceAt(std::fmod(phase_ + period_ - std::fmod(length, period_), period_));
+  if (place_.on == wasOn) return;
+  holds_ = false;
+  if (place_.on) Put(current_, PathCode::Move);
 }
 
 void FloatDasher::StartSubpath(const Point& start) {
   PutHeld();
   subpathStart_ = current_ = start;
+  isLost_ = start.Reach() > kFarthestPlaced;
   place_ = start_;
   holds_ = place_.on;
   controlCount_ = 0;
@@ -84,6 +107,7 @@ void FloatDasher::PutPoint(const PathPoint& point) {
       Dash({current_, current_, to, to}, true);
   }
   current_ = to;
+  isLost_ = to.Reach() > (isLost_ ? kNearDevices : kFarthestPlaced);
   if (point.code != PathCode::Close || held_.empty()) return;
   if (place_.on && !holds_) {  // the last dash runs on into the first
     for (const PathPoint& held : held_) sink_->PutPoint(held);
@@ -110,7 +134,10 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
     length += UserLength(way);
     pixels += way.Reach();
   }
-  if (IsTooFine(length, pixels)) {
+  const bool isTooFine = IsTooFine(length, pixels);
+  if (isLost_ && segment.p[3].Reach() <= kNearDevices)
+    PlaceFromEnd(isTooFine ? 0 : MeasureSegment());
+  if (isTooFine) {
     PassUndashed(0, 1);
   } else if (isLine) {
     DashLine();
@@ -118,6 +145,21 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
     DashCurve();
   }
   if (place_.on && dashFrom_ < 1) PutPiece(dashFrom_, 1);
+}
+
+// As the dashes go along it.
+double FloatDasher::MeasureSegment() const {
+  if (isLine_) return UserLength(segment_.p[3] - segment_.p[0]);
+  const int count = segment_.CountLines(kFlatness);
+  double length = 0;
+  Point from = segment_.p[0];
+  for (int i = 1; i <= count; ++i) {
+    const Point to = segment_.At(static_cast<double>(i) / count);
+    const double step = UserLength(to - from);
+    if (!IsTooFine(step, (to - from).Reach())) length += step;
+    from = to;
+  }
+  return length;
 }
 
 // Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
@@ -154,7 +196,7 @@ void FloatDasher::DashLine() {
 }
 
 void FloatDasher::DashCurve() {
-  const int count = segment_.CountLines(1.0 / 16);
+  const int count = segment_.CountLines(kFlatness);
   Point from = segment_.p[0];
   for (int i = 1; i <= count; ++i) {
     const double t = static_cast<double>(i) / count;

@@ -2,6 +2,9 @@
 //
 // Points are in device space, lengths in user space. The first dash of a subpath is held back: when
 // the subpath closes within a dash, the two are one.
+//
+// How long the way back is from a point so far away that floats can't place it depends on rounding. There
+// the pattern is counted from the end of that way instead, so that the dashes move with the page.
 #pragma once
 
 #include <span>
@@ -22,9 +25,13 @@ class FloatDasher : public OLMFloatPathPointStream {
   void End();
 
  private:
+  struct Place;
   void SetPattern(std::span<const float> dashes, float phase, double pixel);
+  Place PlaceAt(double length) const;
+  void PlaceFromEnd(double length);
   void StartSubpath(const Point& start);
   void Dash(const Cubic& segment, bool isLine);
+  double MeasureSegment() const;
   bool IsTooFine(double length, double pixels) const;
   void PassUndashed(double from, double to);
   void DashLine();
@@ -50,11 +57,12 @@ class FloatDasher : public OLMFloatPathPointStream {
     bool on;           // a dash, not a gap
   };
   Vector<double> pattern_;
-  double period_ = 0;
+  double period_ = 0, phase_ = 0;
   double hiddenGap_ = 0;
   Place start_{}, place_{};
 
   Point subpathStart_, current_;
+  bool isLost_ = false;  // the path comes from where floats can't place it
   Point controls_[2];
   int controlCount_ = 0;
 

@@ -544,6 +544,34 @@ TEST(Dash, LookAlikeWhereverTheyLie) {
   for (const int16_t left : {100, 333, 700, -900}) EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << left;
 }
 
+// The way back from there has no length that floats could tell.
+TEST(Dash, LookAlikeWhereTheyComeFromFarAway) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(3);
+  stroke.SetLineDash(1, {{6.25f, 4}});
+  for (const float far : {-3e9f, 1e30f, NAN}) {
+    for (const bool isCurve : {false, true}) {
+      const auto pixelsAt = [&](int16_t left) {
+        const auto x = static_cast<float>(left);
+        DevicePath path{TransformMatrix()};
+        path.MoveTo(x + 20, 3);
+        path.LineTo(far, 8);
+        if (isCurve)
+          path.CurveTo({x + 9, 37}, {x + 18, 28}, {x + 40, 13});
+        else
+          path.LineTo(x + 40, 13);
+        path.LineTo(x + 70, 30);
+        ScanScratch scratch;
+        RunBuffer run;
+        stroke.StrokeToRun(run, path, kWholeRange, scratch, {.antiAlias = true});
+        return PixelsOf(*run.get(), {left, 0, static_cast<int16_t>(left + 100), 40});
+      };
+      for (const int16_t left : {100, 333, -900})
+        EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << far << ' ' << isCurve << ' ' << left;
+    }
+  }
+}
+
 TEST(Dash, FinePatternsAreMadeCoarser) {
   const FloatMatrix tenth{0.1f, 0, 0, 0.1f, 0, 0};
   const DevicePath line = Lines({{0, 0}, {40, 0}}, tenth);
