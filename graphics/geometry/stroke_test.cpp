@@ -469,6 +469,29 @@ TEST(Stroke, PointsBesideOthersChangeNothing) {
   }
 }
 
+// Their slants pass through the corners of pixels.
+TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
+  StrokeParams stroke;
+  stroke.SetStrokeAdjust(true);
+  stroke.SetLineJoin(2);
+  for (const float width : {5.0f, 6.5f}) {
+    stroke.SetLineWidth(width);
+    const auto pixelsAt = [&](int16_t left, int16_t top) {
+      const auto x = static_cast<float>(left), y = static_cast<float>(top);
+      DevicePath box =
+          Lines({{x + 10, y + 7}, {x + 31, y + 7}, {x + 31, y + 20}, {x + 10, y + 20}});
+      box.ClosePath();
+      ScanScratch scratch;
+      RunBuffer run;
+      stroke.StrokeToRun(run, box, kWholeRange, scratch, {});
+      return PixelsOf(*run.get(),
+                      {left, top, static_cast<int16_t>(left + 40), static_cast<int16_t>(top + 30)});
+    };
+    for (const auto& [left, top] : {std::pair<int16_t, int16_t>{700, -50}, {-900, 333}, {0, 16319}})
+      EXPECT_EQ(pixelsAt(left, top), pixelsAt(0, 0)) << width << ' ' << left << ' ' << top;
+  }
+}
+
 // ---- Dashes ----
 
 // A dash that begins or ends just beside a corner goes round it.

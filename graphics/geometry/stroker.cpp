@@ -11,6 +11,7 @@ constexpr double kNowhere = 1e-9;         // the same within a curve
 constexpr double kNear = 1.0 / 256;       // no gap is to be seen
 constexpr double kSpot = 1e-4;            // what turns within it turns on the spot
 constexpr double kOnBoundary = 0x1p-12;   // of a pixel: rounding errors of dashes and of far places
+constexpr double kInside = 1.0 / 256;     // floats hold it on all pages, so that slants stay alike
 constexpr int kMostHalvings = 15;
 
 // Pixels are covered as soon as they are touched, which widens every stroke by one.
@@ -482,7 +483,7 @@ Point FloatStroker::Align(Point point) const {
   for (double Point::*const axis : {&Point::x, &Point::y}) {
     if (std::abs(point.*axis) > kWidestStroke) continue;
     const double side = (point.*axis + alignedHalfWidth_.*axis) * pixels;
-    if (std::abs(side - std::nearbyint(side)) < kOnBoundary) point.*axis += 0.004;
+    if (std::abs(side - std::nearbyint(side)) < kOnBoundary) point.*axis += kInside;
   }
   return point;
 }
