@@ -177,6 +177,15 @@ TEST_F(DatabaseTest, AsksForThePassword) {
   EXPECT_EQ(asked, 2);
   EXPECT_EQ(database.Settings.Password.CipherType, TKRVCipherType::Blowfish);
   EXPECT_EQ(CountPeople(), 3);
+
+  // Who comes when it is open already has to know it, too.
+  TKRVDatabase other;
+  other.SetDatabaseName("other");
+  other.SetDatabaseFileName(file);
+  other.Settings.Password.Text = "guess";
+  EXPECT_KRV_ERROR(other.Open(), 30445, "Cannot open database");
+  other.Settings.Password.Text = "secret";
+  EXPECT_NO_THROW(other.Open());
 }
 
 TEST_F(DatabaseTest, RunsTransactions) {

@@ -137,7 +137,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
                                    Name);
   const bool isForCopy = session.GetIgnorePageOwner(), wantsMultiUser = session.MultiUser;
   try {
-    if (isFirst) OpenFile(session);
+    isFirst ? OpenFile(session) : pages_->CheckPassword(session.Password.Text);
     if (!isForCopy && wantsMultiUser != multiUserWanted_.value_or(wantsMultiUser))
       throw EKRVException(
           errors::OtherUserMode,

@@ -29,6 +29,13 @@ namespace {
 
 constexpr size_t kCounterOffset = 4;  // of the change counter in a page
 
+// Throws unless `accepts` takes the text as the file has it. Older programs have given it in code page 1252.
+void RequirePassword(const std::string& text, auto accepts) {
+  const auto older = TextFromUtf8(text);
+  if (!accepts(text) && !(older && *older != text && accepts(*older)))
+    throw EKRVException(errors::PasswordWrong, "Cannot open database because incorrect password");
+}
+
 bool IsWriteProtected(const std::string& fileName) {
   struct stat status;
   return stat(fileName.c_str(), &status) == 0 &&
@@ -260,10 +267,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
       opened.password = {text, check.cipherType};
       return check.Accepts(cipher);
     };
-    // Older programs have given passwords in code page 1252.
-    const auto older = TextFromUtf8(password.Text);
-    if (!accepts(password.Text) && !(older && *older != password.Text && accepts(*older)))
-      throw EKRVException(errors::PasswordWrong, "Cannot open database because incorrect password");
+    RequirePassword(password.Text, accepts);
   }
   const auto lockAreaSize = Load<int16_t>(all, DatabaseLayout::kLockArea);
   if (lockAreaSize < 5)
@@ -288,6 +292,11 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
     }
   }
   if (!HasChanges(0) && !HasChanges(kSystemSession)) SetSoleWriter(false);
+}
+
+void TKRVDiskPageManager::CheckPassword(const std::string& text) const {
+  if (header_.encrypted)
+    RequirePassword(text, [&](const std::string& given) { return given == password_.Text; });
 }
 
 void TKRVDiskPageManager::SetSoleWriter(bool sole) {

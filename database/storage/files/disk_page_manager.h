@@ -67,6 +67,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool IsMultiUser() const { return multiUser_; }
   bool IsExclusive() const { return exclusive_; }  // nobody else has the file open
   const TKRVPassword& GetPassword() const { return password_; }
+  // For who comes when the file is open already. Throws as OpenDatabaseFile does.
+  void CheckPassword(const std::string& text) const;
   int64_t StartInFile() const { return start_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
   double Version() const { return header_.version; }
