@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kFraction = 0xFFFF;
 constexpr int Row(Fixed y) { return y >> 16; }
-constexpr int End(Fixed x) { return (x >> 16) + ((x & kFraction) != 0); }
 constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
 // Whether a slope is one of the two at which SlopeOf saturates.
 constexpr bool IsSaturated(Fixed slope) { return slope == INT_MAX || slope == INT_MIN; }

@@ -140,6 +140,9 @@ class ShapeLines {
   Chain& AddChain(int top, int end, int turn);
   void JoinColumns();
 
+  // The column behind x, also where the next one is beyond what a Fixed holds.
+  static constexpr int End(Fixed x) { return (x >> 16) + ((x & 0xFFFF) != 0); }
+
   // ---- What the path reaches in the present row ----
   struct Reach {
     Fixed least = INT_MAX, most = INT_MIN;
@@ -152,8 +155,7 @@ class ShapeLines {
   // What a chain crosses from a to b needs no further mark, if the path has gone no further there.
   void LeaveRow(int row, Fixed a, Fixed b) {
     const Fixed least = std::min(a, b), most = std::max(a, b);
-    if (reach_.least >> 16 >= least >> 16 && (reach_.most + 0xFFFF) >> 16 <= (most + 0xFFFF) >> 16)
-      return;
+    if (reach_.least >> 16 >= least >> 16 && End(reach_.most) <= End(most)) return;
     reach_.Add(a);
     reach_.Add(b);
     TouchRow(row, reach_);
