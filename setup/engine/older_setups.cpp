@@ -8,6 +8,7 @@
 #include "file_record.h"
 #include "install_classes.h"
 #include "install_file.h"
+#include "install_record.h"
 #include "machine.h"
 #include "paths.h"
 #include "settings.h"
@@ -77,10 +78,6 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
   return paths;
 }
 
-bool HasOwners(const std::string& file) {
-  return MachineRegistry().Find(kSharedFilesKey, file) != nullptr;
-}
-
 }  // namespace
 
 void RecordedNames::Add(const std::string& name) const {
@@ -132,7 +129,7 @@ void CompleteFileRecords(const std::string& installFolder, std::span<const FileT
 
   for (const FileTableEntry& entry : files) {
     const std::string path = entry.TargetPath();
-    if (!HasOwners(entry.name) || !FileExists(path)) continue;
+    if (!HasOwnerList(entry.name) || !FileExists(path)) continue;
     if (found.Contains(entry.name))
       RecordForeignFile(path);
     else
@@ -140,7 +137,7 @@ void CompleteFileRecords(const std::string& installFolder, std::span<const FileT
   }
   const std::string inf = DriverInfPath();
   if (FileExists(inf) &&
-      (HasOwners(files[slot::kDeviceDriver].name) || HasOwners(files[slot::kVxd].name)))
+      (HasOwnerList(files[slot::kDeviceDriver].name) || HasOwnerList(files[slot::kVxd].name)))
     AdoptFile(inf, MarkOfCopy(inf));
   if (!isInstalled)
     for (const std::string& path : ControlPanelHelpFiles()) RecordForeignFile(path);

@@ -40,6 +40,14 @@ class DatabaseTest : public testing::Test {
     std::filesystem::remove_all(folder);
   }
 
+  // By another name, a file is opened as by another process.
+  void LetLookOn(TKRVDatabase& onlooker) const {
+    const std::string otherName = folder / "onlooker.krv";
+    std::filesystem::create_hard_link(file, otherName);
+    onlooker.SetDatabaseName("Onlooker");
+    onlooker.SetDatabaseFileName(otherName);
+  }
+
   void AddPeople(int count) {
     TKRVTable table;
     table.SetDatabaseName("Company");
@@ -771,15 +779,11 @@ TEST_F(DatabaseTest, IsCopiedIntoAFileWithOtherSettings) {
   EXPECT_EQ(copy.Settings.Password.Text, "secret");
 }
 
-// By another name, a file is opened as by another process.
 TEST_F(DatabaseTest, StatementsOfAnOnlookerFindTablesThatWereReplaced) {
   database.CreateDatabase();
   AddPeople(3);
-  const std::string otherName = folder / "onlooker.krv";
-  std::filesystem::create_hard_link(file, otherName);
   TKRVDatabase onlooker;
-  onlooker.SetDatabaseName("Onlooker");
-  onlooker.SetDatabaseFileName(otherName);
+  LetLookOn(onlooker);
   TKRVQuery change, count;
   change.SetDatabaseName("Company");
   count.SetDatabaseName("Onlooker");
@@ -798,11 +802,8 @@ TEST_F(DatabaseTest, StatementsOfAnOnlookerFindTablesThatWereReplaced) {
 TEST_F(DatabaseTest, FiltersOfAnOnlookerFollowATruncatedTable) {
   database.CreateDatabase();
   AddPeople(3);
-  const std::string otherName = folder / "onlooker.krv";
-  std::filesystem::create_hard_link(file, otherName);
   TKRVDatabase onlooker;
-  onlooker.SetDatabaseName("Onlooker");
-  onlooker.SetDatabaseFileName(otherName);
+  LetLookOn(onlooker);
   TKRVTable people;
   people.SetDatabaseName("Onlooker");
   people.SetTableName("People");
