@@ -17,10 +17,11 @@
 #include <array>
 
 #include "btree_record_index.h"
-#include "file_locks.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "names.h"
+#include "onlooker_locks.h"
+#include "shared_locks.h"
 #include "stream.h"
 
 namespace krv {
@@ -96,7 +97,7 @@ void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, int32_t session) {
     table.locks = file;
   }
   if (!pages.IsMultiUser()) return;
-  locks_ = std::make_unique<TKRVFileLocks>(*this, database_.Locks(), *table.locks);
+  locks_ = std::make_unique<TKRVSharedLocks>(*this, database_.Locks(), *table.locks);
   hasLocksInFile_ = true;
 }
 

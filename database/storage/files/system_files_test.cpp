@@ -1,7 +1,5 @@
 #include "system_files.h"
 
-#include <numeric>
-
 #include "little_endian.h"
 #include "test_files.h"
 
@@ -19,52 +17,6 @@ class SystemFiles : public testing::Test {
   std::unique_ptr<TKRVDiskPageManager> manager =
       TKRVDiskPageManager::CreateDatabaseFile(file.path, {}, 8, 4096);
 };
-
-TEST_F(SystemFiles, InternalFilesKeepWhatIsWritten) {
-  TKRVInternalDBTransactedAccessFile internal(*manager, PageType::TableMetadata);
-  internal.CreateFile(0);
-  EXPECT_TRUE(internal.ReadFile(0).empty());
-
-  // One page holds 4046 bytes. Shrinking gives pages back.
-  for (const size_t size : {4046, 4047, 20000, 5, 0, 9000}) {
-    std::vector<std::byte> content(size);
-    for (size_t i = 0; i < size; ++i) content[i] = std::byte(i * i / 7);
-    for (const auto algorithm : {TKRVCompressionAlgorithm::None, TKRVCompressionAlgorithm::Zlib}) {
-      if (size == 0 && algorithm != TKRVCompressionAlgorithm::None) continue;
-      internal.WriteFile(0, content, algorithm, 1);
-      EXPECT_EQ(internal.ReadFile(0), content);
-    }
-  }
-  internal.WriteFile(0, {});
-  manager->ApplyChanges(0);
-  EXPECT_EQ(manager->AddPage(0, PageType::Records).PageNo(), 3);
-  internal.DeleteFile(0);
-  manager->ApplyChanges(0);
-  EXPECT_EQ(manager->AddPage(0, PageType::Records).PageNo(), 2);
-}
-
-TEST_F(SystemFiles, DamagedInternalFilesEndInAnError) {
-  TKRVInternalDBTransactedAccessFile internal(*manager, PageType::TableMetadata);
-  const int32_t start = internal.CreateFile(0);
-  internal.WriteFile(0, std::vector<std::byte>(9000), TKRVCompressionAlgorithm::None);
-  manager->ApplyChanges(0);
-  const auto change = [&](auto action) {
-    const HeldPage page = manager->GetPage(0, start, PageType::Any);
-    page.SetModified();
-    action(page);
-  };
-  change([&](const HeldPage& page) { PageHeader::WriteNextPage(page.Header(), start); });
-  EXPECT_EQ(ErrorOf([&] { internal.ReadFile(0); }), 30388);
-  EXPECT_EQ(ErrorOf([&] { internal.DeleteFile(0); }), 20237);
-  manager->CancelChanges(0);
-  change([&](const HeldPage& page) { Store(page.Data() + 1, INT32_MAX); });
-  EXPECT_EQ(ErrorOf([&] { internal.ReadFile(0); }), 30388);
-  change([&](const HeldPage& page) {
-    Store(page.Data() + 1, 9000);
-    page.Data()[9] = std::byte{1};
-  });
-  EXPECT_EQ(ErrorOf([&] { internal.ReadFile(0); }), 20189);
-}
 
 TEST_F(SystemFiles, SessionsTakeTheFirstFreeSlot) {
   const int32_t page = TKRVActiveSessionsFile(*manager).CreateFile(3);

@@ -1,7 +1,7 @@
 // The locks that sessions have on one table and on its records. Each table has an object of one kind:
 //
 //   TKRVProcessLocks    the sessions of this process are alone: tables in memory, files of a single user
-//   TKRVFileLocks       other processes share the file, and find the locks there
+//   TKRVSharedLocks     other processes share the file, and find the locks there
 //   TKRVOnlookerLocks   the file belongs to a single user elsewhere, and this process only reads it
 //
 // Sessions are named by their LockID. Callers hold the lock of the database. Who has to wait leaves that to

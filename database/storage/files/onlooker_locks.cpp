@@ -1,22 +1,9 @@
-#include "file_locks.h"
+#include "onlooker_locks.h"
 
 #include "disk_table.h"
 #include "krv_exception.h"
 
 namespace krv {
-
-TKRVLockAnswer TKRVFileLocks::LockTable(int32_t session, TKRVTableLockType type) {
-  const bool mayHaveChanged = !manager_.KeepsWritersOut(session, file_);
-  const TKRVLockAnswer answer = manager_.LockTable(session, type, file_);
-  if (answer != TKRVLockAnswer::Locked || !mayHaveChanged) return answer;
-  try {
-    file_.Pages().CheckForCommitsOfOthers();
-  } catch (const EKRVException&) {
-    manager_.UnlockTable(session, type, file_);
-    throw;
-  }
-  return answer;
-}
 
 TKRVOnlookerLocks::TKRVOnlookerLocks(TKRVDiskTableData& table)
     : TKRVProcessLocks(table), diskTable_(table) {}

@@ -1,8 +1,9 @@
 // Locks by which the sessions of all processes share the tables of a file. Each type says what its
 // holder does with the table; table_lock_type.h has the list of those that go together.
 //
-// A lock is kept here, and shown to other processes in the table's locks file, unless a stronger one of the same
-// session covers it. table_lock_waits.cpp is about those who wait.
+// A lock is kept here, and shown to other processes in the table's locks file (table_locks_file.h), unless a
+// stronger one of the same session covers it. Those who wait for one show that, too (table_waits.h): who goes
+// first, and who has to give up, is in table_lock_manager_waits.cpp.
 #pragma once
 
 #include <array>

@@ -1,21 +1,19 @@
-// The locks on a table of a file that other processes use too. Whoever gets one then sees what the others have
+// The locks on a table of a file that several processes share. Whoever gets one then sees what the others have
 // committed before they let theirs go.
 #pragma once
 
 #include <cstdint>
 
-#include "process_locks.h"
 #include "table_lock_manager.h"
+#include "table_locks.h"
+#include "table_locks_file.h"
 
 namespace krv {
 
-class TKRVDiskTableData;
-
-// Several processes share the file: the locks are there.
-class TKRVFileLocks final : public TKRVTableLocks {
+class TKRVSharedLocks final : public TKRVTableLocks {
  public:
-  TKRVFileLocks(TKRVTableData& table, TKRVDatabaseTableLockManager& manager,
-                const TKRVTableLocksFile& file)
+  TKRVSharedLocks(TKRVTableData& table, TKRVDatabaseTableLockManager& manager,
+                  const TKRVTableLocksFile& file)
       : TKRVTableLocks(table), manager_(manager), file_(file) {}
 
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
@@ -44,23 +42,6 @@ class TKRVFileLocks final : public TKRVTableLocks {
  private:
   TKRVDatabaseTableLockManager& manager_;
   const TKRVTableLocksFile file_;
-};
-
-// The file has a single user elsewhere, who takes no locks of tables. This process only reads, and holds his
-// commits off as long as it does.
-class TKRVOnlookerLocks final : public TKRVProcessLocks {
- public:
-  explicit TKRVOnlookerLocks(TKRVDiskTableData& table);
-
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-  bool IsFree(int32_t, TKRVTableLockType) const override { return false; }
-  TKRVThreadWaits::Answer Await(int32_t, TKRVTableLockType, bool) override {
-    return TKRVThreadWaits::Answer::GoOn;
-  }
-
- private:
-  TKRVDiskTableData& diskTable_;
 };
 
 }  // namespace krv

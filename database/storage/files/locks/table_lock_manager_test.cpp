@@ -5,7 +5,6 @@
 #include <functional>
 #include <thread>
 
-#include "system_files.h"
 #include "test_files.h"
 
 namespace krv {

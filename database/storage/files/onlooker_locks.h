@@ -1,0 +1,28 @@
+// The locks on a table of a file that has a single user elsewhere, who takes no locks of tables. This process only
+// reads, and holds his commits off as long as it does.
+#pragma once
+
+#include <cstdint>
+
+#include "process_locks.h"
+
+namespace krv {
+
+class TKRVDiskTableData;
+
+class TKRVOnlookerLocks final : public TKRVProcessLocks {
+ public:
+  explicit TKRVOnlookerLocks(TKRVDiskTableData& table);
+
+  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
+  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
+  bool IsFree(int32_t, TKRVTableLockType) const override { return false; }
+  TKRVThreadWaits::Answer Await(int32_t, TKRVTableLockType, bool) override {
+    return TKRVThreadWaits::Answer::GoOn;
+  }
+
+ private:
+  TKRVDiskTableData& diskTable_;
+};
+
+}  // namespace krv
