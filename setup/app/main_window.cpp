@@ -5,7 +5,11 @@
 namespace dorwin {
 
 CDlgPage::CDlgPage(DialogId id, CWndMain& window)
-    : dialog(id), window_(window), app_(window.app), options_(app_.options), engine_(*app_.engine) {
+    : dialog(id),
+      window_(window),
+      app_(window.app),
+      options_(app_.options),
+      installation_(app_.installation) {
   const std::string title =
       GetText(options_.removeMode ? message::kUninstallTitle : message::kInstallTitle);
   dialog.caption = title.substr(0, title.find('\n'));

@@ -27,7 +27,7 @@ class CDlgPage {
   CWndMain& window_;
   CSetupApp& app_;
   SetupOptions& options_;
-  InstallEngine& engine_;
+  Installation& installation_;
 };
 
 // pages.cpp

@@ -7,11 +7,13 @@
 #include <cstdlib>
 #include <functional>
 
+#include "install_folders.h"
 #include "machine.h"
 #include "main_window.h"
 #include "paths.h"
 #include "processes.h"
 #include "questions.h"
+#include "removal.h"
 #include "restart_list.h"
 #include "setup_registry.h"
 #include "texts.h"
@@ -48,7 +50,7 @@ class SequencePage : public CDlgPage {
 
   bool IsShown(DialogId page) const {
     if (page == DialogId::Languages)
-      return std::ranges::count(engine_.languages, true, &LanguageEntry::preselected) > 1;
+      return std::ranges::count(installation_.languages, true, &LanguageEntry::preselected) > 1;
     if (page == DialogId::Destination) return !app_.installFolderExists;
     return page != DialogId::Components || options_.ShowsComponents();
   }
@@ -64,7 +66,8 @@ class WelcomePage : public SequencePage {
   void OnButton(int button) override {
     CheckAdministrator();
     if (!IsShown(DialogId::Languages))
-      for (LanguageEntry& language : engine_.languages) language.selected |= language.preselected;
+      for (LanguageEntry& language : installation_.languages)
+        language.selected |= language.preselected;
     Leave<DialogId::Welcome>(button);
   }
 };
@@ -74,7 +77,7 @@ class LanguagesPage : public SequencePage {
   explicit LanguagesPage(CWndMain& window) : SequencePage(DialogId::Languages, window) {
     dialog.Check(control::kEnglish);
     dialog[control::kEnglish].enabled = false;
-    for (LanguageEntry& language : engine_.languages) {
+    for (LanguageEntry& language : installation_.languages) {
       if (!language.preselected || language.id == kEnglish) continue;
       Control& box = dialog[control::kFirstLanguage + static_cast<int>(boxes_.size())];
       box.text = GetText(language.nameText);
@@ -86,9 +89,10 @@ class LanguagesPage : public SequencePage {
 
   void OnButton(int button) override {
     for (const auto& [language, box] : boxes_) language->selected = box->checked;
-    const bool lacksSystemLanguage = std::ranges::any_of(engine_.languages, [&](auto& language) {
-      return language.id == app_.systemLanguage && language.preselected && !language.selected;
-    });
+    const bool lacksSystemLanguage =
+        std::ranges::any_of(installation_.languages, [&](auto& language) {
+          return language.id == app_.systemLanguage && language.preselected && !language.selected;
+        });
     if (!lacksSystemLanguage || Confirm(message::kSystemLanguageNotSelected))
       Leave<DialogId::Languages>(button);
   }
@@ -160,19 +164,20 @@ class ComponentsPage : public SequencePage {
       {tool::kAdditional, control::kAdditionalTools}};
 };
 
-// A page in whose text view the engine tells its work.
+// A page in whose text view a run tells its work.
 class WorkingPage : public SequencePage {
  protected:
   WorkingPage(DialogId id, CWndMain& window)
       : SequencePage(id, window), view_(dialog[control::kProgress]) {
-    engine_.summary = &view_;
+    app_.runReport.summary = &view_;
   }
   ~WorkingPage() override {
-    if (engine_.summary == &view_) engine_.summary = nullptr;  // the next page may have its own
+    CBsrProgressView*& summary = app_.runReport.summary;
+    if (summary == &view_) summary = nullptr;  // the next page may have its own
   }
 
   // After an aborted run, Next stays disabled. The machine is free again before an error is shown.
-  void RunEngine(MachineLock machine, const std::function<int()>& run) {
+  void Work(MachineLock machine, const std::function<int()>& run) {
     SetBusy(true);
     app_.aborted = false;
     try {
@@ -202,7 +207,7 @@ class WorkingPage : public SequencePage {
 class SummaryPage : public WorkingPage {
  public:
   explicit SummaryPage(CWndMain& window) : WorkingPage(DialogId::Summary, window) {
-    engine_.PlanInstall(options_.chosenTools);
+    installation_.Plan();
   }
 
   void OnButton(int button) override {
@@ -210,9 +215,9 @@ class SummaryPage : public WorkingPage {
     auto machine = app_.TakeMachine();
     if (!machine) return;
     if (!app_.AdoptInstallFolder())
-      return RunEngine(std::move(*machine), [this] {
-        engine_.TryFolders();  // another run may have kept the machine when they were chosen
-        return engine_.RunInstall();
+      return Work(std::move(*machine), [this] {
+        TryFolders(options_);  // another run may have kept the machine when they were chosen
+        return installation_.Run();
       });
     // The user sees the summary again, and may think about it.
     machine.reset();
@@ -231,7 +236,8 @@ class UninstallPage : public WorkingPage {
     auto machine = app_.TakeMachine();
     if (!machine) return;
     ReadInstallFolders(options_);
-    RunEngine(std::move(*machine), [this] { return engine_.RunUninstall(); });
+    Work(std::move(*machine),
+         [this] { return Removal(options_, app_.runReport).Run(app_.wasInstalled); });
     if (done_) dialog[control::kNext].text = GetText(message::kFinish);
   }
 };
@@ -245,7 +251,7 @@ class FinishPage : public CDlgPage {
   void OnButton(int) override {
     const bool succeeded =
         app_.status == status::kSuccess || app_.status == status::kRestartRequired;
-    if (engine_.RestartRequired() && AskRestart())
+    if (app_.runReport.restartRequired && AskRestart())
       Restart();
     else if (dialog[control::kReadme].checked)
       OpenReadme();
@@ -261,7 +267,7 @@ class FinishPage : public CDlgPage {
     if (!machine) return;
     ApplyRestartOperations();
     machine.reset();
-    if (engine_.AwaitsRestart())
+    if (installation_.AwaitsRestart())
       ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
     else if (app_.status == status::kRestartRequired)
       app_.status = status::kSuccess;

@@ -8,12 +8,14 @@
 
 #include "command_line.h"
 #include "file_copy.h"
+#include "install_folders.h"
 #include "install_record.h"
 #include "machine.h"
 #include "main_window.h"
 #include "paths.h"
 #include "processes.h"
 #include "questions.h"
+#include "removal.h"
 #include "restart_changes.h"
 #include "restart_list.h"
 #include "setup_errors.h"
@@ -60,26 +62,25 @@ bool CSetupApp::InitInstance() {
 
   // The copy is started only for an application that is installed, and another run may have removed
   // that since.
-  engine.emplace(options, line.isTemporaryCopy || IsInstalled(options.appId));
-  engine->languages.front().selected = true;
+  wasInstalled = line.isTemporaryCopy || IsInstalled(options.appId);
   restartDone_ = line.isTemporaryCopy;
   if (!restartDone_) StartOnMachine();
   if (!options.removeMode) {
     if (!FindSetupIni(options)) return end(status::kBadConfiguration);
     // Going on would install the default package, which may not be the one that was meant.
     if (!line.valid) return end(status::kBadCommandLine);
-    const bool isSound = ReadSetupIni(options, engine->files);
+    const bool isSound = ReadSetupIni(options, installation.files);
     for (const std::string& name : options.unknownFiles)
       if (options.errorMessages || !isSound)
         ShowMessage(
             {FormatText(GetText(message::kUnknownFile), {name}), MessageBox::Icon::Warning});
     if (!isSound) return end(status::kBadConfiguration);
-    ApplySetupSettings(options, engine->files, engine->languages);
+    ApplySetupSettings(options, installation.files, installation.languages);
   }
 
   systemLanguage = PrimaryLanguage(ReadSystemLanguage());
   if (!options.removeMode && options.gui)
-    ChooseAtFirst(options, engine->files, engine->languages, systemLanguage);
+    ChooseAtFirst(options, installation.files, installation.languages, systemLanguage);
   if (options.setupLanguageId == 0) options.setupLanguageId = systemLanguage;
   SelectUILanguage(kInternalName, options.setupLanguageId);
   installFolderExists = ReadInstallFolders(options);
@@ -134,7 +135,7 @@ void CSetupApp::RelaunchFromTemp() {
   };
   if (!copy(ModuleFile(), program, CopyMode::PrivateProgram)) return;
   const LanguageModules modules(ModuleFile(), kInternalName, false);
-  for (const LanguageEntry& language : engine->languages) {
+  for (const Language& language : kLanguages) {
     const std::string module = modules.Path(language.code);
     if (FileExists(module))
       copy(module, LanguageModulePath(program, language.code, false), CopyMode::Plain);
@@ -151,16 +152,18 @@ void CSetupApp::RunSilent() {
     silentRun_ = TakeMachine();
     ReadInstallFolders(options);
     if (options.removeMode) {
-      status = engine->RunUninstall();
+      status = Removal(options, runReport).Run(wasInstalled);
       if (status == message::kNotInstalled) ReportSetupError(CBsrException(status));
       return;
     }
-    for (LanguageEntry& language : engine->languages) language.selected |= language.preselected;
-    engine->TryFolders();
-    engine->PrepareInstall();
-    engine->PlanInstall(options.serverAsService ? options.offeredTools
-                                                : options.offeredTools & ~tool::kService);
-    status = engine->RunInstall();
+    for (LanguageEntry& language : installation.languages)
+      language.selected |= language.preselected;
+    TryFolders(options);
+    installation.Prepare();
+    options.chosenTools = options.offeredTools;
+    if (!options.serverAsService) options.chosenTools &= ~tool::kService;
+    installation.Plan();
+    status = installation.Run();
   } catch (const CBsrException& error) {
     silentRun_.reset();
     ReportSetupError(error);
@@ -178,7 +181,6 @@ void CSetupApp::RunWizard() {
 }
 
 int CSetupApp::ExitInstance() {
-  engine.reset();
   if (storesStatus_) WriteSetupStatus(status);
   return status == status::kSuccess ? 0 : -1;
 }
@@ -187,7 +189,7 @@ void CSetupApp::ReportSetupError(const CBsrException& error) {
   status = error.code;
   if (error.code == status::kAborted) {
     aborted = true;
-    if (const InstallCode last = engine->LastInstallError(); last != InstallCode::None)
+    if (const InstallCode last = runReport.LastInstallError(); last != InstallCode::None)
       status = static_cast<int>(last);
   }
   const std::string text = MessageOf(error, GetText);
@@ -201,10 +203,10 @@ void CSetupApp::Prepare() {
   // The work itself will check the folders that can't be tried now.
   if (MachineLock machine; machine.TryTake()) {
     adopted = AdoptInstallFolder();
-    engine->TryFolders();
+    TryFolders(options);
   }
   if (adopted) TellInstallFolder();
-  engine->PrepareInstall();
+  installation.Prepare();
 }
 
 bool CSetupApp::AdoptInstallFolder() {

@@ -106,7 +106,7 @@ std::string SourceFolder(const SetupOptions& options) {
   if (path[0] == '/') return platform::DrivePathOf(path);
   const bool isRooted = path[0] == '\\' && !path.starts_with("\\\\");
   return isRooted ? PathPart(options.configurationFile, kDrive) + path
-                  : RelativeTo(path, PathPart(options.configurationFile, kParentFolder));
+                  : RelativeTo(path, options.PackageFolder());
 }
 
 }  // namespace

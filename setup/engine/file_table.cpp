@@ -48,6 +48,7 @@ std::vector<FileTableEntry> BuildFileTable() {
 std::vector<LanguageEntry> BuildLanguageTable() {
   std::vector<LanguageEntry> table;
   for (const auto& [id, nameText, code] : kLanguages) table.push_back({id, nameText, code});
+  table.front().selected = true;
   return table;
 }
 

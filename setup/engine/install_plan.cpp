@@ -1,7 +1,6 @@
-// The plan: which of the listed files are installed, and where.
+#include "install_plan.h"
 
 #include "ignoring_case.h"
-#include "install_engine.h"
 #include "paths.h"
 #include "system_helpers.h"
 #include "texts.h"
@@ -14,55 +13,8 @@ using platform::UpperCase;
 
 bool HasWin32s() { return FolderExists(AppendPath(SystemFolder(), "WIN32S")); }
 
-}  // namespace
-
-void InstallEngine::PlanInstall(unsigned tools) {
-  tools_ = tools;
-  log_.Restart();  // the user may have gone back from another plan
-  installTime_ = log_.WriteTimeStamp();
-  SetTargetFolders();
-  SelectSystemFiles();
-  files[slot::kServer].selected &= (tools & tool::kServer) != 0;
-  files[slot::kNetwareServer].selected &= (tools & tool::kNetwareServer) != 0;
-  files[slot::kMonitor].selected &= (tools & tool::kMonitor32) != 0;
-  DeselectLanguages();
-  for (FileTableEntry& entry : files)
-    if (entry.category == Category::LanguageModule) entry.selected &= files[entry.parent].selected;
-
-  TellSystem();
-  Say(GetText(kSourcePath) + options_.sourcePath);
-  Say("");
-  log_.Line(kLogSourcePath, options_.sourcePath);
-  log_.WriteToolsList(tools);
-  log_.EmptyLine();
-  TellLanguages();
-  TellComponents();
-  for (const std::string& name : options_.unknownFiles) log_.Line(kLogUnknownFile, name);
-}
-
-void InstallEngine::SetTargetFolders() {
+void DeselectForSystem(std::span<FileTableEntry> files) {
   using namespace slot;
-  const auto setFolder = [&](std::initializer_list<size_t> places, const std::string& folder) {
-    for (size_t place : places) files[place].targetFolder = folder;
-  };
-  setFolder({kOleAutomation, kOleProperties, kControlPanel, kRuntime32, kDosRuntime, kVxd},
-            SystemFolder());
-  setFolder({kRuntime16}, AppendPath(WindowsFolder(), "SYSTEM"));
-  setFolder({kKernelDriver, kDeviceDriver}, AppendPath(WindowsFolder(), "SYSTEM32\\DRIVERS"));
-  setFolder({kComControl}, AppendPath(options_.installFolder, kBinFolder));
-  setFolder({kShellExtension}, AppendPath(options_.companyFolder, kCompanySystemFolder));
-  for (FileTableEntry& entry : files) {
-    if (!entry.subfolder.empty())
-      entry.targetFolder = UpperCase(AppendPath(options_.installFolder, entry.subfolder));
-    if (entry.category == Category::LanguageModule)
-      entry.targetFolder = UpperCase(files[entry.parent].targetFolder);
-  }
-}
-
-// Selects the listed files that suit the system.
-void InstallEngine::SelectSystemFiles() {
-  using namespace slot;
-  for (FileTableEntry& entry : files) entry.selected = entry.listed;
   const auto deselect = [&](std::initializer_list<size_t> places) {
     for (size_t place : places) files[place].selected = false;
   };
@@ -76,17 +28,11 @@ void InstallEngine::SelectSystemFiles() {
     deselect({kOleAutomation, kOleProperties, kShellExtension, kComControl});
 }
 
-void InstallEngine::DeselectLanguages() {
-  for (const LanguageEntry& language : languages)
-    for (FileTableEntry& entry : files)
-      if (entry.language == language.id && !language.selected) entry.selected = false;
-}
-
-void InstallEngine::TellSystem() {
+void TellSystem(RunReport& report) {
   const CBsrOsInfo system = GetOsInfo();
-  const auto tell = [this](int text, int logText) {
-    Say(text);
-    log_.Line(logText);
+  const auto tell = [&](int text, int logText) {
+    report.Say(text);
+    report.log.Line(logText);
   };
   if (system.Is2000OrLater()) return tell(kSystem2000, kLogSystem2000);
   if (system.isNT) return tell(kSystemNt, kLogSystemNt);
@@ -96,26 +42,75 @@ void InstallEngine::TellSystem() {
   tell(kSystem3, kLogSystem3);
 }
 
-void InstallEngine::TellLanguages() {
-  Say(kSelectedLanguages);
+void TellLanguages(std::span<const LanguageEntry> languages, RunReport& report) {
+  report.Say(kSelectedLanguages);
   std::string codes;
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
-    Say(language.nameText);
+    report.Say(language.nameText);
     codes += language.code + ' ';
   }
-  Say("");
-  log_.Line(kLogSelectedLanguages, codes);
-  log_.EmptyLine();
+  report.Say("");
+  report.log.Line(kLogSelectedLanguages, codes);
+  report.log.EmptyLine();
 }
 
-void InstallEngine::TellComponents() {
-  Say(kComponents);
-  Say(kDriverComponent);
-  if (files[slot::kComControl].selected) Say(kComControlComponent);
-  if (files[slot::kShellExtension].selected) Say("DUVO-SYSTEMS Shell Extension");
-  if (tools_ & (tool::kServer | tool::kNetwareServer)) Say(kServerComponent);
-  if (tools_ & (tool::kMonitor32 | tool::kMonitor16 | tool::kAdditional)) Say(kToolsComponent);
+void TellComponents(unsigned tools, std::span<const FileTableEntry> files, RunReport& report) {
+  report.Say(kComponents);
+  report.Say(kDriverComponent);
+  if (files[slot::kComControl].selected) report.Say(kComControlComponent);
+  if (files[slot::kShellExtension].selected) report.Say("DUVO-SYSTEMS Shell Extension");
+  if (tools & (tool::kServer | tool::kNetwareServer)) report.Say(kServerComponent);
+  if (tools & (tool::kMonitor32 | tool::kMonitor16 | tool::kAdditional))
+    report.Say(kToolsComponent);
+}
+
+}  // namespace
+
+void SetTargetFolders(const SetupOptions& options, std::span<FileTableEntry> files) {
+  using namespace slot;
+  const auto setFolder = [&](std::initializer_list<size_t> places, const std::string& folder) {
+    for (size_t place : places) files[place].targetFolder = folder;
+  };
+  setFolder({kOleAutomation, kOleProperties, kControlPanel, kRuntime32, kDosRuntime, kVxd},
+            SystemFolder());
+  setFolder({kRuntime16}, AppendPath(WindowsFolder(), "SYSTEM"));
+  setFolder({kKernelDriver, kDeviceDriver}, AppendPath(WindowsFolder(), "SYSTEM32\\DRIVERS"));
+  setFolder({kComControl}, AppendPath(options.installFolder, kBinFolder));
+  setFolder({kShellExtension}, AppendPath(options.companyFolder, kCompanySystemFolder));
+  for (FileTableEntry& entry : files) {
+    if (!entry.subfolder.empty())
+      entry.targetFolder = UpperCase(AppendPath(options.installFolder, entry.subfolder));
+    if (entry.category == Category::LanguageModule)
+      entry.targetFolder = UpperCase(files[entry.parent].targetFolder);
+  }
+}
+
+void SelectFiles(const SetupOptions& options, std::span<const LanguageEntry> languages,
+                 std::span<FileTableEntry> files) {
+  for (FileTableEntry& entry : files) entry.selected = entry.listed;
+  DeselectForSystem(files);
+  files[slot::kServer].selected &= (options.chosenTools & tool::kServer) != 0;
+  files[slot::kNetwareServer].selected &= (options.chosenTools & tool::kNetwareServer) != 0;
+  files[slot::kMonitor].selected &= (options.chosenTools & tool::kMonitor32) != 0;
+  for (const LanguageEntry& language : languages)
+    for (FileTableEntry& entry : files)
+      if (entry.language == language.id && !language.selected) entry.selected = false;
+  for (FileTableEntry& entry : files)
+    if (entry.category == Category::LanguageModule) entry.selected &= files[entry.parent].selected;
+}
+
+void TellPlan(const SetupOptions& options, std::span<const LanguageEntry> languages,
+              std::span<const FileTableEntry> files, RunReport& report) {
+  TellSystem(report);
+  report.Say(GetText(kSourcePath) + options.sourcePath);
+  report.Say("");
+  report.log.Line(kLogSourcePath, options.sourcePath);
+  report.log.WriteToolsList(options.chosenTools);
+  report.log.EmptyLine();
+  TellLanguages(languages, report);
+  TellComponents(options.chosenTools, files, report);
+  for (const std::string& name : options.unknownFiles) report.log.Line(kLogUnknownFile, name);
 }
 
 }  // namespace dorwin

@@ -65,7 +65,7 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
   const auto add = [&](const char* folder, const std::string& name) {
     if (!name.empty()) paths.push_back(AppendPath(installFolder, folder, name));
   };
-  for (const auto& names : {RecordedNames(kServerFilesValue).List(), ServedFiles()})
+  for (const auto& names : {kServerFiles.List(), ServedFiles()})
     for (const std::string& name : names)
       add(kServerFolder, platform::UpperCase(name));  // as they are copied
   for (const Language& language : kLanguages) {
@@ -114,14 +114,13 @@ std::vector<std::string> ControlPanelHelpFiles() {
 void CompleteFileRecords(const std::string& installFolder, std::span<const FileTableEntry> files) {
   const std::string program = AppendPath(installFolder, kSetupFolder, kProgramFile);
   if (HasCompleteRecords()) return NoteCompleteRecords(program);  // the folder may be a new one
-  const RecordedNames found(kFoundFilesValue);
   const bool isInstalled =
       MachineRegistry().HasKey(ApplicationKey("")) && IsStoredInstallFolder(installFolder);
 
   // The oldest setups recorded no support file.
   if (isInstalled && !HasFileRecords())
     for (const std::string& path : SupportFiles(installFolder))
-      if (FileExists(path) && !found.Contains(PathPart(path, kFileName)))
+      if (FileExists(path) && !kFoundFiles.Contains(PathPart(path, kFileName)))
         AdoptFile(path, MarkOfCopy(path));
   // Of their temporary copies they recorded too many.
   for (const std::string& path : RecordedPaths())
@@ -130,7 +129,7 @@ void CompleteFileRecords(const std::string& installFolder, std::span<const FileT
   for (const FileTableEntry& entry : files) {
     const std::string path = entry.TargetPath();
     if (!HasOwnerList(entry.name) || !FileExists(path)) continue;
-    if (found.Contains(entry.name))
+    if (kFoundFiles.Contains(entry.name))
       RecordForeignFile(path);
     else
       AdoptFile(path, MarkOfProgram(path));

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "desktop.h"
+#include "file_record.h"
+#include "install_file.h"
 #include "option_parser.h"
 #include "paths.h"
 #include "questions.h"
@@ -17,6 +19,8 @@ namespace {
 using enum CBsrSettings::Location;
 using platform::EqualIgnoringCase;
 
+// What the profile of an older runtime is called once its settings are in the registry.
+constexpr char kRetiredKeyProfile[] = "DUVOKEY.old";
 constexpr size_t kLongestName = 255;  // of a section or key; the rest is cut off
 
 // Where a value goes.
@@ -182,6 +186,27 @@ void TransferSettings(const SetupOptions& options, const std::string& packagePro
   transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile), {});
   transfer.TransferFile(packageProfile, keyFiles);
   transfer.Finish();
+}
+
+void RetireKeyProfile() {
+  const std::string profile = AppendPath(WindowsFolder(), kKeyProfile);
+  const std::string retired = AppendPath(WindowsFolder(), kRetiredKeyProfile);
+  if (!FileExists(profile)) return;
+  RecordForeignFile(retired, profile);
+  try {
+    CInstallFile::CommitOwners();
+    if (FileExists(retired)) SetAside(retired);
+  } catch (const CInstallException&) {
+    RaiseFileError(retired, message::kAccessDenied, SystemError::AccessDenied);
+  }
+  const SystemError error = MoveFile(profile, retired, IfExists::Replace);
+  if (Failed(error)) RaiseFileError(profile, message::kAccessDenied, error);
+}
+
+void RestoreKeyProfile() {
+  const std::string retired = AppendPath(WindowsFolder(), kRetiredKeyProfile);
+  if (IsRecordedForeign(retired))
+    MoveFile(retired, AppendPath(WindowsFolder(), kKeyProfile), IfExists::Fail);
 }
 
 std::string ServerNameOf(const std::string& section) {

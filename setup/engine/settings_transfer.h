@@ -25,6 +25,11 @@ struct SettingsLeft {
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
                       const KeyFiles& keyFiles, SettingsLeft& left);
 
+// Keeps the settings file of an older runtime out of the way of the next run, under another name. It stays
+// that runtime's, and RestoreKeyProfile gives it its name back. Throws CBsrException.
+void RetireKeyProfile();
+void RestoreKeyProfile();
+
 // What follows "VaRur" and one separator in a section's name; empty for any other section.
 std::string ServerNameOf(const std::string& section);
 

@@ -204,5 +204,12 @@ TEST_F(SecondRun, AfterACancelledFirstOneAsksForTheFolderAgain) {
   EXPECT_THAT(output, HasSubstr("dialog 1021"));
 }
 
+TEST_F(SecondRun, ACancelledFirstOneLeavesNoRecordBesideTheDefaultApplication) {
+  ASSERT_EQ(Install("", ""), 0);
+  listed["NqWin32.dll"] = "2,NqWin32.dll";
+  EXPECT_EQ(Drive(kNext + kNext + "press 2\n" + kOk + kCancel + "press 1\n"), -7) << output;
+  EXPECT_FALSE(HasKey(kProductKey + "\\Setup\\Applications\\" + kIdA));
+}
+
 }  // namespace
 }  // namespace dorwin

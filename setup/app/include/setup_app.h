@@ -7,8 +7,9 @@
 #include <vector>
 
 #include "base_app.h"
-#include "install_engine.h"
+#include "installation.h"
 #include "machine_lock.h"
+#include "run_report.h"
 #include "setup_options.h"
 
 namespace dorwin {
@@ -41,11 +42,13 @@ class CSetupApp : public CBsrApp {
   void TellInstallFolder() const;
 
   SetupOptions options;
-  std::optional<InstallEngine> engine;  // once the command line is known
+  RunReport runReport{options};
+  Installation installation{options, runReport};
   int status = status::kRunning;
   bool aborted = false;
   bool finished = false;
   uint16_t systemLanguage = 0;       // its primary id
+  bool wasInstalled = false;         // what is to be removed, at the start of the run
   bool installFolderExists = false;  // at the start of the run
   std::string agreedFolder;          // that the user wants to be made
 

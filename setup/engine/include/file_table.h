@@ -80,7 +80,7 @@ struct LanguageEntry {
   bool selected = false;
 };
 
-// English comes first.
+// English comes first, and is always selected.
 std::vector<LanguageEntry> BuildLanguageTable();
 
 std::string HelpFileName(const std::string& languageCode);

@@ -16,7 +16,7 @@ namespace dorwin {
 // File names in one value of the setup's registry key. Changes are stored by the next commit.
 class RecordedNames {
  public:
-  explicit RecordedNames(const char* valueName) : valueName_(valueName) {}
+  explicit constexpr RecordedNames(const char* valueName) : valueName_(valueName) {}
 
   void Add(const std::string& name) const;
   void Remove(const std::string& name) const;
@@ -27,8 +27,8 @@ class RecordedNames {
   const char* valueName_;
 };
 
-inline constexpr char kFoundFilesValue[] = "FoundFiles";
-inline constexpr char kServerFilesValue[] = "ServerFiles";
+// Files of the table whose names belonged to somebody else's, and key files of the network server.
+inline constexpr RecordedNames kFoundFiles("FoundFiles"), kServerFiles("ServerFiles");
 
 // For the start of an installation or removal: records whose files there are, where an older setup
 // was the last to install or none has been yet. The table has its target folders.

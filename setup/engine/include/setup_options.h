@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "paths.h"
+
 namespace dorwin {
 
 inline constexpr char kDefaultAppId[] = "{7D2E41B8-93A6-4C5F-B1E0-5A84F3C92D67}";
@@ -12,8 +14,6 @@ inline constexpr char kDefaultAppName[] = "DUVO-KEY Setup";
 
 // The profile file of the key's settings, in a package and in the Windows folder.
 inline constexpr char kKeyProfile[] = "DUVOKEY.INI";
-// What that of an older runtime is called once its settings are in the registry.
-inline constexpr char kRetiredKeyProfile[] = "DUVOKEY.old";
 
 // The subfolders of the install folder, and that of the company folder.
 inline constexpr char kBinFolder[] = "Bin";
@@ -62,6 +62,7 @@ struct SetupOptions {
   std::string installFolder;
   std::string companyFolder;
 
+  std::string PackageFolder() const { return PathPart(configurationFile, kParentFolder); }
   bool ShowsComponents() const { return offeredTools != 0 && !noToolSelect; }
 };
 

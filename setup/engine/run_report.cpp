@@ -1,8 +1,7 @@
-// How the engine tells what it does, and how an install error becomes an answer.
+// How an install error becomes a question, and its answer a part of the status.
 
-#include "exceptions.h"
-#include "install_engine.h"
-#include "machine.h"
+#include "run_report.h"
+
 #include "questions.h"
 #include "setup_errors.h"
 #include "texts.h"
@@ -61,93 +60,97 @@ std::string MessageOf(const CInstallException& error, std::string (*lookUp)(int)
 
 }  // namespace
 
-void InstallEngine::Say(std::string_view text, bool endLine) {
-  if (summary) summary->AppendText(text, endLine);
-}
-
-void InstallEngine::Say(int text, bool endLine) { Say(GetText(text), endLine); }
-
-// Called only between files, where a run can stop.
-void InstallEngine::Pump() {
-  PumpMessages();
-  if (abortable_ && CloseRequested()) throw CBsrAbortException(status::kAborted);
-}
-
-void InstallEngine::BeginStep(int text) {
-  Say(text, false);
-  Pump();
-}
-
-// A step whose failure doesn't end the run. A removal has no log, and tells
-// a step without `text` only when it fails.
-bool InstallEngine::GuardedStep(int text, int logText, int failureStatus, const Step& step) {
-  if (text) BeginStep(text);
-  log_.Begin(logText);
-  try {
-    step();
-    log_.Line(kLogDone);
-    if (text) Say(kDone);
-    return true;
-  } catch (const CBsrException& error) {
-    log_.Line(kLogFailed);
-    Say(kFailed);
-    RecordFailedStep(failureStatus, error);
-    return false;
-  }
-}
-
-void InstallEngine::RecordFailedStep(int failureStatus, const CBsrException& error) {
-  log_.WriteLog(MessageOf(error, GetProgramText), true);
-  if (stepFailure_ == status::kSuccess) stepFailure_ = failureStatus;
-}
-
-// Returns the install code of the last file that failed, else the status of the first step that
-// failed, else 0.
-int InstallEngine::RunAbortable(const Step& run) {
+int RunReport::Run(const Step& work, const Step& cleanUp) {
   lastInstallError_ = failure_ = None;
   stepFailure_ = status::kSuccess;
-  abortable_ = true;
+  abortable = true;
+  const auto endEarly = [&] {
+    Say(kFailed);
+    cleanUp();
+  };
   try {
-    run();
+    work();
   } catch (const CBsrException& error) {
-    CleanUp();
-    log_.WriteLog(MessageOf(error, GetProgramText), true);
-    log_.EndWithErrors(error.code);
+    endEarly();
+    log.WriteLog(MessageOf(error, GetProgramText), true);
+    log.EndWithErrors(error.code);
     throw;
   } catch (const std::exception&) {
-    CleanUp();
-    log_.Line(kLogAborted);
+    endEarly();
+    log.Line(kLogAborted);
     Say(kSetupAborted);
     PumpMessages();
     throw CBsrException(status::kAborted);
   }
   lastInstallError_ = failure_;
-  return failure_ == None ? stepFailure_ : static_cast<int>(failure_);
+  const int failure = AllFilesDone() ? stepFailure_ : static_cast<int>(failure_);
+  log.EmptyLine();
+  if (failure != status::kSuccess) {
+    log.EndWithErrors(failure);
+    return failure;
+  }
+  log.EndWithSuccess();
+  return restartRequired ? status::kRestartRequired : status::kSuccess;
 }
 
-// After a run that ended early. The files that were finished stay.
-void InstallEngine::CleanUp() {
-  Say(kFailed);
-  ReleaseClaims();
-  CommitRegistry();
-  RemoveTempFiles();
+void RunReport::Say(std::string_view text, bool endLine) {
+  if (summary) summary->AppendText(text, endLine);
 }
 
-Answer InstallEngine::ReportInstallError(const CInstallException& error) {
+void RunReport::Say(int text, bool endLine) { Say(GetText(text), endLine); }
+
+void RunReport::Pump() {
+  PumpMessages();
+  if (abortable && CloseRequested()) throw CBsrAbortException(status::kAborted);
+}
+
+void RunReport::BeginStep(int text) {
+  Say(text, false);
+  Pump();
+}
+
+void RunReport::EndStep(bool done) { Say(done ? kDone : kFailed); }
+
+void RunReport::FailStep(int failureStatus) {
+  if (stepFailure_ == status::kSuccess) stepFailure_ = failureStatus;
+}
+
+void RunReport::FailStep(int failureStatus, const CBsrException& error) {
+  log.WriteLog(MessageOf(error, GetProgramText), true);
+  FailStep(failureStatus);
+}
+
+bool RunReport::GuardedStep(int text, int logText, int failureStatus, const Step& step) {
+  if (text) BeginStep(text);
+  log.Begin(logText);
+  try {
+    step();
+    log.Line(kLogDone);
+    if (text) EndStep(true);
+    return true;
+  } catch (const CBsrException& error) {
+    log.Line(kLogFailed);
+    EndStep(false);
+    FailStep(failureStatus, error);
+    return false;
+  }
+}
+
+Answer RunReport::Ask(const CInstallException& error) {
   if (error.code == None || error.code == SameFile) return Answer::None;
   const bool hasOwnDialog = error.code == InUse && options_.errorMessages && options_.gui;
-  if (!hasOwnDialog) log_.WriteLog(MessageOf(error, GetProgramText), true);
+  if (!hasOwnDialog) log.WriteLog(MessageOf(error, GetProgramText), true);
   if (error.code == Shared) return Answer::None;
 
   lastInstallError_ = error.code;
-  Answer answer = hasOwnDialog ? AskLockedFile(error.first) : AskAbout(error);
+  Answer answer = hasOwnDialog ? AskLockedFile(error.first) : ShowError(error);
   PumpMessages();
   if (CloseRequested()) answer = Answer::Abort;
-  log_.WriteAnswer(answer);
+  log.WriteAnswer(answer);
   return answer == Answer::Cancel ? Answer::Abort : answer;
 }
 
-Answer InstallEngine::AskAbout(const CInstallException& error) {
+Answer RunReport::ShowError(const CInstallException& error) const {
   const Question question = QuestionFor(error.code);
   MessageBox box = {MessageOf(error, GetText), MessageBox::Icon::Error};
   box.unattended = options_.gui && question != Question::Unknown ? Answer::Abort : Answer::Ignore;
@@ -157,32 +160,28 @@ Answer InstallEngine::AskAbout(const CInstallException& error) {
   return options_.errorMessages && error.code != InUse ? ShowMessage(box) : box.unattended;
 }
 
-// Repeats the operation while the answer to its error is Retry, and passes the error on at Abort.
-// Returns the code of an error that was ignored.
-InstallCode InstallEngine::Attempt(const Step& operation) {
+InstallCode RunReport::Attempt(const Step& operation) {
   for (;;) {
     try {
       operation();
       return None;
     } catch (const CInstallException& error) {
-      const Answer answer = ReportInstallError(error);
+      const Answer answer = Ask(error);
       if (answer == Answer::Abort) throw;
       if (answer != Answer::Retry) return error.code;
     }
   }
 }
 
-// For an operation on the old file, whose failure mustn't keep the new one out.
-void InstallEngine::ReportOnly(const Step& operation) {
+void RunReport::ReportOnly(const Step& operation) {
   try {
     operation();
   } catch (const CInstallException& error) {
-    if (error.code != Shared) ReportInstallError(error);
+    if (error.code != Shared) Ask(error);
   }
 }
 
-// Remembers a failure for the run's status. True when there was none.
-bool InstallEngine::Record(InstallCode failure) {
+bool RunReport::Record(InstallCode failure) {
   if (failure != None) failure_ = failure;
   return failure == None;
 }

@@ -1,0 +1,134 @@
+#include "support_files.h"
+
+#include <algorithm>
+
+#include "exceptions.h"
+#include "file_copy.h"
+#include "file_record.h"
+#include "install_file.h"
+#include "machine.h"
+#include "older_setups.h"
+#include "paths.h"
+#include "restart_changes.h"
+#include "restart_list.h"
+#include "settings_transfer.h"
+#include "system_helpers.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+struct SupportFile {
+  std::string source, target;
+  Holder holder = Holder::Nobody;  // of the target
+};
+
+// Leaves only those key files in `keyFiles` that the package has.
+std::vector<SupportFile> ListSupportFiles(const SetupOptions& options,
+                                          std::span<const LanguageEntry> languages,
+                                          KeyFiles& keyFiles, SetupLog& log) {
+  // The program may be that of another package, or an installed one.
+  const std::string folders[] = {options.PackageFolder(), PathPart(ModuleFile(), kParentFolder)};
+  // Whatever this program is called, the uninstall entry names its copy.
+  std::vector<SupportFile> list = {
+      {ModuleFile(), AppendPath(options.installFolder, kSetupFolder, kProgramFile)}};
+  const auto addIfAny = [&](const std::string& path, const char* folder) {
+    const std::string target = AppendPath(options.installFolder, folder, PathPart(path, kFileName));
+    for (const std::string& from : folders) {
+      const std::string source = AppendPath(from, path);
+      if (!FileExists(source)) continue;
+      list.push_back({source, platform::UpperCase(target)});
+      return true;
+    }
+    return false;
+  };
+  for (const LanguageEntry& language : languages) {
+    // A removal speaks the language of the installation, also when no program does.
+    if (language.selected || language.id == options.setupLanguageId)
+      addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
+    if (language.selected) addIfAny(HelpFileName(language.code), kHelpFolder);
+  }
+  // One may lie in a subfolder, or bear the path that it has on the package maker's machine.
+  std::erase_if(keyFiles.paths, [&](const std::string& path) {
+    const std::string name = PathPart(path, kFileName);
+    const bool isFound = (FindPart(path, kFolder) == 0 && addIfAny(path, kServerFolder)) ||
+                         addIfAny(name, kServerFolder);
+    if (!isFound) log.Line(message::kLogKeyFileMissing, name);
+    return !isFound;
+  });
+  return list;
+}
+
+// Records whose files are there, to be committed before they are touched. One that is to be copied onto
+// itself, because the package was unpacked there, is used where it is and stays the user's.
+void ClaimSupportFiles(const SetupOptions& options, std::vector<SupportFile>& supportFiles) {
+  std::erase_if(supportFiles, [&](const SupportFile& file) {
+    if (!IsSameFile(file.source, file.target)) return false;
+    if (IsSameFile(options.PackageFolder(), PathPart(file.source, kParentFolder)))
+      ForgetPath(file.target);
+    return true;
+  });
+  for (SupportFile& file : supportFiles) {
+    file.holder = ClaimPath(file.target, MarkOfCopy(file.source));
+    if (IsInFolder(file.target, AppendPath(options.installFolder, kServerFolder)))
+      kServerFiles.Add(PathPart(file.source, kFileName));
+  }
+}
+
+// A file of somebody else's is set aside.
+void CopySupportFile(const SupportFile& file, RunReport& report) {
+  const bool copied = report.Do([&] {
+    if (file.holder == Holder::Other) report.log.SetAsideForeign(file.target);
+    if (file.holder == Holder::Setup) SetReadOnly(file.target, false);
+    CInstallFile::CopyExpanded(file.source, file.target);
+  });
+  if (copied)
+    CancelDeleteAtRestart(file.target);  // it was meant for the old file
+  else if (file.holder == Holder::Other)
+    GiveBack(file.target);
+}
+
+// A copy of the setup that this very process runs is moved out of the way of its folder, unless
+// somebody else's file is there.
+bool RemoveOwnProgram(const std::string& path) {
+  const std::string aside = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
+  return IsSameFile(path, ModuleFile()) && (!FileExists(aside) || RestartTargetOf(aside)) &&
+         Succeeds([&] { ScheduleDeleteAtRestart(aside); }) &&
+         !Failed(MoveFile(path, aside, IfExists::Replace));
+}
+
+}  // namespace
+
+void CopySupportFiles(const SetupOptions& options, std::span<const LanguageEntry> languages,
+                      KeyFiles& keyFiles, RunReport& report) {
+  std::vector<SupportFile> list = ListSupportFiles(options, languages, keyFiles, report.log);
+  ClaimSupportFiles(options, list);
+  if (report.Do(CInstallFile::CommitOwners))
+    for (const SupportFile& file : list) CopySupportFile(file, report);
+}
+
+// The installed program comes last: it is what a removal is started with.
+void RemoveSupportFiles(const std::string& installFolder) {
+  RestoreKeyProfile();
+  const std::string log = SetupLog::PathIn(installFolder);
+  std::vector<std::string> paths = RecordedPaths();
+  std::stable_partition(paths.begin(), paths.end(), [](const std::string& path) {
+    return !platform::EqualIgnoringCase(PathPart(path, kFileName), kProgramFile);
+  });
+  paths.insert(paths.begin(), log);
+  for (const std::string& path : paths) {
+    RemoveFile(path + kUnfinishedCopy);
+    const bool isOwn = path == log ? SetupLog::IsOwn(log) : HolderOf(path) == Holder::Setup;
+    if (isOwn) {
+      SetReadOnly(path, false);
+      if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
+        Succeeds([&] { ScheduleDeleteAtRestart(path); });
+    }
+    GiveBack(path);
+    // The other records go with the key. A removal that is repeated after a kill needs them until then.
+    if (!IsRecordedForeign(path)) ForgetPath(path);
+  }
+  if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);
+}
+
+}  // namespace dorwin
