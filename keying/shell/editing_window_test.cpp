@@ -67,8 +67,11 @@ class EditingWindowTest : public WindowTest {
 };
 
 TEST_F(EditingWindowTest, OKKeepsTheEditsAndWritesTheCurrentFrame) {
-  EXPECT_EQ(OpenUI("setBackingColor 30 60 200; setHue 7; frameAdvance 12; key 105 0; key 79 0"), 1);
+  EXPECT_EQ(OpenUI("setBackingColor 30 60 200; setHue 7; frameAdvance 12; key 119 0; key 119 0;"
+                   " key 105 0; key 79 0"),
+            1);
   EXPECT_EQ(controls.GetHue(), 7);
+  EXPECT_EQ(controls.GetProxy(), 1) << "was coarser with the zoom";
   EXPECT_EQ(controls.GetControlsValid(), 1);
   for (const Control control :
        {Control::OK, Control::FrameOffset, Control::DetailRect, Control::SuspendRendering})

@@ -161,6 +161,29 @@ TEST_F(RenderTest, WithoutABackingColourThePictureComesBack) {
   EXPECT_EQ(controls.GetGUI(), 0);
 }
 
+// They are for the next window, which is to open as the last one was left.
+TEST_F(RenderTest, ViewSettingsNeitherChangeTheOutputNorAreChanged) {
+  using enum Control;
+  constexpr std::pair<Control, int> kViews[] = {{CurrBuff, 16}, {CurrBuff2, 17}, {Split, 1},
+                                                {Proxy, 4},     {DynaProxy, 0},  {OutlineView, 1}};
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetCleanup(1);
+  for (const int algorithm : {0, 1}) {
+    controls.SetAlgorithm(algorithm);
+    for (const int choice : {15, 16, 23}) {
+      KelSetOutputBufferIndex(choice, block);
+      for (const auto& [control, value] : kViews) controls.Reset(control);
+      EXPECT_EQ(KelRender(images, block), 1);
+      const std::vector<Pixel> expected(std::begin(result), std::end(result));
+      for (const auto& [control, value] : kViews) controls.Set(control, {value});
+      EXPECT_EQ(KelRender(images, block), 1);
+      EXPECT_THAT(result, testing::ElementsAreArray(expected)) << algorithm << ", " << choice;
+      for (const auto& [control, value] : kViews)
+        EXPECT_EQ(controls.Get(control)[0], value) << InfoOf(control).key;
+    }
+  }
+}
+
 TEST_F(RenderTest, TheSubjectStandsBeforeTheNewBackground) {
   Pixel landscape[kWidth * kHeight];
   std::ranges::fill(landscape, Pixel{90, 160, 70});

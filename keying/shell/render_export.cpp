@@ -13,10 +13,6 @@ namespace {
 int Render(KelImg** images, kvx::ControlTable& controls) {
   const bool keyable = controls.HasBacking();
   const bool classic = controls.IsClassic() && keyable;
-  if (!classic)
-    controls.SetCurrBuff(controls.GetOutBuff() == kvx::kComposite ? kvx::kComposite
-                                                                  : kvx::kShadowedMatte);
-
   kvx::kvxRenderer renderer(controls, images, nullptr);
   kvx::LogPrintf("KelRender: loading images");
   // The foreground comes last: it decides what fits.
@@ -38,9 +34,6 @@ int KelRender(ImageSlotArray images, ControlBlock block) {
   kvx::UpgradeControls(controls);
   kvx::loggingEnabled = controls.GetLogging() != 0;
 
-  const int display = controls.GetCurrBuff();
-  const int proxy = controls.GetProxy();
-  controls.SetProxy(1);
   controls.SetAbort(0);
   controls.SetCancel(0);
   controls.SetSuspendRendering(0);  // a suspended renderer would hand back the frame unkeyed
@@ -50,7 +43,5 @@ int KelRender(ImageSlotArray images, ControlBlock block) {
   const int result = kvx::Guarded(0, [&] { return Render(images, controls); });
   kvx::EndKeptFrame();
   controls.SetVirgin(1);  // the render may have cleared it
-  controls.SetCurrBuff(display);
-  controls.SetProxy(proxy);
   return result;
 }

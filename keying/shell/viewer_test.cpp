@@ -394,6 +394,15 @@ TEST_F(ViewerTest, ASnapshotOutlastsRenders) {
   EXPECT_EQ(Shown({251, 131}), "230 151 51");
 }
 
+TEST_F(ViewerTest, AResolutionChosenDuringASnapshotStays) {
+  OpenKeyed();
+  Do("setDynaProxy 0; setProxy 4; process; after 0 {setProxy 2}");  // the snapshot's render handles it
+  Keys("S");
+  EXPECT_EQ(controls.GetProxy(), 2);
+  Keys("l");
+  EXPECT_EQ(Shown({250, 130}), "230 150 50");
+}
+
 TEST_F(ViewerTest, TheCompactWindowFitsThePictureAnew) {
   Open();
   Keys("F");

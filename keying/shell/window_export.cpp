@@ -37,6 +37,7 @@ int KelOpenUI(ImageSlotArray images, ControlBlock block) {
     std::ranges::copy(backup, block);
     if (opened && kvx::hostCallbacks.changeFrame) kvx::hostCallbacks.changeFrame(images, 0);
   }
+  if (accepted && controls.GetDynaProxy()) controls.SetProxy(1);  // it followed the window's zoom
   controls.SetControlsValid(accepted);
   controls.SetDetailRect(0);
   controls.SetFrameOffsetRaw(0);

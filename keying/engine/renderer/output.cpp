@@ -24,8 +24,6 @@ int kvxRenderer::outputResult() {
   size_t choice = static_cast<size_t>(controls_.GetOutBuff());
   if (choice == kMainForeground) choice = kShadowForeground;
   if (choice == kMainMatte) choice = kShadowedMatte;
-  const int shown = controls_.GetCurrBuff(), proxy = controls_.GetProxy();
-  const int dynaProxy = controls_.GetDynaProxy();
   controls_.SetDetailRect(0);
   // Without the frame that it is for there is no output.
   if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame &&
@@ -36,19 +34,16 @@ int kvxRenderer::outputResult() {
   int done = 1;
   const Triple backing = controls_.GetBackingColorRaw();
   if (std::ranges::count(backing, -1) == 0) {
-    const bool complete = shown == kComposite && choice == kComposite && controls_.GetGUI() &&
-                          proxy == 1 && rects_.view == rects_.process &&
-                          !controls_.GetFrameOffset() && !aborted_;
-    controls_.SetCurrBuff(static_cast<int32_t>(choice));
+    const bool complete = controls_.GetCurrBuff() == kComposite && choice == kComposite &&
+                          controls_.GetGUI() && controls_.GetProxy() == 1 &&
+                          rects_.view == rects_.process && !controls_.GetFrameOffset() && !aborted_;
     if (!complete) {
-      controls_.SetProxy(1);
-      controls_.SetDynaProxy(0);
       LogPrintf("outputResult::frame offset = %d", controls_.GetFrameOffset());
       LogPrintf("outputResult::Current buffer = %s, Output buffer = %s",
                 buffers_.names.GetName(controls_.GetCurrBuff()), buffers_.names.GetName(choice));
       InvalidateAll();
       LogPrintf("outputResult::rendering...");
-      done = process();
+      done = process(RenderGoal::Output);
       LogPrintf("outputResult::finished rendering. Conforming output...");
     }
   }
@@ -69,10 +64,7 @@ int kvxRenderer::outputResult() {
     InvalidateAll();
     done = 0;
   }
-  controls_.SetProxy(dynaProxy ? 1 : proxy);
-  controls_.SetDynaProxy(dynaProxy);
-  controls_.SetCurrBuff(shown);
-  LogPrintf("outputResult::Done. CurrBuff = %s", buffers_.names.GetName(shown));
+  LogPrintf("outputResult::Done. CurrBuff = %s", buffers_.names.GetName(controls_.GetCurrBuff()));
   return done;
 }
 
@@ -161,6 +153,7 @@ int kvxRenderer::RenderClassic() {
                            static_cast<KelPixelType>(foreground.type), output->order))
         return 0;
     }
+    TakeControls(RenderGoal::Output);
     rects_ = FindProcessRects();
     Pipeline(*this, kCorrectedForeground).RunClassicOutput(rects_, target);
     if (target != kOutput) kvxImgUtils::Copy(*buffers_.Full(target), *output);

@@ -35,21 +35,20 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       working_(renderer.controls_),
       buffers_(renderer.buffers_),
       names_(renderer.buffers_.names),
+      block_(renderer.renderedBlock_),
       firstStale_(firstStale),
       mergedBefore_(renderer.merged_),
-      proxy_(working_.ProxyStep()),
+      proxy_(renderer.rendered_.ProxyStep()),
       hasBacking_(working_.HasBacking()),
       shown_(renderer.ShownBuffers()),
       showsComposite_(IsShown(kComposite) || IsShown(kSnapshot)),
       matteOnly_(renderer.ShowsOnlyMatte()) {
-  std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
   // Without a plate the shot would be its own reference, and all of it backing.
   if (!buffers_.Full(kCleanPlate)) controls_.SetCleanPlate(0);
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
   last_ = LastWanted();
   progressStep_ = ProgressStep();
-  working_.SetMattePipe(matteOnly_);
 }
 
 // The last pass that makes something on display; null when something is that comes after them all.
@@ -252,7 +251,7 @@ void Pipeline::CorrectWholeFrame() {
   }
   // What it found out about the picture is no change that asks for another render.
   for (size_t i = 0; i < block_.size(); ++i) {
-    if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.previousBlock_[i] = block_[i];
+    if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.renderedBlock_[i] = block_[i];
   }
 }
 

@@ -74,7 +74,7 @@ class Pipeline {
   ImageBuffers& buffers_;
   BufferNameTable& names_;
 
-  // The controls as the render found them, with kernels scaled to the images at hand.
+  // The controls of the render, with kernels scaled to the images at hand.
   std::array<int32_t, KEL_CONTROLS> block_;
   ControlTable controls_{block_.data()};
 

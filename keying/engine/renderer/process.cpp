@@ -20,10 +20,10 @@ struct Change {
 };
 
 // Of all changes of controls, the one that reaches back furthest.
-Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const ControlTable& now) {
+Change FirstChange(const ControlTable& before, const ControlTable& now) {
   Change first;
-  for (size_t entry = 0; entry < before.size(); ++entry) {
-    if (before[entry] == now.GetValue(entry)) continue;
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
+    if (before.GetValue(entry) == now.GetValue(entry)) continue;
     const int stage = ControlTable::GetStageCode(entry);
     if (stage == kNoStage) continue;
     const size_t stale = stage == kAllStages ? 0 : FirstPlaceOf(size_t(stage));
@@ -122,8 +122,8 @@ bool kvxRenderer::NeedsWholeFrame(size_t stale) const {
 void kvxRenderer::PrepareControls() {
   // The open panel may have a counterpart for a new algorithm or backing.
   const int bank = controls_.GetSliderBank();
-  if ((previous_.IsClassic() != controls_.IsClassic() ||
-       !previous_.GetMono() != !controls_.GetMono()) &&
+  if ((rendered_.IsClassic() != controls_.IsClassic() ||
+       !rendered_.GetMono() != !controls_.GetMono()) &&
       CounterpartOf(bank, controls_) != bank)
     ShowBank(bank, controls_, messenger_);
   if (!controls_.GetScreenCorrect() && controls_.GetShadow()) {
@@ -153,7 +153,7 @@ void kvxRenderer::PrepareControls() {
   }
 }
 
-int kvxRenderer::process() {
+int kvxRenderer::process(RenderGoal goal) {
   if (busy_) return 1;
   if (controls_.GetCancel()) {
     messenger_.Send("kvx_Cancel");
@@ -179,7 +179,7 @@ int kvxRenderer::process() {
       PrepareControls();  // those that others bring along may call for buffers of their own
       done = PrepareInputs() && AllocateBuffers();
     } while (done && !HasBuffers());
-    if (done) RunPasses();
+    if (done) RunPasses(goal);
     workers.Finish();
   } catch (const std::bad_alloc&) {
     LogPrintf("out of memory");
@@ -196,22 +196,35 @@ int kvxRenderer::process() {
     LogPrintf(">>>>>user pressed OK ");
     messenger_.Send("kvx_OK");
   }
-  if (done) ShowOnAuxiliaryDisplay();
+  if (done) ShowOnAuxiliaryDisplay(ShownBuffers()[0]);
   controls_.SetAbort(0);
   return done;
 }
 
 ProcessRects kvxRenderer::FindProcessRects() const {
   const auto ifOn = [&](int32_t on, size_t slot) { return on ? buffers_.Full(slot) : nullptr; };
-  return ComputeProcessRects(controls_, width_, height_,
-                             ifOn(controls_.GetGarbage(), kGarbageMatte),
-                             ifOn(controls_.GetHoldout(), kHoldoutMatte));
+  return ComputeProcessRects(rendered_, width_, height_,
+                             ifOn(rendered_.GetGarbage(), kGarbageMatte),
+                             ifOn(rendered_.GetHoldout(), kHoldoutMatte));
 }
 
-void kvxRenderer::RunPasses() {
+void kvxRenderer::TakeControls(RenderGoal goal) {
+  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, renderedBlock_.begin());
+  if (goal != RenderGoal::Display) rendered_.SetProxy(1);
+  if (goal != RenderGoal::Output) return;
+  rendered_.SetCurrBuff(controls_.GetOutBuff());
+  rendered_.SetDynaProxy(0);
+  rendered_.SetSplit(kNoSplit);
+  rendered_.SetOutlineView(0);
+}
+
+void kvxRenderer::RunPasses(RenderGoal goal) {
   controls_.SetAbort(0);
   if (!KeepsStages()) InvalidateAll();
-  const Change change = FirstChange(previousBlock_, controls_);
+  std::array<int32_t, KEL_CONTROLS> previousBlock = renderedBlock_;
+  const ControlTable previous(previousBlock.data());
+  TakeControls(goal);
+  const Change change = FirstChange(previous, rendered_);
   InvalidateFromPlace(change.stale, controls_);
   size_t stale = WithReworked(std::min(change.stale, NextStalePlace()));
   // Passes after a buffer that garbage or holdout matte went into would take them in twice.
@@ -244,15 +257,13 @@ void kvxRenderer::RunPasses() {
     rects.offscreen = {};
   }
   const bool fill = !controls_.GetGUI() || controls_.GetVirgin() ||
-                    rects.process != rects_.process ||
-                    previous_.GetProxy() > controls_.GetProxy() ||
-                    previous_.GetInvertDisplay() != controls_.GetInvertDisplay() ||
-                    previous_.GetBGMode() != controls_.GetBGMode() ||
-                    previous_.GetFrameOffset() != controls_.GetFrameOffset() ||
-                    previous_.GetSolidBGColorRaw() != controls_.GetSolidBGColorRaw();
+                    rects.process != rects_.process || previous.GetProxy() > rendered_.GetProxy() ||
+                    previous.GetInvertDisplay() != rendered_.GetInvertDisplay() ||
+                    previous.GetBGMode() != rendered_.GetBGMode() ||
+                    previous.GetFrameOffset() != rendered_.GetFrameOffset() ||
+                    previous.GetSolidBGColorRaw() != rendered_.GetSolidBGColorRaw();
   if (fill) controls_.SetVirgin(0);
   rects_ = rects;
-  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, previousBlock_.begin());
 
   if (controls_.GetNodeView())
     SendNodeTree(controls_, messenger_, buffers_.Full(kBackground) != nullptr);
@@ -271,11 +282,13 @@ void kvxRenderer::RunPasses() {
   }
   messenger_.Send("focus .cdisplay");
   controls_.SetDetailRect(0);
-  for (const Control control : {Control::CurrBuff, Control::CurrBuff2}) {
-    const int32_t shown = controls_.GetRaw(control)[0];
-    if (shown >= 0) controls_.SetRaw(control, {int32_t(ResolveBufferIndex(shown))});
+  if (goal != RenderGoal::Output) {
+    for (const Control control : {Control::CurrBuff, Control::CurrBuff2}) {
+      const int32_t shown = controls_.GetRaw(control)[0];
+      if (shown >= 0) controls_.SetRaw(control, {int32_t(ResolveBufferIndex(shown))});
+    }
   }
-  controls_.SetMattePipe(0);
+  controls_.SetMattePipe(0);  // no longer used, but settings files may set it
 
   aborted_ = controls_.GetAbort();
   if (aborted_) {
@@ -285,14 +298,12 @@ void kvxRenderer::RunPasses() {
   }
 }
 
-void kvxRenderer::ShowOnAuxiliaryDisplay() {
+void kvxRenderer::ShowOnAuxiliaryDisplay(size_t slot) {
+  const KelImg* const shown = buffers_.Full(slot);
   const KelImg* const display = buffers_.Full(kAuxiliaryDisplay);
-  if (!hostCallbacks.auxDisplay || !display || !controls_.GetGUI()) return;
-  const int shown = controls_.GetCurrBuff();
-  if (shown < 0 || shown >= kBuffers || !buffers_.Full(shown)) return;
+  if (!hostCallbacks.auxDisplay || !shown || !display || !controls_.GetGUI()) return;
   // Of what is keyed coarsely, only the pixels that were computed.
-  const int step = shown < kCorrectedForeground ? 1 : controls_.ProxyStep();
-  const KelImg image = EveryPixel(*buffers_.Full(shown), step);
+  const KelImg image = EveryPixel(*shown, slot < kCorrectedForeground ? 1 : rendered_.ProxyStep());
   if (image.width == display->width && image.height == display->height) {
     kvxImgUtils::Copy(image, *display);
   } else if (image.width > 0 && image.height > 0) {

@@ -30,7 +30,7 @@ kvxRenderer::kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* wi
       messenger_(window),
       buffers_(images),
       history_(controls.GetBlock()) {
-  std::copy_n(controls.GetBlock(), KEL_CONTROLS, previousBlock_.begin());
+  std::copy_n(controls.GetBlock(), KEL_CONTROLS, renderedBlock_.begin());
 }
 
 kvxRenderer::~kvxRenderer() {
@@ -124,7 +124,7 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   const int full = FullScale(foreground), half = full / 2;
   controls_.SetOuterShrink(kernel);
   controls_.SetInnerShrink(kernel);
-  controls_.SetCurrBuff(kForeground);
+  if (controls_.GetGUI()) controls_.SetCurrBuff(kForeground);  // there is nothing else yet
   ResetCrop();
   controls_.FitPixelValues(full);
   controls_.SetPixelOrder(foreground.order);
@@ -233,14 +233,14 @@ std::array<size_t, 2> kvxRenderer::ShownBuffers() const {
   const auto shown = [&](int buffer) {
     return ResolveBufferIndex(static_cast<size_t>(std::clamp<int>(buffer, 0, kBuffers - 1)));
   };
-  const size_t current = shown(controls_.GetCurrBuff());
-  if (controls_.GetSplit()) return {current, shown(controls_.GetCurrBuff2())};
-  return {current, controls_.GetOutlineView() ? shown(kMainMatte) : current};
+  const size_t current = shown(rendered_.GetCurrBuff());
+  if (rendered_.GetSplit()) return {current, shown(rendered_.GetCurrBuff2())};
+  return {current, rendered_.GetOutlineView() ? shown(kMainMatte) : current};
 }
 
 bool kvxRenderer::ShowsOnlyMatte() const {
   const size_t shown = ShownBuffers()[0];
-  return !controls_.GetSplit() && shown != kForeground &&
+  return !rendered_.GetSplit() && shown != kForeground &&
          std::ranges::any_of(Passes(), [&](const Pass& pass) { return pass.matte == shown; });
 }
 

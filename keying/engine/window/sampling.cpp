@@ -401,13 +401,10 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
     return;
   }
 
-  const int detail = controls_.GetDetailRect();
-  controls_.SetDetailRect(0);
   const char* const text = Sampler(*this, picked).Run(tool);
   clicked_.clear();
   RecordChangedControls();
   if (text) window_.Send("appendHistory 176 Auto %s", text);
-  controls_.SetDetailRect(detail);
 }
 
 void WindowOperations::setBackingColor(int r, int g, int b) {

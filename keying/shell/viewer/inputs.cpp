@@ -54,7 +54,7 @@ int kvxEventHandler::FrameAdvance(int frame) {
   controls_.SetCurrBuff2(kForeground);
   renderer_.ClearAborted();
   Redraw();
-  renderer_.ShowOnAuxiliaryDisplay();
+  renderer_.ShowOnAuxiliaryDisplay(kForeground);
   controls_.SetCurrBuff(current);
   controls_.SetCurrBuff2(comparison);
   return kDone;

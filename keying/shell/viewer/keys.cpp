@@ -166,10 +166,7 @@ void kvxEventHandler::ToggleCompactWindow() {
 
 void kvxEventHandler::TakeSnapshot() {
   // It may be looked at with any zoom later, so it needs every pixel.
-  const int proxy = controls_.GetProxy();
-  controls_.SetProxy(1);
-  renderer_.process();
-  controls_.SetProxy(proxy);
+  renderer_.process(RenderGoal::Snapshot);
   if (!Current().image || !renderer_.TakeSnapshot(Current().slot)) return;
   script_.Send("appendHistory %zu Took Snapshot %d", UndoHistory::kNothing, snapshotNumber_++);
   UpdateThumbs();

@@ -22,6 +22,13 @@ namespace kvx {
 
 struct Pass;
 
+// What a render is for.
+enum class RenderGoal {
+  Display,   // what the editing window shows, as finely as Proxy says
+  Snapshot,  // the same with every pixel
+  Output,    // what the host wants, and nothing else
+};
+
 class kvxRenderer {
  public:
   // Works on the controls and the array of 48 images of the caller, which both outlive it. `window`
@@ -44,8 +51,9 @@ class kvxRenderer {
   // Copies a buffer into kSnapshot, where it stays whatever is rendered. False when one is absent.
   bool TakeSnapshot(size_t slot);
 
-  // Renders once, in the window what is on display first. 1, or 0 when memory ran out.
-  int process();
+  // Renders once. What the user chooses to look at meanwhile is for the next render. 1, or 0 when
+  // memory ran out.
+  int process(RenderGoal goal = RenderGoal::Display);
 
   // Renders whatever the output needs and writes it into the host's output image, which is left
   // alone when its size or pixel type are not those of the foreground. 1, or 0 when memory ran out
@@ -89,8 +97,8 @@ class kvxRenderer {
   // count as the display counts them.
   uint64_t PixelRevision(const ImgRect& part) const;
 
-  // Hands the buffer on display to the host's second monitor, if it has one.
-  void ShowOnAuxiliaryDisplay();
+  // Hands a buffer to the host's second monitor, if it has one.
+  void ShowOnAuxiliaryDisplay(size_t slot);
 
   // Adds the present value of a control to the history, or of all that differ from it.
   void Record(Control control);
@@ -132,7 +140,8 @@ class kvxRenderer {
   };
 
   // process.cpp
-  void RunPasses();
+  void TakeControls(RenderGoal goal);  // into rendered_
+  void RunPasses(RenderGoal goal);
   ProcessRects FindProcessRects() const;
   void PrepareControls();  // those that follow from others
   bool IsUsed(const Pass& pass) const { return IsUsed(pass, controls_); }
@@ -154,7 +163,8 @@ class kvxRenderer {
   // all. A render asks with its own copy of the controls: the user may change the others meanwhile.
   size_t NewestStage(Buffer Pass::*stage, const ControlTable& controls,
                      const Pass* end = nullptr) const;
-  // What is on display: with a split two buffers, with an outline the matte that it is of, too.
+  // What the render is to make: with a split two buffers, with an outline the matte that it is of,
+  // too.
   std::array<size_t, 2> ShownBuffers() const;
   bool ShowsOnlyMatte() const;
 
@@ -186,9 +196,10 @@ class kvxRenderer {
   WorkPlanes planes_;
   UndoHistory history_;
 
-  // The controls that the buffers were made with.
-  std::array<int32_t, KEL_CONTROLS> previousBlock_;
-  ControlTable previous_{previousBlock_.data()};
+  // The controls of the render that runs or was the last: the user's as it began, but for those that
+  // its goal decides.
+  std::array<int32_t, KEL_CONTROLS> renderedBlock_;
+  ControlTable rendered_{renderedBlock_.data()};
 
   std::unique_ptr<WorkerPool> workers_;  // while something is rendered
 
