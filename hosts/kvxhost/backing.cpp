@@ -28,13 +28,15 @@ constexpr int kPatchesPerEdge = 16;
 // The controls that have other factory settings for green backings (kvx32.h).
 constexpr struct Default {
   int entry;
-  int32_t factory, green;
+  int32_t green;
 
-  int32_t For(int colorIndex) const { return colorIndex == kGreen ? green : factory; }
-} kDefaults[] = {{KEL_GATE_2, 100, 50},
-                 {KEL_CLASSIC_GATE_1, -300, 50},
-                 {KEL_CLASSIC_GATE_2, 300, 0},
-                 {KEL_YCRCB_VAL, 30, 50}};
+  int32_t For(int colorIndex) const {
+    ControlBlock factory;
+    KelInitControls(factory);
+    return colorIndex == kGreen ? green : factory[entry];
+  }
+} kDefaults[] = {
+    {KEL_GATE_2, 50}, {KEL_CLASSIC_GATE_1, 50}, {KEL_CLASSIC_GATE_2, 0}, {KEL_YCRCB_VAL, 50}};
 constexpr int32_t kOpen = std::numeric_limits<int32_t>::min();
 
 // What a patch can vote for: a channel that exceeds both others, or none.
