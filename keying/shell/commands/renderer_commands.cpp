@@ -5,6 +5,7 @@
 
 #include "host_callbacks.h"
 #include "log.h"
+#include "slider_banks.h"
 #include "window_commands.h"
 
 namespace kvx {
@@ -55,6 +56,9 @@ void DefineRendererCommands(TkWindow& window, kvxRenderer& renderer, WindowOpera
   window.Define("process", "", [&](CommandCall&) { queue.Render(); });
   for (const auto& [name, reset] : kResets)
     window.Define(name, "", [&operations, reset = reset](CommandCall&) { (operations.*reset)(); });
+  window.Define("open_bank", "number", [&](CommandCall& call) {
+    ShowBank(call.Int(0), renderer.GetControls(), renderer.GetMessenger());
+  });
   window.Define("kvx_open", "path", [&](CommandCall& call) {
     queue.Run("open", [&operations, path = call.Path(0)] { operations.LoadSettings(path); });
   });

@@ -12,7 +12,7 @@ namespace kvx {
 //   process                       kvx_reset_defaults, kvx_reset_matte ...
 //   kvx_open path                 kvx_save_as path      kvx_save      logString text
 //   kvx_isLocked                  kvxPlatform           kvxGlueVersion
-//   image_name_from_index slot    getLogicString
+//   image_name_from_index slot    getLogicString        open_bank number
 void DefineRendererCommands(TkWindow& window, kvxRenderer& renderer, WindowOperations& operations,
                             RenderQueue& queue);
 

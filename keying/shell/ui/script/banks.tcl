@@ -22,16 +22,16 @@ set bankTable {
                  {ClassicWhiteBalance ClassicBlackBalance ClassicReflected ClassicVeiling}
 }
 
-# tab, its face in the lower panel, its name in the tooltip, the expression that chooses its bank
+# tab, its face in the lower panel, its name in the tooltip
 set tabTable {
-    md  moremm  "Matte Density"           {[getMono] ? "mono" : [is_classic] ? "cmc" : "mmc"}
-    ss  moress  "Spill Suppression"       {[is_classic] ? "cfc" : "fc"}
-    sdw moresdw "Shadow"                  {"shad"}
-    cu  morecu  "Clean Up"                {[is_classic] ? "ccu" : "cu"}
-    cc  morecc  "Color Conformance"       {"cc"}
-    vc  morevc  "Video Correction"        {"zc"}
-    rsc morersc "Roto-Screeen Correction" {[getMono] ? "romo" : "pmc"}
-    fc  morefc  "Film Correction"         {"rc"}
+    md  moremm  "Matte Density"
+    ss  moress  "Spill Suppression"
+    sdw moresdw "Shadow"
+    cu  morecu  "Clean Up"
+    cc  morecc  "Color Conformance"
+    vc  morevc  "Video Correction"
+    rsc morersc "Roto-Screeen Correction"
+    fc  morefc  "Film Correction"
 }
 
 set bankHeight 217
@@ -40,9 +40,8 @@ set advancedBarHeight 18
 
 # Builds the tabs' faces, and their menu .cptab.
 proc make_ptab {} {
-    foreach {tab face name bank} $::tabTable {
+    foreach {tab face name} $::tabTable {
         set ::tabFace($tab) $face
-        set ::tabBank($tab) $bank
         image_button .cmore $face 281 3 "Slider Controls Pop-up Menu" \
             [list toggle_menu .fptab .cmore $face]
         lappend entries ptab$tab "Show $name Slider Controls" [list open_tab $tab] \
@@ -52,8 +51,9 @@ proc make_ptab {} {
     make_menu ptab $entries
 }
 
+# Of the banks with one tab, the library opens the one for the present algorithm and backing.
 proc open_tab {tab} {
-    flip_down_[expr $::tabBank($tab)]
+    open_bank $::tabBank($tab)
 }
 
 # Builds every bank B through its procedures make_pB and make_advancedB, and defines flip_down_B,
@@ -71,7 +71,8 @@ proc make_banks {} {
             proc make_advanced$name {y} "[list make_advanced .fra$name $pitch $advanced] \$y"
             make_advanced$name $basicHeight
         }
-        proc flip_down_$name {} [list show_bank $name [incr number] $tab]
+        set ::tabBank($tab) [incr number]
+        proc flip_down_$name {} [list show_bank $name $number $tab]
         proc expose_$name {} [list .cmore raise $::tabFace($tab)]
     }
 }
