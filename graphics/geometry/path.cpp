@@ -67,7 +67,9 @@ DevicePath::DevicePath(DevicePath& parent, Share share)
 }
 
 // A parent gets its buffer back as it was.
-DevicePath::~DevicePath() { buffer_->points.resize(baseMark_); }
+DevicePath::~DevicePath() {
+  if (buffer_) buffer_->points.resize(baseMark_);
+}
 
 // ---- Matrix ----
 

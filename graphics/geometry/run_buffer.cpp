@@ -15,12 +15,6 @@ RunBuffer::RunBuffer(const RectF& rect, const FloatMatrix& matrix) {
   SetFromPath(path, FillRule::NonZero, kWholeRange, scratch, false);
 }
 
-void RunBuffer::Borrow(const RunBuffer& lender) {
-  const Run* run = lender.get();
-  own_ = {};
-  borrowed_ = run;
-}
-
 void RunBuffer::SetCopy(const Run& run) { Reset(CopyRun(run)); }
 
 void RunBuffer::Reset(RunRef run) {

@@ -49,30 +49,6 @@ bool IsStencil(const PaintServer& mask) {
 
 BaseGState::BaseGState(const TransformMatrix& matrix) : path_(matrix) {}
 
-BaseGState::BaseGState(BaseGState& source)
-    : stroke(source.stroke),
-      colorServer(source.colorServer),
-      alphaServer(source.alphaServer),
-      stencil(source.stencil),
-      patternMatrix(source.patternMatrix),
-      alphaMatrix(source.alphaMatrix),
-      colorServerFlag(source.colorServerFlag),
-      alphaServerFlag(source.alphaServerFlag),
-      alpha(source.alpha),
-      alphaIsShape(source.alphaIsShape),
-      overprint(source.overprint),
-      blendMode(source.blendMode),
-      flatness(source.flatness),
-      smoothness(source.smoothness),
-      transfer(source.transfer),
-      halftone(source.halftone),
-      groupDepth(source.groupDepth),
-      groupFlags(source.groupFlags),
-      options_(source.options_),
-      path_(source.path_, DevicePath::Share::Buffer),
-      pathChanged_(source.pathChanged_),
-      strokeChanged_(source.strokeChanged_) {}
-
 BaseGState::~BaseGState() = default;
 
 std::unique_ptr<BaseGState> BaseGState::Clone() {
@@ -83,21 +59,18 @@ void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix
                                 bool flag) {
   if (!paint) throw OLMBadParamException("the paint is missing");
   colorServer = paint;
-  patternMatrix = matrix;
-  colorServerFlag = flag;
+  colorMatrix = matrix;
+  colorAlphaIsShape = flag;
 }
 
-void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix&, bool) {
   if (paint) CheckMaskColors(*paint);
-  stencil = paint && IsStencil(*paint) ? std::move(paint) : nullptr;
-  if (stencil) return;
-  alphaServer = std::move(paint);
-  alphaMatrix = matrix;
-  alphaServerFlag = flag;
+  stencilServer = paint && IsStencil(*paint) ? std::move(paint) : nullptr;
+  if (!stencilServer) alphaServer = std::move(paint);
 }
 
 FloatMatrix BaseGState::ColorPaintMatrix() const {
-  return FloatMatrix::Concat(colorServer->Matrix(), patternMatrix);
+  return FloatMatrix::Concat(colorServer->Matrix(), colorMatrix);
 }
 
 void BaseGState::SetStrokeParams(const FloatMatrix& matrix) {
@@ -110,8 +83,8 @@ void BaseGState::SetStrokeParams(const FloatMatrix& matrix) {
 }
 
 // Runs that were made by other options are of no use.
-void BaseGState::SetOptions(uint32_t options) {
-  if (std::exchange(options_, options) != options) PathChanged();
+void BaseGState::SetOptions(uint32_t now) {
+  if (std::exchange(options, now) != now) PathChanged();
 }
 
 // ---- With a clip ----
@@ -119,24 +92,7 @@ void BaseGState::SetOptions(uint32_t options) {
 RasterGState::RasterGState(const TransformMatrix& matrix, ScanScratch& scratch)
     : BaseGState(matrix), scratch_(scratch) {
   ResetClip();
-  paint_.color = IRasterPaint(colorServer);
-}
-
-RasterGState::RasterGState(RasterGState& source)
-    : BaseGState(source),
-      xorMode(source.xorMode),
-      scratch_(source.scratch_),
-      clip_(source.clip_),
-      clipPart_(source.clipPart_),
-      fillRule_(source.fillRule_),
-      fillUnclipped_(source.fillUnclipped_),
-      strokeUnclipped_(source.strokeUnclipped_),
-      clipValid_(source.clipValid_),
-      fillValid_(source.fillValid_),
-      strokeValid_(source.strokeValid_),
-      paint_(source.paint_) {
-  fill_.Borrow(source.fill_);
-  strokeRun_.Borrow(source.strokeRun_);
+  color = IRasterPaint(colorServer);
 }
 
 std::unique_ptr<BaseGState> RasterGState::Clone() {
@@ -145,36 +101,36 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 
 void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                   bool flag) {
-  paint_.colorSetting = NewColorGeneration();
-  if (CanServeAgain(paint_.color, paint)) return BaseGState::SetColorServer(paint, matrix, flag);
+  colorSetting = NewColorGeneration();
+  if (CanServeAgain(color, paint)) return BaseGState::SetColorServer(paint, matrix, flag);
   // A composite of paints has no twin: the port paints its members.
   const bool hasTwin = paint && paint->Kind() != PaintKind::CompositeOfPaints;
   IRasterPaint raster = hasTwin ? IRasterPaint(paint) : IRasterPaint();
   BaseGState::SetColorServer(paint, matrix, flag);
-  paint_.color = std::move(raster);
+  color = std::move(raster);
 }
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   if (paint && IsStencil(*paint)) {
     const IRasterPaint raster(paint);
     BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
-    paint_.stencil = {raster, matrix, flag};
+    stencil = {raster, matrix, flag};
     return;
   }
   IRasterPaint raster;
-  if (paint && CanServeAgain(paint_.softMask.paint, paint))
-    raster = paint_.softMask.paint;
+  if (paint && CanServeAgain(softMask.paint, paint))
+    raster = softMask.paint;
   else if (paint)
     raster = IRasterPaint(paint);
   BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
-  paint_.softMask = {std::move(raster), matrix, flag, NewColorGeneration()};
-  paint_.stencil = {};
+  softMask = {std::move(raster), matrix, flag, NewColorGeneration()};
+  stencil = {};
 }
 
 void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix,
                                        bool flag) {
   BaseGState::SetColorServer(paint.Paint(), matrix, flag);
-  paint_.color = paint;
+  color = paint;
 }
 
 // Runs that were limited to the old clip are of no use in a wider one.
@@ -182,7 +138,7 @@ void RasterGState::ResetClip() {
   clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), NewRectRun(kWholeRange));
   clipPart_ = clip_->Whole(scratch_);
   clipValid_ = true;
-  paint_.masks = nullptr;
+  masks = nullptr;
   PathChanged();
 }
 
@@ -195,7 +151,7 @@ const Run* RasterGState::GetFillRun(FillRule rule, const Rect16* within, bool un
     return fill_.get();
   fillValid_ = false;
   fill_.SetFromPath(path_, rule, RunBounds(within, unclipped), scratch_,
-                    options_ & OLMOptionAntiAliasPaths, within ? Columns::Clipped : Columns::All);
+                    options & OLMOptionAntiAliasPaths, within ? Columns::Clipped : Columns::All);
   fillRule_ = rule;
   fillUnclipped_ = unclipped;
   fillValid_ = true;
@@ -232,15 +188,15 @@ RunBuffer RasterGState::MakeRunIn(const Rect16& part, FillRule rule, bool byStro
   if (byStroke)
     stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions(), Columns::Clipped);
   else
-    run.SetFromPath(path_, rule, part, scratch_, options_ & OLMOptionAntiAliasPaths,
+    run.SetFromPath(path_, rule, part, scratch_, options & OLMOptionAntiAliasPaths,
                     Columns::Clipped);
   return run;
 }
 
 StrokeOptions RasterGState::GetStrokeOptions() const {
-  return {.antiAlias = (options_ & OLMOptionAntiAliasPaths) != 0,
-          .noThin = (options_ & kNoHairlines) != 0,
-          .hint = (options_ & kHintedHairlines) != 0};
+  return {.antiAlias = (options & OLMOptionAntiAliasPaths) != 0,
+          .noThin = (options & kNoHairlines) != 0,
+          .hint = (options & kHintedHairlines) != 0};
 }
 
 Rect16 RasterGState::PathReach(bool byStroke) const {
@@ -305,25 +261,12 @@ void RasterGState::HardenClip() {
 void RasterGState::PushMaskPaint(const IRasterPaint& paint) {
   Ref<MaskPaint> mask(new MaskPaint);
   mask->paint = paint;
-  mask->next = std::move(paint_.masks);
-  paint_.masks = std::move(mask);
+  mask->next = std::move(masks);
+  masks = std::move(mask);
 }
 
 void RasterGState::PopMaskPaint() {
-  if (paint_.masks) paint_.masks = Ref<MaskPaint>(paint_.masks->next);
-}
-
-const PaintState& RasterGState::GetPaintState() {
-  paint_.options = options_;
-  paint_.colorMatrix = patternMatrix;
-  paint_.colorAlphaIsShape = colorServerFlag;
-  if (paint_.transfer != transfer) paint_.transfer = transfer;
-  paint_.alpha = alpha;
-  paint_.alphaIsShape = alphaIsShape;
-  paint_.overprint = overprint;
-  paint_.xorMode = xorMode;
-  paint_.blendMode = blendMode;
-  return paint_;
+  if (masks) masks = Ref<MaskPaint>(masks->next);
 }
 
 }  // namespace olm

@@ -170,8 +170,6 @@ void GStatePort::SetOverPrint(bool overprint) { State().overprint = overprint; }
 void GStatePort::SetBlendingMode(int32_t mode) {
   if (mode < kBlendModes) State().blendMode = mode;
 }
-void GStatePort::SetFlat(float flatness) { State().flatness = flatness; }
-void GStatePort::SetSmoothness(float smoothness) { State().smoothness = smoothness; }
 
 void GStatePort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                 bool flag) {

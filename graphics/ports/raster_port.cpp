@@ -363,8 +363,7 @@ bool RasterPort::FillPath(FillRule rule) {
 bool RasterPort::StrokePath(const Rect16& area) {
   const RasterGState& state = State();
   RasDev* device = FindDeviceForPaths();
-  if (!device || state.HasStrokeRun() ||
-      !PaintsInOneColor(*device, State().GetPaintState(), ForPainter()))
+  if (!device || state.HasStrokeRun() || !PaintsInOneColor(*device, State(), ForPainter()))
     return false;
   const StrokeParams::Shape shape = state.GetStrokeShape(area);
   return PaintPath(*device, shape.path, shape.rule);
@@ -378,8 +377,8 @@ RasDev* RasterPort::FindDeviceForPaths() {
 
 bool RasterPort::PaintPath(RasDev& device, const DevicePath& path, FillRule rule) {
   RasterGState& state = State();
-  return PaintPathInOneColor(device, path, rule, state.GetClipPaint(), scratch_,
-                             state.GetPaintState(), ForPainter());
+  return PaintPathInOneColor(device, path, rule, state.GetClipPaint(), scratch_, state,
+                             ForPainter());
 }
 
 // The first member knocks out as any colour does; the others add their inks to it.
@@ -403,9 +402,9 @@ void RasterPort::PaintShape(const Run& run) {
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   if (isPlain) {
     const CursorGuard cursor(*this, groupDepth_, area);
-    return PaintRun(run, area, State().GetPaintState());
+    return PaintRun(run, area, State());
   }
-  PaintState paint = State().GetPaintState();
+  PaintState paint = State();
   PaintWithImages(paint, run, area);
 }
 
@@ -419,7 +418,7 @@ bool RasterPort::IsSimplePatternPaint() const {
 void RasterPort::PaintPatternInGroup(const Run& run, const Rect16& area) {
   constexpr float kWhite = 1;
   const Ref<PaintServer> pattern = State().colorServer;
-  const FloatMatrix matrix = FloatMatrix::Concat(State().patternMatrix, GetMatrix());
+  const FloatMatrix matrix = FloatMatrix::Concat(State().colorMatrix, GetMatrix());
   const SavedState saved(*this);
   RunClip(NewRectRun(area).get());
   RunClip(&run);
@@ -469,7 +468,7 @@ PaintPort RasterPort::ForPainter() {
 // Whether pixels that are painted twice look like those that are painted once.
 bool RasterPort::HidesOverlaps(const RasterGState& state) {
   return !state.colorServer->UsesTransparency() && !state.xorMode && state.alpha == 1.0f &&
-         !state.HasSoftMask() && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
+         !state.HasSoftMask() && state.blendMode == OLMBlendNormal && !state.masks;
 }
 
 // The pieces of an outline may overlap.
@@ -494,7 +493,7 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
         RunBuffer run;
         run.SetFromPath(piece_, FillRule::NonZero, area_, port_.scratch_,
                         state_.GetStrokeOptions().antiAlias);
-        port_.PaintRun(*run.get(), area_, state_.GetPaintState());
+        port_.PaintRun(*run.get(), area_, state_);
       }
       piece_.NewPath();
     }

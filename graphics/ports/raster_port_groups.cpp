@@ -34,7 +34,7 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
   }
   devices_.reserve(devices_.size() + groups.size());
   GStatePort::StartTransparencyGroup({}, space, flags);
-  State().DropMaskPaints();
+  State().masks = nullptr;
   State().HardenClip();
   ++groupDepth_;
   for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
@@ -61,7 +61,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   const RasterDrawScope scope(*this, groupDepth_ - 1);
   Rect16 visible;
   if (!VisibleArea(visible, GroupReach())) return;
-  PaintState paint = State().GetPaintState();
+  PaintState paint = State();
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   paint.transfer = nullptr;

@@ -54,7 +54,7 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
 // The device, if it can take the image's pixels as they are. Null where anything else has a say.
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
-  if (state.HasSoftMask() || state.HasMaskPaints() || state.transfer || state.overprint ||
+  if (state.HasSoftMask() || state.masks || state.transfer || state.overprint ||
       state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing || deviceDCProc_)
     return nullptr;
   RasDev* device = NthDevice(0, groupDepth_);

@@ -250,7 +250,7 @@ void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
   RasterGState& state = State();
   if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder() && TakesStripes()) {
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;
-    PaintState paint = state.GetPaintState();
+    PaintState paint = state;
     paint.color = NewStripedText(glyphs.ToColors(area), paint.color);
     if (!FetchSoftMasks(paint, area)) return;
     const CursorGuard cursor(*this, groupDepth_, area);

@@ -79,7 +79,8 @@ class DevicePath : public Allocated {
   enum class Share { Buffer, Nothing };
   // The path of a saved state, which starts as a copy of its parent's. With Share::Buffer the
   // parent must outlive it and must not change before it ends.
-  DevicePath(DevicePath& parent, Share share);
+  explicit DevicePath(DevicePath& parent, Share share = Share::Buffer);
+  DevicePath(DevicePath&&) = default;
   ~DevicePath();
 
   // ---- Matrix, from user to device space ----

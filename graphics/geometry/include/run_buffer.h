@@ -47,12 +47,14 @@ class RunBuffer {
   explicit RunBuffer(RunRef run) : own_(std::move(run)) {}
   // The pixels that a rectangle touches under a matrix.
   RunBuffer(const RectF& rect, const FloatMatrix& matrix);
+  // Borrows the run. The lender must outlive this buffer or let it take another run first.
+  explicit RunBuffer(const RunBuffer& lender) : borrowed_(lender.get()) {}
+  RunBuffer(RunBuffer&&) = default;
+  RunBuffer& operator=(RunBuffer&&) = default;
 
   const Run* get() const { return own_ ? own_.get() : borrowed_; }
   explicit operator bool() const { return get(); }
 
-  // The lender must outlive this buffer or let it take another run first.
-  void Borrow(const RunBuffer& lender);
   void SetCopy(const Run& run);
   void Reset(RunRef run = {});
 

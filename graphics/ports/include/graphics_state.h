@@ -16,8 +16,9 @@ class ClipPart;
 // The flags of a transparency group.
 inline constexpr uint32_t kGroupIsolated = 0x1, kGroupKnockout = 0x2;
 
-// The part that every port with a state has. Saved by Clone; the clone must go before its source.
-class BaseGState : public Allocated {
+// The part that every port with a state has. GSave copies all members; the path and its runs are
+// borrowed, so that the copy must go first. Only ports that make pixels fill in the raster paints.
+class BaseGState : public Allocated, public PaintState {
  public:
   explicit BaseGState(const TransformMatrix& matrix);
   virtual ~BaseGState();
@@ -34,7 +35,7 @@ class BaseGState : public Allocated {
   // the flag OLMImageMask is a stencil: it joins the alpha server until that is set or the state restored.
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
   virtual void ResetClip() {}
-  void SetOptions(uint32_t options);
+  void SetOptions(uint32_t now);  // a copy of the port's
 
   // The paint's own matrix, then the one that was given with it.
   FloatMatrix ColorPaintMatrix() const;
@@ -43,24 +44,14 @@ class BaseGState : public Allocated {
 
   StrokeParams stroke;
   Ref<PaintServer> colorServer = GetDefaultColorServer();
-  Ref<PaintServer> alphaServer, stencil;
-  FloatMatrix patternMatrix, alphaMatrix;
-  bool colorServerFlag = false, alphaServerFlag = false;
-  float alpha = 1;
-  bool alphaIsShape = false;
-  bool overprint = false;
-  int32_t blendMode = 0;
-  float flatness = 1;
-  float smoothness = 0.01f;
-  Ref<CTransfer> transfer;
+  Ref<PaintServer> alphaServer, stencilServer;
   Ref<OLMObject> halftone;
   int32_t groupDepth = 0;
   uint32_t groupFlags = kGroupIsolated;
 
  protected:
-  BaseGState(BaseGState& source);
+  BaseGState(BaseGState& source) = default;
 
-  uint32_t options_ = 0;  // a copy of the port's
   DevicePath path_;
   bool pathChanged_ = true;
   bool strokeChanged_ = true;
@@ -113,22 +104,13 @@ class RasterGState final : public BaseGState {
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
   void PushMaskPaint(const IRasterPaint& paint);
   void PopMaskPaint();
-  bool HasMaskPaints() const { return paint_.masks.get(); }
-  void DropMaskPaints() { paint_.masks = nullptr; }
-  bool HasSoftMask() const { return paint_.HasSoftMask(); }
 
-  // For the run painter. The state's own, until the next call.
-  const PaintState& GetPaintState();
   StrokeOptions GetStrokeOptions() const;
   // Holds all pixels that the path touches, or its stroke.
   Rect16 PathReach(bool byStroke) const;
 
-  bool xorMode = false;
-
- protected:
-  RasterGState(RasterGState& source);
-
  private:
+  RasterGState(RasterGState& source) = default;
   Rect16 RunBounds(const Rect16* within, bool unclipped);
 
   ScanScratch& scratch_;
@@ -138,7 +120,6 @@ class RasterGState final : public BaseGState {
   FillRule fillRule_ = FillRule::NonZero;
   bool fillUnclipped_ = false, strokeUnclipped_ = false;
   bool clipValid_ = true, fillValid_ = false, strokeValid_ = false;
-  PaintState paint_;  // its paints and masks; the rest is filled in when it is asked for
 };
 
 }  // namespace olm

@@ -195,8 +195,9 @@ class GStatePort : public BasePort {
   void SetStrokeAdjust(bool adjust) override;
   void SetOverPrint(bool overprint) override;
   void SetBlendingMode(int32_t mode) override;
-  void SetFlat(float flatness) override;
-  void SetSmoothness(float smoothness) override;
+  // Neither makes curves or shadings coarser than pixels show.
+  void SetFlat(float) override {}
+  void SetSmoothness(float) override {}
   void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetAlpha(float alpha, bool isShape) override;
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;

@@ -47,7 +47,7 @@ void ResourcePort::RecordState() {
       color->UsesNonNormalBlend() || (mode != BlendMode::Normal && mode != BlendMode::Overprint);
   const bool overprints = color->UsesOverPrint() || state.overprint;
   used_.usesTransparency |= color->UsesTransparency() || state.alpha != 1 ||
-                            (state.stencil && state.stencil->HasIntermediateValues());
+                            (state.stencilServer && state.stencilServer->HasIntermediateValues());
   used_.usesNonNormalBlend |= blends;
   used_.usesNonInkPreservingBlend |= !PreservesInks(state.blendMode);
   used_.usesOverPrint |= overprints;
