@@ -41,21 +41,11 @@ DownloadOutputSetup SetupOf(const BridgeRequest& request) {
           request.options.asciiOnly || !controller.Call<&Controller::GetCanDoBinary>()};
 }
 
-DownloadKind KindForTrueType(const BridgeRequest& request) {
-  const int32_t setting = request.controller.Call<&Controller::GetTTFontDownload>();
-  if (setting == KJTTDownloadBitmapsWhole || setting == KJTTDownloadBitmaps ||
-      setting == KJTTDownloadBitmapsLarge) {
-    return DownloadKind::Bitmaps;
-  }
-  if (request.options.format == KJPSFormatCID) return DownloadKind::TrueTypeAsCID;
-  if (FormatOfSetting(setting) == KJPSFormatType42) return DownloadKind::Type42;
-  return setting == KJTTDownloadFile ? DownloadKind::TrueTypeFile : DownloadKind::TrueTypeAsType1;
-}
-
 }  // namespace
 
 FDLSupport::FDLSupport(const BridgeRequest& request)
-    : program_(GetFontProgram(request.font)),
+    : kind_(request.kind),
+      program_(GetFontProgram(request.font)),
       controller_(request.controller),
       fontName_(request.role.name ? request.role.name : request.font.FontName()),
       asciiStream_(controller_.Call<&Controller::GetASCIIStream>()),
@@ -66,13 +56,13 @@ FDLSupport::FDLSupport(const BridgeRequest& request)
     throw DownloadError(DownloadStatus::NoFont);
 }
 
-void FDLSupport::CreateDownloadFont(DownloadKind kind, const FontRequestData& data) {
-  downloadFont_ = NewDownloadFont(client_, {kind, &data, fontName_.view()});
+void FDLSupport::CreateDownloadFont(const FontRequestData& data) {
+  downloadFont_ = NewDownloadFont(client_, {kind_, &data, fontName_.view()});
   if (!downloadFont_) throw DownloadError(DownloadStatus::NoFont);
 }
 
 PSFontKind FDLSupport::Kind() const {
-  switch (LibraryKind()) {
+  switch (kind_) {
     using enum DownloadKind;
     case CffAsType1:
     case TrueTypeAsType1:
@@ -91,7 +81,7 @@ PSFontKind FDLSupport::Kind() const {
 }
 
 bool FDLSupport::TakesTexts() const {
-  return LibraryKind() == DownloadKind::CffAsCID || LibraryKind() == DownloadKind::TrueTypeAsCID;
+  return kind_ == DownloadKind::CffAsCID || kind_ == DownloadKind::TrueTypeAsCID;
 }
 
 bool FDLSupport::DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm) {
@@ -145,30 +135,17 @@ void NoteProcSetSent(const ControllerRef& controller, ProcSet set) {
 }
 
 std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request) {
-  KJFontDict& font = request.font;
-  const bool postScript =
-      font.technology() == Technology::Type1 || font.technology() == Technology::CID;
-  const int32_t setting = request.controller.Call<&Controller::GetPSFontDownload>();
-  if (postScript && (setting == KJPSDownloadCompiled || setting == KJPSDownloadSubset))
-    return NewPostScriptBridge(request);
-  if (request.options.flags & KJPSOptionNoOutlines)
-    return NewTrueTypeBridge(request, DownloadKind::TrueTypeAsCID);
-  const int32_t protection = font.GetInt(key::protection).value_or(0);
-  if (protection & KJProtectProgram || font.GetInt(key::type13Font).value_or(0)) {
-    const bool onlyBitmaps = protection & KJProtectProgram && protection & KJProtectOutlines;
-    return NewTrueTypeBridge(request,
-                             onlyBitmaps ? DownloadKind::Bitmaps : DownloadKind::TrueTypeAsCID);
+  switch (request.kind) {
+    using enum DownloadKind;
+    case TrueTypeAsCID:
+    case TrueTypeAsType1:
+    case Bitmaps:
+    case Type42:
+    case TrueTypeFile:
+      return NewTrueTypeBridge(request);
+    default:
+      return NewPostScriptBridge(request);
   }
-  if (font.technology() == Technology::System) {
-    return NewTrueTypeBridge(
-        request, BitmapFontHasOutlines(font) ? DownloadKind::TrueTypeAsCID : DownloadKind::Bitmaps);
-  }
-  if (!postScript) return NewTrueTypeBridge(request, KindForTrueType(request));
-  if (!font.fauxHandler) return NewPostScriptBridge(request);
-  // The glyphs of a faux font exist only as the outlines that the engine fits.
-  return NewTrueTypeBridge(request, font.technology() == Technology::CID
-                                        ? DownloadKind::TrueTypeAsCID
-                                        : DownloadKind::TrueTypeAsType1);
 }
 
 }  // namespace kerjet

@@ -14,6 +14,7 @@ namespace kerjet {
 // What all bridges are made from.
 struct BridgeRequest {
   KJFontDict& font;
+  DownloadKind kind;
   const ControllerRef& controller;
   const KJPSDownloadOptions& options;
   StreamRole role;
@@ -43,11 +44,11 @@ class FDLSupport : public Allocated, private DownloadStream {
   explicit FDLSupport(const BridgeRequest& request);
 
   // Throws DownloadError when the library refuses the font.
-  void CreateDownloadFont(DownloadKind kind, const FontRequestData& data);
-  DownloadKind LibraryKind() const { return downloadFont_->Kind(); }
+  void CreateDownloadFont(const FontRequestData& data);
   // Turns the engine's glyph ids into those of the data that the library reads.
   virtual void MapGlyphs(Vector<uint32_t>&) const {}
 
+  const DownloadKind kind_;
   const Ref<FontProgram> program_;  // null for a system face
 
  private:
@@ -63,12 +64,11 @@ class FDLSupport : public Allocated, private DownloadStream {
   bool baselineReported_ = false;
 };
 
-// Chooses the kind by the font, the controller's settings and the options. Never null: it throws.
-std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);
-
-// For Type 1, CFF and CID-keyed fonts.
+// These are never null but throw.
+// For the kinds made from Type 1, CFF and CID-keyed fonts.
 std::unique_ptr<FDLSupport> NewPostScriptBridge(const BridgeRequest& request);
 // For the kinds made from TrueType tables, or from the outlines or bitmaps of any font.
-std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request, DownloadKind kind);
+std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request);
+std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);  // of the two, by the kind
 
 }  // namespace kerjet

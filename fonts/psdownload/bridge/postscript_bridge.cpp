@@ -98,49 +98,37 @@ class FDLSupportPS final : public FDLSupport {
       record.unitsPerEm = program_->UnitsPerEm();
       record.advances = &program_->HorizontalMetrics();
     }
-    const DownloadKind kind =
-        program_->Cff() ? DescribeCff(request, record) : DescribeType1(request, record);
-    CreateDownloadFont(kind, record);
+    if (program_->Cff()) {
+      record.program =
+          request.font.fontRecord.isSfnt ? program_->Tables().Table("CFF "_tag) : program_->File();
+      if (kind_ == DownloadKind::CffAsCID) record.fsType = EmbeddingProtection(*program_);
+    } else {
+      DescribeType1(request, record);
+    }
+    CreateDownloadFont(record);
   }
 
   // Glyphs that become CIDs are listed, since the compiler reorders them.
   bool TakesWholeFont() const override {
-    return LibraryKind() != DownloadKind::CffAsType1 && LibraryKind() != DownloadKind::CffSubset &&
-           !(LibraryKind() == DownloadKind::CompiledType1 && makesCIDKeyed_);
+    return kind_ != DownloadKind::CffAsType1 && kind_ != DownloadKind::CffSubset &&
+           !(kind_ == DownloadKind::CompiledType1 && makesCIDKeyed_);
   }
 
  private:
-  DownloadKind DescribeCff(const BridgeRequest& request, PSFontRecord& record) const {
-    record.program =
-        request.font.fontRecord.isSfnt ? program_->Tables().Table("CFF "_tag) : program_->File();
-    if (request.controller.Call<&Controller::GetPSFontDownload>() == KJPSDownloadSubset) {
-      return request.font.GetInt(key::type13Font).value_or(0) ? DownloadKind::CffRecompiled
-                                                              : DownloadKind::CffSubset;
-    }
-    if (!record.idsAreCIDs) return DownloadKind::CffAsType1;
-    record.fsType = EmbeddingProtection(*program_);
-    return DownloadKind::CffAsCID;
-  }
-
-  DownloadKind DescribeType1(const BridgeRequest& request, PSFontRecord& record) {
-    const int32_t setting = request.controller.Call<&Controller::GetPSFontDownload>();
-    const bool cidKeyed = record.idsAreCIDs;
+  void DescribeType1(const BridgeRequest& request, PSFontRecord& record) {
     const MMHandler* space = program_->GetMMHandler();
     record.program = program_->File();
-    if (setting == KJPSDownloadCompiled) {
-      if (space) record.designVector = CheckedDesignVector(*space, request.options);
-      return cidKeyed ? DownloadKind::CompiledCID : DownloadKind::CompiledType1;
+    if (kind_ == DownloadKind::CffAsType1 || kind_ == DownloadKind::CffAsCID) {
+      compiled_ = CompiledFontOf(request.font, *program_);
+      record.program = ByteView(compiled_->cff);
+      if (space) DescribeDesignSpace(*space, record);
+    } else if (space && kind_ != DownloadKind::CIDType1) {
+      record.designVector = CheckedDesignVector(*space, request.options);
     }
-    if (cidKeyed && setting != KJPSDownloadSubset) return DownloadKind::CIDType1;
-
-    compiled_ = CompiledFontOf(request.font, *program_);
-    record.program = ByteView(compiled_->cff);
-    if (space) DescribeDesignSpace(*space, record);
-    return cidKeyed ? DownloadKind::CffAsCID : DownloadKind::CffAsType1;
   }
 
   void MapGlyphs(Vector<uint32_t>& ids) const override {
-    if (compiled_ && LibraryKind() == DownloadKind::CffAsType1) {
+    if (compiled_ && kind_ == DownloadKind::CffAsType1) {
       for (uint32_t& id : ids) id = compiled_->indexOfGlyph.at(id);
     }
   }

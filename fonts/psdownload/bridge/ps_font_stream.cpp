@@ -94,26 +94,6 @@ Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   return table;
 }
 
-int32_t FormatOfSetting(int32_t ttFontDownload) {
-  switch (ttFontDownload) {
-    case KJTTDownloadCIDWhole:
-    case KJTTDownloadCID:
-    case KJTTDownloadCIDLarge:
-      return KJPSFormatCID;
-    case KJTTDownloadType42Whole:
-    case KJTTDownloadType42:
-    case KJTTDownloadType42Large:
-      return KJPSFormatType42;
-    case KJTTDownloadDefault:
-    case KJTTDownloadType1Whole:
-    case KJTTDownloadType1:
-    case KJTTDownloadType1Large:
-      return KJPSFormatType1;
-    default:
-      return KJPSFormatAny;
-  }
-}
-
 std::optional<ProcSet> ProcSetByName(std::string_view name) {
   static constexpr std::pair<std::string_view, ProcSet> kSets[] = {
       {"t3Header", ProcSet::Type3Header},
@@ -129,10 +109,11 @@ std::optional<ProcSet> ProcSetByName(std::string_view name) {
   return std::nullopt;
 }
 
-KJPSFontStream::KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
+KJPSFontStream::KJPSFontStream(KJFontDict& font, DownloadKind kind, const ControllerRef& controller,
                                const KJPSDownloadOptions& options, ProcSetSender sender,
                                const StreamRole& role)
-    : bridge_(NewFDLSupport({font, controller, options, role})), glyphCount_(GlyphCountOf(font)) {
+    : bridge_(NewFDLSupport({font, kind, controller, options, role})),
+      glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
   if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
   if (!bridge_->TakesTexts()) return;

@@ -47,7 +47,7 @@ bool HasOutlines(FontProgram& program) {
 
 class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
  public:
-  FDLSupportTT(const BridgeRequest& request, DownloadKind kind)
+  explicit FDLSupportTT(const BridgeRequest& request)
       : FDLSupport(request), font_(request.font, nullptr, nullptr) {
     KJFontDict& font = request.font;
     if (program_ && !HasOutlines(*program_)) throw DownloadError(DownloadStatus::NoFont);
@@ -60,10 +60,10 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
     record.glyphCount = GlyphCountOf(font);
     record.source = this;
     record.notdefGlyph = font.GetInt(key::notdefglyphid).value_or(0);
-    record.eexec = kind == DownloadKind::TrueTypeAsType1 && flags & KJPSOptionEexec;
+    record.eexec = kind_ == DownloadKind::TrueTypeAsType1 && flags & KJPSOptionEexec;
     record.vertical = flags & KJPSOptionVertical;
     record.dataEexec = request.role.inProcedure;
-    if (kind == DownloadKind::TrueTypeFile && !program_->Tables().HasTable("OS/2"_tag))
+    if (kind_ == DownloadKind::TrueTypeFile && !program_->Tables().HasTable("OS/2"_tag))
       std::tie(record.firstCode, record.lastCode) = GetCodeRange(font);
     record.outlineless = flags & KJPSOptionNoOutlines;
     if (std::array<Fixed, 4> box; font.GetVal(key::fontbbox, box.data(), sizeof box)) {
@@ -73,7 +73,7 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
       };
       record.fontBBox = {units(box[0]), -units(box[3]), units(box[2]), -units(box[1])};
     }
-    CreateDownloadFont(kind, record);
+    CreateDownloadFont(record);
   }
 
  private:
@@ -122,8 +122,8 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
 
 }  // namespace
 
-std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request, DownloadKind kind) {
-  return std::make_unique<FDLSupportTT>(request, kind);
+std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request) {
+  return std::make_unique<FDLSupportTT>(request);
 }
 
 }  // namespace kerjet

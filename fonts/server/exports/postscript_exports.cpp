@@ -1,5 +1,6 @@
 // The exports that write fonts and procedure sets to a host's stream.
 
+#include "download_plan.h"
 #include "export_guard.h"
 #include "faux_font_download.h"
 #include "kerjet.h"
@@ -17,8 +18,9 @@ std::unique_ptr<KJPSFontStream> NewHostStream(KJFontDict* font, const KJPSDownlo
                                               ProcSetSender sender) {
   if (!font || !font->IsUsable() || !options || !device || !output)
     throw StatusError(Status::Refused);
-  return std::make_unique<KJPSFontStream>(*font, NewStreamDeviceController(output, output, *device),
-                                          *options, sender);
+  const ControllerRef controller = NewStreamDeviceController(output, output, *device);
+  return std::make_unique<KJPSFontStream>(*font, ChooseDownloadKind(*font, controller, *options),
+                                          controller, *options, sender);
 }
 
 // Null for any other font, and where the settings ask for a bare file. A font with synthetic bold

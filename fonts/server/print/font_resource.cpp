@@ -7,7 +7,7 @@ FontResource& FontResource::Of(KJFontDict& font, const PrintDevice& device) {
     auto& record = *static_cast<FontResource*>(found);
     // Another font may have taken the address, or the same handle another name.
     if (record.fontSerial_ != font.serial || record.fontName_ != font.FontName()) {
-      record.trees_.clear();
+      record.named_.clear();
       record.fontSerial_ = font.serial;
       record.fontName_ = font.FontName();
     }
@@ -23,20 +23,20 @@ FontResource::FontResource(KJFontDict& font)
     : KJPSResource{}, font_(&font), fontSerial_(font.serial), fontName_(font.FontName()) {
   key = &font;
   Purge = [](KJPSResource* record, ZEVContainer* controller, int32_t kind) {
-    static_cast<FontResource*>(record)->PurgeTrees(kind, controller);
+    static_cast<FontResource*>(record)->PurgeAll(kind, controller);
   };
   Free = [](KJPSResource* record) { delete static_cast<FontResource*>(record); };
 }
 
-FontGlyphTree& FontResource::TreeNamed(const PrinterFontName& name, const PrintDevice& device) {
-  for (const auto& tree : trees_) {
-    if (tree->Name().IsSameFont(name)) return *tree;
+PrinterFont& FontResource::Named(const PrinterFontName& name, const PrintDevice& device) {
+  for (const auto& known : named_) {
+    if (known->Name().IsSameFont(name)) return *known;
   }
-  return *trees_.emplace_back(std::make_unique<FontGlyphTree>(*font_, name, *this, device));
+  return *named_.emplace_back(std::make_unique<PrinterFont>(*font_, name, *this, device));
 }
 
-void FontResource::PurgeTrees(int32_t kind, ZEVContainer* controller) noexcept {
-  for (const auto& tree : trees_) tree->Purge(kind, controller);
+void FontResource::PurgeAll(int32_t kind, ZEVContainer* controller) noexcept {
+  for (const auto& known : named_) known->Purge(kind, controller);
   vmInUse = vmBaseline;
 }
 

@@ -1,10 +1,10 @@
-// The record that a print-device controller keeps for a font: its glyph trees, one for each name
-// under which the printer shows it.
+// The record that a print-device controller keeps for a font: a PrinterFont for each name under
+// which the printer shows it.
 #pragma once
 
 #include <memory>
 
-#include "font_glyph_tree.h"
+#include "printer_font.h"
 
 namespace kerjet {
 
@@ -16,16 +16,16 @@ class FontResource final : public KJPSResource, public Allocated {
 
   explicit FontResource(KJFontDict& font);
 
-  // A new tree asks the controller whether the printer has the font.
-  FontGlyphTree& TreeNamed(const PrinterFontName& name, const PrintDevice& device);
+  // A new one asks the controller whether the printer has the font.
+  PrinterFont& Named(const PrinterFontName& name, const PrintDevice& device);
 
  private:
-  void PurgeTrees(int32_t kind, ZEVContainer* controller) noexcept;
+  void PurgeAll(int32_t kind, ZEVContainer* controller) noexcept;
 
   KJFontDict* const font_;  // may be gone when the record is purged or freed
   uint64_t fontSerial_;
   Atom fontName_;
-  Vector<std::unique_ptr<FontGlyphTree>> trees_;
+  Vector<std::unique_ptr<PrinterFont>> named_;
 };
 
 }  // namespace kerjet

@@ -1,4 +1,4 @@
-// Makes a component of a FontGlyphTree usable in the printer: procedure sets, the font or its new
+// Makes a component of a PrinterFont usable in the printer: procedure sets, the font or its new
 // glyphs, and the encoding vector. A conditional download stands in a procedure, which the printer
 // runs only if it lacks the font:
 //
@@ -11,8 +11,8 @@
 #include <utility>
 
 #include "faux_font_download.h"
-#include "font_glyph_tree.h"
 #include "font_queries.h"
+#include "printer_font.h"
 
 namespace kerjet {
 namespace {
@@ -23,25 +23,6 @@ constexpr uint16_t kNotEncoded = UINT16_MAX;
 
 enum ProgressCode : intptr_t { kProgressDone = 0, kProgressDownloadingFont = 3 };
 enum ReportedKind : int32_t { kType1 = 0, kTrueType = 1, kSystemOutlines = 3, kOtherKind = 4 };
-
-bool IsDownloadForbidden(Technology technology, const PrintDevice& device) {
-  if (technology == Technology::Type1)
-    return device.Call<&Controller::GetPSFontDownload>() == KJPSDownloadNever;
-  return technology == Technology::TrueType &&
-         device.Call<&Controller::GetTTFontDownload>() == KJTTDownloadNever;
-}
-
-KJPSDownloadOptions OptionsFor(const KJFontDict& font, const PrintDevice& device, bool asciiOnly) {
-  KJPSDownloadOptions options = {asciiOnly, KJPSFormatOwn, {}, 2, 0};
-  if (font.technology() != Technology::Type1 && font.technology() != Technology::CID) {
-    options.format = IsCJKScript(font.script)
-                         ? KJPSFormatCID
-                         : FormatOfSetting(device.Call<&Controller::GetTTFontDownload>());
-  }
-  if (device.Call<&Controller::GetPSSupportLevel>() < 2)
-    options.flags = KJPSOptionLevel1 | KJPSOptionOtherSubrs;
-  return options;
-}
 
 // True when the host asks to stop.
 bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCode code) {
@@ -60,30 +41,35 @@ bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCod
 
 }  // namespace
 
-void FontGlyphTree::OpenFont(const PrintDevice& device) {
-  if (mustDownload_) OpenStream(device);
+void PrinterFont::OpenFont(const PrintDevice& device) {
+  if (MustDownload()) OpenStream(device);
   const bool named = stream_ ? stream_->Kind() != PSFontKind::CID : !composite_;
   if (!glyphNames_ && named) glyphNames_ = PrinterGlyphNames(font_, glyphCount_);
   opened_ = true;
 }
 
 // A procedure can't hold binary data.
-void FontGlyphTree::OpenStream(const PrintDevice& device) {
+void PrinterFont::OpenStream(const PrintDevice& device) {
   const KJBool canDoBinary = device.Call<&Controller::GetCanDoBinary>();
-  if (conditional_) device.Call<&Controller::SetCanDoBinary>(false);
+  if (IsConditional()) device.Call<&Controller::SetCanDoBinary>(false);
   stream_ = Guarded([&] {
     KJFontDict& source = blended_ ? *font_.GetFauxBaseFont() : font_;
-    const StreamRole role = {blended_ ? source.FontName() : InternString(ownName_), conditional_};
-    return std::make_unique<KJPSFontStream>(
-        source, device, OptionsFor(source, device, conditional_), ProcSetSender::Stream, role);
+    const StreamRole role = {blended_ ? source.FontName() : InternString(ownName_),
+                             IsConditional()};
+    KJPSDownloadOptions options = {
+        IsConditional(), plan_.asCIDFont ? KJPSFormatCID : KJPSFormatOwn, {}, 2, 0};
+    if (device.Call<&Controller::GetPSSupportLevel>() < 2)
+      options.flags = KJPSOptionLevel1 | KJPSOptionOtherSubrs;
+    return std::make_unique<KJPSFontStream>(source, ChooseDownloadKind(source, device, options),
+                                            device, options, ProcSetSender::Stream, role);
   });
-  if (conditional_) device.Call<&Controller::SetCanDoBinary>(canDoBinary);
+  if (IsConditional()) device.Call<&Controller::SetCanDoBinary>(canDoBinary);
   if (!stream_ || stream_->Kind() == PSFontKind::File) AbortJob(device);
 }
 
 // Other fonts ask for their sets as they go. But a set inside a procedure that the printer skips
 // would count as sent, and be missing for the next font.
-Vector<ResourceInUse> FontGlyphTree::HoldProcSets(const PrintDevice& device) {
+Vector<ResourceInUse> PrinterFont::HoldProcSets(const PrintDevice& device) {
   Vector<ResourceInUse> sets;
   const auto hold = [&](ProcSet set) {
     std::optional<ResourceInUse> held = HoldProcSet(device, set);
@@ -91,7 +77,7 @@ Vector<ResourceInUse> FontGlyphTree::HoldProcSets(const PrintDevice& device) {
     sets.push_back(std::move(*held));
   };
   if (blended_) hold(ProcSet::MMFauxFont);
-  if (!composite_ || !mustDownload_) return sets;
+  if (!composite_ || !MustDownload()) return sets;
   const bool cidKeyed = stream_->Kind() == PSFontKind::CID;
   const bool systemOutlines = cidKeyed && font_.technology() == Technology::System;
   if (cidKeyed) hold(ProcSet::MakeComposite);
@@ -101,19 +87,19 @@ Vector<ResourceInUse> FontGlyphTree::HoldProcSets(const PrintDevice& device) {
 }
 
 // When the host's progress object asks to stop, only single glyphs are sent.
-void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
+void PrinterFont::SetupComponent(uint32_t index, const PrintDevice& device) {
   Component& component = components_[index];
   const bool isComplete = !SendsGlyphsLater() || component.sentGlyphs == component.glyphs.size();
   if (component.defined && isComplete) return;
-  if (conditional_ && index != 0) SetupComponent(0, device);
-  if (NeedsEncoding(component) && !conditional_) ListUsualGlyphs(component);
-  const bool withFont = mustDownload_ && !defined_ &&
+  if (IsConditional() && index != 0) SetupComponent(0, device);
+  if (NeedsEncoding(component) && !IsConditional()) ListUsualGlyphs(component);
+  const bool withFont = MustDownload() && !defined_ &&
                         !UpdateProgress(device, font_.FontName().c_str(), kProgressDownloadingFont);
   // A printer that makes room loses other fonts and sets. Their commands have no place in a
   // procedure, so all memory is asked for first, and the sets are held until the font is sent.
   if (const uint32_t bytes = MemoryFor(component, withFont)) Reserve(bytes, device);
   const Vector<ResourceInUse> sets = HoldProcSets(device);
-  if (!conditional_) {
+  if (!IsConditional()) {
     DownloadComponent(index, withFont, device);
   } else if (index == 0) {
     device.WriteLine("%s %s {", PSName(downloadName_), PSName(OwnFontName(0)));
@@ -128,7 +114,7 @@ void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
   component.defined = true;
 }
 
-uint32_t FontGlyphTree::MemoryFor(const Component& component, bool withFont) {
+uint32_t PrinterFont::MemoryFor(const Component& component, bool withFont) {
   const uint32_t encoding = NeedsEncoding(component) ? kEncodingVM : 0;
   if (!withFont && !SendsGlyphsLater()) return encoding;
   const std::span newGlyphs = std::span(component.glyphs).subspan(component.sentGlyphs);
@@ -138,16 +124,16 @@ uint32_t FontGlyphTree::MemoryFor(const Component& component, bool withFont) {
 }
 
 template <typename Send>
-void FontGlyphTree::Download(int32_t before, int32_t after, const PrintDevice& device, Send send) {
+void PrinterFont::Download(int32_t before, int32_t after, const PrintDevice& device, Send send) {
   ReportStatus(before, device);
   const bool sent = Guarded(send);
   ReportStatus(after, device);
   if (!sent) AbortJob(device);
 }
 
-void FontGlyphTree::DownloadComponent(uint32_t index, bool withFont, const PrintDevice& device) {
+void PrinterFont::DownloadComponent(uint32_t index, bool withFont, const PrintDevice& device) {
   Component& component = components_[index];
-  if (!mustDownload_) {
+  if (!MustDownload()) {
     if (!std::exchange(defined_, true)) {
       AnnounceName(device);
       ReportStatus(KJFontResident, device);
@@ -161,22 +147,22 @@ void FontGlyphTree::DownloadComponent(uint32_t index, bool withFont, const Print
   WriteEncoding(index, device);
 }
 
-void FontGlyphTree::DownloadFirst(Component& component, const PrintDevice& device) {
-  if (!incremental_ && IsDownloadForbidden(font_.technology(), device)) {
+void PrinterFont::DownloadFirst(Component& component, const PrintDevice& device) {
+  if (plan_.isForbidden) {
     ReportStatus(KJFontResident, device);
     UpdateProgress(device, nullptr, kProgressDone);
     AbortJob(device);
   }
   const bool byGlyph = SendsGlyphsLater();
   AnnounceName(device);
-  Download(incremental_ ? KJFontFirstGlyphsBegin : KJFontWholeBegins,
-           incremental_ ? KJFontFirstGlyphsEnd : KJFontWholeEnds, device,
+  Download(plan_.byGlyph ? KJFontFirstGlyphsBegin : KJFontWholeBegins,
+           plan_.byGlyph ? KJFontFirstGlyphsEnd : KJFontWholeEnds, device,
            [&] { return byGlyph ? SendGlyphsOf(component) : SendWholeFont(device); });
   defined_ = true;
   UpdateProgress(device, nullptr, kProgressDone);
 }
 
-bool FontGlyphTree::SendGlyphsOf(Component& component) {
+bool PrinterFont::SendGlyphsOf(Component& component) {
   const auto unsent = [&](const auto& list) {
     return std::span(list).subspan(std::min(component.sentGlyphs, list.size()));
   };
@@ -186,10 +172,10 @@ bool FontGlyphTree::SendGlyphsOf(Component& component) {
   return true;
 }
 
-bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
+bool PrinterFont::SendWholeFont(const PrintDevice& device) {
   Vector<uint32_t> ids(glyphCount_);
   std::iota(ids.begin(), ids.end(), 0);
-  if (conditional_) {
+  if (IsConditional()) {
     // A procedure holds at most 65535 objects, so the font goes in nested ones.
     for (size_t first = 0; first < ids.size(); first += kCodeCount) {
       device.WriteLine("{");
@@ -212,11 +198,11 @@ bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
   return WriteFauxFontPS(font_, stream_->Output(), /*withChecks=*/true);
 }
 
-bool FontGlyphTree::NeedsEncoding(const Component& component) const {
+bool PrinterFont::NeedsEncoding(const Component& component) const {
   return HasGlyphNames() && !component.unchanged && !component.defined;
 }
 
-void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
+void PrinterFont::WriteEncoding(uint32_t index, const PrintDevice& device) {
   if (!NeedsEncoding(components_[index])) return;
   const auto& names = components_[index].names;
   String vector;
@@ -234,21 +220,21 @@ void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
   device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector, PSName(ownName_));
 }
 
-void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {
+void PrinterFont::Reserve(uint32_t bytes, const PrintDevice& device) {
   const auto room = static_cast<int32_t>(std::min<uint32_t>(bytes, INT32_MAX - record_.vmInUse));
   device.Call<&Controller::MakePSVMAvail>(room);
   record_.vmInUse += room;
 }
 
 // A host learns from this query which name the job uses; its answer changes nothing.
-void FontGlyphTree::AnnounceName(const PrintDevice& device) const {
-  const String name = mustDownload_ && !HasGlyphNames() ? OwnFontName(0) : ownName_;
+void PrinterFont::AnnounceName(const PrintDevice& device) const {
+  const String name = MustDownload() && !HasGlyphNames() ? OwnFontName(0) : ownName_;
   uint8_t download = true, keep = false;
   if (name != font_.FontName().view())
     device.Call<&Controller::QueryPrinterRes>("font", name.c_str(), &download, &keep);
 }
 
-void FontGlyphTree::ReportStatus(int32_t status, const PrintDevice& device) const {
+void PrinterFont::ReportStatus(int32_t status, const PrintDevice& device) const {
   const Technology technology = font_.technology();
   const ReportedKind kind = technology == Technology::Type1      ? kType1
                             : technology == Technology::TrueType ? kTrueType

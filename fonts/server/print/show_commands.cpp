@@ -48,25 +48,25 @@ struct PlacedGlyph {
   Face face;
   uint32_t id;
   FixedPoint place;  // of the horizontal origin
-  FontGlyphTree* tree = nullptr;
+  PrinterFont* printerFont = nullptr;
   GlyphCode code{};
 };
 
-// The trees of one call. Their records are marked as in use, so that a controller that makes room
-// doesn't purge them.
-class TreesInUse {
+// The printer's fonts that one call uses. Their records are marked as in use, so that a controller
+// that makes room doesn't purge them.
+class FontsInUse {
  public:
-  explicit TreesInUse(const PrintDevice& device) : device_(device) {}
+  explicit FontsInUse(const PrintDevice& device) : device_(device) {}
 
-  FontGlyphTree& OfText(const Face& face) { return *Find(face).ofText; }
+  PrinterFont& OfText(const Face& face) { return *Find(face).ofText; }
 
-  // False when that tree can't show the glyph.
+  // False when the font has no code for the glyph under that name.
   bool AssignByText(PlacedGlyph& glyph) { return Assign(glyph, OfText(glyph.face)); }
 
   void AssignByID(PlacedGlyph& glyph) {
     Entry& entry = Find(glyph.face);
     if (!entry.ofIDs)
-      entry.ofIDs = &entry.record->TreeNamed(PrinterFontName::ForGlyphIDs(*entry.font), device_);
+      entry.ofIDs = &entry.record->Named(PrinterFontName::ForGlyphIDs(*entry.font), device_);
     if (!Assign(glyph, *entry.ofIDs)) throw StatusError(Status::BadGlyph);
   }
 
@@ -76,9 +76,9 @@ class TreesInUse {
     Atom cmap;
     bool vertical;
     FontResource* record;
-    FontGlyphTree* ofText;
+    PrinterFont* ofText;
     ResourceInUse inUse;
-    FontGlyphTree* ofIDs = nullptr;
+    PrinterFont* ofIDs = nullptr;
   };
 
   Entry& Find(const Face& face) {
@@ -87,16 +87,16 @@ class TreesInUse {
         return entry;
     }
     FontResource& record = FontResource::Of(*face.font, device_);
-    FontGlyphTree& tree =
-        record.TreeNamed(PrinterFontName::ForText(*face.font, face.cmap, face.vertical), device_);
+    PrinterFont& printerFont =
+        record.Named(PrinterFontName::ForText(*face.font, face.cmap, face.vertical), device_);
     return entries_.emplace_back(
-        Entry{face.font, face.cmap, face.vertical, &record, &tree, ResourceInUse(&record)});
+        Entry{face.font, face.cmap, face.vertical, &record, &printerFont, ResourceInUse(&record)});
   }
 
-  bool Assign(PlacedGlyph& glyph, FontGlyphTree& tree) {
-    const std::optional<GlyphCode> code = tree.AssignGlyphCode(glyph.id, device_);
+  bool Assign(PlacedGlyph& glyph, PrinterFont& printerFont) {
+    const std::optional<GlyphCode> code = printerFont.AssignGlyphCode(glyph.id, device_);
     if (!code) return false;
-    glyph.tree = &tree;
+    glyph.printerFont = &printerFont;
     glyph.code = *code;
     return true;
   }
@@ -134,30 +134,30 @@ void TakeBaseFont(PlacedGlyph& glyph, KJFontDict& base) {
 }
 
 // False when the glyph has to come from the font that the stand-in stands on.
-bool AssignToStandIn(PlacedGlyph& glyph, const KJFontDict& base, TreesInUse& trees) {
+bool AssignToStandIn(PlacedGlyph& glyph, const KJFontDict& base, FontsInUse& fonts) {
   KJFontDict& font = *glyph.face.font;
   if (HasRealFauxBaseFont(font) || font.FontName() == base.FontName() ||
       font.technology() == Technology::Rearranged) {
     return false;
   }
-  const FontGlyphTree& tree = trees.OfText(glyph.face);
-  return (!tree.MustDownload() || tree.IsBlended()) && trees.AssignByText(glyph);
+  const PrinterFont& printerFont = fonts.OfText(glyph.face);
+  return (!printerFont.MustDownload() || printerFont.IsBlended()) && fonts.AssignByText(glyph);
 }
 
 bool IsDegenerate(const FixedMatrix& m) { return int64_t{m.a} * m.d == int64_t{m.b} * m.c; }
 
 // Finds the font, component and code that show the glyph. False for a glyph without extent.
-bool AssignGlyph(PlacedGlyph& glyph, TreesInUse& trees) {
+bool AssignGlyph(PlacedGlyph& glyph, FontsInUse& fonts) {
   for (int depth = 0; depth < kMaxFontNesting; ++depth) {
     if (IsDegenerate(glyph.face.matrix)) return false;
     KJFontDict& font = UsableFont(glyph.face.font);
     if (KJFontDict* base = font.GetFauxBaseFont()) {
-      if (AssignToStandIn(glyph, *base, trees)) return true;
+      if (AssignToStandIn(glyph, *base, fonts)) return true;
       TakeBaseFont(glyph, *base);
     } else if (font.technology() == Technology::Rearranged) {
       TakeComponent(glyph);
     } else {
-      if (!trees.AssignByText(glyph)) trees.AssignByID(glyph);
+      if (!fonts.AssignByText(glyph)) fonts.AssignByID(glyph);
       return true;
     }
   }
@@ -165,7 +165,7 @@ bool AssignGlyph(PlacedGlyph& glyph, TreesInUse& trees) {
 }
 
 Vector<PlacedGlyph> AssignGlyphsOverRuns(std::span<const OLMTextRun* const> runs,
-                                         TreesInUse& trees) {
+                                         FontsInUse& fonts) {
   Vector<PlacedGlyph> glyphs;
   for (const OLMTextRun* run : runs) {
     KJFontDict& font = UsableFont(static_cast<KJFontDict*>(run->font));
@@ -179,22 +179,22 @@ Vector<PlacedGlyph> AssignGlyphsOverRuns(std::span<const OLMTextRun* const> runs
     geometry.AdjustForVerticalText();
     for (const KJGlyphEntry& entry : geometry.Glyphs()) {
       PlacedGlyph glyph = {face, entry.glyph, {entry.x, entry.y}};
-      if (AssignGlyph(glyph, trees)) glyphs.push_back(glyph);
+      if (AssignGlyph(glyph, fonts)) glyphs.push_back(glyph);
     }
   }
   return glyphs;
 }
 
 bool InSameStretch(const PlacedGlyph& a, const PlacedGlyph& b) {
-  return a.tree == b.tree && a.face == b.face &&
-         (a.code.component == b.code.component || !a.tree->HasGlyphNames());
+  return a.printerFont == b.printerFont && a.face == b.face &&
+         (a.code.component == b.code.component || !a.printerFont->HasGlyphNames());
 }
 
 // y grows upward in a PostScript font.
 void SelectFont(const PlacedGlyph& glyph, const PrintDevice& device) {
   const FixedMatrix& m = glyph.face.matrix;
   device.WriteLine(
-      "%s [%s]mfnt sfnt", glyph.tree->FindFontText(glyph.code.component, glyph.face.design),
+      "%s [%s]mfnt sfnt", glyph.printerFont->FindFontText(glyph.code.component, glyph.face.design),
       NumbersText({m.a, m.b, FixedMulSat(m.c, -kFixedOne), FixedMulSat(m.d, -kFixedOne), 0, 0}));
 }
 
@@ -202,23 +202,23 @@ void SelectFont(const PlacedGlyph& glyph, const PrintDevice& device) {
 void ShowGlyphs(std::span<const PlacedGlyph> stretch, FixedPoint offset, const PrintDevice& device,
                 ShowMode mode) {
   const Face& face = stretch.front().face;
-  const FontGlyphTree& tree = *stretch.front().tree;
+  const PrinterFont& printerFont = *stretch.front().printerFont;
   const bool mayShowByVerticalCMap =
-      tree.Name().vertical && (!tree.MustDownload() || tree.IsConditional());
+      printerFont.Name().vertical && (!printerFont.MustDownload() || printerFont.IsConditional());
   GlyphAdvances advancesInEms(*face.font, nullptr, face.design ? face.design->data() : nullptr,
                               Direction::Horizontal);
   ShowState state(device, mode,
-                  tree.HasGlyphNames() && !face.vertical && !IsCJKScript(face.font->script));
+                  printerFont.HasGlyphNames() && !face.vertical && !IsCJKScript(face.font->script));
   for (const PlacedGlyph& glyph : stretch) {
     const FixedPoint advance = MeasureOrNothing([&] { return advancesInEms(glyph.id); });
     ShownGlyph shown = {glyph.code, glyph.place + FixedDTransform(offset, face.matrix),
                         FixedDTransform(advance, face.matrix)};
     if (mayShowByVerticalCMap) {
-      if (tree.IsConditional()) shown.alternatePlace = shown.place;
+      if (printerFont.IsConditional()) shown.alternatePlace = shown.place;
       shown.place += FixedDTransform({advance.x / 2, -kPrinterVerticalOrigin}, face.matrix);
     }
     state.Add(shown);
-    if (mayShowByVerticalCMap || !tree.KnowsAdvanceOf(glyph.id)) state.WriteShow();
+    if (mayShowByVerticalCMap || !printerFont.KnowsAdvanceOf(glyph.id)) state.WriteShow();
   }
   state.WriteShow();
 }
@@ -227,16 +227,16 @@ void ShowGlyphs(std::span<const PlacedGlyph> stretch, FixedPoint offset, const P
 
 bool DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
                   ShowMode mode) {
-  TreesInUse trees(device);
-  const Vector<PlacedGlyph> glyphs = AssignGlyphsOverRuns(runs, trees);
-  const auto isBitmap = [](const PlacedGlyph& glyph) { return glyph.tree->HasBitmaps(); };
+  FontsInUse fonts(device);
+  const Vector<PlacedGlyph> glyphs = AssignGlyphsOverRuns(runs, fonts);
+  const auto isBitmap = [](const PlacedGlyph& glyph) { return glyph.printerFont->HasBitmaps(); };
   if (mode == ShowMode::Path && std::ranges::any_of(glyphs, isBitmap)) return false;
   for (auto first = glyphs.begin(); first != glyphs.end();) {
     const std::span stretch(first, std::find_if(first, glyphs.end(), [&](const PlacedGlyph& glyph) {
                               return !InSameStretch(*first, glyph);
                             }));
     for (const PlacedGlyph& glyph : stretch)
-      glyph.tree->SetupComponent(glyph.code.component, device);
+      glyph.printerFont->SetupComponent(glyph.code.component, device);
     SelectFont(*first, device);
     // A path gets the plain outlines, as it does on any other device.
     const size_t strikes = first->face.bold && mode == ShowMode::Show ? std::size(kBoldStrikes) : 1;

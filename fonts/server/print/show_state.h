@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "font_glyph_tree.h"
+#include "printer_font.h"
 #include "show_commands.h"
 
 namespace kerjet {

@@ -44,9 +44,6 @@ struct GlyphNameTable final : DictVal {
 // For the count that GlyphCountOf told. Kept as a value of the font.
 Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount);
 
-// The KJPSFormat... that a controller's TrueType setting asks for.
-int32_t FormatOfSetting(int32_t ttFontDownload);
-
 // By the names that kerjet.h lists.
 std::optional<ProcSet> ProcSetByName(std::string_view name);
 
@@ -59,7 +56,7 @@ void NoteProcSetSent(const ControllerRef& controller, ProcSet set);
 class KJPSFontStream final : public EngineObject {
  public:
   // Writes nothing. Throws when the font can't be sent as asked.
-  KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
+  KJPSFontStream(KJFontDict& font, DownloadKind kind, const ControllerRef& controller,
                  const KJPSDownloadOptions& options, ProcSetSender sender,
                  const StreamRole& role = {});
   ~KJPSFontStream() override;

@@ -19,6 +19,7 @@
 #include <memory>
 #include <optional>
 
+#include "download_plan.h"
 #include "name_claim.h"
 #include "print_device.h"
 #include "printer_codes.h"
@@ -34,15 +35,15 @@ struct GlyphCode {
 };
 
 // Its operations throw, except Purge.
-class FontGlyphTree final : public Allocated {
+class PrinterFont final : public Allocated {
  public:
   // Asks the controller about the font. Printer memory is counted in `record`.
-  FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPSResource& record,
-                const PrintDevice& device);
+  PrinterFont(KJFontDict& font, const PrinterFontName& name, KJPSResource& record,
+              const PrintDevice& device);
 
   const PrinterFontName& Name() const { return name_; }
-  bool MustDownload() const { return mustDownload_; }
-  bool IsConditional() const { return conditional_; }
+  bool MustDownload() const { return plan_.source != FontSource::Printer; }
+  bool IsConditional() const { return plan_.source == FontSource::PrinterOrJob; }
   // A faux font that the printer blends from a multiple-master font.
   bool IsBlended() const { return blended_; }
   // Whether the font goes to the printer as bitmaps, of which it makes no paths.
@@ -77,9 +78,9 @@ class FontGlyphTree final : public Allocated {
     bool unchanged = false;  // every glyph has its code of the built-in encoding
   };
 
-  // font_glyph_tree.cpp
-  bool NeedsCharacterCodes() const { return composite_ && (conditional_ || !mustDownload_); }
-  bool SendsGlyphsLater() const { return mustDownload_ && incremental_ && !blended_; }
+  // printer_font.cpp
+  bool NeedsCharacterCodes() const { return composite_ && (IsConditional() || !MustDownload()); }
+  bool SendsGlyphsLater() const { return MustDownload() && plan_.byGlyph && !blended_; }
   bool BuiltInEncodingServes() const;
   Fixed FauxWidth(uint32_t glyph) const;
   bool IsDamaged(uint32_t glyph) const;
@@ -113,10 +114,7 @@ class FontGlyphTree final : public Allocated {
   const PrinterFontName name_;
   const uint32_t glyphCount_, notdef_;
   const bool composite_;
-  bool mustDownload_ = true;
-  bool keep_ = false;  // a purge doesn't undefine the font itself
-  bool incremental_ = false;
-  bool conditional_ = false;
+  const DownloadPlan plan_;
   bool blended_ = false;
   std::optional<NameClaim> claim_;  // begins the names of all fonts that the job defines for this
   String downloadName_;             // what the font is called in a printer that has it
