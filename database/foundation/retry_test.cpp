@@ -11,7 +11,7 @@ namespace {
 TEST(RetryWithSleep, CountsTheTimeOfTheTestsToo) {
   const auto sleep = std::exchange(SleepBetweenTries, [](auto) {});
   int tries = 0;
-  EXPECT_FALSE(RetryWithSleep(5, std::chrono::milliseconds(20), [&] {
+  EXPECT_FALSE(RetryWithSleep(std::chrono::milliseconds(100), [&] {
     ++tries;
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     return false;

@@ -759,7 +759,7 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
         ConnectToSame(session);
         People seen(session);
         while (!isDone) {
-          ASSERT_TRUE(seen.LockTable(TKRVTableLockType::Read, 900, 100));
+          ASSERT_TRUE(seen.LockTable(TKRVTableLockType::Read));
           std::set<std::string> ages;
           const auto rows = seen.Rows();
           for (seen.SetToBegin(); seen.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
@@ -783,7 +783,7 @@ TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
   } const ending{isDone};
   for (int i = 1; i <= kRounds; ++i) {
     const std::string age = std::to_string(i);
-    ASSERT_TRUE(people.LockTable(TKRVTableLockType::Write, 900, 100));
+    ASSERT_TRUE(people.LockTable(TKRVTableLockType::Write));
     for (people.SetToBegin(); people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
       std::copy_n(people.RecordBuffer, people.BufferSize, people.OldRecordBuffer);
       people.Set(kAge, age);

@@ -344,7 +344,7 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   std::chrono::microseconds waited{0};
   const auto sleep =
       std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) { waited += pause; });
-  ASSERT_TRUE(mine.LockTable(TKRVTableLockType::Write, 1, 0));
+  ASSERT_TRUE(mine.LockTable(TKRVTableLockType::Write, kOneTry));
   mine.SetToBegin();
   std::string results;
   while (mine.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
@@ -444,7 +444,7 @@ TEST_F(DiskDatabase, WhoWaitsForALargeObjectLetsOthersFinish) {
   writer.Insert(1, "Ada", 9);
   ASSERT_EQ(reader.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
   reader.SetFilterCallback([](const std::byte*) { return true; });  // always needs the lock
-  ASSERT_TRUE(writer.LockTable(TKRVTableLockType::Write, 1, 0));
+  ASSERT_TRUE(writer.LockTable(TKRVTableLockType::Write, kOneTry));
   bool hasWaited = false;
   const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
     hasWaited = true;

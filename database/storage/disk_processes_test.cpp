@@ -366,8 +366,7 @@ void DiskProcesses::MoveMoney(bool asThreads) {
     while (ledger->working > 0) {
       int sum = 0;
       for (auto& table : tables)
-        if (!table->LockTable(TKRVTableLockType::Read, 900, 100))
-          throw std::runtime_error("not read");
+        if (!table->LockTable(TKRVTableLockType::Read)) throw std::runtime_error("not read");
       for (auto& table : tables)
         for (table->SetToBegin(); table->GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
           sum += table->Integer(1);

@@ -90,7 +90,7 @@ TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
   TKRVLocalSession session;
   Connect(session, false);
   Cursor first(session, "First");
-  ASSERT_TRUE(first.LockTable(TKRVTableLockType::Read, 900, 100));
+  ASSERT_TRUE(first.LockTable(TKRVTableLockType::Read));
   steps.Reach(2);
   steps.Await(3);
   const auto sleep = std::exchange(SleepBetweenTries, [](auto) { FAIL() << "waits"; });
@@ -175,7 +175,7 @@ void Onlookers::ChangeAllAlike(std::atomic<int>& committed) const {
 
 // The number that all records have.
 int Onlookers::ReadAlike(Cursor& log) {
-  if (!log.LockTable(TKRVTableLockType::Read, 900, 100)) throw std::runtime_error("locked");
+  if (!log.LockTable(TKRVTableLockType::Read)) throw std::runtime_error("locked");
   std::map<int, int> found;
   for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
     ++found[log.Integer(1)];

@@ -13,37 +13,42 @@ namespace krv {
 // spending it.
 extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 
-// Calls `test` until it is true; false after `tries` times `delay`. The time counts, not the pauses
+// How long others are waited for before the user is told that they are in the way. Who edits a record may do so
+// for minutes: there it is shorter.
+inline constexpr std::chrono::milliseconds kLongestWait{90'000};
+inline constexpr std::chrono::milliseconds kLongestWaitForEditor{1500};
+inline constexpr std::chrono::milliseconds kOneTry{0};
+
+// Calls `test` until it is true; false when the `limit` is over. The time counts, not the pauses
 // alone: on a busy machine these take longer than planned, and tests take time too. Most locks are
 // held for microseconds, so the first pauses are short. Long pauses would leave a contended lock
 // idle.
 template <class Test, class Sleep>
-bool Retry(int tries, std::chrono::milliseconds delay, Test test, Sleep sleep) {
+bool Retry(std::chrono::milliseconds limit, Test test, Sleep sleep) {
   using std::chrono::microseconds, std::chrono::steady_clock;
   if (test()) return true;
-  const microseconds limit = tries * microseconds(delay);
-  const microseconds longest = std::min(microseconds(delay), microseconds(4000));
+  constexpr microseconds kLongestPause{4000};
   const auto start = steady_clock::now();
-  microseconds pause = std::min(longest, microseconds(20)), slept{0};
+  microseconds pause{20}, slept{0};
   while (slept < limit && steady_clock::now() - start < limit) {
     sleep(pause);
     if (test()) return true;
     slept += pause;
-    pause = std::min(longest, 2 * pause);
+    pause = std::min(kLongestPause, 2 * pause);
   }
   return false;
 }
 
 template <class Test>
-bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
-  return Retry(tries, delay, test, SleepBetweenTries);
+bool RetryWithSleep(std::chrono::milliseconds limit, Test test) {
+  return Retry(limit, test, SleepBetweenTries);
 }
 
 // The same for a test that needs the locks of databases that the caller has: in the pauses, others get
 // them.
 template <class Test>
-bool RetryUnlocked(int tries, std::chrono::milliseconds delay, Test test) {
-  return Retry(tries, delay, test, [](std::chrono::microseconds pause) {
+bool RetryUnlocked(std::chrono::milliseconds limit, Test test) {
+  return Retry(limit, test, [](std::chrono::microseconds pause) {
     const RecursiveLock::Unlocked others;
     SleepBetweenTries(pause);
   });

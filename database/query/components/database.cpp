@@ -234,9 +234,8 @@ bool TKRVDatabase::MustAwaitOpening() const {
 }
 
 void TKRVDatabase::AwaitOpening(std::unique_lock<std::recursive_mutex>& lists) const {
-  constexpr int kTries = 900, kDelayMs = 100;
   const bool isDone = Retry(
-      kTries, std::chrono::milliseconds(kDelayMs), [this] { return !MustAwaitOpening(); },
+      kLongestWait, [this] { return !MustAwaitOpening(); },
       [&lists](std::chrono::microseconds pause) {
         lists.unlock();
         SleepBetweenTries(pause);

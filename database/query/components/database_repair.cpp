@@ -149,8 +149,7 @@ class TablesAtRest {
       } catch (const std::exception&) {
         continue;  // copying it says what is wrong
       }
-      constexpr int kTries = 900, kDelayMs = 100;
-      if (!table->LockTable(TKRVTableLockType::Read, kTries, kDelayMs))
+      if (!table->LockTable(TKRVTableLockType::Read))
         throw EKRVException::CreateFmt(errors::CopyTableLocked,
                                        "Cannot copy table '%s'. Table is locked", name);
       tables_.push_back(std::move(table));
@@ -190,7 +189,7 @@ void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
     }
   };
   // Somebody may just be looking whether the backup is there.
-  if (!RetryWithSleep(5, std::chrono::milliseconds(100), isKept))
+  if (!RetryWithSleep(std::chrono::milliseconds(500), isKept))
     RaiseNotCreated(
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
 }

@@ -387,9 +387,8 @@ bool TKRVDataSet::HasOtherEdit() const {
 // Edit or Delete. A connection edits one record of a table at a time: so where another thread does, this
 // one lets it finish, as it would another user.
 void TKRVDataSet::LockRecord(const std::function<void()>& change) {
-  constexpr int kTries = 15, kDelayMs = 100;
   bool hasLeft = false;
-  const bool isDone = RetryWithSleep(kTries, std::chrono::milliseconds(kDelayMs), [&] {
+  const bool isDone = RetryWithSleep(kLongestWaitForEditor, [&] {
     if (std::exchange(hasLeft, false)) connection_->Return();
     change();
     if (cursor_->StatusCode != csEditsAnother || HasOtherEdit()) return true;

@@ -233,7 +233,7 @@ TEST_P(SeparateConnections, ARollbackWaitsForWhoeverReadsWhatItTakesBack) {
   purse.Open();
   const OwnedRecord record = purse.AllocRecordBuffer();
   purse.RecordBuffer = record.get();
-  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, 1, 0));
+  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, kOneTry));
   const auto money = [&] {
     purse.SetToBegin();
     purse.GetRecord(TKRVGetMode::Next);
@@ -495,7 +495,7 @@ TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlo
   });
   TKRVLocalCursor purse(*me_.Database.Handle(), "purse");
   purse.Open();
-  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, 1, 0));
+  ASSERT_TRUE(purse.LockTable(TKRVTableLockType::Read, kOneTry));
   NoteWaiting();
   std::atomic<bool> isClosed = false, isStored = false;
   std::jthread closing([&] {
@@ -533,7 +533,7 @@ TEST_P(SeparateConnections, ReadersOfTwoFilesArentHeldUpByWriters) {
         sameBank(*others.Database.Handle(), "bank");
     const auto read = [](TKRVLocalCursor& cursor) {
       cursor.Open();
-      EXPECT_TRUE(cursor.LockTable(TKRVTableLockType::Read, 900, 100));
+      EXPECT_TRUE(cursor.LockTable(TKRVTableLockType::Read));
     };
     const auto end = [](TKRVLocalCursor& cursor) {
       cursor.UnlockTable(TKRVTableLockType::Read);

@@ -94,7 +94,7 @@ TKRVLocalSession& TKRVSQLTables::GetTempSession() {
 
 void TKRVSQLTables::LockForReading(TKRVLocalCursor& cursor) {
   if (std::ranges::find(locked_, &cursor) != locked_.end()) return;
-  if (!cursor.LockTable(TKRVTableLockType::Read, isChanging_ ? 0 : 900, 100)) {
+  if (!cursor.LockTable(TKRVTableLockType::Read, isChanging_ ? kOneTry : kLongestWait)) {
     throw TKRVTableInUse(
         EKRVException(errors::StatementTableLocked, GetCursorStatusText(csTableLocked)));
   }
@@ -112,7 +112,6 @@ void TKRVSQLTables::Unlock(TKRVLocalCursor& cursor) noexcept {
 
 void TKRVSQLTables::RunChange(const std::function<void()>& change) {
   using std::chrono::steady_clock;
-  constexpr auto kLongestEdit = std::chrono::milliseconds(1500);  // that is waited for
   std::exception_ptr refusal;
   std::optional<steady_clock::time_point> editedSince;
   const auto isDone = [&] {
@@ -131,14 +130,14 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
     } catch (const EKRVEngineError& error) {
       if (error.ErrorCode != csRecordLocked) throw;
       const auto now = steady_clock::now();
-      if (now - editedSince.value_or(now) > kLongestEdit) throw;
+      if (now - editedSince.value_or(now) > kLongestWaitForEditor) throw;
       if (!editedSince) editedSince = now;
       refusal = std::current_exception();
     }
     UnlockAll();
     return false;
   };
-  if (!RetryWithSleep(900, std::chrono::milliseconds(100), isDone)) std::rethrow_exception(refusal);
+  if (!RetryWithSleep(kLongestWait, isDone)) std::rethrow_exception(refusal);
 }
 
 void TKRVSQLTables::UnlockAll() noexcept {

@@ -18,10 +18,8 @@ class TTableLock {
  public:
   TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type)
       : cursor_(cursor), type_(type), changes_(cursor.ChangeCount) {
-    constexpr int kLockTries = 1125, kLockDelayMs = 80;
-    if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
+    if (!cursor.LockTable(type))
       throw EKRVException(errors::ScanTableLocked, GetCursorStatusText(csTableLocked));
-    }
   }
   ~TTableLock() {
     const bool stays = type_ == TKRVTableLockType::Transaction &&

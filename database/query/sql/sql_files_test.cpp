@@ -91,11 +91,11 @@ TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
   b.Open();
   for (const char* change :
        {"UPDATE a SET v = (SELECT MAX(v) FROM b)", "DELETE FROM a WHERE v IN (SELECT v FROM b)"}) {
-    ASSERT_TRUE(b.LockTable(TKRVTableLockType::Write, 0, 0));
+    ASSERT_TRUE(b.LockTable(TKRVTableLockType::Write, kOneTry));
     bool hasWaited = false;
     const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
       if (std::exchange(hasWaited, true)) return;
-      EXPECT_TRUE(a.LockTable(TKRVTableLockType::Read, 0, 0)) << change;
+      EXPECT_TRUE(a.LockTable(TKRVTableLockType::Read, kOneTry)) << change;
       a.UnlockTable(TKRVTableLockType::Read);
       b.UnlockTable(TKRVTableLockType::Write);
     });

@@ -15,7 +15,7 @@ namespace {
 class ReadLock {
  public:
   explicit ReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
-    if (!cursor.LockTable(TKRVTableLockType::Read, 900, 100))
+    if (!cursor.LockTable(TKRVTableLockType::Read))
       throw EKRVException::CreateFmt(errors::CopyTableLocked,
                                      "Cannot copy table '%s'. Table is locked", cursor.TableName);
   }

@@ -248,11 +248,10 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
 // vanish, or their pages are written.
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (!SharesChanges() || changedTables_.empty()) return;
-  constexpr int kTries = 900, kDelayMs = 100;
   const int32_t changer = changedTables_[0].lockID;
   // A reader whose filter's handler waits for this commit to end has no more to lose.
   bool isInCircle = false;
-  RetryUnlocked(kTries, std::chrono::milliseconds(kDelayMs), [&] {
+  RetryUnlocked(kLongestWait, [&] {
     bool areFree = true;
     for (const auto& table : tables_) {
       if (std::ranges::find(changedTables_, table->Name, &ChangedTable::name) ==
@@ -290,7 +289,7 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Pur
                 !(database.Pages().IsSoleWriter() || database.Pages().AreCommitsHeldOff())) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
-    if (isNeeded_ && !RetryAreaLock([&] { return pages.LockAllTablesByte(); }))
+    if (isNeeded_ && !RetryWithSleep(kLongestWait, [&] { return pages.LockAllTablesByte(); }))
       throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();

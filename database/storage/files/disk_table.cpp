@@ -21,6 +21,7 @@
 #include "little_endian.h"
 #include "names.h"
 #include "onlooker_locks.h"
+#include "retry.h"
 #include "shared_locks.h"
 #include "stream.h"
 
@@ -228,7 +229,7 @@ void TKRVDiskTableData::StructureChanged(int32_t session) {
       return !hasLocksInFile_ ||
              Locks().LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
     };
-    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock))
+    if (!RetryWithSleep(std::chrono::milliseconds(200), lock))
       throw EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
     structureChangedBy_ = session;
   }

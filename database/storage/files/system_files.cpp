@@ -19,6 +19,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "names.h"
+#include "retry.h"
 
 namespace krv {
 namespace {
@@ -94,7 +95,7 @@ void TKRVSystemDirectory::Save(TKRVDiskPageManager& manager) const {
 class TKRVActiveSessionsFile::FileLock {
  public:
   FileLock(const TKRVInternalDBDirectAccessFile& file, int32_t errorCode) : file_(file) {
-    if (!RetryAreaLock([&] { return file.LockFile(); }))
+    if (!RetryWithSleep(kLongestWait, [&] { return file.LockFile(); }))
       throw EKRVException(errorCode, "Database is locked");
   }
   ~FileLock() { file_.UnlockFile(); }

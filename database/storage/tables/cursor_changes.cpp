@@ -68,7 +68,7 @@ void TKRVLocalCursor::Edit() {
     if (isRefused) EndEdit();
   };
   try {
-    isReading = table.Locks().WaitForTable(session, TKRVTableLockType::Read, 2250, 40);
+    isReading = table.Locks().WaitForTable(session, TKRVTableLockType::Read);
     const std::byte* const stored = isReading ? ReadStored() : nullptr;
     if (!isReading)
       StatusCode = csTableLocked;
@@ -95,7 +95,7 @@ void TKRVLocalCursor::Post(bool isInsert) {
     return;
   }
   const TKRVTableLockType type = LockForChange();
-  if (!table.Locks().WaitForTable(Session->LockID, type, 2250, 40)) {
+  if (!table.Locks().WaitForTable(Session->LockID, type)) {
     StatusCode = csTableLocked;
     return;
   }

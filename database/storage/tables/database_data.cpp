@@ -104,7 +104,7 @@ void TKRVDatabaseData::TakeTurn(const TKRVLocalSession& session) {
     int32_t session;
     ~WaitEnd() { turn.EndWait(session); }
   } end{Turn, own};
-  const bool isItsTurn = RetryUnlocked(900, std::chrono::milliseconds(100), [&] {
+  const bool isItsTurn = RetryUnlocked(kLongestWait, [&] {
     if (MayChange(own)) return true;
     RequireEnd(Turn.Await(own));
     return false;

@@ -61,7 +61,7 @@ void TKRVLocalCursor::WaitForOthers(auto open) {
       throw;
     }
   };
-  if (RetryUnlocked(50, std::chrono::milliseconds(100), isDone)) return;
+  if (RetryUnlocked(std::chrono::seconds(5), isDone)) return;
   const std::lock_guard lock(Database().Lock());
   endWait();
   throw *refusal;
@@ -212,10 +212,10 @@ void TKRVLocalCursor::InitFieldDefs() {
     FieldDefs[i].TableFieldNo = static_cast<int32_t>(i);
 }
 
-bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
+bool TKRVLocalCursor::LockTable(TKRVTableLockType type, std::chrono::milliseconds limit) {
   TKRVTableData& table = Table(errors::LockCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  return table.Locks().WaitForTable(Session->LockID, type, tries, delayMs);
+  return table.Locks().WaitForTable(Session->LockID, type, limit);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
   TKRVTableData& table = Table(errors::UnlockTableCursorClosed);

@@ -6,12 +6,10 @@
 namespace krv {
 namespace {
 
-constexpr int kRecordTries = 15, kRecordDelayMs = 100;
-
 // The last answer of `lock`, which is asked until it isn't Busy.
-TKRVLockAnswer WaitFor(int tries, int delayMs, auto lock) {
+TKRVLockAnswer WaitFor(std::chrono::milliseconds limit, auto lock) {
   TKRVLockAnswer answer;
-  RetryUnlocked(tries, std::chrono::milliseconds(delayMs), [&] {
+  RetryUnlocked(limit, [&] {
     answer = lock();
     return answer != TKRVLockAnswer::Busy;
   });
@@ -30,12 +28,13 @@ void RequireEnd(TKRVThreadWaits::Answer answer) {
                         "one with ROLLBACK and run it again");
 }
 
-bool TKRVTableLocks::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
-  return AskForTable(session, type, tries, delayMs) == TKRVLockAnswer::Locked;
+bool TKRVTableLocks::WaitForTable(int32_t session, TKRVTableLockType type,
+                                  std::chrono::milliseconds limit) {
+  return AskForTable(session, type, limit) == TKRVLockAnswer::Locked;
 }
 
-TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType type, int tries,
-                                           int delayMs) {
+TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType type,
+                                           std::chrono::milliseconds limit) {
   struct Waiting {
     TKRVTableLocks& locks;
     const int32_t session;
@@ -46,24 +45,24 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType ty
   } waiting{*this, session};
   // It would wait for the scan that has called it.
   if (type != TKRVTableLockType::Open && type != TKRVTableLockType::Read) table_.RequireNoHandler();
-  const TKRVLockAnswer last = WaitFor(tries, delayMs, [&] {
+  const TKRVLockAnswer last = WaitFor(limit, [&] {
     const TKRVLockAnswer answer = LockTable(session, type);
-    if (answer == TKRVLockAnswer::Busy && tries > 0) {
+    if (answer == TKRVLockAnswer::Busy && limit > kOneTry) {
       waiting.isTold = true;
       RequireEnd(Await(session, type));
     }
     return answer;
   });
-  if (last == TKRVLockAnswer::Busy && tries > 0) Explain(session, type);
+  if (last == TKRVLockAnswer::Busy && limit > kOneTry) Explain(session, type);
   return last;
 }
 
 TKRVCursorStatus TKRVTableLocks::WaitForRecord(int32_t session, TKRVTableLockType type,
                                                TKRVRecordID record, bool isForEdit) {
-  const int tableTries = isForEdit ? kRecordTries : 900;
+  const auto tableLimit = isForEdit ? kLongestWaitForEditor : kLongestWait;
   TKRVCursorStatus status = csOk;
-  WaitFor(kRecordTries, kRecordDelayMs, [&] {
-    TKRVLockAnswer answer = AskForTable(session, type, tableTries, 100);
+  WaitFor(kLongestWaitForEditor, [&] {
+    TKRVLockAnswer answer = AskForTable(session, type, tableLimit);
     status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
     if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
     try {
@@ -83,14 +82,13 @@ TKRVCursorStatus TKRVTableLocks::WaitForRecord(int32_t session, TKRVTableLockTyp
 }
 
 bool TKRVTableLocks::WaitForEditor(int32_t session, TKRVRecordID record) {
-  return WaitFor(kRecordTries, kRecordDelayMs, [&] {
+  return WaitFor(kLongestWaitForEditor, [&] {
            return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
          }) == TKRVLockAnswer::Locked;
 }
 
 void TKRVOperationLock::Take() {
-  constexpr int kTries = 2250, kDelayMs = 40;
-  isHeld_ = locks_.WaitForTable(session_, type_, kTries, kDelayMs);
+  isHeld_ = locks_.WaitForTable(session_, type_);
   isRefused_ = !isHeld_;
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "retry.h"
 #include "table_locks.h"
 #include "thread_number.h"
 
@@ -192,7 +193,7 @@ void TKRVDatabaseTableLockManager::Hide(Table& table, int32_t session, Type type
     ShowCovered(table, session, held);
   } else if (held.HasUncovered()) {
     // Nobody may look for locks in between.
-    if (!RetryAreaLock([&] { return file.LockFile(); }))
+    if (!RetryWithSleep(kLongestWait, [&] { return file.LockFile(); }))
       throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
     ShowCovered(table, session, held);
     file.UnlockFile();
@@ -348,7 +349,7 @@ std::optional<int32_t> TKRVDatabaseTableLockManager::LockModifiedTables(int32_t 
     }
     return true;
   };
-  if (RetryWithSleep(900, std::chrono::milliseconds(100), areLocked)) return {};
+  if (RetryWithSleep(kLongestWait, areLocked)) return {};
   return refused;
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <thread>
 
+#include "retry.h"
 #include "test_files.h"
 
 namespace krv {

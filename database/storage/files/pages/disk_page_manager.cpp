@@ -21,6 +21,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "memory_manager.h"
+#include "retry.h"
 #include "termination_delay.h"
 #include "thread_number.h"
 
@@ -96,7 +97,7 @@ class TKRVDiskPageManager::HeaderUse {
     TKRVDatabaseFile& file = *manager_.file_;
     const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
     const bool isTold = isForCommit_ && file.LockByte(request);
-    const bool isLocked = RetryAreaLock([&] { return file.LockByte(byte); });
+    const bool isLocked = RetryWithSleep(kLongestWait, [&] { return file.LockByte(byte); });
     if (isTold) file.UnlockByte(request);
     return isLocked;
   }
@@ -244,7 +245,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 
   opened.start = file.FindSignature();
   const int64_t lock = opened.start + DatabaseLayout::kDatabaseLock;
-  if (!RetryAreaLock([&] { return file.LockByte(lock); }))
+  if (!RetryWithSleep(kLongestWait, [&] { return file.LockByte(lock); }))
     throw EKRVException(errors::DatabaseLocked, "Database is locked");
   if (file.GetSize() < opened.start + static_cast<int64_t>(DatabaseLayout::kFirstPage))
     throw EKRVException::CreateFmt(errors::SignatureMissing,
@@ -1022,7 +1023,7 @@ std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pa
 
 int32_t TKRVDiskPageManager::GetNextObjectID(int32_t known) {
   if (lastObjectID_) return ++*lastObjectID_;
-  if (!RetryAreaLock([&] { return file_->LockByte(nextObjectID_); }))
+  if (!RetryWithSleep(kLongestWait, [&] { return file_->LockByte(nextObjectID_); }))
     throw EKRVException(errors::NextObjectIDLocked,
                         "Cannot get NextObjectID. File area is Locked.");
   struct Unlocker {

@@ -13,6 +13,7 @@
 // leave that in StatusCode.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -30,6 +31,7 @@
 #include "index_definitions.h"
 #include "record_buffer.h"
 #include "record_place.h"
+#include "retry.h"
 #include "session.h"
 #include "table_lock_type.h"
 
@@ -370,7 +372,7 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Locks the table against other processes and sessions, for several reads that must fit together;
   // false when theirs exclude it. Alone with a database, there is nothing to lock.
-  bool LockTable(TKRVTableLockType type, int tries, int delayMs);
+  bool LockTable(TKRVTableLockType type, std::chrono::milliseconds limit = kLongestWait);
   void UnlockTable(TKRVTableLockType type);
   // For a statement or a record that changes the table: Write, or the lock that a transaction keeps
   // to its end, where others don't see its changes before.

@@ -8,11 +8,13 @@
 // other threads between his tries.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string_view>
 
 #include "cursor.h"
 #include "record_buffer.h"
+#include "retry.h"
 #include "table_lock_type.h"
 #include "thread_waits.h"
 
@@ -37,9 +39,10 @@ class TKRVTableLocks {
   virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) = 0;
   virtual void UnlockRecord(int32_t session, TKRVRecordID record) = 0;  // if it is locked
 
-  // They try for `tries` times `delayMs`, and are false then. WaitInCircle when this session and another
+  // They try until the `limit` is over, and are false then. WaitInCircle when this session and another
   // one wait for each other: it has to undo its transaction.
-  bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
+  bool WaitForTable(int32_t session, TKRVTableLockType type,
+                    std::chrono::milliseconds limit = kLongestWait);
   bool WaitForEditor(int32_t session, TKRVRecordID record);  // until nobody else has locked it
   // Locks the record, and the table with a lock of this type. The table lock is released between
   // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
@@ -75,7 +78,8 @@ class TKRVTableLocks {
   TKRVTableData& table_;
 
  private:
-  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
+  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type,
+                             std::chrono::milliseconds limit);
 };
 
 // A lock of the table for one operation, during which its caller holds the database's lock: where nobody else's

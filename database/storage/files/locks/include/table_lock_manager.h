@@ -57,7 +57,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   bool IsOnlyEditor(int32_t session, const TKRVTableLocksFile& table);
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
-  // changed, and waits for those who do. After 90 seconds nothing is locked, and it returns the start page of the
+  // changed, and waits for those who do. After kLongestWait nothing is locked, and it returns the start page of the
   // locks file of a table that is still read. The second gives up all locks of the transaction but those under
   // which records are being edited.
   std::optional<int32_t> LockModifiedTables(int32_t session);

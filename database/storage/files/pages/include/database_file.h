@@ -2,7 +2,6 @@
 // other processes hold.
 #pragma once
 
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -12,16 +11,9 @@
 #include <vector>
 
 #include "krv_exception.h"
-#include "retry.h"
 #include "shared_file.h"
 
 namespace krv {
-
-// The same for the short locks on areas of the file: for 90 seconds.
-template <class Test>
-bool RetryAreaLock(Test test) {
-  return RetryWithSleep(4500, std::chrono::milliseconds(20), test);
-}
 
 // There is no room for more: on the disk, for this user, or in a file of the size that it may have.
 // What is there can still be overwritten.
