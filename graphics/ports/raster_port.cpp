@@ -37,12 +37,10 @@ RasterPort::RasterPort(std::span<const Ref<ImageObj>> composite)
 void RasterPort::Init(Ref<RasDev> device) {
   PushState(std::make_unique<RasterGState>(TransformMatrix(), scratch_));
   State().SetOptions(GetPortOptions());
-  if (!device) screen_.emplace();
-  bounds_ = {-32760, -32760, 32760, 32760};
-  if (device) {
-    bounds_ = device->Bounds();
+  if (device)
     AddPageDevice(std::move(device));
-  }
+  else
+    screen_.emplace();
 }
 
 // The colours of the page's devices are its plates.
@@ -61,7 +59,6 @@ RasterPort::~RasterPort() {
 }
 
 void RasterPort::AddDevice(Ref<RasDev> device) {
-  bounds_ = UnionRect(bounds_, device->Bounds());
   devices_.push_back({std::move(device), groupDepth_});
 }
 
@@ -299,7 +296,8 @@ const Run* RasterPort::VisibleClip(const Rect16& within) {
 
 bool RasterPort::VisibleArea(Rect16& area, const Rect16& within) {
   const Run* clip = VisibleClip(within);
-  return clip && IntersectRect(clip->bounds, bounds_, area) && IntersectRect(area, within, area);
+  return clip && IntersectRect(clip->bounds, DeviceReach(), area) &&
+         IntersectRect(area, within, area);
 }
 
 bool RasterPort::CutToReach(Rect16& area) {
@@ -325,8 +323,7 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   if (!run && !stroke && FillPath(rule)) return;
   Rect16 area;
   const Rect16 within = run ? run->bounds : PathReach(stroke);
-  // A window port's own bounds are all of device space.
-  if (!VisibleArea(area, within) || (screen_ && !CutToReach(area))) return;
+  if (!VisibleArea(area, within)) return;
   if (stroke) {
     try {
       if (StrokePath(area)) return;

@@ -420,6 +420,34 @@ TEST(RasterPort, AClipReachesADeviceThatMoves) {
   EXPECT_EQ(rows.Row(0)[3], 255);
 }
 
+// Bands of a page, say, where only the first began at the port's own corner.
+TEST(RasterPort, EverythingIsPaintedOnADeviceThatMoves) {
+  void (*const kPaints[])(RasterPort&) = {
+      [](RasterPort& port) { port.FillClip(); },
+      [](RasterPort& port) {
+        port.MoveTo(0, 5);
+        port.LineTo(8, 5);
+        port.SetLineWidth(4);
+        port.Stroke();
+      },
+      [](RasterPort& port) {
+        port.StartTransparencyGroup({0, 0, 8, 6}, nullptr, kGroupIsolated);
+        port.FillClip();
+        port.EndTransparencyGroup();
+      },
+  };
+  for (const auto paint : kPaints) {
+    const auto device = New<RasDev>(DeviceKind::LowResMemory, NewImage(8, 3));
+    const auto port = New<RasterPort>(device, nullptr);
+    const ImageLayout lower{.bounds = {0, 3, 8, 6}, .bitsPerPixel = 8};
+    const auto band = New<ImageObj>(ColorSpace::DeviceGray(), lower);
+    band->InitBuffer(255);
+    ASSERT_TRUE(device->Reset(band));
+    paint(*port);
+    EXPECT_EQ(band->Rows().Row(4)[4], 0);
+  }
+}
+
 // Shared buffers come from the binder.
 struct WithBinder : testing::Test {
   WithBinder() { EXPECT_TRUE(zev::ZEVClientInitialize(ZEVInitialize(nullptr, nullptr, nullptr))); }

@@ -203,7 +203,7 @@ Rect16 RasterPort::ClipBounds() {
   Rect16 area = DeviceReach();
   if (State().HasClipIn(area))
     VisibleArea(area);
-  else if (IntersectRect(area, bounds_, area))
+  else
     IntersectRect(area, State().ClipBounds(), area);
   return area;
 }

@@ -225,7 +225,6 @@ class RasterPort : public GStatePort {
   bool pageIsAcquired_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();
   uint32_t colorRevision_ = ColorRevision();  // under which colours of that generation were made
-  Rect16 bounds_;                             // of all devices
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
