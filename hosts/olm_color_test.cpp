@@ -301,15 +301,21 @@ TEST_F(WithEngine, APortsNewProfileHoldsAlsoForTheColorAlreadySet) {
   const OLMIntRect bounds = {0, 0, 1, 1};
   ZEVContainer* page = Keep(
       OLMNewImageInterface.NewAlloc(linear, &bounds, 24, 0, 0, nullptr, nullptr, nullptr, nullptr));
-  ZEVContainer* port = NewPort(page);
+  ZEVContainer *port = NewPort(page), *other = NewPort(page);
   const Floats gray = {0.2f, 0.2f, 0.2f};
-  OLMPortInterface.SetColorServer(port, OLMNewPaintInterface.NewConstantServer(linear, gray.data()),
-                                  nullptr, 0);
-  EXPECT_FALSE(OLMPortInterface.FillClip(port));
-  EXPECT_EQ(At(page, 0, 0), 51);
+  ZEVContainer* paint = Keep(OLMNewPaintInterface.NewConstantServer(linear, gray.data()));
+  const auto fill = [&](ZEVContainer* painted) {
+    OLMImageInterface.InitBuffer(page, 0);
+    EXPECT_FALSE(OLMPortInterface.FillClip(painted));
+    return At(page, 0, 0);
+  };
+  for (ZEVContainer* painted : {port, other}) {
+    OLMPortInterface.SetColorServer(painted, paint, nullptr, 0);
+    EXPECT_EQ(fill(painted), 51);
+  }
   EXPECT_TRUE(OLMRasterPortInterface.SetDstProfile(port, screenProfile, 0));
-  EXPECT_FALSE(OLMPortInterface.FillClip(port));
-  EXPECT_NEAR(At(page, 0, 0), 124, 1);
+  EXPECT_NEAR(fill(port), 124, 1);
+  EXPECT_NEAR(fill(other), 124, 1) << "on the same image";
   EXPECT_FALSE(OLMRasterPortInterface.SetDstProfile(port, NewPressProfile(), 0));
 }
 

@@ -86,6 +86,16 @@ TEST_F(Utilities, MonitorsHearOfANewDesktopOnce) {
   EXPECT_EQ(At(OLMRasterPortInterface.GetImageData(port, 0, &far), 0, 0), 0);
   EXPECT_EQ(told, "acde");
   for (OLMMonitorProc* monitor : monitors) utils.UnregisterMonitorProc(monitor);
+
+  static OLMUtilsUnregisterMonitorProc* unregister;
+  unregister = utils.UnregisterMonitorProc;
+  OLMMonitorProc* const letNextGo = [] { unregister(Tell<'b'>); };
+  for (OLMMonitorProc* monitor : {letNextGo, monitors[1], monitors[2]})
+    EXPECT_TRUE(utils.RegisterMonitorProc(monitor));
+  SurfaceSetDesktop(10, 10, 24);
+  EXPECT_FALSE(OLMPortInterface.FillClip(port));
+  EXPECT_EQ(told, "acdec");
+  for (OLMMonitorProc* monitor : {letNextGo, monitors[2]}) unregister(monitor);
 }
 
 TEST_F(Utilities, DescribeContextsAndBitmaps) {

@@ -25,9 +25,10 @@ RasDevManager::RasDevManager() : mode_(DisplayMode::OfDesktop()) {
 void RasDevManager::CheckDisplay() {
   if (DisplayMode::OfDesktop() == mode_) return;
   mode_ = DisplayMode::OfDesktop();
-  // A listener may unregister itself.
-  const Vector<DisplayListener*> told(listeners, listeners + listenerCount);
-  for (DisplayListener* listener : told) listener();
+  // A listener may register others, and unregister itself or those that haven't been told yet.
+  const Vector<DisplayListener*> toTell(listeners, listeners + listenerCount);
+  for (DisplayListener* listener : toTell)
+    if (std::ranges::count(listeners, listeners + listenerCount, listener)) listener();
 }
 
 RasDevManager::~RasDevManager() { manager = nullptr; }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <span>
 
+#include "color_mgr.h"
 #include "context_surface.h"
 #include "raster_pipeline.h"
 
@@ -143,7 +144,8 @@ void RasDev::SetProfile(Ref<ColorProfile> profile) {
   PixelRows rows = pipeline_->Rows();
   rows.format.palette = image_->Rows().format.palette;
   pipeline_->SetRows(rows);
-  pipeline_->solid.generation = 0;
+  // Other devices may draw on the same image, and keep a colour that was made for it.
+  if (ColorMgr* colors = GetColorMgr()) colors->NotePageProfile();
 }
 
 void PixelAccess::Open(RasDev& device, const Rect16& area, PageUse use) {

@@ -57,6 +57,7 @@ class ColorMgr : public Allocated {
     return std::exchange(policy_, policy);
   }
   UncalPolicy GetUncalProfilePolicy() const { return policy_; }
+  void NotePageProfile() { ++revision_; }          // a page has got another profile
   uint32_t Revision() const { return revision_; }  // counts the changes of profiles and policy
 
   XFormCache& Cache() { return cache_; }
