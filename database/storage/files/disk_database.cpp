@@ -63,9 +63,11 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
   needsRepair_ = mode.needsRepair || !isWhole;
   isCutShort_ = mode.isCutShort;
-  const bool isForCopy = session.GetIgnorePageOwner();
+  // Whoever has the file to himself, to copy it, makes do without a part of its system files.
+  if (session.GetIgnorePageOwner() && pages_->IsExclusive())
+    pages_->SetCopying(kSystemSession, true);
   try {
-    OpenSystemFiles(isForCopy);
+    OpenSystemFiles();
   } catch (const EKRVException&) {
     if (!pages_->IsWithoutCommit()) throw;
     throw EKRVException(errors::DatabaseNotMade,
@@ -83,15 +85,13 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   if (pages_->IsMultiUser()) locks_.Begin(*pages_);
 }
 
-void TKRVDiskDatabaseData::OpenSystemFiles(bool isForCopy) {
-  const bool mayBeDamaged = isForCopy && pages_->IsExclusive();
-  if (mayBeDamaged) pages_->SetSavesDamaged(kSystemSession, true);
-  const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_, mayBeDamaged);
+void TKRVDiskDatabaseData::OpenSystemFiles() {
+  const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_);
   sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
   try {
     sessionsFile_->OpenFile(directory.sessions);
   } catch (const EKRVException&) {
-    if (!mayBeDamaged) throw;  // only those who share the file need its slots
+    if (!pages_->IsCopying(kSystemSession)) throw;  // only those who share the file need its slots
   }
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
   recordPageOwners_ = std::make_unique<TKRVRecordPageOwners>(*pages_, *tableList_);
@@ -135,16 +135,16 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
                                        ? "Cannot replace file:'%s'. This program has it open"
                                        : "Cannot open file:'%s'. This program is repairing it",
                                    Name);
-  const bool isForCopy = session.GetIgnorePageOwner(), wantsMultiUser = session.MultiUser;
+  const bool isCopying = session.GetIgnorePageOwner(), wantsMultiUser = session.MultiUser;
   try {
     isFirst ? OpenFile(session) : pages_->CheckPassword(session.Password.Text);
-    if (!isForCopy && wantsMultiUser != multiUserWanted_.value_or(wantsMultiUser))
+    if (!isCopying && wantsMultiUser != multiUserWanted_.value_or(wantsMultiUser))
       throw EKRVException(
           errors::OtherUserMode,
           "Cannot open database in multi-user and signle-user mode at the same time");
-    if (!isForCopy && !multiUserWanted_) PrepareForChanges();
+    if (!isCopying && !multiUserWanted_) PrepareForChanges();
     session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect()
-                        : isForCopy           ? kCopySession
+                        : isCopying           ? kCopySession
                                               : kSingleUser;
     session.LockID = pages_->IsMultiUser() ? session.SessionID : MakeLockID();
   } catch (...) {
@@ -152,8 +152,8 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
     throw;
   }
   sessions_.push_back(&session);
-  if (isForCopy)
-    pages_->SetSavesDamaged(session.SessionID, true);
+  if (isCopying)
+    pages_->SetCopying(session.SessionID, true);
   else
     multiUserWanted_ = wantsMultiUser;
 
@@ -161,7 +161,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
   session.IsCutShort = isCutShort_;
-  session.IsOldFormat = pages_->Version() < DatabaseHeader::kOldVersion;
+  session.IsOldFormat = pages_->IsOldFormat();
   session.Password = pages_->GetPassword();
   session.PageSize = static_cast<int32_t>(pages_->PageSize());
   session.ExtentPageCount = pages_->PagesPerExtent();
@@ -171,7 +171,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
 void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   if (std::ranges::find(sessions_, &session) == sessions_.end()) return;
-  if (session.GetIgnorePageOwner()) pages_->SetSavesDamaged(session.SessionID, false);
+  if (session.GetIgnorePageOwner()) pages_->SetCopying(session.SessionID, false);
 
   // What wasn't committed must not be there for the next one with this ID. Until it is gone, nobody else may
   // begin to change something.

@@ -82,7 +82,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
  private:
   void OpenFile(TKRVLocalSession& session);
-  void OpenSystemFiles(bool isForCopy);
+  void OpenSystemFiles();
   void CloseFile();
   void PrepareForChanges();
   void FreeLostPages();

@@ -118,16 +118,11 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 // Single records
 
 bool TKRVDiskRecordManager::IsOwnPage(int32_t session, const std::byte* header) const {
-  if (pages_.Version() < DatabaseHeader::kOldVersion) return true;
-  if (PageHeader::ReadType(header) != PageType::Records ||
-      PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
-    return false;
-  const int32_t owner = PageHeader::ReadOwnerTable(header);
-  return owner == tableID_ || (pages_.SavesDamaged(session) && !owners_.HasTable(owner));
+  return owners_.IsOf(tableID_, header) || (pages_.IsCopying(session) && owners_.IsOfNone(header));
 }
 
 bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
-  if (IsCopiedBy(session) && pagesToCopy_) return std::ranges::binary_search(*pagesToCopy_, pageNo);
+  if (pages_.IsCopying(session)) return toCopy_.Has(pageNo);
   const auto next = pageNo > 0 ? index_.GetNextPage(session, pageNo - 1) : std::nullopt;
   return next && next->PageNo == pageNo;
 }
@@ -149,7 +144,7 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
 // The tree and the number of records change together, whoever changes them, but lie in pages of their own:
 // when one of these is older or damaged, the tree may have too few. Too many are none the less all there.
 void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
-  if (isListWhole_ || pages_.Version() < DatabaseHeader::kOldVersion) return;
+  if (isListWhole_ || pages_.IsOldFormat()) return;
   const int64_t records = SumOfList(session);
   if (records < RecordCount)
     throw EKRVException::CreateFmt(errors::RecordPageLost,
@@ -160,65 +155,19 @@ void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
   isListWhole_ = true;
 }
 
-// Copying a table that may be damaged
-
-// None when the tree agrees with the number of records and with the pages themselves. Else all pages that say
-// they are of this table, and those that only the tree knows, unless they are another's.
-void TKRVDiskRecordManager::FindPagesToCopy(int32_t session) {
-  pagesToCopy_.reset();
-  std::vector<int32_t> pages;
-  int64_t records = 0;
-  bool isWhole = true;
-  try {
-    index_.ForEachPage(session, [&](Entry entry) {
-      isWhole &= pages.empty() || entry.PageNo > pages.back();
-      pages.push_back(entry.PageNo);
-      records += static_cast<int64_t>(entry.Used);
-    });
-    if (isWhole && records == RecordCount) {
-      index_.CheckIntegrity(session);
-      pages_.ForEachHeader(session, pages, [&](int32_t, const std::byte* header) {
-        isWhole &= IsOwnPage(session, header) && PageHeader::ReadOwnerTable(header) == tableID_;
-      });
-      if (isWhole) return;
-    }
-  } catch (const EKRVException&) {
-    // The pages know better.
-  }
-  const std::span<const int32_t> own = owners_.PagesOf(tableID_);
-  std::erase_if(pages, [=, this](int32_t page) { return !MayHoldRecords(session, page); });
-  pages.insert(pages.end(), own.begin(), own.end());
-  std::ranges::sort(pages);
-  pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
-  pagesToCopy_ = std::move(pages);
-}
-
-// Those that are damaged too are wanted, since reading them says so.
-bool TKRVDiskRecordManager::MayHoldRecords(int32_t session, int32_t pageNo) const {
-  std::array<std::byte, PageHeader::kSize> header;
-  try {
-    pages_.ReadPagePart(pageNo, 0, header);
-  } catch (const EKRVException&) {
-    return true;
-  }
-  return PageHeader::ReadType(header.data()) == PageType::Records
-             ? IsOwnPage(session, header.data())
-             : PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed;
-}
+// What the pages, the tree and the count say of each other
 
 std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(int32_t session,
                                                                                 int32_t pageNo) {
-  if (!IsCopiedBy(session)) return index_.GetNextPage(session, pageNo);
-  if (pageNo < 0) FindPagesToCopy(session);
-  if (!pagesToCopy_) return index_.GetNextPage(session, pageNo);
-  const auto next = std::ranges::upper_bound(*pagesToCopy_, pageNo);
-  if (next == pagesToCopy_->end()) return {};
-  return Entry{*next, 0};
+  if (!pages_.IsCopying(session)) return index_.GetNextPage(session, pageNo);
+  if (pageNo < 0) toCopy_.Find(session, RecordCount);
+  const auto next = toCopy_.GetNext(pageNo);
+  return next ? std::optional(Entry{*next, 0}) : std::nullopt;
 }
 
 void TKRVDiskRecordManager::CorrectCount(int32_t session) {
   if (RecordCount <= 0) return CountAnew(session);
-  if (IsCopiedBy(session)) return;  // which compares it with what it finds
+  if (pages_.IsCopying(session)) return;  // which compares it with what it finds
   if (isCountOld_ == true) return CountAnew(session);
   try {
     RecordCount = std::max(RecordCount, index_.SumOfShortList(session));
@@ -239,7 +188,7 @@ int64_t TKRVDiskRecordManager::SumOfList(int32_t session) const {
 }
 
 int64_t TKRVDiskRecordManager::CountRecords(int32_t session) {
-  if (isCountOld_ || IsCopiedBy(session)) return RecordCount;
+  if (isCountOld_ || pages_.IsCopying(session)) return RecordCount;
   try {
     const int64_t listed = SumOfList(session);
     isCountOld_ = listed > RecordCount;
@@ -252,10 +201,9 @@ int64_t TKRVDiskRecordManager::CountRecords(int32_t session) {
 
 void TKRVDiskRecordManager::CountAnew(int32_t session) {
   int64_t count = 0;
-  if (IsCopiedBy(session)) {
-    FindPagesToCopy(session);
-    if (!pagesToCopy_) return;
-    for (const int32_t pageNo : *pagesToCopy_) {
+  if (pages_.IsCopying(session)) {
+    toCopy_.Find(session, RecordCount);
+    for (const int32_t pageNo : toCopy_.Found()) {
       try {
         if (const RecordPage page = FindPage(session, pageNo))
           count += static_cast<int64_t>(page.Count());
@@ -339,7 +287,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
       return FindPage(session, number);
     } catch (const EKRVException&) {
       // A repair skips the page that can't be read and goes on behind it.
-      if (forward && pages_.SavesDamaged(session))
+      if (forward && pages_.IsCopying(session))
         place = {.RecordID = {number, static_cast<uint16_t>(recordsPerPage_)}};
       throw;
     }
@@ -352,8 +300,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     const int32_t pageNo = entry->PageNo;
     const bool isBehindPage = forward && slot > recordsPerPage_;
     if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(pageNo)) {
-      if (entry->Used > 0 && !pages_.SavesDamaged(session) && page.Count() < entry->Used)
-        FailLost(pageNo);
+      if (entry->Used > 0 && page.Count() < entry->Used) FailLost(pageNo);
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {
@@ -365,7 +312,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     entry = forward ? FindNextPage(session, pageNo) : index_.GetPriorPage(session, pageNo);
     turnPage();
   }
-  if (isWalked_ && !IsCopiedBy(session)) RequireWholeList(session);
+  if (isWalked_ && !pages_.IsCopying(session)) RequireWholeList(session);
   return end();
 }
 

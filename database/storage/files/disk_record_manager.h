@@ -10,17 +10,20 @@
 #include "disk_page_manager.h"
 #include "field_manager.h"
 #include "record_manager.h"
-#include "record_page_owners.h"
+#include "record_pages_to_copy.h"
 
 namespace krv {
 
 class TKRVDiskRecordManager : public TKRVBaseRecordManager {
  public:
-  // For a session that copies a damaged file, pages are read that say they are of no table that there is, and
-  // those that the table's tree doesn't know of.
   TKRVDiskRecordManager(TKRVDiskPageManager& pages, const TKRVBaseFieldManager& fields,
                         int32_t tableID, TKRVRecordPageOwners& owners)
-      : pages_(pages), fields_(fields), tableID_(tableID), owners_(owners), index_(pages) {}
+      : pages_(pages),
+        fields_(fields),
+        tableID_(tableID),
+        owners_(owners),
+        index_(pages),
+        toCopy_(pages, index_, owners, tableID) {}
 
   // Call it when the fields are known. Throws (RecordTooLarge) when not even one record fits in a
   // page.
@@ -68,24 +71,18 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   int64_t SumOfList(int32_t session) const;
   void CountAnew(int32_t session);
 
-  bool IsCopiedBy(int32_t session) const {
-    return pages_.SavesDamaged(session) && pages_.Version() >= DatabaseHeader::kOldVersion;
-  }
   std::optional<Entry> FindNextPage(int32_t session, int32_t pageNo);
-  void FindPagesToCopy(int32_t session);
-  bool MayHoldRecords(int32_t session, int32_t pageNo) const;
 
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;
   const int32_t tableID_;
   TKRVRecordPageOwners& owners_;
   TKRVBTreeRecordPageIndex index_;
-  bool isWalked_ = false;     // from one end, by somebody who may come to the other
-  bool isListWhole_ = false;  // index_ was seen to have all records
+  TKRVRecordPagesToCopy toCopy_;  // instead of index_ for a session that copies the file
+  bool isWalked_ = false;         // from one end, by somebody who may come to the other
+  bool isListWhole_ = false;      // index_ was seen to have all records
   // Whether index_ has more records than were counted, once somebody has looked.
   std::optional<bool> isCountOld_;
-  // Rising, and anew with each walk. Without them the tree is right.
-  std::optional<std::vector<int32_t>> pagesToCopy_;
   size_t recordSize_ = 0;  // as stored
   size_t recordsPerPage_ = 0;
 };

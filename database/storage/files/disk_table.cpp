@@ -92,7 +92,7 @@ void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, int32_t session) {
     try {
       file->OpenFile(table.locksPage);
     } catch (const EKRVException&) {
-      if (pages.SavesDamaged(session)) return;
+      if (pages.IsCopying(session)) return;
       throw;
     }
     table.locks = file;
@@ -172,7 +172,7 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
     countersOf_ = kNoSession;
     ReadCounters(session);
   } catch (const EKRVException&) {
-    if (!database_.Pages().SavesDamaged(session)) throw;
+    if (!database_.Pages().IsCopying(session)) throw;
     if (isLoaded && countersAt_ == change) return;
     // The autoincrement values go on behind those that the copy has.
     Fields.InitAutoincCounters();

@@ -9,6 +9,29 @@
 
 namespace krv {
 
+namespace {
+
+// Nothing for what isn't, or is no longer, a record page.
+std::optional<int32_t> TableOf(const std::byte* header) {
+  if (PageHeader::ReadType(header) != PageType::Records ||
+      PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
+    return {};
+  return PageHeader::ReadOwnerTable(header);
+}
+
+}  // namespace
+
+bool TKRVRecordPageOwners::IsOf(int32_t tableID, const std::byte* header) const {
+  return pages_.IsOldFormat() || TableOf(header) == tableID;
+}
+
+bool TKRVRecordPageOwners::IsOfNone(const std::byte* header) {
+  const auto table = TableOf(header);
+  if (!table) return false;
+  Read();
+  return !pagesOf_.contains(*table);
+}
+
 void TKRVRecordPageOwners::Read() {
   const int32_t commit = pages_.LastKnownCommit();
   if (readAt_ == commit) return;
@@ -20,24 +43,18 @@ void TKRVRecordPageOwners::Read() {
   std::vector<int32_t> all(static_cast<size_t>(std::max<int64_t>(pages_.PagesInFile(), 0)));
   std::iota(all.begin(), all.end(), 0);
   pages_.ForEachHeader(kSystemSession, all, [this](int32_t page, const std::byte* header) {
-    if (PageHeader::ReadType(header) != PageType::Records ||
-        PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
-      return;
-    const auto owner = pagesOf_.find(PageHeader::ReadOwnerTable(header));
+    const auto table = TableOf(header);
+    const auto owner = table ? pagesOf_.find(*table) : pagesOf_.end();
     if (owner != pagesOf_.end()) owner->second.push_back(page);
   });
   readAt_ = commit;
 }
 
 std::span<const int32_t> TKRVRecordPageOwners::PagesOf(int32_t tableID) {
+  if (pages_.IsOldFormat()) return {};
   Read();
   const auto found = pagesOf_.find(tableID);
   return found == pagesOf_.end() ? std::span<const int32_t>() : found->second;
-}
-
-bool TKRVRecordPageOwners::HasTable(int32_t tableID) {
-  Read();
-  return pagesOf_.contains(tableID);
 }
 
 }  // namespace krv

@@ -2,6 +2,7 @@
 // own list of its pages may be older than the pages, or name those of others.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -19,8 +20,12 @@ class TKRVRecordPageOwners {
   TKRVRecordPageOwners(TKRVDiskPageManager& pages, const TKRVTableListFile& tables)
       : pages_(pages), tables_(tables) {}
 
-  std::span<const int32_t> PagesOf(int32_t tableID);  // rising
-  bool HasTable(int32_t tableID);                     // whether the database has one with this ID
+  // What a page says with its header: that it is of this table, or of none that there is. Those of old files may
+  // not tell, and are taken for the table's.
+  bool IsOf(int32_t tableID, const std::byte* header) const;
+  bool IsOfNone(const std::byte* header);
+
+  std::span<const int32_t> PagesOf(int32_t tableID);  // rising; none in old files
 
  private:
   void Read();

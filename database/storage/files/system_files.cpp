@@ -43,11 +43,11 @@ int32_t FindFirstPage(TKRVDiskPageManager& manager, PageType type) {
 
 }  // namespace
 
-TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager, bool mayBeDamaged) {
+TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager) {
   try {
     return Read(manager);
   } catch (const EKRVException&) {
-    if (!mayBeDamaged) throw;
+    if (!manager.IsCopying(kSystemSession)) throw;
   }
   return {.tableList = FindFirstPage(manager, PageType::TableList),
           .sessions = FindFirstPage(manager, PageType::Sessions)};

@@ -23,7 +23,7 @@ struct TKRVSystemDirectory {
 
   static void CreateFile(TKRVDiskPageManager& manager);  // SystemDirectoryMisplaced on another page
   // DatabaseFormatInvalid when one is missing. A repair looks for them if the directory is damaged.
-  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager, bool mayBeDamaged);
+  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);
   void Save(TKRVDiskPageManager& manager) const;
 
  private:

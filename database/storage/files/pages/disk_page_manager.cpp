@@ -258,7 +258,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
   const std::span all(bytes);
   opened.header = DatabaseHeader::Read(all.first<DatabaseHeader::kSize>());
   mode.isUnfinished = opened.header.commitState != DatabaseHeader::Consistent;
-  mode.needsRepair = opened.header.version < DatabaseHeader::kOldVersion;
+  mode.needsRepair = opened.header.IsOldFormat();
   const auto check =
       PasswordCheck::Read(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
   if (opened.header.encrypted) {
@@ -401,7 +401,7 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
 // are needed only where another page is.
 bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
   const auto number = static_cast<size_t>(pageNo);
-  if (pageNo >= std::min(newPages_, seenPages_) || header_.version < DatabaseHeader::kOldVersion ||
+  if (pageNo >= std::min(newPages_, seenPages_) || IsOldFormat() ||
       (number < wasFreedHere_.size() && wasFreedHere_[number]) ||
       freeSpace_.IsFreeSpacePage(static_cast<int32_t>(pageNo)))
     return false;
@@ -694,7 +694,7 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   std::array<std::byte, 4> stored;
   ReadCommitted(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
-  const bool isReadable = !page.IsDamaged || SavesDamaged(page.SessionID);
+  const bool isReadable = !page.IsDamaged || IsCopying(page.SessionID);
   if (isReadable && counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
   try {
     if (counter != PageHeader::kFreed) return InternalReadPage(page);
@@ -709,11 +709,11 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
 
 // Pages
 
-void TKRVDiskPageManager::SetSavesDamaged(int32_t session, bool saves) {
-  if (saves)
-    saving_.push_back(session);
-  else if (const auto found = std::ranges::find(saving_, session); found != saving_.end())
-    saving_.erase(found);
+void TKRVDiskPageManager::SetCopying(int32_t session, bool isCopying) {
+  if (isCopying)
+    copying_.push_back(session);
+  else if (const auto found = std::ranges::find(copying_, session); found != copying_.end())
+    copying_.erase(found);
 }
 
 int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) const {
@@ -890,7 +890,7 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
   page.IsDamaged = !isDecrypted || CRC32(0, data) != header.dataCrc;
-  if (page.IsDamaged && (!isDecrypted || isContent || !SavesDamaged(page.SessionID)))
+  if (page.IsDamaged && (!isDecrypted || isContent || !IsCopying(page.SessionID)))
     throw EKRVException::CreateFmt(errors::PageChecksumWrong,
                                    "Decrypt page error. Check CRC failed. PageNo: %d", page.PageNo);
 }

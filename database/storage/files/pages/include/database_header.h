@@ -15,7 +15,6 @@ struct DatabaseHeader {
   static constexpr std::string_view kSignature = "KORVEL00DATABASE";
   static constexpr size_t kSize = 76;
   static constexpr double kVersion = 4.83;
-  static constexpr double kOldVersion = 2.99;  // older files: pages may not name their table
 
   enum CommitState : uint8_t { Writing = 1, Consistent = 2 };
 
@@ -37,6 +36,7 @@ struct DatabaseHeader {
   static DatabaseHeader Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 
+  bool IsOldFormat() const { return version < 2.99; }  // pages may not name their table
   // Whether a database can have these sizes.
   static bool AreSizesPossible(int32_t pageSize, int32_t pagesPerExtent);
 

@@ -57,11 +57,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
                                                                OpenMode& mode);
   ~TKRVDiskPageManager() override;
 
-  // For a session that copies a damaged file: it reads encrypted pages of lists and counts as they are.
-  // Whoever reads for it asks, to go on where others fail.
-  void SetSavesDamaged(int32_t session, bool saves);
-  bool SavesDamaged(int32_t session) const {
-    return std::ranges::find(saving_, session) != saving_.end();
+  // For a session that copies the whole file, which may be damaged: it reads encrypted pages of lists and counts
+  // as they are. Whoever reads for it asks, to go on where others fail.
+  void SetCopying(int32_t session, bool isCopying);
+  bool IsCopying(int32_t session) const {
+    return std::ranges::find(copying_, session) != copying_.end();
   }
 
   bool IsMultiUser() const { return multiUser_; }
@@ -71,7 +71,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CheckPassword(const std::string& text) const;
   int64_t StartInFile() const { return start_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
-  double Version() const { return header_.version; }
+  bool IsOldFormat() const { return header_.IsOldFormat(); }
   TKRVDatabaseFile& File() { return *file_; }
 
   // Says that no other process will write while this manager lives: what it knows of the file stays
@@ -240,7 +240,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
-  std::vector<int32_t> saving_;          // sessions, see SetSavesDamaged
+  std::vector<int32_t> copying_;         // sessions, see SetCopying
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   std::vector<std::byte> neighbours_;    // that are written at once
