@@ -73,13 +73,13 @@ void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults) {
     return;
   }
   for (int32_t i = 0; i <= defaults->lastIndex; ++i) {
-    table->defaults.Set(defaults->scripts[i], defaults->fonts[i]);
+    table->known.defaults.Set(defaults->scripts[i], defaults->fonts[i]);
   }
 }
 
 KJFontDict* KJGetSystemDefaultFont(int32_t script) {
   return WithTable([&](ShadowFontTable& table) {
-    return table.defaults.Get(script == KJScriptAny ? KJScriptRoman : script);
+    return table.known.defaults.Get(script == KJScriptAny ? KJScriptRoman : script);
   });
 }
 
@@ -88,14 +88,14 @@ KJBool KJVerifyPanose(const uint8_t* panose) { return panose && IsValidPanose(Co
 KJBool KJSetPanoseMatchingPolicy(const KJPanoseMatchingPolicy* policy) {
   ShadowFontTable* table = ShadowFontTable::Get();
   if (!table || !policy) return false;
-  table->matcher.SetPolicy(*policy);
+  table->known.matcher.SetPolicy(*policy);
   return true;
 }
 
 KJBool KJGetPanoseMatchingPolicy(KJPanoseMatchingPolicy* policy) {
   const ShadowFontTable* table = ShadowFontTable::Get();
   if (!table || !policy) return false;
-  *policy = table->matcher.Policy();
+  *policy = table->known.matcher.Policy();
   return true;
 }
 

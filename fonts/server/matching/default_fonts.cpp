@@ -7,9 +7,9 @@
 #include "engine_settings.h"
 #include "engine_status.h"
 #include "face_style.h"
-#include "font_letters.h"
 #include "genuine_fonts.h"
 #include "installed_fonts_handler.h"
+#include "known_fonts.h"
 #include "name_words.h"
 #include "style_names.h"
 
@@ -158,8 +158,8 @@ void DefaultFonts::FillDefaultFonts() {
 
 KJFontDict* DefaultFonts::FirstNamed(KJFontContext* context, FontNames names,
                                      int32_t script) const {
-  return FirstFontNamed(
-      context, names, [&](KJFontDict& font) { return letters_->ShowsMost(context, font, script); });
+  return FirstFontNamed(context, names,
+                        [&](KJFontDict& font) { return known_->ShowsMost(context, font, script); });
 }
 
 bool DefaultFonts::IsChosen(int32_t script) const {
@@ -168,7 +168,7 @@ bool DefaultFonts::IsChosen(int32_t script) const {
 
 KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t script) {
   if (KJFontDict* font = Get(script);
-      font && font->IsUsable() && (IsChosen(script) || letters_->ShowsMost(context, *font, script)))
+      font && font->IsUsable() && (IsChosen(script) || known_->ShowsMost(context, *font, script)))
     return font;
   if (KJFontDict* font = FirstNamed(context, CandidatesOf(script), script)) return font;
   if (IsDrawnWithLatin(script)) {
@@ -197,7 +197,7 @@ KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontCo
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
     if (font.context == owner && (!best || rank(font) < rank(*best)) && IsUsableBaseFont(font) &&
-        letters_->ShowsMost(context, font, script)) {
+        known_->ShowsMost(context, font, script)) {
       best = &font;
     }
   }
@@ -218,7 +218,7 @@ const Vector<Atom>& DefaultFonts::MachineFonts(int32_t script) {
     Vector<Atom> names = InstalledFontsFor(LettersOfScript(script).language);
     std::erase_if(names, [&](Atom name) {
       KJFontDict* const font = InstalledFont(name);
-      return !font || !letters_->ShowsMost(nullptr, *font, script);
+      return !font || !known_->ShowsMost(nullptr, *font, script);
     });
     machineFonts_[script] = std::move(names);
   }
@@ -228,7 +228,7 @@ const Vector<Atom>& DefaultFonts::MachineFonts(int32_t script) {
 bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed) {
   const bool isOrnate = IsOfOrnateHand(font.FontName().view());
   return isOrnate != (like && IsOfOrnateHand(like->FontName().view())) ||
-         (letters_->IsFixedPitch(font) && !isFixed);
+         (known_->IsFixedPitch(font) && !isFixed);
 }
 
 // Fontconfig doesn't mind typewriter fonts for text.
@@ -237,7 +237,7 @@ KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script
   KJFontDict* first = nullptr;
   for (Atom name : MachineFonts(script)) {
     KJFontDict* const font = InstalledFont(name);
-    if (!font || !letters_->ShowsMost(context, *font, script)) continue;
+    if (!font || !known_->ShowsMost(context, *font, script)) continue;
     if (IsCJKScript(script) || !IsForOtherUse(*font, nullptr, false)) return font;
     if (!first) first = font;
   }
@@ -247,12 +247,11 @@ KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script
 KJFontDict* DefaultFonts::FindMachineFontLike(KJFontContext* context, int32_t script,
                                               KJFontDict& other, const FaceStyle& style) {
   if (!IsScript(script)) return nullptr;
-  const bool isFixed = letters_->IsFixedPitch(other);
+  const bool isFixed = known_->IsFixedPitch(other);
   for (Atom name : MachineFonts(script)) {
     KJFontDict* const font = InstalledFont(name);
     if (font && IsSameStyleClass(style, StyleOf(*font)) &&
-        letters_->ShowsMost(context, *font, script) &&
-        letters_->ShowsAsMuch(*font, other, script) &&
+        known_->ShowsMost(context, *font, script) && known_->ShowsAsMuch(*font, other, script) &&
         (IsCJKScript(script) || !IsForOtherUse(*font, &other, isFixed)))
       return font;
   }

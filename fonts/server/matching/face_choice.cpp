@@ -10,8 +10,8 @@
 #include "font_groups.h"
 #include "genuine_fonts.h"
 #include "known_families.h"
+#include "known_fonts.h"
 #include "name_words.h"
-#include "shadow_font_table.h"
 
 namespace kerjet {
 namespace {
@@ -53,16 +53,15 @@ struct FaceRequest {
 
 class NearestFace {
  public:
-  NearestFace(ShadowFontTable& table, KJFontContext* context, const FaceRequest& request,
-              int32_t script)
-      : table_(table), context_(context), request_(request), script_(script) {}
+  NearestFace(KnownFonts& known, KJFontContext* context, const FaceRequest& request, int32_t script)
+      : known_(known), context_(context), request_(request), script_(script) {}
 
   KJFontDict* Font() const { return best_; }
 
   void Offer(KJFontDict& font) {
     const bool isText = !request_.design || (*request_.design)[0] != kPictorialFamily;
     const bool isForAlphabet = request_.use == DesignUse::Kind;
-    if (isForAlphabet && !table_.letters.ShowsMost(context_, font, script_)) return;
+    if (isForAlphabet && !known_.ShowsMost(context_, font, script_)) return;
     const FaceStyle style = StyleOf(font);
     const bool haveSerifs = request_.design && HasSerifs(*request_.design);
     const int32_t mismatch = isText ? ClassMismatch(request_.style, style, haveSerifs) : 0;
@@ -72,7 +71,7 @@ class NearestFace {
     const int32_t precision = isNeeded ? 1 : kDesignUnit * kResemblance / 3;
     // The rest of the rank may have to be read from the font's file.
     if (best_ && Rank(0, mismatch, 0, 0, 0, remainder / precision) > rank_) return;
-    const std::optional<Panose> panose = table_.PanoseOf(font);
+    const std::optional<Panose> panose = known_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
     if (!distance || *distance > request_.limit) return;
 
@@ -84,7 +83,7 @@ class NearestFace {
                     cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
-    if (isText && !table_.letters.ShowsMost(context_, font, script_)) return;
+    if (isText && !known_.ShowsMost(context_, font, script_)) return;
     best_ = &font;
     rank_ = rank;
   }
@@ -109,14 +108,14 @@ class NearestFace {
 
   // A typewriter font where none is wanted, or one in a hand of its own.
   bool IsForOtherUse(KJFontDict& font) const {
-    return (!IsMonospaced(*request_.design) && table_.letters.IsFixedPitch(font)) ||
+    return (!IsMonospaced(*request_.design) && known_.IsFixedPitch(font)) ||
            IsOfOrnateHand(font.FontName().view());
   }
 
   // In place of a typewriter font another will do if it has more letters.
   int32_t LacksRare(KJFontDict& font) const {
-    const int32_t lacking = CountAllLetters(script_).rare - table_.letters.CountRare(font, script_);
-    return 2 * lacking + (IsMonospaced(*request_.design) && !table_.letters.IsFixedPitch(font));
+    const int32_t lacking = CountAllLetters(script_).rare - known_.CountRare(font, script_);
+    return 2 * lacking + (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
   }
 
   // Few fonts for other scripts have PANOSE numbers.
@@ -135,11 +134,11 @@ class NearestFace {
 
   // Those that text of the script is made of come first.
   std::pair<size_t, size_t> CharactersOf(KJFontDict& font) const {
-    const CharacterCount count = table_.CharactersOf(font);
+    const CharacterCount count = known_.CharactersOf(font);
     return {script_ == KJScriptRoman ? count.latin : count.all, count.all};
   }
 
-  ShadowFontTable& table_;
+  KnownFonts& known_;
   KJFontContext* const context_;
   const FaceRequest& request_;
   const int32_t script_;
@@ -157,9 +156,9 @@ bool MayShow(KJFontDict& font, FontFilter filter) {
          filter.Accepts(font);
 }
 
-KJFontDict* FindNearestFace(ShadowFontTable& table, KJFontContext* context,
-                            const FaceRequest& request, const FontFilter& filter) {
-  NearestFace nearest(table, ContextOrSystem(context), request, filter.script);
+KJFontDict* FindNearestFace(KnownFonts& known, KJFontContext* context, const FaceRequest& request,
+                            const FontFilter& filter) {
+  NearestFace nearest(known, ContextOrSystem(context), request, filter.script);
   for (KJFontDict& font : AllFonts()) {
     if (IsVisibleIn(font.context, context) && IsUsableBaseFont(font) && MayShow(font, filter))
       nearest.Offer(font);
@@ -200,29 +199,28 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
 
 }  // namespace
 
-KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
+KJFontDict* FindFaceByDesign(KnownFonts& known, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit) {
   KJFontDict* font =
-      FindNearestFace(table, context, {style, design, DesignUse::Needed, limit}, filter);
+      FindNearestFace(known, context, {style, design, DesignUse::Needed, limit}, filter);
   if (!font || design[0] == kPictorialFamily || IsSameStyleClass(style, StyleOf(*font)))
     return font;
   // Whose number may be beyond the limit.
-  return &NearestOfFamily(table, context, *font, style, filter.script);
+  return &NearestOfFamily(known, context, *font, style, filter.script);
 }
 
-KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
-                                const Panose& design, const FaceStyle& style,
-                                const FontFilter& filter) {
+KJFontDict* FindFaceForAlphabet(KnownFonts& known, KJFontContext* context, const Panose& design,
+                                const FaceStyle& style, const FontFilter& filter) {
   KJFontDict* plain =
-      FindNearestFace(table, context, {FaceStyle(), design, DesignUse::Kind}, filter);
-  return FindFaceInStyle(table, context, plain, style, filter.script);
+      FindNearestFace(known, context, {FaceStyle(), design, DesignUse::Kind}, filter);
+  return FindFaceInStyle(known, context, plain, style, filter.script);
 }
 
-KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
+KJFontDict& NearestOfFamily(KnownFonts& known, KJFontContext* context, KJFontDict& face,
                             const FaceStyle& style, int32_t script, FaceUse use) {
   const auto hasLetters = [&](KJFontDict& font) {
-    return use == FaceUse::AskedFor ? table.letters.CanShow(context, font, script)
-                                    : table.letters.ShowsAsMuch(font, face, script);
+    return use == FaceUse::AskedFor ? known.CanShow(context, font, script)
+                                    : known.ShowsAsMuch(font, face, script);
   };
   const int32_t size = DesignSizeOf(face.FontName().view());
   const auto distance = [&](const KJFontDict& font) {
@@ -242,48 +240,48 @@ KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFo
   return *best;
 }
 
-KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,
+KJFontDict* FindFaceOfStandInFamily(KnownFonts& known, KJFontContext* context,
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter) {
   const StandInFamilies families = StandInFamiliesFor(name);
   const auto showsMost = [&](KJFontDict& face) {
-    return table.letters.ShowsMostWithRare(context, face, filter.script);
+    return known.ShowsMostWithRare(context, face, filter.script);
   };
   KJFontDict* font = FindFaceOfFamilies(
       context, families.names, name, style, filter, families.haveSerifs,
-      [&](KJFontDict& face) { return showsMost(face) || table.letters.IsOfSymbols(face); });
+      [&](KJFontDict& face) { return showsMost(face) || known.IsOfSymbols(face); });
   if (font || filter.script == KJScriptRoman) return font;
   // Fontconfig's lists for text end with fonts of symbols.
-  const Vector<String>& ofMachine = table.defaults.MachineFamiliesFor(name);
+  const Vector<String>& ofMachine = known.defaults.MachineFamiliesFor(name);
   const Vector<std::string_view> names(ofMachine.begin(), ofMachine.end());
   font = FindFaceOfFamilies(context, names, name, style, filter, families.haveSerifs, showsMost);
   // Many of these have one face only, and a title should be bold.
   return font && StyleOf(*font).IsBold() == style.IsBold() ? font : nullptr;
 }
 
-bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style) {
+bool ServesStyle(KnownFonts& known, KJFontDict& face, const FaceStyle& style) {
   FaceStyle found = StyleOf(face);
   if (IsSameStyleClass(style, found)) return true;
-  const std::optional<Panose> panose = table.PanoseOf(face);
+  const std::optional<Panose> panose = known.PanoseOf(face);
   if (panose && HasSerifs(*panose)) found.width = style.width;
   return IsSameStyleClass(style, found);
 }
 
-KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
+KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDict* base,
                             const FaceStyle& style, int32_t script) {
   if (!base || base->axisCount > 0) return base;  // masters are blended for the style
-  KJFontDict* const best = &NearestOfFamily(table, context, *base, style, script);
+  KJFontDict* const best = &NearestOfFamily(known, context, *base, style, script);
   const FaceStyle found = StyleOf(*best);
   // For a mere shade of the weight another family would be worse.
-  if (ServesStyle(table, *best, style)) return best;
+  if (ServesStyle(known, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
-    KJFontDict* other = table.defaults.FindMachineFontLike(context, script, *base, style);
+    KJFontDict* other = known.defaults.FindMachineFontLike(context, script, *base, style);
     return other ? other : best;
   }
-  FaceRequest request = {style, table.PanoseOf(*base), DesignUse::Preferred};
+  FaceRequest request = {style, known.PanoseOf(*base), DesignUse::Preferred};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
-  KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
-  if (other) other = &NearestOfFamily(table, context, *other, style, script);
+  KJFontDict* other = FindNearestFace(known, context, request, {.script = base->script});
+  if (other) other = &NearestOfFamily(known, context, *other, style, script);
   return other && StyleDistance(style, StyleOf(*other)) < StyleDistance(style, found) ? other
                                                                                       : best;
 }

@@ -31,10 +31,10 @@ FontNames ListFor(uint32_t flags) {
 
 }  // namespace
 
-KJFontDict* FindFauxBaseFont(ShadowFontTable& table, KJFontContext* context, uint32_t flags) {
+KJFontDict* FindFauxBaseFont(KnownFonts& known, KJFontContext* context, uint32_t flags) {
   if (KJFontDict* font = FirstFontNamed(context, ListFor(flags))) return font;
   if (flags & (KJFauxScriptFace | KJFauxUseMasters)) return nullptr;
-  return FindFaceOfStandInFamily(table, context, flags & KJFauxSerif ? "Times-Roman" : "Helvetica",
+  return FindFaceOfStandInFamily(known, context, flags & KJFauxSerif ? "Times-Roman" : "Helvetica",
                                  {}, {.script = KJScriptRoman, .genuineOnly = true});
 }
 

@@ -122,6 +122,7 @@ class FontSearch {
   FontSearch(ShadowFontTable& table, KJFontContext* context, Text name, const KJSearchParam& param,
              std::optional<FaceStyle> knownStyle, bool forShadow)
       : table_(table),
+        known_(table.known),
         context_(context),
         name_(NameToSearch(context, name)),
         askedName_(name),
@@ -191,9 +192,7 @@ class FontSearch {
   // For those that may stand in for it.
   FontFilter StandInFilter() const { return {Technology(param_.technology), param_.script}; }
 
-  bool CanShow(KJFontDict& font) const {
-    return table_.letters.CanShow(context_, font, textScript_);
-  }
+  bool CanShow(KJFontDict& font) const { return known_.CanShow(context_, font, textScript_); }
 
   Finding FindByPSName(const FontFilter& filter) const {
     const PSNameMatch found = FindFontByPSName(context_, name_, filter);
@@ -205,7 +204,7 @@ class FontSearch {
     filter.script = script;
     const KJStyleRequest beside = StyleBesideName(param_);
     const bool isTold = param_.style || beside.bold || beside.italic;
-    return FindNamedFace(table_, context_, name_, isTold ? std::optional(beside) : std::nullopt,
+    return FindNamedFace(known_, context_, name_, isTold ? std::optional(beside) : std::nullopt,
                          filter, releases);
   }
 
@@ -383,7 +382,7 @@ class FontSearch {
   Finding MakeRomanFaux(KJFauxInfo info, KJFontDict* imposedBase = nullptr) const {
     if (param_.script != KJScriptRoman) return {};
     KJFontDict* base =
-        imposedBase ? imposedBase : InStyle(FindFauxBaseFont(table_, context_, info.flags));
+        imposedBase ? imposedBase : InStyle(FindFauxBaseFont(known_, context_, info.flags));
     if (!base) return {};
     if (imposedBase) info.flags |= KJFauxKeepBaseMetrics;
     Finding found = StandInPlan{
@@ -412,10 +411,10 @@ class FontSearch {
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     FaceStyle style = Style();
-    const PanoseDatabase& database = table_.Database();
+    const PanoseDatabase& database = known_.Database();
     std::optional<Panose> design = database.LookupPanoseByName(name_);
     if (!design) design = database.LookupPanoseOfFamily(name_, style);
-    if (!design && installed) design = table_.PanoseOf(*installed);
+    if (!design && installed) design = known_.PanoseOf(*installed);
     const bool isEastAsian = IsCJKScript(param_.script);
     if (!design && !isEastAsian)
       design = database.LookupPanoseOfFamily(FontOfDesignWords(name_), style);
@@ -427,7 +426,7 @@ class FontSearch {
     // What a name tells of the design is surer than the numbers that hosts have.
     KJFontDict* font =
         isEastAsian ? nullptr
-                    : FindFaceOfStandInFamily(table_, context_, name_, style, StandInFilter());
+                    : FindFaceOfStandInFamily(known_, context_, name_, style, StandInFilter());
     // Without a condensed face of a similar family, that of its own will do.
     if (named.font && !(font && WidthSide(StyleOf(*font).width) == WidthSide(style.width)))
       font = named.font;
@@ -438,15 +437,15 @@ class FontSearch {
     if (!design || (isEastAsian && !isTold)) return {};
     if (style == FaceStyle() && !installed) style = StyleOfPanose(*design);
     if (!isEastAsian && !IsDrawnWithLatin(param_.script)) {
-      font = FindFaceForAlphabet(table_, context_, *design, style, StandInFilter());
+      font = FindFaceForAlphabet(known_, context_, *design, style, StandInFilter());
       return font ? SubstituteOf(font) : Finding();
     }
 
     const auto find = [&](const Panose& wanted, int32_t limit) {
-      return FindFaceByDesign(table_, context_, wanted, style, StandInFilter(), limit);
+      return FindFaceByDesign(known_, context_, wanted, style, StandInFilter(), limit);
     };
-    const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
-    font = find(*design, table_.matcher.Limit(request.threshold));
+    const std::optional<Panose>& fallback = known_.matcher.DefaultPanose();
+    font = find(*design, known_.matcher.Limit(request.threshold));
     if (!font && fallback) font = find(*fallback, std::numeric_limits<int32_t>::max());
     return font ? SubstituteOf(font) : Finding();
   }
@@ -484,7 +483,7 @@ class FontSearch {
   }
 
   KJFontDict* InStyle(KJFontDict* font) const {
-    return font ? FindFaceInStyle(table_, context_, font, Style(), param_.script) : nullptr;
+    return font ? FindFaceInStyle(known_, context_, font, Style(), param_.script) : nullptr;
   }
 
   Finding Replacement(KJFontDict* font) const {
@@ -500,14 +499,14 @@ class FontSearch {
   KJFontDict* FindFaceLike(Text latinFont) const {
     const FaceStyle style = Style();
     if (KJFontDict* font =
-            FindFaceOfStandInFamily(table_, context_, latinFont, style, StandInFilter()))
+            FindFaceOfStandInFamily(known_, context_, latinFont, style, StandInFilter()))
       return font;
-    const auto design = table_.Database().LookupPanoseOfFamily(latinFont, style);
+    const auto design = known_.Database().LookupPanoseOfFamily(latinFont, style);
     if (!design) return nullptr;
     return IsDrawnWithLatin(param_.script)
-               ? FindFaceByDesign(table_, context_, *design, style, StandInFilter(),
+               ? FindFaceByDesign(known_, context_, *design, style, StandInFilter(),
                                   kDefaultPanoseRequest.threshold)
-               : FindFaceForAlphabet(table_, context_, *design, style, StandInFilter());
+               : FindFaceForAlphabet(known_, context_, *design, style, StandInFilter());
   }
 
   Finding FindScriptDefault() const {
@@ -517,12 +516,12 @@ class FontSearch {
       EastAsianDesign design = ReadEastAsianDesign(name_);
       design.hasSerifs |= latin.haveSerifs;
       design.isFixed |= latin.areFixed;
-      font = table_.defaults.FindDefaultOfDesign(context_, param_.script, design);
+      font = known_.defaults.FindDefaultOfDesign(context_, param_.script, design);
     } else if (param_.script != KJScriptRoman && param_.fauxInfo &&
-               !table_.defaults.IsChosen(param_.script)) {
+               !known_.defaults.IsChosen(param_.script)) {
       font = FindFaceLike(param_.fauxInfo->flags & KJFauxSerif ? "Times-Roman" : "Helvetica");
     }
-    return Replacement(font ? font : table_.defaults.FindScriptDefault(context_, param_.script));
+    return Replacement(font ? font : known_.defaults.FindScriptDefault(context_, param_.script));
   }
 
   // Text would be unreadable in a font of symbols or of another script, so one with letters is
@@ -531,7 +530,7 @@ class FontSearch {
     const auto firstWithLetters = [&](int32_t script) {
       const auto hasLetters = [&](KJFontDict& font) {
         return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               table_.letters.ShowsMost(context_, font, KJScriptRoman);
+               known_.ShowsMost(context_, font, KJScriptRoman);
       };
       return FindFontByPredicate(context_, hasLetters);
     };
@@ -539,10 +538,10 @@ class FontSearch {
     if (param_.script == KJScriptRoman) {
       font = firstWithLetters(KJScriptRoman);
     } else {
-      font = table_.defaults.FindFontWithLetters(context_, param_.script);
+      font = known_.defaults.FindFontWithLetters(context_, param_.script);
       if (!font) font = FirstGenuineFont(context_, param_.script);
     }
-    if (!font) font = table_.defaults.FindScriptDefault(context_, KJScriptRoman);
+    if (!font) font = known_.defaults.FindScriptDefault(context_, KJScriptRoman);
     if (!font) font = firstWithLetters(KJScriptAny);
     if (!font) font = FirstGenuineFont(context_, param_.script);
     if (!font) font = FirstGenuineFont(context_, KJScriptAny);
@@ -554,7 +553,7 @@ class FontSearch {
     KJFontDict* fullest = nullptr;
     for (KJFontDict& font : AllFonts()) {
       if (IsVisibleIn(font.context, context_) && IsUsableGenuineFont(font) &&
-          (!fullest || table_.CharactersOf(font).latin > table_.CharactersOf(*fullest).latin))
+          (!fullest || known_.CharactersOf(font).latin > known_.CharactersOf(*fullest).latin))
         fullest = &font;
     }
     return fullest;
@@ -601,6 +600,7 @@ class FontSearch {
   }
 
   ShadowFontTable& table_;
+  KnownFonts& known_;
   KJFontContext* const context_;
   String name_;
   const String askedName_;
@@ -650,8 +650,8 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   KJFontDict* base = found.match.font;
   if (base && !base->IsGenuine()) base = table.FindShadow(*base);
   if (!base || !IsUsableGenuineFont(*base)) {
-    base = FindFaceInStyle(table, font.context, FirstGenuineFont(font.context, font.script), style,
-                           font.script);
+    base = FindFaceInStyle(table.known, font.context, FirstGenuineFont(font.context, font.script),
+                           style, font.script);
   }
   return {base, nullptr};
 }

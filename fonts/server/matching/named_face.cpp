@@ -6,9 +6,9 @@
 
 #include "face_choice.h"
 #include "font_search.h"
+#include "known_fonts.h"
 #include "logical_font.h"
 #include "name_words.h"
-#include "shadow_font_table.h"
 #include "style_words.h"
 
 namespace kerjet {
@@ -26,9 +26,9 @@ enum class NameOf { Family, Face, Either };
 
 class NamedFaceSearch {
  public:
-  NamedFaceSearch(ShadowFontTable& table, KJFontContext* context, const FontFilter& filter,
+  NamedFaceSearch(KnownFonts& known, KJFontContext* context, const FontFilter& filter,
                   Releases releases)
-      : table_(table), context_(context), filter_(filter), releases_(releases) {
+      : known_(known), context_(context), filter_(filter), releases_(releases) {
     filter_.script = KJScriptAny;
     filter_.genuineOnly = true;
     script_ = filter.script;
@@ -36,7 +36,7 @@ class NamedFaceSearch {
 
   KJFontDict* OfPSName(std::string_view name) const {
     KJFontDict* font = FindFontByName(context_, FindAtom(name), filter_);
-    return font && table_.letters.CanShow(context_, *font, script_) ? font : nullptr;
+    return font && known_.CanShow(context_, *font, script_) ? font : nullptr;
   }
 
   // The face nearest to the style among those that have this name; nothing when there are none.
@@ -66,8 +66,8 @@ class NamedFaceSearch {
     const FaceStyle best = StyleOf(*faces.front().second.font);
     for (const auto& [rank, face] : faces) {
       if (IsSameStyleClass(StyleOf(*face.font), best)
-              ? table_.letters.CanShow(context_, *face.font, script_)
-              : table_.letters.ShowsMostWithRare(context_, *face.font, script_))
+              ? known_.CanShow(context_, *face.font, script_)
+              : known_.ShowsMostWithRare(context_, *face.font, script_))
         return face;
     }
     // A full name has one face, but another of its family may look alike.
@@ -83,7 +83,7 @@ class NamedFaceSearch {
     if (!face.font) return face;
     const FaceStyle own = StyleOf(*face.font), style = With(own, added);
     if (style != own)
-      face.font = &NearestOfFamily(table_, context_, *face.font, style, script_, FaceUse::AskedFor);
+      face.font = &NearestOfFamily(known_, context_, *face.font, style, script_, FaceUse::AskedFor);
     return face;
   }
 
@@ -94,12 +94,12 @@ class NamedFaceSearch {
   using Rank = std::tuple<bool, bool, int32_t, int32_t, bool>;
 
   Vector<NameIndex::Entry> EntriesOf(std::string_view name) const {
-    if (releases_ == Releases::Others) return table_.names.FindOtherReleases(name);
-    const auto named = table_.names.Find(name);
+    if (releases_ == Releases::Others) return known_.names.FindOtherReleases(name);
+    const auto named = known_.names.Find(name);
     return {named.begin(), named.end()};
   }
 
-  ShadowFontTable& table_;
+  KnownFonts& known_;
   KJFontContext* const context_;
   FontFilter filter_;
   int32_t script_;
@@ -108,10 +108,10 @@ class NamedFaceSearch {
 
 }  // namespace
 
-NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::string_view name,
+NamedFace FindNamedFace(KnownFonts& known, KJFontContext* context, std::string_view name,
                         const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
                         Releases releases) {
-  const NamedFaceSearch search(table, context, filter, releases);
+  const NamedFaceSearch search(known, context, filter, releases);
   const KJStyleRequest added = beside.value_or(KJStyleRequest());
   KJFontDict* const face = releases == Releases::This ? search.OfPSName(name) : nullptr;
   if (face && !beside) return {face};

@@ -19,7 +19,7 @@ struct Observer final : EngineObserver {
     if (table.IfMade()) table->FontDestroyed(font);
   }
   void DetachFont(KJFontDict& font) noexcept override {
-    if (table.IfMade()) table->FontDetached(font);
+    if (table.IfMade()) table->known.Forget(font);
   }
   void FontSetChanged(KJFontContext&) override {
     if (table.IfMade()) table->FontSetChanged();
@@ -44,7 +44,7 @@ bool LacksItsStyle(const KJFontDict& standIn, const KJFontDict* shadow) {
 void ShadowFontTable::Start() {
   AddObserver(observer);
   shadowFonts = &*table;
-  table->defaults.FillDefaultFonts();
+  table->known.defaults.FillDefaultFonts();
 }
 
 void ShadowFontTable::Stop() {
@@ -54,14 +54,19 @@ void ShadowFontTable::Stop() {
 
 ShadowFontTable* ShadowFontTable::Get() { return table.IfMade(); }
 
+const ShadowFontTable::Links& ShadowFontTable::LinksOf(const KJFontDict& font) const {
+  static constinit const Links kNone;
+  const auto links = links_.find(&font);
+  return links != links_.end() ? links->second : kNone;
+}
+
 // Whether the search parameters of a stand-in, if it has any, allow this genuine font.
 bool ShadowFontTable::WouldAccept(const KJFontDict& standIn, KJFontDict& genuine) {
   KJSearchParam param = *standIn.GetSearchParam(true);
   if (!standIn.searchParam) param.script = ScriptAskedFor(standIn).value_or(KJScriptAny);
   return (param.technology == KJTechnologyAny ||
           param.technology == int32_t(genuine.technology())) &&
-         (param.script == genuine.script ||
-          letters.CanShow(standIn.context, genuine, param.script));
+         (param.script == genuine.script || known.CanShow(standIn.context, genuine, param.script));
 }
 
 // Whether this stand-in is for a subset of a font that is there as a whole, but isn't its shadow.
@@ -80,7 +85,7 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
   font->UndefKey(key::fontname);
   if (!name.empty()) font->SetFontName(InternString(name));
   font->engineMade = true;
-  answers_[font.get()] = {script, fontSet_};
+  links_[font.get()].answer = {script, fontSet_};
   font->Unlock();
   return *font.release();
 }
@@ -88,7 +93,7 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
 // Only stand-ins on Latin fonts are fitted to widths.
 bool ShadowFontTable::LacksWidths(const KJFontDict& standIn) {
   const KJFontDict* shadow = FindShadow(standIn);
-  return !standIn.fauxHandler && answers_.contains(&standIn) && shadow &&
+  return !standIn.fauxHandler && LinksOf(standIn).answer && shadow &&
          shadow->script == KJScriptRoman;
 }
 
@@ -104,24 +109,24 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
     if (font->IsGenuine() || font->fromScan) continue;
     if (areWidthsKnown && LacksWidths(*font)) continue;
     const std::optional<int32_t> asked = ScriptAskedFor(*font);
-    if (asked ? *asked == script : letters.CanShow(context, *font, script)) best.Offer(*font);
+    if (asked ? *asked == script : known.CanShow(context, *font, script)) best.Offer(*font);
   }
   return best.Font();
 }
 
 std::optional<int32_t> ShadowFontTable::ScriptAskedFor(const KJFontDict& standIn) const {
-  const auto answer = answers_.find(&standIn);
-  return answer == answers_.end() ? std::nullopt : std::optional(answer->second.script);
+  const std::optional<Answer>& answer = LinksOf(standIn).answer;
+  return answer ? std::optional(answer->script) : std::nullopt;
 }
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
-  const auto answer = answers_.find(&standIn);
-  return answer != answers_.end() && answer->second.fontSet != fontSet_;
+  const std::optional<Answer>& answer = LinksOf(standIn).answer;
+  return answer && answer->fontSet != fontSet_;
 }
 
 void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
   if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
-  answers_.at(&standIn).fontSet = fontSet_;
+  links_.at(&standIn).answer.value().fontSet = fontSet_;
 }
 
 // Makes a fresh copy of the plan's base a stand-in.
@@ -133,22 +138,18 @@ void ShadowFontTable::Link(KJFontDict& font, const StandInPlan& plan) {
     font.UndefKey(key::winlogfont);
   }
   if (plan.handler) plan.handler->AttachTo(font);
-  shadows_[&font] = plan.base;
-  dependents_[plan.base].push_back(&font);
+  links_[&font].shadow = plan.base;
+  links_[plan.base].dependents.push_back(&font);
 }
 
 void ShadowFontTable::Unlink(const KJFontDict& font) noexcept {
-  const auto link = shadows_.extract(&font);
-  const auto siblings = link ? dependents_.find(link.mapped()) : dependents_.end();
-  if (siblings == dependents_.end()) return;
-  std::erase(siblings->second, &font);
-  if (siblings->second.empty()) dependents_.erase(siblings);
+  const auto links = links_.find(&font);
+  if (links == links_.end()) return;
+  const auto base = links_.find(std::exchange(links->second.shadow, nullptr));
+  if (base != links_.end()) std::erase(base->second.dependents, &font);
 }
 
-KJFontDict* ShadowFontTable::FindShadow(const KJFontDict& font) {
-  const auto link = shadows_.find(&font);
-  return link != shadows_.end() ? link->second : nullptr;
-}
+KJFontDict* ShadowFontTable::FindShadow(const KJFontDict& font) { return LinksOf(font).shadow; }
 
 // Rebuilds a font on another base. Its names, policy and parameters stay, and a faux font keeps its
 // metrics unless the plan brings new ones.
@@ -206,9 +207,9 @@ void ShadowFontTable::RefreshShadow(KJFontDict& font) {
 
 // A dependent that can't be moved, as when `to` is null, searches for itself at its next use.
 void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept {
-  const auto moving = dependents_.extract(&from);
-  if (!moving) return;
-  for (KJFontDict* font : moving.mapped()) {
+  const auto links = links_.find(&from);
+  if (links == links_.end()) return;
+  for (KJFontDict* font : std::exchange(links->second.dependents, {})) {
     const bool moved = to && IsVisibleIn(to->context, font->context) && Guarded([&] {
                          return Reattach(*font, {to, nullptr}), true;
                        });
@@ -217,13 +218,13 @@ void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noe
 }
 
 void ShadowFontTable::PrepareForGoneFonts() {
-  defaults = DefaultFonts(letters);
-  defaults.FillDefaultFonts();
+  known.defaults = DefaultFonts(known);
+  known.defaults.FillDefaultFonts();
 }
 
 // A document's CMaps change the set, too, but no answer.
 void ShadowFontTable::FontSetChanged() {
-  letters.FontsChanged();
+  known.FontsChanged();
   size_t fonts = 0;
   for (const KJFontDict& font : AllFonts()) {
     if (!font.fromScan) continue;
@@ -234,9 +235,9 @@ void ShadowFontTable::FontSetChanged() {
   }
   if (std::exchange(scannedFonts_, fonts) != fonts) {
     ++fontSet_;
-    names.Clear();
+    known.names.Clear();
   }
-  defaults.FillDefaultFonts();
+  known.defaults.FillDefaultFonts();
   for (KJFontDict& font : AllFonts()) {
     if (font.IsGenuine()) continue;
     const KJFontDict* shadow = FindShadow(font);
@@ -246,23 +247,26 @@ void ShadowFontTable::FontSetChanged() {
 }
 
 void ShadowFontTable::FontVanished(KJFontDict& font) {
-  if (shadows_.contains(&font)) return;
-  if (dependents_.contains(&font)) {
+  if (FindShadow(font)) return;
+  if (!LinksOf(font).dependents.empty())
     MoveDependents(font, Guarded([&] { return FindShadowFor(*this, font).base; }));
-  }
   RefreshLater(font);
 }
 
 void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
-  defaults.Forget(font);
-  if (font.IsGenuine()) letters.FontsChanged();
-  answers_.erase(&font);
+  known.defaults.Forget(font);
+  if (font.IsGenuine()) known.FontsChanged();
+  const auto links = links_.find(&font);
+  if (links == links_.end()) return;
   Unlink(font);
-  if (!dependents_.contains(&font)) return;
-  font.Set(kFontUnusable);
-  const bool diesAlone = !font.context || font.context->type != KJContextDying;
-  MoveDependents(font,
-                 Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
+  links->second.answer.reset();
+  if (!links->second.dependents.empty()) {
+    font.Set(kFontUnusable);
+    const bool diesAlone = !font.context || font.context->type != KJContextDying;
+    MoveDependents(font,
+                   Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
+  }
+  links_.erase(&font);
 }
 
 void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
@@ -276,38 +280,10 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
     if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font))
       continue;
     Unlink(*other);
-    answers_.erase(other);
+    links_[other].answer.reset();
     ReloadFont(*other, record, names);
     other->fromScan = font.fromScan;
   }
-}
-
-std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
-  Ref<DictVal> value = font.GetDictVal(key::PANOSE, false);
-  if (const auto known = known_.find(&font);
-      !value && (known == known_.end() || !known->second.hasNoPanose)) {
-    value = font.GetDictVal(key::PANOSE);
-    if (!value) known_[&font].hasNoPanose = true;
-  }
-  if (value && value->GetDataLength() == sizeof(Panose)) {
-    const Panose panose = CopyPanose(value->As<uint8_t>().data());
-    if (IsValidPanose(panose) && TellsDesign(panose)) return panose;
-  }
-  const std::optional<Panose> known = Database().LookupPanoseByName(font.FontName().view());
-  return known && IsValidPanose(*known) ? known : std::nullopt;
-}
-
-// Reading a font may detach it, so its entry is looked up again.
-CharacterCount ShadowFontTable::CharactersOf(KJFontDict& font) {
-  if (const auto& known = known_[&font].characters) return *known;
-  const CharacterCount count = CountCharacters(font);
-  known_[&font].characters = count;
-  return count;
-}
-
-const PanoseDatabase& ShadowFontTable::Database() {
-  if (!database_) database_ = PanoseDatabase::OfSharedFolders();
-  return *database_;
 }
 
 }  // namespace kerjet

@@ -19,11 +19,11 @@ int32_t ScriptOfWellKnownFont(std::string_view name);
 // Whether fonts for that script are mostly drawn in one design with their Latin letters.
 bool IsDrawnWithLatin(int32_t script);
 
-class FontLetters;
+class KnownFonts;
 
 class DefaultFonts {
  public:
-  explicit DefaultFonts(FontLetters& letters) : letters_(&letters) {}
+  explicit DefaultFonts(KnownFonts& known) : known_(&known) {}
 
   // A script out of range has no default.
   KJFontDict* Get(int32_t script) const { return IsScript(script) ? fonts_[script] : nullptr; }
@@ -68,7 +68,7 @@ class DefaultFonts {
   // Whether it is a typewriter font or one in a hand of its own, unlike what is wanted.
   bool IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed);
 
-  FontLetters* letters_;
+  KnownFonts* known_;
   std::array<KJFontDict*, KJScriptCount> fonts_{};
   // The PostScript names of the installed fonts for each script, the preferred one first, once asked
   // for.

@@ -15,24 +15,23 @@
 
 namespace kerjet {
 
-class ShadowFontTable;
+class KnownFonts;
 
 // The genuine font of the context or the system context that is nearest to a face of that design;
 // null when none is within `limit`.
-KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
+KJFontDict* FindFaceByDesign(KnownFonts& known, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit);
 
 // The same for text in an alphabet of its own, as Arabic or Tamil, where a Latin design tells
 // nothing but whether there are serifs and fixed widths. One family serves all styles.
-KJFontDict* FindFaceForAlphabet(ShadowFontTable& table, KJFontContext* context,
-                                const Panose& design, const FaceStyle& style,
-                                const FontFilter& filter);
+KJFontDict* FindFaceForAlphabet(KnownFonts& known, KJFontContext* context, const Panose& design,
+                                const FaceStyle& style, const FontFilter& filter);
 
 // The member of the face's family that is nearest to that style and has the letters that the script
 // needs; of equals `face` itself. Slanted faces have fewer letters in many families: one that
 // stands in for a missing font must have as many as `face`.
 enum class FaceUse { AskedFor, StandsIn };
-KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFontDict& face,
+KJFontDict& NearestOfFamily(KnownFonts& known, KJFontContext* context, KJFontDict& face,
                             const FaceStyle& style, int32_t script,
                             FaceUse use = FaceUse::StandsIn);
 
@@ -40,17 +39,17 @@ KJFontDict& NearestOfFamily(ShadowFontTable& table, KJFontContext* context, KJFo
 // (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles
 // get the best of these families that is installed, but for boldness, slant and, without serifs, width,
 // which a later one may have alone. Null when none is installed.
-KJFontDict* FindFaceOfStandInFamily(ShadowFontTable& table, KJFontContext* context,
+KJFontDict* FindFaceOfStandInFamily(KnownFonts& known, KJFontContext* context,
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter);
 
 // Whether the face has the boldness, the slant and, without serifs, the width of the style.
-bool ServesStyle(ShadowFontTable& table, KJFontDict& face, const FaceStyle& style);
+bool ServesStyle(KnownFonts& known, KJFontDict& face, const FaceStyle& style);
 
 // For text of a script in a font of which nothing but the style is known: `base`, the font that
 // would serve it, or the face that takes its place in this style. That is one of its family; another
 // family comes in only for boldness, slant or narrowness. Null for a null base.
-KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
+KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDict* base,
                             const FaceStyle& style, int32_t script);
 
 }  // namespace kerjet

@@ -11,7 +11,7 @@
 
 namespace kerjet {
 
-class ShadowFontTable;
+class KnownFonts;
 
 struct NamedFace {
   KJFontDict* font = nullptr;  // null: no font has this name
@@ -25,7 +25,7 @@ enum class Releases { This, Others };
 
 // Among the genuine fonts that show the filter's script. `beside` is the style that the host asks for
 // beside the name. A family always yields a face, even without one of that style.
-NamedFace FindNamedFace(ShadowFontTable& table, KJFontContext* context, std::string_view name,
+NamedFace FindNamedFace(KnownFonts& known, KJFontContext* context, std::string_view name,
                         const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
                         Releases releases = Releases::This);
 

@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-class ShadowFontTable;
+class KnownFonts;
 
 class RomanFauxHandler final : public FittedHandler {
  public:
@@ -85,7 +85,7 @@ class RomanFauxHandler final : public FittedHandler {
 
 // The best of the well-known fonts for the flags of a KJFauxInfo, which is the plain face of its
 // family (face_choice.h finds the others); null when none is there.
-KJFontDict* FindFauxBaseFont(ShadowFontTable& table, KJFontContext* context, uint32_t flags);
+KJFontDict* FindFauxBaseFont(KnownFonts& known, KJFontContext* context, uint32_t flags);
 
 // The flags, stem, heights and angle that a font's glyphs show; the other fields are 0. What can't
 // be measured has a usual value.

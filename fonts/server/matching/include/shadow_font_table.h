@@ -1,18 +1,15 @@
 // Knows for each stand-in (a faux font or a substitute) its shadow font: the genuine font whose
 // glyphs it draws. Handles stay valid as fonts come and go: a stand-in moves to another shadow when
 // its own goes, a font whose file goes becomes a stand-in, and a stand-in becomes genuine when a
-// font of its name comes. The table also holds what else the search for substitutes remembers.
+// font of its name comes.
 #pragma once
 
 #include <optional>
 #include <string_view>
 
-#include "default_fonts.h"
 #include "engine_observer.h"
-#include "font_letters.h"
 #include "font_search.h"
-#include "name_index.h"
-#include "panose_database.h"
+#include "known_fonts.h"
 
 namespace kerjet {
 
@@ -45,34 +42,23 @@ class ShadowFontTable final : public ShadowFonts {
   void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) override;
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
-  void FontDetached(const KJFontDict& font) noexcept {
-    known_.erase(&font);
-    letters.Forget(font);
-  }
 
-  // From the font, or from the database if the font doesn't tell; only a valid one.
-  std::optional<Panose> PanoseOf(KJFontDict& font);
-  const PanoseDatabase& Database();  // read on first use
-  // As in script_letters.h, but asked of the font's file only once.
-  CharacterCount CharactersOf(KJFontDict& font);
-
-  NameIndex names;
-  FontLetters letters;
-  DefaultFonts defaults{letters};
-  PanoseMatcherState matcher;
+  KnownFonts known;
 
  private:
-  // What needn't be read from a font's file again.
-  struct KnownFont {
-    bool hasNoPanose = false;
-    std::optional<CharacterCount> characters;
-  };
-
   // What a search made of a missing font.
   struct Answer {
     int32_t script;
     size_t fontSet;  // the one that was searched
   };
+
+  struct Links {
+    KJFontDict* shadow = nullptr;    // of a stand-in
+    std::optional<Answer> answer;    // of a stand-in that a search made
+    Vector<KJFontDict*> dependents;  // the stand-ins whose shadow this font is
+  };
+
+  const Links& LinksOf(const KJFontDict& font) const;  // empty ones for a font without
 
   bool LacksWidths(const KJFontDict& standIn);
   bool WouldAccept(const KJFontDict& standIn, KJFontDict& genuine);
@@ -83,13 +69,9 @@ class ShadowFontTable final : public ShadowFonts {
   void MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept;
   void RefreshLater(KJFontDict& font) noexcept;
 
-  HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
-  HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
-  HashMap<const KJFontDict*, Answer> answers_;                  // by stand-in
-  size_t fontSet_ = 0;                                          // counts its changes
+  HashMap<const KJFontDict*, Links> links_;
+  size_t fontSet_ = 0;       // counts its changes
   size_t scannedFonts_ = 0;  // hash of those that the last change left
-  HashMap<const KJFontDict*, KnownFont> known_;
-  std::optional<PanoseDatabase> database_;
 };
 
 }  // namespace kerjet

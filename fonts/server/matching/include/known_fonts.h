@@ -1,16 +1,22 @@
-// Which fonts may show text of a writing script. A font is never judged by one letter, nor for
-// lacking some: it will do unless another that the text could use has more.
+// All that the search for substitutes knows about fonts: their names, letters and designs, and the
+// default font of each script.
 #pragma once
 
 #include <array>
 #include <optional>
 
+#include "default_fonts.h"
+#include "name_index.h"
+#include "panose_database.h"
 #include "script_letters.h"
 
 namespace kerjet {
 
-class FontLetters {
+class KnownFonts {
  public:
+  // Which fonts may show text of a writing script. A font is never judged by one letter, nor for
+  // lacking some: it will do unless another that the text could use has more.
+
   // For a font that the text asks for by name: whether none has more of the letters that all
   // languages of the script need. Fonts of symbols and those that come with a document may show any
   // text.
@@ -30,22 +36,39 @@ class FontLetters {
   // Whether it is a typewriter font, as its Latin letters tell.
   bool IsFixedPitch(KJFontDict& font);
 
-  void Forget(const KJFontDict& font) noexcept {
-    counts_.erase(&font);
-    areFixedPitch_.erase(&font);
-  }
+  // As in script_letters.h.
+  CharacterCount CharactersOf(KJFontDict& font);
+
+  // From the font, or from the database if the font doesn't tell; only a valid one.
+  std::optional<Panose> PanoseOf(KJFontDict& font);
+  const PanoseDatabase& Database();  // read on first use
+
+  // Its file may tell something else from now on.
+  void Forget(const KJFontDict& font) noexcept { facts_.erase(&font); }
   void FontsChanged() noexcept { most_.clear(); }
+
+  NameIndex names;
+  DefaultFonts defaults{*this};
+  PanoseMatcherState matcher;
 
  private:
   template <typename T>
   using OfScripts = std::array<std::optional<T>, KJScriptCount>;
 
+  // What needn't be read from a font's file again.
+  struct Facts {
+    OfScripts<LetterCount> letters;
+    std::optional<bool> isFixedPitch;
+    std::optional<CharacterCount> characters;
+    bool hasNoPanose = false;
+  };
+
   LetterCount CountOf(KJFontDict& font, int32_t script);
   LetterCount MostOf(KJFontContext* context, int32_t script);
 
-  HashMap<const KJFontDict*, OfScripts<LetterCount>> counts_;
-  HashMap<const KJFontDict*, bool> areFixedPitch_;
+  HashMap<const KJFontDict*, Facts> facts_;
   HashMap<const KJFontContext*, OfScripts<LetterCount>> most_;  // that any font of the context has
+  std::optional<PanoseDatabase> database_;
 };
 
 }  // namespace kerjet

@@ -1,4 +1,4 @@
-#include "font_letters.h"
+#include "known_fonts.h"
 
 #include <algorithm>
 
@@ -15,49 +15,74 @@ int32_t KnownScript(int32_t script) {
 }  // namespace
 
 // The others needn't be counted for a font that has all letters.
-bool FontLetters::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {
+bool KnownFonts::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {
   if (script == KJScriptAny || IsEmbedded(font)) return true;
   const uint8_t count = CountOf(font, script).common;
   return count == CountAllLetters(script).common || count >= MostOf(context, script).common ||
          IsOfSymbols(font);
 }
 
-bool FontLetters::ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script) {
+bool KnownFonts::ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script) {
   const LetterCount count = CountOf(font, script).WithoutRare();
   return count == CountAllLetters(script).WithoutRare() ||
          (count != LetterCount() && count >= MostOf(context, script).WithoutRare());
 }
 
-bool FontLetters::ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script) {
+bool KnownFonts::ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script) {
   return ShowsMost(context, font, script) &&
          CountOf(font, script).rare >= MostOf(context, script).rare;
 }
 
-bool FontLetters::IsOfSymbols(KJFontDict& font) {
+bool KnownFonts::IsOfSymbols(KJFontDict& font) {
   for (int32_t script = 0; script < KJScriptCount; ++script)
     if (script != KJScriptGreek && CountOf(font, script) != LetterCount()) return false;
   return true;
 }
 
-bool FontLetters::IsFixedPitch(KJFontDict& font) {
-  if (const auto known = areFixedPitch_.find(&font); known != areFixedPitch_.end())
-    return known->second;
+// Reading a font may make the engine forget it, so its facts are looked up again.
+bool KnownFonts::IsFixedPitch(KJFontDict& font) {
+  if (const auto& known = facts_[&font].isFixedPitch) return *known;
   const bool isFixedPitch = HasOneWidth(font);
-  areFixedPitch_[&font] = isFixedPitch;
+  facts_[&font].isFixedPitch = isFixedPitch;
   return isFixedPitch;
 }
 
-// Reading a font may make the engine forget it, so its entry is looked up again.
-LetterCount FontLetters::CountOf(KJFontDict& font, int32_t script) {
+CharacterCount KnownFonts::CharactersOf(KJFontDict& font) {
+  if (const auto& known = facts_[&font].characters) return *known;
+  const CharacterCount count = CountCharacters(font);
+  facts_[&font].characters = count;
+  return count;
+}
+
+std::optional<Panose> KnownFonts::PanoseOf(KJFontDict& font) {
+  Ref<DictVal> value = font.GetDictVal(key::PANOSE, false);
+  if (!value && !facts_[&font].hasNoPanose) {
+    value = font.GetDictVal(key::PANOSE);
+    if (!value) facts_[&font].hasNoPanose = true;
+  }
+  if (value && value->GetDataLength() == sizeof(Panose)) {
+    const Panose panose = CopyPanose(value->As<uint8_t>().data());
+    if (IsValidPanose(panose) && TellsDesign(panose)) return panose;
+  }
+  const std::optional<Panose> known = Database().LookupPanoseByName(font.FontName().view());
+  return known && IsValidPanose(*known) ? known : std::nullopt;
+}
+
+const PanoseDatabase& KnownFonts::Database() {
+  if (!database_) database_ = PanoseDatabase::OfSharedFolders();
+  return *database_;
+}
+
+LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
   script = KnownScript(script);
-  if (const auto& known = counts_[&font][script]) return *known;
+  if (const auto& known = facts_[&font].letters[script]) return *known;
   const LetterCount count = CountLetters(font, script);
-  counts_[&font][script] = count;
+  facts_[&font].letters[script] = count;
   return count;
 }
 
 // Mostly the first few fonts tell, and the installed ones needn't be read.
-LetterCount FontLetters::MostOf(KJFontContext* context, int32_t script) {
+LetterCount KnownFonts::MostOf(KJFontContext* context, int32_t script) {
   script = KnownScript(script);
   context = ContextOrSystem(context);
   if (const auto& known = most_[context][script]) return *known;
