@@ -101,6 +101,12 @@ TEST_F(Substitutes, StepsReportWhatTheyFound) {
   EXPECT_FALSE(KJGetSystemDefaultFont(KJScriptAny));
 }
 
+TEST_F(Substitutes, StepsBehindThatForAliasesSearchByTheAlias) {
+  StartWith({DejaVu("Sans")});
+  EXPECT_EQ(NameOf(Search("Arial", {kjCopyAnyFont, kjFindAliasedName})), "Arial");
+  EXPECT_EQ(NameOf(Search("Arial", {kjFindAliasedName, kjCopyAnyFont})), "ArialMT");
+}
+
 // The handle's instance is the last owner of the handler that was fitted to the first base.
 TEST_F(Substitutes, AFauxFontThatChangedItsBaseDiesBeforeItsHandle) {
   StartWith({nimbusSans, DejaVu("Sans")});

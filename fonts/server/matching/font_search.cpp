@@ -243,16 +243,18 @@ class FontSearch {
     return {};
   }
 
-  // By any of its names.
-  Finding FindAliasedName() {
-    for (;;) {
-      const NamedFace named = FindNamed(textScript_);
-      if (named.font && named.hasWidth) return named.font;
-      String alias = ResolveFontAlias(name_);
-      if (alias == name_) break;
-      name_ = std::move(alias);
-    }
-    return FindStandIn(kjFindAliasedName, param_.technology);
+  KJFontDict* FindByAnyName() const {
+    const NamedFace named = FindNamed(textScript_);
+    return named.hasWidth ? named.font : nullptr;
+  }
+
+  // What was found out about the old name goes with it. False if it is the same.
+  bool TakeName(String name) {
+    if (name == name_) return false;
+    name_ = std::move(name);
+    installedFace_.reset();
+    hasNoDesignMatch_ = false;
+    return true;
   }
 
   Finding FindItself() {
@@ -262,8 +264,12 @@ class FontSearch {
 
   Finding Try(int32_t step) {
     switch (step) {
-      case kjFindAliasedName:
-        return FindAliasedName();
+      case kjFindAliasedName: {
+        Finding found = FindByAnyName();
+        // A name that no font has gives way to its alias for all later steps, too.
+        if (!found && TakeName(ResolveFontAlias(name_))) found = FindByAnyName();
+        return found ? found : FindStandIn(kjFindAliasedName, param_.technology);
+      }
       case kjFindPSName:
         return FindItself();
       case kjFindCIDBaseName:
@@ -394,9 +400,9 @@ class FontSearch {
 
   // The usual policy has this step twice.
   Finding FindByPanose() {
-    if (nameWithoutMatch_ == name_) return {};
+    if (hasNoDesignMatch_) return {};
     Finding found = MatchDesign();
-    if (!found) nameWithoutMatch_ = name_;
+    hasNoDesignMatch_ = !found;
     return found;
   }
 
@@ -609,7 +615,7 @@ class FontSearch {
   const std::optional<FaceStyle> knownStyle_;
   const bool forShadow_;
   mutable std::optional<NamedFace> installedFace_;
-  std::optional<String> nameWithoutMatch_;  // the last for which no design was near enough
+  bool hasNoDesignMatch_ = false;  // no font's design was near enough
   const NameScript named_;
   int32_t textScript_;              // KJScriptAny when neither the host nor a CMap tells it
   KJFontDict* outdated_ = nullptr;  // the answer to the same search, from before fonts came or went
