@@ -227,13 +227,14 @@ TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
     p.SetAlpha(cell, alpha, 0);
     Fill(cell, 0, {0, 0, 10, 10});
     for (const OLMMatrix& matrix :
-         {OLMMatrix{1.37f, 0, 0, 0.93f, 0.3f, 0.6f}, OLMMatrix{1.1f, 0.7f, -0.7f, 1.1f, 0, 0}}) {
+         {OLMMatrix{1.37f, 0, 0, 0.93f, 0.3f, 0.6f}, OLMMatrix{1.1f, 0.7f, -0.7f, 1.1f, 0, 0},
+          OLMMatrix{1.85f, -0.08f, 0.18f, 4.3f, 0.3f, 0.6f}}) {
       ZEVContainer* page =
           Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, matrix), 90, 90, OLMOptionAntiAliasPaths);
       int worst = 0;
       for (int i = 0; i < 90 * 90; ++i)
         worst = std::max(worst, std::abs(At(page, i % 90, i / 90) - int(255 * (1 - alpha))));
-      EXPECT_LE(worst, alpha == 1 ? 0 : 12) << matrix.b;
+      EXPECT_LE(worst, alpha == 1 ? 0 : 2) << matrix.b;
     }
   }
 }

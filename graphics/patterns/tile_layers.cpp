@@ -1,5 +1,7 @@
 #include "tile_layers.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -9,12 +11,19 @@ namespace olm {
 namespace {
 
 constexpr size_t kShape = 0, kAlpha = 1, kColor = 2;  // in Values
+// Tiles are moved by whole pixels, and so up to half a pixel.
+constexpr double kMoved = 0.6;
 
 template <typename Values>
 void PaintOver(const Values& above, Values& below) {
   const float left = 1 - above[kAlpha];
   below[kShape] += above[kShape] * (1 - below[kShape]);
   for (size_t i = kAlpha; i < below.size(); ++i) below[i] = above[i] + left * below[i];
+}
+
+template <typename Values>
+void AddShare(float share, const Values& values, Values& mean) {
+  for (size_t i = 0; i < mean.size(); ++i) mean[i] += share * values[i];
 }
 
 // To the columns at which `at` + column * `step` lies between two places.
@@ -24,10 +33,27 @@ void NarrowTo(double at, double step, double from, double to, Columns& row) {
     if (at < from || at > to) row.end = row.first;
     return;
   }
-  const auto [low, high] = std::minmax({(from - at) / step, (to - at) / step});
+  const double perStep = 1 / step;
+  const auto [low, high] = std::minmax({(from - at) * perStep, (to - at) * perStep});
   const int end = static_cast<int>(std::clamp<double>(std::floor(high) + 1, row.first, row.end));
   row.first = static_cast<int>(std::clamp<double>(std::ceil(low), row.first, end));
   row.end = end;
+}
+
+// What an edge would show if it were covered wholly. Its shape and alpha have few levels: within what these
+// can't tell, the alpha of the pixel `inner` beside it is nearer.
+template <typename Values>
+Values Whole(const Values& edge, const Values& inner) {
+  constexpr float kRounding = 1.0f / 255;
+  const float error = kRounding / edge[kShape];
+  const float share = edge[kAlpha] / edge[kShape];
+  const float nearer = inner[kShape] > 0 ? inner[kAlpha] / inner[kShape] : share;
+  const float alpha = std::min(std::clamp(nearer, share - error, share + error), 1.0f);
+  Values values = edge;
+  const float factor = edge[kAlpha] > 0 ? alpha / edge[kAlpha] : 0;
+  for (float& value : values) value *= factor;
+  values[kShape] = 1;
+  return values;
 }
 
 // The way in which a place in the tile grows, one pixel long.
@@ -38,7 +64,7 @@ TileGrid::Vector2 UnitWay(double perColumn, double perRow) {
 
 }  // namespace
 
-TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
+TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated)
     : result_(result),
       grid_(grid),
       bytes_(result.format.bitsPerPixel / 8),
@@ -46,6 +72,7 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
       perColumn_(grid.PerColumn()),
       perRow_(grid.PerRow()),
       size_(grid.CellSteps()),
+      mayOverlap_(size_.across > 1 || size_.down > 1),
       reach_{(std::abs(perColumn_.across) + std::abs(perRow_.across)) / 2,
              (std::abs(perColumn_.down) + std::abs(perRow_.down)) / 2},
       inwardsAcross_(UnitWay(perColumn_.across, perRow_.across)),
@@ -58,6 +85,9 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid)
     across_[i] = static_cast<float>(x * perColumn_.across + y * perRow_.across);
     down_[i] = static_cast<float>(x * perColumn_.down + y * perRow_.down);
   }
+  const Columns whole{result.bounds.left, result.bounds.right};
+  for (int y = result.bounds.top; y < result.bounds.bottom; ++y)
+    seen_.push_back(isRepeated ? Near(grid.PlaceOf(0.5, y + 0.5), {1, 1}, kMoved, whole) : whole);
 }
 
 TileLayers::Values TileLayers::Read(const uint8_t* pixel) const {
@@ -84,17 +114,23 @@ void TileLayers::Write(const Values& values, uint8_t* pixel) const {
 // A bit for each sample of the pixel with its centre there, in steps from the tile's corner.
 uint32_t TileLayers::SamplesIn(const TileGrid::Place& place) const {
   // Most pixels lie wholly inside or outside.
-  const double depthAcross = std::min(place.across, size_.across - place.across) / reach_.across,
-               depthDown = std::min(place.down, size_.down - place.down) / reach_.down;
-  if (depthAcross >= 1 && depthDown >= 1) return kAllSamples;
-  if (depthAcross <= -1 || depthDown <= -1) return 0;
+  const double depthAcross = std::min(place.across, size_.across - place.across),
+               depthDown = std::min(place.down, size_.down - place.down);
+  if (depthAcross >= reach_.across && depthDown >= reach_.down) return kAllSamples;
+  if (depthAcross <= -reach_.across || depthDown <= -reach_.down) return 0;
+  // From the pixel's place on, so that the samples of tiles that meet are told apart exactly.
+  const auto four = [](double value) { return _mm_set1_ps(static_cast<float>(value)); };
+  const __m128 left = four(-place.across), right = four(size_.across - place.across),
+               top = four(-place.down), bottom = four(size_.down - place.down);
+  const auto areWithin = [](__m128 at, __m128 from, __m128 to) {
+    return _mm_and_ps(_mm_cmpge_ps(at, from), _mm_cmplt_ps(at, to));
+  };
   uint32_t samples = 0;
-  for (int i = 0; i < kSamples; ++i) {
-    // From the pixel's place on, so that the samples of tiles that meet are told apart exactly.
-    const double across = place.across + across_[i], down = place.down + down_[i];
-    const bool isInside =
-        (across >= 0) & (across < size_.across) & (down >= 0) & (down < size_.down);
-    samples |= uint32_t{isInside} << i;
+  for (int i = 0; i < kSamples; i += 4) {
+    const __m128 across = _mm_loadu_ps(across_ + i), down = _mm_loadu_ps(down_ + i);
+    const __m128 areInside =
+        _mm_and_ps(areWithin(across, left, right), areWithin(down, top, bottom));
+    samples |= static_cast<uint32_t>(_mm_movemask_ps(areInside)) << i;
   }
   return samples;
 }
@@ -104,11 +140,11 @@ TileLayers::Columns TileLayers::Within(const TileGrid::Place& place, Columns row
   NarrowTo(place.down, perColumn_.down, reach_.down, size_.down - reach_.down, row);
   return row;
 }
-TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, double pixels,
-                                     Columns row) const {
+TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, const TileGrid::Place& size,
+                                     double pixels, Columns row) const {
   const double across = 2 * pixels * reach_.across, down = 2 * pixels * reach_.down;
-  NarrowTo(place.across, perColumn_.across, -across, size_.across + across, row);
-  NarrowTo(place.down, perColumn_.down, -down, size_.down + down, row);
+  NarrowTo(place.across, perColumn_.across, -across, size.across + across, row);
+  NarrowTo(place.down, perColumn_.down, -down, size.down + down, row);
   return row;
 }
 
@@ -162,15 +198,17 @@ TileLayers::Values TileLayers::Continued(Pixel pixel, TileGrid::Place place,
   if (share == 1) return outermost;
   // Of one that is barely covered there are too few levels to tell whether the cell is filled.
   Values values = goTo(kLeastShare);
-  bool fills = values[kShape] > 0 && isFilled(values, share);
-  if (fills) {
+  if (values[kShape] > 0 && isFilled(values, share)) {
     goInwards();
-    fills = isFilled(Read(At(layer, pixel.x, pixel.y)), shareHere());
+    share = shareHere();
+    if (Values inner = Read(At(layer, pixel.x, pixel.y)); isFilled(inner, share)) {
+      if (share < 1) inner = goTo(1);
+      return Whole(values, inner);
+    }
   }
-  if (!fills) values = outermost;
-  if (values[kShape] <= 0) return {};
-  const float shape = fills ? 1 : std::min(values[kShape] / outermostShare, 1.0f);
-  const float factor = shape / values[kShape];
+  if (outermost[kShape] <= 0) return {};
+  values = outermost;
+  const float factor = std::min(values[kShape] / outermostShare, 1.0f) / values[kShape];
   for (float& value : values) value *= factor;
   return values;
 }
@@ -182,7 +220,7 @@ void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
   for (int y = bounds.top; y < bounds.bottom; ++y) {
     const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
     const TileGrid::Place place{start.across - i, start.down - j};
-    const Columns near = Near(place, kBeside, {bounds.left, bounds.right}),
+    const Columns near = Near(place, size_, kBeside, {bounds.left, bounds.right}),
                   within = Within(place, near);
     for (int x = near.first; x < near.end; ++x) {
       if (x == within.first && within.first < within.end) x = within.end;
@@ -195,58 +233,95 @@ void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
   for (const auto& [pixel, values] : changed) Write(values, pixel);
 }
 
-TileLayers::SharedPixel& TileLayers::Share(int x, int y) {
+// Gives those samples of a pixel to a tile.
+void TileLayers::Share(int x, int y, const uint8_t* from, uint32_t samples) {
+  const Values values = Read(from);
   int32_t& place = SharedAt(x, y);
   if (place < 0) {
     place = static_cast<int32_t>(shared_.size());
-    uint8_t* pixel = At(result_, x, y);
-    std::ranges::fill(shared_.emplace_back(SharedPixel{pixel, {}}).samples, Read(pixel));
+    shared_.push_back({At(result_, x, y), {}});
+    if (mayOverlap_) std::ranges::fill(samples_.emplace_back(), Read(At(result_, x, y)));
   }
-  return shared_[static_cast<size_t>(place)];
+  if (mayOverlap_) {
+    std::array<Values, kSamples>& below = samples_[static_cast<size_t>(place)];
+    for (; samples; samples &= samples - 1) PaintOver(values, below[std::countr_zero(samples)]);
+  } else {
+    AddShare(static_cast<float>(std::popcount(samples)) / kSamples, values,
+             shared_[static_cast<size_t>(place)].mean);
+  }
+}
+
+void TileLayers::PaintWhole(int x, int y, const uint8_t* from) {
+  uint8_t* to = At(result_, x, y);
+  if (*from == 0) return;
+  if (SharedAt(x, y) >= 0) {
+    Share(x, y, from, kAllSamples);
+  } else if (from[colors_ - 1] == 255 || *to == 0) {
+    std::memcpy(to, from, static_cast<size_t>(bytes_));
+  } else {
+    Values below = Read(to);
+    PaintOver(Read(from), below);
+    Write(below, to);
+  }
 }
 
 void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy) {
   Rect16 area;
   if (!IntersectRect(MovedRect(layer.bounds, dx, dy), result_.bounds, area)) return;
-  const auto put = [&](const uint8_t* from, int x, int y, uint32_t samples) {
-    const Values values = Read(from);
-    SharedPixel& pixel = Share(x, y);
-    for (; samples; samples &= samples - 1)
-      PaintOver(values, pixel.samples[std::countr_zero(samples)]);
-  };
   for (int y = area.top; y < area.bottom; ++y) {
+    const Columns& seen = seen_[static_cast<size_t>(y - result_.bounds.top)];
+    const int first = std::max<int>(area.left, seen.first),
+              end = std::min<int>(area.right, seen.end);
+    if (first >= end) continue;
     const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
     const TileGrid::Place place{start.across - i, start.down - j};
-    const Columns near = Near(place, 0.5, {area.left, area.right}), within = Within(place, near);
-    const uint8_t* from = At(layer, near.first - dx, y - dy);
-    for (int x = near.first; x < near.end; ++x, from += bytes_) {
-      if (*from == 0) continue;
-      if (x < within.first || x >= within.end) {
-        if (const uint32_t samples =
-                SamplesIn({place.across + x * perColumn_.across, place.down + x * perColumn_.down}))
-          put(from, x, y, samples);
-        continue;
-      }
-      uint8_t* to = At(result_, x, y);
-      if (SharedAt(x, y) >= 0) {
-        put(from, x, y, kAllSamples);
-      } else if (from[colors_ - 1] == 255 || *to == 0) {
-        std::memcpy(to, from, static_cast<size_t>(bytes_));
-      } else {
-        Values below = Read(to);
-        PaintOver(Read(from), below);
-        Write(below, to);
-      }
-    }
+    const Columns near = Near(place, size_, 0.5, {first, end});
+    if (near.first == near.end) continue;
+    const Columns within = Within(place, near);
+    const auto fromAt = [&](int x) { return At(layer, x - dx, y - dy); };
+    const auto shareEdge = [&](int x, int last) {
+      for (; x < last; ++x)
+        if (const uint8_t* from = fromAt(x); *from != 0)
+          if (const uint32_t samples = SamplesIn(
+                  {place.across + x * perColumn_.across, place.down + x * perColumn_.down}))
+            Share(x, y, from, samples);
+    };
+    shareEdge(near.first, within.first);
+    if (mayOverlap_)
+      for (int x = within.first; x < within.end; ++x) PaintWhole(x, y, fromAt(x));
+    else
+      std::memcpy(At(result_, within.first, y), fromAt(within.first),
+                  static_cast<size_t>((within.end - within.first) * bytes_));
+    shareEdge(within.end, near.end);
   }
 }
 
 void TileLayers::Finish() {
-  for (const SharedPixel& shared : shared_) {
-    Values mean{};
-    for (const Values& sample : shared.samples)
-      for (size_t i = 0; i < mean.size(); ++i) mean[i] += sample[i] / kSamples;
-    Write(mean, shared.pixel);
+  for (size_t i = 0; i < shared_.size(); ++i) {
+    SharedPixel& shared = shared_[i];
+    if (mayOverlap_)
+      for (const Values& sample : samples_[i]) AddShare(1.0f / kSamples, sample, shared.mean);
+    Write(shared.mean, shared.pixel);
+  }
+  FillUnseen();
+}
+
+// With one of the others, so that an opaque pattern is opaque everywhere.
+void TileLayers::FillUnseen() {
+  const Rect16& bounds = result_.bounds;
+  const auto width = static_cast<size_t>(bounds.right - bounds.left),
+             bytes = static_cast<size_t>(bytes_);
+  const size_t middle = seen_.size() / 2;
+  const int y = bounds.top + static_cast<int>(middle);
+  const uint8_t* pixel = At(result_, (seen_[middle].first + seen_[middle].end) / 2, y);
+  Vector<uint8_t> row;
+  for (size_t i = 0; i < width; ++i) row.insert(row.end(), pixel, pixel + bytes);
+  for (size_t i = 0; i < seen_.size(); ++i) {
+    uint8_t* to = result_.Row(bounds.top + static_cast<int>(i));
+    const auto first = static_cast<size_t>(seen_[i].first - bounds.left),
+               end = static_cast<size_t>(seen_[i].end - bounds.left);
+    std::memcpy(to, row.data(), first * bytes);
+    std::memcpy(to + end * bytes, row.data(), (width - end) * bytes);
   }
 }
 

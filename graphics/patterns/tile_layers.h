@@ -16,8 +16,8 @@ namespace olm {
 class TileLayers {
  public:
   // `result` is transparent at first. Its pixels, and those of the layers, begin with their alpha, or with
-  // their shape and then their alpha.
-  TileLayers(const PixelRows& result, const TileGrid& grid);
+  // their shape and then their alpha. If it is repeated, only what one step shows counts.
+  TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated);
 
   // `layer` shows tile (i, j), clipped to its cell. Along the edge, and beside it, its pixels get what the
   // tile would show if it went on there.
@@ -33,7 +33,7 @@ class TileLayers {
   using Values = std::array<float, 2 + kMaxComponents>;
   struct SharedPixel {
     uint8_t* pixel;
-    Values samples[kSamples];
+    Values mean;  // of its samples
   };
 
   uint8_t* At(const PixelRows& rows, int x, int y) const {
@@ -48,7 +48,8 @@ class TileLayers {
     int first, end;
   };
   Columns Within(const TileGrid::Place& place, Columns row) const;
-  Columns Near(const TileGrid::Place& place, double pixels, Columns row) const;
+  Columns Near(const TileGrid::Place& place, const TileGrid::Place& size, double pixels,
+               Columns row) const;
   struct Pixel {
     int x, y;
   };
@@ -59,18 +60,23 @@ class TileLayers {
     return sharedAt_[static_cast<size_t>((y - bounds.top) * (bounds.right - bounds.left) +
                                          (x - bounds.left))];
   }
-  SharedPixel& Share(int x, int y);
+  void Share(int x, int y, const uint8_t* from, uint32_t samples);
+  void PaintWhole(int x, int y, const uint8_t* from);
+  void FillUnseen();
 
   PixelRows result_;
   const TileGrid& grid_;
   const int bytes_, colors_;  // of a pixel, and where its colours begin
   const TileGrid::Place perColumn_, perRow_, size_;
+  const bool mayOverlap_;
   const TileGrid::Place reach_;  // from the centre of a pixel to its farthest corner
   // From the cell's first side on either axis, one pixel long.
   const TileGrid::Vector2 inwardsAcross_, inwardsDown_;
   float across_[kSamples], down_[kSamples];  // from a pixel's centre to its samples, in steps
+  Vector<Columns> seen_;                     // of each row of the result
   Vector<int32_t> sharedAt_;                 // for each pixel its place in `shared_`, or -1
   Vector<SharedPixel> shared_;
+  Vector<std::array<Values, kSamples>> samples_;  // of each, where tiles overlap
 };
 
 }  // namespace olm

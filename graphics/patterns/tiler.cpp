@@ -64,10 +64,10 @@ const uint8_t* Tiler::StripOf(int cellRow) {
 
 void Tiler::MapRow(int x, int y, int count, uint8_t* to) const {
   const PixelRows& pixels = cell_->pixels;
+  const Rect32 bounds = RectCast<int32_t>(pixels.bounds);
   map_->ForRow(x, y, count, [&](int i, int length, int column, int row) {
-    const Rect16 wanted = ToRect16({column, row, column + length, row + 1});
     uint8_t* const first = to + i * pixelBytes_;
-    if (Contains(pixels.bounds, wanted))
+    if (Contains(bounds, {column, row, column + length, row + 1}))
       std::memcpy(first, pixels.Row(row) + (column - pixels.bounds.left) * pixelBytes_,
                   length * pixelBytes_);
     else  // a matrix of numbers that leave no place for rounding
