@@ -11,6 +11,7 @@ namespace {
 
 using testing::Each;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 class Images : public Canvas {
  protected:
@@ -599,6 +600,31 @@ TEST_F(VirtualImages, ATileWithTooFewPixelsIsAnError) {
   missingRows = 1;
   EXPECT_NE(Failure(draw.Image(port, NewVirtual(64), nullptr, 0)), "");
   EXPECT_EQ(open, 0);
+}
+
+// An image that is recorded is asked for all of its tiles, also of those that will never show.
+TEST_F(VirtualImages, ARecordedTileWithTooFewPixelsIsAnErrorWhereItShows) {
+  NewPage(OLMFamilyGray, 100, 100);
+  missingRows = 1;
+  for (const float x : {200.0f, 0.0f}) {
+    ZEVContainer* stream = nullptr;
+    streams.NewPositionableMemoryStream(&stream);
+    ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(stream, true, false));
+    const OLMMatrix matrix = {1, 0, 0, 1, x, 0};
+    EXPECT_EQ(Failure(draw.Image(list, NewVirtual(64), &matrix, 0)), "");
+    OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+    EXPECT_EQ(Failure(draw.GetZEVError(port)) == "", x == 200);
+  }
+}
+
+// The bounding box of a slanted image reaches further than the image.
+TEST_F(VirtualImages, WhatASlantedImageDoesNotShowIsNotAskedFor) {
+  NewPage(OLMFamilyGray, 100, 100);
+  Paint(NewVirtual(64), {1, 1, -1, 1, 130, 60});
+  EXPECT_FALSE(asked.empty());
+  asked.clear();
+  Paint(NewVirtual(64), {1, 1, -1, 1, 150, 60});
+  EXPECT_THAT(asked, IsEmpty());
 }
 
 TEST_F(VirtualImages, AnybodyCanDriveAClient) {

@@ -44,8 +44,9 @@ bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint
   const RectF under = fromDevice.TransformRectBounds(RectCast<float>(area));
   Rect32 wanted = RoundOutward(
       {under.left - marginX, under.top - marginY, under.right + marginX, under.bottom + marginY});
-  if (ExtendsImage(paint.Flags(), options) || paint.Flags() & OLMImageInterpolate ||
-      options & OLMOptionSmoothImages) {
+  const bool isExtended = ExtendsImage(paint.Flags(), options);
+  if (!isExtended && !IntersectRect(RoundOutward(under), bounds, needed)) return false;
+  if (isExtended || paint.Flags() & OLMImageInterpolate || options & OLMOptionSmoothImages) {
     // Of an edge at least two samples: one alone would not be interpolated.
     const Rect32 edges = RoundOutward({bounds.right - marginX - 2, bounds.bottom - marginY - 2,
                                        bounds.left + marginX + 2, bounds.top + marginY + 2});

@@ -2,7 +2,8 @@
 //
 //   - A plain image of at most 512 bytes: its rows. Each playing makes a new image of them.
 //   - Any other: a TileHeader, then the rows of each tile. The recorded paint has a virtual image,
-//     whose client reads them when they are painted; it knows where each tile lies.
+//     whose client reads them when they are painted; it knows where each tile lies. If the original's
+//     client fails to give them, that is an error where the image is painted, as it is without recording.
 //
 // The images of a composite are copied in memory.
 
@@ -70,6 +71,7 @@ class DLPortVirtualImageClient : public VirtualImageClient {
     int64_t position;
   };
 
+  Ref<ImageObj> NextOf(VirtualImageIterator& tiles);
   void WriteTile(const ImageObj& tile);
   Ref<VirtualImageTileObj> ReadRows(const Tile& tile, const Rect32& area) const;
   Ref<VirtualImageTileObj> Assemble(const Rect32& area) const;
@@ -80,12 +82,23 @@ class DLPortVirtualImageClient : public VirtualImageClient {
   int64_t headerPosition_ = -1;
   TileHeader header_;
   Vector<Tile> tiles_;
-  size_t next_ = 0;  // of a pass that takes the tiles as they come
+  size_t next_ = 0;             // of a pass that takes the tiles as they come
+  std::exception_ptr failure_;  // of the original's client
 };
 
 void DLPortVirtualImageClient::WriteTile(const ImageObj& tile) {
   tiles_.push_back({tile.Bounds(), stream_->End()});
   WriteRows(*stream_, tile);
+}
+
+// Null after the last one, and where the client fails.
+Ref<ImageObj> DLPortVirtualImageClient::NextOf(VirtualImageIterator& tiles) {
+  try {
+    return tiles.Next();
+  } catch (const OLMBadParamException&) {
+    failure_ = std::current_exception();
+    return nullptr;
+  }
 }
 
 void DLPortVirtualImageClient::WriteTiles(const Ref<ImageObj>& original, ImageObj::TileSize size) {
@@ -99,7 +112,7 @@ void DLPortVirtualImageClient::WriteTiles(const Ref<ImageObj>& original, ImageOb
   try {
     if (original->IsVirtual()) {
       VirtualImageIterator tiles(original, original->Bounds());
-      while (const Ref<ImageObj> tile = tiles.Next()) WriteTile(*tile);
+      while (const Ref<ImageObj> tile = NextOf(tiles)) WriteTile(*tile);
     } else {
       WriteTile(*original);
     }
@@ -159,6 +172,7 @@ Ref<VirtualImageTileObj> DLPortVirtualImageClient::Assemble(const Rect32& area) 
 
 Ref<VirtualImageTileObj> DLPortVirtualImageClient::GetTile(const Rect32& area, bool exact) {
   if (exact && area.IsEmpty()) throw OLMInternalException();
+  if (failure_) std::rethrow_exception(failure_);
   if (exact) return Assemble(area);
   while (next_ < tiles_.size()) {
     const Tile& tile = tiles_[next_++];
