@@ -1,7 +1,7 @@
-// Chroma reconstruction. Compressed video keeps the brightness of every pixel but one colour for
-// several. Where the colours of two neighbouring groups differ much, the pixels between their samples
-// get colours of their own: those of both groups, brought to the brightness of the pixel and mixed by
-// its place. A group's sample is that of its first or its last pixel, or lies in its middle.
+// Chroma reconstruction. Compressed video keeps the brightness of every pixel but one colour for a
+// group of several. Where the colours of neighbouring groups differ much, their pixels get colours of
+// their own, mixed from those of the groups around them. How much of each tells the pixel's place, but
+// better still its brightness: on the edge between two surfaces, both are mixed in the same parts.
 
 #include <algorithm>
 #include <cmath>
@@ -41,29 +41,35 @@ double DarkRemap(Bgr& pixel, double darkLevel) {
   return luma;
 }
 
-// A colour that several pixels share, with the brightness it was taken at.
+// What the pixels of a group share: their colour less its brightness, and that brightness.
 struct Sample {
-  Bgr color;
-  int luma;
+  std::array<float, 3> color{};
+  float luma = 0;
 
-  // The colour at another brightness.
-  Bgr At(int otherLuma) const {
-    if (otherLuma == luma) return color;
-    const int least = std::ranges::min(color);
-    const int b = color[0] - least, g = color[1] - least, r = color[2] - least;
-    const int ground = otherLuma - ToInt(Luma(b, g, r));
-    const auto channel = [&](int offset) {
-      return static_cast<uint8_t>(std::clamp(ground + offset, 1, 255));
-    };
-    return {channel(b), channel(g), channel(r)};
-  }
-
-  int DifferenceTo(const Sample& other) const {
-    int most = std::abs(luma - other.luma);
+  float DifferenceTo(const Sample& other) const {
+    float most = 0;
     for (int c = 0; c < 3; ++c) most = std::max(most, std::abs(color[c] - other.color[c]));
     return most;
   }
 };
+
+// The samples on both sides of a pixel, in one direction, and how far it is from the first to the
+// second.
+struct Place {
+  int before, behind;
+  float part;
+};
+
+// `site`: where in a group of `size` pixels its sample lies.
+std::vector<Place> PlacesBetween(int groups, int size, double site) {
+  std::vector<Place> places;
+  for (int at = 0; at < groups * size; ++at) {
+    const double place = (at - site) / size, before = std::floor(place);
+    places.push_back({std::max(int(before), 0), std::min(int(before) + 1, groups - 1),
+                      static_cast<float>(place - before)});
+  }
+  return places;
+}
 
 class Reconstruction {
  public:
@@ -87,104 +93,94 @@ class Reconstruction {
     }
   }
 
-  // Groups of `size` neighbours in a row. One of their pixels has the sample, or all share the
-  // average.
-  void Groups(int size) {
-    const bool averages = whichSample_ == kAverageSample || whichSample_ > 10;
-    std::vector<Bgr> row(width_);
-    for (int y = 0; y < height_; ++y) {
-      std::copy_n(&At(0, y), width_, row.begin());
-      const auto sampleAt = [&](int x) {
-        return averages ? Average(row.data(), x, y, size) : Sample{row[x], LumaAt(x, y)};
-      };
-      const int first = averages || whichSample_ == kLeftSample ? 0 : size - 1;
-      const int last = averages ? width_ - 2 * size : width_ - size - 1;
-      for (int x = first; x <= last; x += size) {
-        const Sample own = sampleAt(x), next = sampleAt(x + size);
-        // An average lies in the middle of its group, between two pixels.
-        const int from = averages ? x + size / 2 : x + 1, count = averages ? size : size - 1;
-        const auto part = [&](int i) { return (averages ? i + 0.5 : i + 1.0) / size; };
-        int most = own.DifferenceTo(next);
-        for (int i = 0; i < count; ++i) {
-          const Sample& near = part(i) > 0.5 ? next : own;
-          most = std::max(most, std::abs(LumaAt(from + i, y) - near.luma));
-        }
-        if (most <= kSmallDifference) continue;
-        for (int i = 0; i < count; ++i)
-          At(from + i, y) = Blend(own, next, LumaAt(from + i, y), part(i), true);
-      }
-    }
-  }
+  // Groups of `size` neighbours in a row.
+  void Groups(int size) { Run(size, 1, 0, 1, 0); }
 
   // Blocks of two by two pixels, in neighbouring rows or in those of a field, that is in every second
-  // one. Their samples lie in their middles.
+  // one. Video has the colours of a field nearer to its outer rows, so that those of both fields lie
+  // evenly in the frame.
   void Blocks() {
-    const int fields = isInterlaced_ ? 2 : 1;
-    for (int field = 0; field < fields; ++field) {
-      const int rows = (height_ - field + fields - 1) / fields;
-      const auto row = [&](int i) { return field + fields * i; };
-      for (int i = 0; i + 1 < rows; i += 2) MixAcross(row(i), row(i + 1));
-      for (int i = 1; i + 1 < rows; i += 2) MixDown(row(i), row(i + 1));
-    }
+    if (!isInterlaced_) return Run(2, 2, 0, 1, 0.5);
+    Run(2, 2, 0, 2, 0.25);
+    Run(2, 2, 1, 2, 0.75);
   }
 
  private:
   Bgr& At(int x, int y) { return picture_.Row(top_ + y)[left_ + x]; }
   uint8_t& LumaAt(int x, int y) { return lumas_[size_t(y) * width_ + x]; }
 
-  // The two rows of blocks.
-  void MixAcross(int above, int below) {
-    const std::vector<Bgr> upper(&At(0, above), &At(0, above) + width_);
-    const std::vector<Bgr> lower(&At(0, below), &At(0, below) + width_);
-    const auto sampleAt = [&](int x) {
-      Sample sample = Average(upper.data(), x, above, 2);
-      const Sample other = Average(lower.data(), x, below, 2);
-      for (int c = 0; c < 3; ++c)
-        sample.color[c] = static_cast<uint8_t>((sample.color[c] + other.color[c]) / 2);
-      sample.luma = (sample.luma + other.luma) / 2;
-      return sample;
-    };
-    for (int x = 0; x + 3 < width_; x += 2) {
-      const Sample own = sampleAt(x), next = sampleAt(x + 2);
-      if (own.DifferenceTo(next) <= kSmallDifference) continue;
-      for (const int y : {above, below}) {
-        At(x + 1, y) = Blend(own, next, LumaAt(x + 1, y), 0.25, true);
-        At(x + 2, y) = Blend(own, next, LumaAt(x + 2, y), 0.75, true);
+  // Groups of size x rows pixels, in every `apart`th row from `first` on.
+  void Run(int size, int rows, int first, int apart, double siteDown) {
+    const int across = width_ / size, down = (height_ - first + apart - 1) / apart / rows;
+    if (across == 0 || down == 0) return;
+    // One column of a group has its sample, or all share the average.
+    const bool averages = whichSample_ == kAverageSample || whichSample_ > 10;
+    const int column = whichSample_ == kLeftSample ? 0 : size - 1;
+    const std::vector<Place> places =
+        PlacesBetween(across, size, averages ? (size - 1) / 2.0 : column);
+    std::vector<Sample> samples;
+    for (int j = 0; j < down; ++j) {
+      for (int i = 0; i < across; ++i) {
+        samples.push_back(TakeSample(i * size + (averages ? 0 : column), averages ? size : 1,
+                                     first + j * rows * apart, rows, apart));
       }
     }
-  }
 
-  // The last row of a block and the first of the one below.
-  void MixDown(int above, int below) {
-    for (int x = 0; x < width_; ++x) {
-      const Sample upper{At(x, above), LumaAt(x, above)}, lower{At(x, below), LumaAt(x, below)};
-      if (upper.DifferenceTo(lower) <= kSmallDifference) continue;
-      At(x, above) = Blend(upper, lower, upper.luma, 0.25, false);
-      At(x, below) = Blend(upper, lower, lower.luma, 0.75, false);
+    int y = first;
+    for (const Place& row : PlacesBetween(down, rows, siteDown)) {
+      const Sample* const above = &samples[size_t(row.before) * across];
+      const Sample* const below = &samples[size_t(row.behind) * across];
+      for (int x = 0; x < across * size; ++x) {
+        const auto [before, behind, part] = places[x];
+        Recolor(At(x, y), LumaAt(x, y),
+                {&above[before], &above[behind], &below[before], &below[behind]},
+                {(1 - row.part) * (1 - part), (1 - row.part) * part, row.part * (1 - part),
+                 row.part * part});
+      }
+      y += apart;
     }
   }
 
-  Sample Average(const Bgr* row, int x, int y, int size) {
-    int sums[4] = {};
-    for (int i = x; i < x + size; ++i) {
-      for (int c = 0; c < 3; ++c) sums[c] += row[i][c];
-      sums[3] += LumaAt(i, y);
+  Sample TakeSample(int left, int columns, int top, int rows, int apart) {
+    Sample sample;
+    const auto share = 1.0f / static_cast<float>(columns * rows);
+    for (int j = 0; j < rows; ++j) {
+      for (int x = left; x < left + columns; ++x) {
+        const float luma = LumaAt(x, top + j * apart);
+        for (int c = 0; c < 3; ++c) sample.color[c] += (At(x, top + j * apart)[c] - luma) * share;
+        sample.luma += luma * share;
+      }
     }
-    return {{static_cast<uint8_t>(sums[0] / size), static_cast<uint8_t>(sums[1] / size),
-             static_cast<uint8_t>(sums[2] / size)},
-            sums[3] / size};
+    return sample;
   }
 
-  // The colour of a pixel so much of the way from one sample to another.
-  Bgr Blend(const Sample& left, const Sample& right, int luma, double part, bool remap) const {
-    Bgr a = left.At(luma), b = right.At(luma);
-    if (remap) {
-      DarkRemap(a, darkLevel_);
-      DarkRemap(b, darkLevel_);
+  // The samples around a pixel come with shares by its place. They are shifted so that the mixed
+  // brightness comes near to that of the pixel.
+  void Recolor(Bgr& pixel, float luma, const std::array<const Sample*, 4>& samples,
+               std::array<float, 4> shares) const {
+    constexpr float kNoise = 3;  // brightness that differs less tells nothing
+    float most = 0, mean = 0, variance = 0;
+    for (size_t i = 0; i < 4; ++i) {
+      most = std::max(most, samples[i]->DifferenceTo(*samples[0]));
+      mean += shares[i] * samples[i]->luma;
     }
-    Bgr mixed;
-    for (int c = 0; c < 3; ++c) mixed[c] = ToByte((1 - part) * a[c] + part * b[c] + 1e-9);
-    return mixed;
+    if (most <= kSmallDifference) return;
+    for (size_t i = 0; i < 4; ++i) {
+      const float distance = samples[i]->luma - mean;
+      variance += shares[i] * distance * distance;
+    }
+    const float shift = (luma - mean) / (variance + kNoise * kNoise);
+    float sum = 0;
+    for (size_t i = 0; i < 4; ++i) {
+      shares[i] *= std::max(1 + shift * (samples[i]->luma - mean), 0.0f);
+      sum += shares[i];
+    }
+    for (int c = 0; c < 3; ++c) {
+      float color = 0;
+      for (size_t i = 0; i < 4; ++i) color += shares[i] * samples[i]->color[c];
+      pixel[c] = static_cast<uint8_t>(std::clamp(luma + color / sum + 0.5f, 1.0f, 255.0f));
+    }
+    DarkRemap(pixel, darkLevel_);
   }
 
   SmallPicture& picture_;

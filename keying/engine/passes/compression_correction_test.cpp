@@ -138,7 +138,7 @@ TEST_F(CompressedShotTest, TheFactorySettingsBringColoursBack) {
     if (c.sharing != ColorSharing::Blocks) {
       EXPECT_EQ(controls.GetWhichSample(), c.averages ? kAverageSample : kLeftSample);
     }
-    EXPECT_LT(Error(output, original, 1), 0.95 * Error(shot, original, 0));
+    EXPECT_LT(Error(output, original, 1), 0.3 * Error(shot, original, 0));
   }
 }
 
@@ -163,21 +163,26 @@ TEST_F(CompressionTest, ClassesGoRoundTheColourCircle) {
 }
 
 TEST_F(CompressionTest, ColoursBetweenTwoGroupsAreMixed) {
-  // An edge from blue to orange, in pairs: the second pixel of each has the colour of the first.
+  // An edge from blue to orange, in pairs that have the colour of their first pixel. The one at x = 5
+  // shows both surfaces, half and half, which only its brightness tells.
   Bytes shot(12, 2, 3), output(12, 2, 3);
-  for (int x = 0; x < 12; ++x)
-    for (const int y : {0, 1})
-      if (x < 6) {
+  for (int x = 0; x < 12; ++x) {
+    for (const int y : {0, 1}) {
+      if (x < 5) {
         shot.SetPixel(x, y, {40, 60, 200});
+      } else if (x == 5) {
+        shot.SetPixel(x, y, {72, 92, 232});
       } else {
         shot.SetPixel(x, y, {200, 120, 40});
       }
+    }
+  }
   controls.SetCompressionType(1);
   CorrectCompression(Context(shot.image), controls, shot.image, output.image);
   EXPECT_EQ(output.Pixel(2, 0), (std::vector<uint8_t>{41, 61, 201})) << "away from the edge";
   const std::vector<uint8_t> edge = output.Pixel(5, 0);
-  EXPECT_GT(edge[0], 45);
-  EXPECT_LT(edge[2], 195);
+  for (const auto& [channel, expected] : {std::pair{0, 121}, {1, 91}, {2, 121}})
+    EXPECT_NEAR(edge[channel], expected, 3) << channel;
   EXPECT_EQ(output.Pixel(6, 1), (std::vector<uint8_t>{201, 121, 41}));
 
   for (const int sample : {0, 1, 2, 3}) {
