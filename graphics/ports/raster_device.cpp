@@ -118,7 +118,8 @@ bool RasDev::ResetLite(const Rect16& bounds, zev::TZEVSharedBuffer pixels, size_
   PixelRows rows = pipeline_->Rows();
   const size_t width = static_cast<size_t>(bounds.right - bounds.left);
   const size_t height = static_cast<size_t>(bounds.bottom - bounds.top);
-  if (bounds.IsEmpty() || !pixels.data() || rowBytes < (width * rows.format.bitsPerPixel + 7) / 8)
+  if (bounds.IsEmpty() || !Contains(kPageRange, bounds) || !pixels.data() ||
+      rowBytes < (width * rows.format.bitsPerPixel + 7) / 8)
     return false;
   // Buffers over memory that a client manages itself state a size of 0 or 1.
   if (pixels.size() > 1 && pixels.size() / rowBytes < height) return false;

@@ -467,6 +467,7 @@ TEST_F(WithBinder, ADeviceMovesToAnotherBuffer) {
   std::fill_n(band.data(), 6, std::byte{'.'});
   EXPECT_FALSE(device->ResetLite({0, 0, 7, 1}, band, 6)) << "rows too short";
   EXPECT_FALSE(device->ResetLite({0, 0, 4, 2}, band, 4)) << "too few rows";
+  EXPECT_FALSE(device->ResetLite({16380, 0, 16386, 1}, band, 6)) << "farther than a page reaches";
   ASSERT_TRUE(device->ResetLite({1, 0, 3, 1}, band, 6));
   SetGray(*page.port, '#' / 255.0f);
   page.port->FillClip();
