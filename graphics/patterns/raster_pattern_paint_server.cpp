@@ -157,7 +157,7 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::Draw(const Rect16& bounds,
   auto port =
       New<RasterPort>(New<RasDev>(parent, image, GroupFlags{.keepsShape = keepsShape}), nullptr);
   if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
-  port->GetGState()->transfer = transfer_;
+  port->GetGState()->SetTransfer(transfer_);
   port->PortOptions(OLMOptionsSet, context.options);
   if (!asAlpha_ && context.target) {
     port->DefineSpotColorPlatesFrom(*context.target);

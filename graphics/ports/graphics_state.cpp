@@ -43,6 +43,13 @@ bool IsStencil(const PaintServer& mask) {
   return mask.Kind() == PaintKind::Image && mask.Flags() & OLMImageMask;
 }
 
+bool IsSameColor(const PaintServer& a, const PaintServer& b) {
+  if (&a == &b) return true;
+  return a.Kind() == PaintKind::Constant && b.Kind() == PaintKind::Constant &&
+         static_cast<const ConstantPaintServer&>(a).SameColor(
+             static_cast<const ConstantPaintServer&>(b));
+}
+
 }  // namespace
 
 // ---- What every port with a state has ----
@@ -58,6 +65,7 @@ std::unique_ptr<BaseGState> BaseGState::Clone() {
 void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                 bool flag) {
   if (!paint) throw OLMBadParamException("the paint is missing");
+  if (!IsSameColor(*paint, *colorServer)) colorGeneration_ = NewColorGeneration();
   colorServer = paint;
   colorMatrix = matrix;
   colorAlphaIsShape = flag;
@@ -82,9 +90,22 @@ void BaseGState::SetStrokeParams(const FloatMatrix& matrix) {
   if (stroke.SetMiterLimit(kMiterLimit)) StrokeChanged();
 }
 
-// Runs that were made by other options are of no use.
+void BaseGState::SetTransfer(Ref<CTransfer> functions) {
+  transfer = std::move(functions);
+  colorGeneration_ = NewColorGeneration();
+}
+
+// Runs that were made by other options are of no use, and one says whether the colour "All" has a plate.
 void BaseGState::SetOptions(uint32_t now) {
-  if (std::exchange(options, now) != now) PathChanged();
+  if (std::exchange(options, now) == now) return;
+  PathChanged();
+  colorGeneration_ = NewColorGeneration();
+}
+
+uint64_t BaseGState::ColorGeneration(uint64_t conversions) {
+  if (std::exchange(conversions_, conversions) != conversions)
+    colorGeneration_ = NewColorGeneration();
+  return colorGeneration_;
 }
 
 // ---- With a clip ----

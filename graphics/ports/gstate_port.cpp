@@ -185,10 +185,10 @@ void GStatePort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matri
 void GStatePort::SetHalftone(Ref<OLMObject> halftone) { State().halftone = std::move(halftone); }
 void GStatePort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
                              Ref<Function> fourth) {
-  State().transfer =
+  State().SetTransfer(
       first || second || third || fourth
           ? New<CTransfer>(std::move(first), std::move(second), std::move(third), std::move(fourth))
-          : nullptr;
+          : nullptr);
 }
 
 // ---- Painting ----

@@ -44,13 +44,17 @@ void BasePort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   for (const Ref<ColorSpace>& plate : plates_)
     if (plate->ColorantNames()[0] == name) return;
   plates_.push_back(space->WithAlpha(false));
+  ++plateRevision_;
 }
 
 void BasePort::DefineSpotColorPlatesFrom(const BasePort& other) {
   for (const Ref<ColorSpace>& plate : other.plates_) DefineSpotColorPlate(plate);
 }
 
-void BasePort::SetProcessColorSpace(Ref<ColorSpace> space) { processSpace_ = std::move(space); }
+void BasePort::SetProcessColorSpace(Ref<ColorSpace> space) {
+  processSpace_ = std::move(space);
+  ++plateRevision_;
+}
 
 namespace {
 

@@ -184,52 +184,11 @@ RasterPort::CursorGuard::~CursorGuard() {
 
 RasterGState& RasterPort::State() const { return static_cast<RasterGState&>(GStatePort::State()); }
 
-// Plates decide what becomes of a colour, and an option says whether "All" has one. Soft edges are mixed
-// with what is on the page, which a printer can't tell: there they stay hard.
+// Soft edges are mixed with what is on the page, which a printer can't tell: there they stay hard.
 uint32_t RasterPort::PortOptions(int32_t request, uint32_t bits) {
   if (const auto page = DevicesOf(0); !page.empty() && page[0].device->IsPrinter())
     bits &= ~uint32_t{OLMOptionAntiAliasText | OLMOptionAntiAliasPaths};
-  const uint32_t before = GStatePort::PortOptions(request, bits);
-  if (GetPortOptions() != before) colorGeneration_ = NewColorGeneration();
-  return before;
-}
-
-void RasterPort::DefineSpotColorPlate(Ref<ColorSpace> space) {
-  colorGeneration_ = NewColorGeneration();
-  GStatePort::DefineSpotColorPlate(std::move(space));
-}
-
-void RasterPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
-                             Ref<Function> fourth) {
-  colorGeneration_ = NewColorGeneration();
-  GStatePort::SetTransfer(std::move(first), std::move(second), std::move(third), std::move(fourth));
-}
-
-namespace {
-
-bool IsSameColor(const PaintServer* a, const PaintServer* b) {
-  if (!a || !b) return false;
-  if (a == b) return true;
-  return a->Kind() == PaintKind::Constant && b->Kind() == PaintKind::Constant &&
-         static_cast<const ConstantPaintServer*>(a)->SameColor(
-             *static_cast<const ConstantPaintServer*>(b));
-}
-
-}  // namespace
-
-// Devices keep the colour they have converted while the generation stays.
-void RasterPort::GRestore() {
-  const Ref<PaintServer> color = State().colorServer;
-  const Ref<CTransfer> transfer = State().transfer;
-  GStatePort::GRestore();
-  if (!IsSameColor(color.get(), State().colorServer.get()) || transfer != State().transfer)
-    colorGeneration_ = NewColorGeneration();
-}
-
-void RasterPort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
-                                bool flag) {
-  if (!IsSameColor(paint.get(), State().colorServer.get())) colorGeneration_ = NewColorGeneration();
-  GStatePort::SetColorServer(paint, matrix, flag);
+  return GStatePort::PortOptions(request, bits);
 }
 
 void RasterPort::SetXORMode(bool on) { State().xorMode = on; }
@@ -420,7 +379,6 @@ void RasterPort::PaintPatternInGroup(const Run& run, const Rect16& area) {
   RunClip(NewRectRun(area).get());
   RunClip(&run);
   NewPath();
-  colorGeneration_ = NewColorGeneration();
   State().SetColorRasterPaint(
       IRasterPaint(Ref<PaintServer>(New<ConstantPaintServer>(ColorSpace::DeviceGray(), &kWhite))),
       {}, false);
@@ -444,20 +402,17 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
 }
 
 PaintPort RasterPort::ForPainter() {
-  if (colorRevision_ != ColorRevision()) {
-    colorRevision_ = ColorRevision();
-    colorGeneration_ = NewColorGeneration();
-  }
-  return {.plates = this,
-          .target = this,
-          .patternCache = &patternCache_,
-          .areaCache = &areaCache_,
-          .fillCache = fillCache_.get(),
-          .linearization = &linearization,
-          .colorGeneration = colorGeneration_,
-          .currentMatrix = GetMatrix(),
-          .halftoneX = halftoneX_,
-          .halftoneY = halftoneY_};
+  return {
+      .plates = this,
+      .target = this,
+      .patternCache = &patternCache_,
+      .areaCache = &areaCache_,
+      .fillCache = fillCache_.get(),
+      .linearization = &linearization,
+      .colorGeneration = State().ColorGeneration(uint64_t{ColorRevision()} << 32 | PlateRevision()),
+      .currentMatrix = GetMatrix(),
+      .halftoneX = halftoneX_,
+      .halftoneY = halftoneY_};
 }
 
 // ---- Strokes that are too large for memory ----

@@ -524,10 +524,13 @@ TEST(RasterPort, InksKnockOutOneAnother) {
   for (const Ref<ImageObj>& plate : plates) plate->InitBuffer(0);
   RasterPort port(plates);
   // Cyan and gold after a fill.
-  const auto paint = [&](const Ref<ColorSpace>& space, std::array<float, 4> color) {
-    port.SetColorServer(New<ConstantPaintServer>(space, color.data()), {}, false);
+  const auto fill = [&] {
     port.FillClip();
     return std::pair(int{*plates[0]->Rows().base}, int{*plates[1]->Rows().base});
+  };
+  const auto paint = [&](const Ref<ColorSpace>& space, std::array<float, 4> color) {
+    port.SetColorServer(New<ConstantPaintServer>(space, color.data()), {}, false);
+    return fill();
   };
   EXPECT_EQ(paint(gold, {1}), std::pair(0, 255));
   EXPECT_EQ(paint(cmyk, {0.2f}), std::pair(51, 0));
@@ -558,6 +561,18 @@ TEST(RasterPort, InksKnockOutOneAnother) {
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 204));
   port.PortOptions(2, 0x800);
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 0));
+
+  // What the port decides holds for the colour of a saved state, too.
+  port.GSave();
+  port.PortOptions(3, 0x800);
+  port.GRestore();
+  EXPECT_EQ(fill(), std::pair(204, 204));
+  const auto silver = ink("Silver");
+  EXPECT_EQ(paint(silver, {1}), std::pair(255, 0));
+  port.GSave();
+  port.DefineSpotColorPlate(silver);
+  port.GRestore();
+  EXPECT_EQ(fill(), std::pair(0, 0));
 }
 
 TEST(GStatePort, StatesComeBack) {

@@ -35,7 +35,12 @@ class BaseGState : public Allocated, public PaintState {
   // the flag OLMImageMask is a stencil: it joins the alpha server until that is set or the state restored.
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
   virtual void ResetClip() {}
+  void SetTransfer(Ref<CTransfer> functions);
   void SetOptions(uint32_t now);  // a copy of the port's
+
+  // Devices keep what the colour has become on them while this stays the same. `conversions` is another
+  // number whenever the port may convert colours otherwise.
+  uint64_t ColorGeneration(uint64_t conversions);
 
   // The paint's own matrix, then the one that was given with it.
   FloatMatrix ColorPaintMatrix() const;
@@ -55,6 +60,10 @@ class BaseGState : public Allocated, public PaintState {
   DevicePath path_;
   bool pathChanged_ = true;
   bool strokeChanged_ = true;
+
+ private:
+  uint64_t colorGeneration_ = NewColorGeneration();
+  uint64_t conversions_ = 0;  // under which colours of that generation are made
 };
 
 // With a clip, and the runs of the current path kept until it changes.

@@ -46,6 +46,7 @@ class BasePort : public OLMObject, public PlateOwner {
   Ref<ColorSpace> GetColorantColorSpace(const char* colorant) const;
   bool IsSpotColorCs(const ColorSpace& space) const;
   std::span<const Ref<ColorSpace>> SpotColors() const { return plates_; }
+  uint32_t PlateRevision() const { return plateRevision_; }  // another number after each change
 
   virtual BaseGState* GetGState() { return nullptr; }
   virtual void* GetCallbackData() const { return callbackData; }
@@ -123,6 +124,7 @@ class BasePort : public OLMObject, public PlateOwner {
   CZEVError error_{static_cast<ZEVError*>(nullptr)};
   Ref<ColorSpace> processSpace_;
   Vector<Ref<ColorSpace>> plates_;  // Separations, at most 60
+  uint32_t plateRevision_ = 0;
 };
 
 // Scope guard that pairs GSave with GRestore. A GRestore can fail, on a display list whose stream

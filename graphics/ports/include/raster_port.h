@@ -29,11 +29,6 @@ class RasterPort : public GStatePort {
   ~RasterPort() override;
 
   uint32_t PortOptions(int32_t request, uint32_t bits) override;
-  void DefineSpotColorPlate(Ref<ColorSpace> space) override;
-  void GRestore() override;
-  void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
-                   Ref<Function> fourth) override;
-  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetXORMode(bool on) override;
 
   void Fill() override;
@@ -223,8 +218,6 @@ class RasterPort : public GStatePort {
   bool hasLentGroups_ = false;          // a client may hold the pixels of an open group
   std::optional<ScreenDevice> screen_;  // of a port that was made without a device
   bool pageIsAcquired_ = false;
-  uint64_t colorGeneration_ = NewColorGeneration();
-  uint32_t colorRevision_ = ColorRevision();  // under which colours of that generation were made
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
