@@ -293,6 +293,14 @@ bool DevicePath::GetBounds(RectF& bounds) const {
   return true;
 }
 
+Rect16 DevicePath::Reach(FloatPoint line) const {
+  RectF bounds;
+  if (!GetBounds(bounds)) return {};
+  // What ends on the boundary of two pixels may touch the next.
+  return ToRect16(RoundOutward(RectF{bounds.left - line.x, bounds.top - line.y,
+                                     bounds.right + line.x + 1, bounds.bottom + line.y + 1}));
+}
+
 void DevicePath::IteratePoints(OLMFloatPathPointStream& sink) const {
   std::span<const PathPoint> points = Points();
   if (!points.empty() && points.back().code == PathCode::Move)

@@ -197,11 +197,8 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
 
 // What the run of a path has to hold.
 Rect16 RasterGState::RunBounds(const Rect16* within, bool unclipped) {
-  Rect16 bounds = unclipped ? kWholeRange
-                  : within  ? GetClipRun()->bounds
-                            : GetWholeClipRun()->bounds;
-  if (within) IntersectRect(bounds, *within, bounds);
-  return bounds;
+  if (within) return *within;
+  return unclipped ? kWholeRange : GetWholeClipRun()->bounds;
 }
 
 RunBuffer RasterGState::MakeRunIn(const Rect16& part, FillRule rule, bool byStroke) const {
@@ -221,12 +218,7 @@ StrokeOptions RasterGState::GetStrokeOptions() const {
 }
 
 Rect16 RasterGState::PathReach(bool byStroke) const {
-  RectF bounds;
-  if (!path_.GetBounds(bounds)) return {};
-  const FloatPoint line = byStroke ? stroke.Reach(path_.Matrix().Get()) : FloatPoint();
-  // What ends on the boundary of two pixels may touch the next.
-  return ToRect16(RoundOutward(RectF{bounds.left - line.x, bounds.top - line.y,
-                                     bounds.right + line.x + 1, bounds.bottom + line.y + 1}));
+  return path_.Reach(byStroke ? stroke.Reach(path_.Matrix().Get()) : FloatPoint());
 }
 
 // ---- The clip ----
@@ -235,14 +227,13 @@ bool RasterGState::HasClipIn(const Rect16& area) const {
   return clipPart_ && Contains(clipPart_->Reach(), area);
 }
 
-void RasterGState::PrepareClip(const Rect16& area, const Rect16& devices) {
+ClipPart* RasterGState::GetClip(const Rect16& area, const Rect16& devices) {
+  if (!clipValid_) return nullptr;
   if (!HasClipIn(area)) clipPart_ = clip_->Within(area, devices, scratch_);
+  return clipPart_.get();
 }
 
 const Rect16& RasterGState::ClipBounds() const { return clip_->Bounds(); }
-
-const Run* RasterGState::GetClipRun() const { return clipValid_ ? &clipPart_->GetRun() : nullptr; }
-const IRasterPaint& RasterGState::GetClipPaint() const { return clipPart_->Paint(); }
 
 const Run* RasterGState::GetWholeClipRun() {
   return clipValid_ ? &clip_->Whole(scratch_)->GetRun() : nullptr;
@@ -257,7 +248,9 @@ void RasterGState::ClipToPath(FillRule rule, bool byStroke) {
   clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_, path_, shape, PathReach(byStroke));
   clipPart_ = nullptr;
   clipValid_ = true;
-  if (!byStroke) FilledWithoutRun(rule);
+  if (byStroke) return;
+  fillRule_ = rule;
+  fillValid_ = false;
 }
 
 void RasterGState::ClipWithRun(const Run& run, const Rect16& devices) {

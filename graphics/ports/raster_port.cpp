@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "clip.h"
 #include "constant_paint_server.h"
 #include "context_surface.h"
 #include "raster_pipeline.h"
@@ -79,8 +80,9 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
 }
 
 std::span<const RasterPort::DeviceEntry> RasterPort::DevicesOf(int level) const {
-  return {std::ranges::lower_bound(devices_, level, {}, &DeviceEntry::level),
-          std::ranges::upper_bound(devices_, level, {}, &DeviceEntry::level)};
+  // Mostly there is but the page.
+  if (devices_.size() == 1 && devices_[0].level == level) return devices_;
+  return std::ranges::equal_range(devices_, level, {}, &DeviceEntry::level);
 }
 
 RasDev* RasterPort::NthDevice(int index, int level) {
@@ -129,21 +131,7 @@ void RasterPort::SetViewportOrigin(int16_t x, int16_t y) {
   viewportY_ = y;
 }
 
-RasterPort::RasterDrawScope::RasterDrawScope(RasterPort& port, int level) : port_(port) {
-  if (level > 0 || port.pageIsAcquired_ || (!port.screen_ && !port.deviceDCProc_)) return;
-  try {
-    Begin();
-  } catch (...) {
-    End();
-    throw;
-  }
-}
-
-RasterPort::RasterDrawScope::~RasterDrawScope() {
-  if (!acquired_.empty()) End();
-}
-
-void RasterPort::RasterDrawScope::Begin() {
+void RasterPort::RasterDrawScope::Begin() try {
   if (port_.screen_) port_.screen_->Refresh();
   for (int i = 0;; ++i) {
     // Kept here, because the client may change the display when it is asked for a context.
@@ -157,6 +145,9 @@ void RasterPort::RasterDrawScope::Begin() {
     acquired_.push_back({std::move(device), dx, dy});
     port_.pageIsAcquired_ = true;
   }
+} catch (...) {
+  End();
+  throw;
 }
 
 void RasterPort::RasterDrawScope::End() noexcept {
@@ -234,29 +225,20 @@ Rect16 RasterPort::DeviceReach() {
     if (pageIsAcquired_ || groupDepth_ > 0) CutToReach(reach);
     return reach;
   }
-  // The groups in between lie within the page.
   bool isFirst = true;
-  for (const int level : {0, groupDepth_})
-    for (const DeviceEntry& entry : DevicesOf(level)) {
-      const Rect16& bounds = entry.device->Bounds();
-      reach = std::exchange(isFirst, false) ? bounds : UnionRect(reach, bounds);
-    }
+  for (const DeviceEntry& entry : devices_) {
+    if (entry.level != 0 && entry.level != groupDepth_) continue;  // it lies within the page
+    const Rect16& bounds = entry.device->Bounds();
+    reach = std::exchange(isFirst, false) ? bounds : UnionRect(reach, bounds);
+  }
   return reach;
 }
 
-const Run* RasterPort::VisibleClip(const Rect16& within) {
-  RasterGState& state = State();
+ClipPart* RasterPort::FindClip(Rect16& area) {
   const Rect16 devices = DeviceReach();
-  Rect16 part;
-  if (!state.HasClip() || !IntersectRect(devices, within, part)) return nullptr;
-  state.PrepareClip(part, devices);
-  return state.GetClipRun();
-}
-
-bool RasterPort::VisibleArea(Rect16& area, const Rect16& within) {
-  const Run* clip = VisibleClip(within);
-  return clip && IntersectRect(clip->bounds, DeviceReach(), area) &&
-         IntersectRect(area, within, area);
+  if (!IntersectRect(devices, area, area)) return nullptr;
+  ClipPart* clip = State().GetClip(area, devices);
+  return clip && IntersectRect(clip->GetRun().bounds, area, area) ? clip : nullptr;
 }
 
 bool RasterPort::CutToReach(Rect16& area) {
@@ -279,61 +261,33 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
     return PaintMembers([&] { Paint(run, rule, stroke); });
 
   const RasterDrawScope scope(*this, groupDepth_);
-  if (!run && !stroke && FillPath(rule)) return;
-  Rect16 area;
-  const Rect16 within = run ? run->bounds : PathReach(stroke);
-  if (!VisibleArea(area, within)) return;
-  if (stroke) {
-    try {
-      if (StrokePath(area)) return;
-      run = state.GetStrokeRun(&area, false);
-    } catch (const std::bad_alloc&) {
-      if (!CanStrokeInPieces(state)) throw;
-      return StrokeInPieces(state, area);
-    }
-  } else if (!run) {
-    run = state.GetFillRun(rule, &area, false);
+  if (!run && !stroke) state.SetFillRule(rule);
+  // How far a path goes matters only where a part of the clip or of a group is still to be made for it.
+  const bool isAllThere = groupDepth_ == 0 && state.HasClipIn(kWholeRange);
+  Rect16 area = run ? run->bounds : isAllThere ? kWholeRange : state.PathReach(stroke);
+  ClipPart* clip = FindClip(area);
+  if (!clip) return;
+  if (run) return PaintShape(*run);
+  try {
+    if (PaintPath(*clip, area, rule, stroke)) return;
+    run = stroke ? state.GetStrokeRun(&area, false) : state.GetFillRun(rule, &area, false);
+  } catch (const std::bad_alloc&) {
+    if (!stroke || !CanStrokeInPieces(state)) throw;
+    return StrokeInPieces(state, area);
   }
-  if (run) PaintShape(*run);
+  PaintShape(*run);
 }
 
-// Where the clip is known already, there is no need to look.
-Rect16 RasterPort::PathReach(bool stroke) {
-  const RasterGState& state = State();
-  return state.HasClipIn(DeviceReach()) ? kWholeRange : state.PathReach(stroke);
-}
-
-bool RasterPort::FillPath(FillRule rule) {
+bool RasterPort::PaintPath(ClipPart& clip, const Rect16& area, FillRule rule, bool stroke) {
   RasterGState& state = State();
-  RasDev* device = FindDeviceForPaths();
-  if (!device || !state.HasClip() || state.HasFillRun(rule)) return false;
-  Rect16 touched = device->Bounds();
-  const bool isReady = state.HasClipIn(touched),
-             isVisible = isReady || IntersectRect(touched, state.PathReach(false), touched);
-  if (isVisible && !isReady) state.PrepareClip(touched, DeviceReach());
-  if (isVisible && !PaintPath(*device, state.Path(), rule)) return false;
-  state.FilledWithoutRun(rule);
-  return true;
-}
-
-bool RasterPort::StrokePath(const Rect16& area) {
-  const RasterGState& state = State();
-  RasDev* device = FindDeviceForPaths();
-  if (!device || state.HasStrokeRun() || !PaintsInOneColor(*device, State(), ForPainter()))
-    return false;
-  const StrokeParams::Shape shape = state.GetStrokeShape(area);
-  return PaintPath(*device, shape.path, shape.rule);
-}
-
-RasDev* RasterPort::FindDeviceForPaths() {
-  if (screen_) return nullptr;
   const std::span<const DeviceEntry> devices = DevicesOf(groupDepth_);
-  return devices.size() == 1 ? devices[0].device.get() : nullptr;
-}
-
-bool RasterPort::PaintPath(RasDev& device, const DevicePath& path, FillRule rule) {
-  RasterGState& state = State();
-  return PaintPathInOneColor(device, path, rule, state.GetClipPaint(), scratch_, state,
+  if (screen_ || devices.size() != 1 || (stroke ? state.HasStrokeRun() : state.HasFillRun(rule)))
+    return false;
+  RasDev& device = *devices[0].device;
+  if (!PaintsInOneColor(device, state, ForPainter())) return false;
+  const StrokeParams::Shape shape =
+      stroke ? state.GetStrokeShape(area) : StrokeParams::Shape{state.Path(), rule};
+  return PaintPathInOneColor(device, shape.path, shape.rule, clip.Paint(), scratch_, state,
                              ForPainter());
 }
 
@@ -350,13 +304,14 @@ void RasterPort::PaintMembers(const std::function<void()>& paint) {
 }
 
 void RasterPort::PaintShape(const Run& run) {
-  Rect16 area;
-  if (!VisibleArea(area, run.bounds)) return;
+  Rect16 area = run.bounds;
+  if (!FindClip(area)) return;
   // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
-  const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
-  if (!isPlain && !CutToReach(area)) return;
+  const bool isOneColor =
+      State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
+  if (!isOneColor && !CutToReach(area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
-  if (isPlain) {
+  if (isOneColor) {
     const CursorGuard cursor(*this, groupDepth_, area);
     return PaintRun(run, area, State());
   }
@@ -391,14 +346,17 @@ void RasterPort::PaintRun(const Run& run, const Rect16& area, const PaintState& 
   const IRasterPaintRun shape(run);
   for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
     Rect16 common;
-    if (IntersectRect(device->Bounds(), area, common)) PaintOnDevice(*device, shape, paint);
+    if (IntersectRect(device->Bounds(), area, common)) PaintOnDevice(*device, shape, common, paint);
   }
 }
 
-void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint) {
+void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, Rect16 area,
+                               const PaintState& paint) {
+  ClipPart* clip = FindClip(area);
+  if (!clip) return;
   ContextSurface* surface = device.Surface();
-  SetupRasterPaint(device, shape, State().GetClipPaint(),
-                   surface ? surface->Clip() : IRasterPaint(), paint, ForPainter());
+  SetupRasterPaint(device, shape, clip->Paint(), surface ? surface->Clip() : IRasterPaint(), paint,
+                   ForPainter());
 }
 
 PaintPort RasterPort::ForPainter() {

@@ -137,8 +137,8 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
   Ref<ImageObj> pixels;
   {
     const RasterDrawScope scope(*this, groupDepth_);
-    Rect16 area;
-    if (!VisibleArea(area) || !CutToReach(area) ||
+    Rect16 area = kWholeRange;
+    if (!FindClip(area) || !CutToReach(area) ||
         !IntersectRect(ToRect16(RoundOutward(reach)), area, area) ||
         !FindNeeded(*New<ImagePaintServer>(image, matrix, flags), toDevice, GetPortOptions(), area,
                     needed))

@@ -59,8 +59,8 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   GStatePort::EndTransparencyGroup();
 
   const RasterDrawScope scope(*this, groupDepth_ - 1);
-  Rect16 visible;
-  if (!VisibleArea(visible, GroupReach())) return;
+  Rect16 visible = GroupReach();
+  if (!FindClip(visible)) return;
   PaintState paint = State();
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
@@ -81,7 +81,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
                                          ? nullptr
                                          : linearization.SamplesFor(family));
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
-    PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), paint);
+    PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), area, paint);
   }
 }
 

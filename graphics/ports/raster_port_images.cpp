@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "clip.h"
 #include "image_outline.h"
 #include "image_paint_server.h"
 #include "pixel_transfer.h"
@@ -69,10 +70,11 @@ RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
 
 // What the clip lets through of an area, perhaps nothing. False when that is no rectangle.
 bool RasterPort::FindClipRect(const Rect16& area, Rect16& visible) {
-  const Run* clip = VisibleClip(area);
-  visible = clip ? clip->bounds : Rect16();
-  if (!clip || clip->IsRect() || !IntersectRect(area, DeviceReach(), visible)) return true;
-  RunRowIndex* index = State().GetClipPaint().Server()->GetRunIndex();
+  visible = area;
+  ClipPart* clip = FindClip(visible);
+  if (!clip || clip->GetRun().IsRect()) return true;
+  IntersectRect(area, DeviceReach(), visible);
+  RunRowIndex* index = clip->Paint().Server()->GetRunIndex();
   return index && index->Covers(visible);
 }
 
@@ -139,11 +141,8 @@ bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix
   path.NewPath();
   AddOutline(bounds, matrix, path);
   if (antiAlias) {
-    RectF reach;
-    if (linearization.IsValid() || !path.GetBounds(reach)) return false;  // soft edges are mixed
-    ++reach.right;  // what ends on the boundary of two pixels may touch the next
-    ++reach.bottom;
-    return !IntersectRect(band, ToRect16(RoundOutward(reach)), band) ||
+    if (linearization.IsValid()) return false;  // soft edges are mixed
+    return !IntersectRect(band, path.Reach(), band) ||
            PaintImageInPath(image, toDevice, flags, options, targetOf(RectRun(band)), path,
                             scratch_);
   }

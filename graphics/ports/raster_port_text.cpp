@@ -118,7 +118,8 @@ void RasterPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uin
 
 HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags) {
   Text text{runs, {}, flags & (OLMShowFill | OLMShowStroke), {}, {}};
-  if (!FindStart(text) || !VisibleClip()) return HitResult::Outside;  // what it hides can't be hit
+  // What can't be seen can't be hit.
+  if (!FindStart(text) || !State().HasClip() || DeviceReach().IsEmpty()) return HitResult::Outside;
   const auto hitOutlines = [&](uint32_t mode) {
     const SavedState saved(*this);
     DrawOutlines(text, mode, false);
@@ -186,8 +187,8 @@ void RasterPort::ClipToText(Text& text) {
     GlyphMaps glyphs;
     if (!CollectGlyphs(text, GlyphOptionsOf(GetPortOptions()), glyphs))
       return DrawOutlines(text, OLMShowClip, true);
-    Rect16 visible;
-    VisibleArea(visible, glyphs.Reach());
+    Rect16 visible = glyphs.Reach();
+    FindClip(visible);
     const GlyphShape shape = ShapeOf(glyphs, visible, text.mode & OLMShowClipAsRun);
     NewPath();
     RunClip(shape.run.get());
@@ -202,7 +203,7 @@ void RasterPort::ClipToText(Text& text) {
 Rect16 RasterPort::ClipBounds() {
   Rect16 area = DeviceReach();
   if (State().HasClipIn(area))
-    VisibleArea(area);
+    FindClip(area);
   else
     IntersectRect(area, State().ClipBounds(), area);
   return area;
@@ -245,8 +246,8 @@ bool RasterPort::TakesStripes() {
 }
 
 void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
-  Rect16 area;
-  if (glyphs.Bounds().IsEmpty() || !VisibleArea(area, glyphs.Reach())) return;
+  Rect16 area = glyphs.Reach();
+  if (glyphs.Bounds().IsEmpty() || !FindClip(area)) return;
   RasterGState& state = State();
   if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder() && TakesStripes()) {
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;

@@ -118,6 +118,8 @@ class DevicePath : public Allocated {
   bool GetLastPoint(FloatPoint& point) const;  // in device space
   // Of all segments, control points included; false without any.
   bool GetBounds(RectF& bounds) const;
+  // Holds all pixels that the path touches, or a line that goes so far beyond it; empty without segments.
+  Rect16 Reach(FloatPoint line = {}) const;
   void IteratePoints(OLMFloatPathPointStream& sink) const;
   void IterateSegments(PathSegmentSink& sink) const;
 

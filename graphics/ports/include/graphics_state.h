@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "path.h"
 #include "raster_painter.h"
@@ -76,13 +77,12 @@ class RasterGState final : public BaseGState {
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void ResetClip() override;
 
-  // Null when the clip isn't valid. `unclipped`: of the whole path, not only inside the clip.
+  // Null when the clip isn't valid. `within`: only what lies there is needed, and it lies in the clip's
+  // bounds. `unclipped`: of the whole path, not only inside the clip.
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
   bool HasFillRun(FillRule rule) const { return fillValid_ && !pathChanged_ && rule == fillRule_; }
-  // In place of GetFillRun, for a fill that goes without the run.
-  void FilledWithoutRun(FillRule rule) {
-    fillRule_ = rule;
-    fillValid_ = false;
+  void SetFillRule(FillRule rule) {
+    if (std::exchange(fillRule_, rule) != rule) fillValid_ = false;
   }
   FillRule LatestFillRule() const { return fillRule_; }
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
@@ -94,14 +94,12 @@ class RasterGState final : public BaseGState {
   RunBuffer MakeRunIn(const Rect16& part, FillRule rule, bool byStroke) const;
 
   bool HasClip() const { return clipValid_; }  // else nothing is painted
-  // Before anything is painted: makes the clip in an area. `devices` holds all that show it.
-  void PrepareClip(const Rect16& area, const Rect16& devices);
-  bool HasClipIn(const Rect16& area) const;
-  const Rect16& ClipBounds() const;  // hold all of the clip; for them none is made
-  // The clip in the area that was prepared; null when it isn't valid.
-  const Run* GetClipRun() const;
-  const IRasterPaint& GetClipPaint() const;  // of a valid clip
-  const Run* GetWholeClipRun();
+  // The clip in an area, perhaps in more; null when it isn't valid. `devices` holds all that show it. The
+  // state's own, until the clip changes or is asked for elsewhere.
+  ClipPart* GetClip(const Rect16& area, const Rect16& devices);
+  const Run* GetWholeClipRun();              // null likewise
+  bool HasClipIn(const Rect16& area) const;  // then nothing has to be made for it
+  const Rect16& ClipBounds() const;          // hold all of the clip; for them none is made
 
   // Clips by the current path, its stroke, or a run.
   void ClipToPath(FillRule rule, bool stroke);
@@ -124,7 +122,7 @@ class RasterGState final : public BaseGState {
 
   ScanScratch& scratch_;
   std::shared_ptr<Clip> clip_;
-  std::shared_ptr<ClipPart> clipPart_;  // the part that was prepared
+  std::shared_ptr<ClipPart> clipPart_;  // the part that was asked for last
   RunBuffer fill_, strokeRun_;
   FillRule fillRule_ = FillRule::NonZero;
   bool fillUnclipped_ = false, strokeUnclipped_ = false;

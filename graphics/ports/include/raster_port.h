@@ -104,9 +104,13 @@ class RasterPort : public GStatePort {
   // acquires their surfaces and moves the screen under the viewport. Scopes may nest.
   class RasterDrawScope {
    public:
-    RasterDrawScope(RasterPort& port, int level);
+    RasterDrawScope(RasterPort& port, int level) : port_(port) {
+      if (level == 0 && !port.pageIsAcquired_ && (port.screen_ || port.deviceDCProc_)) Begin();
+    }
     RasterDrawScope(const RasterDrawScope&) = delete;
-    ~RasterDrawScope();
+    ~RasterDrawScope() {
+      if (!acquired_.empty()) End();
+    }
 
    private:
     void Begin();
@@ -138,10 +142,8 @@ class RasterPort : public GStatePort {
   RasDev* NthDevice(int index, int level);
   std::span<const DeviceEntry> DevicesOf(int level) const;  // without the screen
   RasterGState& State() const;
-  // The clip where the devices show it, at least within an area; null when there is none.
-  const Run* VisibleClip(const Rect16& within = kWholeRange);
-  // Its bounds on the devices, in that area; false: nothing is visible.
-  bool VisibleArea(Rect16& area, const Rect16& within = kWholeRange);
+  // The clip in an area, which is cut to what the devices show in the clip's bounds; null: that is nothing.
+  ClipPart* FindClip(Rect16& area);
   // Holds the devices of the page and of the open group; empty when none shows anything.
   Rect16 DeviceReach();
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
@@ -159,14 +161,11 @@ class RasterPort : public GStatePort {
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);
-  void PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint);
+  void PaintOnDevice(RasDev& device, const IRasterPaint& shape, Rect16 area,
+                     const PaintState& paint);
   PaintPort ForPainter();
   // The path, or its stroke, without making a run. False, and nothing painted, when that is needed.
-  bool FillPath(FillRule rule);
-  bool StrokePath(const Rect16& area);
-  RasDev* FindDeviceForPaths();  // null: they need a run
-  bool PaintPath(RasDev& device, const DevicePath& path, FillRule rule);
-  Rect16 PathReach(bool stroke);  // holds what is painted of the path, or of its stroke
+  bool PaintPath(ClipPart& clip, const Rect16& area, FillRule rule, bool stroke);
   static bool HidesOverlaps(const RasterGState& state);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
