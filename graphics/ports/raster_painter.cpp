@@ -1,6 +1,6 @@
-// A fill goes one of two ways. With Normal, one colour on a run, one colour through a mask, and
-// pixels that need no conversion are painted straight into the device (PaintDirect). Everything
-// else goes row by row: the runs and masks multiply into a row of coverage and the colour makes a
+// The commonest fills are plain (plain_fill.h); the others take a pass over the device, in one of two ways. With
+// Normal, one colour on a run, one colour through a mask, and pixels that need no conversion are painted
+// straight into the device (PaintDirect). Everything else goes row by row: the runs and masks multiply into a row of coverage and the colour makes a
 // row of components. The two meet the device's pixels in a RowCompositor, or, for blend modes,
 // overprint, gamma and unusual formats, in stretches that were taken apart into planes.
 
@@ -15,25 +15,27 @@
 #include "alpha_tables.h"
 #include "constant_paint_server.h"
 #include "context_surface.h"
-#include "coverage_band.h"
 #include "lab_blend.h"
 #include "olm.h"
 #include "page_transfer.h"
+#include "plain_fill.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
 #include "row_painter.h"
 
 namespace olm {
-namespace {
 
 // The product is held in single precision, rounded down.
-uint8_t AlphaByte(float stateAlpha, float colorAlpha) {
-  if (colorAlpha == 1) return stateAlpha == 1 ? 255 : UnitToByte(stateAlpha);
-  const double exact = static_cast<double>(stateAlpha) * colorAlpha;
+uint8_t PaintState::AlphaByte() const {
+  const float colorAlpha = color.Constant() ? color.Constant()->GetConstantAlpha() : 1.0f;
+  if (colorAlpha == 1) return alpha == 1 ? 255 : UnitToByte(alpha);
+  const double exact = static_cast<double>(alpha) * colorAlpha;
   float product = static_cast<float>(exact);
   if (product > exact) product = std::nextafter(product, -1.0f);
   return UnitToByte(product);
 }
+
+namespace {
 
 // The coverage of one row, as it narrows.
 class CoverageRow {
@@ -212,7 +214,7 @@ DitherPhase RasterPass::PhaseOfMixed(int x, int y) const {
 void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
                        const IRasterPaint& further) {
   if (state_.options & kPaintNothing || !state_.color || band_.IsEmpty()) return;
-  alpha_ = AlphaByte(state_.alpha, constant_ ? constant_->GetConstantAlpha() : 1.0f);
+  alpha_ = state_.AlphaByte();
   const GroupFlags& group = device_.Group();
   if (alpha_ == 0 && !group.keepsShape && !group.knockout) return;
 
@@ -651,115 +653,6 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
 }
 
-// A painter for the state's constant colour, which the device then keeps. Null when there is
-// nothing to paint.
-[[gnu::noinline]] const SolidPainter* MakePainter(RasDev& device, const PaintState& state,
-                                                  const PaintPort& port) {
-  RasterPipeline& pipeline = device.Pipeline();
-  SolidColor& solid = pipeline.solid;
-  if (solid.generation != port.colorGeneration) {
-    state.color.Constant()->Convert(device.Image()->GetColorSpace(), port.plates, solid);
-    solid.generation = port.colorGeneration;
-  }
-  return solid.channels.onlyNone ? nullptr
-                                 : &*pipeline.GetInk(device, state.transfer.get(), {}).painter;
-}
-
-// The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes.
-bool IsPlain(const RasDev& device, const PaintState& state, const PaintPort& port) {
-  return state.color.Constant() && device.Pipeline().TakesPainters() && !device.Surface() &&
-         !device.Group().knockout && !device.HasBackdropAlpha() && !state.HasSoftMask() &&
-         !state.masks && state.blendMode == OLMBlendNormal && !state.overprint && !state.xorMode &&
-         !(state.options & kPaintNothing) && !(port.linearization && port.linearization->IsValid());
-}
-
-// Such a fill.
-class PlainFill final : public CoverageSink {
- public:
-  PlainFill(RasDev& device, const PaintState& state, const PaintPort& port)
-      : pixels_(device.Pipeline().Rows()),
-        painter_(device.Pipeline().KeptPainter(port.colorGeneration)),
-        alpha_(AlphaByte(state.alpha, state.color.Constant()->GetConstantAlpha())) {
-    if (!painter_) painter_ = MakePainter(device, state, port);
-  }
-
-  bool PaintsNothing() const { return !painter_ || alpha_ == 0; }
-  void PaintRun(const Run& run, const Rect16& band) const {
-    painter_->PaintRun(pixels_, band, run, alpha_);
-  }
-  void PutBand(const CoverageBand& band) override {
-    if (band.isRectangle || (!band.bytes && alpha_ == 255))
-      PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
-    else
-      painter_->PaintBand(pixels_, band, alpha_);
-  }
-
- private:
-  const PixelRows& pixels_;
-  const SolidPainter* painter_;
-  const uint8_t alpha_;
-};
-
-// Such a fill at the edge of a clip that is no rectangle.
-class ClippedFill final : public CoverageSink {
- public:
-  ClippedFill(PlainFill& fill, RunRowIndex& clip) : fill_(fill), clip_(clip) {}
-
-  void PutBand(const CoverageBand& band) override {
-    if (clip_.Covers(band.bounds)) return fill_.PutBand(band);
-    if (band.isRectangle) {
-      const Run rect{0, RunKind::Spans, band.bounds, Run::kHeaderSize};
-      return fill_.PaintRun(*RunIntersect(clip_, rect), band.bounds);
-    }
-    constexpr size_t kStripBytes = 0x4000;
-    const size_t width = static_cast<size_t>(band.bounds.right - band.bounds.left);
-    const size_t rowBytes = width + CoverageBand::kSlack;
-    const int height = std::min(static_cast<int>(kStripBytes / rowBytes) + 1,
-                                band.bounds.bottom - band.bounds.top);
-    coverage_.resize(std::max(coverage_.size(), rowBytes * static_cast<size_t>(height)));
-    CoverageBand strip{band.bounds, coverage_.data(), rowBytes};
-    const uint8_t* from = band.bytes;
-    for (int top = band.bounds.top; top < band.bounds.bottom; top += height) {
-      strip.bounds.top = static_cast<int16_t>(top);
-      strip.bounds.bottom = static_cast<int16_t>(std::min(top + height, +band.bounds.bottom));
-      uint8_t* to = coverage_.data();
-      for (int y = top; y < strip.bounds.bottom; ++y, to += rowBytes) {
-        if (from)
-          std::memcpy(to, std::exchange(from, from + band.rowBytes), width);
-        else
-          std::memset(to, 255, width);
-      }
-      clip_.Narrow(strip.bounds, coverage_.data(), rowBytes);
-      fill_.PutBand(strip);
-    }
-  }
-
- private:
-  PlainFill& fill_;
-  RunRowIndex& clip_;
-  Vector<uint8_t> coverage_;
-};
-
-// False when the fill needs a pass.
-bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
-                     const PaintState& state, const PaintPort& port) {
-  const Run* clipRun = clip.Server()->GetRun();
-  if (!shape || !clipRun || !IsPlain(device, state, port)) return false;
-  Rect16 band;
-  if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
-  if (!IntersectRect(band, shape->bounds, band)) return true;
-  RunRef common;
-  if (!clipRun->IsRect()) {
-    RunRowIndex* index = clip.Server()->GetRunIndex();
-    if (!index) return false;
-    if (!index->Covers(band)) shape = (common = RunIntersect(*index, *shape)).get();
-  }
-  device.MakeReady(band);
-  const PlainFill fill(device, state, port);
-  if (!fill.PaintsNothing()) fill.PaintRun(*shape, band);
-  return true;
-}
-
 [[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape,
                                    const IRasterPaint& clip, const IRasterPaint& further,
                                    const PaintState& state, const PaintPort& port) {
@@ -770,42 +663,10 @@ bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
 
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
-  if (further || !shape || !clip ||
-      !PaintInOneColor(device, shape.Server()->GetRun(), clip, state, port))
-    PaintInPass(device, shape, clip, further, state, port);
-}
-
-bool PaintsInOneColor(RasDev& device, const PaintState& state, const PaintPort& port) {
-  return state.options & OLMOptionAntiAliasPaths && IsPlain(device, state, port);
-}
-
-bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
-                         const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
-                         const PaintPort& port) {
-  const Run* clipRun = clip.Server()->GetRun();
-  if (!clipRun || !PaintsInOneColor(device, state, port)) return false;
-  Rect16 band;
-  if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
-  RunRowIndex* index = clipRun->IsRect() ? nullptr : clip.Server()->GetRunIndex();
-  if (!index && !clipRun->IsRect()) return false;
-  Rect16 touched = band;
-  if (index || !Contains(device.Ready(), band)) {
-    RectF bounds;
-    if (!path.GetBounds(bounds)) return false;
-    ++bounds.right;  // what ends on the boundary of two pixels may touch the next
-    ++bounds.bottom;
-    if (!IntersectRect(band, ToRect16(RoundOutward(bounds)), touched)) return true;
-    device.MakeReady(touched);
-  }
-  PlainFill fill(device, state, port);
-  if (fill.PaintsNothing()) return true;
-  if (!index || index->Covers(touched)) {
-    ScanCoverage(path, rule, band, scratch, fill);
-  } else {
-    ClippedFill clipped(fill, *index);
-    ScanCoverage(path, rule, band, scratch, clipped);
-  }
-  return true;
+  if (const Run* run = shape && clip && !further ? shape.Server()->GetRun() : nullptr)
+    if (const std::optional<PlainFill> plain = PlainFill::Find(device, clip, state, port))
+      return plain->Paint(*run);
+  PaintInPass(device, shape, clip, further, state, port);
 }
 
 }  // namespace olm

@@ -8,6 +8,7 @@
 #include "clip.h"
 #include "constant_paint_server.h"
 #include "context_surface.h"
+#include "plain_fill.h"
 #include "raster_pipeline.h"
 
 namespace olm {
@@ -281,14 +282,17 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
 bool RasterPort::PaintPath(ClipPart& clip, const Rect16& area, FillRule rule, bool stroke) {
   RasterGState& state = State();
   const std::span<const DeviceEntry> devices = DevicesOf(groupDepth_);
-  if (screen_ || devices.size() != 1 || (stroke ? state.HasStrokeRun() : state.HasFillRun(rule)))
+  const bool hasRun = stroke ? state.HasStrokeRun() : state.HasFillRun(rule);
+  if (hasRun || !(GetPortOptions() & OLMOptionAntiAliasPaths) || screen_ || devices.size() != 1)
     return false;
-  RasDev& device = *devices[0].device;
-  if (!PaintsInOneColor(device, state, ForPainter())) return false;
+  const PaintPort port = ForPainter();
+  const std::optional<PlainFill> plain =
+      PlainFill::Find(*devices[0].device, clip.Paint(), state, port);
+  if (!plain) return false;
   const StrokeParams::Shape shape =
       stroke ? state.GetStrokeShape(area) : StrokeParams::Shape{state.Path(), rule};
-  return PaintPathInOneColor(device, shape.path, shape.rule, clip.Paint(), scratch_, state,
-                             ForPainter());
+  plain->Paint(shape.path, shape.rule, area, scratch_);
+  return true;
 }
 
 // The first member knocks out as any colour does; the others add their inks to it.

@@ -55,9 +55,7 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
 // The device, if it can take the image's pixels as they are. Null where anything else has a say.
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
-  if (state.HasSoftMask() || state.masks || state.transfer || state.overprint ||
-      state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing || deviceDCProc_)
-    return nullptr;
+  if (!state.IsPlain() || state.transfer || deviceDCProc_) return nullptr;
   RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return nullptr;
   const ColorSpace& space = *image.GetColorSpace();

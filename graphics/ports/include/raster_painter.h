@@ -77,6 +77,12 @@ struct PaintState {
   int32_t blendMode = 0;  // BlendMode; others paint as Normal
 
   bool HasSoftMask() const { return softMask || stencil; }
+  // Whether a colour simply covers what is below it, as far as its alpha says.
+  bool IsPlain() const {
+    return !HasSoftMask() && !masks && !overprint && !(options & kPaintNothing) &&
+           blendMode == static_cast<int32_t>(BlendMode::Normal);
+  }
+  uint8_t AlphaByte() const;  // together with that of a constant colour
 };
 
 // What the painter hears from the port.
@@ -97,14 +103,5 @@ uint64_t NewColorGeneration();
 // Paints the colour of `state` where `shape`, `clip` and, unless it is empty, `further` all are.
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port);
-
-// Whether shapes are painted in one anti-aliased colour that nothing cuts or mixes.
-bool PaintsInOneColor(RasDev& device, const PaintState& state, const PaintPort& port);
-
-// Fills a path without making its run. False, and nothing painted, when that is needed: for all but
-// such a colour, and where the clip cuts the path otherwise than as a rectangle.
-bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
-                         const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
-                         const PaintPort& port);
 
 }  // namespace olm

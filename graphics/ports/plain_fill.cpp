@@ -1,0 +1,137 @@
+#include "plain_fill.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "constant_paint_server.h"
+#include "coverage_band.h"
+#include "raster_pipeline.h"
+#include "run_row_index.h"
+
+namespace olm {
+namespace {
+
+// A painter for the state's colour, which the device then keeps. Null when there is nothing to paint.
+[[gnu::noinline]] const SolidPainter* MakePainter(RasDev& device, const PaintState& state,
+                                                  const PaintPort& port) {
+  RasterPipeline& pipeline = device.Pipeline();
+  SolidColor& solid = pipeline.solid;
+  if (solid.generation != port.colorGeneration) {
+    state.color.Constant()->Convert(device.Image()->GetColorSpace(), port.plates, solid);
+    solid.generation = port.colorGeneration;
+  }
+  return solid.channels.onlyNone ? nullptr
+                                 : &*pipeline.GetInk(device, state.transfer.get(), {}).painter;
+}
+
+// Puts the colour on whatever is covered.
+class ColorSink final : public CoverageSink {
+ public:
+  ColorSink(RasDev& device, const PaintState& state, const PaintPort& port)
+      : pixels_(device.Pipeline().Rows()),
+        painter_(device.Pipeline().KeptPainter(port.colorGeneration)),
+        alpha_(state.AlphaByte()) {
+    if (!painter_) painter_ = MakePainter(device, state, port);
+  }
+
+  bool PaintsNothing() const { return !painter_ || alpha_ == 0; }
+  void PaintRun(const Run& run, const Rect16& band) const {
+    painter_->PaintRun(pixels_, band, run, alpha_);
+  }
+  void PutBand(const CoverageBand& band) override {
+    if (band.isRectangle || (!band.bytes && alpha_ == 255))
+      PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
+    else
+      painter_->PaintBand(pixels_, band, alpha_);
+  }
+
+ private:
+  const PixelRows& pixels_;
+  const SolidPainter* painter_;
+  const uint8_t alpha_;
+};
+
+// The same at the edge of a clip that is no rectangle.
+class ClippedSink final : public CoverageSink {
+ public:
+  ClippedSink(ColorSink& color, RunRowIndex& clip) : color_(color), clip_(clip) {}
+
+  void PutBand(const CoverageBand& band) override {
+    if (clip_.Covers(band.bounds)) return color_.PutBand(band);
+    if (band.isRectangle) {
+      const Run rect{0, RunKind::Spans, band.bounds, Run::kHeaderSize};
+      return color_.PaintRun(*RunIntersect(clip_, rect), band.bounds);
+    }
+    constexpr size_t kStripBytes = 0x4000;
+    const size_t width = static_cast<size_t>(band.bounds.right - band.bounds.left);
+    const size_t rowBytes = width + CoverageBand::kSlack;
+    const int height = std::min(static_cast<int>(kStripBytes / rowBytes) + 1,
+                                band.bounds.bottom - band.bounds.top);
+    coverage_.resize(std::max(coverage_.size(), rowBytes * static_cast<size_t>(height)));
+    CoverageBand strip{band.bounds, coverage_.data(), rowBytes};
+    const uint8_t* from = band.bytes;
+    for (int top = band.bounds.top; top < band.bounds.bottom; top += height) {
+      strip.bounds.top = static_cast<int16_t>(top);
+      strip.bounds.bottom = static_cast<int16_t>(std::min(top + height, +band.bounds.bottom));
+      uint8_t* to = coverage_.data();
+      for (int y = top; y < strip.bounds.bottom; ++y, to += rowBytes) {
+        if (from)
+          std::memcpy(to, std::exchange(from, from + band.rowBytes), width);
+        else
+          std::memset(to, 255, width);
+      }
+      clip_.Narrow(strip.bounds, coverage_.data(), rowBytes);
+      color_.PutBand(strip);
+    }
+  }
+
+ private:
+  ColorSink& color_;
+  RunRowIndex& clip_;
+  Vector<uint8_t> coverage_;
+};
+
+}  // namespace
+
+std::optional<PlainFill> PlainFill::Find(RasDev& device, const IRasterPaint& clip,
+                                         const PaintState& state, const PaintPort& port) {
+  const bool isPlain = state.color.Constant() && state.IsPlain() && !state.xorMode &&
+                       device.Pipeline().TakesPainters() && !device.Surface() &&
+                       !device.Group().knockout && !device.HasBackdropAlpha() &&
+                       !(port.linearization && port.linearization->IsValid());
+  const Run* run = isPlain ? clip.Server()->GetRun() : nullptr;
+  if (!run) return {};
+  RunRowIndex* rows = run->IsRect() ? nullptr : clip.Server()->GetRunIndex();
+  if (!rows && !run->IsRect()) return {};
+  return PlainFill(device, *run, rows, state, port);
+}
+
+void PlainFill::Paint(const Run& shape) const {
+  Rect16 band;
+  if (!IntersectRect(device_.Bounds(), clip_.bounds, band) ||
+      !IntersectRect(band, shape.bounds, band))
+    return;
+  RunRef common;
+  if (clipRows_ && !clipRows_->Covers(band)) common = RunIntersect(*clipRows_, shape);
+  device_.MakeReady(band);
+  const ColorSink color(device_, state_, port_);
+  if (!color.PaintsNothing()) color.PaintRun(common ? *common : shape, band);
+}
+
+void PlainFill::Paint(const DevicePath& path, FillRule rule, const Rect16& area,
+                      ScanScratch& scratch) const {
+  Rect16 band;
+  if (!IntersectRect(device_.Bounds(), area, band)) return;
+  device_.MakeReady(band);
+  ColorSink color(device_, state_, port_);
+  if (color.PaintsNothing()) return;
+  if (!clipRows_ || clipRows_->Covers(band)) {
+    ScanCoverage(path, rule, band, scratch, color);
+  } else {
+    ClippedSink clipped(color, *clipRows_);
+    ScanCoverage(path, rule, band, scratch, clipped);
+  }
+}
+
+}  // namespace olm
