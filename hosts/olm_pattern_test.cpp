@@ -332,6 +332,22 @@ TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
       }
 }
 
+// Tiles that are thinner than a pixel, too.
+TEST_F(Patterns, ThinTurnedTilesHaveTheirInk) {
+  for (const float height : {0.3f, 0.6f, 1.2f})
+    for (const float angle : {0.02f, 0.3f, 0.785f}) {
+      ZEVContainer* cell = NewCell();
+      Fill(cell, 0, {0, 0, 10, height});
+      const float x = std::cos(angle), y = std::sin(angle);
+      ZEVContainer* page = Page(NewPattern(cell, {0, 0, 10, height}, {10, 5}, {x, y, -y, x, 0, 0}),
+                                100, 100, OLMOptionAntiAliasPaths);
+      float painted = 0;
+      for (int i = 0; i < 100 * 100; ++i)
+        painted += 1 - static_cast<float>(At(page, i % 100, i / 100)) / 255;
+      EXPECT_NEAR(painted / 10000, height / 5, 0.02f) << height << ' ' << angle;
+    }
+}
+
 TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   ZEVContainer* cell = NewCell();
   Fill(cell, {0, 0, 1, 1});

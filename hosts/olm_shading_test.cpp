@@ -634,6 +634,14 @@ TEST_F(Shadings, FunctionsOfTwoInputsHaveTheirOwnValues) {
   }
 }
 
+// Its rows end where its near corners say, whatever digits the far one has left.
+TEST_F(Shadings, ATriangleThatReachesFarAwayStaysWithinItsEdges) {
+  Paint(Mesh(OLMMeshFreeForm, {0, 25, 51, 1, 0, 1e30f, 49, 0, 0, 0.5f, 44, 0.5f}));
+  EXPECT_EQ(At(page, 10, 50), kPaper);
+  EXPECT_NE(At(page, 24, 50), kPaper);
+  EXPECT_NE(At(page, 100, 50), kPaper);
+}
+
 TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {
   // A square that is brighter to the right, and a gray triangle over it.
   Paint(Mesh(OLMMeshFreeForm,

@@ -29,10 +29,9 @@ void AddShare(float share, const Values& values, Values& mean) {
 // To the columns at which `at` + column * `step` lies between two places.
 template <typename Columns>
 void NarrowTo(double at, double step, double from, double to, Columns& row) {
-  if (step == 0) {
-    if (at < from || at > to) row.end = row.first;
-    return;
-  }
+  const bool isNowhere = from > to || (step == 0 && (at < from || at > to));
+  if (isNowhere) row.end = row.first;
+  if (step == 0 || row.first == row.end) return;
   const double perStep = 1 / step;
   const auto [low, high] = std::minmax({(from - at) * perStep, (to - at) * perStep});
   const int end = static_cast<int>(std::clamp<double>(std::floor(high) + 1, row.first, row.end));
@@ -214,7 +213,7 @@ TileLayers::Values TileLayers::Continued(Pixel pixel, TileGrid::Place place,
 }
 
 void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
-  constexpr double kBeside = 1.5;  // pixels, which moving a layer may bring in
+  constexpr double kBeside = 0.5 + kMoved;  // pixels, which moving a layer may bring in
   const Rect16& bounds = layer.bounds;
   Vector<std::pair<uint8_t*, Values>> changed;
   for (int y = bounds.top; y < bounds.bottom; ++y) {

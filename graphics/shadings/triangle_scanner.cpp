@@ -40,6 +40,7 @@ TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
 }
 
 void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16& area) {
+  constexpr double kFar = 0x1p24;  // from the page
   const Vector<FloatPoint>& points = mesh_.points;
   const FloatPoint a = points[corners[0]], b = points[corners[1]], c = points[corners[2]];
   if (!std::isfinite(a.x + a.y + b.x + b.y + c.x + c.y)) return;
@@ -56,11 +57,21 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
   for (size_t i = 0; i < 3; ++i) {
     uint32_t from = corners[i], to = corners[(i + 1) % 3];
     if (points[from].y > points[to].y) std::swap(from, to);
-    const double x = points[from].x, top = points[from].y, bottom = points[to].y;
+    const double x = points[from].x, endX = points[to].x, top = points[from].y,
+                 bottom = points[to].y;
     const int firstRow = FloorToInt(top), lastRow = FloorToInt(bottom);
     if (firstRow == lastRow) continue;
-    triangle.edge[triangle.edges++] = {
-        x, top, points[to].x - x, 1 / (bottom - top), firstRow, lastRow, from, to};
+    // From an end that lies farther away there would be no digits left for the other.
+    const bool isFar = std::abs(x) > kFar && std::abs(x) > std::abs(endX);
+    triangle.edge[triangle.edges++] = {top,
+                                       isFar ? endX : x,
+                                       isFar ? 1.0 : 0.0,
+                                       endX - x,
+                                       1 / (bottom - top),
+                                       firstRow,
+                                       lastRow,
+                                       from,
+                                       to};
   }
   if (triangle.edges > 0) triangles_.push_back(triangle);
 }
@@ -100,8 +111,8 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
     double enters = y == edge.firstRow ? 0 : (y - edge.top) * edge.perRow;
     double leaves = y == edge.lastRow ? 1 : (y + 1 - edge.top) * edge.perRow;
     if (edge.width < 0) std::swap(enters, leaves);
-    if (const double at = edge.x + enters * edge.width; at < left.x) left = {at, &edge, enters};
-    if (const double at = edge.x + leaves * edge.width; at > right.x) right = {at, &edge, leaves};
+    if (const double at = edge.XAt(enters); at < left.x) left = {at, &edge, enters};
+    if (const double at = edge.XAt(leaves); at > right.x) right = {at, &edge, leaves};
   }
   const double first = std::floor(left.x) - x, last = std::floor(right.x) - x;
   if (first >= count || last < 0) return false;

@@ -36,10 +36,13 @@ class TriangleScanner {
 
  private:
   struct Edge {
-    double x, top;         // of its upper end
+    double top;            // where it begins
+    double x, xAlong;      // a place on it, and how far along the edge that is: 0 or 1
     double width, perRow;  // the second is the part of the edge that lies in a row
     int firstRow, lastRow;
     uint32_t from, to;  // vertices
+
+    double XAt(double along) const { return x + (along - xAlong) * width; }
   };
   struct Triangle {
     int firstRow, lastRow, firstColumn, lastColumn;  // no more than it can touch
