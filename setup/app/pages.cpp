@@ -112,7 +112,7 @@ class DestinationPage : public SequencePage {
   void OnButton(int button) override {
     std::string& entered = dialog[control::kFolder].text;
     if (button == control::kBrowse)
-      entered = BrowseForFolder("", entered).value_or(entered);
+      entered = BrowseForFolder(entered, {kSystemDrive}).value_or(entered);
     else if (button == control::kBack || Accept(entered)) {
       if (button == control::kBack) options_.installFolder = entered;  // to be checked at Next
       Leave<DialogId::Destination>(button);

@@ -168,9 +168,13 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
       if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
     });
   report_.restartRequired |= file.restartNeeded && failure == None;
-  if (failure != None || file.restartNeeded) return failure;
+  if (failure != None) return failure;
   GiveBack(file.TargetPath());
-  if (!file.CheckTarget() || !WasForeignInstalled(file.TargetPath())) return None;
+  // What is registered is the path. Where the setup's file keeps it until the next start, it is the one that
+  // registers it for the other.
+  const bool comesBack =
+      file.restartNeeded ? ReplacementAtRestart(file.TargetPath()).has_value() : file.CheckTarget();
+  if (!comesBack || !WasForeignInstalled(file.TargetPath())) return None;
   try {
     file.Install();
   } catch (const CInstallException&) {  // then it wasn't in service before

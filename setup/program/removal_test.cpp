@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "system_version.h"
 #include "test_package.h"
 
 namespace dorwin {
@@ -15,6 +16,16 @@ const std::string kRestartKey =
 class Removal : public PackageTest {
  protected:
   std::string Status() const { return Text(kProductKey + "\\Setup", "SetupStatus"); }
+  // NT 5.0, else Windows 98.
+  static void BeSystem(bool isNT) {
+    platform::Registry registry;
+    registry.DeleteValue(platform::kNtVersionKey, "CurrentVersion");
+    if (isNT)
+      registry.SetText(platform::kNtVersionKey, "CurrentVersion", "5.0");
+    else
+      registry.SetText(platform::kWindowsVersionKey, "VersionNumber", "4.10");
+    ASSERT_FALSE(registry.Flush());
+  }
   void InstallInto(const std::string& folder) {
     SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", folder);
   }
@@ -328,6 +339,24 @@ TEST_F(Removal, LeavesTheDriversAndLibrariesOfOthersInService) {
   }
 }
 
+TEST_F(Removal, KeepsALibraryOfOthersRegisteredThatReturnsAtTheRestart) {
+  const std::string probe = machine.Read(REGISTER_PROBE);
+  for (const bool isNT : {true, false}) {
+    BeSystem(isNT);
+    const fs::path folder = isNT ? kSystem : "C/WINDOWS/SYSTEM";
+    machine.Write(folder / "Duvoke32.cpl", Versioned(9, probe));
+    Add("Duvoke32.cpl", Versioned(10, probe));
+    ASSERT_EQ(Install(), 0);
+    {
+      const auto user = Use(folder / "Duvoke32.cpl");
+      EXPECT_EQ(Remove(), 255);
+    }
+    Run({"no such configuration"});
+    EXPECT_EQ(machine.Read(folder / "Duvoke32.cpl"), Versioned(9, probe)) << isNT;
+    EXPECT_THAT(machine.Read("probe"), testing::EndsWith("+")) << isNT;
+  }
+}
+
 TEST_F(Removal, FindsTheFilesThatOlderSetupsInstalled) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\one.key\n");
   machine.Write(package / "one.key", "key");
@@ -409,9 +438,8 @@ TEST_F(Removal, GivesNamesThatAreInUseBackWithTheRestart) {
   machine.Write(package / "ViRudUs.chm", "help");
   Add("NQU.EXE", Versioned(10));
   const fs::path names[] = {kInstalled / "Help/VIRUDUS.CHM", kInstalled / "Bin/NQU.EXE"};
-  for (const char* windowsVersion : {"5.0", "4.10"}) {
-    SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "VersionNumber",
-            windowsVersion);
+  for (const bool isNT : {true, false}) {
+    BeSystem(isNT);
     for (const fs::path& name : names) machine.Write(name, "mine");
     ASSERT_EQ(Install(), 0);
     {

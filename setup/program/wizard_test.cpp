@@ -269,40 +269,156 @@ TEST_F(Wizard, InstallsInTkWithReturnAlone) {
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
 }
 
-TEST_F(Wizard, ALetterOfTwoButtonsLeadsToEachInTurn) {
+class WizardInTk : public Wizard {
+ protected:
+  void SetUp() override {
+    if (!display) GTEST_SKIP() << "needs Xvfb";
+    environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  }
+
+  // Returns once the window is there, with `named TEXT`, which finds a control of the top window.
+  pid_t Open(std::vector<std::string> words = {}) {
+    const pid_t child = Start(std::move(words));
+    AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+    wish.Send(
+        "proc named {text} {lsearch -inline [lmap w [winfo children [topWindow].page] {expr "
+        "{[catch {$w cget -text} found] || $found ne $text ? {} : $w}}] .*}");
+    return child;
+  }
+
+  static void End(pid_t child) {
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
+
   const platform::TestDisplay display;
-  if (!display) GTEST_SKIP() << "needs Xvfb";
-  platform::TestWish wish(display, "dorwin32");
-  Add("RaVeDiv.exe", Versioned(10));
-  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  platform::TestWish wish{display, "dorwin32"};
+};
+
+TEST_F(WizardInTk, ALetterOfTwoButtonsLeadsToEachInTurn) {
   Configure("Gui=1");
-  const pid_t child = Start({});
-  const auto texts = [&] {
-    return wish.Send(
-        "lmap w [winfo children .window0.page] {expr {[winfo class $w] eq {TButton} ? "
-        "[$w cget -text] : {}}}");
-  };
-  AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+  const pid_t child = Open();
   wish.Send("pressMarked 0 n");
-  AwaitEndOr(child, [&] { return texts().find("Browse") != std::string::npos; });
+  AwaitEndOr(child, [&] { return wish.Send("named Browse...") != ""; });
   std::string reached;
   for (int i = 0; i < 3; ++i)
     reached += wish.Send("pressMarked 0 b; update; [focus] cget -text") + ' ';
   EXPECT_EQ(reached, "Browse... < Back Browse... ");
-  kill(child, SIGKILL);
-  waitpid(child, nullptr, 0);
+  End(child);
 }
 
-TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
-  const platform::TestDisplay display;
-  if (!display) GTEST_SKIP() << "needs Xvfb";
-  platform::TestWish wish(display, "dorwin32");
+TEST_F(WizardInTk, TheFolderBrowserShowsTheMachinesFoldersByTheirPaths) {
+  for (const char* folder : {"C/Apps/[exit 3] {$x/b \"c", "C/Apps/a/日本", "C/.hidden"})
+    fs::create_directories(machine.Root() / folder);
+  SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "c:\\apps\\A\\missing");
+  Configure("Gui=1");
+  const pid_t child = Open();
+  wish.Send("pressDefault 0");
+  AwaitEndOr(child, [&] { return wish.Send("named Browse...") != ""; });
+  wish.Send("[named Browse...] invoke");
+  AwaitEndOr(child, [&] { return wish.Send("focus") == ".window1.page.tree"; });
+  EXPECT_EQ(wish.Send("[focus] focus"), "C:\\Apps\\a");
+
+  std::set<std::string> folders, shown;
+  for (const auto& entry : fs::recursive_directory_iterator(machine.Root() / "C"))
+    if (entry.is_directory())
+      folders.insert("C:\\" + entry.path().lexically_relative(machine.Root() / "C").string());
+  wish.Send(
+      "proc below {tree folder} {listFolder $tree $folder; concat {*}[lmap child [$tree children "
+      "$folder] {list $child {*}[below $tree $child]}]}");
+  std::istringstream paths(wish.Send("join [below [focus] C:\\\\] \\n"));
+  for (std::string path; std::getline(paths, path);) {
+    std::ranges::replace(path.begin() + 3, path.end(), '\\', '/');
+    shown.insert(path);
+  }
+  EXPECT_EQ(shown, folders);
+
+  wish.Send("[focus] focus [lsearch -inline [below [focus] C:\\\\] *c]; pressDefault 1");
+  AwaitEndOr(child, [&] { return wish.Send("winfo exists .window1") == "0"; });
+  EXPECT_EQ(
+      wish.Send("[lsearch -inline [lmap w [winfo children .window0.page] {expr {[winfo class $w] "
+                "eq {TEntry} ? $w : {}}}] .*] get"),
+      "C:\\Apps\\[exit 3] {$x\\b \"c");
+  End(child);
+}
+
+TEST_F(WizardInTk, GrowsWithTheFontsOfTheDesktop) {
+  Configure("Gui=1");
+  for (const char* resolution : {"96", "120", "168"}) {
+    const fs::path resources = machine.Folder() / "resources";
+    machine.Write(resources, std::string("Xft.dpi: ") + resolution);
+    environment.push_back("XENVIRONMENT=" + resources.string());
+    const pid_t child = Open();
+    const std::string growth = std::string(" * 96.0 - ") + resolution;
+    EXPECT_EQ(
+        wish.Send("expr {abs([font metrics TkDefaultFont -linespace] / 12.0" + growth + ") < 10}"),
+        "1");
+    // No text reaches into the next one.
+    EXPECT_EQ(
+        wish.Send("update; set end 0; lmap w [lsort -command {apply {{a b} {expr {[winfo y $a] - "
+                  "[winfo y $b]}}}} [winfo children .window0.page]] {if {[winfo class $w] ne "
+                  "{TLabel} || [$w cget -image] ne {}} continue; set top [winfo y $w]; set over "
+                  "[expr {max(0, $end - $top - $::accent)}]; set end [expr {$top + [winfo "
+                  "reqheight $w]}]; set over}"),
+        "0 0 0 0");
+    End(child);
+  }
+}
+
+TEST_F(WizardInTk, AQuestionBehindTheWizardComesForwardAtAClick) {
+  if (!display.Type("")) GTEST_SKIP() << "needs xdotool";
+  Configure("Gui=1");
+  const pid_t child = Open();
+  const auto isAbove = [&] {
+    return wish.Send("update; wm stackorder .window1 isabove .window0") == "1";
+  };
+  wish.Send("[named Cancel] invoke");
+  AwaitEndOr(child, isAbove);
+  wish.Send("raise .window0");
+  AwaitEndOr(child, [&] { return !isAbove(); });
+  const std::string place = wish.Send("concat [winfo rootx .window0] [winfo rooty .window0]");
+  display.Xdotool("mousemove " + place + " click 1");
+  AwaitEndOr(child, isAbove);
+  EXPECT_TRUE(isAbove());
+  End(child);
+}
+
+TEST_F(WizardInTk, TheKeyboardAloneAnswersTheDialogs) {
+  if (!display.Type("")) GTEST_SKIP() << "needs xdotool";
   ASSERT_EQ(Install(), 0);
-  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  Add("NqWin32.dll", Versioned(11));
+  machine.Write(package / "two/NQU.EXE", Versioned(10));
+  listed["NQU.EXE"] = "2,NQU.EXE";
+  const auto user = Use(kRuntime);
+  Configure("Gui=1\nErrorMessages=1");
+  const pid_t child = Open();
+  const auto awaitWindow = [&](const std::string& title) {
+    AwaitEndOr(child, [&] { return wish.Send("update; wm title [topWindow]") == title; });
+  };
+  for (int page = 0; page < 2; ++page) wish.Send("pressDefault 0");
+  awaitWindow("Setup Needs The Next Disk");
+  // What is typed takes the place of the path that is there.
+  display.Xdotool("type Z:" + (package / "two").string());
+  display.Type("Return");
+  awaitWindow("File is locked");
+  display.Type("Tab Down Return");  // from the first choice to the second
+  AwaitEndOr(child, [&] { return wish.Send("[named {Next >}] instate !disabled") == "1"; });
+  wish.Send("pressDefault 0");
+  AwaitEndOr(child, [&] { return wish.Send("named Finish") != ""; });
+  wish.Send("pressDefault 0");
+  awaitWindow("Restart Windows");
+  display.Type("Tab Down Return");
+  AwaitEndOr(child, [&] { return !display.Type("Return"); });
+  EXPECT_EQ(Finish(child), 255) << output;
+  EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-14");
+  EXPECT_TRUE(machine.Has(kInstalled / "Bin/NQU.EXE"));
+}
+
+TEST_F(WizardInTk, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
+  ASSERT_EQ(Install(), 0);
   // Presses Next, and closes the window as soon as it shows the step. Returns the exit code.
   const auto closeAt = [&](std::vector<std::string> words, int presses, const std::string& step) {
-    const pid_t child = Start(std::move(words));
-    AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+    const pid_t child = Open(std::move(words));
     wish.Send("trace add execution setText leave {apply {{call args} {if {[string match {*" + step +
               "*} $call]} {eval [wm protocol .window0 WM_DELETE_WINDOW]}}}}");
     while (presses-- > 0) wish.Send("pressDefault 0");
@@ -322,8 +438,7 @@ TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
   Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
   Configure("Gui=1");
   environment.push_back("PROBE_FAULT=hang");
-  const pid_t child = Start({});
-  AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+  const pid_t child = Open();
   for (int press = 0; press < 2; ++press) wish.Send("pressDefault 0");
   AwaitEndOr(child, [&] { return machine.Has("hanging"); });
   wish.Post("eval [wm protocol .window0 WM_DELETE_WINDOW]");

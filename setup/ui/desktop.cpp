@@ -1,8 +1,8 @@
 #include "desktop.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <iostream>
-#include <vector>
 
 #include "file_system.h"
 #include "front.h"
@@ -98,14 +98,26 @@ Answer ShowMessage(const MessageBox& box) {
   return answer.value_or(CautiousAnswer(box.buttons));
 }
 
-std::optional<std::string> BrowseForFolder(const std::string& title, const std::string& start) {
+std::optional<std::string> BrowseForFolder(const std::string& start,
+                                           const std::vector<std::string>& drives) {
   Front* front = ReadyFront();
   if (!front) return std::nullopt;
   std::string existing = FullPath(start);
-  while (existing.size() > 3 && existing[1] == ':' && !FolderExists(existing))
+  const auto holdsIt = [&](const std::string& drive) { return IsInFolder(existing, drive); };
+  if (std::ranges::none_of(drives, holdsIt)) existing = drives.front();
+  while (existing.size() > drives.front().size() && !FolderExists(existing))
     existing = FullPath(existing + "\\..");
-  const std::string chosen = front->ChooseFolder(title, FolderExists(existing) ? existing : "C:\\");
+  const std::string chosen = front->ChooseFolder(existing, drives);
   return chosen.empty() ? std::nullopt : std::optional(chosen);
+}
+
+std::vector<std::string> Subfolders(const std::string& folder) {
+  std::vector<FolderEntry> entries;
+  ListFolder(folder, "*.*", entries);
+  std::vector<std::string> names;
+  for (const FolderEntry& entry : entries)
+    if (entry.kind == FileKind::Folder) names.push_back(entry.name);
+  return names;
 }
 
 }  // namespace dorwin

@@ -34,13 +34,18 @@ class Front {
   virtual bool Pump() = 0;
   // Nothing at the end of the input.
   virtual std::optional<Answer> Ask(const MessageBox& box) = 0;
-  // In drive paths; `start` exists. Empty when the user cancels.
-  virtual std::string ChooseFolder(const std::string& title, const std::string& start) = 0;
+  // Lets the user choose among Subfolders, from `start` on, which exists on one of the drives. Empty when
+  // the user cancels.
+  virtual std::string ChooseFolder(const std::string& start,
+                                   const std::vector<std::string>& drives) = 0;
 };
 
 std::unique_ptr<Front> StartTextFront();
 // Null when there is no display.
 std::unique_ptr<Front> StartTkFront();
+
+// The names of the folders in a folder, for the browser.
+std::vector<std::string> Subfolders(const std::string& folder);
 
 // The answer that closing a box stands for.
 constexpr Answer CautiousAnswer(MessageBox::Buttons buttons) {

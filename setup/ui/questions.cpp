@@ -38,7 +38,7 @@ bool AskNextDisk(int disk, std::string& path) {
   OpenWindow window(dialog);
   Answer answer;
   while (ButtonOf(answer = WaitForAnswer(window)) == control::kBrowse)
-    entered = BrowseForFolder("", entered).value_or(entered);
+    entered = BrowseForFolder(entered, {kSystemDrive, kHostDrive}).value_or(entered);
   if (answer == Answer::Ok) path = entered;
   return answer == Answer::Ok;
 }

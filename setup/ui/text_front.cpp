@@ -12,8 +12,8 @@
 // While another setup works, its window ends by itself. Lines that aren't meant for this window are
 // kept for the next one, so a script needn't know whether there was a wait.
 //
-// The folder browser is printed as "dialog 0": the folder, a button for its parent and for each of
-// its subfolders, OK (1) and Cancel (2).
+// The folder browser is printed as "dialog 0": the folder, a button for its parent, for each of its
+// subfolders and for any other drive, OK (1) and Cancel (2).
 
 #include <poll.h>
 #include <unistd.h>
@@ -26,6 +26,7 @@
 #include <utility>
 #include <vector>
 
+#include "drive_path.h"
 #include "file_system.h"
 #include "front.h"
 #include "text_file.h"
@@ -106,16 +107,17 @@ Event WaitIn(int dialogNumber, std::span<const Control> controls) {
 
 constexpr int kBrowserDialog = 0, kParentButton = 100;
 
-std::vector<Control> BrowserControls(const std::string& title, const std::string& folder) {
+std::vector<Control> BrowserControls(const std::string& folder,
+                                     const std::vector<std::string>& drives) {
   using enum ControlKind;
-  std::vector<Control> controls = {{Text, control::kUnnumbered, {}, title},
-                                   {Text, control::kUnnumbered, {}, folder},
+  std::vector<Control> controls = {{Text, control::kUnnumbered, {}, folder},
                                    {Button, kParentButton, {}, ".."}};
-  std::vector<FolderEntry> entries;
-  ListFolder(folder, "*.*", entries);
-  for (const FolderEntry& entry : entries)
-    if (entry.kind == FileKind::Folder)
-      controls.push_back({Button, controls.back().id + 1, {}, entry.name});
+  const auto add = [&](const std::string& name) {
+    controls.push_back({Button, controls.back().id + 1, {}, name});
+  };
+  for (const std::string& name : Subfolders(folder)) add(name);
+  for (const std::string& drive : drives)
+    if (!IsInFolder(folder, drive)) add(drive);
   controls.push_back({DefaultButton, ButtonOf(Answer::Ok), {}, "OK"});
   controls.push_back({Button, ButtonOf(Answer::Cancel), {}, "Cancel"});
   return controls;
@@ -130,10 +132,11 @@ class TextFront : public Front {
     return limit ? WaitUntil(top, *limit) : WaitIn(static_cast<int>(top.id), top.controls);
   }
 
-  std::string ChooseFolder(const std::string& title, const std::string& start) override {
+  std::string ChooseFolder(const std::string& start,
+                           const std::vector<std::string>& drives) override {
     using enum Event::Kind;
     for (std::string folder = start;;) {
-      const std::vector<Control> controls = BrowserControls(title, folder);
+      const std::vector<Control> controls = BrowserControls(folder, drives);
       const Event event = WaitIn(kBrowserDialog, controls);
       if (event.kind == Close || event.kind == EndOfInput) return {};
       if (event.kind != Press) continue;
@@ -141,7 +144,7 @@ class TextFront : public Front {
       if (event.control == ButtonOf(Answer::Cancel)) return {};
       const auto pressed = std::ranges::find(controls, event.control, &Control::id);
       if (event.control >= kParentButton && pressed != controls.end())
-        folder = FullPath(folder + '\\' + pressed->text);
+        folder = platform::FullDrivePath(pressed->text, folder);
     }
   }
 

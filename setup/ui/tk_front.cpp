@@ -12,8 +12,6 @@
 #include <utility>
 #include <vector>
 
-#include "drive_path.h"
-#include "file_system.h"
 #include "front.h"
 
 namespace dorwin {
@@ -34,6 +32,29 @@ Tcl_Obj* Word(std::integral auto number) {
   return Tcl_NewWideIntObj(static_cast<Tcl_WideInt>(number));
 }
 
+Tcl_Obj* Word(const std::vector<std::string>& texts) {
+  Tcl_Obj* list = Tcl_NewListObj(0, nullptr);
+  for (const std::string& text : texts) Tcl_ListObjAppendElement(nullptr, list, Word(text));
+  return list;
+}
+
+// The Tcl command `subfolders PATH`.
+int ListSubfolders(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const words[]) {
+  if (count != 2) return TCL_ERROR;
+  Tcl_SetObjResult(interp, Word(Subfolders(Tcl_GetString(words[1]))));
+  return TCL_OK;
+}
+
+// The Tcl command `fontResolution`: the dots an inch that the user has set for the texts of all programs, or
+// else those of the display.
+int GetFontResolution(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
+  const char* chosen = XGetDefault(Tk_Display(Tk_MainWindow(interp)), "Xft", "dpi");
+  const double resolution = chosen ? std::atof(chosen) : 0;
+  if (resolution <= 0) return Tcl_Eval(interp, "winfo fpixels . 1i");
+  Tcl_SetObjResult(interp, Tcl_NewDoubleObj(resolution));
+  return TCL_OK;
+}
+
 class TkFront : public Front {
  public:
   TkFront() {
@@ -47,6 +68,8 @@ class TkFront : public Front {
 
   bool Start() {
     Tcl_CreateObjCommand(interp_, "post", Post, this, nullptr);
+    Tcl_CreateObjCommand(interp_, "subfolders", ListSubfolders, nullptr, nullptr);
+    Tcl_CreateObjCommand(interp_, "fontResolution", GetFontResolution, nullptr, nullptr);
     if (Tcl_Init(interp_) == TCL_OK && Tk_Init(interp_) == TCL_OK &&
         Tcl_EvalEx(interp_, embedded::windows_tcl.data(), -1, TCL_EVAL_GLOBAL) == TCL_OK)
       return true;
@@ -113,9 +136,9 @@ class TkFront : public Front {
     return std::nullopt;
   }
 
-  std::string ChooseFolder(const std::string& title, const std::string& start) override {
-    const std::string chosen = Call("chooseFolder", title, HostPath(start));
-    return chosen.empty() ? chosen : platform::DrivePathOf(chosen);
+  std::string ChooseFolder(const std::string& start,
+                           const std::vector<std::string>& drives) override {
+    return Call("chooseFolder", start, drives);
   }
 
  private:

@@ -11,23 +11,46 @@ foreach key {<Control-a> <Control-Lock-A>} {
   event add <<SelectAll>> $key
 }
 
+# Texts have 11 pixels on a common display of 96 dots an inch, and more where those of other programs are
+# larger too, in steps of a quarter and so far as the wizard fits on the screen.
+set dpi [fontResolution]
+tk scaling [expr {$dpi / 72.0}]  ;# else Tk would enlarge fonts whose size is in pixels
+set scale [expr {min($dpi / 96.0, [winfo screenwidth .] / 525.0, [winfo screenheight .] / 370.0)}]
+set scale [expr {max(1, floor($scale * 4) / 4)}]
+proc scaled {pixels} {expr {round($pixels * $::scale)}}
+
 ttk::style theme use clam
 set background [ttk::style lookup TFrame -background]
 option add *background $background widgetDefault
 option add *Dialog.msg.font TkDefaultFont
-option add *Dialog.msg.wrapLength 480
-foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica -size -11}
-font create ValueFont -family Helvetica -size -11 -weight bold
+option add *Dialog.msg.wrapLength [scaled 480]
+foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica -size -[scaled 11]}
+font create ValueFont -family Helvetica -size -[scaled 11] -weight bold
 ttk::style configure TButton -padding {1 1}
-ttk::style configure TLabelframe -labeloutside false -labelmargins {8 0 0 0}
+ttk::style configure TLabelframe -labeloutside false -labelmargins [list [scaled 8] 0 0 0]
+ttk::style configure Treeview -rowheight [scaled 17]
 # Room above the text, for the accents of its capitals.
-set accent 2
-foreach style {TCheckbutton TRadiobutton} {ttk::style configure $style -padding [list 0 $accent 0 0]}
+set accent [scaled 2]
+foreach style {TCheckbutton TRadiobutton} {
+  ttk::style configure $style -padding [list 0 $accent 0 0] -indicatorsize [scaled 10]
+}
+
+# The arrow keys lead to another radio button, and press it.
+foreach {key step} {Up -1 Left -1 Down 1 Right 1} {
+  bind TRadiobutton <$key> [format {ttk::button::RadioTraverse %%W %d; [focus] invoke} $step]
+}
+# Some window managers let the user put the main window before the question that it waits for. A click on
+# any window then reaches this one.
+foreach class {Dorwin32 Dialog} {bind $class <Button> {raise %W}}
 
 # Tk's own texts, as on the buttons of message boxes. It has none in Japanese.
-foreach {english japanese} {&Yes はい(&Y) &No いいえ(&N) &OK OK(&OK) &Abort 中止(&A) &Retry 再試行(&R) &Ignore 無視(&I)} {
+foreach {english japanese} {
+  &Yes はい(&Y) &No いいえ(&N) &OK OK(&OK) &Abort 中止(&A) &Retry 再試行(&R) &Ignore 無視(&I)
+  Cancel キャンセル "Choose Directory" フォルダーの選択
+} {
   namespace eval ::tk [list ::msgcat::mcset ja $english $japanese]
 }
+proc textOfTk {english} {namespace eval ::tk [list ::msgcat::mc $english]}
 
 # `code` is that of a language module.
 proc setLanguage {code} {
@@ -37,21 +60,25 @@ proc setLanguage {code} {
 }
 
 # Dialog units in pixels.
-proc across {units} {expr {round($units * 1.5)}}
-proc down {units} {expr {round($units * 1.625)}}
+proc across {units} {scaled [expr {$units * 1.5}]}
+proc down {units} {scaled [expr {$units * 1.625}]}
 
 proc widget {level index} {return .window$level.page.control$index}
 
-# The program's icon, a key on a blue tile, from the distances of each pixel to its shapes.
+# The program's icon, a key on a blue tile, from the distances of each pixel to its shapes. The tile has 32
+# units.
 proc drawIcon {} {
-  image create photo programIcon -width 32 -height 32
-  for {set y 0} {$y < 32} {incr y} {
-    for {set x 0} {$x < 32} {incr x} {
+  set size [scaled 32]
+  image create photo programIcon -width $size -height $size
+  for {set row 0} {$row < $size} {incr row} {
+    for {set column 0} {$column < $size} {incr column} {
+      set x [expr {$column * 32.0 / $size}]
+      set y [expr {$row * 32.0 / $size}]
       if {hypot(max(abs($x - 15.5) - 11, 0), max(abs($y - 15.5) - 11, 0)) > 5} continue
       set bow [expr {abs(hypot($x - 9, $y - 15.5) - 4.5) < 1.7}]
-      set shaft [expr {$x >= 14 && $x <= 28 && $y >= 14 && $y <= 17}]
-      set teeth [expr {$x in {22 23 26 27 28} && $y >= 14 && $y <= 21}]
-      programIcon put [expr {$bow || $shaft || $teeth ? "#f2c14e" : "#1d4e89"}] -to $x $y
+      set shaft [expr {$x >= 14 && $x < 29 && $y >= 14 && $y < 18}]
+      set teeth [expr {($x >= 22 && $x < 24 || $x >= 26 && $x < 29) && $y >= 14 && $y < 22}]
+      programIcon put [expr {$bow || $shaft || $teeth ? "#f2c14e" : "#1d4e89"}] -to $column $row
     }
   }
 }
@@ -68,14 +95,13 @@ proc drawPicture {canvas width height} {
     }
   }
   set gold #f2c14e
-  $canvas create oval -26 38 26 90 -outline $gold -width 13
+  $canvas create oval -26 38 26 90 -outline $gold -width [scaled 13] -tags drawing
   foreach part {{-7 92 7 196} {7 158 26 168} {7 176 20 184} {7 188 30 196} {-13 104 13 111}} {
-    $canvas create rectangle {*}$part -fill $gold -outline {}
+    $canvas create rectangle {*}$part -fill $gold -outline {} -tags drawing
   }
-  $canvas create text 0 230 -text DUVO-KEY -fill white -font {Helvetica -19 bold}
-  foreach item [$canvas find all] {
-    if {[$canvas type $item] ne "line"} {$canvas move $item [expr {$width / 2}] 0}
-  }
+  $canvas create text 0 230 -text DUVO-KEY -fill white -font "Helvetica -[scaled 19] bold" -tags drawing
+  $canvas scale drawing 0 0 $::scale $::scale
+  $canvas move drawing [expr {$width / 2}] 0
 }
 
 # Centres a new window on the one below it, or on the screen, and keeps it inside the screen.
@@ -120,7 +146,9 @@ proc openWindow {level serial caption width height} {
 proc closeWindow {level} {
   destroy .window$level
   set below .window[expr {$level - 1}]
-  if {[winfo exists $below]} {focus -force [focus -lastfor $below]}
+  if {![winfo exists $below]} return
+  focus -force [focus -lastfor $below]
+  if {$level > 1} {grab $below}
 }
 
 proc addControl {level index kind id x y width height} {
@@ -150,11 +178,12 @@ proc addControl {level index kind id x y width height} {
     }
     check - radio {
       if {$kind eq "check"} {
-        ttk::checkbutton $w -variable ::controls($level,$index,value)
+        ttk::checkbutton $w -variable ::controls($level,$index,value) \
+            -command [list postValue $level $index check $id]
       } else {
-        ttk::radiobutton $w -variable ::controls($level,$index,value) -value 1
+        ttk::radiobutton $w -variable ::controls($level,radio) -value $index \
+            -command [list post $serial check $id 1]
       }
-      $w configure -command [list postValue $level $index check $id]
       set place [list -x $x -y [expr {$y + ($height - $::accent) / 2}] -anchor w]
     }
     edit {
@@ -207,13 +236,18 @@ proc setState {level index enabled visible checked} {
   set kind $::controls($level,$index,kind)
   if {$visible} {place $w {*}$::controls($level,$index,place)} else {place forget $w}
   if {$kind in {button default check radio edit}} {$w state [expr {$enabled ? "!disabled" : "disabled"}]}
-  if {$kind in {check radio}} {set ::controls($level,$index,value) $checked}
+  if {$kind eq "check"} {set ::controls($level,$index,value) $checked}
+  if {$kind eq "radio" && $checked} {set ::controls($level,radio) $index}
 }
 
 proc setFocus {level index} {
   set w [widget $level $index]
   update idletasks
   focus -force $w
+  if {$::controls($level,$index,kind) eq "edit"} {
+    $w selection range 0 end
+    $w icursor end
+  }
 }
 
 proc setBusy {level busy} {.window$level configure -cursor [expr {$busy ? "watch" : ""}]}
@@ -246,6 +280,61 @@ proc showMessage {caption text icon buttons} {
   tk_messageBox -parent [topWindow] -title $caption -message $text -icon $icon -type $buttons
 }
 
-proc chooseFolder {title start} {
-  tk_chooseDirectory -parent [topWindow] -title $title -initialdir $start
+# The folder browser is a tree of drives and folders, named by their paths. Only an open folder has been listed;
+# a nameless entry in each other one lets the tree offer to open it.
+proc addFolder {tree parent path name} {
+  $tree insert $parent end -id $path -text $name
+  $tree insert $path end
+}
+
+proc listFolder {tree folder} {
+  if {[$tree tag has listed $folder]} return
+  $tree tag add listed [list $folder]
+  $tree delete [$tree children $folder]
+  foreach name [lsort -dictionary [subfolders $folder]] {addFolder $tree $folder [string trimright $folder \\]\\$name $name}
+}
+
+# Shows the folder, as far as there is one.
+proc showFolder {tree path} {
+  set folder [lsearch -inline -nocase [$tree children {}] [string range $path 0 1]*]
+  foreach name [split [string range $path 3 end] \\] {
+    listFolder $tree $folder
+    set places [lmap child [$tree children $folder] {$tree item $child -text}]
+    set place [lsearch -exact -nocase $places $name]
+    if {$place < 0} break
+    $tree item $folder -open 1
+    set folder [lindex [$tree children $folder] $place]
+  }
+  listFolder $tree $folder
+  $tree item $folder -open 1
+  $tree selection set [list $folder]
+  $tree focus $folder
+  $tree see $folder
+}
+
+# Returns the path of a folder on one of the drives; nothing when the user cancels.
+proc chooseFolder {start drives} {
+  scan [topWindow] .window%d level
+  incr level
+  openWindow $level 0 [textOfTk "Choose Directory"] 220 162
+  set window .window$level
+  set cancel {set ::chosenFolder {}}
+  wm protocol $window WM_DELETE_WINDOW $cancel
+  bind $window <Escape> $cancel
+  set page $window.page
+  set tree $page.tree
+  ttk::treeview $tree -show tree -selectmode browse -yscrollcommand [list $page.bar set]
+  ttk::scrollbar $page.bar -command [list $tree yview]
+  ttk::button $page.ok -text [textOfTk OK] -default active -command "set ::chosenFolder \[$tree focus\]"
+  ttk::button $page.cancel -text [textOfTk Cancel] -command $cancel
+  foreach {w x y width height} {tree 7 7 198 126 bar 205 7 8 126 ok 107 141 50 14 cancel 163 141 50 14} {
+    place $page.$w -x [across $x] -y [down $y] -width [across $width] -height [down $height]
+  }
+  bind $tree <<TreeviewOpen>> {listFolder %W [%W focus]}
+  foreach drive $drives {addFolder $tree {} $drive $drive}
+  showFolder $tree $start
+  focus -force $tree
+  vwait ::chosenFolder
+  closeWindow $level
+  return $::chosenFolder
 }

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "dialog.h"
 #include "product.h"
@@ -61,7 +62,11 @@ struct MessageBox {
 // Without a front the text goes to standard error.
 Answer ShowMessage(const MessageBox& box);
 
-// The drive path of the folder that the user chose, if any.
-std::optional<std::string> BrowseForFolder(const std::string& title, const std::string& start);
+inline constexpr char kSystemDrive[] = "C:\\", kHostDrive[] = "Z:\\";
+
+// The path of the folder that the user chose on one of these drives, if any. Begins at `start`, or as near
+// to it as there is a folder.
+std::optional<std::string> BrowseForFolder(const std::string& start,
+                                           const std::vector<std::string>& drives);
 
 }  // namespace dorwin
