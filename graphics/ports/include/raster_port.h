@@ -156,7 +156,7 @@ class RasterPort : public GStatePort {
   void Paint(const Run* run, FillRule rule, bool stroke);
   // Calls paint with each member of a CompositeOfPaints as the colour, in a saved state.
   void PaintMembers(const std::function<void()>& paint);
-  // The one road by which paths, runs and text are painted, inside a scope.
+  // The one road by which runs, text and all paths but the plain ones are painted, inside a scope.
   void PaintShape(const Run& run);
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
@@ -164,7 +164,7 @@ class RasterPort : public GStatePort {
   void PaintOnDevice(RasDev& device, const IRasterPaint& shape, Rect16 area,
                      const PaintState& paint);
   PaintPort ForPainter();
-  // The path, or its stroke, without making a run. False, and nothing painted, when that is needed.
+  // A plain path, or its stroke, without making a run. False, and nothing painted, when that is needed.
   bool PaintPath(ClipPart& clip, const Rect16& area, FillRule rule, bool stroke);
   static bool HidesOverlaps(const RasterGState& state);
   static bool CanStrokeInPieces(const RasterGState& state);
