@@ -26,7 +26,6 @@ struct TWait {
   std::optional<Clock::time_point> forItselfSince = {}, inCircleSince = {};
 };
 
-// Its lock is taken before those of single files, never after them.
 struct TState {
   std::mutex mutex;
   std::map<int, TWait> waits;  // by thread

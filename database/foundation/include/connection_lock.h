@@ -14,10 +14,8 @@
 
 namespace krv {
 
-// Nests. Who waits gets a turn soon, also beside a thread that does nothing else.
-//
-// It is taken before the locks of the sessions, of the list of databases and of a database: who has one
-// of those never waits for a connection.
+// Nests. Who waits gets a turn soon, also beside a thread that does nothing else. It comes first in the order of all
+// locks, which is in docs/architecture.md.
 class TKRVConnectionLock {
  public:
   // ConnectionInherited in a process that was forked off since; ConnectionsInCircle when threads wait

@@ -89,7 +89,7 @@ void CloseAll();
 std::string SessionNameFor(const TComponent* owner);
 
 // Held while the lists of sessions, their databases and data sets change. Its place among the other locks is in
-// database_data.h. Handlers of filters may need it: they run without any lock of a database.
+// docs/architecture.md. Handlers of filters may need it: they run without any lock of a database.
 std::recursive_mutex& SessionListLock();
 
 }  // namespace krv

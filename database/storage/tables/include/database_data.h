@@ -1,14 +1,5 @@
 // One open database: the sessions connected to it, the tables in use, and the lock under which all
-// work on it is done.
-//
-// Locks are taken in this order, and nobody who has a later one waits for an earlier one:
-//
-//   that of a connection      for a run of a query or a call of a data set
-//   SessionListLock()         for a look at the lists of components, never while waiting
-//   DatabaseDataList's        for a look at the list
-//   that of a database        for one operation of the storage; let go of in every wait (RecursiveLock)
-//   TKRVThreadWaits'          for a look at who waits for whom, or a note of it
-//   that of a file's locks    for one lock of a table among several processes
+// work on it is done. docs/architecture.md has the order of all locks.
 //
 // Tables have locks of their own, which last for a statement or a transaction (table_locks.h). Whoever
 // waits for one, or for another's transaction, has none that others need for their work.
