@@ -255,6 +255,16 @@ TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
       process->Unlock(3, Type::Read);
     }
   }
+  // Nor do more writers hold them up, each anew.
+  for (Process* writer : {&a, &b}) {
+    ASSERT_FALSE(writer->Lock(5, Type::Write));
+    writer->locks.Await(5, Type::Write, writer->table);
+    for (Process* process : {&a, &b}) {
+      EXPECT_TRUE(process->Lock(3, Type::Read));
+      process->Unlock(3, Type::Read);
+    }
+    writer->locks.EndWait(5);
+  }
   b.Unlock(2, Type::Read);
   ASSERT_TRUE(b.Lock(4, Type::Read));
   await();

@@ -31,11 +31,18 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
     givesWayUntil = {};
     return false;
   }
-  const int32_t page = table.file.StartPage();
-  return TKRVTableWaits(table.file.Pages()).IsAwaitedElsewhere(page) ||
+  return IsAwaited(table.file, session);
+}
+
+// Whether others wait for the table, or for such a lock of it.
+bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int32_t session,
+                                             std::optional<Type> type) const {
+  const auto isMeant = [&](const TKRVTableWait& wait) {
+    return wait.locksPage == file.StartPage() && wait.type == type.value_or(wait.type);
+  };
+  return std::ranges::any_of(TKRVTableWaits(file.Pages()).FindAllElsewhere(), isMeant) ||
          std::ranges::any_of(waiting_, [&](const auto& waiting) {
-           return waiting.first != session && waiting.second.wait &&
-                  waiting.second.wait->locksPage == page;
+           return waiting.first != session && waiting.second.wait && isMeant(*waiting.second.wait);
          });
 }
 
@@ -74,8 +81,9 @@ bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session
   return now - yieldsSince_.try_emplace(page, now).first->second < kLongest;
 }
 
-void TKRVDatabaseTableLockManager::AskReaders(Waiting& waiting, const TKRVTableLocksFile& file,
+void TKRVDatabaseTableLockManager::AskReaders(int32_t session, const TKRVTableLocksFile& file,
                                               const std::vector<Holder>& holders) {
+  Waiting& waiting = waiting_.at(session);
   // Only when they alone are in the way: otherwise they would wait for nothing.
   const bool isForReaders =
       waiting.wait->type == Type::Write &&
@@ -87,15 +95,19 @@ void TKRVDatabaseTableLockManager::AskReaders(Waiting& waiting, const TKRVTableL
     waiting.requests.erase(found);
     return;
   }
+  const bool isNew = found == waiting.requests.end();
   Request& request =
       waiting.requests.try_emplace(file.StartPage(), Request{.file = file}).first->second;
   const auto now = Clock::now();
-  if (request.isMade && now - request.since > request.length) {
+  const bool isOver = request.isMade && now - request.since > request.length;
+  if (isOver) {
     if (std::exchange(request.isShown, false)) file.UnlockRequest();
     request.isMade = false;
     request.length *= 2;
-    for (const Holder& reader : holders) request.longReaders.push_back(reader.session);
   }
+  // Writers who have been waiting already have asked for the end of those who read now.
+  if (isOver || (isNew && IsAwaited(file, session, Type::Write)))
+    for (const Holder& reader : holders) request.longReaders.push_back(reader.session);
   std::erase_if(request.longReaders, [&](int32_t reader) {
     return std::ranges::find(holders, reader, &Holder::session) == holders.end();
   });
@@ -152,7 +164,7 @@ std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t sessio
     waiting.wait = wait;
   }
   const std::vector<Holder> holders = FindHolders(session, wait, file);
-  AskReaders(waiting, file, holders);
+  AskReaders(session, file, holders);
   std::vector<TKRVHolder> users;
   for (const Holder& holder : holders) users.push_back(holder.user);
   return users;

@@ -13,8 +13,6 @@
 
 #include "table_waits.h"
 
-#include <algorithm>
-
 namespace krv {
 namespace {
 
@@ -25,6 +23,13 @@ constexpr int kTypeBits = 3, kSessionBits = 34, kOtherSessionBits = 27;
 int64_t PositionOf(int32_t session, TKRVTableWait wait) {
   return kWaits + (int64_t{session} << kSessionBits) + (int64_t{wait.locksPage} << kTypeBits) +
          static_cast<int64_t>(wait.type);
+}
+
+// What a session tells with the lock there.
+TKRVTableWait WaitAt(int64_t position) {
+  const int64_t told = position & ((int64_t{1} << kSessionBits) - 1);
+  return {static_cast<int32_t>(told >> kTypeBits),
+          static_cast<TKRVTableLockType>(told & ((1 << kTypeBits) - 1))};
 }
 
 constexpr int64_t kPlacedMarks = 127;  // those that a place can tell
@@ -46,20 +51,18 @@ void TKRVTableWaits::End(int32_t session, TKRVTableWait wait) const {
   file_.UnlockByte(PositionOf(session, wait));
 }
 
-bool TKRVTableWaits::IsAwaitedElsewhere(int32_t locksPage) const {
-  constexpr int64_t kPages = (int64_t{1} << (kSessionBits - kTypeBits)) - 1;
-  return std::ranges::any_of(file_.FindLocksElsewhere(kWaits, kWaits), [&](const auto& lock) {
-    return (lock.start >> kTypeBits & kPages) == locksPage;
-  });
+std::vector<TKRVTableWait> TKRVTableWaits::FindAllElsewhere() const {
+  std::vector<TKRVTableWait> waits;
+  for (const auto& lock : file_.FindLocksElsewhere(kWaits, kWaits))
+    waits.push_back(WaitAt(lock.start));
+  return waits;
 }
 
 std::optional<TKRVTableWait> TKRVTableWaits::FindElsewhere(int32_t session) const {
   const int64_t first = kWaits + (int64_t{session} << kSessionBits);
   const auto found = file_.FindLocksElsewhere(first, int64_t{1} << kSessionBits);
   if (found.empty()) return std::nullopt;
-  const int64_t told = found.front().start - first;
-  return TKRVTableWait{static_cast<int32_t>(told >> kTypeBits),
-                       static_cast<TKRVTableLockType>(told & ((1 << kTypeBits) - 1))};
+  return WaitAt(found.front().start);
 }
 
 void TKRVTableWaits::TellOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const {

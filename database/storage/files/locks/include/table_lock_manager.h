@@ -127,8 +127,10 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
                                   const TKRVTableLocksFile& file);
   std::vector<TKRVHolder> AwaitInFile(int32_t session, TKRVTableLockType type,
                                       const TKRVTableLocksFile& file);
-  static void AskReaders(Waiting& waiting, const TKRVTableLocksFile& file,
-                         const std::vector<Holder>& holders);
+  void AskReaders(int32_t session, const TKRVTableLocksFile& file,
+                  const std::vector<Holder>& holders);
+  bool IsAwaited(const TKRVTableLocksFile& file, int32_t session,
+                 std::optional<TKRVTableLockType> type = {}) const;
   bool HasLocks(int32_t session) const;
   void NoteThread(int32_t session, Held& held, TKRVTableLockType type, bool isNew);
   void NoteEnd(int32_t session, TKRVTableLockType type);

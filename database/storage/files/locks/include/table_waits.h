@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "disk_page_manager.h"
 #include "table_lock_type.h"
@@ -39,7 +40,7 @@ class TKRVTableWaits {
   void Tell(int32_t session, TKRVTableWait wait) const;
   void End(int32_t session, TKRVTableWait wait) const;
   std::optional<TKRVTableWait> FindElsewhere(int32_t session) const;  // of another process
-  bool IsAwaitedElsewhere(int32_t locksPage) const;
+  std::vector<TKRVTableWait> FindAllElsewhere() const;
 
   // The same for sessions of this file whose user waits in another one.
   void TellOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const;
