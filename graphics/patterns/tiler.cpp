@@ -129,9 +129,12 @@ PixelRows Tiler::Block(int y) {
   rows.bounds.top = static_cast<int16_t>(y);
   int count = 1;
   if (map_) {
-    row_.resize(rows.rowBytes);
-    rows.base = row_.data();
-    MapRow(band_.left, y, band_.right - band_.left, rows.base);
+    constexpr size_t kMostBytes = 0x4000;  // which stay in the nearest cache
+    count = std::clamp(static_cast<int>(kMostBytes / rows.rowBytes), 1, band_.bottom - y);
+    block_.resize(rows.rowBytes * count);
+    rows.base = block_.data();
+    for (int i = 0; i < count; ++i)
+      MapRow(band_.left, y + i, band_.right - band_.left, rows.base + i * rows.rowBytes);
     if (cell_->isOpaque) IgnoreAlpha(rows.format);
   } else {
     PlanStrips();

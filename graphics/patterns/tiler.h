@@ -49,7 +49,7 @@ class Tiler {
   Vector<int> cellRowAt_;  // for each row of the band
   Vector<Strip> stripOfRow_;
   Vector<uint8_t> strips_;
-  Vector<uint8_t> row_;  // for Block
+  Vector<uint8_t> block_;  // for Block
 };
 
 }  // namespace olm
