@@ -8,6 +8,8 @@ namespace {
 constexpr double kFarthestPlaced = 0x1000000;  // beyond it floats miss whole pixels
 constexpr double kNearDevices = 0x8000;
 constexpr double kFlatness = 1.0 / 16;
+constexpr double kRounding =
+    1.0 / 640;  // of lengths along a path at the limits of a page, in pixels
 
 }  // namespace
 
@@ -18,7 +20,9 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
   visible_ = visible;
   sink_ = &sink;
   // A pixel is shortest where the matrix squeezes least. There dashes are seen best.
-  SetPattern(dashes, phase, inverse.GetScales().smallest);
+  const double pixel = inverse.GetScales().smallest;
+  SetPattern(dashes, phase, pixel);
+  rounding_ = pixel * kRounding;
   held_.clear();
   StartSubpath({});
 }
@@ -229,8 +233,11 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
       Put(At(dashFrom_), PathCode::Move);
     }
   }
-  while (length - done >= place_.remaining) {
+  while (length - done >= place_.remaining - rounding_) {
     done += place_.remaining;
+    // An end that lies on a corner does so however it was rounded: beyond it there would be a join.
+    const double beyond = std::abs(done - length) <= rounding_ ? done - length : 0;
+    done -= beyond;
     const double gap = place_.on ? pattern_[place_.element + 1] : INFINITY;
     if (gap <= hiddenGap_ && (hasMore || gap < length - done)) {
       done += gap;
@@ -239,6 +246,7 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
     } else {
       Switch(std::min(from + done * step, to));
     }
+    place_.remaining += beyond;
   }
   place_.remaining -= length - done;
 }

@@ -58,7 +58,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   };
   Vector<double> pattern_;
   double period_ = 0, phase_ = 0;
-  double hiddenGap_ = 0;
+  double hiddenGap_ = 0, rounding_ = 0;
   Place start_{}, place_{};
 
   Point subpathStart_, current_;

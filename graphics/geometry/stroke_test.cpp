@@ -510,6 +510,21 @@ TEST(Dash, CornersAreWhole) {
   }
 }
 
+// At the limits of a page coordinates are so far off.
+TEST(Dash, EndsOnACornerWhateverTheRounding) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(5);
+  const DevicePath angle = Lines({{10, 40}, {10, 10}, {40, 10}});
+  const auto pixels = [&](std::array<float, 4> dashes) {
+    stroke.SetLineDash(0, dashes);
+    return PixelsOfStroke(stroke, angle, true);
+  };
+  for (const float beside : {-0.001f, 0.001f}) {
+    EXPECT_EQ(pixels({30 + beside, 100, 1, 1}), pixels({30, 100, 1, 1})) << beside;
+    EXPECT_EQ(pixels({15, 15 + beside, 8.1f, 100}), pixels({15, 15, 8.1f, 100})) << beside;
+  }
+}
+
 TEST(Dash, SquareCapsCloseOnlyTheGapsBetween) {
   StrokeParams stroke;
   stroke.SetLineWidth(6);
