@@ -118,18 +118,16 @@ void CBsrService::ReadConfiguration(const ServiceRecord& record) {
 }
 
 State CBsrService::QueryState() {
-  if (state_) return *state_;
   const auto record = isNT_ ? FindService(service_.name) : std::nullopt;
   if (record) ReadConfiguration(*record);
-  if (record && IsAdministrator())
-    state_ = StateOf(record->state);
-  else
-    state_ = FileExists(service_.file) ? State::NotInstalled : State::FileMissing;
-  return *state_;
+  if (record && IsAdministrator()) return StateOf(record->state);
+  return FileExists(service_.file) ? State::NotInstalled : State::FileMissing;
 }
 
 State CBsrService::SetState(State target, bool restart) {
-  if (!Notify(Event::Begin) || (QueryState() == target && !restart)) return QueryState();
+  if (!Notify(Event::Begin)) return QueryState();
+  state_ = QueryState();
+  if (state_ == target && !restart) return target;
   const bool reinstall = restart && target >= State::Stopped && *state_ >= State::Stopped;
   if (reinstall && !Notify(Event::BeforeRestart)) return *state_;
   if (!CheckRights()) RaiseServiceError(kNoServiceRights, SystemError::AccessDenied);
@@ -141,14 +139,14 @@ State CBsrService::SetState(State target, bool restart) {
   };
   if (!reinstall || walkTo(State::NotInstalled)) walkTo(target);
   Notify(Event::End);
-  return *state_;
+  return state_ ? *state_ : QueryState();
 }
 
 // One step towards the goal. False ends the walk.
 bool CBsrService::Step(State goal) {
   using enum State;
   const auto reach = [this](bool done, State next) {
-    if (done) state_ = next;
+    state_ = done ? std::optional(next) : std::nullopt;
     return done;
   };
   const bool up = goal > *state_;
@@ -172,6 +170,7 @@ bool CBsrService::Step(State goal) {
       if (goal == Running) return false;
       break;
     case PausePending:
+      if (goal == Paused) return false;
       break;
   }
   RaiseServiceError(kServiceBusy);

@@ -44,6 +44,28 @@ TEST_F(Services, WhatStandsInTheWayIsNamed) {
   EXPECT_EQ(CodeOf([] { Recorder("s").SetState(NotInstalled); }), 1139);
 }
 
+TEST_F(Services, AUsedOneKnowsWhatHasHappenedSince) {
+  const auto change = [](RunState state) {
+    platform::Registry registry;
+    registry.SetNumber(AppendPath(kServicesKey, "S"), "State", static_cast<uint32_t>(state));
+    registry.Flush();
+    MachineRegistry().Reload();
+  };
+  machine.Write("C/WINDOWS/SYSTEM32/s.exe", "");
+  Recorder service("s");
+  EXPECT_EQ(service.SetState(Running), Running);
+  EXPECT_TRUE(service.Control(CBsrService::Command::Pause));
+  EXPECT_EQ(service.QueryState(), Paused);
+  change(RunState::PausePending);
+  EXPECT_EQ(service.SetState(Paused), PausePending);
+  EXPECT_EQ(CodeOf([&] { service.SetState(Running); }), 1139);
+  change(RunState::Paused);
+  EXPECT_EQ(service.QueryState(), Paused) << "after a failure";
+  EXPECT_EQ(service.SetState(Running), Running);
+  change(RunState::Stopped);
+  EXPECT_EQ(service.SetState(Running), Running);
+}
+
 TEST_F(Services, APendingStartIsAwaitedUntilTheTimeOut) {
   // Plays the service's own process, which may report at the first wait that it runs.
   struct Slow : CBsrService {

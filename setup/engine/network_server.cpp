@@ -91,9 +91,13 @@ void RewriteServerFiles(const KeyFiles& files) {
 }
 
 void InstallService(const std::string& serverProgram) {
+  using enum CBsrService::State;
   const auto old = FindService(kServiceName);
-  const bool runs = old && old->state == RunState::Running;
-  WalkService(serverProgram, runs ? CBsrService::State::Running : CBsrService::State::Stopped,
+  const RunState state = old ? old->state : RunState::Stopped;
+  WalkService(serverProgram,
+              state == RunState::Running  ? Running
+              : state == RunState::Paused ? Paused
+                                          : Stopped,
               true);
 }
 

@@ -330,15 +330,15 @@ TEST_F(Silent, RecordsWithoutFoldersAreRemoved) {
   EXPECT_FALSE(HasKey(kUninstallKey + kIdA) || machine.Has(kRuntime));
 }
 
-TEST_F(Silent, AServerThatRunsGoesOnServingAfterItsUpdate) {
+TEST_F(Silent, AnUpdateLeavesTheServerRunningOrPausedAsItWas) {
   const std::string service = kServices + "\\ZOVAV32";
-  for (uint32_t state : {1u, 4u}) {  // stopped and running
+  platform::Registry registry;
+  for (uint32_t state : {1u, 4u, 7u}) {  // stopped, running and paused
     Add("ZoVaV32.exe", Versioned(static_cast<int>(10 + state)));
+    if (state > 1) registry.SetNumber(service, "State", state);
+    ASSERT_FALSE(registry.Flush());
     ASSERT_EQ(Install(kEverything), 0);
     EXPECT_EQ(platform::Registry().GetNumber(service, "State"), state);
-    platform::Registry registry;
-    registry.SetNumber(service, "State", 4);
-    ASSERT_FALSE(registry.Flush());
   }
 }
 

@@ -104,7 +104,7 @@ class CBsrService {
   ServiceDescriptor service_;
   bool isNT_;
   CBsrEventSource eventSource_;
-  std::optional<State> state_;
+  std::optional<State> state_;  // during a walk, unless a step was stopped in the middle
 };
 
 }  // namespace dorwin

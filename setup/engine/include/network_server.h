@@ -22,8 +22,8 @@ void RewriteServerFiles(const KeyFiles& files);
 // The settings that list the HLM files are "File1", "File2" and so on.
 std::string HlmKey(size_t number);
 
-// An installed service is replaced. The new one runs if the old one did; else it starts with the
-// machine.
+// An installed service is replaced. The new one runs or pauses if the old one did; else it starts with
+// the machine.
 void InstallService(const std::string& serverProgram);
 bool HasServerService();
 // Whether the service still names a folder that this program has left.
