@@ -634,6 +634,17 @@ TEST_F(Shadings, FunctionsOfTwoInputsHaveTheirOwnValues) {
   }
 }
 
+// Between two circles of which one lies so far away that floats can't place it.
+TEST_F(Shadings, CirclesFarAwayLeaveTheNearOneItsShape) {
+  for (const RadialShadingCoords& circles :
+       {RadialShadingCoords{-3e9f, 60, 20, 60, 60, 20, 0, 1, 1, 1},
+        RadialShadingCoords{60, 60, 20, -3e9f, 60, 20, 0, 1, 1, 1}}) {
+    Paint(Radial(circles));
+    for (const int y : {0, 39, 41, 60, 79, 81, 119})
+      EXPECT_EQ(At(page, 30, y) != kPaper, std::abs(y - 60) < 20) << circles.x0 << ' ' << y;
+  }
+}
+
 // Its rows end where its near corners say, whatever digits the far one has left.
 TEST_F(Shadings, ATriangleThatReachesFarAwayStaysWithinItsEdges) {
   Paint(Mesh(OLMMeshFreeForm, {0, 25, 51, 1, 0, 1e30f, 49, 0, 0, 0.5f, 44, 0.5f}));

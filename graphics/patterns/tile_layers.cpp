@@ -66,6 +66,7 @@ TileGrid::Vector2 UnitWay(double perColumn, double perRow) {
 TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated)
     : result_(result),
       grid_(grid),
+      isRepeated_(isRepeated),
       bytes_(result.format.bitsPerPixel / 8),
       colors_(1 + result.format.hasShape),
       perColumn_(grid.PerColumn()),
@@ -302,7 +303,7 @@ void TileLayers::Finish() {
       for (const Values& sample : samples_[i]) AddShare(1.0f / kSamples, sample, shared.mean);
     Write(shared.mean, shared.pixel);
   }
-  FillUnseen();
+  if (isRepeated_) FillUnseen();
 }
 
 // With one of the others, so that an opaque pattern is opaque everywhere.

@@ -66,6 +66,7 @@ class TileLayers {
 
   PixelRows result_;
   const TileGrid& grid_;
+  const bool isRepeated_;
   const int bytes_, colors_;  // of a pixel, and where its colours begin
   const TileGrid::Place perColumn_, perRow_, size_;
   const bool mayOverlap_;

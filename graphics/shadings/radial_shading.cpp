@@ -15,10 +15,12 @@ namespace {
 constexpr double kTiny = 0.0001;
 constexpr double kOutside = std::numeric_limits<double>::quiet_NaN();
 
-// The pixels of a row in the shading's space, relative to the first centre.
+// The pixels of a row in the shading's space, relative to the centre of the first circle, or the second.
 struct CenteredRow {
-  CenteredRow(const RadialShadingCoords& circles, const FloatMatrix& matrix)
-      : fromDevice(matrix), centerX(circles.x0), centerY(circles.y0) {}
+  CenteredRow(const RadialShadingCoords& circles, bool isSecond, const FloatMatrix& matrix)
+      : fromDevice(matrix),
+        centerX(isSecond ? circles.x1 : circles.x0),
+        centerY(isSecond ? circles.y1 : circles.y0) {}
 
   void Start(int x, int y) {
     const FunctionRow points(x, y, fromDevice);
@@ -64,7 +66,7 @@ struct DistanceFormula {
 
   DistanceFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
                   double lastIndex)
-      : points(paint.Coords(), fromDevice) {
+      : points(paint.Coords(), false, fromDevice) {
     // The inner circle gives way by a pixel, so that rings that meet leave no gap.
     double r0 = paint.Coords().r0, r1 = paint.Coords().r1;
     (r0 <= r1 ? r0 : r1) -= std::hypot(fromDevice.a, fromDevice.b);
@@ -87,20 +89,22 @@ struct DistanceFormula {
 
 // ---- Two centres ----
 
-// A point p lies on the circle s when a s^2 - 2 b s + c = 0, with b = p . centers + r0 growth and
-// c = p . p - r0^2.
+// A point p lies on the circle s when a s^2 - 2 b s + c = 0, with b = p . centers + radius growth and
+// c = p . p - radius^2, all measured from the first circle. If that is so far away that nothing would be
+// left of the point's place, they are measured from the second, and s is less by 1.
 struct Cone {
   double centersX, centersY;  // from the first to the second
-  double r0, growth;
+  double radius, growth;
   double a;
   double least, most;  // of s
   bool fillsPlane;     // a circle is a point inside the other: every point has a root
+  bool isFromSecond;
 };
 
 Cone ConeOf(const ShadingRadialPaintServer& paint) {
   const RadialShadingCoords& circles = paint.Coords();
   const ExtendMode mode = paint.GetExtendMode();
-  constexpr double kEndless = 0x1p31, kNudge = 0.005;
+  constexpr double kEndless = 0x1p31, kNudge = 0.005, kFar = 0x1p24;
   double r0 = std::max(circles.r0, 0.0f), r1 = std::max(circles.r1, 0.0f);
   const double dx = double{circles.x1} - circles.x0, dy = double{circles.y1} - circles.y0;
   const bool hasPoint = r0 == 0 || r1 == 0;
@@ -115,7 +119,7 @@ Cone ConeOf(const ShadingRadialPaintServer& paint) {
       r1 += kNudge * unit;
   }
 
-  Cone cone{dx, dy, r0, r1 - r0, 0, -kEndless, kEndless, false};
+  Cone cone{dx, dy, r0, r1 - r0, 0, -kEndless, kEndless, false, false};
   cone.a = dx * dx + dy * dy - cone.growth * cone.growth;
   // Circles that touch needn't do so exactly in single precision. Nearly equal circles don't touch.
   const double largest =
@@ -128,6 +132,10 @@ Cone ConeOf(const ShadingRadialPaintServer& paint) {
   if (cone.growth > 0) cone.least = -r0 / cone.growth - kTiny;
   if (mode == ExtendMode::None || mode == ExtendMode::Before) cone.most = 1 + kTiny;
   if (mode == ExtendMode::None || mode == ExtendMode::After) cone.least = -kTiny;
+  const auto reach = [](double x, double y) { return std::max(std::abs(x), std::abs(y)); };
+  const double first = reach(circles.x0, circles.y0);
+  cone.isFromSecond = cone.a != 0 && first > kFar && first > reach(circles.x1, circles.y1);
+  if (cone.isFromSecond) cone.radius = r1;
   return cone;
 }
 
@@ -138,9 +146,10 @@ struct ConeFormula {
   ConeFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
               double lastIndex)
       : cone(ConeOf(paint)),
-        points(paint.Coords(), fromDevice),
+        points(paint.Coords(), cone.isFromSecond, fromDevice),
         scale(lastIndex),
         perA(1 / cone.a),
+        start(cone.isFromSecond ? 1 : 0),
         floor(cone.fillsPlane ? 0 : -1),
         belowStart(cone.fillsPlane ? 0 : kOutside),
         beyondEnd(cone.fillsPlane ? 1 : kOutside) {}
@@ -148,11 +157,11 @@ struct ConeFormula {
   void StartRow(int x, int y) { points.Start(x, y); }
   double At(int i) const {
     const double x = points.X(i), y = points.Y(i);
-    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
-    const double discriminant = b * b - cone.a * (x * x + y * y - cone.r0 * cone.r0);
+    const double b = x * cone.centersX + y * cone.centersY + cone.radius * cone.growth;
+    const double discriminant = b * b - cone.a * (x * x + y * y - cone.radius * cone.radius);
     // Of a negative number this is no number, and so is everything below.
     const double spread = std::sqrt(discriminant > floor ? discriminant : floor) * std::abs(perA);
-    const double larger = b * perA + spread, smaller = b * perA - spread;
+    const double middle = b * perA + start, larger = middle + spread, smaller = middle - spread;
     double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
     s = (smaller >= cone.least) & (smaller <= cone.most) ? smaller : s;
     s = (larger >= cone.least) & (larger <= cone.most) ? larger : s;
@@ -161,7 +170,7 @@ struct ConeFormula {
 
   Cone cone;
   CenteredRow points;
-  double scale, perA, floor, belowStart, beyondEnd;
+  double scale, perA, start, floor, belowStart, beyondEnd;
 };
 
 // The same for a = 0.
@@ -170,13 +179,13 @@ struct LinearConeFormula {
 
   LinearConeFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
                     double lastIndex)
-      : cone(ConeOf(paint)), points(paint.Coords(), fromDevice), scale(lastIndex) {}
+      : cone(ConeOf(paint)), points(paint.Coords(), false, fromDevice), scale(lastIndex) {}
 
   void StartRow(int x, int y) { points.Start(x, y); }
   double At(int i) const {
     const double x = points.X(i), y = points.Y(i);
-    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
-    const double s = (x * x + y * y - cone.r0 * cone.r0) / (2 * b);
+    const double b = x * cone.centersX + y * cone.centersY + cone.radius * cone.growth;
+    const double s = (x * x + y * y - cone.radius * cone.radius) / (2 * b);
     return ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
   }
 
