@@ -205,6 +205,38 @@ TEST_F(ViewerTest, ToolsActOnceTheyCanAndSwitchNoShadowsOn) {
   EXPECT_THAT(Do(".list get 0 end"), HasSubstr("Conform colors"));
 }
 
+// While the shot is on display it isn't keyed, and while it plays not even prepared.
+TEST_F(ViewerTest, ToolsReadTheFrameOnDisplay) {
+  static Picture<float> first(400, 302, 3), next(400, 302, 3);
+  first.Fill({30 / 255.0f, 60 / 255.0f, 200 / 255.0f});
+  next.Fill({50 / 255.0f, 75 / 255.0f, 175 / 255.0f});
+  images[kForeground] = &first.image;
+  hostCallbacks.changeFrame = [](KelImg** images, int offset) {
+    images[kForeground] = offset ? &next.image : &first.image;
+    return 0;
+  };
+  controls.SetFrameFinish(5);
+  OpenKeyed();
+  Do("setDynaProxy 0; setProxy 1");
+  std::vector<int> cleanUps;
+  for (const char* const view : {"c", "f"}) {
+    Do("frameAdvance 0; setCleanUp 100; setCleanup 0; render");
+    Keys(view);
+    Do("frameAdvance 1; render");
+    Click(kRemoveNoise, {40, 40});
+    cleanUps.push_back(controls.GetCleanUp());
+  }
+  EXPECT_GT(cleanUps[0], 100);
+  EXPECT_EQ(cleanUps[1], cleanUps[0]);
+
+  Keys("f");
+  Do("frameAdvance 0; frameAdvance 1");
+  Mouse("Motion", {40, 40});
+  EXPECT_EQ(Do(".cStatus itemcget mcol_r -text"), "12850");
+  Click(kSampleBacking, {40, 40});
+  EXPECT_EQ(Do("getBackingColor"), "12850 19275 44975");
+}
+
 TEST_F(ViewerTest, SplitsShowTwoBuffers) {
   OpenKeyed();
   Do("setSplit 1; setSplitPercent 2500; display 0");

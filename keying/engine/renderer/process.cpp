@@ -196,7 +196,7 @@ int kvxRenderer::process(RenderGoal goal) {
     LogPrintf(">>>>>user pressed OK ");
     messenger_.Send("kvx_OK");
   }
-  if (done) ShowOnAuxiliaryDisplay(ShownBuffers()[0]);
+  if (done && goal != RenderGoal::Samples) ShowOnAuxiliaryDisplay(ShownBuffers()[0]);
   controls_.SetAbort(0);
   return done;
 }
@@ -210,10 +210,11 @@ ProcessRects kvxRenderer::FindProcessRects() const {
 
 void kvxRenderer::TakeControls(RenderGoal goal) {
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, renderedBlock_.begin());
-  if (goal != RenderGoal::Display) rendered_.SetProxy(1);
-  if (goal != RenderGoal::Output) return;
-  rendered_.SetCurrBuff(controls_.GetOutBuff());
-  rendered_.SetDynaProxy(0);
+  if (goal == RenderGoal::Display) return;
+  if (goal != RenderGoal::Samples) rendered_.SetProxy(1);
+  if (goal == RenderGoal::Snapshot) return;
+  rendered_.SetCurrBuff(goal == RenderGoal::Output ? controls_.GetOutBuff() : kComposite);
+  if (goal == RenderGoal::Output) rendered_.SetDynaProxy(0);
   rendered_.SetSplit(kNoSplit);
   rendered_.SetOutlineView(0);
 }

@@ -73,6 +73,7 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   }
   // Recorded in the history, so that undo doesn't bring back the controls of the previous shot.
   RecordChanges();
+  if (KeepsStages()) PrepareInputs();
 }
 
 int kvxRenderer::ChangeFrame(int offset) {
@@ -90,6 +91,7 @@ int kvxRenderer::ChangeFrame(int offset) {
       Take(image, slot);
     }
   }
+  PrepareInputs();
   InvalidateAll();
   return answer;
 }
@@ -99,6 +101,7 @@ int kvxRenderer::ImportInput(KelLoadImageFn load, const char* path, size_t slot)
   buffers_.Destroy(slot);
   const int answer = load(images_, path);
   Take(images_[slot], slot);
+  PrepareInputs();
   if (answer == 0) InvalidateAll();
   return answer;
 }

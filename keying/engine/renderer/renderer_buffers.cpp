@@ -53,8 +53,10 @@ constexpr struct {
 
 }  // namespace
 
-// Makes the inputs fit the foreground: passes read them at the same place, as the same type.
+// Makes the inputs fit the foreground: passes read them at the same place, as the same type. So do
+// the tools of the window, also before anything is rendered.
 bool kvxRenderer::PrepareInputs() {
+  if (!buffers_.Full(kForeground)) return true;
   const KelPixelType type = buffers_.Full(kForeground)->type == KEL_8_BIT ? KEL_8_BIT : KEL_16_BIT;
   for (size_t slot = kForeground; slot <= kHoldoutMatte; ++slot) {
     const KelImg* const image = buffers_.Full(slot);
@@ -69,6 +71,7 @@ bool kvxRenderer::PrepareInputs() {
     if (!buffers_.Create(slot, width_, height_, original.channels, type, original.order))
       return false;
     const KelImg& converted = *buffers_.Full(slot);
+    const Workers workers(*this);
     workers_->ForRows(height_, [&](int first, int last) {
       kvxImgUtils::Copy(RowsOf(original, first, last), RowsOf(converted, first, last));
     });

@@ -28,6 +28,13 @@ struct Mean {
   }
 };
 
+// The last made of the buffers that a tool reads.
+size_t LastBufferRead(int tool) {
+  const bool readsColors = tool == kMatchColor || tool == kRemoveSpill || tool == kRestoreSpill ||
+                           tool == kTintShadow || tool == kSolidBackground;
+  return tool == kSampleBacking ? kForeground : readsColors ? kComposite : kMainMatte;
+}
+
 }  // namespace
 
 // One evaluation of the clicked points.
@@ -400,6 +407,11 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
     window_.Send("helptext {Tint shadows: switch on Matte and Screen first}");
     return;
   }
+
+  // What is not on display may be of old controls, or of another frame.
+  const size_t read = LastBufferRead(tool);
+  if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(read))
+    renderer_.process(RenderGoal::Samples);
 
   const char* const text = Sampler(*this, picked).Run(tool);
   clicked_.clear();

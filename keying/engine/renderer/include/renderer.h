@@ -26,6 +26,7 @@ struct Pass;
 enum class RenderGoal {
   Display,   // what the editing window shows, as finely as Proxy says
   Snapshot,  // the same with every pixel
+  Samples,   // what the mouse tools read, whatever is on display
   Output,    // what the host wants, and nothing else
 };
 
