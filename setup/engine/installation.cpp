@@ -121,7 +121,7 @@ void Installation::InstallPackage() {
   // An earlier run has removed it, or the system has while the wizard stood open.
   if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
   KeyFiles keyFiles = {AppendPath(options_.installFolder, kServerFolder),
-                       CollectServerFiles(AppendPath(options_.PackageFolder(), kKeyProfile))};
+                       CollectServerFiles(options_.PackageProfile())};
   InstallAndVerifyFiles(keyFiles);
   RegisterInstallation(keyFiles);
   RemoveTempFiles();
@@ -147,7 +147,7 @@ void Installation::RemoveTempFiles() {
 void Installation::InstallAndVerifyFiles(KeyFiles& keyFiles) {
   SetupLog& log = report_.log;
   report_.BeginStep(kCopyingFiles);
-  const std::string profile = AppendPath(options_.PackageFolder(), kKeyProfile);
+  const std::string profile = options_.PackageProfile();
   if (FileExists(profile))
     report_.Do(
         [&] { CInstallFile::CopyExpanded(profile, AppendPath(tempFolder_.Path(), kKeyProfile)); });

@@ -310,6 +310,7 @@ proc showFolder {tree path} {
   $tree selection set [list $folder]
   $tree focus $folder
   $tree see $folder
+  $tree yview scroll -4 units  ;# shows some of those above it too
 }
 
 # Returns the path of a folder on one of the drives; nothing when the user cancels.

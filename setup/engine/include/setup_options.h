@@ -63,6 +63,7 @@ struct SetupOptions {
   std::string companyFolder;
 
   std::string PackageFolder() const { return PathPart(configurationFile, kParentFolder); }
+  std::string PackageProfile() const { return AppendPath(PackageFolder(), kKeyProfile); }
   bool ShowsComponents() const { return offeredTools != 0 && !noToolSelect; }
 };
 
