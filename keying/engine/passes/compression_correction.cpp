@@ -74,8 +74,9 @@ std::vector<Place> PlacesBetween(int groups, int size, double site) {
 class Reconstruction {
  public:
   // Works from the first whole group on.
-  Reconstruction(SmallPicture& picture, const ControlTable& controls)
+  Reconstruction(SmallPicture& picture, const ControlTable& controls, WorkerPool& workers)
       : picture_(picture),
+        workers_(workers),
         left_(std::clamp(controls.GetOffsetXRaw(), 0, picture.width)),
         top_(std::clamp(controls.GetOffsetYRaw(), 0, picture.height)),
         width_(picture.width - left_),
@@ -84,13 +85,15 @@ class Reconstruction {
         isInterlaced_(controls.GetProgressiveInterlaced() != 0),
         darkLevel_(controls.GetYCrCbValRaw()),
         lumas_(size_t(width_) * height_) {
-    for (int y = 0; y < height_; ++y) {
-      for (int x = 0; x < width_; ++x) {
-        Bgr& pixel = At(x, y);
-        for (uint8_t& byte : pixel) byte += byte < 255;
-        LumaAt(x, y) = static_cast<uint8_t>(DarkRemap(pixel, darkLevel_));
+    workers_.ForRows(height_, [&](int firstRow, int lastRow) {
+      for (int y = firstRow; y < lastRow; ++y) {
+        for (int x = 0; x < width_; ++x) {
+          Bgr& pixel = At(x, y);
+          for (uint8_t& byte : pixel) byte += byte < 255;
+          LumaAt(x, y) = static_cast<uint8_t>(DarkRemap(pixel, darkLevel_));
+        }
       }
-    }
+    });
   }
 
   // Groups of `size` neighbours in a row.
@@ -118,40 +121,57 @@ class Reconstruction {
     const int column = whichSample_ == kLeftSample ? 0 : size - 1;
     const std::vector<Place> places =
         PlacesBetween(across, size, averages ? (size - 1) / 2.0 : column);
-    std::vector<Sample> samples;
-    for (int j = 0; j < down; ++j) {
-      for (int i = 0; i < across; ++i) {
-        samples.push_back(TakeSample(i * size + (averages ? 0 : column), averages ? size : 1,
-                                     first + j * rows * apart, rows, apart));
+    std::vector<Sample> samples(size_t(across) * down);
+    workers_.ForRows(down, [&](int firstRow, int lastRow) {
+      for (int j = firstRow; j < lastRow; ++j) {
+        for (int i = 0; i < across; ++i) {
+          samples[size_t(j) * across + i] =
+              TakeSample(i * size + (averages ? 0 : column), averages ? size : 1,
+                         first + j * rows * apart, rows, apart);
+        }
       }
-    }
+    });
+    const std::vector<Place> lines = PlacesBetween(down, rows, siteDown);
+    workers_.ForRows(down * rows, [&](int firstLine, int lastLine) {
+      for (int i = firstLine; i < lastLine; ++i) {
+        RecolorRow(first + i * apart, lines[i], &samples[size_t(lines[i].before) * across],
+                   &samples[size_t(lines[i].behind) * across], places);
+      }
+    });
+  }
 
-    int y = first;
-    for (const Place& row : PlacesBetween(down, rows, siteDown)) {
-      const Sample* const above = &samples[size_t(row.before) * across];
-      const Sample* const below = &samples[size_t(row.behind) * across];
-      for (int x = 0; x < across * size; ++x) {
-        const auto [before, behind, part] = places[x];
-        Recolor(At(x, y), LumaAt(x, y),
-                {&above[before], &above[behind], &below[before], &below[behind]},
-                {(1 - row.part) * (1 - part), (1 - row.part) * part, row.part * (1 - part),
-                 row.part * part});
+  // `above` and `below` are the rows of samples on both sides of the pixels.
+  void RecolorRow(int y, const Place& line, const Sample* above, const Sample* below,
+                  const std::vector<Place>& places) {
+    std::array<const Sample*, 4> samples{};
+    bool differ = false;
+    for (int x = 0; x < int(places.size()); ++x) {
+      const auto [before, behind, part] = places[x];
+      if (samples[0] != &above[before] || samples[1] != &above[behind]) {
+        samples = {&above[before], &above[behind], &below[before], &below[behind]};
+        differ = std::ranges::any_of(samples, [&](const Sample* sample) {
+          return sample->DifferenceTo(*samples[0]) > kSmallDifference;
+        });
       }
-      y += apart;
+      if (differ)
+        Recolor(At(x, y), LumaAt(x, y), samples,
+                {(1 - line.part) * (1 - part), (1 - line.part) * part, line.part * (1 - part),
+                 line.part * part});
     }
   }
 
   Sample TakeSample(int left, int columns, int top, int rows, int apart) {
-    Sample sample;
-    const auto share = 1.0f / static_cast<float>(columns * rows);
+    int blue = 0, green = 0, red = 0, luma = 0;
     for (int j = 0; j < rows; ++j) {
+      const int y = top + j * apart;
       for (int x = left; x < left + columns; ++x) {
-        const float luma = LumaAt(x, top + j * apart);
-        for (int c = 0; c < 3; ++c) sample.color[c] += (At(x, top + j * apart)[c] - luma) * share;
-        sample.luma += luma * share;
+        const auto [b, g, r] = At(x, y);
+        blue += b, green += g, red += r, luma += LumaAt(x, y);
       }
     }
-    return sample;
+    const float share = 1.0f / static_cast<float>(columns * rows);
+    const auto mean = [share](int sum) { return static_cast<float>(sum) * share; };
+    return {{mean(blue - luma), mean(green - luma), mean(red - luma)}, mean(luma)};
   }
 
   // The samples around a pixel come with shares by its place. They are shifted so that the mixed
@@ -159,12 +179,8 @@ class Reconstruction {
   void Recolor(Bgr& pixel, float luma, const std::array<const Sample*, 4>& samples,
                std::array<float, 4> shares) const {
     constexpr float kNoise = 3;  // brightness that differs less tells nothing
-    float most = 0, mean = 0, variance = 0;
-    for (size_t i = 0; i < 4; ++i) {
-      most = std::max(most, samples[i]->DifferenceTo(*samples[0]));
-      mean += shares[i] * samples[i]->luma;
-    }
-    if (most <= kSmallDifference) return;
+    float mean = 0, variance = 0;
+    for (size_t i = 0; i < 4; ++i) mean += shares[i] * samples[i]->luma;
     for (size_t i = 0; i < 4; ++i) {
       const float distance = samples[i]->luma - mean;
       variance += shares[i] * distance * distance;
@@ -184,6 +200,7 @@ class Reconstruction {
   }
 
   SmallPicture& picture_;
+  WorkerPool& workers_;
   const int left_, top_, width_, height_, whichSample_;
   const bool isInterlaced_;
   const double darkLevel_;
@@ -234,13 +251,13 @@ void CorrectCompression(const PassContext& pass, ControlTable& controls, const K
   if (controls.GetWhichSample() != kNoSample) {
     switch (static_cast<ColorSharing>(controls.GetCompressionType())) {
       case ColorSharing::Pairs:
-        Reconstruction(picture, controls).Groups(2);
+        Reconstruction(picture, controls, pass.workers).Groups(2);
         break;
       case ColorSharing::Fours:
-        Reconstruction(picture, controls).Groups(4);
+        Reconstruction(picture, controls, pass.workers).Groups(4);
         break;
       case ColorSharing::Blocks:
-        Reconstruction(picture, controls).Blocks();
+        Reconstruction(picture, controls, pass.workers).Blocks();
         break;
       case ColorSharing::None:
         break;
