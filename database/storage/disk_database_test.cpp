@@ -233,8 +233,8 @@ TEST_F(DiskDatabase, AFailedTableLeavesNothingBehind) {
 
 TEST_F(DiskDatabase, SessionsOfManyUsersSeeWhatIsCommitted) {
   const auto first = Connect(true), second = Connect(true);
-  EXPECT_EQ(first->SessionID, 0);
-  EXPECT_EQ(second->SessionID, 1);
+  EXPECT_EQ(first->SessionID, TKRVSessionID{0});
+  EXPECT_EQ(second->SessionID, TKRVSessionID{1});
   EXPECT_EQ(ErrorOf([&] { Connect(false); }), 20235);
   CreatePeople(*first);
   People mine(*first), theirs(*second);

@@ -118,7 +118,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
       for (int i = 0; i < kBatchRecords; ++i) ++expected[TextOf(batch, i)];
     ASSERT_EQ(texts, expected) << "after " << *committed << " commits";
     ASSERT_EQ(cursor.GetRecordCount(), static_cast<int64_t>(expected.size()));
-    ASSERT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(0));
+    ASSERT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(cursor.Session->SessionID));
     *committed = last;
   }
   std::cout << kills << " kills, " << interrupted << " in the middle of a commit" << std::endl;
@@ -153,7 +153,7 @@ TEST_F(DiskProcesses, AFullDiskStopsOnlyWhatNeedsIt) {
     log.GetRecord(TKRVGetMode::Next);
     log.Delete();
     if (log.GetRecordCount() != count - 1 || count < 500) throw std::runtime_error("wrong count");
-    IndexOf(log).Tree.CheckIntegrity(0);
+    IndexOf(log).Tree.CheckIntegrity(log.Session->SessionID);
   });
   ASSERT_EQ(WaitFor(child), 0);
   TKRVLocalSession session;
@@ -163,7 +163,7 @@ TEST_F(DiskProcesses, AFullDiskStopsOnlyWhatNeedsIt) {
   int64_t count = 0;
   for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) ++count;
   EXPECT_EQ(count, log.GetRecordCount());
-  EXPECT_NO_THROW(IndexOf(log).Tree.CheckIntegrity(0));
+  EXPECT_NO_THROW(IndexOf(log).Tree.CheckIntegrity(log.Session->SessionID));
 }
 
 // ---- Processes that work together ----
@@ -229,7 +229,7 @@ void DiskProcesses::ShareTables(bool asThreads) {
   EXPECT_EQ(ids.size(), kRecords) << "autoincrement values are drawn once";
   EXPECT_EQ(texts.size(), kRecords);
   EXPECT_EQ(shared.GetRecordCount(), static_cast<int64_t>(kRecords));
-  ASSERT_NO_THROW(IndexOf(shared).Tree.CheckIntegrity(0));
+  ASSERT_NO_THROW(IndexOf(shared).Tree.CheckIntegrity(shared.Session->SessionID));
 }
 
 TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) { ShareTables(false); }
@@ -279,7 +279,7 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
     int64_t count = 0;
     for (cursor.SetToBegin(); cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) ++count;
     EXPECT_EQ(count, cursor.GetRecordCount());
-    EXPECT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(0));
+    EXPECT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(cursor.Session->SessionID));
     cursor.DeleteTable();
   }
   session.TruncateDatabaseFile();

@@ -195,7 +195,7 @@ struct TKRVDiskBlobManager::LargeValue {
 };
 
 template <class Small, class Large>
-void TKRVDiskBlobManager::Dispatch(int32_t session, TKRVBlobReference reference, Small small,
+void TKRVDiskBlobManager::Dispatch(TKRVSessionID session, TKRVBlobReference reference, Small small,
                                    Large large) {
   if (reference.BlobID == kAmbiguousID) {
     std::optional<LargeValue> value;
@@ -209,7 +209,8 @@ void TKRVDiskBlobManager::Dispatch(int32_t session, TKRVBlobReference reference,
   small();
 }
 
-TKRVBlobReference TKRVDiskBlobManager::WriteBlob(int32_t session, const TKRVBlobImage& image) {
+TKRVBlobReference TKRVDiskBlobManager::WriteBlob(TKRVSessionID session,
+                                                 const TKRVBlobImage& image) {
   const int64_t size = image.Stream->GetSize();
   image.Stream->SetPosition(0);
   if (size + 24 < static_cast<int64_t>(pages_.PageDataSize()))
@@ -217,7 +218,7 @@ TKRVBlobReference TKRVDiskBlobManager::WriteBlob(int32_t session, const TKRVBlob
   return WriteLarge(session, image, size);
 }
 
-void TKRVDiskBlobManager::ReadBlob(int32_t session, TKRVBlobReference reference,
+void TKRVDiskBlobManager::ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
                                    TKRVBlobImage& image) {
   Dispatch(
       session, reference,
@@ -230,7 +231,7 @@ void TKRVDiskBlobManager::ReadBlob(int32_t session, TKRVBlobReference reference,
       [&] { ReadLarge(session, reference, image); });
 }
 
-std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(int32_t session,
+std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(TKRVSessionID session,
                                                           TKRVBlobReference reference) {
   std::optional<TKRVBlobView> view;
   Dispatch(
@@ -238,13 +239,13 @@ std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(int32_t session,
   return view;
 }
 
-void TKRVDiskBlobManager::DeleteBlob(int32_t session, TKRVBlobReference reference) {
+void TKRVDiskBlobManager::DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) {
   Dispatch(
       session, reference, [&] { DeleteSmall(session, reference); },
       [&] { DeleteLarge(session, reference); });
 }
 
-bool TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference reference) {
+bool TKRVDiskBlobManager::DeleteIfLarge(TKRVSessionID session, TKRVBlobReference reference) {
   bool isLarge = false;
   Dispatch(
       session, reference, [] {},
@@ -255,7 +256,7 @@ bool TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference refer
   return isLarge;
 }
 
-void TKRVDiskBlobManager::DeleteAllSmall(int32_t session, std::vector<int32_t> pages) {
+void TKRVDiskBlobManager::DeleteAllSmall(TKRVSessionID session, std::vector<int32_t> pages) {
   std::ranges::sort(pages);
   for (const int32_t page : index_.ListPages(session))
     if (std::ranges::binary_search(pages, page)) pages_.RemovePage(session, page);
@@ -264,7 +265,7 @@ void TKRVDiskBlobManager::DeleteAllSmall(int32_t session, std::vector<int32_t> p
 
 // Small values
 
-TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlobImage& image,
+TKRVBlobReference TKRVDiskBlobManager::WriteSmall(TKRVSessionID session, const TKRVBlobImage& image,
                                                   size_t size) {
   const size_t needed = kValueHeader + size;
   const auto known = index_.TakeRoom(session, needed);
@@ -278,7 +279,7 @@ TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlo
   return {page.PageNo(), ValueHeader::Read(value).id};
 }
 
-TKRVBlobView TKRVDiskBlobManager::ViewSmall(int32_t session, TKRVBlobReference reference) {
+TKRVBlobView TKRVDiskBlobManager::ViewSmall(TKRVSessionID session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
   const auto offset = page.Find(reference.BlobID);
@@ -289,7 +290,7 @@ TKRVBlobView TKRVDiskBlobManager::ViewSmall(int32_t session, TKRVBlobReference r
           header.uncompressedSize};
 }
 
-void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {
+void TKRVDiskBlobManager::DeleteSmall(TKRVSessionID session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
   const auto offset = page.Find(reference.BlobID);
@@ -300,7 +301,7 @@ void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference referen
 
 // Large values
 
-TKRVBlobReference TKRVDiskBlobManager::WriteLarge(int32_t session, const TKRVBlobImage& image,
+TKRVBlobReference TKRVDiskBlobManager::WriteLarge(TKRVSessionID session, const TKRVBlobImage& image,
                                                   int64_t size) {
   const size_t pageSize = pages_.PageDataSize();
   std::vector<int32_t> list;
@@ -346,7 +347,7 @@ TKRVBlobReference TKRVDiskBlobManager::WriteLarge(int32_t session, const TKRVBlo
   return {first.PageNo(), kLargeID};
 }
 
-TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(int32_t session,
+TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(TKRVSessionID session,
                                                                TKRVBlobReference reference) {
   const size_t pageSize = pages_.PageDataSize();
   LargeValue value;
@@ -379,7 +380,7 @@ TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(int32_t session,
   return value;
 }
 
-void TKRVDiskBlobManager::ReadLarge(int32_t session, TKRVBlobReference reference,
+void TKRVDiskBlobManager::ReadLarge(TKRVSessionID session, TKRVBlobReference reference,
                                     TKRVBlobImage& image) {
   const LargeValue value = FindLarge(session, reference);
   value.header.Describe(image);
@@ -402,7 +403,7 @@ void TKRVDiskBlobManager::ReadLarge(int32_t session, TKRVBlobReference reference
   }
 }
 
-void TKRVDiskBlobManager::DeleteLarge(int32_t session, TKRVBlobReference reference) {
+void TKRVDiskBlobManager::DeleteLarge(TKRVSessionID session, TKRVBlobReference reference) {
   LargeValue value = FindLarge(session, reference);
   std::vector<int32_t>& pages = value.pages;
   pages.insert(pages.end(), value.listPages.begin(), value.listPages.end());

@@ -17,35 +17,36 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   explicit TKRVDiskBlobManager(TKRVDiskPageManager& pages) : pages_(pages), index_(pages) {}
 
   // The shared pages, found through a tree whose root the table stores.
-  void CreateBlobStorage(int32_t session) { index_.CreateTree(session); }
-  void DropBlobStorage(int32_t session) { index_.DropTree(session); }
+  void CreateBlobStorage(TKRVSessionID session) { index_.CreateTree(session); }
+  void DropBlobStorage(TKRVSessionID session) { index_.DropTree(session); }
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
   // To delete all values of a table, call this for each value and then drop the small ones at once.
-  bool DeleteIfLarge(int32_t session, TKRVBlobReference reference);  // whether it was a large value
+  bool DeleteIfLarge(TKRVSessionID session,
+                     TKRVBlobReference reference);  // whether it was a large value
   // `pages` are those to which the records refer. Others that the tree lists are left alone: in a damaged file
   // they may be another table's.
-  void DeleteAllSmall(int32_t session, std::vector<int32_t> pages);
+  void DeleteAllSmall(TKRVSessionID session, std::vector<int32_t> pages);
 
-  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
-  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
-  void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
-  std::optional<TKRVBlobView> ViewBlob(int32_t session, TKRVBlobReference reference) override;
+  TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) override;
+  void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) override;
+  std::optional<TKRVBlobView> ViewBlob(TKRVSessionID session, TKRVBlobReference reference) override;
 
  private:
   struct LargeValue;
 
-  TKRVBlobReference WriteSmall(int32_t session, const TKRVBlobImage& image, size_t size);
-  TKRVBlobReference WriteLarge(int32_t session, const TKRVBlobImage& image, int64_t size);
-  TKRVBlobView ViewSmall(int32_t session, TKRVBlobReference reference);
-  void ReadLarge(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image);
-  void DeleteSmall(int32_t session, TKRVBlobReference reference);
-  void DeleteLarge(int32_t session, TKRVBlobReference reference);
+  TKRVBlobReference WriteSmall(TKRVSessionID session, const TKRVBlobImage& image, size_t size);
+  TKRVBlobReference WriteLarge(TKRVSessionID session, const TKRVBlobImage& image, int64_t size);
+  TKRVBlobView ViewSmall(TKRVSessionID session, TKRVBlobReference reference);
+  void ReadLarge(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image);
+  void DeleteSmall(TKRVSessionID session, TKRVBlobReference reference);
+  void DeleteLarge(TKRVSessionID session, TKRVBlobReference reference);
 
-  LargeValue FindLarge(int32_t session, TKRVBlobReference reference);
+  LargeValue FindLarge(TKRVSessionID session, TKRVBlobReference reference);
   template <class Small, class Large>
-  void Dispatch(int32_t session, TKRVBlobReference reference, Small small, Large large);
+  void Dispatch(TKRVSessionID session, TKRVBlobReference reference, Small small, Large large);
 
   TKRVDiskPageManager& pages_;
   TKRVBTreeBlobPageIndex index_;

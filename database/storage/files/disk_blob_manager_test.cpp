@@ -11,8 +11,8 @@ namespace {
 class DiskBlobManager : public testing::Test {
  protected:
   DiskBlobManager() {
-    blobs.CreateBlobStorage(0);
-    manager->ApplyChanges(0);
+    blobs.CreateBlobStorage(kOnlySession);
+    manager->ApplyChanges(kOnlySession);
   }
 
   static TKRVBlobImage ImageOf(std::vector<std::byte> content) {
@@ -26,11 +26,11 @@ class DiskBlobManager : public testing::Test {
     return content;
   }
   TKRVBlobReference Write(const std::vector<std::byte>& content) {
-    return blobs.WriteBlob(0, ImageOf(content));
+    return blobs.WriteBlob(kOnlySession, ImageOf(content));
   }
   std::vector<std::byte> Read(TKRVBlobReference reference) {
     TKRVBlobImage image = ImageOf({});
-    blobs.ReadBlob(0, reference, image);
+    blobs.ReadBlob(kOnlySession, reference, image);
     const auto bytes = static_cast<TKRVMemoryStream&>(*image.Stream).Memory();
     EXPECT_EQ(image.BlockCount, 3);
     EXPECT_EQ(image.UncompressedSize, 2 * static_cast<int64_t>(bytes.size()));
@@ -56,13 +56,13 @@ TEST_F(DiskBlobManager, KeepsValuesOfAllSizes) {
     references.push_back(Write(Content(c.size)));
     EXPECT_EQ(references.back().BlobID, c.id) << c.size;
   }
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   manager->SetMaxCachedPages(10);
   for (size_t i = 0; i < std::size(cases); ++i)
     EXPECT_EQ(Read(references[i]), Content(cases[i].size)) << cases[i].size;
 
-  for (const auto reference : references) blobs.DeleteBlob(0, reference);
-  manager->ApplyChanges(0);
+  for (const auto reference : references) blobs.DeleteBlob(kOnlySession, reference);
+  manager->ApplyChanges(kOnlySession);
   manager->TruncateFreeTail();
   EXPECT_EQ(manager->GetPageCount(), 3) << "all pages came back";
 }
@@ -71,38 +71,38 @@ TEST_F(DiskBlobManager, SharesPagesAmongSmallValues) {
   const auto a = Write(Content(1000, 1)), b = Write(Content(1000, 2)), c = Write(Content(2500, 3));
   EXPECT_EQ(a.Page, b.Page);
   EXPECT_NE(a.Page, c.Page);
-  blobs.DeleteBlob(0, a);
+  blobs.DeleteBlob(kOnlySession, a);
   EXPECT_EQ(Read(b), Content(1000, 2));
   const auto d = Write(Content(2900, 4));
   EXPECT_EQ(d.Page, b.Page);
   EXPECT_EQ(Read(b), Content(1000, 2));
   EXPECT_EQ(Read(d), Content(2900, 4));
   EXPECT_EQ(ErrorOf([&] { Read({b.Page, 77}); }), 20162);
-  EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(0, {b.Page, 77}); }), 20171);
+  EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(kOnlySession, {b.Page, 77}); }), 20171);
 }
 
 // Each reader leaves a note in the page where the next value lies.
 TEST_F(DiskBlobManager, FindsValuesThatHaveMovedSinceTheLastOneWasRead) {
   std::vector<TKRVBlobReference> references;
   for (int i = 0; i < 6; ++i) references.push_back(Write(Content(50 + 10 * i, i)));
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   const auto readFrom = [&](int first) {
     for (int i = first; i < 6; ++i) EXPECT_EQ(Read(references[i]), Content(50 + 10 * i, i)) << i;
   };
   readFrom(0);
   {
-    const PageSavepoint savepoint(*manager, 0);
+    const PageSavepoint savepoint(*manager, kOnlySession);
     Read(references[2]);
-    blobs.DeleteBlob(0, references[1]);
+    blobs.DeleteBlob(kOnlySession, references[1]);
     readFrom(3);
     Read(references[2]);
   }
   readFrom(3);
   Read(references[2]);
-  blobs.DeleteBlob(0, references[0]);
+  blobs.DeleteBlob(kOnlySession, references[0]);
   readFrom(3);
   Read(references[2]);
-  manager->CancelChanges(0);
+  manager->CancelChanges(kOnlySession);
   readFrom(3);
   readFrom(0);
   EXPECT_EQ(ErrorOf([&] { Read({references[0].Page, 77}); }), 20162);
@@ -130,7 +130,7 @@ TEST_F(DiskBlobManager, ManyValuesLeaveTheMemoryBeforeTheirCommit) {
   };
   const auto removeSome = [&] {
     for (size_t i = 0; i < values.size(); i += 2) {
-      blobs.DeleteBlob(0, values[i].reference);
+      blobs.DeleteBlob(kOnlySession, values[i].reference);
       values.erase(values.begin() + static_cast<ptrdiff_t>(i));
     }
   };
@@ -138,7 +138,7 @@ TEST_F(DiskBlobManager, ManyValuesLeaveTheMemoryBeforeTheirCommit) {
   check(1);
   {
     const auto before = values;
-    const PageSavepoint savepoint(*manager, 0);
+    const PageSavepoint savepoint(*manager, kOnlySession);
     removeSome();
     write(700);
     check(2);
@@ -147,26 +147,26 @@ TEST_F(DiskBlobManager, ManyValuesLeaveTheMemoryBeforeTheirCommit) {
   check(3);
   removeSome();
   write(700);
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   check(4);
 
   const auto committed = values;
   const int32_t pages = manager->GetPageCount();
   removeSome();
   write(1000);
-  manager->CancelChanges(0);
+  manager->CancelChanges(kOnlySession);
   values = committed;
   check(5);
   write(1000);
-  for (const Value& value : values) blobs.DeleteBlob(0, value.reference);
-  manager->ApplyChanges(0);
+  for (const Value& value : values) blobs.DeleteBlob(kOnlySession, value.reference);
+  manager->ApplyChanges(kOnlySession);
   manager->TruncateFreeTail();
   EXPECT_LT(manager->GetPageCount(), pages / 10) << "all pages came back";
 }
 
 TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   const auto small = Write(Content(100)), large = Write(Content(20000));
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   const struct {
     TKRVBlobReference reference;
     size_t offset;
@@ -183,15 +183,15 @@ TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   for (size_t i = 0; i < std::size(cases); ++i) {
     const auto& c = cases[i];
     {
-      const HeldPage page = manager->GetPage(0, c.reference.Page, PageType::Blobs);
+      const HeldPage page = manager->GetPage(kOnlySession, c.reference.Page, PageType::Blobs);
       page.SetModified();
       std::memcpy(page.Data() + c.offset, &c.value, c.size);
     }
     if (i > 0) {
       EXPECT_NE(ErrorOf([&] { Read(c.reference); }), 0) << "case " << i;
     }
-    EXPECT_NE(ErrorOf([&] { blobs.DeleteBlob(0, c.reference); }), 0) << "case " << i;
-    manager->CancelChanges(0);
+    EXPECT_NE(ErrorOf([&] { blobs.DeleteBlob(kOnlySession, c.reference); }), 0) << "case " << i;
+    manager->CancelChanges(kOnlySession);
   }
   EXPECT_EQ(Read(large), Content(20000));
 }

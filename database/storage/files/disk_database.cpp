@@ -11,9 +11,9 @@
 namespace krv {
 namespace {
 
-// SessionIDs where one user has the file. A copy waits until the others have committed, and reads only
-// then: it has an ID of its own as it saves what is damaged.
-constexpr int32_t kSingleUser = 0, kCopySession = 1;
+// Where one user has the file. A copy waits until the others have committed, and reads only then: it has an ID
+// of its own as it saves what is damaged.
+constexpr TKRVSessionID kCopySession{1};
 
 }  // namespace
 
@@ -143,10 +143,14 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
           errors::OtherUserMode,
           "Cannot open database in multi-user and signle-user mode at the same time");
     if (!isCopying && !multiUserWanted_) PrepareForChanges();
-    session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect()
-                        : isCopying           ? kCopySession
-                                              : kSingleUser;
-    session.LockID = pages_->IsMultiUser() ? session.SessionID : MakeLockID();
+    if (pages_->IsMultiUser()) {
+      const int32_t slot = sessionsFile_->Connect();
+      session.SessionID = TKRVSessionID{slot};
+      session.LockID = TKRVLockID{slot};
+    } else {
+      session.SessionID = isCopying ? kCopySession : kOnlySession;
+      session.LockID = MakeLockID();
+    }
   } catch (...) {
     if (isFirst) CloseFile();
     throw;
@@ -187,15 +191,16 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
   // still reserved would be taken for those of a killed program.
   if (sessions_.empty()) return CloseFile();
-  if (pages_->IsMultiUser()) sessionsFile_->Disconnect(session.SessionID);
+  if (pages_->IsMultiUser()) sessionsFile_->Disconnect(SlotOf(session.SessionID));
 }
 
 // Transactions
 
-void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
+void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {
   // A reader of one of the tables may need the database lock to finish, so wait without holding it.
   if (Pages().IsMultiUser())
-    if (const auto locked = locks_.LockModifiedTables(session)) RaiseCommitLocksFailed(*locked);
+    if (const auto locked = locks_.LockModifiedTables(SlotOf(session)))
+      RaiseCommitLocksFailed(*locked);
   const std::lock_guard lock(lock_);
   AwaitReadersOfChanges();
   if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
@@ -217,7 +222,7 @@ void TKRVDiskDatabaseData::RaiseCommitLocksFailed(int32_t locksPage) {
 }
 
 // Tables that the session hasn't changed are left alone: others may be reading them.
-void TKRVDiskDatabaseData::Rollback(int32_t session) {
+void TKRVDiskDatabaseData::Rollback(TKRVSessionID session) {
   const std::lock_guard lock(lock_);
   AwaitReadersOfChanges();
   const bool isNoted = std::ranges::count(changedTables_, session, &ChangedTable::session) > 0 ||
@@ -231,11 +236,11 @@ void TKRVDiskDatabaseData::Rollback(int32_t session) {
   EndTransactionLocks(session);
 }
 
-void TKRVDiskDatabaseData::EndTransactionLocks(int32_t session) {
+void TKRVDiskDatabaseData::EndTransactionLocks(TKRVSessionID session) {
   std::erase_if(changedTables_,
                 [=](const ChangedTable& table) { return table.session == session; });
   ++transactionNo_;
-  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
+  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(SlotOf(session));
 }
 
 void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std::string& table) {
@@ -248,7 +253,7 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
 // vanish, or their pages are written.
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (!SharesChanges() || changedTables_.empty()) return;
-  const int32_t changer = changedTables_[0].lockID;
+  const TKRVLockID changer = changedTables_[0].lockID;
   // A reader whose filter's handler waits for this commit to end has no more to lose.
   bool isInCircle = false;
   RetryUnlocked(kLongestWait, [&] {
@@ -335,7 +340,7 @@ void TKRVDiskDatabaseData::OpenTable(std::string_view name,
   const TablesLock tables(*this, TablesLock::Reading);
   if (!tables.List().FindTable(name)) return open(nullptr);
   TKRVTableData* const known = FindTableData(name);
-  if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent(kSystemSession))
+  if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent())
     known->Name.clear();  // that of another table now
   open(&GetTableData(name));
 }

@@ -36,9 +36,9 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override;
   void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
-  void Commit(int32_t session,
+  void Commit(TKRVSessionID session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
-  void Rollback(int32_t session) override;
+  void Rollback(TKRVSessionID session) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
   void TruncateFreeTail() override;
@@ -89,7 +89,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   bool SharesChanges() const { return !pages_->IsMultiUser(); }
   void AwaitReadersOfChanges();
   [[noreturn]] void RaiseCommitLocksFailed(int32_t locksPage);
-  void EndTransactionLocks(int32_t session);
+  void EndTransactionLocks(TKRVSessionID session);
 
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
@@ -107,7 +107,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   // What transactions have changed so far. A table's object may be gone, and another one there.
   struct ChangedTable {
-    int32_t session, lockID;
+    TKRVSessionID session;
+    TKRVLockID lockID;
     std::string name;
     bool operator==(const ChangedTable&) const = default;
   };

@@ -97,12 +97,12 @@ void TKRVDiskRecordManager::Init() {
   index_.RecordsPerPage = recordsPerPage_;
 }
 
-void TKRVDiskRecordManager::DropStorage(int32_t session) {
+void TKRVDiskRecordManager::DropStorage(TKRVSessionID session) {
   Clear(session);
   index_.DropTree(session);
 }
 
-void TKRVDiskRecordManager::Clear(int32_t session) {
+void TKRVDiskRecordManager::Clear(TKRVSessionID session) {
   // Before anything is given up: pages that were left would come back with a repair, and others aren't ours.
   RequireWholeList(session);
   const std::vector<int32_t> pages = index_.ListPages(session);
@@ -117,18 +117,19 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 
 // Single records
 
-bool TKRVDiskRecordManager::IsOwnPage(int32_t session, const std::byte* header) const {
+bool TKRVDiskRecordManager::IsOwnPage(TKRVSessionID session, const std::byte* header) const {
   return owners_.IsOf(tableID_, header) || (pages_.IsCopying(session) && owners_.IsOfNone(header));
 }
 
-bool TKRVDiskRecordManager::IsListed(int32_t session, int32_t pageNo) const {
+bool TKRVDiskRecordManager::IsListed(TKRVSessionID session, int32_t pageNo) const {
   if (pages_.IsCopying(session)) return toCopy_.Has(pageNo);
   const auto next = pageNo > 0 ? index_.GetNextPage(session, pageNo - 1) : std::nullopt;
   return next && next->PageNo == pageNo;
 }
 
 // Of an old record ID there may be nothing left to read; a page of the table must be there.
-TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {
+TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(TKRVSessionID session,
+                                                                  int32_t pageNo) {
   try {
     HeldPage page = pages_.GetPage(session, pageNo, PageType::Any);
     if (IsOwnPage(session, page.Header()))
@@ -143,7 +144,7 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
 
 // The tree and the number of records change together, whoever changes them, but lie in pages of their own:
 // when one of these is older or damaged, the tree may have too few. Too many are none the less all there.
-void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
+void TKRVDiskRecordManager::RequireWholeList(TKRVSessionID session) {
   if (isListWhole_ || pages_.IsOldFormat()) return;
   const int64_t records = SumOfList(session);
   if (records < RecordCount)
@@ -157,15 +158,15 @@ void TKRVDiskRecordManager::RequireWholeList(int32_t session) {
 
 // What the pages, the tree and the count say of each other
 
-std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(int32_t session,
-                                                                                int32_t pageNo) {
+std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
+    TKRVSessionID session, int32_t pageNo) {
   if (!pages_.IsCopying(session)) return index_.GetNextPage(session, pageNo);
   if (pageNo < 0) toCopy_.Find(session, RecordCount);
   const auto next = toCopy_.GetNext(pageNo);
   return next ? std::optional(Entry{*next, 0}) : std::nullopt;
 }
 
-void TKRVDiskRecordManager::CorrectCount(int32_t session) {
+void TKRVDiskRecordManager::CorrectCount(TKRVSessionID session) {
   if (RecordCount <= 0) return CountAnew(session);
   if (pages_.IsCopying(session)) return;  // which compares it with what it finds
   if (isCountOld_ == true) return CountAnew(session);
@@ -177,7 +178,7 @@ void TKRVDiskRecordManager::CorrectCount(int32_t session) {
 }
 
 // In a damaged tree, the way from leaf to leaf may have no end.
-int64_t TKRVDiskRecordManager::SumOfList(int32_t session) const {
+int64_t TKRVDiskRecordManager::SumOfList(TKRVSessionID session) const {
   int64_t records = 0, last = -1;
   index_.ForEachPage(session, [&](Entry entry) {
     if (entry.PageNo <= last) TKRVBTreePage::FailCorrupt();
@@ -187,7 +188,7 @@ int64_t TKRVDiskRecordManager::SumOfList(int32_t session) const {
   return records;
 }
 
-int64_t TKRVDiskRecordManager::CountRecords(int32_t session) {
+int64_t TKRVDiskRecordManager::CountRecords(TKRVSessionID session) {
   if (isCountOld_ || pages_.IsCopying(session)) return RecordCount;
   try {
     const int64_t listed = SumOfList(session);
@@ -199,7 +200,7 @@ int64_t TKRVDiskRecordManager::CountRecords(int32_t session) {
   return RecordCount;
 }
 
-void TKRVDiskRecordManager::CountAnew(int32_t session) {
+void TKRVDiskRecordManager::CountAnew(TKRVSessionID session) {
   int64_t count = 0;
   if (pages_.IsCopying(session)) {
     toCopy_.Find(session, RecordCount);
@@ -217,7 +218,7 @@ void TKRVDiskRecordManager::CountAnew(int32_t session) {
   RecordCount = count;
 }
 
-TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
+TKRVRecordID TKRVDiskRecordManager::InsertRecord(TKRVSessionID session, const std::byte* record) {
   HeldPage held;
   if (const auto page = index_.TakeRoom(session, 1)) {
     held = pages_.GetPage(session, *page, PageType::Records);
@@ -238,7 +239,7 @@ TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byt
   return {page.PageNo(), static_cast<uint16_t>(slot)};
 }
 
-bool TKRVDiskRecordManager::UpdateRecord(int32_t session, const std::byte* record,
+bool TKRVDiskRecordManager::UpdateRecord(TKRVSessionID session, const std::byte* record,
                                          TKRVRecordID id) {
   const RecordPage page = FindPage(session, id.Page);
   if (!page || !page.IsUsed(id.Slot)) return false;
@@ -247,7 +248,7 @@ bool TKRVDiskRecordManager::UpdateRecord(int32_t session, const std::byte* recor
   return true;
 }
 
-bool TKRVDiskRecordManager::DeleteRecord(int32_t session, TKRVRecordID id) {
+bool TKRVDiskRecordManager::DeleteRecord(TKRVSessionID session, TKRVRecordID id) {
   const RecordPage page = FindPage(session, id.Page);
   if (!page || !page.IsUsed(id.Slot)) return false;
   page.SetUsed(id.Slot, false);
@@ -259,7 +260,7 @@ bool TKRVDiskRecordManager::DeleteRecord(int32_t session, TKRVRecordID id) {
   return true;
 }
 
-bool TKRVDiskRecordManager::ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) {
+bool TKRVDiskRecordManager::ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) {
   const RecordPage page = FindPage(session, id.Page);
   if (!page || !page.IsUsed(id.Slot)) return false;
   fields_.RecordToBuffer(page.At(id.Slot), record);
@@ -268,7 +269,7 @@ bool TKRVDiskRecordManager::ReadRecord(int32_t session, TKRVRecordID id, std::by
 
 // Storage order
 
-TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, bool forward,
+TKRVGetResult TKRVDiskRecordManager::Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                                           std::byte* record) {
   const auto end = [&] {
     place.Bof = !forward;
@@ -317,7 +318,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
 }
 
 // No further than to the end of a page.
-size_t TKRVDiskRecordManager::ReadFollowing(int32_t session, TKRVBookmark place,
+size_t TKRVDiskRecordManager::ReadFollowing(TKRVSessionID session, TKRVBookmark place,
                                             const Batch& batch) {
   if (Step(session, place, true, batch.Records) != TKRVGetResult::Ok) return 0;
   TKRVRecordID id = place.RecordID;
@@ -336,14 +337,14 @@ size_t TKRVDiskRecordManager::ReadFollowing(int32_t session, TKRVBookmark place,
   return count;
 }
 
-int64_t TKRVDiskRecordManager::GetPhysicalRecNo(int32_t session, TKRVRecordID id) {
+int64_t TKRVDiskRecordManager::GetPhysicalRecNo(TKRVSessionID session, TKRVRecordID id) {
   const RecordPage page = FindPage(session, id.Page);
   if (!page || !page.IsUsed(id.Slot)) return -1;
   return index_.GetRecordsBefore(session, id.Page) +
          static_cast<int64_t>(page.CountBefore(id.Slot)) + 1;
 }
 
-std::optional<TKRVRecordID> TKRVDiskRecordManager::SeekPhysicalRecNo(int32_t session,
+std::optional<TKRVRecordID> TKRVDiskRecordManager::SeekPhysicalRecNo(TKRVSessionID session,
                                                                      int64_t number) {
   if (number < 1 || number > RecordCount) return {};
   const auto place = index_.FindPageByRecordNo(session, number - 1);

@@ -30,27 +30,27 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   void Init();
 
   // The table's pages, found through a tree whose root the table stores.
-  void CreateStorage(int32_t session) { index_.CreateTree(session); }
-  void DropStorage(int32_t session);
+  void CreateStorage(TKRVSessionID session) { index_.CreateTree(session); }
+  void DropStorage(TKRVSessionID session);
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
   // RecordCount was read, and may be older than the records: then it is too small, or 0 for a table that has
   // some. Long lists of pages are only looked at in the latter case.
-  void CorrectCount(int32_t session);
+  void CorrectCount(TKRVSessionID session);
   // Looks once at the whole list of pages.
-  int64_t CountRecords(int32_t session) override;
+  int64_t CountRecords(TKRVSessionID session) override;
 
-  void Clear(int32_t session) override;
-  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
-  bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) override;
-  bool DeleteRecord(int32_t session, TKRVRecordID id) override;
-  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
-  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+  void Clear(TKRVSessionID session) override;
+  TKRVRecordID InsertRecord(TKRVSessionID session, const std::byte* record) override;
+  bool UpdateRecord(TKRVSessionID session, const std::byte* record, TKRVRecordID id) override;
+  bool DeleteRecord(TKRVSessionID session, TKRVRecordID id) override;
+  bool ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                      std::byte* record) override;
-  size_t ReadFollowing(int32_t session, TKRVBookmark place, const Batch& batch) override;
-  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
-  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  size_t ReadFollowing(TKRVSessionID session, TKRVBookmark place, const Batch& batch) override;
+  int64_t GetPhysicalRecNo(TKRVSessionID session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID session, int64_t number) override;
   int64_t GetApproxRecNo(TKRVRecordID) override { return RecordCount / 2; }
   int64_t RecordIDToRecordNo(TKRVRecordID id) const override {
     return id.Page * static_cast<int64_t>(recordsPerPage_) + id.Slot;
@@ -63,15 +63,15 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   using Entry = TKRVBTreePageIndex::Entry;
 
   // Empty when the page isn't, or is no longer, one of this table.
-  RecordPage FindPage(int32_t session, int32_t pageNo);
-  bool IsOwnPage(int32_t session, const std::byte* header) const;
-  bool IsListed(int32_t session, int32_t pageNo) const;
-  void RequireWholeList(int32_t session);
+  RecordPage FindPage(TKRVSessionID session, int32_t pageNo);
+  bool IsOwnPage(TKRVSessionID session, const std::byte* header) const;
+  bool IsListed(TKRVSessionID session, int32_t pageNo) const;
+  void RequireWholeList(TKRVSessionID session);
 
-  int64_t SumOfList(int32_t session) const;
-  void CountAnew(int32_t session);
+  int64_t SumOfList(TKRVSessionID session) const;
+  void CountAnew(TKRVSessionID session);
 
-  std::optional<Entry> FindNextPage(int32_t session, int32_t pageNo);
+  std::optional<Entry> FindNextPage(TKRVSessionID session, int32_t pageNo);
 
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;

@@ -84,7 +84,7 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
 
 // Where several processes share the file, its locks are there. A damaged locks file leaves the table to those
 // who copy it: nobody else can open it, and change it meanwhile.
-void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, int32_t session) {
+void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, TKRVSessionID session) {
   TKRVDiskPageManager& pages = database_.Pages();
   if (hasLocksInFile_) return;
   if (!table.locks) {
@@ -110,7 +110,7 @@ void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
 
 // Definitions and counters
 
-void TKRVDiskTableData::ReadMetadata(int32_t session) {
+void TKRVDiskTableData::ReadMetadata(TKRVSessionID session) {
   definitionsAt_ = metadata_->GetChangeCounter(session);
   const TTableDefinitions& stored =
       database_.KnownDefinitions().Parse(metadata_->ReadStored(session));
@@ -127,20 +127,20 @@ void TKRVDiskTableData::ReadMetadata(int32_t session) {
   blobs_->SetRootPageNo(stored.BlobsRoot);
 }
 
-bool TKRVDiskTableData::IsCurrent(int32_t session) {
+bool TKRVDiskTableData::IsCurrent() {
   const uint32_t commits = database_.Pages().CommitsOfOthers();
   if (!IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;
   try {
-    const int32_t change = metadata_->GetChangeCounter(session);
+    const int32_t change = metadata_->GetChangeCounter(kSystemSession);
     if (change == PageHeader::kFreed) return false;
     if (change != definitionsAt_) {
       // Fields keep their IDs as long as the table exists.
       const TTableDefinitions& stored =
-          database_.KnownDefinitions().Parse(metadata_->ReadStored(session));
+          database_.KnownDefinitions().Parse(metadata_->ReadStored(kSystemSession));
       if (!std::ranges::equal(stored.Fields, Fields.Defs, {}, &TKRVFieldDef::ObjectID,
                               &TKRVFieldDef::ObjectID))
         return false;
-      ReadMetadata(session);
+      ReadMetadata(kSystemSession);
     }
   } catch (const EKRVException&) {
     return false;  // the pages of its definitions are something else, or gone
@@ -149,7 +149,7 @@ bool TKRVDiskTableData::IsCurrent(int32_t session) {
   return true;
 }
 
-void TKRVDiskTableData::WriteMetadata(int32_t session) {
+void TKRVDiskTableData::WriteMetadata(TKRVSessionID session) {
   TKRVMemoryStream stream;
   Fields.Defs.SaveToStream(stream);
   MakeStoredIndexes(Indexes->Defs, Fields.Defs).SaveToStream(stream);
@@ -159,7 +159,7 @@ void TKRVDiskTableData::WriteMetadata(int32_t session) {
   metadata_->WriteFile(session, stream.Memory(), TKRVCompressionAlgorithm::Zlib, 1);
 }
 
-void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
+void TKRVDiskTableData::ReadMostUpdated(TKRVSessionID session) {
   if (deferredBy_ == session) return;
   StoreDeferredCounters();
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
@@ -183,7 +183,7 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   countersAt_ = change;
 }
 
-void TKRVDiskTableData::ReadCounters(int32_t session) {
+void TKRVDiskTableData::ReadCounters(TKRVSessionID session) {
   const std::vector<std::byte> content = mostUpdated_->ReadFile(session);
   std::vector<int64_t>& autoinc = Fields.AutoincCounters;
   const size_t size = 4 + 8 * autoinc.size() + 8;
@@ -194,7 +194,7 @@ void TKRVDiskTableData::ReadCounters(int32_t session) {
   Records->RecordCount = Load<int32_t>(content, size - 4);
 }
 
-void TKRVDiskTableData::WriteMostUpdated(int32_t session) {
+void TKRVDiskTableData::WriteMostUpdated(TKRVSessionID session) {
   const std::vector<int64_t>& autoinc = Fields.AutoincCounters;
   std::array<std::byte, 1024> small;
   std::vector<std::byte> large;
@@ -223,11 +223,12 @@ void TKRVDiskTableData::StoreDeferredCounters() {
 // Other processes read the index definitions when they open the table, so none may have it open
 // while these change. Waiting would be useless: the table is unlikely to be closed soon, and the
 // change is half done.
-void TKRVDiskTableData::StructureChanged(int32_t session) {
-  if (structureChangedBy_ == -1 && session >= 0) {
+void TKRVDiskTableData::StructureChanged(TKRVSessionID session) {
+  if (structureChangedBy_ == kNoSession && session != kSystemSession) {
     const auto lock = [&] {
       return !hasLocksInFile_ ||
-             Locks().LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
+             Locks().LockTable(TKRVLockID{SlotOf(session)}, TKRVTableLockType::Exclusive) ==
+                 TKRVLockAnswer::Locked;
     };
     if (!RetryWithSleep(std::chrono::milliseconds(200), lock))
       throw EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
@@ -237,7 +238,7 @@ void TKRVDiskTableData::StructureChanged(int32_t session) {
   database_.Pages().SecureNextCommit();
 }
 
-void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
+void TKRVDiskTableData::CommitChanges(TKRVSessionID session, bool inTransaction) {
   try {
     TKRVTableData::CommitChanges(session, inTransaction);
   } catch (...) {
@@ -245,12 +246,15 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
     if (!inTransaction && database_.Pages().CanRollBack()) RollbackChanges(session, inTransaction);
     throw;
   }
-  if (inTransaction || structureChangedBy_ != session) return;
-  structureChangedBy_ = -1;
-  Locks().UnlockTable(session, TKRVTableLockType::Exclusive, true);
+  if (!inTransaction && structureChangedBy_ == session) EndStructureChange();
 }
 
-void TKRVDiskTableData::AfterRollback(int32_t session) {
+void TKRVDiskTableData::EndStructureChange() {
+  const TKRVLockID lock{SlotOf(std::exchange(structureChangedBy_, kNoSession))};
+  if (hasLocksInFile_) Locks().UnlockTable(lock, TKRVTableLockType::Exclusive, true);
+}
+
+void TKRVDiskTableData::AfterRollback(TKRVSessionID session) {
   if (deferredBy_ == session) deferredBy_ = kNoSession;
   if (!HasCursors()) return;
   // The trees of temporary indexes stay whole, to be made anew from the records that there are.
@@ -259,8 +263,7 @@ void TKRVDiskTableData::AfterRollback(int32_t session) {
   countersOf_ = kNoSession;
   if (structureChangedBy_ == session) {
     ReadMetadata(session);
-    structureChangedBy_ = -1;
-    Locks().UnlockTable(session, TKRVTableLockType::Exclusive, true);
+    EndStructureChange();
   }
   // Among others, the next operation reads the counters, with the locks for that.
   if (!Database.MultiUser) ReadMostUpdated(session);
@@ -325,7 +328,7 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
   Unload();
 }
 
-void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
+void TKRVDiskTableData::DeleteAllBlobs(TKRVSessionID session) {
   if (!Fields.HasBlobFields()) return;
   const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
   TKRVBookmark place{.RecordID = {}, .Bof = true};
@@ -375,10 +378,10 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
   database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   const ExclusiveOpening opening(*this, cursor);
-  const int32_t session = cursor.Session->SessionID;
+  const TKRVSessionID session = cursor.Session->SessionID;
   if (cursor.Session->InTransaction) {
     NoteChange(*cursor.Session);
-    if (hasLocksInFile_) Locks().LockTable(session, TKRVTableLockType::Transaction);
+    if (hasLocksInFile_) Locks().LockTable(cursor.Session->LockID, TKRVTableLockType::Transaction);
   }
   PageSavepoint savepoint(database_.Pages(), session);
   Fields.InitAutoincCounters();

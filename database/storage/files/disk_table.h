@@ -37,12 +37,12 @@ class TKRVDiskTableData : public TKRVTableData {
 
   // Whether the table that was loaded is still there. Its locks see to that, but a single user takes none:
   // who looks on finds out, and learns of new indexes.
-  bool IsCurrent(int32_t session);
+  bool IsCurrent();
 
-  void CommitChanges(int32_t session, bool inTransaction) override;
-  void AfterRollback(int32_t session) override;
+  void CommitChanges(TKRVSessionID session, bool inTransaction) override;
+  void AfterRollback(TKRVSessionID session) override;
 
-  void ReadMostUpdated(int32_t session) override;
+  void ReadMostUpdated(TKRVSessionID session) override;
   void StoreDeferredCounters() override;
 
  protected:
@@ -51,7 +51,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void AfterChange(TKRVCursor& cursor) override;
   bool CanRollBack() const override { return true; }
   bool HasToLock() const override;
-  void StructureChanged(int32_t session) override;
+  void StructureChanged(TKRVSessionID session) override;
 
  private:
   class ExclusiveOpening;
@@ -61,12 +61,13 @@ class TKRVDiskTableData : public TKRVTableData {
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
-  void OpenLocks(const TKRVTableInfo& table, int32_t session);
-  void ReadMetadata(int32_t session);
-  void WriteMetadata(int32_t session);
-  void ReadCounters(int32_t session);
-  void WriteMostUpdated(int32_t session);
-  void DeleteAllBlobs(int32_t session);
+  void OpenLocks(const TKRVTableInfo& table, TKRVSessionID session);
+  void ReadMetadata(TKRVSessionID session);
+  void WriteMetadata(TKRVSessionID session);
+  void EndStructureChange();
+  void ReadCounters(TKRVSessionID session);
+  void WriteMostUpdated(TKRVSessionID session);
+  void DeleteAllBlobs(TKRVSessionID session);
   TKRVDiskRecordManager& DiskRecords() { return static_cast<TKRVDiskRecordManager&>(*Records); }
 
   TKRVDiskDatabaseData& database_;
@@ -75,12 +76,13 @@ class TKRVDiskTableData : public TKRVTableData {
   std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
 
   bool hasLocksInFile_ = false;
-  int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
-  int32_t deferredBy_ = kNoSession;  // the session whose counters are only in memory
-  int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory
-  int32_t countersAt_ = 0;           // and the change counter of their file then
-  int32_t definitionsAt_ = 0;        // the change counter of their file when they were read
-  uint32_t knownCurrentAt_ = 0;      // the last commit of others after which they were looked at
+  TKRVSessionID structureChangedBy_ =
+      kNoSession;                          // the session that has yet to commit new definitions
+  TKRVSessionID deferredBy_ = kNoSession;  // the session whose counters are only in memory
+  TKRVSessionID countersOf_ = kNoSession;  // the session whose view of the counters is in memory
+  int32_t countersAt_ = 0;                 // and the change counter of their file then
+  int32_t definitionsAt_ = 0;              // the change counter of their file when they were read
+  uint32_t knownCurrentAt_ = 0;  // the last commit of others after which they were looked at
 };
 
 }  // namespace krv

@@ -8,12 +8,12 @@ namespace krv {
 TKRVOnlookerLocks::TKRVOnlookerLocks(TKRVDiskTableData& table)
     : TKRVProcessLocks(table), diskTable_(table) {}
 
-TKRVLockAnswer TKRVOnlookerLocks::LockTable(int32_t session, TKRVTableLockType type) {
+TKRVLockAnswer TKRVOnlookerLocks::LockTable(TKRVLockID session, TKRVTableLockType type) {
   TKRVDiskPageManager& pages = diskTable_.DiskPages();
   if (type == TKRVTableLockType::Read && !pages.HoldOffCommits()) return TKRVLockAnswer::Busy;
   try {
     pages.CheckForCommitsOfOthers();
-    if (!diskTable_.IsCurrent(session))
+    if (!diskTable_.IsCurrent())
       throw EKRVException(errors::TableReplaced,
                           "The table was deleted or replaced by the program that changes the "
                           "database. Close the table and open it again");
@@ -24,7 +24,7 @@ TKRVLockAnswer TKRVOnlookerLocks::LockTable(int32_t session, TKRVTableLockType t
   return TKRVLockAnswer::Locked;
 }
 
-void TKRVOnlookerLocks::UnlockTable(int32_t, TKRVTableLockType type, bool) {
+void TKRVOnlookerLocks::UnlockTable(TKRVLockID, TKRVTableLockType type, bool) {
   if (type == TKRVTableLockType::Read) diskTable_.DiskPages().AllowCommits();
 }
 

@@ -14,10 +14,10 @@ class TKRVOnlookerLocks final : public TKRVProcessLocks {
  public:
   explicit TKRVOnlookerLocks(TKRVDiskTableData& table);
 
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-  bool IsFree(int32_t, TKRVTableLockType) const override { return false; }
-  TKRVThreadWaits::Answer Await(int32_t, TKRVTableLockType, bool) override {
+  TKRVLockAnswer LockTable(TKRVLockID session, TKRVTableLockType type) override;
+  void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld) override;
+  bool IsFree(TKRVLockID, TKRVTableLockType) const override { return false; }
+  TKRVThreadWaits::Answer Await(TKRVLockID, TKRVTableLockType, bool) override {
     return TKRVThreadWaits::Answer::GoOn;
   }
 

@@ -22,7 +22,7 @@ bool TKRVRecordPagesToCopy::MayHoldRecords(int32_t pageNo) const {
 
 // Whether the list agrees with the number of records and with the pages themselves. If not, found_ has what could be
 // read of it.
-bool TKRVRecordPagesToCopy::ReadList(int32_t session, int64_t recordCount) {
+bool TKRVRecordPagesToCopy::ReadList(TKRVSessionID session, int64_t recordCount) {
   found_.clear();
   int64_t records = 0;
   bool isRight = true;
@@ -45,7 +45,7 @@ bool TKRVRecordPagesToCopy::ReadList(int32_t session, int64_t recordCount) {
 
 // Else it is all pages that say they are of this table, and those that only the list knows, unless they are
 // another's.
-void TKRVRecordPagesToCopy::Find(int32_t session, int64_t recordCount) {
+void TKRVRecordPagesToCopy::Find(TKRVSessionID session, int64_t recordCount) {
   if (ReadList(session, recordCount)) return;
   std::erase_if(found_, [this](int32_t page) { return !MayHoldRecords(page); });
   const std::span<const int32_t> own = owners_.PagesOf(tableID_);

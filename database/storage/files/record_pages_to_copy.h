@@ -19,7 +19,7 @@ class TKRVRecordPagesToCopy {
       : pages_(pages), list_(list), owners_(owners), tableID_(tableID) {}
 
   // Looks for them. A good list has as many records as the table is said to have.
-  void Find(int32_t session, int64_t recordCount);
+  void Find(TKRVSessionID session, int64_t recordCount);
 
   // As they were found the last time.
   const std::vector<int32_t>& Found() const { return found_; }  // rising
@@ -27,7 +27,7 @@ class TKRVRecordPagesToCopy {
   bool Has(int32_t pageNo) const;
 
  private:
-  bool ReadList(int32_t session, int64_t recordCount);
+  bool ReadList(TKRVSessionID session, int64_t recordCount);
   bool MayHoldRecords(int32_t pageNo) const;
 
   TKRVDiskPageManager& pages_;

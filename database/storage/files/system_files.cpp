@@ -113,9 +113,9 @@ int32_t TKRVActiveSessionsFile::Connect() {
                       "is open in single-user mode");
 }
 
-void TKRVActiveSessionsFile::Disconnect(int32_t sessionID) {
+void TKRVActiveSessionsFile::Disconnect(int32_t slot) {
   const FileLock lock(file_, errors::DisconnectLockFailed);
-  if (!file_.UnlockBytes(sessionID))
+  if (!file_.UnlockBytes(slot))
     throw EKRVException(errors::DisconnectUnknownSession, "Cannot disconnect session");
 }
 

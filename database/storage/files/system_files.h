@@ -42,7 +42,7 @@ class TKRVActiveSessionsFile {
   int32_t MaxConnections() const { return file_.GetSize(); }
 
   int32_t Connect();  // TooManyConnections when no slot is free
-  void Disconnect(int32_t sessionID);
+  void Disconnect(int32_t slot);
 
   // Runs `work` when no session is connected, and lets none connect meanwhile. False when one is.
   bool RunAlone(const std::function<void()>& work);

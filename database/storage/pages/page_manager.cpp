@@ -20,8 +20,8 @@ namespace krv {
 namespace {
 
 constexpr size_t kSparePages = 64;
-constexpr int32_t kFreed =
-    -3;  // in ChangedBy: the page is gone, its change has yet to be forgotten
+// In ChangedBy: the page is gone, its change has yet to be forgotten.
+constexpr TKRVSessionID kFreed{-3};
 
 // The next push_back won't fail. Grows as that does: a change may have very many pages.
 void MakeRoomForOne(auto& list) {
@@ -58,7 +58,7 @@ int32_t TKRVPageManager::RandomChangeCounter() {
 
 // Taking pages
 
-HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
+HeldPage TKRVPageManager::AddPage(TKRVSessionID session, PageType type) {
   SessionPages& changes = PagesOf(session);
   TKRVPage* const reused = Reuse(changes, type);
   HeldPage page(reused ? reused : MakePage(changes, type));
@@ -67,7 +67,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
 }
 
 TKRVPage* TKRVPageManager::MakePage(SessionPages& changes, PageType type) {
-  const int32_t session = changes.session;
+  const TKRVSessionID session = changes.session;
   MakeRoomForOne(changes.dirty);
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
@@ -158,7 +158,7 @@ TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
   return page;
 }
 
-TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
+TKRVPage* TKRVPageManager::Fetch(TKRVSessionID session, int32_t pageNo) {
   if (session == kNoSession) throw EKRVException(errors::SessionIDInvalid, "Invalid Session ID");
   TKRVPage* page = Find(session, pageNo);
   if (!page) {
@@ -199,7 +199,7 @@ void TKRVPageManager::FailType(PageType wanted, PageType found) {
       static_cast<int>(wanted), static_cast<int>(found));
 }
 
-void TKRVPageManager::RemovePage(int32_t session, int32_t pageNo) {
+void TKRVPageManager::RemovePage(TKRVSessionID session, int32_t pageNo) {
   SessionPages& changes = PagesOf(session);
   const TKRVPage* const page = Find(session, pageNo);
   const bool isOwn = page && page->ChangedBy == session && page->IsNew;
@@ -228,7 +228,7 @@ void TKRVPageManager::EmptyRemoved(SessionPages& changes) {
 
 // Changing pages
 
-void TKRVPageManager::Change(TKRVPage& page, int32_t session, size_t offset, size_t size) {
+void TKRVPageManager::Change(TKRVPage& page, TKRVSessionID session, size_t offset, size_t size) {
   bool storageHasOld = false;
   if (page.ChangedBy != session) {
     PagesOf(session).dirty.push_back(&page);
@@ -245,7 +245,7 @@ void TKRVPageManager::Change(TKRVPage& page, int32_t session, size_t offset, siz
   if (!save || size == pageSize_) page.SavedIn = undo_.savepoint;
 }
 
-PageSavepoint::PageSavepoint(TKRVPageManager& manager, int32_t session) : manager_(manager) {
+PageSavepoint::PageSavepoint(TKRVPageManager& manager, TKRVSessionID session) : manager_(manager) {
   auto& undo = manager.undo_;
   if (undo.savepoint) return;
   const auto& changes = manager.PagesOf(session);
@@ -298,14 +298,14 @@ void TKRVPageManager::UndoChanges() {
 
 // Commit and rollback
 
-bool TKRVPageManager::HasChanges(int32_t session) const {
+bool TKRVPageManager::HasChanges(TKRVSessionID session) const {
   return std::ranges::any_of(sessions_, [&](const SessionPages& changes) {
     return changes.session == session &&
            !(changes.dirty.empty() && changes.added.empty() && changes.removed.empty());
   });
 }
 
-void TKRVPageManager::ApplyChanges(int32_t session) {
+void TKRVPageManager::ApplyChanges(TKRVSessionID session) {
   if (!HasChanges(session)) return;
   SessionPages& changes = PagesOf(session);
   for (const TKRVPage* page : changes.dirty)
@@ -360,7 +360,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   }
 }
 
-void TKRVPageManager::ForgetChanges(int32_t session) {
+void TKRVPageManager::ForgetChanges(TKRVSessionID session) {
   SessionPages& changes = PagesOf(session);
   for (const TKRVPage* page : changes.dirty)
     if (page->UseCount > 0) throw EKRVException(errors::RemovePageInUse, "Cannot remove used page");
@@ -373,7 +373,7 @@ void TKRVPageManager::ForgetChanges(int32_t session) {
   changes.values.clear();
 }
 
-void TKRVPageManager::CancelChanges(int32_t session) {
+void TKRVPageManager::CancelChanges(TKRVSessionID session) {
   if (!HasChanges(session)) return;
   ForgetChanges(session);
   SessionPages& changes = PagesOf(session);
@@ -393,7 +393,7 @@ void TKRVPageManager::RemoveAdded(SessionPages& changes, size_t count) {
   }
 }
 
-TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {
+TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(TKRVSessionID session) {
   for (SessionPages& changes : sessions_)
     if (changes.session == session) return changes;
   return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}, {}, 0});

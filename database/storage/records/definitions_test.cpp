@@ -118,11 +118,11 @@ TEST(IndexDefs, FindAnIndexThatSortsSo) {
   TKRVIndexDef& sorted = indexes.AddIndexDef("sorted", {{.Name = "b"}});
   sorted.ObjectID = 3;
   sorted.Temporary = true;
-  sorted.SessionID = 7;
+  sorted.SessionID = TKRVSessionID{7};
 
   using Columns = std::vector<TKRVIndexColumn>;
-  const auto find = [&](const Columns& columns, int32_t session) {
-    return indexes.FindMatchingIndex(columns, session);
+  const auto find = [&](const Columns& columns, int session) {
+    return indexes.FindMatchingIndex(columns, TKRVSessionID{session});
   };
   EXPECT_EQ(find({{.Name = "A"}}, 0), 1);
   EXPECT_EQ(find({{.Name = "A", .Descending = true}}, 0), 2);

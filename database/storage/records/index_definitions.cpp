@@ -74,7 +74,7 @@ TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
 }
 
 std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
-                                                        int32_t session) const {
+                                                        TKRVSessionID session) const {
   const auto isSame = [](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
     return !column.HasOlderOrder && column.SortsLike(wanted);
   };

@@ -145,7 +145,7 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
   return path;
 }
 
-int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path) {
+int64_t EstimateRecords(TKRVSessionID session, const TKRVTableData& table, const AccessPath& path) {
   const int64_t count = table.Records->RecordCount;
   if (!path.Index) return count;
   if (path.IsSingle()) return std::min<int64_t>(count, 1);

@@ -39,6 +39,6 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
                           std::span<const TKRVFieldComparison> comparisons);
 
 // How many records a range holds, about.
-int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path);
+int64_t EstimateRecords(TKRVSessionID session, const TKRVTableData& table, const AccessPath& path);
 
 }  // namespace krv

@@ -6,31 +6,31 @@
 
 namespace krv {
 
-TKRVChangeTurn::Holder* TKRVChangeTurn::Find(int32_t session) {
+TKRVChangeTurn::Holder* TKRVChangeTurn::Find(TKRVLockID session) {
   const auto found = std::ranges::find(holders_, session, &Holder::session);
   return found == holders_.end() ? nullptr : &*found;
 }
 
-bool TKRVChangeTurn::IsFree(int32_t session) const {
+bool TKRVChangeTurn::IsFree(TKRVLockID session) const {
   return std::ranges::all_of(holders_, [=](const Holder& holder) {
     return holder.session == session ||
            (holder.transactions == 0 && holder.lastThread == ThisThread());
   });
 }
 
-bool TKRVChangeTurn::IsInTransactionBesides(int32_t session) const {
+bool TKRVChangeTurn::IsInTransactionBesides(TKRVLockID session) const {
   return std::ranges::any_of(holders_, [=](const Holder& holder) {
     return holder.session != session && holder.transactions > 0;
   });
 }
 
 // Who has it already goes on.
-bool TKRVChangeTurn::IsAnyFirst(int32_t session) const {
+bool TKRVChangeTurn::IsAnyFirst(TKRVLockID session) const {
   return line_.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change) &&
          std::ranges::find(holders_, session, &Holder::session) == holders_.end();
 }
 
-void TKRVChangeTurn::Take(int32_t session, Use use) {
+void TKRVChangeTurn::Take(TKRVLockID session, Use use) {
   if (!isNeeded_) return;
   const int thread = ThisThread();
   Holder* holder = Find(session);
@@ -39,7 +39,7 @@ void TKRVChangeTurn::Take(int32_t session, Use use) {
   ++(use == Use::Transaction ? holder->transactions : holder->tableLocks);
 }
 
-void TKRVChangeTurn::Release(int32_t session, Use use) {
+void TKRVChangeTurn::Release(TKRVLockID session, Use use) {
   Holder* const holder = Find(session);
   if (!holder) return;
   int& count = use == Use::Transaction ? holder->transactions : holder->tableLocks;
@@ -47,15 +47,15 @@ void TKRVChangeTurn::Release(int32_t session, Use use) {
   if (holder->transactions + holder->tableLocks == 0) EndSession(session);
 }
 
-void TKRVChangeTurn::EndSession(int32_t session) {
+void TKRVChangeTurn::EndSession(TKRVLockID session) {
   std::erase_if(holders_, [=](const Holder& holder) { return holder.session == session; });
 }
 
-void TKRVChangeTurn::NoteWork(int32_t session) {
+void TKRVChangeTurn::NoteWork(TKRVLockID session) {
   if (Holder* const holder = Find(session)) holder->lastThread = ThisThread();
 }
 
-TKRVThreadWaits::Answer TKRVChangeTurn::Await(int32_t session) {
+TKRVThreadWaits::Answer TKRVChangeTurn::Await(TKRVLockID session) {
   line_.Join(session, TKRVWaitingLine::Purpose::Change);
   std::vector<TKRVHolder> holders;
   for (const Holder& holder : holders_)
@@ -64,7 +64,7 @@ TKRVThreadWaits::Answer TKRVChangeTurn::Await(int32_t session) {
   return TKRVThreadWaits::Await(TKRVWaitOrder::Kind::Change, std::move(holders));
 }
 
-void TKRVChangeTurn::EndWait(int32_t session) {
+void TKRVChangeTurn::EndWait(TKRVLockID session) {
   line_.Leave(session);
   TKRVThreadWaits::End();
 }

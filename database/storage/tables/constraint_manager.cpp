@@ -112,7 +112,7 @@ void TKRVBaseConstraintManager::CheckConstraints(TKRVCursor& cursor, bool isInse
   }
 }
 
-void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDef& def,
+void TKRVBaseConstraintManager::CheckKey(TKRVSessionID session, const TKRVConstraintDef& def,
                                          const std::byte* record, const std::byte* oldRecord) {
   const bool isPrimary = def.Type == TKRVConstraintType::PrimaryKey;
   if (isPrimary) {

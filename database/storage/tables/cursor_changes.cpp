@@ -45,7 +45,7 @@ void TKRVLocalCursor::Edit() {
     return;
   }
   table.Database.RequireWritable();
-  const int32_t session = Session->LockID;
+  const TKRVLockID session = Session->LockID;
   if (!Session->MultiUser) {
     // Post compares the record with what was read.
     if (edited_) EndEdit();
@@ -171,7 +171,7 @@ void TKRVLocalCursor::Delete() {
   }
   table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
-  const int32_t session = Session->LockID;
+  const TKRVLockID session = Session->LockID;
   if (!Session->MultiUser) {
     StatusCode = csRecordLocked;
     if (!table.Locks().WaitForEditor(session, CurrentRecordID)) return;
@@ -204,7 +204,7 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
   if (isOnlyEditor_) return true;
-  const int32_t session = Session->LockID;
+  const TKRVLockID session = Session->LockID;
   if (IsInChanges() ? table.Locks().IsRecordLocked(session, CurrentRecordID)
                     : !table.Locks().WaitForEditor(session, CurrentRecordID))
     StatusCode = csRecordLocked;

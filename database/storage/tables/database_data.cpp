@@ -22,7 +22,7 @@ void TKRVDatabaseData::RequireWritable() const {
 void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   sessions_.push_back(&session);
-  session.SessionID = 0;
+  session.SessionID = kOnlySession;
   session.LockID = MakeLockID();
 }
 
@@ -33,17 +33,17 @@ void TKRVDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   ForgetLocks(session.LockID);
 }
 
-int32_t TKRVDatabaseData::MakeLockID() {
+TKRVLockID TKRVDatabaseData::MakeLockID() {
   static std::atomic<int32_t> last = 0;
-  return ++last;
+  return TKRVLockID{++last};
 }
 
-void TKRVDatabaseData::ForgetLocks(int32_t lockID) {
+void TKRVDatabaseData::ForgetLocks(TKRVLockID lockID) {
   Turn.EndSession(lockID);
   for (const auto& table : tables_) table->Locks().EndSession(lockID);
 }
 
-bool TKRVDatabaseData::HasTableLocks(int32_t session) const {
+bool TKRVDatabaseData::HasTableLocks(TKRVLockID session) const {
   return std::ranges::any_of(tables_,
                              [=](const auto& table) { return table->Locks().HasLocks(session); });
 }
@@ -97,11 +97,11 @@ bool TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& se
 }
 
 void TKRVDatabaseData::TakeTurn(const TKRVLocalSession& session) {
-  const int32_t own = session.LockID;
+  const TKRVLockID own = session.LockID;
   const std::lock_guard lock(lock_);
   const struct WaitEnd {
     TKRVChangeTurn& turn;
-    int32_t session;
+    TKRVLockID session;
     ~WaitEnd() { turn.EndWait(session); }
   } end{Turn, own};
   const bool isItsTurn = RetryUnlocked(kLongestWait, [&] {
@@ -122,12 +122,12 @@ void TKRVDatabaseData::RequireNoHandler() const {
   for (const auto& table : tables_) table->RequireNoHandler();
 }
 
-void TKRVDatabaseData::Commit(int32_t session, bool) {
+void TKRVDatabaseData::Commit(TKRVSessionID session, bool) {
   const std::lock_guard lock(lock_);
   for (const auto& table : tables_) table->CommitChanges(session, false);
 }
 
-void TKRVDatabaseData::Rollback(int32_t session) {
+void TKRVDatabaseData::Rollback(TKRVSessionID session) {
   const std::lock_guard lock(lock_);
   for (const auto& table : tables_) table->RollbackChanges(session, false);
 }

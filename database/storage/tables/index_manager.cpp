@@ -37,7 +37,7 @@ TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
   return *open_.back();
 }
 
-void TKRVBaseIndexManager::BuildIndex(int32_t session, TKRVIndexDef& def) {
+void TKRVBaseIndexManager::BuildIndex(TKRVSessionID session, TKRVIndexDef& def) {
   for (TKRVIndexColumn& column : def.Columns) column.HasOlderOrder = false;
   TKRVBTreeRecordIndex& index = GetIndex(def.ObjectID);
   if (!index.Create(session)) TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
@@ -45,14 +45,14 @@ void TKRVBaseIndexManager::BuildIndex(int32_t session, TKRVIndexDef& def) {
   def.ChangeCounter = table_.Records->ChangeCounter;
 }
 
-void TKRVBaseIndexManager::Fill(int32_t session) {
+void TKRVBaseIndexManager::Fill(TKRVSessionID session) {
   arePostponed_ = false;
   for (const TKRVIndexDef& def : Defs)
     if (!GetIndex(def.ObjectID).Fill(session))
       TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
 }
 
-int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def) {
+int32_t TKRVBaseIndexManager::AddIndex(TKRVSessionID session, const TKRVIndexDef& def) {
   ++defsVersion_;
   TKRVIndexDef& added = Defs.Add(def);
   added.ObjectID = table_.Database.GetNextObjectID();
@@ -68,11 +68,11 @@ int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def)
   return id;
 }
 
-void TKRVBaseIndexManager::BuildAllIndexes(int32_t session) {
+void TKRVBaseIndexManager::BuildAllIndexes(TKRVSessionID session) {
   for (TKRVIndexDef& def : Defs) BuildIndex(session, def);
 }
 
-int32_t TKRVBaseIndexManager::FindOrCreateTemporaryIndex(int32_t session,
+int32_t TKRVBaseIndexManager::FindOrCreateTemporaryIndex(TKRVSessionID session,
                                                          std::span<const TKRVIndexColumn> columns) {
   if (const auto found = Defs.FindMatchingIndex(columns, session)) return *found;
   TKRVIndexDef def;
@@ -83,7 +83,7 @@ int32_t TKRVBaseIndexManager::FindOrCreateTemporaryIndex(int32_t session,
   return AddIndex(session, def);
 }
 
-void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(int32_t session) {
+void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(TKRVSessionID session) {
   for (TKRVIndexDef& def : Defs) {
     if (!def.Temporary || !def.IsFor(session) || def.ChangeCounter == table_.Records->ChangeCounter)
       continue;
@@ -101,7 +101,7 @@ void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(int32_t session) {
   }
 }
 
-void TKRVBaseIndexManager::MarkTemporaryStale(int32_t session) {
+void TKRVBaseIndexManager::MarkTemporaryStale(TKRVSessionID session) {
   for (TKRVIndexDef& def : Defs)
     if (def.Temporary && def.IsFor(session)) def.ChangeCounter = -1;
 }
@@ -113,21 +113,21 @@ void TKRVBaseIndexManager::Forget(int32_t id) {
   Defs.Delete(Defs.IndexOfObjectID(id));
 }
 
-void TKRVBaseIndexManager::DropIndex(int32_t session, int32_t id) {
+void TKRVBaseIndexManager::DropIndex(TKRVSessionID session, int32_t id) {
   GetIndex(id).Tree.Drop(session);
   Forget(id);
 }
 
-void TKRVBaseIndexManager::DropAllIndexes(int32_t session) {
+void TKRVBaseIndexManager::DropAllIndexes(TKRVSessionID session) {
   while (!Defs.IsEmpty()) DropIndex(session, Defs[0].ObjectID);
 }
 
-void TKRVBaseIndexManager::DropTemporaryIndexes(int32_t session) {
+void TKRVBaseIndexManager::DropTemporaryIndexes(TKRVSessionID session) {
   for (size_t i = Defs.GetCount(); i-- > 0;)
     if (Defs[i].Temporary) DropIndex(session, Defs[i].ObjectID);
 }
 
-void TKRVBaseIndexManager::EmptyAllIndexes(int32_t session) {
+void TKRVBaseIndexManager::EmptyAllIndexes(TKRVSessionID session) {
   for (const TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) GetIndex(def.ObjectID).Tree.Empty(session);
 }
@@ -139,26 +139,26 @@ void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_vie
       if (EqualIgnoringCase(column.Name, oldName)) column.Name = newName;
 }
 
-void TKRVBaseIndexManager::InsertRecordKeys(int32_t session, const std::byte* record,
+void TKRVBaseIndexManager::InsertRecordKeys(TKRVSessionID session, const std::byte* record,
                                             TKRVRecordID id) {
   if (arePostponed_) return;
   for (const TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) GetIndex(def.ObjectID).InsertKey(session, record, id);
 }
 
-void TKRVBaseIndexManager::UpdateRecordKeys(int32_t session, const std::byte* oldRecord,
+void TKRVBaseIndexManager::UpdateRecordKeys(TKRVSessionID session, const std::byte* oldRecord,
                                             const std::byte* newRecord, TKRVRecordID id) {
   for (const TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) GetIndex(def.ObjectID).UpdateKey(session, oldRecord, newRecord, id);
 }
 
-void TKRVBaseIndexManager::DeleteRecordKeys(int32_t session, const std::byte* record,
+void TKRVBaseIndexManager::DeleteRecordKeys(TKRVSessionID session, const std::byte* record,
                                             TKRVRecordID id) {
   for (const TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) GetIndex(def.ObjectID).DeleteKey(session, record, id);
 }
 
-void TKRVBaseIndexManager::MarkCurrent(int32_t session) {
+void TKRVBaseIndexManager::MarkCurrent(TKRVSessionID session) {
   for (TKRVIndexDef& def : Defs)
     if (def.IsFor(session)) def.ChangeCounter = table_.Records->ChangeCounter;
 }

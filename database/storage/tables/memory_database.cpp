@@ -9,14 +9,14 @@ namespace krv {
 
 // Records
 
-void TKRVMemoryRecordManager::Clear(int32_t) {
+void TKRVMemoryRecordManager::Clear(TKRVSessionID) {
   blocks_ = {};
   slots_ = first_ = 0;
   RecordCount = 0;
   ++ChangeCounter;
 }
 
-TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* record) {
+TKRVRecordID TKRVMemoryRecordManager::InsertRecord(TKRVSessionID, const std::byte* record) {
   const TKRVRecordID id{static_cast<int32_t>(slots_), 0};
   if (slots_ == blocks_.size() * kBlockSlots) {
     Block next;
@@ -37,14 +37,15 @@ TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* rec
   return id;
 }
 
-bool TKRVMemoryRecordManager::UpdateRecord(int32_t, const std::byte* record, TKRVRecordID id) {
+bool TKRVMemoryRecordManager::UpdateRecord(TKRVSessionID, const std::byte* record,
+                                           TKRVRecordID id) {
   if (!IsUsed(id)) return false;
   std::memcpy(At(id.Page), record, size_);
   ++ChangeCounter;
   return true;
 }
 
-bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
+bool TKRVMemoryRecordManager::DeleteRecord(TKRVSessionID, TKRVRecordID id) {
   if (!IsUsed(id)) return false;
   const auto slot = static_cast<size_t>(id.Page);
   Block& block = blocks_[slot / kBlockSlots];
@@ -66,13 +67,13 @@ bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
   return true;
 }
 
-bool TKRVMemoryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* record) {
+bool TKRVMemoryRecordManager::ReadRecord(TKRVSessionID, TKRVRecordID id, std::byte* record) {
   if (!IsUsed(id)) return false;
   std::memcpy(record, At(id.Page), size_);
   return true;
 }
 
-TKRVGetResult TKRVMemoryRecordManager::Step(int32_t, TKRVBookmark& place, bool forward,
+TKRVGetResult TKRVMemoryRecordManager::Step(TKRVSessionID, TKRVBookmark& place, bool forward,
                                             std::byte* record) {
   const int64_t here = place.RecordID.Page;
   std::optional<size_t> found;
@@ -111,7 +112,7 @@ std::optional<size_t> TKRVMemoryRecordManager::FindBefore(size_t end) const {
   return {};
 }
 
-int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
+int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(TKRVSessionID, TKRVRecordID id) {
   if (!IsUsed(id)) return -1;
   const size_t last = id.Page / kBlockSlots;
   int64_t count = 0;
@@ -120,7 +121,8 @@ int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
   return count + std::count(begin, begin + id.Page % kBlockSlots + 1, 1);
 }
 
-std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(int32_t, int64_t number) {
+std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(TKRVSessionID,
+                                                                       int64_t number) {
   if (number < 1 || number > RecordCount) return {};
   size_t i = 0;
   for (; number > blocks_[i].count; ++i) number -= blocks_[i].count;
@@ -132,7 +134,7 @@ std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(int32_t, 
 
 // BLOB values
 
-TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
+TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(TKRVSessionID, const TKRVBlobImage& image) {
   TKRVBlobImage stored{std::make_unique<TKRVMemoryStream>(), image.BlockCount,
                        image.UncompressedSize};
   stored.Stream->LoadFromStream(*image.Stream);
@@ -142,7 +144,8 @@ TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& i
   return {last_, 0};
 }
 
-void TKRVMemoryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
+void TKRVMemoryBlobStore::ReadBlob(TKRVSessionID, TKRVBlobReference reference,
+                                   TKRVBlobImage& image) {
   const auto found = images_.find(reference.Page);
   if (found == images_.end())
     throw EKRVException(errors::MemoryTableHandleMissing, "Nil pointer occured");
@@ -151,7 +154,7 @@ void TKRVMemoryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlo
   image.UncompressedSize = found->second.UncompressedSize;
 }
 
-void TKRVMemoryBlobStore::DeleteBlob(int32_t, TKRVBlobReference reference) {
+void TKRVMemoryBlobStore::DeleteBlob(TKRVSessionID, TKRVBlobReference reference) {
   images_.erase(reference.Page);
 }
 
@@ -177,16 +180,16 @@ void TKRVMemoryTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& f
   TakeDefinitions(fields, indexes, constraints);
   Records = MakeRecords(Fields.Defs.GetMemoryRecordSize());
   blobs_ = MakeBlobs();
-  Indexes->BuildAllIndexes(0);
-  pages_->ApplyChanges(0);
+  Indexes->BuildAllIndexes(kOnlySession);
+  pages_->ApplyChanges(kOnlySession);
   isCreated_ = true;
 }
 
 void TKRVMemoryTableData::CloseCursor(TKRVCursor& cursor) {
   TKRVTableData::CloseCursor(cursor);
   if (HasCursors()) return;
-  Indexes->DropTemporaryIndexes(0);
-  pages_->ApplyChanges(0);
+  Indexes->DropTemporaryIndexes(kOnlySession);
+  pages_->ApplyChanges(kOnlySession);
 }
 
 void TKRVMemoryTableData::DeleteTable(TKRVCursor& cursor) {
@@ -202,10 +205,10 @@ void TKRVMemoryTableData::EmptyTable(TKRVCursor& cursor) {
     throw TKRVTableInUse(
         EKRVException(errors::TableDataLocked, GetCursorStatusText(csTableLocked)));
   Fields.InitAutoincCounters();
-  Indexes->EmptyAllIndexes(0);
-  pages_->ApplyChanges(0);
-  Records->Clear(0);
-  Indexes->MarkCurrent(0);
+  Indexes->EmptyAllIndexes(kOnlySession);
+  pages_->ApplyChanges(kOnlySession);
+  Records->Clear(kOnlySession);
+  Indexes->MarkCurrent(kOnlySession);
   blobs_ = MakeBlobs();
 }
 
@@ -216,7 +219,11 @@ void TKRVMemoryTableData::RenameTable(TKRVCursor& cursor, std::string_view newNa
 }
 
 // Records don't wait for a commit, so keys must not either.
-void TKRVMemoryTableData::CommitChanges(int32_t session, bool) { pages_->ApplyChanges(session); }
-void TKRVMemoryTableData::RollbackChanges(int32_t session, bool) { pages_->ApplyChanges(session); }
+void TKRVMemoryTableData::CommitChanges(TKRVSessionID session, bool) {
+  pages_->ApplyChanges(session);
+}
+void TKRVMemoryTableData::RollbackChanges(TKRVSessionID session, bool) {
+  pages_->ApplyChanges(session);
+}
 
 }  // namespace krv

@@ -21,26 +21,26 @@ constexpr std::optional<TKRVWaitingLine::Purpose> PurposeOf(TKRVTableLockType ty
 
 // Tables
 
-bool TKRVProcessLocks::IsFree(int32_t session, TKRVTableLockType type) const {
+bool TKRVProcessLocks::IsFree(TKRVLockID session, TKRVTableLockType type) const {
   // Whoever waits for readers lets others have their turn to change something.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) return false;
   return std::ranges::none_of(held_,
                               [=](const Held& held) { return IsInTheWay(held, session, type); });
 }
 
-bool TKRVProcessLocks::IsInTheWay(const Held& held, int32_t session, TKRVTableLockType type) {
+bool TKRVProcessLocks::IsInTheWay(const Held& held, TKRVLockID session, TKRVTableLockType type) {
   return held.session != session && (held.types & kExcludedLocks[static_cast<size_t>(type)]) != 0 &&
          held.thread != ThisThread();
 }
 
 // Who has locks already doesn't let others go first: they may be waiting for these.
-bool TKRVProcessLocks::IsOthersTurn(int32_t session, TKRVTableLockType type) const {
+bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const {
   const auto purpose = PurposeOf(type);
   return purpose && line_.AreOthersFirst(session, *purpose) &&
          !table_.Database.HasTableLocks(session);
 }
 
-TKRVLockAnswer TKRVProcessLocks::LockTable(int32_t session, TKRVTableLockType type) {
+TKRVLockAnswer TKRVProcessLocks::LockTable(TKRVLockID session, TKRVTableLockType type) {
   if (IsOthersTurn(session, type) || !IsFree(session, type)) return TKRVLockAnswer::Busy;
   const int thread = ThisThread();
   auto held = std::ranges::find_if(
@@ -54,7 +54,7 @@ TKRVLockAnswer TKRVProcessLocks::LockTable(int32_t session, TKRVTableLockType ty
 }
 
 // Another thread may have locked it for the session.
-void TKRVProcessLocks::UnlockTable(int32_t session, TKRVTableLockType type, bool) {
+void TKRVProcessLocks::UnlockTable(TKRVLockID session, TKRVTableLockType type, bool) {
   auto held = held_.end();
   for (auto other = held_.begin(); other != held_.end(); ++other)
     if (other->session == session && (other->types & BitOf(type)) != 0 &&
@@ -70,20 +70,20 @@ void TKRVProcessLocks::UnlockTable(int32_t session, TKRVTableLockType type, bool
 
 // Sessions
 
-bool TKRVProcessLocks::HasLocks(int32_t session) const {
+bool TKRVProcessLocks::HasLocks(TKRVLockID session) const {
   return std::ranges::any_of(held_, [=](const Held& held) {
     return held.session == session && held.types != BitOf(TKRVTableLockType::Open);
   });
 }
 
-void TKRVProcessLocks::EndSession(int32_t session) {
+void TKRVProcessLocks::EndSession(TKRVLockID session) {
   std::erase_if(held_, [=](const Held& held) { return held.session == session; });
   std::erase_if(records_, [=](const Record& record) { return record.session == session; });
 }
 
 // Waiting
 
-TKRVThreadWaits::Answer TKRVProcessLocks::Await(int32_t session, TKRVTableLockType type,
+TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLockType type,
                                                 bool mayGiveUp) {
   // Nobody has to let a writer go first who waits for another one's transaction.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) {
@@ -98,38 +98,38 @@ TKRVThreadWaits::Answer TKRVProcessLocks::Await(int32_t session, TKRVTableLockTy
   return TKRVThreadWaits::Await(mayGiveUp ? Change : MustGoOn, std::move(holders));
 }
 
-void TKRVProcessLocks::EndWait(int32_t session) {
+void TKRVProcessLocks::EndWait(TKRVLockID session) {
   line_.Leave(session);
   table_.Database.Turn.EndWait(session);
 }
 
-void TKRVProcessLocks::Explain(int32_t session, TKRVTableLockType type) const {
+void TKRVProcessLocks::Explain(TKRVLockID session, TKRVTableLockType type) const {
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session))
     throw EKRVException(errors::ChangedByOtherConnection, kInTransactionForTooLong);
 }
 
 // Records
 
-TKRVLockAnswer TKRVProcessLocks::LockRecord(int32_t session, TKRVRecordID record) {
+TKRVLockAnswer TKRVProcessLocks::LockRecord(TKRVLockID session, TKRVRecordID record) {
   if (IsRecordLocked(session, record)) return TKRVLockAnswer::Busy;
   records_.push_back({session, ThisThread(), record});
   return TKRVLockAnswer::Locked;
 }
 
-void TKRVProcessLocks::UnlockRecord(int32_t session, TKRVRecordID record) {
+void TKRVProcessLocks::UnlockRecord(TKRVLockID session, TKRVRecordID record) {
   const auto found = std::ranges::find_if(records_, [&](const Record& locked) {
     return locked.session == session && locked.id == record;
   });
   if (found != records_.end()) records_.erase(found);
 }
 
-bool TKRVProcessLocks::IsRecordLocked(int32_t session, TKRVRecordID record) {
+bool TKRVProcessLocks::IsRecordLocked(TKRVLockID session, TKRVRecordID record) {
   return std::ranges::any_of(records_, [&](const Record& locked) {
     return locked.id == record && locked.session != session && locked.thread != ThisThread();
   });
 }
 
-bool TKRVProcessLocks::IsOnlyEditor(int32_t session) {
+bool TKRVProcessLocks::IsOnlyEditor(TKRVLockID session) {
   return std::ranges::none_of(records_, [=](const Record& locked) {
     return locked.session != session && locked.thread != ThisThread();
   });

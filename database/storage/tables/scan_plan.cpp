@@ -16,7 +16,7 @@ constexpr int64_t kSmallCost = 64;
 
 // Calls `take` with the range that the comparisons have in each index which serves them, until it returns
 // false.
-void ForEachRange(TKRVTableData& table, int32_t session, const Comparisons& comparisons,
+void ForEachRange(TKRVTableData& table, TKRVSessionID session, const Comparisons& comparisons,
                   auto take) {
   for (const TKRVIndexDef& def : table.Indexes->Defs) {
     if (!def.IsFor(session)) continue;
@@ -277,7 +277,8 @@ AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request, int
   return Planner(table, request).FindLikelyRange(usual);
 }
 
-AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpression& condition) {
+AccessPath FindExactRange(TKRVTableData& table, TKRVSessionID session,
+                          TKRVBaseExpression& condition) {
   Comparisons comparisons;
   condition.ListComparisons(comparisons);
   if (!condition.IsAllListed()) return {};

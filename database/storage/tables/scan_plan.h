@@ -22,7 +22,7 @@ namespace krv {
 
 // What a scan is to find.
 struct ScanRequest {
-  int32_t Session = 0;
+  TKRVSessionID Session{};
   std::array<TKRVBaseExpression*, 3> ConditionList = {};
   size_t ConditionCount = 0;
   TKRVBTreeRecordIndex* Order = nullptr;  // the cursor's index; null: storage order
@@ -57,6 +57,7 @@ ScanPlan PlanScan(TKRVTableData& table, const ScanRequest& request);
 AccessPath FindLikelyRange(TKRVTableData& table, const ScanRequest& request, int32_t usual);
 
 // A range that has the records for which the condition is true, and no others.
-AccessPath FindExactRange(TKRVTableData& table, int32_t session, TKRVBaseExpression& condition);
+AccessPath FindExactRange(TKRVTableData& table, TKRVSessionID session,
+                          TKRVBaseExpression& condition);
 
 }  // namespace krv

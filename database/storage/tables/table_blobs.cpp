@@ -21,8 +21,8 @@ TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKR
 // Gives the values that were written for a record a place, and their references to the record,
 // which forgets them again unless Finish is called. `stored` is the record that is replaced, if
 // any.
-TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, int32_t session, std::byte* record,
-                                      const std::byte* stored)
+TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, TKRVSessionID session,
+                                      std::byte* record, const std::byte* stored)
     : table_(table),
       session_(session),
       record_(record),
@@ -84,7 +84,7 @@ void TKRVTableData::BlobChange::Undo() {
   obsolete_.clear();
 }
 
-void TKRVTableData::DeleteRecordBlobs(int32_t session, const std::byte* record) {
+void TKRVTableData::DeleteRecordBlobs(TKRVSessionID session, const std::byte* record) {
   for (const size_t i : Fields.BlobFields()) {
     const TKRVBlobReference reference = ReferenceIn(record, i, Fields.Defs[i]);
     if (reference.IsValue()) Blobs()->DeleteBlob(session, reference);
@@ -262,7 +262,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
   {
     const std::lock_guard lock(table.Database.Lock());
     if (table.pendingBlobs_.Find(slot)) return false;
-    const int32_t session = source.Session->SessionID;
+    const TKRVSessionID session = source.Session->SessionID;
     if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
       image = view->Copy();
     } else {

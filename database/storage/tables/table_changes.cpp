@@ -24,7 +24,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   ++cursor.ChangeCount;
   Database.Turn.NoteWork(cursor.Session->LockID);
   if (cursor.Session->InTransaction) NoteChange(*cursor.Session);
-  const int32_t session = cursor.Session->SessionID;
+  const TKRVSessionID session = cursor.Session->SessionID;
   TakeOver(cursor);
   const int64_t recordCount = Records->RecordCount;
   const int32_t changeCounter = Records->ChangeCounter;
@@ -52,7 +52,7 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   const int64_t before = Version();
   std::byte* const record = cursor.RecordBuffer;
   TKRVRecordID id;
-  Change(cursor, [&](int32_t session) {
+  Change(cursor, [&](TKRVSessionID session) {
     BlobChange blobs(*this, session, record, nullptr);
     id = Records->InsertRecord(session, record);
     try {
@@ -91,7 +91,7 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
   const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
   std::byte* const record = cursor.RecordBuffer;
-  Change(cursor, [&](int32_t session) {
+  Change(cursor, [&](TKRVSessionID session) {
     BlobChange blobs(*this, session, record, stored);
     Indexes->UpdateRecordKeys(session, stored, record, id);
     Records->UpdateRecord(session, record, id);
@@ -105,7 +105,7 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
 void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
   const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
-  Change(cursor, [&](int32_t session) {
+  Change(cursor, [&](TKRVSessionID session) {
     Indexes->DeleteRecordKeys(session, stored, id);
     Records->DeleteRecord(session, id);
     DeleteRecordBlobs(session, stored);
@@ -117,7 +117,7 @@ void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
 // Trees are emptied whole, without a look at their keys.
 int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
   int64_t count = 0;
-  Change(cursor, [&](int32_t session) {
+  Change(cursor, [&](TKRVSessionID session) {
     count = Records->CountRecords(session);
     Indexes->EmptyAllIndexes(session);
     if (Fields.HasBlobFields()) {
@@ -144,7 +144,7 @@ bool TKRVTableData::IsEditedHere(const TKRVCursor& besides,
 void TKRVTableData::ContinueCounters(TKRVCursor& cursor, const TKRVTableData& source,
                                      std::span<const int> fields) {
   const std::lock_guard lock(Database.Lock());
-  Change(cursor, [&](int32_t) {
+  Change(cursor, [&](TKRVSessionID) {
     for (size_t i = 0; i < fields.size(); ++i)
       if (fields[i] >= 0) Fields.ContinueCounter(static_cast<size_t>(fields[i]), source.Fields, i);
     AfterChange(cursor);

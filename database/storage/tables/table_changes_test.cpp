@@ -51,7 +51,7 @@ class TestCursor : public TKRVCursor {
  public:
   explicit TestCursor(TKRVTableData& table) {
     Session = &session_;
-    session_.SessionID = 0;
+    session_.SessionID = kOnlySession;
     DataSize = table.Fields.Defs.GetMemoryRecordSize();
     BufferSize = RecordSize();
     record_ = AllocRecordBuffer();
@@ -94,8 +94,9 @@ int ChangeAtRandom(std::mt19937& random, int changes) {
     const bool update = count > 0 && random() % 3 == 0;
     OwnedRecord stored = cursor.AllocRecordBuffer();
     if (update) {
-      cursor.CurrentRecordID = *table.Records->SeekPhysicalRecNo(0, 1 + random() % count);
-      table.Records->ReadRecord(0, cursor.CurrentRecordID, stored.get());
+      cursor.CurrentRecordID =
+          *table.Records->SeekPhysicalRecNo(kOnlySession, 1 + random() % count);
+      table.Records->ReadRecord(kOnlySession, cursor.CurrentRecordID, stored.get());
     }
     put();
     if (random() % 3 == 0) allocationsLeft = static_cast<int>(random() % 8);
@@ -116,13 +117,14 @@ int ChangeAtRandom(std::mt19937& random, int changes) {
 
   for (const TKRVIndexDef& def : table.Indexes->Defs) {
     TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
-    index.Tree.CheckIntegrity(0);
+    index.Tree.CheckIntegrity(kOnlySession);
     int64_t entries = 0;
     TKRVKeyPath path, found;
-    for (bool more = index.Tree.First(0, path); more; more = index.Tree.Next(0, path), ++entries) {
-      const TKRVRecordID id = index.RecordAt(0, path);
-      EXPECT_TRUE(table.Records->ReadRecord(0, id, cursor.RecordBuffer));
-      EXPECT_TRUE(index.FindPosition(0, id, cursor.RecordBuffer, found));
+    for (bool more = index.Tree.First(kOnlySession, path); more;
+         more = index.Tree.Next(kOnlySession, path), ++entries) {
+      const TKRVRecordID id = index.RecordAt(kOnlySession, path);
+      EXPECT_TRUE(table.Records->ReadRecord(kOnlySession, id, cursor.RecordBuffer));
+      EXPECT_TRUE(index.FindPosition(kOnlySession, id, cursor.RecordBuffer, found));
     }
     EXPECT_EQ(entries, count);
   }

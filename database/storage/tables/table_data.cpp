@@ -19,7 +19,7 @@ TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
 TKRVTableData::~TKRVTableData() = default;
 
 void TKRVTableData::TakeOver(TKRVCursor& cursor) {
-  const int32_t session = cursor.Session->SessionID;
+  const TKRVSessionID session = cursor.Session->SessionID;
   if (Database.MultiUser) ReadMostUpdated(session);
   Indexes->RebuildStaleTemporaryIndexes(session);
   if (cursor.FollowsIndexes) cursor.TakeIndexDefs(*this);
@@ -57,7 +57,7 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
                      "Cannot access table '%s' in exclusive mode. Probably the table is open by "
                      "another cursors");
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
-  const int32_t session = cursor.Session->LockID;
+  const TKRVLockID session = cursor.Session->LockID;
   const bool mustWait = cursor.Exclusive && !Database.MayChange(session);
   if (mustWait) RequireEnd(Database.Turn.Await(session));
   if (mustWait || locks_->LockTable(session, type) != TKRVLockAnswer::Locked)
@@ -144,7 +144,7 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
   if (!index.Temporary) RequireNoHandler();
-  ChangeStructure(cursor, index.Temporary, [&](int32_t session) {
+  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
       throw EKRVException::CreateFmt(errors::IndexNameTaken,
@@ -158,7 +158,7 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
 }
 
 // With what it demands of the records. Returns whether it was a temporary one.
-bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
+bool TKRVTableData::RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index) {
   const int32_t id = index.ObjectID;
   const bool isTemporary = index.Temporary;
   if (!isTemporary) Database.RequireWritable();
@@ -170,7 +170,7 @@ bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](int32_t session) {
+  ChangeStructure(cursor, false, [&](TKRVSessionID session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
     if (!index)
       throw EKRVException::CreateFmt(errors::DropIndexUnknown,
@@ -182,7 +182,7 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](int32_t session) {
+  ChangeStructure(cursor, false, [&](TKRVSessionID session) {
     bool areTemporary = true;
     while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(session, Indexes->Defs[0]);
     return areTemporary;
@@ -192,7 +192,7 @@ void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
 std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
                                                 std::span<const TKRVIndexColumn> columns) {
   std::string name;
-  ChangeStructure(cursor, true, [&](int32_t session) {
+  ChangeStructure(cursor, true, [&](TKRVSessionID session) {
     const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
     name = Indexes->Defs.FindByObjectID(id)->Name;
     return true;
@@ -203,7 +203,7 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
 // `change` tells whether all of it was temporary, and so nothing to store.
 void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change) {
   const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
+  const TKRVSessionID session = cursor.Session->SessionID;
   // Between processes, StructureChanged takes the lock for it.
   const TKRVOperationLock use(
       *locks_, cursor,
@@ -342,7 +342,7 @@ void TKRVTableData::AppendRecord(TKRVCursor& cursor, const std::byte* record) {
 
 void TKRVTableData::AppendWithBlobs(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
+  const TKRVSessionID session = cursor.Session->SessionID;
   for (const size_t i : Fields.BlobFields()) {
     std::byte* const slot = cursor.RecordBuffer + Fields.Defs[i].MemoryOffset;
     const TKRVBlobImage* const image = pendingBlobs_.Find(slot);
@@ -429,7 +429,7 @@ std::optional<int64_t> TKRVTableData::CountInIndex(TKRVCursor& cursor) {
 int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
   return WhileReading(cursor, errors::ReadRecordTableLocked, [&]() -> int64_t {
     if (cursor.Bof || cursor.Eof) return -1;
-    const int32_t session = cursor.Session->SessionID;
+    const TKRVSessionID session = cursor.Session->SessionID;
     if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
     if (!cursor.IsIndexSelected())
       return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
@@ -443,7 +443,7 @@ int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
 void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
   const auto id =
       WhileReading(cursor, errors::SetRecNoTableLocked, [&]() -> std::optional<TKRVRecordID> {
-        const int32_t session = cursor.Session->SessionID;
+        const TKRVSessionID session = cursor.Session->SessionID;
         const int64_t count =
             cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->CountRecords(session);
         if (count == 0) return {};
@@ -461,12 +461,12 @@ void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
 
 // Sessions
 
-void TKRVTableData::CommitChanges(int32_t session, bool inTransaction) {
+void TKRVTableData::CommitChanges(TKRVSessionID session, bool inTransaction) {
   if (!inTransaction) Pages().ApplyChanges(session);
   if (&Indexes->TemporaryPages() != &Pages()) Indexes->TemporaryPages().ApplyChanges(session);
 }
 
-void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
+void TKRVTableData::RollbackChanges(TKRVSessionID session, bool inTransaction) {
   const auto forget = [&] {
     // The counter of changes is back where it was: it will come to the same numbers again.
     StartEpoch();
@@ -482,8 +482,8 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
   forget();
 }
 
-void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
+void TKRVTableData::AfterRollback(TKRVSessionID session) { ReadMostUpdated(session); }
 
-void TKRVTableData::ReadMostUpdated(int32_t) {}
+void TKRVTableData::ReadMostUpdated(TKRVSessionID) {}
 
 }  // namespace krv

@@ -28,16 +28,16 @@ void RequireEnd(TKRVThreadWaits::Answer answer) {
                         "one with ROLLBACK and run it again");
 }
 
-bool TKRVTableLocks::WaitForTable(int32_t session, TKRVTableLockType type,
+bool TKRVTableLocks::WaitForTable(TKRVLockID session, TKRVTableLockType type,
                                   std::chrono::milliseconds limit) {
   return AskForTable(session, type, limit) == TKRVLockAnswer::Locked;
 }
 
-TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType type,
+TKRVLockAnswer TKRVTableLocks::AskForTable(TKRVLockID session, TKRVTableLockType type,
                                            std::chrono::milliseconds limit) {
   struct Waiting {
     TKRVTableLocks& locks;
-    const int32_t session;
+    const TKRVLockID session;
     bool isTold = false;
     ~Waiting() {
       if (isTold) locks.EndWait(session);
@@ -57,7 +57,7 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(int32_t session, TKRVTableLockType ty
   return last;
 }
 
-TKRVCursorStatus TKRVTableLocks::WaitForRecord(int32_t session, TKRVTableLockType type,
+TKRVCursorStatus TKRVTableLocks::WaitForRecord(TKRVLockID session, TKRVTableLockType type,
                                                TKRVRecordID record, bool isForEdit) {
   const auto tableLimit = isForEdit ? kLongestWaitForEditor : kLongestWait;
   TKRVCursorStatus status = csOk;
@@ -81,7 +81,7 @@ TKRVCursorStatus TKRVTableLocks::WaitForRecord(int32_t session, TKRVTableLockTyp
   return status;
 }
 
-bool TKRVTableLocks::WaitForEditor(int32_t session, TKRVRecordID record) {
+bool TKRVTableLocks::WaitForEditor(TKRVLockID session, TKRVRecordID record) {
   return WaitFor(kLongestWaitForEditor, [&] {
            return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
          }) == TKRVLockAnswer::Locked;

@@ -85,7 +85,7 @@ std::optional<int64_t> TKRVScan::CountInIndex() const {
   if (!cursor_.sqlFilter_ || cursor_.filter_ || cursor_.filterCallback_ || cursor_.IsRangeSet() ||
       cursor_.distinctKeyCount_ > 0)
     return {};
-  const int32_t session = cursor_.Session->SessionID;
+  const TKRVSessionID session = cursor_.Session->SessionID;
   const AccessPath range = FindExactRange(table_, session, *cursor_.sqlFilter_);
   if (!range.Index) return {};
   size_t count = 0;

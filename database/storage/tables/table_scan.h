@@ -74,7 +74,7 @@ class TKRVScan {
     uint64_t prefix;  // the name by which SortByPrefix knows it
   };
 
-  int32_t Session() const { return request_.Session; }
+  TKRVSessionID Session() const { return request_.Session; }
 
   // Plans
   ScanRequest MakeRequest() const;

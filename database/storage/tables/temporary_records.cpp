@@ -19,7 +19,7 @@ TKRVTemporaryRecordManager::TKRVTemporaryRecordManager(size_t recordSize, bool i
       inMemoryOnly_(inMemoryOnly),
       blockRecords_(static_cast<int64_t>(std::max<size_t>(kBlockSize / recordSize, 1))) {}
 
-void TKRVTemporaryRecordManager::Clear(int32_t) {
+void TKRVTemporaryRecordManager::Clear(TKRVSessionID) {
   records_ = {};
   lastBlock_ = {};
   file_.reset();
@@ -29,7 +29,7 @@ void TKRVTemporaryRecordManager::Clear(int32_t) {
   ++ChangeCounter;
 }
 
-TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* record) {
+TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(TKRVSessionID, const std::byte* record) {
   // Most tables are small: asking for the free memory waits for one that isn't.
   if (memoryLimit_ == INT64_MAX && !inMemoryOnly_ && records_.size() >= kSmallTable)
     memoryLimit_ =
@@ -47,7 +47,7 @@ TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* 
   return RecordNoToRecordID(RecordCount++);
 }
 
-bool TKRVTemporaryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
+bool TKRVTemporaryRecordManager::DeleteRecord(TKRVSessionID, TKRVRecordID id) {
   if (RecordCount == 0 || RecordIDToRecordNo(id) != RecordCount - 1) return false;
   std::vector<std::byte>& place = RecordCount <= memoryLimit_ ? records_ : lastBlock_;
   place.resize(place.size() - size_);
@@ -74,14 +74,14 @@ const std::byte* TKRVTemporaryRecordManager::Find(int64_t number) {
   return &readBlock_[offset];
 }
 
-bool TKRVTemporaryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* record) {
+bool TKRVTemporaryRecordManager::ReadRecord(TKRVSessionID, TKRVRecordID id, std::byte* record) {
   const std::byte* found = Find(RecordIDToRecordNo(id));
   if (found) std::memcpy(record, found, size_);
   return found;
 }
 
-TKRVGetResult TKRVTemporaryRecordManager::Step(int32_t session, TKRVBookmark& place, bool forward,
-                                               std::byte* record) {
+TKRVGetResult TKRVTemporaryRecordManager::Step(TKRVSessionID session, TKRVBookmark& place,
+                                               bool forward, std::byte* record) {
   int64_t number = place.Bof ? -1 : place.Eof ? RecordCount : RecordIDToRecordNo(place.RecordID);
   number = std::clamp<int64_t>(number + (forward ? 1 : -1), -1, RecordCount);
   place = {.RecordID = RecordNoToRecordID(number),
@@ -93,17 +93,18 @@ TKRVGetResult TKRVTemporaryRecordManager::Step(int32_t session, TKRVBookmark& pl
   return TKRVGetResult::Ok;
 }
 
-int64_t TKRVTemporaryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
+int64_t TKRVTemporaryRecordManager::GetPhysicalRecNo(TKRVSessionID, TKRVRecordID id) {
   const int64_t number = RecordIDToRecordNo(id);
   return number < RecordCount ? number + 1 : -1;
 }
 
-std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_t, int64_t number) {
+std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(TKRVSessionID,
+                                                                          int64_t number) {
   if (number < 1 || number > RecordCount) return {};
   return RecordNoToRecordID(number - 1);
 }
 
-TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
+TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(TKRVSessionID, const TKRVBlobImage& image) {
   const auto size = static_cast<size_t>(image.Stream->GetSize());
   const std::span place(images_.Allocate(size), size);
   image.Stream->SetPosition(0);
@@ -112,13 +113,14 @@ TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage
   return {static_cast<int32_t>(values_.size()), 0};
 }
 
-std::optional<TKRVBlobView> TKRVTemporaryBlobStore::ViewBlob(int32_t, TKRVBlobReference reference) {
+std::optional<TKRVBlobView> TKRVTemporaryBlobStore::ViewBlob(TKRVSessionID,
+                                                             TKRVBlobReference reference) {
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
     throw EKRVException(errors::TemporaryRecordMissing, "Nil pointer occured");
   return values_[reference.Page - 1];
 }
 
-void TKRVTemporaryBlobStore::ReadBlob(int32_t session, TKRVBlobReference reference,
+void TKRVTemporaryBlobStore::ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
                                       TKRVBlobImage& image) {
   const TKRVBlobView value = *ViewBlob(session, reference);
   SaveDataToStream(value.Image, *image.Stream, errors::BlobUnreadable);

@@ -17,7 +17,7 @@ TEST(TemporaryRecords, GoOnInAFile) {
   std::vector<std::byte> record(1000);
   const auto insert = [&](int value) {
     std::memcpy(record.data() + 990, &value, 4);
-    return records.InsertRecord(0, record.data());
+    return records.InsertRecord(kOnlySession, record.data());
   };
   const auto valueOf = [&] {
     int value;
@@ -28,23 +28,23 @@ TEST(TemporaryRecords, GoOnInAFile) {
     EXPECT_EQ(records.RecordIDToRecordNo(insert(i)), i);
     // As when a key can't be stored: the record goes again.
     if (i % 65 < 6) {
-      EXPECT_TRUE(records.DeleteRecord(0, insert(-1)));
+      EXPECT_TRUE(records.DeleteRecord(kOnlySession, insert(-1)));
     }
   }
-  EXPECT_FALSE(records.DeleteRecord(0, records.RecordNoToRecordID(3)));
+  EXPECT_FALSE(records.DeleteRecord(kOnlySession, records.RecordNoToRecordID(3)));
 
   TKRVBookmark place{.RecordID = {}, .Bof = true};
   for (int i = 0; i < 500; ++i) {
-    ASSERT_EQ(records.Step(0, place, true, record.data()), TKRVGetResult::Ok);
+    ASSERT_EQ(records.Step(kOnlySession, place, true, record.data()), TKRVGetResult::Ok);
     ASSERT_EQ(valueOf(), i);
   }
-  EXPECT_EQ(records.Step(0, place, true, record.data()), TKRVGetResult::Eof);
+  EXPECT_EQ(records.Step(kOnlySession, place, true, record.data()), TKRVGetResult::Eof);
   for (int i = 499; i >= 0; --i) {
-    ASSERT_EQ(records.Step(0, place, false, record.data()), TKRVGetResult::Ok);
+    ASSERT_EQ(records.Step(kOnlySession, place, false, record.data()), TKRVGetResult::Ok);
     ASSERT_EQ(valueOf(), i);
   }
-  EXPECT_EQ(records.Step(0, place, false, record.data()), TKRVGetResult::Bof);
-  records.Clear(0);
+  EXPECT_EQ(records.Step(kOnlySession, place, false, record.data()), TKRVGetResult::Bof);
+  records.Clear(kOnlySession);
   EXPECT_EQ(records.RecordIDToRecordNo(insert(7)), 0);
 }
 
@@ -57,12 +57,12 @@ TEST(TemporaryBlobStore, GoesOnInAFileWhenOthersTakeTheMemory) {
     if (i == 30) MemoryManager.MemoryLimit = 1 << 20;
     TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
     image.Stream->Write(contentOf(i));
-    references.push_back(store.WriteBlob(0, image));
+    references.push_back(store.WriteBlob(kOnlySession, image));
   }
   MemoryManager.MemoryLimit = limit;
   for (int i = 0; i < 60; ++i) {
     TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
-    store.ReadBlob(0, references[static_cast<size_t>(i)], image);
+    store.ReadBlob(kOnlySession, references[static_cast<size_t>(i)], image);
     std::vector<std::byte> content(100001);
     image.Stream->SetPosition(0);
     content.resize(image.Stream->Read(content));
@@ -75,17 +75,17 @@ TEST(TemporaryPageManager, GoesOnInAFile) {
   manager.SetMemoryLimit(2);
   manager.SetMaxCachedPages(3);
   for (int i = 0; i < 10; ++i) {
-    EXPECT_EQ(manager.AddPage(0, PageType::Index).PageNo(), i);
-    manager.GetPage(0, i, PageType::Index).Data()[5] = std::byte(i);
-    manager.ApplyChanges(0);
+    EXPECT_EQ(manager.AddPage(kOnlySession, PageType::Index).PageNo(), i);
+    manager.GetPage(kOnlySession, i, PageType::Index).Data()[5] = std::byte(i);
+    manager.ApplyChanges(kOnlySession);
   }
   for (int i = 0; i < 10; ++i)
-    EXPECT_EQ(manager.GetPage(0, i, PageType::Index).Data()[5], std::byte(i));
-  manager.RemovePage(0, 1);
-  manager.RemovePage(0, 7);
-  manager.ApplyChanges(0);
-  EXPECT_EQ(manager.AddPage(0, PageType::Index).PageNo(), 1);
-  const HeldPage again = manager.AddPage(0, PageType::Index);
+    EXPECT_EQ(manager.GetPage(kOnlySession, i, PageType::Index).Data()[5], std::byte(i));
+  manager.RemovePage(kOnlySession, 1);
+  manager.RemovePage(kOnlySession, 7);
+  manager.ApplyChanges(kOnlySession);
+  EXPECT_EQ(manager.AddPage(kOnlySession, PageType::Index).PageNo(), 1);
+  const HeldPage again = manager.AddPage(kOnlySession, PageType::Index);
   EXPECT_EQ(again.PageNo(), 7);
   EXPECT_EQ(again.Data()[5], std::byte{0});
 }

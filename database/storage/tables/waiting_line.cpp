@@ -4,7 +4,7 @@
 
 namespace krv {
 
-void TKRVWaitingLine::Join(int32_t session, Purpose purpose) {
+void TKRVWaitingLine::Join(TKRVLockID session, Purpose purpose) {
   const auto now = Clock::now();
   const auto own = std::ranges::find(waiting_, session, &Waiting::session);
   if (own == waiting_.end())
@@ -13,7 +13,7 @@ void TKRVWaitingLine::Join(int32_t session, Purpose purpose) {
     own->seen = now;
 }
 
-void TKRVWaitingLine::Leave(int32_t session) {
+void TKRVWaitingLine::Leave(TKRVLockID session) {
   std::erase_if(waiting_, [=](const Waiting& waiting) { return waiting.session == session; });
 }
 
@@ -35,7 +35,7 @@ bool TKRVWaitingLine::IsFirst(const Waiting& other, Purpose newcomer, Clock::tim
   return false;
 }
 
-bool TKRVWaitingLine::FindFirst(int32_t session, Purpose purpose) const {
+bool TKRVWaitingLine::FindFirst(TKRVLockID session, Purpose purpose) const {
   const auto now = Clock::now();
   const auto own = std::ranges::find(waiting_, session, &Waiting::session);
   const auto since = own == waiting_.end() ? now : own->since;

@@ -9,7 +9,7 @@ namespace krv {
 namespace {
 
 using Purpose = TKRVWaitingLine::Purpose;
-constexpr int32_t kFirst = 1, kSecond = 2, kThird = 3;
+constexpr TKRVLockID kFirst{1}, kSecond{2}, kThird{3};
 
 // Otherwise one that does nothing else would always have begun again when the other one looks.
 TEST(WaitingLine, WhoHasWaitedLongestComesFirst) {

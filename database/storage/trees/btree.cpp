@@ -32,7 +32,7 @@ class RingGuard {
 
 }  // namespace
 
-void TKRVBTree::Create(int32_t session) {
+void TKRVBTree::Create(TKRVSessionID session) {
   // With two entries in a page, a few thousand keys in random order are too deep for any path.
   if (3 * (keys_.KeySize + std::max(keys_.ValueSize, TKRVBTreePage::kChildSize)) +
           TKRVBTreePage::kHeaderSize >
@@ -44,19 +44,20 @@ void TKRVBTree::Create(int32_t session) {
   RootPageNo = root.PageNo();
 }
 
-void TKRVBTree::Drop(int32_t session) {
+void TKRVBTree::Drop(TKRVSessionID session) {
   Empty(session);
   pages_.RemovePage(session, RootPageNo);
   RootPageNo = -1;
 }
 
-void TKRVBTree::Empty(int32_t session) {
+void TKRVBTree::Empty(TKRVSessionID session) {
   int32_t budget = pages_.GetPageCount();  // no tree has more pages, however damaged it is
   FreePagesBelow(session, RootPageNo, 1, budget);
   Load(session, RootPageNo).Init(true, true, keys_.ValueSize);
 }
 
-void TKRVBTree::FreePagesBelow(int32_t session, int32_t pageNo, int32_t depth, int32_t& budget) {
+void TKRVBTree::FreePagesBelow(TKRVSessionID session, int32_t pageNo, int32_t depth,
+                               int32_t& budget) {
   const TKRVBTreePage page = Load(session, pageNo);
   if (page.IsLeaf()) return;
   if (depth == TKRVKeyPath::kMaxLevels) TKRVBTreePage::FailCorrupt();
@@ -70,7 +71,7 @@ void TKRVBTree::FreePagesBelow(int32_t session, int32_t pageNo, int32_t depth, i
 // Looking
 
 // The order of the probe and entry `i`, or in a node the first entry below child `i`.
-int TKRVBTree::CompareEntry(int32_t session, const TKRVBTreePage& page, size_t i,
+int TKRVBTree::CompareEntry(TKRVSessionID session, const TKRVBTreePage& page, size_t i,
                             const TKRVBTreeProbe& probe) const {
   if (!page.IsLeaf()) {
     TKRVKeyPath path;
@@ -89,8 +90,8 @@ int TKRVBTree::CompareEntry(int32_t session, const TKRVBTreePage& page, size_t i
 
 // The first entry that comes after the probe, or that doesn't come before it. The first separator
 // of a node is passed over. It is found soonest next to `expected`.
-size_t TKRVBTree::Search(int32_t session, const TKRVBTreePage& page, const TKRVBTreeProbe& probe,
-                         bool behindEqual, size_t expected) const {
+size_t TKRVBTree::Search(TKRVSessionID session, const TKRVBTreePage& page,
+                         const TKRVBTreeProbe& probe, bool behindEqual, size_t expected) const {
   size_t low = page.IsLeaf() ? 0 : 1;
   size_t high = page.Count();
   if (high < low) TKRVBTreePage::FailCorrupt();
@@ -123,7 +124,7 @@ size_t TKRVBTree::Search(int32_t session, const TKRVBTreePage& page, const TKRVB
 
 // To the place where the probe would be, before or behind equal entries. The position may be the
 // end of a leaf. Where `path` was before, the search begins.
-void TKRVBTree::Descend(int32_t session, const TKRVBTreeProbe& probe, bool behindEqual,
+void TKRVBTree::Descend(TKRVSessionID session, const TKRVBTreeProbe& probe, bool behindEqual,
                         TKRVKeyPath& path) const {
   const int32_t knownLevels = path.Count;
   path.Clear();
@@ -143,7 +144,8 @@ void TKRVBTree::Descend(int32_t session, const TKRVBTreeProbe& probe, bool behin
 }
 
 // Appends the way to the first or last entry below a page.
-void TKRVBTree::WalkDown(int32_t session, int32_t pageNo, bool last, TKRVKeyPath& path) const {
+void TKRVBTree::WalkDown(TKRVSessionID session, int32_t pageNo, bool last,
+                         TKRVKeyPath& path) const {
   for (;;) {
     const TKRVBTreePage page = Load(session, pageNo);
     const size_t count = page.Count();
@@ -155,7 +157,7 @@ void TKRVBTree::WalkDown(int32_t session, int32_t pageNo, bool last, TKRVKeyPath
   }
 }
 
-TKRVBTreePage TKRVBTree::LastLeaf(int32_t session) const {
+TKRVBTreePage TKRVBTree::LastLeaf(TKRVSessionID session) const {
   TKRVBTreePage page = Load(session, RootPageNo);
   for (int32_t level = 1; !page.IsLeaf(); ++level) {
     if (page.Count() == 0 || level == TKRVKeyPath::kMaxLevels) TKRVBTreePage::FailCorrupt();
@@ -164,19 +166,21 @@ TKRVBTreePage TKRVBTree::LastLeaf(int32_t session) const {
   return page;
 }
 
-bool TKRVBTree::End(int32_t session, bool last, TKRVKeyPath& path) const {
+bool TKRVBTree::End(TKRVSessionID session, bool last, TKRVKeyPath& path) const {
   path.Clear();
   if (Load(session, RootPageNo).Count() == 0) return false;
   WalkDown(session, RootPageNo, last, path);
   return true;
 }
 
-bool TKRVBTree::First(int32_t session, TKRVKeyPath& path) const {
+bool TKRVBTree::First(TKRVSessionID session, TKRVKeyPath& path) const {
   return End(session, false, path);
 }
-bool TKRVBTree::Last(int32_t session, TKRVKeyPath& path) const { return End(session, true, path); }
+bool TKRVBTree::Last(TKRVSessionID session, TKRVKeyPath& path) const {
+  return End(session, true, path);
+}
 
-bool TKRVBTree::Step(int32_t session, bool forward, TKRVKeyPath& path) const {
+bool TKRVBTree::Step(TKRVSessionID session, bool forward, TKRVKeyPath& path) const {
   int32_t level = path.Count - 1;
   for (;; --level) {
     if (level < 0) return false;
@@ -199,12 +203,14 @@ bool TKRVBTree::Step(int32_t session, bool forward, TKRVKeyPath& path) const {
   return true;
 }
 
-bool TKRVBTree::Next(int32_t session, TKRVKeyPath& path) const { return Step(session, true, path); }
-bool TKRVBTree::Prior(int32_t session, TKRVKeyPath& path) const {
+bool TKRVBTree::Next(TKRVSessionID session, TKRVKeyPath& path) const {
+  return Step(session, true, path);
+}
+bool TKRVBTree::Prior(TKRVSessionID session, TKRVKeyPath& path) const {
   return Step(session, false, path);
 }
 
-bool TKRVBTree::Find(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+bool TKRVBTree::Find(TKRVSessionID session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
   if (!probe.ID) return Seek(session, TKRVKeyRelation::Equal, true, probe, path);
   Descend(session, probe, false, path);
   const TKRVKeyPath::Level at = path.Leaf();
@@ -212,17 +218,19 @@ bool TKRVBTree::Find(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& 
          CompareEntry(session, Load(session, at.PageNo), at.Position, probe) == 0;
 }
 
-bool TKRVBTree::FindBehind(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+bool TKRVBTree::FindBehind(TKRVSessionID session, const TKRVBTreeProbe& probe,
+                           TKRVKeyPath& path) const {
   Descend(session, probe, true, path);
   return path.Leaf().Position < path.Leaf().Count || Next(session, path);
 }
 
-bool TKRVBTree::FindBefore(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+bool TKRVBTree::FindBefore(TKRVSessionID session, const TKRVBTreeProbe& probe,
+                           TKRVKeyPath& path) const {
   Descend(session, probe, false, path);
   return Prior(session, path);
 }
 
-bool TKRVBTree::Seek(int32_t session, TKRVKeyRelation relation, bool first,
+bool TKRVBTree::Seek(TKRVSessionID session, TKRVKeyRelation relation, bool first,
                      const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
   using enum TKRVKeyRelation;
   if (relation == Any) return End(session, !first, path);
@@ -250,7 +258,7 @@ bool TKRVBTree::Seek(int32_t session, TKRVKeyRelation relation, bool first,
                     : (order < 0) == isLower;
 }
 
-bool TKRVBTree::Follow(int32_t session, TKRVKeyPath& path) const {
+bool TKRVBTree::Follow(TKRVSessionID session, TKRVKeyPath& path) const {
   int32_t pageNo = RootPageNo;
   for (int32_t level = 0; level < path.Count; ++level) {
     const TKRVBTreePage page = Load(session, pageNo);
@@ -265,7 +273,7 @@ bool TKRVBTree::Follow(int32_t session, TKRVKeyPath& path) const {
   return path.Count > 0;
 }
 
-int64_t TKRVBTree::CountBefore(int32_t session, const TKRVKeyPath& path) const {
+int64_t TKRVBTree::CountBefore(TKRVSessionID session, const TKRVKeyPath& path) const {
   int64_t count = path.Leaf().Position;
   RingGuard guard;
   for (int32_t pageNo = LeafAt(session, path).PrevPageNo(); pageNo != -1;) {
@@ -277,7 +285,7 @@ int64_t TKRVBTree::CountBefore(int32_t session, const TKRVKeyPath& path) const {
   return count;
 }
 
-bool TKRVBTree::SeekNumber(int32_t session, int64_t before, TKRVKeyPath& path) const {
+bool TKRVBTree::SeekNumber(TKRVSessionID session, int64_t before, TKRVKeyPath& path) const {
   if (before < 0 || !First(session, path)) return false;
   RingGuard guard;
   for (int32_t pageNo = path.Leaf().PageNo; pageNo != -1;) {
@@ -297,13 +305,13 @@ bool TKRVBTree::SeekNumber(int32_t session, int64_t before, TKRVKeyPath& path) c
 
 // Growing
 
-void TKRVBTree::Insert(int32_t session, const TKRVBTreeProbe& probe, const std::byte* value) {
+void TKRVBTree::Insert(TKRVSessionID session, const TKRVBTreeProbe& probe, const std::byte* value) {
   TKRVKeyPath path;
   Descend(session, probe, true, path);
   InsertAt(session, path, path.Count - 1, path.Leaf().Position, probe.Key, value);
 }
 
-void TKRVBTree::InsertAt(int32_t session, TKRVKeyPath& path, int32_t level, size_t position,
+void TKRVBTree::InsertAt(TKRVSessionID session, TKRVKeyPath& path, int32_t level, size_t position,
                          const std::byte* key, const std::byte* value) {
   if (TKRVBTreePage page = Load(session, path.Levels[level].PageNo); !page.IsFull()) {
     page.InsertAt(position, key, value);
@@ -337,7 +345,7 @@ void TKRVBTree::InsertAt(int32_t session, TKRVKeyPath& path, int32_t level, size
 }
 
 // Moves all that the root has into a page of its own, which becomes its only child.
-void TKRVBTree::DeepenRoot(int32_t session, TKRVKeyPath& path) {
+void TKRVBTree::DeepenRoot(TKRVSessionID session, TKRVKeyPath& path) {
   TKRVBTreePage root = Load(session, RootPageNo);
   TKRVBTreePage child = Add(session, root.IsLeaf());
   child.AppendEntriesFrom(root, 0);
@@ -353,14 +361,14 @@ void TKRVBTree::DeepenRoot(int32_t session, TKRVKeyPath& path) {
 
 // Shrinking
 
-bool TKRVBTree::Delete(int32_t session, const TKRVBTreeProbe& probe) {
+bool TKRVBTree::Delete(TKRVSessionID session, const TKRVBTreeProbe& probe) {
   if (!Find(session, probe, lastDeleted_)) return false;
   LeafAt(session, lastDeleted_).DeleteAt(lastDeleted_.Leaf().Position);
   Shrink(session, lastDeleted_);
   return true;
 }
 
-void TKRVBTree::Shrink(int32_t session, const TKRVKeyPath& path) {
+void TKRVBTree::Shrink(TKRVSessionID session, const TKRVKeyPath& path) {
   for (int32_t level = path.Count - 1; level > 0; --level) {
     TKRVBTreePage page = Load(session, path.Levels[level].PageNo);
     if (!page.IsUnderfull()) return;
@@ -386,7 +394,7 @@ void TKRVBTree::Shrink(int32_t session, const TKRVKeyPath& path) {
   CollapseRoot(session);
 }
 
-void TKRVBTree::Merge(int32_t session, TKRVBTreePage& left, TKRVBTreePage& right,
+void TKRVBTree::Merge(TKRVSessionID session, TKRVBTreePage& left, TKRVBTreePage& right,
                       TKRVBTreePage& parent, size_t rightPosition) {
   // What separated the two pages now separates their entries.
   if (!right.IsLeaf()) right.SetKeyAt(0, parent.KeyAt(rightPosition));
@@ -395,14 +403,14 @@ void TKRVBTree::Merge(int32_t session, TKRVBTreePage& left, TKRVBTreePage& right
   parent.DeleteAt(rightPosition);
 }
 
-void TKRVBTree::Unlink(int32_t session, const TKRVBTreePage& page) {
+void TKRVBTree::Unlink(TKRVSessionID session, const TKRVBTreePage& page) {
   const int32_t prev = page.PrevPageNo(), next = page.NextPageNo();
   if (prev != -1) Load(session, prev).SetNextPageNo(next);
   if (next != -1) Load(session, next).SetPrevPageNo(prev);
   pages_.RemovePage(session, page.PageNo());
 }
 
-void TKRVBTree::CollapseRoot(int32_t session) {
+void TKRVBTree::CollapseRoot(TKRVSessionID session) {
   TKRVBTreePage root = Load(session, RootPageNo);
   while (!root.IsLeaf() && root.Count() <= 1) {
     if (root.Count() == 0) {
@@ -427,7 +435,7 @@ void TKRVBTree::CheckOrder(int32_t code, int32_t pageNo, size_t entry, const std
                                  entry);
 }
 
-void TKRVBTree::CheckIntegrity(int32_t session) const {
+void TKRVBTree::CheckIntegrity(TKRVSessionID session) const {
   LastPages lastOfLevel;
   lastOfLevel.fill(-1);
   CheckPage(session, RootPageNo, nullptr, nullptr, 0, lastOfLevel);
@@ -435,7 +443,7 @@ void TKRVBTree::CheckIntegrity(int32_t session) const {
 
 // `lower` and `upper`: the separators around the page. `lastOfLevel`: the page that was met last on
 // each level.
-void TKRVBTree::CheckPage(int32_t session, int32_t pageNo, const std::byte* lower,
+void TKRVBTree::CheckPage(TKRVSessionID session, int32_t pageNo, const std::byte* lower,
                           const std::byte* upper, int32_t depth, LastPages& lastOfLevel) const {
   const TKRVBTreePage page = Load(session, pageNo);
   if (depth == TKRVKeyPath::kMaxLevels)

@@ -11,7 +11,7 @@ namespace krv {
 
 class TKRVBTreeBuilder {
  public:
-  TKRVBTreeBuilder(TKRVBTree& tree, int32_t session) : tree_(tree), session_(session) {}
+  TKRVBTreeBuilder(TKRVBTree& tree, TKRVSessionID session) : tree_(tree), session_(session) {}
 
   void Add(const std::byte* key, const std::byte* value) { Add(0, key, value); }
   void Finish();
@@ -20,7 +20,7 @@ class TKRVBTreeBuilder {
   void Add(size_t level, const std::byte* key, const std::byte* value);
 
   TKRVBTree& tree_;
-  int32_t session_;
+  TKRVSessionID session_;
   std::vector<TKRVBTreePage> lastPages_;  // of each level, the leaves' first
 };
 

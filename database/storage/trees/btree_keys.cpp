@@ -17,7 +17,7 @@ int TKRVBTreeKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key) 
   return (probe.Number > number) - (probe.Number < number);
 }
 
-int TKRVBTreeKeyRef::CompareRecords(int32_t, const TKRVBTreeProbe&, const std::byte*) const {
+int TKRVBTreeKeyRef::CompareRecords(TKRVSessionID, const TKRVBTreeProbe&, const std::byte*) const {
   return 0;
 }
 
@@ -159,7 +159,7 @@ int TKRVRecordKeyRef::CompareRecordBuffers(const std::byte* a, const std::byte* 
   return 0;
 }
 
-const std::byte* TKRVRecordKeyRef::ReadRecord(int32_t session, const std::byte* id,
+const std::byte* TKRVRecordKeyRef::ReadRecord(TKRVSessionID session, const std::byte* id,
                                               OwnedRecord& buffer) const {
   if (!buffer) buffer = AllocBytes(recordSize_);
   if (!records_.ReadRecord(session, TKRVRecordID::Read(id), buffer.get()))
@@ -167,12 +167,12 @@ const std::byte* TKRVRecordKeyRef::ReadRecord(int32_t session, const std::byte* 
   return buffer.get();
 }
 
-int TKRVRecordKeyRef::CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+int TKRVRecordKeyRef::CompareRecords(TKRVSessionID session, const TKRVBTreeProbe& probe,
                                      const std::byte* value) const {
   return CompareRecordBuffers(probe.Record, ReadRecord(session, value, right_), probe.Columns);
 }
 
-int TKRVRecordKeyRef::CompareStored(int32_t session, const std::byte* leftID,
+int TKRVRecordKeyRef::CompareStored(TKRVSessionID session, const std::byte* leftID,
                                     const std::byte* rightID) const {
   const std::byte* left = ReadRecord(session, leftID, left_);
   return CompareRecordBuffers(left, ReadRecord(session, rightID, right_), ColumnCount);

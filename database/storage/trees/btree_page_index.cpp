@@ -21,7 +21,7 @@ size_t TKRVBTreePageIndex::UsageAt(const TKRVBTreePage& leaf, size_t i) {
   return Load<uint16_t>({leaf.ValueAt(i), 2}, 0);
 }
 
-std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(int32_t session, size_t amount) {
+std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(TKRVSessionID session, size_t amount) {
   const size_t limit = RoomLimit(amount);
   const auto take = [&](TKRVBTreePage& leaf, size_t i) {
     const auto sum = static_cast<uint16_t>(UsageAt(leaf, i) + amount);
@@ -47,7 +47,7 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(int32_t session, size_t amou
   return {};
 }
 
-void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo) {
+void TKRVBTreePageIndex::AddUsage(TKRVSessionID session, size_t amount, int32_t pageNo) {
   TKRVKeyPath path;
   if (!tree_.Find(session, ProbeOf(pageNo), path)) {
     const auto used = static_cast<uint16_t>(amount);
@@ -62,7 +62,7 @@ void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo
   leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&sum));
 }
 
-void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pageNo) {
+void TKRVBTreePageIndex::RemoveUsage(TKRVSessionID session, size_t amount, int32_t pageNo) {
   TKRVKeyPath& path = lastRemoved_;
   if (!tree_.Find(session, ProbeOf(pageNo), path))
     throw EKRVException(errors::PageListPageInvalid, "Invalid page number");
@@ -80,7 +80,7 @@ void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pag
   tree_.Delete(session, ProbeOf(pageNo));
 }
 
-int64_t TKRVBTreePageIndex::SumOfShortList(int32_t session) const {
+int64_t TKRVBTreePageIndex::SumOfShortList(TKRVSessionID session) const {
   const TKRVBTreePage root = tree_.Root(session);
   int64_t sum = 0;
   for (size_t i = 0; root.IsLeaf() && i < root.Count(); ++i)
@@ -88,22 +88,24 @@ int64_t TKRVBTreePageIndex::SumOfShortList(int32_t session) const {
   return sum;
 }
 
-std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetFirstPage(int32_t session) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetFirstPage(
+    TKRVSessionID session) const {
   return Neighbour(session, TKRVKeyRelation::Greater, INT32_MIN);
 }
-std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetLastPage(int32_t session) const {
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetLastPage(
+    TKRVSessionID session) const {
   return Neighbour(session, TKRVKeyRelation::Less, INT32_MAX);
 }
-std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetNextPage(int32_t session,
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetNextPage(TKRVSessionID session,
                                                                          int32_t pageNo) const {
   return Neighbour(session, TKRVKeyRelation::Greater, pageNo);
 }
-std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetPriorPage(int32_t session,
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::GetPriorPage(TKRVSessionID session,
                                                                           int32_t pageNo) const {
   return Neighbour(session, TKRVKeyRelation::Less, pageNo);
 }
 
-std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::Neighbour(int32_t session,
+std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::Neighbour(TKRVSessionID session,
                                                                        TKRVKeyRelation relation,
                                                                        int32_t pageNo) const {
   TKRVKeyPath path;
@@ -118,7 +120,7 @@ std::optional<TKRVBTreePageIndex::Entry> TKRVBTreePageIndex::Neighbour(int32_t s
 }
 
 TKRVBTreeRecordPageIndex::Place TKRVBTreeRecordPageIndex::FindPageByRecordNo(
-    int32_t session, int64_t recordNo) const {
+    TKRVSessionID session, int64_t recordNo) const {
   TKRVKeyPath path;
   if (recordNo >= 0 && tree_.First(session, path)) {
     do {
@@ -132,7 +134,7 @@ TKRVBTreeRecordPageIndex::Place TKRVBTreeRecordPageIndex::FindPageByRecordNo(
                       "Cannot set RecNo greater than RecordCount");
 }
 
-int64_t TKRVBTreeRecordPageIndex::GetRecordsBefore(int32_t session, int32_t pageNo) const {
+int64_t TKRVBTreeRecordPageIndex::GetRecordsBefore(TKRVSessionID session, int32_t pageNo) const {
   TKRVKeyPath path;
   if (!tree_.Find(session, ProbeOf(pageNo), path))
     throw EKRVException(errors::PageListRemoveInvalid, "Invalid page number");

@@ -25,14 +25,14 @@ TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFi
       records_(records),
       key_(AllocBytes(keys_.KeySize)) {}
 
-bool TKRVBTreeRecordIndex::Create(int32_t session) {
+bool TKRVBTreeRecordIndex::Create(TKRVSessionID session) {
   Tree.Create(session);
   return records_.RecordCount == 0 || Fill(session);
 }
 
 // Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
 // there be more, they go into the tree one by one, which their order still makes quick.
-bool TKRVBTreeRecordIndex::Fill(int32_t session) {
+bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
   constexpr size_t kBatchBytes = size_t{128} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;
@@ -106,14 +106,16 @@ bool TKRVBTreeRecordIndex::Fill(int32_t session) {
   return true;
 }
 
-void TKRVBTreeRecordIndex::InsertKey(int32_t session, const std::byte* record, TKRVRecordID id) {
+void TKRVBTreeRecordIndex::InsertKey(TKRVSessionID session, const std::byte* record,
+                                     TKRVRecordID id) {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
   std::byte value[TKRVRecordID::kSize];
   Tree.Insert(session, probe, AsBytes(id, value));
 }
 
-void TKRVBTreeRecordIndex::DeleteKey(int32_t session, const std::byte* record, TKRVRecordID id) {
+void TKRVBTreeRecordIndex::DeleteKey(TKRVSessionID session, const std::byte* record,
+                                     TKRVRecordID id) {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
   if (!Tree.Delete(session, probe))
@@ -121,14 +123,14 @@ void TKRVBTreeRecordIndex::DeleteKey(int32_t session, const std::byte* record, T
                         "Index error: cannot delete entry. Entry not found");
 }
 
-void TKRVBTreeRecordIndex::UpdateKey(int32_t session, const std::byte* oldRecord,
+void TKRVBTreeRecordIndex::UpdateKey(TKRVSessionID session, const std::byte* oldRecord,
                                      const std::byte* newRecord, TKRVRecordID id) {
   if (CompareKeys(oldRecord, newRecord, ColumnCount()) == 0) return;
   DeleteKey(session, oldRecord, id);
   InsertKey(session, newRecord, id);
 }
 
-bool TKRVBTreeRecordIndex::CanInsertKey(int32_t session, const std::byte* record) const {
+bool TKRVBTreeRecordIndex::CanInsertKey(TKRVSessionID session, const std::byte* record) const {
   if (!IsUnique) return true;
   TKRVKeyPath path;
   return !Tree.Seek(session, TKRVKeyRelation::Equal, true, ProbeOf(record, ColumnCount()), path);
@@ -151,48 +153,48 @@ bool TKRVBTreeRecordIndex::IsInside(const std::byte* record, const TKRVIndexBoun
   }
 }
 
-bool TKRVBTreeRecordIndex::Seek(int32_t session, const TKRVIndexBound& bound, bool first,
+bool TKRVBTreeRecordIndex::Seek(TKRVSessionID session, const TKRVIndexBound& bound, bool first,
                                 TKRVKeyPath& path) const {
   if (bound.Relation == TKRVKeyRelation::Any)
     return first ? Tree.First(session, path) : Tree.Last(session, path);
   return Tree.Seek(session, bound.Relation, first, ProbeOf(bound.Record, bound.Columns), path);
 }
 
-bool TKRVBTreeRecordIndex::FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
-                                        TKRVKeyPath& path) const {
+bool TKRVBTreeRecordIndex::FindPosition(TKRVSessionID session, TKRVRecordID id,
+                                        const std::byte* record, TKRVKeyPath& path) const {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
   return Tree.Find(session, probe, path);
 }
 
-bool TKRVBTreeRecordIndex::FindNext(int32_t session, TKRVRecordID id, const std::byte* record,
+bool TKRVBTreeRecordIndex::FindNext(TKRVSessionID session, TKRVRecordID id, const std::byte* record,
                                     bool forward, TKRVKeyPath& path) const {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
   return forward ? Tree.FindBehind(session, probe, path) : Tree.FindBefore(session, probe, path);
 }
 
-TKRVRecordID TKRVBTreeRecordIndex::RecordAt(int32_t session, const TKRVKeyPath& path) const {
+TKRVRecordID TKRVBTreeRecordIndex::RecordAt(TKRVSessionID session, const TKRVKeyPath& path) const {
   const TKRVBTreePage leaf = Tree.LeafAt(session, path);
   const auto position = static_cast<size_t>(path.Leaf().Position);
   if (position >= leaf.Count()) TKRVBTreePage::FailCorrupt();
   return TKRVRecordID::Read(leaf.ValueAt(position));
 }
 
-int64_t TKRVBTreeRecordIndex::GetRecNo(int32_t session, TKRVRecordID id,
+int64_t TKRVBTreeRecordIndex::GetRecNo(TKRVSessionID session, TKRVRecordID id,
                                        const std::byte* record) const {
   TKRVKeyPath path;
   return FindPosition(session, id, record, path) ? Tree.CountBefore(session, path) + 1 : -1;
 }
 
-TKRVRecordID TKRVBTreeRecordIndex::SeekRecNo(int32_t session, int64_t number) const {
+TKRVRecordID TKRVBTreeRecordIndex::SeekRecNo(TKRVSessionID session, int64_t number) const {
   TKRVKeyPath path;
   if (!Tree.SeekNumber(session, number - 1, path))
     throw EKRVException(errors::RecordNumberTooLarge, "Cannot set RecNo greater than RecordCount");
   return RecordAt(session, path);
 }
 
-int64_t TKRVBTreeRecordIndex::EstimateKeyCount(int32_t session, const TKRVIndexBound& low,
+int64_t TKRVBTreeRecordIndex::EstimateKeyCount(TKRVSessionID session, const TKRVIndexBound& low,
                                                const TKRVIndexBound& high,
                                                int64_t recordCount) const {
   TKRVKeyPath path;
@@ -204,7 +206,7 @@ int64_t TKRVBTreeRecordIndex::EstimateKeyCount(int32_t session, const TKRVIndexB
 }
 
 // The keys of the root come from all parts of the tree. The first one may mean nothing.
-int64_t TKRVBTreeRecordIndex::EstimateCutKeys(int32_t session) const {
+int64_t TKRVBTreeRecordIndex::EstimateCutKeys(TKRVSessionID session) const {
   const TKRVBTreePage root = Tree.Root(session);
   if (!keys_.MayBeCut() || root.Count() < 2) return 0;
   const OwnedRecord record = AllocBytes(keys_.RecordSize());

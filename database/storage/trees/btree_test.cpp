@@ -14,7 +14,7 @@
 namespace krv {
 namespace {
 
-constexpr int32_t kSession = 0;
+constexpr TKRVSessionID kSession{0};
 
 class SmallPages : public TKRVPageManager {
  public:
@@ -55,25 +55,25 @@ class Records : public TKRVBaseRecordManager {
  public:
   explicit Records(size_t size) : size_(size) {}
 
-  void Clear(int32_t) override { records_.clear(); }
-  TKRVRecordID InsertRecord(int32_t, const std::byte* record) override {
+  void Clear(TKRVSessionID) override { records_.clear(); }
+  TKRVRecordID InsertRecord(TKRVSessionID, const std::byte* record) override {
     const TKRVRecordID id{last_ / 7, static_cast<uint16_t>(last_ % 7 * 9000)};
     ++last_;
     records_[id].assign(record, record + size_);
     RecordCount = static_cast<int64_t>(records_.size());
     return id;
   }
-  bool UpdateRecord(int32_t, const std::byte* record, TKRVRecordID id) override {
+  bool UpdateRecord(TKRVSessionID, const std::byte* record, TKRVRecordID id) override {
     records_.at(id).assign(record, record + size_);
     return true;
   }
-  bool DeleteRecord(int32_t, TKRVRecordID id) override { return records_.erase(id) == 1; }
-  bool ReadRecord(int32_t, TKRVRecordID id, std::byte* record) override {
+  bool DeleteRecord(TKRVSessionID, TKRVRecordID id) override { return records_.erase(id) == 1; }
+  bool ReadRecord(TKRVSessionID, TKRVRecordID id, std::byte* record) override {
     const auto found = records_.find(id);
     if (found != records_.end()) std::ranges::copy(found->second, record);
     return found != records_.end();
   }
-  TKRVGetResult Step(int32_t, TKRVBookmark& place, bool, std::byte* record) override {
+  TKRVGetResult Step(TKRVSessionID, TKRVBookmark& place, bool, std::byte* record) override {
     const auto next = place.Bof ? records_.begin() : records_.upper_bound(place.RecordID);
     place.Bof = false;
     place.Eof = next == records_.end();
@@ -82,8 +82,8 @@ class Records : public TKRVBaseRecordManager {
     std::ranges::copy(next->second, record);
     return TKRVGetResult::Ok;
   }
-  int64_t GetPhysicalRecNo(int32_t, TKRVRecordID) override { return -1; }
-  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t, int64_t) override { return {}; }
+  int64_t GetPhysicalRecNo(TKRVSessionID, TKRVRecordID) override { return -1; }
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID, int64_t) override { return {}; }
   int64_t GetApproxRecNo(TKRVRecordID) override { return 0; }
   int64_t RecordIDToRecordNo(TKRVRecordID) const override { return 0; }
   TKRVRecordID RecordNoToRecordID(int64_t) const override { return {}; }

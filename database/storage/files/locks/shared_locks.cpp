@@ -4,14 +4,14 @@
 
 namespace krv {
 
-TKRVLockAnswer TKRVSharedLocks::LockTable(int32_t session, TKRVTableLockType type) {
-  const bool mayHaveChanged = !manager_.KeepsWritersOut(session, file_);
-  const TKRVLockAnswer answer = manager_.LockTable(session, type, file_);
+TKRVLockAnswer TKRVSharedLocks::LockTable(TKRVLockID session, TKRVTableLockType type) {
+  const bool mayHaveChanged = !manager_.KeepsWritersOut(SlotOf(session), file_);
+  const TKRVLockAnswer answer = manager_.LockTable(SlotOf(session), type, file_);
   if (answer != TKRVLockAnswer::Locked || !mayHaveChanged) return answer;
   try {
     file_.Pages().CheckForCommitsOfOthers();
   } catch (const EKRVException&) {
-    manager_.UnlockTable(session, type, file_);
+    manager_.UnlockTable(SlotOf(session), type, file_);
     throw;
   }
   return answer;

@@ -13,7 +13,7 @@ TKRVDiskCommit::TKRVDiskCommit(TKRVDatabaseFile& file, int64_t start, TKRVFileHe
       header_(header),
       isKnownDamaged_(header.commitState != DatabaseHeader::Consistent && header.journal == 0) {}
 
-void TKRVDiskCommit::Begin(int32_t session, int64_t journal) {
+void TKRVDiskCommit::Begin(TKRVSessionID session, int64_t journal) {
   const uint8_t fileState = header_.commitState;
   if (!IsPending(session)) header_.journal = journal;
   header_.commitState = DatabaseHeader::Writing;
@@ -31,7 +31,7 @@ void TKRVDiskCommit::Begin(int32_t session, int64_t journal) {
   fileStateBefore_ = fileState;
 }
 
-void TKRVDiskCommit::Finish(int32_t session) {
+void TKRVDiskCommit::Finish(TKRVSessionID session) {
   const DatabaseHeader begun = header_;
   CountCommit();
   // A file that some interrupted commit left damaged stays marked so, unless this is the rest of it.
@@ -101,7 +101,7 @@ void TKRVDiskCommit::RequireNoneLeftByOthers() const {
                       "Close the database everywhere and open it again");
 }
 
-void TKRVDiskCommit::RequireNoRollbackOfOthers(int32_t session) const {
+void TKRVDiskCommit::RequireNoRollbackOfOthers(TKRVSessionID session) const {
   if (state_ == State::BeingTakenBack)
     throw EKRVException(
         errors::CommitUnfinished,

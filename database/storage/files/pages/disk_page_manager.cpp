@@ -292,7 +292,7 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
       // They stay marked as used: space is lost, no data.
     }
   }
-  if (!HasChanges(0) && !HasChanges(kSystemSession)) SetSoleWriter(false);
+  if (!HasChanges(kOnlySession) && !HasChanges(kSystemSession)) SetSoleWriter(false);
 }
 
 void TKRVDiskPageManager::CheckPassword(const std::string& text) const {
@@ -445,11 +445,11 @@ void TKRVDiskPageManager::CutTail() {
 // Commits
 
 // Also when all pages have been written, and only the header failed.
-bool TKRVDiskPageManager::HasToFinish(int32_t session) const {
+bool TKRVDiskPageManager::HasToFinish(TKRVSessionID session) const {
   return HasChanges(session) || commit_.IsPending(session);
 }
 
-void TKRVDiskPageManager::ApplyChanges(int32_t session) {
+void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   CheckForCommitsOfOthers();
@@ -493,7 +493,8 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
 }
 
 // What the commit of a session overwrites, without the change counters of pages that it gives up.
-std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(int32_t session) {
+std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(
+    TKRVSessionID session) {
   constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
   const PendingCommit commit = GetPendingCommit(session);
   std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
@@ -528,7 +529,7 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
 // that needs no new page must still be possible. But it is refused, while the old content is there,
 // where overwriting takes room too, and after any other failure, which may come again in the middle
 // of the commit.
-int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
+int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
   if (header_.lastUsedPage >= seenPages_) return 0;
@@ -631,7 +632,7 @@ void TKRVDiskPageManager::TakeBackLater() {
   }
 }
 
-void TKRVDiskPageManager::CancelChanges(int32_t session) {
+void TKRVDiskPageManager::CancelChanges(TKRVSessionID session) {
   if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   ForgetChanges(session);
@@ -709,7 +710,7 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
 
 // Pages
 
-void TKRVDiskPageManager::SetCopying(int32_t session, bool isCopying) {
+void TKRVDiskPageManager::SetCopying(TKRVSessionID session, bool isCopying) {
   if (isCopying)
     copying_.push_back(session);
   else if (const auto found = std::ranges::find(copying_, session); found != copying_.end())
@@ -724,7 +725,7 @@ int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) cons
 
 // Neighbours are read at once, with all that lies between their headers: that costs less than reading each.
 void TKRVDiskPageManager::ForEachHeader(
-    int32_t session, std::span<const int32_t> pages,
+    TKRVSessionID session, std::span<const int32_t> pages,
     const std::function<void(int32_t pageNo, const std::byte* header)>& visit) {
   constexpr size_t kMost = 64;
   std::vector<std::byte> bytes;
@@ -755,7 +756,7 @@ void TKRVDiskPageManager::ForEachHeader(
   }
 }
 
-void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
+void TKRVDiskPageManager::RemovePage(TKRVSessionID session, int32_t pageNo) {
   freeSpace_.CheckNotFreeSpacePage(pageNo);
   TKRVPageManager::RemovePage(session, pageNo);
 }
@@ -769,7 +770,7 @@ void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
   page.PageNo = reserved_.Take();
 }
 
-void TKRVDiskPageManager::ReadPages(int32_t session, std::span<const int32_t> pages,
+void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
                                     std::span<std::byte> images) {
   const auto isOnlyInFile = [&](size_t i) {
     return !header_.encrypted && !memoryOnly_ && !IsInMemory(session, pages[i]);

@@ -32,13 +32,15 @@ std::string ContentOf(const TestFile& file) {
   return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-int32_t AddPage(TKRVDiskPageManager& manager, char content, int32_t session = 0) {
+constexpr TKRVSessionID kFirst{1}, kSecond{2}, kThird{3};
+
+int32_t AddPage(TKRVDiskPageManager& manager, char content, TKRVSessionID session = kOnlySession) {
   const HeldPage page = manager.AddPage(session, PageType::Records);
   std::memset(page.Data(), content, manager.PageDataSize());
   return page.PageNo();
 }
 
-char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, int32_t session = 0) {
+char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, TKRVSessionID session = kOnlySession) {
   return static_cast<char>(manager.GetPage(session, pageNo, PageType::Records).Data()[0]);
 }
 
@@ -63,7 +65,7 @@ TEST(DiskPageManager, WritesTheFormatToTheByte) {
     const Manager manager = Create(file, {}, 8, 4096);
     EXPECT_EQ(ContentOf(file).size(), 380u);
     EXPECT_EQ(AddPage(*manager, 'a'), 2);
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const std::string bytes = ContentOf(file);
   ASSERT_EQ(bytes.size(), 380u + 6 * 4096);
@@ -96,25 +98,26 @@ TEST(DiskPageManager, NeverGivesAPageTwiceNorAMap) {
     const Manager manager = Create(file, {}, pagesPerExtent, 256);
     std::set<int32_t> used;
     const auto add = [&] {
-      const int32_t page = manager->AddPage(0, PageType::Records).PageNo();
+      const int32_t page = manager->AddPage(kOnlySession, PageType::Records).PageNo();
       EXPECT_TRUE(used.insert(page).second) << page;
-      EXPECT_EQ(ErrorOf([&] { manager->GetPage(0, page, PageType::Records); }), 0) << page;
+      EXPECT_EQ(ErrorOf([&] { manager->GetPage(kOnlySession, page, PageType::Records); }), 0)
+          << page;
       return page;
     };
     for (int i = 0; i < 6000; ++i) add();
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
     const int32_t last = *used.rbegin();
     EXPECT_LT(last, 6020);
     EXPECT_LE(manager->GetPageCount(), last + 1 + last / 10 + 8);
 
     // What is free in the maps at the end comes first again, and the file shrinks with its end.
     for (int32_t page = last; page > 3000; --page)
-      if (used.erase(page)) manager->RemovePage(0, page);
-    manager->ApplyChanges(0);
+      if (used.erase(page)) manager->RemovePage(kOnlySession, page);
+    manager->ApplyChanges(kOnlySession);
     EXPECT_LT(manager->GetPageCount(), 3400);
     EXPECT_EQ(std::filesystem::file_size(file.path), 380u + manager->GetPageCount() * 256u);
     for (int i = 0; i < 6000; ++i) add();
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
     EXPECT_LT(*used.rbegin(), 9040);
   }
 }
@@ -123,13 +126,13 @@ TEST(DiskPageManager, AFileWithManyMapsShrinksWhoeverMadeThem) {
   const TestFile file;
   Manager manager = Create(file, {}, 8, 256);
   for (int i = 0; i < 6000; ++i) AddPage(*manager, 'a');
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   manager.reset();
   manager = Open(file);
   for (int32_t page = 10, end = manager->GetPageCount(); page < end; ++page)
-    if (ErrorOf([&] { manager->GetPage(0, page, PageType::Records); }) == 0)
-      manager->RemovePage(0, page);
-  manager->ApplyChanges(0);
+    if (ErrorOf([&] { manager->GetPage(kOnlySession, page, PageType::Records); }) == 0)
+      manager->RemovePage(kOnlySession, page);
+  manager->ApplyChanges(kOnlySession);
   EXPECT_LT(manager->GetPageCount(), 1000);
 }
 
@@ -138,11 +141,11 @@ TEST(DiskPageManager, GoesOnWhenMapsWentWithTheEndOfTheFile) {
   const Manager manager = Create(file, {}, 8, 256);
   std::vector<int32_t> pages;
   for (int i = 0; i < 6000; ++i) pages.push_back(AddPage(*manager, 'a'));
-  manager->ApplyChanges(0);
-  for (size_t i = 1000; i < pages.size(); ++i) manager->RemovePage(0, pages[i]);
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
+  for (size_t i = 1000; i < pages.size(); ++i) manager->RemovePage(kOnlySession, pages[i]);
+  manager->ApplyChanges(kOnlySession);
   AddPage(*manager, 'b');
-  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 0);
+  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kOnlySession); }), 0);
 }
 
 // Small pages and extents bring a map of extents for every 3456 pages.
@@ -152,7 +155,7 @@ TEST(DiskPageManager, AFileGrowsOnlyWhenNoneOfItsPagesIsFree) {
     Manager manager = Create(file, {}, 4, 256);
     std::vector<int32_t> pages;
     for (int i = 0; i < 20000; ++i) pages.push_back(AddPage(*manager, 'a'));
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
     manager.reset();
     manager = Open(file, {.multiUser = isMultiUser});
     const int32_t before = manager->GetPageCount();
@@ -160,12 +163,12 @@ TEST(DiskPageManager, AFileGrowsOnlyWhenNoneOfItsPagesIsFree) {
     for (int round = 0; round < 200; ++round) {
       for (int i = 0; i < 300; ++i) {
         std::swap(pages[random() % pages.size()], pages.back());
-        manager->RemovePage(0, pages.back());
+        manager->RemovePage(kOnlySession, pages.back());
         pages.pop_back();
       }
-      manager->ApplyChanges(0);
+      manager->ApplyChanges(kOnlySession);
       for (int i = 0; i < 300; ++i) pages.push_back(AddPage(*manager, 'b'));
-      manager->ApplyChanges(0);
+      manager->ApplyChanges(kOnlySession);
     }
     EXPECT_LE(manager->GetPageCount(), before) << isMultiUser;
   }
@@ -175,23 +178,23 @@ TEST(DiskPageManager, FreesAndReusesPages) {
   const TestFile file;
   const Manager manager = Create(file);
   for (char c = 'a'; c <= 'd'; ++c) AddPage(*manager, c);  // 2 to 5
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   EXPECT_EQ(manager->GetPageCount(), 6);
-  manager->RemovePage(0, 3);
-  manager->RemovePage(0, 3);
-  manager->ApplyChanges(0);
+  manager->RemovePage(kOnlySession, 3);
+  manager->RemovePage(kOnlySession, 3);
+  manager->ApplyChanges(kOnlySession);
   EXPECT_EQ(AddPage(*manager, 'x'), 3);
-  manager->CancelChanges(0);
-  for (const int32_t page : {4, 5}) manager->RemovePage(0, page);
-  manager->ApplyChanges(0);
+  manager->CancelChanges(kOnlySession);
+  for (const int32_t page : {4, 5}) manager->RemovePage(kOnlySession, page);
+  manager->ApplyChanges(kOnlySession);
   EXPECT_EQ(manager->GetPageCount(), 6);
   EXPECT_EQ(AddPage(*manager, 'y'), 3);
   for (const int32_t map : {0, 1}) {
-    EXPECT_EQ(ErrorOf([&] { manager->RemovePage(0, map); }), 30434);
-    EXPECT_EQ(ErrorOf([&] { manager->GetPage(0, map, PageType::Any); }), 30434);
+    EXPECT_EQ(ErrorOf([&] { manager->RemovePage(kOnlySession, map); }), 30434);
+    EXPECT_EQ(ErrorOf([&] { manager->GetPage(kOnlySession, map, PageType::Any); }), 30434);
   }
-  EXPECT_NE(ErrorOf([&] { manager->GetPage(0, 100, PageType::Any); }), 0);
-  EXPECT_NE(ErrorOf([&] { manager->GetPage(0, -1, PageType::Any); }), 0);
+  EXPECT_NE(ErrorOf([&] { manager->GetPage(kOnlySession, 100, PageType::Any); }), 0);
+  EXPECT_NE(ErrorOf([&] { manager->GetPage(kOnlySession, -1, PageType::Any); }), 0);
 }
 
 // As a process leaves it that ends between writing the two maps.
@@ -201,8 +204,8 @@ TEST(DiskPageManager, FindsFreePagesBehindAnExtentThatIsWronglyCalledFree) {
     const Manager manager = Create(file, {}, 8, 256);
     while (AddPage(*manager, 'a') < 4000) {
     }
-    manager->RemovePage(0, 3000);
-    manager->ApplyChanges(0);
+    manager->RemovePage(kOnlySession, 3000);
+    manager->ApplyChanges(kOnlySession);
   }
   std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
       .seekp(380 + 256 + 40)
@@ -216,11 +219,11 @@ TEST(DiskPageManager, EncryptsPagesButNotMaps) {
     {
       const Manager manager = Create(file, {"open sesame", static_cast<TKRVCipherType>(type)});
       AddPage(*manager, 'a');
-      HeldPage plain = manager->AddPage(0, PageType::Sessions);
+      HeldPage plain = manager->AddPage(kOnlySession, PageType::Sessions);
       plain.KeepPlain();
       plain.Data()[9] = std::byte{'p'};
       plain.Release();
-      manager->ApplyChanges(0);
+      manager->ApplyChanges(kOnlySession);
       EXPECT_EQ(ContentOf(*manager, 2), 'a') << "the page in memory stays plain";
     }
     const std::string bytes = ContentOf(file);
@@ -246,30 +249,30 @@ TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
     const Manager manager = Create(file);
     AddPage(*manager, 'a');
     AddPage(*manager, 'b');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
   EXPECT_EQ(ContentOf(*second, 2), 'a');
   {
-    const HeldPage page = first->GetPage(1, 2, PageType::Records);
+    const HeldPage page = first->GetPage(kFirst, 2, PageType::Records);
     page.SetModified();
     page.Data()[0] = std::byte{'c'};
   }
-  const int32_t added = AddPage(*first, 'n', 1);
-  EXPECT_NE(AddPage(*second, 'm', 2), added);
+  const int32_t added = AddPage(*first, 'n', kFirst);
+  EXPECT_NE(AddPage(*second, 'm', kSecond), added);
   second->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*second, 2), 'a');
 
-  first->ApplyChanges(1);
+  first->ApplyChanges(kFirst);
   second->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*second, 2), 'c');
   EXPECT_EQ(ContentOf(*second, added), 'n');
-  second->ApplyChanges(2);
+  second->ApplyChanges(kSecond);
 
-  first->RemovePage(1, 3);
-  first->ApplyChanges(1);
-  EXPECT_EQ(AddPage(*first, 'e', 1), 3);
-  first->ApplyChanges(1);
+  first->RemovePage(kFirst, 3);
+  first->ApplyChanges(kFirst);
+  EXPECT_EQ(AddPage(*first, 'e', kFirst), 3);
+  first->ApplyChanges(kFirst);
   second->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*second, 3), 'e');
 
@@ -285,36 +288,36 @@ TEST(DiskPageManager, LosesNoPagesThatWereAllocatedBeforehand) {
   const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
   std::set<int32_t> pages;
   for (int i = 0; i < 500; ++i) {
-    EXPECT_TRUE(pages.insert(AddPage(*first, 'a', 1)).second);
+    EXPECT_TRUE(pages.insert(AddPage(*first, 'a', kFirst)).second);
     if (i % 50 == 0) {
-      EXPECT_TRUE(pages.insert(AddPage(*second, 'b', 2)).second);
+      EXPECT_TRUE(pages.insert(AddPage(*second, 'b', kSecond)).second);
     }
   }
-  first->ApplyChanges(1);
-  second->ApplyChanges(2);
+  first->ApplyChanges(kFirst);
+  second->ApplyChanges(kSecond);
   // Two maps stand in front. Whatever was left over is taken before the file grows.
   while (pages.size() < static_cast<size_t>(*pages.rbegin()) - 1) {
-    ASSERT_TRUE(pages.insert(AddPage(*second, 'c', 2)).second);
+    ASSERT_TRUE(pages.insert(AddPage(*second, 'c', kSecond)).second);
     ASSERT_LT(pages.size(), 600u);
   }
   const int32_t last = *pages.rbegin();
-  for (int i = 0; i < 100; ++i) AddPage(*first, 'd', 1);
-  first->CancelChanges(1);
-  EXPECT_EQ(AddPage(*second, 'e', 2), last + 1);
+  for (int i = 0; i < 100; ++i) AddPage(*first, 'd', kFirst);
+  first->CancelChanges(kFirst);
+  EXPECT_EQ(AddPage(*second, 'e', kSecond), last + 1);
 }
 
 TEST(DiskPageManager, DoesNotUsePagesWhoseAllocationFailed) {
   const TestFile file;
   Create(file);
   const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
-  AddPage(*first, 'a', 1);
-  first->ApplyChanges(1);
+  AddPage(*first, 'a', kFirst);
+  first->ApplyChanges(kFirst);
   {
     const FileSizeLimit limit(300);  // in front of the maps
-    EXPECT_NE(ErrorOf([&] { AddPage(*first, 'b', 1); }), 0);
+    EXPECT_NE(ErrorOf([&] { AddPage(*first, 'b', kFirst); }), 0);
   }
-  const int32_t page = AddPage(*first, 'c', 1);
-  EXPECT_NE(AddPage(*second, 'd', 2), page);
+  const int32_t page = AddPage(*first, 'c', kFirst);
+  EXPECT_NE(AddPage(*second, 'd', kSecond), page);
 }
 
 // What a process knew of a page must not outlive the page.
@@ -323,19 +326,19 @@ TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
   Create(file, {"open sesame"});
   const Manager first = Open(file, {.multiUser = true}, "open sesame"),
                 second = Open(file, {.multiUser = true}, "open sesame");
-  first->AddPage(1, PageType::Sessions).KeepPlain();
-  first->ApplyChanges(1);
-  second->RemovePage(2, 2);
-  second->ApplyChanges(2);
-  ASSERT_EQ(AddPage(*second, 'a', 2), 2);
-  second->ApplyChanges(2);
+  first->AddPage(kFirst, PageType::Sessions).KeepPlain();
+  first->ApplyChanges(kFirst);
+  second->RemovePage(kSecond, 2);
+  second->ApplyChanges(kSecond);
+  ASSERT_EQ(AddPage(*second, 'a', kSecond), 2);
+  second->ApplyChanges(kSecond);
 
   first->CheckForCommitsOfOthers();
-  first->GetPage(1, 2, PageType::Records).SetModified();
-  first->ApplyChanges(1);
+  first->GetPage(kFirst, 2, PageType::Records).SetModified();
+  first->ApplyChanges(kFirst);
   EXPECT_EQ(ContentOf(file).find("aaa"), std::string::npos);
   second->CheckForCommitsOfOthers();
-  EXPECT_EQ(ContentOf(*second, 2, 2), 'a');
+  EXPECT_EQ(ContentOf(*second, 2, kSecond), 'a');
 
   // Nor is a page trusted because it was read before, in vain.
   std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
@@ -343,10 +346,10 @@ TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
       .write("\1\2\3\4", 4)
       .seekp(380 + 2 * 4096 + 100)
       .put('?');
-  AddPage(*first, 'b', 1);
-  first->ApplyChanges(1);
+  AddPage(*first, 'b', kFirst);
+  first->ApplyChanges(kFirst);
   second->CheckForCommitsOfOthers();
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(ErrorOf([&] { ContentOf(*second, 2, 2); }), 30446);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(ErrorOf([&] { ContentOf(*second, 2, kSecond); }), 30446);
 }
 
 TEST(DiskPageManager, OpensAsTheFileAllows) {
@@ -372,7 +375,7 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
   {
     const Manager manager = Create(file);
     AddPage(*manager, 'a');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const std::string good = ContentOf(file);
   // Places of the journal: none, and some where there is none.
@@ -386,21 +389,21 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
     EXPECT_TRUE(mode.isUnfinished);
     EXPECT_FALSE(manager->TakeBackUnfinishedCommit());
     AddPage(*manager, 'b');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
 }
 
 TEST(DiskPageManager, ChangesNothingBehindAnInterruptedCommitOfOthers) {
   const TestFile file;
-  Create(file)->ApplyChanges(0);
+  Create(file)->ApplyChanges(kOnlySession);
   const Manager manager = Open(file, {.multiUser = true});
   AddPage(*manager, 'a');
-  manager->ApplyChanges(0);
+  manager->ApplyChanges(kOnlySession);
   std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out).seekp(42).put(1);
   EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'b'); }), 20274);
-  manager->RemovePage(0, 2);
-  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 20274);
-  manager->CancelChanges(0);
+  manager->RemovePage(kOnlySession, 2);
+  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kOnlySession); }), 20274);
+  manager->CancelChanges(kOnlySession);
   EXPECT_EQ(ContentOf(*manager, 2), 'a');
 }
 
@@ -410,22 +413,22 @@ TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
     {
       const Manager manager = Create(file);
       for (int i = 0; i < 20; ++i) AddPage(*manager, 'a');
-      manager->ApplyChanges(0);
+      manager->ApplyChanges(kOnlySession);
       for (int i = 2; i < 22; ++i) {
-        const HeldPage page = manager->GetPage(0, i, PageType::Records);
+        const HeldPage page = manager->GetPage(kOnlySession, i, PageType::Records);
         page.SetModified();
         page.Data()[0] = std::byte{'b'};
       }
       // The later ones of these pages can't be written for a while.
       {
         const FileSizeLimit limit(50000);
-        EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 10469);
+        EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kOnlySession); }), 10469);
       }
       EXPECT_FALSE(manager->CanRollBack());
 
-      if (!isFinished) manager->CancelChanges(0);
+      if (!isFinished) manager->CancelChanges(kOnlySession);
       AddPage(*manager, 'c');
-      manager->ApplyChanges(0);
+      manager->ApplyChanges(kOnlySession);
       EXPECT_TRUE(manager->CanRollBack());
       EXPECT_EQ(ContentOf(*manager, 21), isFinished ? 'b' : 'a');
     }
@@ -441,27 +444,27 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
     const Manager manager = Create(file);
     AddPage(*manager, 'a');
     AddPage(*manager, 'a');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
   for (const int32_t page : {2, 3}) {
-    const HeldPage changed = manager->GetPage(1, page, PageType::Records);
+    const HeldPage changed = manager->GetPage(kFirst, page, PageType::Records);
     changed.SetModified();
     changed.Data()[0] = std::byte{'b'};
   }
   {
-    const HeldPage inUse = manager->GetPage(1, 3, PageType::Records);
-    EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(1); }), 20086);
+    const HeldPage inUse = manager->GetPage(kFirst, 3, PageType::Records);
+    EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kFirst); }), 20086);
   }
   std::filesystem::copy_file(file.path, killed.path,
                              std::filesystem::copy_options::overwrite_existing);
   EXPECT_TRUE(manager->CanRollBack());
   // The rollback would take their pages along.
-  EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'c', 2); }), 20274);
-  EXPECT_EQ(ErrorOf([&] { AddPage(*other, 'c', 3); }), 20274);
-  manager->CancelChanges(1);
-  AddPage(*manager, 'c', 2);
-  manager->ApplyChanges(2);
+  EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'c', kSecond); }), 20274);
+  EXPECT_EQ(ErrorOf([&] { AddPage(*other, 'c', kThird); }), 20274);
+  manager->CancelChanges(kFirst);
+  AddPage(*manager, 'c', kSecond);
+  manager->ApplyChanges(kSecond);
   EXPECT_EQ(ContentOf(*manager, 2), 'a');
 
   // One page had been written when the process was killed. Who may only read sees nothing of it either,
@@ -484,11 +487,11 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
       EXPECT_EQ(ContentOf(*reader, 2), content);
       EXPECT_EQ(ContentOf(*reader, 3), 'a');
     }
-    HeldPage page = writer->GetPage(1, 2, PageType::Records);
+    HeldPage page = writer->GetPage(kFirst, 2, PageType::Records);
     page.SetModified();
     page.Data()[0] = std::byte{'c'};
     page.Release();
-    writer->ApplyChanges(1);
+    writer->ApplyChanges(kFirst);
   }
 }
 
@@ -498,27 +501,27 @@ TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
   {
     const Manager manager = Create(file);
     for (const char content : {'a', 'x'}) AddPage(*manager, content);
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
   const auto removeAndTakeBack = [&] {
-    manager->RemovePage(1, 2);
+    manager->RemovePage(kFirst, 2);
     {
-      const HeldPage inUse = manager->GetPage(1, 3, PageType::Records);
+      const HeldPage inUse = manager->GetPage(kFirst, 3, PageType::Records);
       inUse.SetModified();
-      EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(1); }), 20086);
+      EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(kFirst); }), 20086);
     }
-    manager->CancelChanges(1);
+    manager->CancelChanges(kFirst);
   };
   removeAndTakeBack();
   other->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*other, 2), 'a');
   {
-    const HeldPage page = manager->GetPage(1, 2, PageType::Records);
+    const HeldPage page = manager->GetPage(kFirst, 2, PageType::Records);
     page.SetModified();
     page.Data()[0] = std::byte{'b'};
   }
-  manager->ApplyChanges(1);
+  manager->ApplyChanges(kFirst);
   removeAndTakeBack();
   other->CheckForCommitsOfOthers();
   EXPECT_EQ(ContentOf(*other, 2), 'b');
@@ -527,7 +530,7 @@ TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
 // Readers whose statements overlap must not keep a writer out for ever.
 TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
   const TestFile file;
-  Create(file)->ApplyChanges(0);
+  Create(file)->ApplyChanges(kOnlySession);
   const Manager writer = Open(file), reader = Open(file, {.readOnly = true});
   writer->SetSoleWriter(true);
   AddPage(*writer, 'a');
@@ -538,7 +541,7 @@ TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
     isWaiting = true;
     sleep(pause);
   };
-  std::jthread commit([&] { writer->ApplyChanges(0); });
+  std::jthread commit([&] { writer->ApplyChanges(kOnlySession); });
   while (!isWaiting) std::this_thread::yield();
 
   std::jthread([&] { EXPECT_FALSE(reader->HoldOffCommits()); }).join();
@@ -557,7 +560,7 @@ TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
   {
     const Manager manager = Create(file);
     AddPage(*manager, 'a');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const std::string database = ContentOf(file);
   const std::string decoy = "KORVEL00DATABASE";
@@ -568,7 +571,7 @@ TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
     const Manager manager = Open(file);
     EXPECT_EQ(ContentOf(*manager, 2), 'a');
     EXPECT_EQ(AddPage(*manager, 'b'), 3);
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
     EXPECT_EQ(ContentOf(file).substr(0, start), bytes);
   }
 }
@@ -578,7 +581,7 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
   {
     const Manager manager = Create(file);
     AddPage(*manager, 'a');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   const std::string good = ContentOf(file);
   const struct {
@@ -600,8 +603,8 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
     manager->SetSoleWriter(true);
     const auto change = [&] {
       for (int i = 0; i < 300; ++i) AddPage(*manager, 'b');
-      manager->RemovePage(0, 2);
-      manager->ApplyChanges(0);
+      manager->RemovePage(kOnlySession, 2);
+      manager->ApplyChanges(kOnlySession);
     };
     EXPECT_EQ(ErrorOf(change), c.error);
     EXPECT_LT(ContentOf(file).size(), size_t{2000000});
@@ -613,15 +616,15 @@ TEST(DiskPageManager, AFileThatWasCutShortAsksForRepairAlsoAfterCommits) {
   {
     const Manager manager = Create(file);
     for (int i = 0; i < 50; ++i) AddPage(*manager, 'a');
-    manager->ApplyChanges(0);
+    manager->ApplyChanges(kOnlySession);
   }
   std::filesystem::resize_file(file.path, 100000);
   for (int i = 0; i < 2; ++i) {
     OpenMode mode;
     const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
     EXPECT_TRUE(mode.needsRepair);
-    manager->GetPage(0, 2, PageType::Records).SetModified();
-    manager->ApplyChanges(0);
+    manager->GetPage(kOnlySession, 2, PageType::Records).SetModified();
+    manager->ApplyChanges(kOnlySession);
   }
 }
 

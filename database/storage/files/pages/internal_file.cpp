@@ -42,7 +42,7 @@ struct FileHeader {
 };
 
 // Gives a chain of pages back.
-void RemoveChain(TKRVPageManager& manager, int32_t session, int32_t first, PageType type) {
+void RemoveChain(TKRVPageManager& manager, TKRVSessionID session, int32_t first, PageType type) {
   std::unordered_set<int32_t> pages;
   for (int32_t page = first; page != -1;) {
     if (!pages.insert(page).second)
@@ -54,18 +54,18 @@ void RemoveChain(TKRVPageManager& manager, int32_t session, int32_t first, PageT
 
 }  // namespace
 
-int32_t TKRVInternalDBTransactedAccessFile::CreateFile(int32_t session) {
+int32_t TKRVInternalDBTransactedAccessFile::CreateFile(TKRVSessionID session) {
   const HeldPage page = manager_.AddPage(session, type_);
   FileHeader{}.Write(page.Data());
   return startPage_ = page.PageNo();
 }
 
-void TKRVInternalDBTransactedAccessFile::DeleteFile(int32_t session) {
+void TKRVInternalDBTransactedAccessFile::DeleteFile(TKRVSessionID session) {
   RemoveChain(manager_, session, startPage_, type_);
   startPage_ = -1;
 }
 
-TStoredContent TKRVInternalDBTransactedAccessFile::ReadStored(int32_t session) const {
+TStoredContent TKRVInternalDBTransactedAccessFile::ReadStored(TKRVSessionID session) const {
   HeldPage page = manager_.GetPage(session, startPage_, type_);
   const FileHeader header = FileHeader::Read(page.Data());
   const size_t wanted = static_cast<uint32_t>(header.storedSize);
@@ -99,7 +99,7 @@ std::vector<std::byte> TStoredContent::Unpack() && {
                       "Table file decompression error. Probably table is corrupted");
 }
 
-size_t TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
+size_t TKRVInternalDBTransactedAccessFile::WriteFile(TKRVSessionID session,
                                                      std::span<const std::byte> content,
                                                      size_t known,
                                                      TKRVCompressionAlgorithm algorithm,

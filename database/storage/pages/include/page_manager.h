@@ -23,14 +23,11 @@
 
 #include "memory_manager.h"
 #include "page_header.h"
+#include "session_ids.h"
 
 namespace krv {
 
 class TKRVPageManager;
-
-// Real sessions count from 0.
-inline constexpr int32_t kNoSession = -1;
-inline constexpr int32_t kSystemSession = -2;  // the engine itself, which commits at once
 
 // What the users of a page note for each other. All of it is at 0 once the page may have changed.
 struct TKRVPageNotes {
@@ -44,11 +41,12 @@ struct TKRVPage {
   EngineBytes OwnBuffer;        // empty: `Buffer` is where the manager stores the page
   int32_t PageNo = -1;
   int32_t UseCount = 0;
-  int32_t SessionID = kNoSession;  // that took the page last
-  int32_t ChangedBy = kNoSession;  // the session whose change this is; kNoSession: as committed
-  uint32_t Generation = 0;         // of the manager, when the page was last known to be current
-  uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
-  size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
+  TKRVSessionID SessionID = kNoSession;  // that took the page last
+  TKRVSessionID ChangedBy =
+      kNoSession;           // the session whose change this is; kNoSession: as committed
+  uint32_t Generation = 0;  // of the manager, when the page was last known to be current
+  uint32_t SavedIn = 0;     // the savepoint that can restore the whole page
+  size_t ChangedEnd = 0;    // behind this, the storage has the same bytes
   TKRVPageNotes Notes;
   bool EncryptOnWrite = true;
   bool IsDamaged = false;  // the storage has to be asked who may read it
@@ -99,7 +97,7 @@ class HeldPage {
   explicit HeldPage(TKRVPage* page) : page_(page), session_(page->SessionID) { ++page->UseCount; }
 
   TKRVPage* page_ = nullptr;
-  int32_t session_ = kNoSession;  // others may have taken the page since
+  TKRVSessionID session_ = kNoSession;  // others may have taken the page since
 };
 
 class TKRVPageManager {
@@ -114,11 +112,11 @@ class TKRVPageManager {
   virtual int32_t GetPageCount() { return pageCount_; }
 
   // A new page, already modified, with zeros for data.
-  HeldPage AddPage(int32_t session, PageType type);
+  HeldPage AddPage(TKRVSessionID session, PageType type);
 
   // Fails when there is no such page or it is of another type. Other sessions may hold it too, as in the
   // pauses of their scans: a lock of the table keeps them from changing what is read.
-  HeldPage GetPage(int32_t session, int32_t pageNo, PageType type) {
+  HeldPage GetPage(TKRVSessionID session, int32_t pageNo, PageType type) {
     TKRVPage* page = Find(session, pageNo);
     if (!page || page->Generation != generation_) page = Fetch(session, pageNo);
     page->SessionID = session;
@@ -144,13 +142,13 @@ class TKRVPageManager {
   struct NotInMemory {};
 
   // Gives the page back when the session commits.
-  virtual void RemovePage(int32_t session, int32_t pageNo);
+  virtual void RemovePage(TKRVSessionID session, int32_t pageNo);
 
   // Commit and rollback; no changed page may be held. What a failing commit could not write stays
   // with the session. Managers that hand out their storage itself can't roll back.
-  virtual void ApplyChanges(int32_t session);
-  virtual void CancelChanges(int32_t session);
-  bool HasChanges(int32_t session) const;
+  virtual void ApplyChanges(TKRVSessionID session);
+  virtual void CancelChanges(TKRVSessionID session);
+  bool HasChanges(TKRVSessionID session) const;
 
   // How many committed pages stay in memory.
   size_t MaxCachedPages() const { return maxCachedPages_; }
@@ -166,7 +164,7 @@ class TKRVPageManager {
   [[noreturn]] static void FailType(PageType wanted, PageType found);
 
   // Else the storage has the latest version of the page, if there is one.
-  bool IsInMemory(int32_t session, int32_t pageNo) const { return Find(session, pageNo); }
+  bool IsInMemory(TKRVSessionID session, int32_t pageNo) const { return Find(session, pageNo); }
 
   // Whether nobody has committed since pages were last known to be current.
   virtual bool KnowsLastCommit() { return false; }
@@ -200,7 +198,7 @@ class TKRVPageManager {
     std::span<const int32_t> removed;
     size_t added;  // how many pages InternalAddPage gave the session
   };
-  PendingCommit GetPendingCommit(int32_t session) {
+  PendingCommit GetPendingCommit(TKRVSessionID session) {
     const SessionPages& changes = PagesOf(session);
     return {changes.dirty, changes.removed, changes.added.size()};
   }
@@ -209,7 +207,7 @@ class TKRVPageManager {
 
   // The part of a rollback that needs no storage: what the session has changed can't be committed
   // any more.
-  void ForgetChanges(int32_t session);
+  void ForgetChanges(TKRVSessionID session);
 
   // Makes sure that the page has a buffer of its own. A new one has undefined content.
   void AllocBuffer(TKRVPage& page) const;
@@ -223,7 +221,7 @@ class TKRVPageManager {
 
   // What a session did since its last commit or rollback, in this order.
   struct SessionPages {
-    int32_t session;
+    TKRVSessionID session;
     std::vector<TKRVPage*> dirty;
     std::vector<int32_t> added, removed;
     std::vector<int32_t> reusable;  // added and given up again
@@ -238,7 +236,7 @@ class TKRVPageManager {
       size_t offset, size;  // in the page; its old bytes follow those of the range before
     };
     uint32_t savepoint = 0;  // 0: there is none
-    int32_t session = kNoSession;
+    TKRVSessionID session = kNoSession;
     size_t dirty = 0, added = 0, removed = 0;  // sizes of the session's lists at its start
     size_t reusable = 0;                       // how many of that list are untouched since then
     std::vector<int32_t> reused;               // those that came behind them, the last one first
@@ -247,7 +245,7 @@ class TKRVPageManager {
   };
 
   // The session's own version of a page, else the committed one, else null.
-  TKRVPage* Find(int32_t session, int32_t pageNo) const {
+  TKRVPage* Find(TKRVSessionID session, int32_t pageNo) const {
     TKRVPage* committed = nullptr;
     for (TKRVPage* page = Bucket(pageNo); page; page = page->Next) {
       if (page->PageNo != pageNo) continue;
@@ -261,16 +259,16 @@ class TKRVPageManager {
   }
 
   TKRVPage* Reuse(SessionPages& changes, PageType type);
-  TKRVPage* Fetch(int32_t session, int32_t pageNo);
+  TKRVPage* Fetch(TKRVSessionID session, int32_t pageNo);
   void KeepValuePage(SessionPages& changes, int32_t pageNo);
   bool CanLeaveMemory(const TKRVPage& page) const;
   void EmptyRemoved(SessionPages& changes);
   TKRVPage* MakePage(SessionPages& changes, PageType type);
-  void Change(TKRVPage& page, int32_t session, size_t offset, size_t size);
+  void Change(TKRVPage& page, TKRVSessionID session, size_t offset, size_t size);
   void UndoChanges();
   void RemoveAdded(SessionPages& changes, size_t count);
   void ForgetSavepoint();
-  SessionPages& PagesOf(int32_t session);
+  SessionPages& PagesOf(TKRVSessionID session);
 
   std::unique_ptr<TKRVPage> NewPage();
   TKRVPage* Insert(std::unique_ptr<TKRVPage> page);
@@ -302,7 +300,7 @@ class TKRVPageManager {
 // commit or rollback of the session keeps.
 class PageSavepoint {
  public:
-  PageSavepoint(TKRVPageManager& manager, int32_t session);
+  PageSavepoint(TKRVPageManager& manager, TKRVSessionID session);
   ~PageSavepoint();
   PageSavepoint(const PageSavepoint&) = delete;
   PageSavepoint& operator=(const PageSavepoint&) = delete;

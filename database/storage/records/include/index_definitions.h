@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "definition_list.h"
+#include "session_ids.h"
 
 namespace krv {
 
@@ -32,12 +33,12 @@ struct TKRVIndexDef : TKRVMetaObjectDef {
   bool Primary = false;
   int32_t RootPageNo = -1;  // of its tree; -1 until it is built
 
-  bool Temporary = false;     // made for one session's sorting; ends with the table's last cursor
-  int32_t SessionID = -1;     // whose temporary index it is
+  bool Temporary = false;  // made for one session's sorting; ends with the table's last cursor
+  TKRVSessionID SessionID = kNoSession;  // whose temporary index it is
   int32_t ChangeCounter = 0;  // of the records, when a temporary index was last in step with them
 
   // Sessions may see different records: a temporary index holds those of its own.
-  bool IsFor(int32_t session) const { return !Temporary || SessionID == session; }
+  bool IsFor(TKRVSessionID session) const { return !Temporary || SessionID == session; }
 
   void LoadFromStream(TKRVStream& stream);
   void SaveToStream(TKRVStream& stream) const;
@@ -50,7 +51,7 @@ class TKRVIndexDefs : public TKRVMetaObjectDefs<TKRVIndexDef> {
   // The ID of the first index that sorts by these columns and maybe by more after them. Temporary
   // indexes of other sessions don't count; MaxIndexedSize doesn't matter.
   std::optional<int32_t> FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
-                                           int32_t session) const;
+                                           TKRVSessionID session) const;
 
   void LoadFromStream(TKRVStream& stream);
   void SaveToStream(TKRVStream& stream) const;

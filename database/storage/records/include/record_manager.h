@@ -7,6 +7,7 @@
 
 #include "record_buffer.h"
 #include "record_place.h"
+#include "session_ids.h"
 
 namespace krv {
 
@@ -18,20 +19,20 @@ class TKRVBaseRecordManager {
 
   int64_t RecordCount = 0;
   // The same, also where a damaged file has an older number.
-  virtual int64_t CountRecords(int32_t /*session*/) { return RecordCount; }
+  virtual int64_t CountRecords(TKRVSessionID /*session*/) { return RecordCount; }
   int32_t ChangeCounter = 0;  // grows with every change: bitmaps and temporary indexes compare it
 
-  virtual void Clear(int32_t session) = 0;
-  virtual TKRVRecordID InsertRecord(int32_t session, const std::byte* record) = 0;
+  virtual void Clear(TKRVSessionID session) = 0;
+  virtual TKRVRecordID InsertRecord(TKRVSessionID session, const std::byte* record) = 0;
 
   // These three are false when the ID names no record.
-  virtual bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) = 0;
-  virtual bool DeleteRecord(int32_t session, TKRVRecordID id) = 0;
-  virtual bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) = 0;
+  virtual bool UpdateRecord(TKRVSessionID session, const std::byte* record, TKRVRecordID id) = 0;
+  virtual bool DeleteRecord(TKRVSessionID session, TKRVRecordID id) = 0;
+  virtual bool ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) = 0;
 
   // Goes one record forward or back and reads it: Ok, Bof or Eof, which `place` then says too. The
   // record that is left need not exist any more.
-  virtual TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+  virtual TKRVGetResult Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                              std::byte* record) = 0;
 
   // Reads records that follow `place`, up to `Count`, and returns how many: 0 only at the end. Each
@@ -40,7 +41,7 @@ class TKRVBaseRecordManager {
     std::byte* Records;
     size_t Count, Size, Stride;
   };
-  virtual size_t ReadFollowing(int32_t session, TKRVBookmark place, const Batch& batch) {
+  virtual size_t ReadFollowing(TKRVSessionID session, TKRVBookmark place, const Batch& batch) {
     size_t count = 0;
     for (std::byte* record = batch.Records; count < batch.Count; ++count, record += batch.Stride) {
       if (Step(session, place, true, record) != TKRVGetResult::Ok) break;
@@ -50,8 +51,9 @@ class TKRVBaseRecordManager {
   }
 
   // Places in storage order, counted from 1: exact ones, and an estimate for the cost of a scan.
-  virtual int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) = 0;  // -1: no such record
-  virtual std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) = 0;
+  virtual int64_t GetPhysicalRecNo(TKRVSessionID session,
+                                   TKRVRecordID id) = 0;  // -1: no such record
+  virtual std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID session, int64_t number) = 0;
   virtual int64_t GetApproxRecNo(TKRVRecordID id) = 0;
 
   // Numbers for sets of records. They have the order of the storage and may have gaps.

@@ -15,6 +15,7 @@
 #include <span>
 #include <vector>
 
+#include "session_ids.h"
 #include "stream.h"
 
 namespace krv {
@@ -67,13 +68,14 @@ class TKRVBlobStore {
  public:
   virtual ~TKRVBlobStore() = default;
 
-  virtual TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) = 0;
+  virtual TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) = 0;
   // Fills the numbers, and the stream, which is given empty. The position doesn't matter.
-  virtual void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) = 0;
-  virtual void DeleteBlob(int32_t session, TKRVBlobReference reference) = 0;
+  virtual void ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
+                        TKRVBlobImage& image) = 0;
+  virtual void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) = 0;
 
   // Saves ReadBlob a copy, for most small values. The view ends when anybody uses the storage again.
-  virtual std::optional<TKRVBlobView> ViewBlob(int32_t /*session*/, TKRVBlobReference) {
+  virtual std::optional<TKRVBlobView> ViewBlob(TKRVSessionID /*session*/, TKRVBlobReference) {
     return {};
   }
 };

@@ -1,7 +1,7 @@
 // The turn to change a database whose sessions all see each other's changes, committed or not: one of them has
 // it at a time, from the beginning of its changes to their commit or rollback. Others wait in a line.
 //
-// All of it happens under the lock of the database. Sessions are named by their LockID.
+// All of it happens under the lock of the database.
 #pragma once
 
 #include <cstdint>
@@ -20,27 +20,27 @@ class TKRVChangeTurn {
   enum class Use : uint8_t { Transaction, TableLock };
   // Whether nobody else has it. A thread that locks tables through several sessions has it with all of them, but
   // other sessions of its own may not come into its transaction.
-  bool IsFree(int32_t session) const;
-  bool IsAnyFirst(int32_t session) const;  // of those who have waited longer
-  bool IsInTransactionBesides(int32_t session) const;
+  bool IsFree(TKRVLockID session) const;
+  bool IsAnyFirst(TKRVLockID session) const;  // of those who have waited longer
+  bool IsInTransactionBesides(TKRVLockID session) const;
 
   // Counted.
-  void Take(int32_t session, Use use);
-  void Release(int32_t session, Use use);
-  void EndSession(int32_t session);
-  void NoteWork(int32_t session);  // by this thread, if the session has it
+  void Take(TKRVLockID session, Use use);
+  void Release(TKRVLockID session, Use use);
+  void EndSession(TKRVLockID session);
+  void NoteWork(TKRVLockID session);  // by this thread, if the session has it
 
   // Between the tries of a session that waits, and at the end.
-  TKRVThreadWaits::Answer Await(int32_t session);
-  void EndWait(int32_t session);
+  TKRVThreadWaits::Answer Await(TKRVLockID session);
+  void EndWait(TKRVLockID session);
 
  private:
   struct Holder {
-    int32_t session;
+    TKRVLockID session;
     int firstThread, lastThread;
     int transactions = 0, tableLocks = 0;
   };
-  Holder* Find(int32_t session);
+  Holder* Find(TKRVLockID session);
 
   bool isNeeded_ = false;
   std::vector<Holder> holders_;

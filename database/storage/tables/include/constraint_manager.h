@@ -36,7 +36,7 @@ class TKRVBaseConstraintManager {
 
  private:
   void Bind(TKRVConstraintDef& def);
-  void CheckKey(int32_t session, const TKRVConstraintDef& constraint, const std::byte* record,
+  void CheckKey(TKRVSessionID session, const TKRVConstraintDef& constraint, const std::byte* record,
                 const std::byte* oldRecord);
 
   TKRVTableData& table_;

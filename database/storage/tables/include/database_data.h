@@ -70,8 +70,8 @@ class TKRVDatabaseData {
 
   // Sessions with the same ID would commit and undo each other's changes: they take turns. Under the lock.
   TKRVChangeTurn Turn;
-  // Whether the session, named by its LockID, may take it, or lock a table to change that.
-  bool MayChange(int32_t session) const {
+  // Whether the session may take it, or lock a table to change that.
+  bool MayChange(TKRVLockID session) const {
     return Turn.IsFree(session) && (!Turn.IsAnyFirst(session) || HasTableLocks(session));
   }
   // For a transaction. While the session waits, the caller's lock is left to others.
@@ -81,18 +81,18 @@ class TKRVDatabaseData {
   // The session's transaction is about to change a table. Told again after any transaction has ended.
   virtual void NoteChange(const TKRVLocalSession&, const std::string& /*table*/) {}
   int32_t TransactionNo() const { return transactionNo_; }
-  bool HasTableLocks(int32_t session) const;  // besides those of open tables
-  void RequireNoHandler() const;              // in any table: see TKRVTableData
-  virtual void Commit(int32_t session, bool flushBuffers);
-  virtual void Rollback(int32_t session);
+  bool HasTableLocks(TKRVLockID session) const;  // besides those of open tables
+  void RequireNoHandler() const;                 // in any table: see TKRVTableData
+  virtual void Commit(TKRVSessionID session, bool flushBuffers);
+  virtual void Rollback(TKRVSessionID session);
   virtual void FlushBuffers() {}
   virtual void TruncateFreeTail() {}
 
  protected:
   virtual std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) = 0;
 
-  void ForgetLocks(int32_t lockID);  // of a session that ends
-  static int32_t MakeLockID();
+  void ForgetLocks(TKRVLockID lockID);  // of a session that ends
+  static TKRVLockID MakeLockID();
 
   RecursiveLock lock_;
   int32_t transactionNo_ = 1;

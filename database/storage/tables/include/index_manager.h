@@ -34,39 +34,40 @@ class TKRVBaseIndexManager {
   TKRVPageManager& TemporaryPages() { return temporaryPages_; }
 
   // Build trees over the records there are. AddIndex gives the index its ID and returns it.
-  int32_t AddIndex(int32_t session, const TKRVIndexDef& def);
-  void BuildAllIndexes(int32_t session);
-  int32_t FindOrCreateTemporaryIndex(int32_t session, std::span<const TKRVIndexColumn> columns);
+  int32_t AddIndex(TKRVSessionID session, const TKRVIndexDef& def);
+  void BuildAllIndexes(TKRVSessionID session);
+  int32_t FindOrCreateTemporaryIndex(TKRVSessionID session,
+                                     std::span<const TKRVIndexColumn> columns);
 
   // New records get no keys until Fill makes all of them, which is much quicker where the order of an
   // index isn't that of the records. Both are for a table that is being filled, and nobody else has.
   void Postpone() { arePostponed_ = true; }
-  void Fill(int32_t session);
+  void Fill(TKRVSessionID session);
   bool ArePostponed() const { return arePostponed_; }
 
   // Temporary indexes follow the changes of their own session; those of others make them stale, and
   // so does a rollback.
-  void RebuildStaleTemporaryIndexes(int32_t session);
-  void MarkTemporaryStale(int32_t session);
+  void RebuildStaleTemporaryIndexes(TKRVSessionID session);
+  void MarkTemporaryStale(TKRVSessionID session);
 
-  void DropIndex(int32_t session, int32_t id);
-  void DropAllIndexes(int32_t session);
-  void DropTemporaryIndexes(int32_t session);
-  void EmptyAllIndexes(int32_t session);
+  void DropIndex(TKRVSessionID session, int32_t id);
+  void DropAllIndexes(TKRVSessionID session);
+  void DropTemporaryIndexes(TKRVSessionID session);
+  void EmptyAllIndexes(TKRVSessionID session);
   void RenameField(std::string_view oldName, std::string_view newName);
 
   // In all indexes of the table and of the session. The order matters, since trees look at stored
   // records: a record is stored before its keys, and moved or deleted after them.
-  void InsertRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
-  void UpdateRecordKeys(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
-                        TKRVRecordID id);
-  void DeleteRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
+  void InsertRecordKeys(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
+  void UpdateRecordKeys(TKRVSessionID session, const std::byte* oldRecord,
+                        const std::byte* newRecord, TKRVRecordID id);
+  void DeleteRecordKeys(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
 
   // After the record manager has counted a change that the keys followed.
-  void MarkCurrent(int32_t session);
+  void MarkCurrent(TKRVSessionID session);
 
  private:
-  void BuildIndex(int32_t session, TKRVIndexDef& def);
+  void BuildIndex(TKRVSessionID session, TKRVIndexDef& def);
   void Forget(int32_t id);
   TKRVPageManager& PagesOf(const TKRVIndexDef& def) {
     return def.Temporary ? temporaryPages_ : pages_;

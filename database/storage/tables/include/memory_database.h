@@ -22,15 +22,15 @@ class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
  public:
   explicit TKRVMemoryRecordManager(size_t recordSize) : size_(recordSize) {}
 
-  void Clear(int32_t session) override;
-  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
-  bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) override;
-  bool DeleteRecord(int32_t session, TKRVRecordID id) override;
-  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
-  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+  void Clear(TKRVSessionID session) override;
+  TKRVRecordID InsertRecord(TKRVSessionID session, const std::byte* record) override;
+  bool UpdateRecord(TKRVSessionID session, const std::byte* record, TKRVRecordID id) override;
+  bool DeleteRecord(TKRVSessionID session, TKRVRecordID id) override;
+  bool ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                      std::byte* record) override;
-  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
-  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  int64_t GetPhysicalRecNo(TKRVSessionID session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID session, int64_t number) override;
   int64_t GetApproxRecNo(TKRVRecordID id) override { return id.Page + 1; }
   int64_t RecordIDToRecordNo(TKRVRecordID id) const override { return id.Page; }
   TKRVRecordID RecordNoToRecordID(int64_t number) const override {
@@ -66,9 +66,9 @@ class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
 
 class TKRVMemoryBlobStore : public TKRVBlobStore {
  public:
-  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
-  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
-  void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
+  TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) override;
+  void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) override;
 
  private:
   std::unordered_map<int32_t, TKRVBlobImage> images_;
@@ -88,8 +88,8 @@ class TKRVMemoryTableData : public TKRVTableData {
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return !isCreated_; }
 
-  void CommitChanges(int32_t session, bool inTransaction) override;
-  void RollbackChanges(int32_t session, bool inTransaction) override;
+  void CommitChanges(TKRVSessionID session, bool inTransaction) override;
+  void RollbackChanges(TKRVSessionID session, bool inTransaction) override;
 
  protected:
   TKRVPageManager& Pages() override { return *pages_; }

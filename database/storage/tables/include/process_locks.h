@@ -22,39 +22,40 @@ class TKRVProcessLocks : public TKRVTableLocks {
  public:
   using TKRVTableLocks::TKRVTableLocks;
 
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-  TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) override;
-  void UnlockRecord(int32_t session, TKRVRecordID record) override;
+  TKRVLockAnswer LockTable(TKRVLockID session, TKRVTableLockType type) override;
+  void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld) override;
+  TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) override;
+  void UnlockRecord(TKRVLockID session, TKRVRecordID record) override;
 
-  bool IsFree(int32_t session, TKRVTableLockType type) const override;
-  bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
-  bool IsOnlyEditor(int32_t session) override;
+  bool IsFree(TKRVLockID session, TKRVTableLockType type) const override;
+  bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) override;
+  bool IsOnlyEditor(TKRVLockID session) override;
 
-  TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type, bool mayGiveUp) override;
-  void EndWait(int32_t session) override;
+  TKRVThreadWaits::Answer Await(TKRVLockID session, TKRVTableLockType type,
+                                bool mayGiveUp) override;
+  void EndWait(TKRVLockID session) override;
 
-  bool HasLocks(int32_t session) const override;
-  void EndSession(int32_t session) override;
+  bool HasLocks(TKRVLockID session) const override;
+  void EndSession(TKRVLockID session) override;
 
  protected:
-  void Explain(int32_t session, TKRVTableLockType type) const override;
+  void Explain(TKRVLockID session, TKRVTableLockType type) const override;
 
  private:
   struct Held {  // by one thread for a session
-    int32_t session;
+    TKRVLockID session;
     int thread;
     uint8_t types = 0;  // those whose count isn't 0, as bits
     std::array<int32_t, kTableLockTypes> counts = {};
   };
   struct Record {
-    int32_t session;
+    TKRVLockID session;
     int thread;
     TKRVRecordID id;
   };
 
-  bool IsOthersTurn(int32_t session, TKRVTableLockType type) const;
-  static bool IsInTheWay(const Held& held, int32_t session, TKRVTableLockType type);
+  bool IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const;
+  static bool IsInTheWay(const Held& held, TKRVLockID session, TKRVTableLockType type);
 
   std::vector<Held> held_;
   std::vector<Record> records_;

@@ -19,6 +19,7 @@
 
 #include "connection_lock.h"
 #include "database_cipher.h"
+#include "session_ids.h"
 
 namespace krv {
 
@@ -41,10 +42,8 @@ class TKRVBaseSession {
   bool IsOldFormat = false;
   int32_t MaxConnections = 500;
 
-  int32_t SessionID = -1;  // given by the database
-  // Names it among those that lock tables. The sessions of a single user have one SessionID, but
-  // locks of their own.
-  int32_t LockID = -1;
+  TKRVSessionID SessionID = kNoSession;  // both are given by the database
+  TKRVLockID LockID{-1};
   bool InTransaction = false;
   bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 

@@ -136,8 +136,8 @@ class TKRVTableData {
   void DropPendingBlobs(std::byte* record);
   void ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record);
 
-  virtual void CommitChanges(int32_t session, bool inTransaction);
-  virtual void RollbackChanges(int32_t session, bool inTransaction);
+  virtual void CommitChanges(TKRVSessionID session, bool inTransaction);
+  virtual void RollbackChanges(TKRVSessionID session, bool inTransaction);
 
   // Engines may refuse changes of records, and keep temporary data in memory.
   virtual bool IsAppendOnly() const { return false; }
@@ -147,13 +147,13 @@ class TKRVTableData {
   // ---- What tables of files do besides; the others do nothing. ----
 
   // Takes over what other processes changed: record count and autoincrement counters.
-  virtual void ReadMostUpdated(int32_t session);
+  virtual void ReadMostUpdated(TKRVSessionID session);
 
   // Those that changes between BeginChanges and EndChanges have left in memory.
   virtual void StoreDeferredCounters() {}
 
   // After a rollback of the session.
-  virtual void AfterRollback(int32_t session);
+  virtual void AfterRollback(TKRVSessionID session);
 
  protected:
   static constexpr std::string_view kNotAlone =
@@ -199,9 +199,9 @@ class TKRVTableData {
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
 
   // Definitions changed: a table of a file stores them.
-  virtual void StructureChanged(int32_t /*session*/) {}
+  virtual void StructureChanged(TKRVSessionID /*session*/) {}
 
-  void DeleteRecordBlobs(int32_t session, const std::byte* record);
+  void DeleteRecordBlobs(TKRVSessionID session, const std::byte* record);
   bool HasPendingBlobs(const std::byte* record);
 
   std::vector<TKRVCursor*> cursors_;
@@ -214,7 +214,8 @@ class TKRVTableData {
   };
   class BlobChange {
    public:
-    BlobChange(TKRVTableData& table, int32_t session, std::byte* record, const std::byte* stored);
+    BlobChange(TKRVTableData& table, TKRVSessionID session, std::byte* record,
+               const std::byte* stored);
     ~BlobChange();
     void Finish();
 
@@ -223,7 +224,7 @@ class TKRVTableData {
     void Undo();
 
     TKRVTableData& table_;
-    int32_t session_;
+    TKRVSessionID session_;
     std::byte* record_;
     std::vector<WrittenBlob>& written_;
     std::vector<TKRVBlobReference>& obsolete_;
@@ -243,7 +244,7 @@ class TKRVTableData {
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);
-  bool RemoveIndex(int32_t session, const TKRVIndexDef& index);
+  bool RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 

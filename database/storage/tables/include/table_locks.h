@@ -4,8 +4,7 @@
 //   TKRVSharedLocks     other processes share the file, and find the locks there
 //   TKRVOnlookerLocks   the file belongs to a single user elsewhere, and this process only reads it
 //
-// Sessions are named by their LockID. Callers hold the lock of the database. Who has to wait leaves that to
-// other threads between his tries.
+// Callers hold the lock of the database. Who has to wait leaves that to other threads between his tries.
 #pragma once
 
 #include <chrono>
@@ -34,51 +33,51 @@ class TKRVTableLocks {
   TKRVTableLocks& operator=(const TKRVTableLocks&) = delete;
 
   // One try each. A session may lock a table again, and then unlocks it as often.
-  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) = 0;
-  virtual void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld = false) = 0;
-  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) = 0;
-  virtual void UnlockRecord(int32_t session, TKRVRecordID record) = 0;  // if it is locked
+  virtual TKRVLockAnswer LockTable(TKRVLockID session, TKRVTableLockType type) = 0;
+  virtual void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld = false) = 0;
+  virtual TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) = 0;
+  virtual void UnlockRecord(TKRVLockID session, TKRVRecordID record) = 0;  // if it is locked
 
   // They try until the `limit` is over, and are false then. WaitInCircle when this session and another
   // one wait for each other: it has to undo its transaction.
-  bool WaitForTable(int32_t session, TKRVTableLockType type,
+  bool WaitForTable(TKRVLockID session, TKRVTableLockType type,
                     std::chrono::milliseconds limit = kLongestWait);
-  bool WaitForEditor(int32_t session, TKRVRecordID record);  // until nobody else has locked it
+  bool WaitForEditor(TKRVLockID session, TKRVRecordID record);  // until nobody else has locked it
   // Locks the record, and the table with a lock of this type. The table lock is released between
   // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
   // csRecordLocked, or csEditsAnother when the session edits a record already. Who begins to edit has a user
   // waiting: then another one's transaction is waited for no longer than his edit of the record.
-  TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record,
+  TKRVCursorStatus WaitForRecord(TKRVLockID session, TKRVTableLockType type, TKRVRecordID record,
                                  bool isForEdit);
 
   // Questions, which change nothing.
   //
   // Whether nobody else is in the way of such a lock, nor can be while the caller has the lock of the database.
-  virtual bool IsFree(int32_t session, TKRVTableLockType type) const = 0;
-  virtual bool IsRecordLocked(int32_t session, TKRVRecordID record) = 0;  // by somebody else
+  virtual bool IsFree(TKRVLockID session, TKRVTableLockType type) const = 0;
+  virtual bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) = 0;  // by somebody else
   // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
-  virtual bool IsOnlyEditor(int32_t session) = 0;
+  virtual bool IsOnlyEditor(TKRVLockID session) = 0;
 
   // For a session that waits: between two tries, and at the end. Others may let it go first then. Of a circle of
   // waits, one that may not give up is the last to be told.
-  virtual TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type,
+  virtual TKRVThreadWaits::Answer Await(TKRVLockID session, TKRVTableLockType type,
                                         bool mayGiveUp = true) = 0;
-  virtual void EndWait(int32_t session) = 0;
+  virtual void EndWait(TKRVLockID session) = 0;
 
   // What the sessions of a process that are alone with a file have to know of each other.
-  virtual bool HasLocks(int32_t /*session*/) const {
+  virtual bool HasLocks(TKRVLockID /*session*/) const {
     return false;
-  }                                                // besides those of an open table
-  virtual void EndSession(int32_t /*session*/) {}  // with its locks
+  }                                                   // besides those of an open table
+  virtual void EndSession(TKRVLockID /*session*/) {}  // with its locks
 
  protected:
   // After the last try: may raise what was in the way, when that says more than that the table is locked.
-  virtual void Explain(int32_t /*session*/, TKRVTableLockType /*type*/) const {}
+  virtual void Explain(TKRVLockID /*session*/, TKRVTableLockType /*type*/) const {}
 
   TKRVTableData& table_;
 
  private:
-  TKRVLockAnswer AskForTable(int32_t session, TKRVTableLockType type,
+  TKRVLockAnswer AskForTable(TKRVLockID session, TKRVTableLockType type,
                              std::chrono::milliseconds limit);
 };
 
@@ -106,7 +105,7 @@ class TKRVOperationLock {
   [[noreturn]] static void Fail(int32_t code);
 
   TKRVTableLocks& locks_;
-  const int32_t session_;
+  const TKRVLockID session_;
   const TKRVTableLockType type_;
   bool isHeld_ = false, isRefused_ = false;
 };

@@ -24,16 +24,16 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
   // Of records in memory, instead of a tenth of what is free. Call it before there are any.
   void SetMemoryLimit(int64_t records) { memoryLimit_ = records; }
 
-  void Clear(int32_t session) override;
-  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
-  bool UpdateRecord(int32_t, const std::byte*, TKRVRecordID) override { return false; }
-  bool DeleteRecord(int32_t session,
+  void Clear(TKRVSessionID session) override;
+  TKRVRecordID InsertRecord(TKRVSessionID session, const std::byte* record) override;
+  bool UpdateRecord(TKRVSessionID, const std::byte*, TKRVRecordID) override { return false; }
+  bool DeleteRecord(TKRVSessionID session,
                     TKRVRecordID id) override;  // the last one: undoes its insertion
-  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
-  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+  bool ReadRecord(TKRVSessionID session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(TKRVSessionID session, TKRVBookmark& place, bool forward,
                      std::byte* record) override;
-  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
-  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  int64_t GetPhysicalRecNo(TKRVSessionID session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID session, int64_t number) override;
   int64_t GetApproxRecNo(TKRVRecordID id) override { return RecordIDToRecordNo(id) + 1; }
   int64_t RecordIDToRecordNo(TKRVRecordID id) const override {
     return static_cast<uint32_t>(id.Page) | static_cast<int64_t>(id.Slot) << 32;
@@ -64,10 +64,10 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
  public:
   explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : images_(!inMemoryOnly) {}
 
-  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
-  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
-  void DeleteBlob(int32_t, TKRVBlobReference) override {}
-  std::optional<TKRVBlobView> ViewBlob(int32_t session, TKRVBlobReference reference) override;
+  TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) override;
+  void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(TKRVSessionID, TKRVBlobReference) override {}
+  std::optional<TKRVBlobView> ViewBlob(TKRVSessionID session, TKRVBlobReference reference) override;
 
  private:
   TRowArena images_;

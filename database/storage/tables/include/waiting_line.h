@@ -9,29 +9,31 @@
 #include <cstdint>
 #include <vector>
 
+#include "session_ids.h"
+
 namespace krv {
 
 class TKRVWaitingLine {
  public:
   enum class Purpose : uint8_t { Read, Write, Change };
 
-  void Join(int32_t session, Purpose purpose);  // again with each try
-  void Leave(int32_t session);                  // if it is there
+  void Join(TKRVLockID session, Purpose purpose);  // again with each try
+  void Leave(TKRVLockID session);                  // if it is there
 
-  bool AreOthersFirst(int32_t session, Purpose purpose) const {
+  bool AreOthersFirst(TKRVLockID session, Purpose purpose) const {
     return !waiting_.empty() && FindFirst(session, purpose);
   }
 
  private:
   using Clock = std::chrono::steady_clock;
   struct Waiting {
-    int32_t session;
+    TKRVLockID session;
     Purpose purpose;
     Clock::time_point since, seen;
   };
 
   static bool IsFirst(const Waiting& other, Purpose newcomer, Clock::time_point now);
-  bool FindFirst(int32_t session, Purpose purpose) const;
+  bool FindFirst(TKRVLockID session, Purpose purpose) const;
 
   std::vector<Waiting> waiting_;
 };

@@ -52,7 +52,7 @@ class TKRVBTreeKeyRef {
   // alike and at least one of them is cut; CompareRecords knows.
   static constexpr int kUndecided = 2;
   virtual int Compare(const TKRVBTreeProbe& probe, const std::byte* key) const;
-  virtual int CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+  virtual int CompareRecords(TKRVSessionID session, const TKRVBTreeProbe& probe,
                              const std::byte* value) const;
 
  protected:
@@ -88,11 +88,11 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   }
 
   int Compare(const TKRVBTreeProbe& probe, const std::byte* key) const override;
-  int CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+  int CompareRecords(TKRVSessionID session, const TKRVBTreeProbe& probe,
                      const std::byte* value) const override;
 
   // The order of two stored records in all columns.
-  int CompareStored(int32_t session, const std::byte* leftID, const std::byte* rightID) const;
+  int CompareStored(TKRVSessionID session, const std::byte* leftID, const std::byte* rightID) const;
 
   // Of a key's first column, for sorting: see prefix_sort.h.
   uint64_t GetPrefix(const std::byte* key, size_t from) const;
@@ -115,7 +115,8 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   };
   static bool EndsInside(const Column& column, const std::byte* value);
   static TCutWideText CutText(const Column& column, const std::byte* value);
-  const std::byte* ReadRecord(int32_t session, const std::byte* id, OwnedRecord& buffer) const;
+  const std::byte* ReadRecord(TKRVSessionID session, const std::byte* id,
+                              OwnedRecord& buffer) const;
 
   std::vector<Column> columns_;
   TKRVBaseRecordManager& records_;

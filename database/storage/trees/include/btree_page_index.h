@@ -23,32 +23,32 @@ class TKRVBTreePageIndex {
 
   int32_t GetRootPageNo() const { return tree_.RootPageNo; }  // -1: there is no tree
   void SetRootPageNo(int32_t pageNo) { tree_.RootPageNo = pageNo; }
-  void CreateTree(int32_t session) { tree_.Create(session); }
-  void DropTree(int32_t session) { tree_.Drop(session); }
-  void EmptyTree(int32_t session) { tree_.Empty(session); }
+  void CreateTree(TKRVSessionID session) { tree_.Create(session); }
+  void DropTree(TKRVSessionID session) { tree_.Drop(session); }
+  void EmptyTree(TKRVSessionID session) { tree_.Empty(session); }
 
   // The page in which `amount` now counts as used, if one has room. Looks only at the page that was
   // taken last, among the last pages and the first ones, so that it costs the same in any table.
-  std::optional<int32_t> TakeRoom(int32_t session, size_t amount);
+  std::optional<int32_t> TakeRoom(TKRVSessionID session, size_t amount);
 
-  void AddUsage(int32_t session, size_t amount,
+  void AddUsage(TKRVSessionID session, size_t amount,
                 int32_t pageNo);  // PageListFull when it doesn't fit
-  void RemoveUsage(int32_t session, size_t amount,
+  void RemoveUsage(TKRVSessionID session, size_t amount,
                    int32_t pageNo);  // PageListPageInvalid for unknown pages
 
   struct Entry {
     int32_t PageNo;
     size_t Used;
   };
-  std::optional<Entry> GetFirstPage(int32_t session) const;
-  std::optional<Entry> GetLastPage(int32_t session) const;
+  std::optional<Entry> GetFirstPage(TKRVSessionID session) const;
+  std::optional<Entry> GetLastPage(TKRVSessionID session) const;
   // The page itself need not be there any more. IndexPageDamaged when the numbers don't rise.
-  std::optional<Entry> GetNextPage(int32_t session, int32_t pageNo) const;
-  std::optional<Entry> GetPriorPage(int32_t session, int32_t pageNo) const;
+  std::optional<Entry> GetNextPage(TKRVSessionID session, int32_t pageNo) const;
+  std::optional<Entry> GetPriorPage(TKRVSessionID session, int32_t pageNo) const;
 
   // Calls `visit`(entry) for all pages, from leaf to leaf.
   template <class Visit>
-  void ForEachPage(int32_t session, Visit visit) const {
+  void ForEachPage(TKRVSessionID session, Visit visit) const {
     TKRVKeyPath path;
     for (bool found = tree_.First(session, path); found; found = tree_.Next(session, path)) {
       const TKRVBTreePage leaf = tree_.LeafAt(session, path);
@@ -56,15 +56,15 @@ class TKRVBTreePageIndex {
       path.Leaf().Position = path.Leaf().Count - 1;
     }
   }
-  std::vector<int32_t> ListPages(int32_t session) const {
+  std::vector<int32_t> ListPages(TKRVSessionID session) const {
     std::vector<int32_t> pages;
     ForEachPage(session, [&](Entry entry) { pages.push_back(entry.PageNo); });
     return pages;
   }
   // Of all usage, when one page has the whole list; else 0.
-  int64_t SumOfShortList(int32_t session) const;
+  int64_t SumOfShortList(TKRVSessionID session) const;
   // Throws (IndexLeafOrder to IndexLeafLink) when searches may miss a page of a damaged tree.
-  void CheckIntegrity(int32_t session) const { tree_.CheckIntegrity(session); }
+  void CheckIntegrity(TKRVSessionID session) const { tree_.CheckIntegrity(session); }
 
  protected:
   // A page with less than this in use has room for `amount`.
@@ -72,7 +72,8 @@ class TKRVBTreePageIndex {
 
   static int32_t PageNoAt(const TKRVBTreePage& leaf, size_t i);
   static size_t UsageAt(const TKRVBTreePage& leaf, size_t i);
-  std::optional<Entry> Neighbour(int32_t session, TKRVKeyRelation relation, int32_t pageNo) const;
+  std::optional<Entry> Neighbour(TKRVSessionID session, TKRVKeyRelation relation,
+                                 int32_t pageNo) const;
 
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;
@@ -93,8 +94,8 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
     int32_t PageNo;
     int64_t IndexInPage;
   };
-  Place FindPageByRecordNo(int32_t session, int64_t recordNo) const;
-  int64_t GetRecordsBefore(int32_t session, int32_t pageNo) const;
+  Place FindPageByRecordNo(TKRVSessionID session, int64_t recordNo) const;
+  int64_t GetRecordsBefore(TKRVSessionID session, int32_t pageNo) const;
 
  protected:
   size_t RoomLimit(size_t) const override { return RecordsPerPage; }

@@ -44,18 +44,18 @@ class TKRVBTreeRecordIndex {
 
   // Makes the tree and fills it with the records there are. False when a unique index finds records
   // with the same key: such an index must not stay.
-  bool Create(int32_t session);
-  bool Fill(int32_t session);  // the same of a tree that is there, and empty
+  bool Create(TKRVSessionID session);
+  bool Fill(TKRVSessionID session);  // the same of a tree that is there, and empty
 
   // A record is stored before its key goes in, and is still as it was when its key goes out.
   // IndexEntryNotFound when the tree lacks the old key.
-  void InsertKey(int32_t session, const std::byte* record, TKRVRecordID id);
-  void DeleteKey(int32_t session, const std::byte* record, TKRVRecordID id);
-  void UpdateKey(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
+  void InsertKey(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
+  void DeleteKey(TKRVSessionID session, const std::byte* record, TKRVRecordID id);
+  void UpdateKey(TKRVSessionID session, const std::byte* oldRecord, const std::byte* newRecord,
                  TKRVRecordID id);
 
   // Whether a unique index has no such key yet; others don't mind.
-  bool CanInsertKey(int32_t session, const std::byte* record) const;
+  bool CanInsertKey(TKRVSessionID session, const std::byte* record) const;
 
   // The order of two records.
   int CompareKeys(const std::byte* a, const std::byte* b, size_t columns) const {
@@ -64,18 +64,19 @@ class TKRVBTreeRecordIndex {
   bool IsInside(const std::byte* record, const TKRVIndexBound& bound) const;
 
   // The first or last entry inside a bound.
-  bool Seek(int32_t session, const TKRVIndexBound& bound, bool first, TKRVKeyPath& path) const;
-  bool FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
+  bool Seek(TKRVSessionID session, const TKRVIndexBound& bound, bool first,
+            TKRVKeyPath& path) const;
+  bool FindPosition(TKRVSessionID session, TKRVRecordID id, const std::byte* record,
                     TKRVKeyPath& path) const;
   // The next or prior entry, seen from where this one is or would be.
-  bool FindNext(int32_t session, TKRVRecordID id, const std::byte* record, bool forward,
+  bool FindNext(TKRVSessionID session, TKRVRecordID id, const std::byte* record, bool forward,
                 TKRVKeyPath& path) const;
   const TKRVRecordKeyRef& Keys() const { return keys_; }
-  TKRVRecordID RecordAt(int32_t session, const TKRVKeyPath& path) const;
+  TKRVRecordID RecordAt(TKRVSessionID session, const TKRVKeyPath& path) const;
 
   // Calls `visit` with each leaf that has entries between the bounds, the first of these and the
   // one behind the last.
-  void ForEachLeaf(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
+  void ForEachLeaf(TKRVSessionID session, const TKRVIndexBound& low, const TKRVIndexBound& high,
                    auto visit) const {
     TKRVKeyPath path, last;
     if (!Seek(session, low, true, path)) return;
@@ -97,14 +98,14 @@ class TKRVBTreeRecordIndex {
   }
 
   // Places in the order of the index, from 1.
-  int64_t GetRecNo(int32_t session, TKRVRecordID id, const std::byte* record) const;  // or -1
-  TKRVRecordID SeekRecNo(int32_t session,
+  int64_t GetRecNo(TKRVSessionID session, TKRVRecordID id, const std::byte* record) const;  // or -1
+  TKRVRecordID SeekRecNo(TKRVSessionID session,
                          int64_t number) const;  // RecordNumberTooLarge beyond the last one
 
-  int64_t EstimateKeyCount(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
-                           int64_t recordCount) const;
+  int64_t EstimateKeyCount(TKRVSessionID session, const TKRVIndexBound& low,
+                           const TKRVIndexBound& high, int64_t recordCount) const;
   // How many of 100 keys lack the end of a field, so that the record has to be read.
-  int64_t EstimateCutKeys(int32_t session) const;
+  int64_t EstimateCutKeys(TKRVSessionID session) const;
 
  private:
   TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {

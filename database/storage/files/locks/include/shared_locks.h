@@ -16,28 +16,30 @@ class TKRVSharedLocks final : public TKRVTableLocks {
                   const TKRVTableLocksFile& file)
       : TKRVTableLocks(table), manager_(manager), file_(file) {}
 
-  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
-  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override {
-    manager_.UnlockTable(session, type, file_, onlyIfHeld);
+  TKRVLockAnswer LockTable(TKRVLockID session, TKRVTableLockType type) override;
+  void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld) override {
+    manager_.UnlockTable(SlotOf(session), type, file_, onlyIfHeld);
   }
-  TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) override {
-    return manager_.LockRecord(session, file_, record);
+  TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) override {
+    return manager_.LockRecord(SlotOf(session), file_, record);
   }
-  void UnlockRecord(int32_t session, TKRVRecordID) override {
-    manager_.UnlockRecord(session, file_);
+  void UnlockRecord(TKRVLockID session, TKRVRecordID) override {
+    manager_.UnlockRecord(SlotOf(session), file_);
   }
 
   // Others may take a lock at any moment.
-  bool IsFree(int32_t, TKRVTableLockType) const override { return false; }
-  bool IsRecordLocked(int32_t session, TKRVRecordID record) override {
-    return manager_.IsRecordLocked(session, file_, record);
+  bool IsFree(TKRVLockID, TKRVTableLockType) const override { return false; }
+  bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) override {
+    return manager_.IsRecordLocked(SlotOf(session), file_, record);
   }
-  bool IsOnlyEditor(int32_t session) override { return manager_.IsOnlyEditor(session, file_); }
+  bool IsOnlyEditor(TKRVLockID session) override {
+    return manager_.IsOnlyEditor(SlotOf(session), file_);
+  }
 
-  TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type, bool) override {
-    return manager_.Await(session, type, file_);
+  TKRVThreadWaits::Answer Await(TKRVLockID session, TKRVTableLockType type, bool) override {
+    return manager_.Await(SlotOf(session), type, file_);
   }
-  void EndWait(int32_t session) override { manager_.EndWait(session); }
+  void EndWait(TKRVLockID session) override { manager_.EndWait(SlotOf(session)); }
 
  private:
   TKRVDatabaseTableLockManager& manager_;

@@ -11,6 +11,7 @@
 
 #include "database_file.h"
 #include "file_header.h"
+#include "session_ids.h"
 
 namespace krv {
 
@@ -21,12 +22,14 @@ class TKRVDiskCommit {
 
   // Marks the file as being written. `journal` is the place of the old content, or 0. The rest of a
   // commit that failed keeps the journal that it has.
-  void Begin(int32_t session, int64_t journal);
-  void Finish(int32_t session);  // counts the commit, and marks the file as it was before
-  void Fail();                   // others see that the commit will be finished or rolled back
+  void Begin(TKRVSessionID session, int64_t journal);
+  void Finish(TKRVSessionID session);  // counts the commit, and marks the file as it was before
+  void Fail();                         // others see that the commit will be finished or rolled back
 
   // Whether the session's commit has begun, and isn't finished or rolled back.
-  bool IsPending(int32_t session) const { return state_ != State::None && session_ == session; }
+  bool IsPending(TKRVSessionID session) const {
+    return state_ != State::None && session_ == session;
+  }
   // Whether a failed commit can be rolled back. On a full disk there may be no journal for that.
   bool CanRollBack() const { return state_ == State::None || header_.journal != 0; }
   void BeginRollback() { state_ = State::BeingTakenBack; }
@@ -48,7 +51,7 @@ class TKRVDiskCommit {
   // Both throw (CommitUnfinished). A rollback would take along what other sessions of this process
   // did since the commit failed.
   void RequireNoneLeftByOthers() const;
-  void RequireNoRollbackOfOthers(int32_t session) const;
+  void RequireNoRollbackOfOthers(TKRVSessionID session) const;
 
  private:
   enum class State {
@@ -66,8 +69,8 @@ class TKRVDiskCommit {
   TKRVFileHeader& header_;
   bool isKnownDamaged_;
   State state_ = State::None;
-  int32_t session_ = -1;         // whose commit that is
-  uint8_t fileStateBefore_ = 0;  // to which the header returns with its end
+  TKRVSessionID session_ = kNoSession;  // whose commit that is
+  uint8_t fileStateBefore_ = 0;         // to which the header returns with its end
 };
 
 }  // namespace krv

@@ -59,8 +59,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // For a session that copies the whole file, which may be damaged: it reads encrypted pages of lists and counts
   // as they are. Whoever reads for it asks, to go on where others fail.
-  void SetCopying(int32_t session, bool isCopying);
-  bool IsCopying(int32_t session) const {
+  void SetCopying(TKRVSessionID session, bool isCopying);
+  bool IsCopying(TKRVSessionID session) const {
     return std::ranges::find(copying_, session) != copying_.end();
   }
 
@@ -108,22 +108,23 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
-  void ReadPages(int32_t session, std::span<const int32_t> pages, std::span<std::byte> images);
+  void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
+                 std::span<std::byte> images);
 
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
   // memory. Of a page that can't be read, the header has only zeros.
-  void ForEachHeader(int32_t session, std::span<const int32_t> pages,
+  void ForEachHeader(TKRVSessionID session, std::span<const int32_t> pages,
                      const std::function<void(int32_t pageNo, const std::byte* header)>& visit);
 
   int32_t GetPageCount() override;
   int64_t PagesInFile() const;  // also those behind the ones that the header counts
-  void RemovePage(int32_t session, int32_t pageNo) override;
-  void ApplyChanges(int32_t session) override;
+  void RemovePage(TKRVSessionID session, int32_t pageNo) override;
+  void ApplyChanges(TKRVSessionID session) override;
   // Pages reach the disk in any order, unless somebody asks for more. The next commit changes what
   // whole tables rest on: each of its steps is on the disk before the next one begins, so that it
   // can be taken back also when the system goes down.
   void SecureNextCommit() { isNextSecured_ = true; }
-  void CancelChanges(int32_t session) override;
+  void CancelChanges(TKRVSessionID session) override;
   // When a commit fails after it has begun to write, the file is whole again once the same session
   // commits once more or rolls back. On a full disk there may be no journal: then only the former.
   bool CanRollBack() const { return commit_.CanRollBack(); }
@@ -207,9 +208,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int64_t FindLastInUse(int64_t first, int64_t end) const;
   void CutTail();
 
-  bool HasToFinish(int32_t session) const;
-  std::vector<platform::SharedFile::ByteRange> ListOldContent(int32_t session);
-  int64_t KeepOldContent(int32_t session);
+  bool HasToFinish(TKRVSessionID session) const;
+  std::vector<platform::SharedFile::ByteRange> ListOldContent(TKRVSessionID session);
+  int64_t KeepOldContent(TKRVSessionID session);
   void CutJournal();
   void TakeBackWhatOthersLeft();
   void RestoreFromJournal();
@@ -240,7 +241,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
-  std::vector<int32_t> copying_;         // sessions, see SetCopying
+  std::vector<TKRVSessionID> copying_;   // sessions, see SetCopying
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   std::vector<std::byte> neighbours_;    // that are written at once

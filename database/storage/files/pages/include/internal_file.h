@@ -29,30 +29,32 @@ class TKRVInternalDBTransactedAccessFile {
       : manager_(manager), type_(type), startPage_(startPage) {}
 
   int32_t StartPage() const { return startPage_; }
-  int32_t CreateFile(int32_t session);  // empty; returns the start page
-  void DeleteFile(int32_t session);
+  int32_t CreateFile(TKRVSessionID session);  // empty; returns the start page
+  void DeleteFile(TKRVSessionID session);
 
   // ReadBeyondFileEnd, LoadTableRoots for damaged files.
-  std::vector<std::byte> ReadFile(int32_t session) const { return ReadStored(session).Unpack(); }
-  TStoredContent ReadStored(int32_t session) const;  // ReadBeyondFileEnd
+  std::vector<std::byte> ReadFile(TKRVSessionID session) const {
+    return ReadStored(session).Unpack();
+  }
+  TStoredContent ReadStored(TKRVSessionID session) const;  // ReadBeyondFileEnd
 
   // Another one after every commit that changed the beginning of the file.
-  int32_t GetChangeCounter(int32_t session) const {
+  int32_t GetChangeCounter(TKRVSessionID session) const {
     return PageHeader::ReadChangeCounter(manager_.GetPage(session, startPage_, type_).Header());
   }
   // Returns how many pages change.
-  size_t WriteFile(int32_t session, std::span<const std::byte> content,
+  size_t WriteFile(TKRVSessionID session, std::span<const std::byte> content,
                    TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
                    uint8_t mode = 0) {
     return WriteFile(session, content, 0, algorithm, mode);
   }
   // The same, not compressed, when the file has the first `known` bytes already.
-  size_t WriteRest(int32_t session, std::span<const std::byte> content, size_t known) {
+  size_t WriteRest(TKRVSessionID session, std::span<const std::byte> content, size_t known) {
     return WriteFile(session, content, known, TKRVCompressionAlgorithm::None, 0);
   }
 
  private:
-  size_t WriteFile(int32_t session, std::span<const std::byte> content, size_t known,
+  size_t WriteFile(TKRVSessionID session, std::span<const std::byte> content, size_t known,
                    TKRVCompressionAlgorithm algorithm, uint8_t mode);
 
   TKRVPageManager& manager_;
