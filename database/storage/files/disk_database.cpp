@@ -74,15 +74,16 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
                         "The file has no tables: a program ended while it made the database");
   }
 
-  // Whether this process is the only writer. If an earlier process still has the file open, this
-  // one only reads, and leaves the session slots to that one.
-  const bool alone = !pages_->IsMultiUser() && !mode.isInUse &&
-                     (pages_->IsExclusive() || sessionsFile_->LockAllSlots());
-  MultiUser = !alone;
-  ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
-  pages_->SetSoleWriter(alone && !ReadOnly);
-  Turn.SetNeeded(!pages_->IsMultiUser());
-  if (pages_->IsMultiUser()) locks_.Begin(*pages_);
+  if (pages_->IsShared())
+    use_ = TKRVDatabaseUse::Shared;
+  else if (!mode.isInUse && (pages_->IsExclusive() || sessionsFile_->LockAllSlots()))
+    use_ = TKRVDatabaseUse::Alone;
+  else
+    use_ = TKRVDatabaseUse::Onlooker;  // the session slots stay with those who came earlier
+  ReadOnly = mode.readOnly || IsOnlooker();
+  pages_->SetSoleWriter(!HasOtherWriters() && !ReadOnly);
+  Turn.SetNeeded(!IsShared());
+  if (IsShared()) locks_.Begin(*pages_);
 }
 
 void TKRVDiskDatabaseData::OpenSystemFiles() {
@@ -107,10 +108,10 @@ void TKRVDiskDatabaseData::PrepareForChanges() {
 // What killed programs had taken for their transactions.
 void TKRVDiskDatabaseData::FreeLostPages() {
   try {
-    if (!MultiUser)
-      pages_->FreeLostPages();
-    else
+    if (IsShared())
       sessionsFile_->RunAlone([this] { pages_->FreeLostPages(); });
+    else
+      pages_->FreeLostPages();
   } catch (const EKRVException&) {
     // They stay marked as used, until somebody opens the file the next time.
   }
@@ -143,7 +144,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
           errors::OtherUserMode,
           "Cannot open database in multi-user and signle-user mode at the same time");
     if (!isCopying && !multiUserWanted_) PrepareForChanges();
-    if (pages_->IsMultiUser()) {
+    if (IsShared()) {
       const int32_t slot = sessionsFile_->Connect();
       session.SessionID = TKRVSessionID{slot};
       session.LockID = TKRVLockID{slot};
@@ -161,7 +162,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   else
     multiUserWanted_ = wantsMultiUser;
 
-  session.MultiUser = pages_->IsMultiUser();
+  session.MultiUser = IsShared();
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
   session.IsCutShort = isCutShort_;
@@ -191,14 +192,14 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
   // still reserved would be taken for those of a killed program.
   if (sessions_.empty()) return CloseFile();
-  if (pages_->IsMultiUser()) sessionsFile_->Disconnect(SlotOf(session.SessionID));
+  if (IsShared()) sessionsFile_->Disconnect(SlotOf(session.SessionID));
 }
 
 // Transactions
 
 void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {
   // A reader of one of the tables may need the database lock to finish, so wait without holding it.
-  if (Pages().IsMultiUser())
+  if (IsShared())
     if (const auto locked = locks_.LockModifiedTables(SlotOf(session)))
       RaiseCommitLocksFailed(*locked);
   const std::lock_guard lock(lock_);
@@ -240,7 +241,7 @@ void TKRVDiskDatabaseData::EndTransactionLocks(TKRVSessionID session) {
   std::erase_if(changedTables_,
                 [=](const ChangedTable& table) { return table.session == session; });
   ++transactionNo_;
-  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(SlotOf(session));
+  if (IsShared()) locks_.ReleaseTransactionLocks(SlotOf(session));
 }
 
 void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std::string& table) {
@@ -252,7 +253,7 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
 // Where all sessions see changes that aren't committed, statements that do come to their end before these
 // vanish, or their pages are written.
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
-  if (!SharesChanges() || changedTables_.empty()) return;
+  if (IsShared() || changedTables_.empty()) return;
   const TKRVLockID changer = changedTables_[0].lockID;
   // A reader whose filter's handler waits for this commit to end has no more to lose.
   bool isInCircle = false;

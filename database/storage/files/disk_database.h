@@ -86,7 +86,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void CloseFile();
   void PrepareForChanges();
   void FreeLostPages();
-  bool SharesChanges() const { return !pages_->IsMultiUser(); }
   void AwaitReadersOfChanges();
   [[noreturn]] void RaiseCommitLocksFailed(int32_t locksPage);
   void EndTransactionLocks(TKRVSessionID session);

@@ -29,7 +29,7 @@ namespace krv {
 
 TKRVDiskTableData::TKRVDiskTableData(TKRVDiskDatabaseData& database, std::string_view name)
     : TKRVTableData(database, name), database_(database) {
-  if (IsOnlooker()) locks_ = std::make_unique<TKRVOnlookerLocks>(*this);
+  if (Database.IsOnlooker()) locks_ = std::make_unique<TKRVOnlookerLocks>(*this);
 }
 
 TKRVDiskTableData::~TKRVDiskTableData() { Unload(); }
@@ -97,7 +97,7 @@ void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, TKRVSessionID sess
     }
     table.locks = file;
   }
-  if (!pages.IsMultiUser()) return;
+  if (!Database.IsShared()) return;
   locks_ = std::make_unique<TKRVSharedLocks>(*this, database_.Locks(), *table.locks);
   hasLocksInFile_ = true;
 }
@@ -129,7 +129,7 @@ void TKRVDiskTableData::ReadMetadata(TKRVSessionID session) {
 
 bool TKRVDiskTableData::IsCurrent() {
   const uint32_t commits = database_.Pages().CommitsOfOthers();
-  if (!IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;
+  if (!Database.IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;
   try {
     const int32_t change = metadata_->GetChangeCounter(kSystemSession);
     if (change == PageHeader::kFreed) return false;
@@ -266,7 +266,7 @@ void TKRVDiskTableData::AfterRollback(TKRVSessionID session) {
     EndStructureChange();
   }
   // Among others, the next operation reads the counters, with the locks for that.
-  if (!Database.MultiUser) ReadMostUpdated(session);
+  if (!Database.HasOtherWriters()) ReadMostUpdated(session);
 }
 
 // Whole tables
@@ -404,15 +404,9 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
   Name.clear();
 }
 
-// Whether another process changes the file, which takes no locks of tables as it was to be its only
-// user. This one only reads.
-bool TKRVDiskTableData::IsOnlooker() const {
-  return database_.MultiUser && !database_.Pages().IsMultiUser();
-}
-
 bool TKRVDiskTableData::HasToLock() const {
   return deferredBy_ != kNoSession ||
-         (IsOnlooker() && knownCurrentAt_ != database_.Pages().CommitsOfOthers());
+         (Database.IsOnlooker() && knownCurrentAt_ != database_.Pages().CommitsOfOthers());
 }
 
 }  // namespace krv

@@ -57,7 +57,6 @@ class TKRVDiskTableData : public TKRVTableData {
   class ExclusiveOpening;
   using TablesLock = TKRVDiskDatabaseData::TablesLock;
 
-  bool IsOnlooker() const;
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();

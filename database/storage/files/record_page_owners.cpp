@@ -39,7 +39,7 @@ void TKRVRecordPageOwners::Read() {
   for (const TKRVTableInfo& table : tables_.Tables()) pagesOf_[table.tableID];
   // Among several users, whoever copies has locked the tables.
   std::optional<TKRVDiskPageManager::NoCommits> noCommits;
-  if (!pages_.IsMultiUser()) noCommits.emplace(pages_);
+  if (!pages_.IsShared()) noCommits.emplace(pages_);
   std::vector<int32_t> all(static_cast<size_t>(std::max<int64_t>(pages_.PagesInFile(), 0)));
   std::iota(all.begin(), all.end(), 0);
   pages_.ForEachHeader(kSystemSession, all, [this](int32_t page, const std::byte* header) {

@@ -30,9 +30,9 @@ const std::byte* TKRVLocalCursor::ReadStored() {
 // transaction may have begun since.
 void TKRVLocalCursor::EndEdit() {
   const std::optional<TKRVRecordID> edited = std::exchange(edited_, {});
-  if (edited || Session->MultiUser)
+  if (edited || tableData_->Database.IsShared())
     tableData_->Locks().UnlockRecord(Session->LockID, edited.value_or(CurrentRecordID));
-  if (Session->MultiUser)
+  if (tableData_->Database.IsShared())
     tableData_->Locks().UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
 }
 
@@ -46,7 +46,7 @@ void TKRVLocalCursor::Edit() {
   }
   table.Database.RequireWritable();
   const TKRVLockID session = Session->LockID;
-  if (!Session->MultiUser) {
+  if (!table.Database.IsShared()) {
     // Post compares the record with what was read.
     if (edited_) EndEdit();
     if (table.Locks().LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked ||
@@ -87,7 +87,7 @@ void TKRVLocalCursor::Edit() {
 void TKRVLocalCursor::Post(bool isInsert) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  if (!Session->MultiUser) {
+  if (!table.Database.IsShared()) {
     StatusCode = csTableLocked;
     const TKRVOperationLock writing(table.Locks(), *this, TKRVTableLockType::Write);
     if (writing) PostRecord(isInsert);
@@ -122,7 +122,7 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
   };
   try {
     if (isInsert) {
-      if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
+      if (table.Database.IsShared()) table.ReadMostUpdated(Session->SessionID);
       int64_t tries = 0;  // each number that is taken has a record
       table.Fields.ApplyAutoincValues(RecordBuffer, [&](size_t field) {
         return tries++ <= table.Records->RecordCount && table.HasKeyWith(*this, field);
@@ -172,7 +172,7 @@ void TKRVLocalCursor::Delete() {
   table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   const TKRVLockID session = Session->LockID;
-  if (!Session->MultiUser) {
+  if (!table.Database.IsShared()) {
     StatusCode = csRecordLocked;
     if (!table.Locks().WaitForEditor(session, CurrentRecordID)) return;
     StatusCode = csTableLocked;
@@ -272,7 +272,7 @@ void TKRVLocalCursor::Cancel(bool isInsert) {
   StatusCode = csOk;
   CloseAllBlobs(true);
   if (RecordBuffer) table.DropPendingBlobs(RecordBuffer);
-  if ((Session->MultiUser || edited_) && !isInsert) EndEdit();
+  if ((tableData_->Database.IsShared() || edited_) && !isInsert) EndEdit();
 }
 
 void TKRVLocalCursor::PostponeKeys() {

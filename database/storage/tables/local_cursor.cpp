@@ -224,7 +224,7 @@ void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
 }
 
 TKRVTableLockType TKRVLocalCursor::LockForChange() const {
-  return Session->InTransaction && tableData_->Database.MultiUser ? TKRVTableLockType::Transaction
+  return Session->InTransaction && tableData_->Database.IsShared() ? TKRVTableLockType::Transaction
                                                                   : TKRVTableLockType::Write;
 }
 

@@ -20,7 +20,7 @@ TKRVTableData::~TKRVTableData() = default;
 
 void TKRVTableData::TakeOver(TKRVCursor& cursor) {
   const TKRVSessionID session = cursor.Session->SessionID;
-  if (Database.MultiUser) ReadMostUpdated(session);
+  if (Database.HasOtherWriters()) ReadMostUpdated(session);
   Indexes->RebuildStaleTemporaryIndexes(session);
   if (cursor.FollowsIndexes) cursor.TakeIndexDefs(*this);
 }
@@ -112,7 +112,8 @@ bool TKRVTableData::AskHandler(TKRVCursor& cursor, const std::byte* record) {
     const RecursiveLock::Unlocked others;
     accepts = cursor.filterCallback_(record);
   }
-  if (Database.MultiUser) ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
+  if (Database.HasOtherWriters())
+    ReadMostUpdated(cursor.Session->SessionID);  // others have read theirs
   return accepts;
 }
 
@@ -205,9 +206,9 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
   const std::lock_guard lock(Database.Lock());
   const TKRVSessionID session = cursor.Session->SessionID;
   // Between processes, StructureChanged takes the lock for it.
-  const TKRVOperationLock use(
-      *locks_, cursor,
-      isTemporary || Database.MultiUser ? TKRVTableLockType::Read : TKRVTableLockType::Write);
+  const TKRVOperationLock use(*locks_, cursor,
+                              isTemporary || Database.HasOtherWriters() ? TKRVTableLockType::Read
+                                                                        : TKRVTableLockType::Write);
   use.Require(errors::TableDataLocked);
   TakeOver(cursor);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
@@ -235,7 +236,7 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
 // then `read` has to begin anew, with the table locked.
 bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
   // A filter may run other code, which needs the file.
-  if (!Database.MultiUser || cursor.IsFiltered() || HasToLock()) return false;
+  if (!Database.HasOtherWriters() || cursor.IsFiltered() || HasToLock()) return false;
   // An attempt that fails costs about as much as the lock. In a table that memory doesn't hold,
   // where one search after the other fails, most don't try.
   constexpr int kMostSkipped = 15;

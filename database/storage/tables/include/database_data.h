@@ -24,6 +24,13 @@ class TKRVLocalCursor;
 class TKRVPageManager;
 class TKRVTableData;
 
+// Who writes a database. That is decided when it is opened.
+enum class TKRVDatabaseUse : uint8_t {
+  Alone,     // this process, whose sessions see each other's changes at once
+  Shared,    // several processes, which keep the locks of tables in the file
+  Onlooker,  // another process, which is alone and takes no such locks: this one only reads
+};
+
 class TKRVDatabaseData {
  public:
   explicit TKRVDatabaseData(std::string_view name);
@@ -34,7 +41,9 @@ class TKRVDatabaseData {
   const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
   bool ReadOnly = false;
   void RequireWritable() const;  // DatabaseReadOnly
-  bool MultiUser = false;
+  bool IsShared() const { return use_ == TKRVDatabaseUse::Shared; }
+  bool IsOnlooker() const { return use_ == TKRVDatabaseUse::Onlooker; }
+  bool HasOtherWriters() const { return use_ != TKRVDatabaseUse::Alone; }
 
   // One thread at a time works on a database. The lock nests.
   RecursiveLock& Lock() { return lock_; }
@@ -94,6 +103,7 @@ class TKRVDatabaseData {
   void ForgetLocks(TKRVLockID lockID);  // of a session that ends
   static TKRVLockID MakeLockID();
 
+  TKRVDatabaseUse use_ = TKRVDatabaseUse::Alone;
   RecursiveLock lock_;
   int32_t transactionNo_ = 1;
   std::vector<TKRVLocalSession*> sessions_;

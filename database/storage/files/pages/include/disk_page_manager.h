@@ -64,7 +64,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
     return std::ranges::find(copying_, session) != copying_.end();
   }
 
-  bool IsMultiUser() const { return multiUser_; }
+  bool IsShared() const { return multiUser_; }
   bool IsExclusive() const { return exclusive_; }  // nobody else has the file open
   const TKRVPassword& GetPassword() const { return password_; }
   // For who comes when the file is open already. Throws as OpenDatabaseFile does.
