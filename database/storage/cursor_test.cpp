@@ -13,6 +13,8 @@
 
 #include "expect_error.h"
 #include "field_search.h"
+#include "retry.h"
+#include "table_data.h"
 #include "test_files.h"
 
 namespace krv {
@@ -232,6 +234,41 @@ void WriteAll(TKRVStream& stream, std::string_view text) {
   stream.Write(std::as_bytes(std::span(text)));
 }
 
+// Neither another cursor's work nor a post that could not be done ends the edit of a record.
+TEST_P(CursorTest, KeepsTheRecordThatIsEditedFromOthers) {
+  CreatePeople();
+  People mine(session_), besides(session_);
+  mine.Insert("Ann", "1");
+  TKRVLocalSession session;
+  ConnectToSame(session);
+  People theirs(session);
+  const auto inOtherThread = [](const auto& work) { std::jthread(work).join(); };
+  const auto isLocked = [&] {
+    bool isLocked = false;
+    inOtherThread([&] {
+      const TKRVTableData& table = *theirs.TableData();
+      const std::lock_guard lock(table.Database.Lock());
+      isLocked = table.Locks().IsRecordLocked(session.LockID, mine.CurrentRecordID);
+    });
+    return isLocked;
+  };
+  mine.EditRecord();
+  besides.Cancel();
+  EXPECT_TRUE(isLocked());
+
+  mine.Set(1, "Anna");
+  inOtherThread([&] { EXPECT_TRUE(theirs.LockTable(TKRVTableLockType::Read)); });
+  const auto sleep = std::exchange(SleepBetweenTries, [](auto) {});
+  mine.Post(false);
+  SleepBetweenTries = sleep;
+  EXPECT_EQ(mine.StatusCode, csTableLocked);
+  EXPECT_TRUE(isLocked());
+  inOtherThread([&] { theirs.UnlockTable(TKRVTableLockType::Read); });
+  mine.Post(false);
+  EXPECT_EQ(mine.StatusCode, csOk);
+  EXPECT_FALSE(isLocked());
+}
+
 TEST_P(CursorTest, KeepsBlobsWithTheirRecords) {
   CreatePeople();
   People people(session_);
@@ -258,7 +295,7 @@ TEST_P(CursorTest, KeepsBlobsWithTheirRecords) {
   WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write), "second");
   people.CloseBlob(kNotes);
   EXPECT_EQ(notes(), "second");
-  people.Cancel(false);
+  people.Cancel();
   people.GetRecord(TKRVGetMode::Current);
   EXPECT_EQ(notes(), "first");
 

@@ -363,7 +363,7 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   SleepBetweenTries = sleep;
   EXPECT_EQ(results, "-12 0 -12");
   EXPECT_GT(waited, std::chrono::seconds(1)) << "the other user had time to finish";
-  theirs.Cancel(false);
+  theirs.Cancel();
   EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
 }
 
@@ -475,7 +475,7 @@ TEST_F(DiskDatabase, AnEditEndsWhateverTheSessionDidMeanwhile) {
   user.Put(1, "Barbara");
   user.Post(false);
   EXPECT_EQ(user.StatusCode, csUpdateOfModified);
-  EXPECT_NO_THROW(user.Cancel(false));
+  EXPECT_NO_THROW(user.Cancel());
   EXPECT_EQ(user.All(), (Names{{"1", "Grace"}}));
 
   for (const char* name : {"Barbara", "Jean"}) {

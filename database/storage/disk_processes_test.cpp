@@ -540,7 +540,7 @@ TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   SleepBetweenTries = sleep;
   ASSERT_EQ(cursor.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
   EXPECT_EQ(edit(cursor), csOk);
-  cursor.Cancel(false);
+  cursor.Cancel();
 }
 
 // Texts of records in the order of the index: "0007/12", changed by commit 12.

@@ -454,7 +454,7 @@ void TKRVDataSet::InternalPost() {
 
 void TKRVDataSet::InternalCancel() {
   cursor_->RecordBuffer = ActiveBuffer();
-  cursor_->Cancel(State() == dsInsert);
+  cursor_->Cancel();
   if (editBuffer_) std::copy_n(editBuffer_.get(), cursor_->RecordSize(), ActiveBuffer());
   editBuffer_.reset();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);

@@ -170,7 +170,7 @@ TEST_F(SqlFiles, KeepAllRowsInATransactionWhileOneIsEdited) {
     EXPECT_EQ(me.Run(std::string("START TRANSACTION; ") + change), "error -12") << change;
   EXPECT_EQ(me.Run("DELETE FROM a WHERE id < 3"), "2 rows") << "of which none is edited";
   SleepBetweenTries = sleep;
-  edited.Cancel(false);
+  edited.Cancel();
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a"), "3");
 }
 

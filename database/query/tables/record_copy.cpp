@@ -201,7 +201,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       log += FormatText("Error copying table. Record #%d was not imported due to error: %s\r\n\r\n",
                         {number, std::string_view(error.what())});
       if (!options.IgnoreErrors || IsWriteFailure(error)) throw;
-      dest.Cancel(true);
+      dest.Cancel();
       complete = false;
     }
     if (number % kRecordsPerCommit == 0) transaction.CommitSoFar();

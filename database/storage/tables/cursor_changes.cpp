@@ -26,91 +26,49 @@ const std::byte* TKRVLocalCursor::ReadStored() {
   return stored_.get();
 }
 
-// A post that found the record changed has ended the edit before the user cancels it; and a
-// transaction may have begun since.
-void TKRVLocalCursor::EndEdit() {
-  const std::optional<TKRVRecordID> edited = std::exchange(edited_, {});
-  if (edited || tableData_->Database.IsShared())
-    tableData_->Locks().UnlockRecord(Session->LockID, edited.value_or(CurrentRecordID));
-  if (tableData_->Database.IsShared())
-    tableData_->Locks().UnlockTable(Session->LockID, TKRVTableLockType::Edit, true);
-}
-
 void TKRVLocalCursor::Edit() {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  StatusCode = csOk;
   if (table.IsAppendOnly()) {
     StatusCode = csUpdateOfTemporary;
     return;
   }
   table.Database.RequireWritable();
-  const TKRVLockID session = Session->LockID;
-  if (!table.Database.IsShared()) {
-    // Post compares the record with what was read.
-    if (edited_) EndEdit();
-    if (table.Locks().LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked ||
-        (table.Locks().WaitForEditor(session, CurrentRecordID) &&
-         table.Locks().LockRecord(session, CurrentRecordID) == TKRVLockAnswer::Locked))
-      edited_ = CurrentRecordID;
-    else
-      StatusCode = csRecordLocked;
-    return;
-  }
-  const TKRVTableLockType type =
-      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  StatusCode = table.Locks().WaitForRecord(session, type, CurrentRecordID, true);
+  EndEdit();
+  StatusCode = table.Locks().BeginEdit(*Session, CurrentRecordID);
   if (StatusCode != csOk) return;
-  // Others go on writing the table, and may have written this record until a moment ago.
-  bool isReading = false;
-  const auto release = [&](bool isRefused) {
-    if (isReading) table.Locks().UnlockTable(session, TKRVTableLockType::Read);
-    if (isRefused) EndEdit();
-  };
+  edited_ = CurrentRecordID;
+  if (!table.Database.IsShared()) return;  // Post compares the record with what was read
+  // Other processes go on writing the table, and may have written this record until a moment ago.
   try {
-    isReading = table.Locks().WaitForTable(session, TKRVTableLockType::Read);
-    const std::byte* const stored = isReading ? ReadStored() : nullptr;
-    if (!isReading)
+    const TKRVOperationLock reading(table.Locks(), *this, TKRVTableLockType::Read);
+    const std::byte* const stored = reading ? ReadStored() : nullptr;
+    if (!reading)
       StatusCode = csTableLocked;
     else if (!stored)
       StatusCode = csUpdateOfDeleted;
     else if (!table.Fields.RecordBuffersEqual(RecordBuffer, stored))
       StatusCode = csUpdateOfModified;
   } catch (...) {
-    release(true);
+    EndEdit();
     throw;
   }
-  release(StatusCode != csOk);
-  if (StatusCode == csOk) edited_ = CurrentRecordID;
+  if (StatusCode != csOk) EndEdit();
+}
+
+void TKRVLocalCursor::EndEdit() {
+  if (edited_) tableData_->Locks().EndEdit(Session->LockID, *std::exchange(edited_, {}));
 }
 
 void TKRVLocalCursor::Post(bool isInsert) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
-  if (!table.Database.IsShared()) {
-    StatusCode = csTableLocked;
-    const TKRVOperationLock writing(table.Locks(), *this, TKRVTableLockType::Write);
-    if (writing) PostRecord(isInsert);
-    if (edited_ && !isInsert && StatusCode != csPostFailed) EndEdit();
-    return;
-  }
-  const TKRVTableLockType type = LockForChange();
-  if (!table.Locks().WaitForTable(Session->LockID, type)) {
-    StatusCode = csTableLocked;
-    return;
-  }
-  const auto release = [&] {
-    // After a refusal the user may mend the record and post again.
-    if (!isInsert && StatusCode != csPostFailed) EndEdit();
-    if (type == TKRVTableLockType::Write) table.Locks().UnlockTable(Session->LockID, type);
-  };
-  try {
-    PostRecord(isInsert);
-  } catch (...) {
-    release();
-    throw;
-  }
-  release();
+  StatusCode = csTableLocked;
+  const TKRVOperationLock writing(table.Locks(), *this, LockForChange());
+  if (!writing) return;
+  PostRecord(isInsert);
+  // After a refusal the user may mend the record and post again.
+  if (StatusCode != csPostFailed) EndEdit();
 }
 
 void TKRVLocalCursor::PostRecord(bool isInsert) {
@@ -172,14 +130,6 @@ void TKRVLocalCursor::Delete() {
   table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   const TKRVLockID session = Session->LockID;
-  if (!table.Database.IsShared()) {
-    StatusCode = csRecordLocked;
-    if (!table.Locks().WaitForEditor(session, CurrentRecordID)) return;
-    StatusCode = csTableLocked;
-    const TKRVOperationLock writing(table.Locks(), *this, TKRVTableLockType::Write);
-    if (writing) DeleteRecord();
-    return;
-  }
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type = LockForChange();
   StatusCode = table.Locks().WaitForRecord(session, type, id, false);
@@ -266,13 +216,13 @@ void TKRVLocalCursor::DeleteRecord() {
   }
 }
 
-void TKRVLocalCursor::Cancel(bool isInsert) {
+void TKRVLocalCursor::Cancel() {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   StatusCode = csOk;
   CloseAllBlobs(true);
   if (RecordBuffer) table.DropPendingBlobs(RecordBuffer);
-  if ((tableData_->Database.IsShared() || edited_) && !isInsert) EndEdit();
+  EndEdit();
 }
 
 void TKRVLocalCursor::PostponeKeys() {

@@ -188,7 +188,7 @@ void TKRVLocalCursor::Close() {
   TKRVDatabaseData& database = tableData_->Database;
   const std::lock_guard lock(database.Lock());
   CloseAllBlobs();
-  if (edited_) EndEdit();
+  EndEdit();
   scan_ = nullptr;
   stored_ = nullptr;
   SetFilter(nullptr);
@@ -225,7 +225,7 @@ void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
 
 TKRVTableLockType TKRVLocalCursor::LockForChange() const {
   return Session->InTransaction && tableData_->Database.IsShared() ? TKRVTableLockType::Transaction
-                                                                  : TKRVTableLockType::Write;
+                                                                   : TKRVTableLockType::Write;
 }
 
 void TKRVLocalCursor::LockTableData() { Table(errors::CursorClosed).Database.Lock().lock(); }

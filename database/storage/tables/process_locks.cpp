@@ -110,6 +110,12 @@ void TKRVProcessLocks::Explain(TKRVLockID session, TKRVTableLockType type) const
 
 // Records
 
+TKRVCursorStatus TKRVProcessLocks::BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) {
+  const bool isLocked = WaitForEditor(session.LockID, record) &&
+                        LockRecord(session.LockID, record) == TKRVLockAnswer::Locked;
+  return isLocked ? csOk : csRecordLocked;
+}
+
 TKRVLockAnswer TKRVProcessLocks::LockRecord(TKRVLockID session, TKRVRecordID record) {
   if (IsRecordLocked(session, record)) return TKRVLockAnswer::Busy;
   records_.push_back({session, ThisThread(), record});

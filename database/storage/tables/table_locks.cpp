@@ -92,6 +92,14 @@ void TKRVOperationLock::Take() {
   isRefused_ = !isHeld_;
 }
 
+void TKRVOperationLock::Release() noexcept {
+  try {
+    locks_.UnlockTable(session_, type_);
+  } catch (const EKRVException&) {
+    // It ends with the session at the latest.
+  }
+}
+
 void TKRVOperationLock::Fail(int32_t code) {
   throw EKRVException(code, GetCursorStatusText(csTableLocked));
 }

@@ -17,4 +17,16 @@ TKRVLockAnswer TKRVSharedLocks::LockTable(TKRVLockID session, TKRVTableLockType 
   return answer;
 }
 
+TKRVCursorStatus TKRVSharedLocks::BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) {
+  const auto type =
+      session.InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
+  return WaitForRecord(session.LockID, type, record, true);
+}
+
+// A transaction may have begun or ended since: its own lock stays to its end.
+void TKRVSharedLocks::EndEdit(TKRVLockID session, TKRVRecordID record) {
+  UnlockRecord(session, record);
+  UnlockTable(session, TKRVTableLockType::Edit, true);
+}
+
 }  // namespace krv

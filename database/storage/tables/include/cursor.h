@@ -311,7 +311,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void Edit();
   void Post(bool isInsert);
   void Delete();  // goes to the next record, else the prior one
-  void Cancel(bool isInsert);
+  void Cancel();
 
   // For many changes in a row, while LockTable keeps all others from writing: Post of a new record,
   // Edit and Post at once, and Delete, without locks for each record. Other users' edits are

@@ -24,6 +24,8 @@ class TKRVProcessLocks : public TKRVTableLocks {
 
   TKRVLockAnswer LockTable(TKRVLockID session, TKRVTableLockType type) override;
   void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld) override;
+  TKRVCursorStatus BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) override;
+  void EndEdit(TKRVLockID session, TKRVRecordID record) override { UnlockRecord(session, record); }
   TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) override;
   void UnlockRecord(TKRVLockID session, TKRVRecordID record) override;
 

@@ -50,6 +50,10 @@ class TKRVTableLocks {
   TKRVCursorStatus WaitForRecord(TKRVLockID session, TKRVTableLockType type, TKRVRecordID record,
                                  bool isForEdit);
 
+  // Around the time in which a user edits a record. The answers are those of WaitForRecord.
+  virtual TKRVCursorStatus BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) = 0;
+  virtual void EndEdit(TKRVLockID session, TKRVRecordID record) = 0;
+
   // Questions, which change nothing.
   //
   // Whether nobody else is in the way of such a lock, nor can be while the caller has the lock of the database.
@@ -83,6 +87,7 @@ class TKRVTableLocks {
 
 // A lock of the table for one operation, during which its caller holds the database's lock: where nobody else's
 // can be in the way, that is all it takes. Only filters may run other code, which needs a lock that others see.
+// That of a transaction stays until its end.
 class TKRVOperationLock {
  public:
   TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type)
@@ -90,7 +95,7 @@ class TKRVOperationLock {
     if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take();
   }
   ~TKRVOperationLock() {
-    if (isHeld_) locks_.UnlockTable(session_, type_);
+    if (isHeld_ && type_ != TKRVTableLockType::Transaction) Release();
   }
   TKRVOperationLock(const TKRVOperationLock&) = delete;
   TKRVOperationLock& operator=(const TKRVOperationLock&) = delete;
@@ -102,6 +107,7 @@ class TKRVOperationLock {
 
  private:
   void Take();
+  void Release() noexcept;
   [[noreturn]] static void Fail(int32_t code);
 
   TKRVTableLocks& locks_;

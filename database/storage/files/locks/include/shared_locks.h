@@ -20,6 +20,8 @@ class TKRVSharedLocks final : public TKRVTableLocks {
   void UnlockTable(TKRVLockID session, TKRVTableLockType type, bool onlyIfHeld) override {
     manager_.UnlockTable(SlotOf(session), type, file_, onlyIfHeld);
   }
+  TKRVCursorStatus BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) override;
+  void EndEdit(TKRVLockID session, TKRVRecordID record) override;
   TKRVLockAnswer LockRecord(TKRVLockID session, TKRVRecordID record) override {
     return manager_.LockRecord(SlotOf(session), file_, record);
   }
