@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "beyond_memory_limit.h"
 #include "free_memory.h"
 #include "krv_exception.h"
 
@@ -36,14 +37,19 @@ void RequireBlock(const std::byte* block, int32_t nativeError) {
     throw EKRVException(nativeError, "Invalid pointer");
 }
 
+thread_local int beyondLimit = 0;  // how many TKRVBeyondMemoryLimit the thread has
+
 }  // namespace
+
+TKRVBeyondMemoryLimit::TKRVBeyondMemoryLimit() { ++beyondLimit; }
+TKRVBeyondMemoryLimit::~TKRVBeyondMemoryLimit() { --beyondLimit; }
 
 constinit TKRVMemoryManager MemoryManager;
 
 std::byte* TKRVMemoryManager::GetMem(size_t size) {
   if (size == 0) throw EKRVException(errors::AllocationOfNothing, "Cannot allocate 0 bytes");
   const size_t limit = MemoryLimit.load(std::memory_order_relaxed);
-  if (limit != 0 && size > limit - std::min<size_t>(limit, allocated_))
+  if (limit != 0 && size > limit - std::min<size_t>(limit, allocated_) && beyondLimit == 0)
     throw EKRVException::CreateFmt(errors::AllocationTooLarge,
                                    "Memory limit exceeded (Limit = %d bytes)", limit);
 

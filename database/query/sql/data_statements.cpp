@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "beyond_memory_limit.h"
 #include "bits_array.h"
 #include "code_page.h"
 #include "engine_error.h"
@@ -121,6 +122,7 @@ class TStatementUndo {
   // Where a record can't have its old value back, as on a full disk, the transaction must not be
   // committed.
   void Undo() {
+    const TKRVBeyondMemoryLimit mayFinish;
     while (changes_.Size() > 0) {
       try {
         UndoLast();

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "memory_manager.h"
 #include "retry.h"
 #include "table_maintenance.h"
 #include "test_sql.h"
@@ -172,6 +173,28 @@ TEST_F(SqlFiles, KeepAllRowsInATransactionWhileOneIsEdited) {
   SleepBetweenTries = sleep;
   edited.Cancel();
   EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a"), "3");
+}
+
+// What takes the first rows back needs memory too.
+TEST_F(SqlFiles, TakeBackAChangeThatMeetsTheMemoryLimit) {
+  TUser user(path_);
+  std::string script =
+      "CREATE TABLE a (id INTEGER, t VARCHAR(3000)); CREATE TABLE b (id INTEGER, t VARCHAR(3000));";
+  for (int i = 0; i < 30; ++i) script += "INSERT INTO a VALUES (1, 'text');";
+  user.Run(script + "START TRANSACTION");
+  std::string result;
+  int refusals = 0;
+  for (size_t room = 20000;; room += 1000) {
+    MemoryManager.MemoryLimit = MemoryManager.AllocatedSize() + room;
+    result = user.Run("INSERT INTO b SELECT * FROM a");
+    MemoryManager.MemoryLimit = 0;
+    if (result != "error 30004") break;
+    ++refusals;
+    ASSERT_EQ(user.Run("SELECT COUNT(*) FROM b"), "0") << room;
+  }
+  EXPECT_GT(refusals, 5);
+  EXPECT_EQ(result, "30 rows");
+  EXPECT_EQ(user.Run("COMMIT; SELECT COUNT(*) FROM b"), "30");
 }
 
 // The system refuses writes behind that place, as on a full disk.

@@ -1,5 +1,6 @@
 #include "unfinished_table.h"
 
+#include "beyond_memory_limit.h"
 #include "database_data.h"
 #include "unique_name.h"
 #include "utf8.h"
@@ -42,6 +43,7 @@ TUnfinishedTable::TUnfinishedTable(TKRVLocalSession& session, std::string_view n
 }
 
 TUnfinishedTable::~TUnfinishedTable() {
+  const TKRVBeyondMemoryLimit mayFinish;
   try {
     if (!isDone_) cursor_.DeleteTable();
   } catch (const std::exception&) {
