@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "database.h"
+#include "engine_error.h"
 #include "query.h"
 #include "table.h"
 #include "test_files.h"
@@ -143,6 +144,33 @@ TEST_P(SharedConnectionTest, LetsAnotherThreadFinishItsEdit) {
     mine.Close();
   }).join();
   EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 30);
+}
+
+// Whichever thread has opened the data set, and whichever began to edit.
+TEST_P(SharedConnectionTest, ChangesNoRecordThatAnotherThreadEdits) {
+  constexpr int kEditedHere = -15;
+  TKRVTable edited;
+  Show(edited);
+  edited.Open();
+  std::thread([&] {
+    edited.Edit();
+    edited.FieldByName("v").SetAsInteger(10);
+  }).join();
+  const auto expectRefusal = [&] {
+    for (const char* sql : {"UPDATE t SET v = 1 WHERE id = 1", "DELETE FROM t"}) {
+      try {
+        Run(sql);
+        ADD_FAILURE() << sql;
+      } catch (const EKRVEngineError& error) {
+        EXPECT_EQ(error.ErrorCode, kEditedHere) << sql;
+      }
+    }
+  };
+  expectRefusal();
+  std::thread(expectRefusal).join();
+  Run("UPDATE t SET v = 5 WHERE id = 2");
+  edited.Post();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 15);
 }
 
 TEST_P(SharedConnectionTest, StaysOpenWhileAnotherThreadUsesIt) {

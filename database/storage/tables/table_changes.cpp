@@ -136,8 +136,7 @@ bool TKRVTableData::IsEditedHere(const TKRVCursor& besides,
                                  std::optional<TKRVRecordID> record) const {
   return std::ranges::any_of(cursors_, [&](const TKRVCursor* cursor) {
     return cursor != &besides && cursor->edited_ && (!record || cursor->edited_ == record) &&
-           (cursor->Session == besides.Session || !Database.IsShared()) &&
-           cursor->Opener == ThisThread();
+           !locks_->IsRecordLocked(besides.Session->LockID, *cursor->edited_);
   });
 }
 

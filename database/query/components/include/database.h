@@ -37,9 +37,9 @@ struct TKRVDatabaseSettings {
 // Threads may share a component, each with data sets of its own, or have one each. Those that share it
 // take turns: each statement, and each call of a data set, has the connection for itself, with the
 // handlers that it calls. Between two calls, others may change what an open list has yet to show. There
-// is one transaction at a time, and all take part in it. With MultiUser they can't edit two records of one
-// table at once either. Who wants more needs his own component. A handler must not wait for a thread that
-// uses the same connection: both would hang.
+// is one transaction at a time, and all take part in it. No statement changes a record that one of them edits.
+// With MultiUser they can't edit two records of one table at once either. Who wants more needs his own component.
+// A handler must not wait for a thread that uses the same connection: both would hang.
 //
 // A process that was forked off can't use the databases that were open then (ConnectionInherited),
 // since both processes would write under the same locks. It may close them, which the other one doesn't

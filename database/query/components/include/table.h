@@ -30,7 +30,7 @@ class TKRVTable : public TKRVDataSet {
   explicit TKRVTable(TComponent* owner = nullptr);
   ~TKRVTable() override;
 
-  bool Exclusive = false;  // nobody else may have the table open
+  bool Exclusive = false;  // no other connection may have the table open; data sets of this one may
   const std::string& TableName() const { return tableName_; }
   void SetTableName(std::string_view name);  // while closed
   // A temporary table lives in the database "TEMP", and has neither defaults nor constraints. Records are

@@ -107,8 +107,8 @@ class TKRVTableData {
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
 
-  // Whether a data set of this thread is editing the record, or any. A statement that changed it would make
-  // the user lose what he has typed, and waiting for him would be useless.
+  // Whether a data set is editing the record, or any, without a lock against this session: it has the same
+  // connection or thread. The user would lose what he has typed; waiting for him would be useless.
   bool IsEditedHere(const TKRVCursor& besides, std::optional<TKRVRecordID> record = {}) const;
 
   // Runs `read` while nobody changes the table: without a lock where memory has all that it reads,
