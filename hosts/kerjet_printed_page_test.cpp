@@ -100,6 +100,14 @@ class PrintedPage : public FontEngine {
     KJDeleteEncoding(encoding);
   }
 
+  void ShowInstance(KJFontDict* font, std::string_view text, KJFixed (&design)[2]) {
+    const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+    OLMTextRun run = RunOfGlyphs(font, kSize, glyphs, 20, 110 * ++line_);
+    run.designVector = design;
+    run.designCount = 2;
+    Show(run);
+  }
+
   // `printer` runs before the job, and `questions` at the end of its page. Ghostscript must not say
   // anything else than their answers, so it loads no font of its own.
   Picture Print(const std::string& printer = "", const std::string& questions = "",
@@ -620,13 +628,27 @@ TEST_F(PrintedPage, TheCoresFindfontLeadsToInstancesOfMultipleMasters) {
   StartWith({"masters.pfb"});
   BeginPage();
   KJFixed design[] = {ToFixed(500), ToFixed(600)};
-  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(Find("TestMM"), "AAV");
-  OLMTextRun run = RunOfGlyphs(Find("TestMM"), kSize, glyphs, 20, 110);
-  run.designVector = design;
-  run.designCount = 2;
-  Show(run);
+  ShowInstance(Find("TestMM"), "AAV", design);
   ExpectAsOnScreen(Print());
   ExpectWritten({"/TestMM*1_500_600_ findfont"});
+}
+
+TEST_F(PrintedPage, AnInstanceGoesWithTheFontThatItWasMadeOf) {
+  StartWith({"masters.pfb"});
+  BeginPage();
+  KJFixed design[] = {ToFixed(500), ToFixed(600)};
+  ShowInstance(Find("TestMM"), "A", design);
+  job->PurgeResources(KJPurgeUndefine);
+  ShowInstance(Find("TestMM"), "VA", design);
+  ExpectAsOnScreen(Print());
+}
+
+TEST_F(PrintedPage, ADesignBeyondTheAxesIsTheNearestEnd) {
+  StartWith({"sans_masters.pfb"});
+  BeginPage();
+  KJFixed design[] = {ToFixed(1400), ToFixed(100)};
+  ShowInstance(Find("QuennelSansMM"), "AV", design);
+  ExpectAsOnScreen(Print());
 }
 
 TEST_F(PrintedPage, AFauxFontOnTheSubstituteMastersIsBlendedByThePrinter) {

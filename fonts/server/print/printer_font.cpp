@@ -16,6 +16,22 @@ constexpr uint16_t kFirstFreeCode = 32;
 // The usual codes of characters that texts can spare, for glyphs without a usual code.
 constexpr std::string_view kRareCharacters = "~`^|{}_@#$%&*+<=>[]";
 
+// As "_400_600_". Not every font tells the printer the ends of its axes, beyond which there is nothing.
+String InstanceSuffix(KJFontDict& font, const DesignVector& design) {
+  const Ref<FontProgram> program = GetFontProgram(font);
+  const MMHandler* const space = program ? program->GetMMHandler() : nullptr;
+  String suffix = "_";
+  for (size_t i = 0; i < font.axisCount; ++i) {
+    double value = FixedToDouble(design[i]);
+    if (space) {
+      const auto& map = space->Axes()[i].map;
+      value = std::clamp(value, map.front().design, map.back().design);
+    }
+    suffix += FormatReal(value) + '_';
+  }
+  return suffix;
+}
+
 bool BlendsInPrinter(KJFontDict& font) {
   return !font.Has(kFontSyntheticBold) && !font.Has(kFontSyntheticItalic) && BlendedShadowOf(font);
 }
@@ -168,8 +184,7 @@ String PrinterFont::ShownFontName(uint32_t component) const {
   return HasGlyphNames() ? FormatText("%s+%d", downloadName_, component + 1) : downloadName_ + '+';
 }
 
-String PrinterFont::FindFontText(uint32_t component,
-                                 const std::optional<DesignVector>& design) const {
+String PrinterFont::FindFontText(uint32_t component, const std::optional<DesignVector>& design) {
   if (composite_ && !MustDownload()) {
     const std::string_view cmap = name_.cmap.view();
     if (cmap.empty()) return FormatText("%s findfont", PSName(downloadName_));
@@ -179,9 +194,8 @@ String PrinterFont::FindFontText(uint32_t component,
   }
   String name = ShownFontName(component);
   if (design && font_.axisCount > 0 && HasGlyphNames() && !font_.fauxHandler) {
-    name += '_';
-    for (size_t i = 0; i < font_.axisCount; ++i)
-      name += FormatReal(FixedToDouble((*design)[i])) + '_';
+    name += InstanceSuffix(font_, *design);
+    if (MustDownload() || !components_[component].unchanged) instances_.insert(name);
   }
   return FormatText("%s findfont", PSName(name));
 }
@@ -193,6 +207,7 @@ void PrinterFont::Purge(int32_t kind, ZEVContainer* controller) noexcept {
     Guarded([&] {
       const PrintDevice device(controller);
       const auto undefine = [&](const String& name) { device.WriteLine("%s ufnt", PSName(name)); };
+      for (const String& instance : instances_) undefine(instance);
       for (uint32_t i = 0; i < components_.size() && (i == 0 || HasGlyphNames()); ++i) {
         if (!components_[i].defined || components_[i].unchanged) continue;
         if (IsConditional()) undefine(ShownFontName(i));
@@ -202,6 +217,7 @@ void PrinterFont::Purge(int32_t kind, ZEVContainer* controller) noexcept {
         undefine(ownName_);
     });
   }
+  instances_.clear();
   if (kind == KJPurgeEncodings && !plan_.byGlyph && !IsConditional()) {
     for (Component& component : components_) {
       component.defined = component.unchanged = false;

@@ -64,7 +64,7 @@ class PrinterFont final : public Allocated {
   // Sends what the printer lacks of the component. A failed download aborts the job.
   void SetupComponent(uint32_t component, const PrintDevice& device);
   // PostScript that pushes the component's font; with `design`, that instance of it.
-  String FindFontText(uint32_t component, const std::optional<DesignVector>& design) const;
+  String FindFontText(uint32_t component, const std::optional<DesignVector>& design);
 
   void Purge(int32_t kind, ZEVContainer* controller) noexcept;
 
@@ -130,6 +130,7 @@ class PrinterFont final : public Allocated {
   HashMap<uint32_t, std::optional<GlyphCode>> codes_;
   HashSet<uint32_t> damagedGlyphs_;  // among those with names
   Vector<Component> components_;
+  HashSet<String> instances_;  // names under which the printer keeps what it made of the components
 };
 
 }  // namespace kerjet
