@@ -101,6 +101,21 @@ TEST_F(Substitutes, StepsReportWhatTheyFound) {
   EXPECT_FALSE(KJGetSystemDefaultFont(KJScriptAny));
 }
 
+TEST_F(Substitutes, AStandInFollowsTheHostsChoiceOfADefault) {
+  StartWith({DejaVu("Sans"), DejaVu("Serif")});
+  const int32_t script = KJScriptRoman;
+  KJFontDict* standIn = nullptr;
+  for (const char* name : {"DejaVuSans", "DejaVuSerif"}) {
+    KJFontDict* const chosen = Find(name);
+    const KJSystemDefaultFonts defaults = {&chosen, &script, 0};
+    KJSetSystemDefaultFonts(&defaults);
+    KJFontDict* const found = Search("Other", {kjFindAliasedName, kjCopyScriptDefault});
+    EXPECT_EQ(KJGetShadowFont(found), chosen) << name;
+    EXPECT_EQ(found, standIn ? standIn : found);
+    standIn = found;
+  }
+}
+
 TEST_F(Substitutes, StepsBehindThatForAliasesSearchByTheAlias) {
   StartWith({DejaVu("Sans")});
   EXPECT_EQ(NameOf(Search("Arial", {kjCopyAnyFont, kjFindAliasedName})), "Arial");

@@ -483,8 +483,8 @@ typedef struct KJFindOrFauxFontResult {
  *
  * Fonts that are made belong to the context. Their PostScript name is the one asked for, with the
  * style that only the parameters told, as "Sample,Bold". The same request finds them again, on a
- * better font if KJGetFontSetSeed noticed one. They become the genuine font, under the same handle,
- * when the context gets one of their name.
+ * better font if KJGetFontSetSeed noticed one or the host has chosen another default. They become the
+ * genuine font, under the same handle, when the context gets one of their name.
  */
 KJ_EXPORT KJFontDict* KJFindOrFauxFont(KJFontContext* context, const char* name,
                                        const KJFontPolicy* policy, KJSearchParam* searchParam,

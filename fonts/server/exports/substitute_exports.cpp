@@ -72,9 +72,8 @@ void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults) {
       defaults->lastIndex >= KJScriptCount) {
     return;
   }
-  for (int32_t i = 0; i <= defaults->lastIndex; ++i) {
-    table->known.defaults.Set(defaults->scripts[i], defaults->fonts[i]);
-  }
+  for (int32_t i = 0; i <= defaults->lastIndex; ++i)
+    table->SetDefaultFont(defaults->scripts[i], defaults->fonts[i]);
 }
 
 KJFontDict* KJGetSystemDefaultFont(int32_t script) {

@@ -85,7 +85,7 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
   font->UndefKey(key::fontname);
   if (!name.empty()) font->SetFontName(InternString(name));
   font->engineMade = true;
-  links_[font.get()].answer = {script, fontSet_};
+  links_[font.get()].answer = {script, state_};
   font->Unlock();
   return *font.release();
 }
@@ -121,12 +121,12 @@ std::optional<int32_t> ShadowFontTable::ScriptAskedFor(const KJFontDict& standIn
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
   const std::optional<Answer>& answer = LinksOf(standIn).answer;
-  return answer && answer->fontSet != fontSet_;
+  return answer && answer->searched != state_;
 }
 
 void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
   if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
-  links_.at(&standIn).answer.value().fontSet = fontSet_;
+  links_.at(&standIn).answer.value().searched = state_;
 }
 
 // Makes a fresh copy of the plan's base a stand-in.
@@ -217,6 +217,12 @@ void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noe
   }
 }
 
+void ShadowFontTable::SetDefaultFont(int32_t script, KJFontDict* font) {
+  if (known.defaults.Get(script) == font) return;
+  known.defaults.Set(script, font);
+  ++state_;
+}
+
 void ShadowFontTable::PrepareForGoneFonts() {
   known.defaults = DefaultFonts(known);
   known.defaults.FillDefaultFonts();
@@ -234,7 +240,7 @@ void ShadowFontTable::FontSetChanged() {
       fonts = fonts * 31 + part;
   }
   if (std::exchange(scannedFonts_, fonts) != fonts) {
-    ++fontSet_;
+    ++state_;
     known.names.Clear();
   }
   known.defaults.FillDefaultFonts();

@@ -43,13 +43,16 @@ class ShadowFontTable final : public ShadowFonts {
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
 
+  // The host's choice for a script. What it changes for stand-ins, their next search finds out.
+  void SetDefaultFont(int32_t script, KJFontDict* font);
+
   KnownFonts known;
 
  private:
   // What a search made of a missing font.
   struct Answer {
     int32_t script;
-    size_t fontSet;  // the one that was searched
+    size_t searched;  // the number of the state that was searched
   };
 
   struct Links {
@@ -70,7 +73,7 @@ class ShadowFontTable final : public ShadowFonts {
   void RefreshLater(KJFontDict& font) noexcept;
 
   HashMap<const KJFontDict*, Links> links_;
-  size_t fontSet_ = 0;       // counts its changes
+  size_t state_ = 0;         // counts the changes of the fonts and of the host's defaults
   size_t scannedFonts_ = 0;  // hash of those that the last change left
 };
 
