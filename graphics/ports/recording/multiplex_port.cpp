@@ -1,6 +1,7 @@
 #include "multiplex_port.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace olm {
 namespace {
@@ -43,17 +44,16 @@ bool MultiPlexPort::RemovePort(ZEVContainer* port) {
   return false;
 }
 
-// A member that is another component's may change the list while it is called.
+// While a member is called the list can't change: AppendPort and RemovePort are refused.
 template <auto Method, typename... Arguments>
 void MultiPlexPort::Forward(Arguments... arguments) const {
-  for (size_t i = members_.size(); i-- > 0;)
-    if (i < members_.size()) members_[i].Call<Method>(arguments...);
+  for (const COLMPort& member : std::views::reverse(members_)) member.Call<Method>(arguments...);
 }
 
 uint32_t MultiPlexPort::PortOptions(int32_t request, uint32_t bits) {
   uint32_t before = 0;
-  for (size_t i = members_.size(); i-- > 0;)
-    if (i < members_.size()) before = members_[i].Call<&Methods::PortOptions>(request, bits);
+  for (const COLMPort& member : std::views::reverse(members_))
+    before = member.Call<&Methods::PortOptions>(request, bits);
   return before;
 }
 
