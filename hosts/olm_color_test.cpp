@@ -319,6 +319,32 @@ TEST_F(WithEngine, APortsNewProfileHoldsAlsoForTheColorAlreadySet) {
   EXPECT_FALSE(OLMRasterPortInterface.SetDstProfile(port, NewPressProfile(), 0));
 }
 
+// The profile comes with a new colour space, and the old one's table is gone.
+TEST_F(WithEngine, APageKeepsItsPaletteForAllPortsUnderNewProfiles) {
+  Bytes table(16 * 3);
+  for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<uint8_t>(i / 3 * 17);
+  ZEVContainer* grays = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
+      NewSpace(OLMFamilyRGB), table.data(), 16, 3, 0));
+  const OLMIntRect bounds = {0, 0, 2, 1};
+  ZEVContainer* page = Keep(
+      OLMNewImageInterface.NewAlloc(grays, &bounds, 4, 0, 0, nullptr, nullptr, nullptr, nullptr));
+  ZEVContainer *port = NewPort(page), *other = NewPort(page);
+  EXPECT_TRUE(OLMRasterPortInterface.SetDstProfile(port, screenProfile, 0));
+  EXPECT_TRUE(OLMRasterPortInterface.SetDstProfile(other, screenProfile, 0));
+  for (int i = 0; i < 16; ++i) {
+    const float level = static_cast<float>(i) / 15, gray[] = {level, level, level};
+    ZEVContainer* paint = Keep(OLMNewPaintInterface.NewConstantServer(screen, gray));
+    const auto fillOverWhite = [&](ZEVContainer* painted) {
+      OLMImageInterface.InitBuffer(page, 255);
+      OLMPortInterface.SetColorServer(painted, paint, nullptr, 0);
+      OLMPortInterface.SetAlpha(painted, 0.6f, 0);
+      EXPECT_FALSE(OLMPortInterface.FillClip(painted));
+      return At(page, 0, 0);
+    };
+    EXPECT_EQ(fillOverWhite(port), fillOverWhite(other)) << i;
+  }
+}
+
 TEST_F(WithEngine, APressPrintsWhatItIsAsked) {
   ZEVContainer* press = SpaceOf(NewPressProfile());
   EXPECT_THAT(Convert(press, screen, {0, 0, 0, 0}), Near({1, 1, 1}));

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <vector>
@@ -70,7 +71,10 @@ class GraphicsManager : public testing::Test {
           return std::realloc(block, size);
         },
         [](void* block) {
-          blocks -= block != nullptr;
+          if (!block) return;
+          --blocks;
+          std::memset(block, 0xDD, malloc_usable_size(block));  // who still reads it shall see that
+          asm volatile("" : : "r"(block) : "memory");           // else the compiler leaves it out
           std::free(block);
         },
         malloc_usable_size, [](const char* text) { reports.push_back(text); });

@@ -50,6 +50,7 @@ void RasDev::SetUp() {
     throw OLMInternalException("the page has no pixels");
   if (!image_->CanDecodePage())
     throw OLMInternalException("a page can't have components of which only some are inverted");
+  palette_ = image_->GetColorSpace();
   const PixelRows rows = RowsOf(*image_, group_);
   pipeline_ = RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
   if (!pipeline_)
@@ -108,6 +109,7 @@ bool RasDev::Reset(Ref<ImageObj> image) {
   if (!pipeline) return false;
   pipeline_ = std::move(pipeline);
   image_ = std::move(image);
+  palette_ = image_->GetColorSpace();
   bounds_ = rows.bounds;
   buffer_ = {};
   return true;
@@ -142,9 +144,6 @@ void RasDev::SetProfile(Ref<ColorProfile> profile) {
         ColorSpace::NewIndexed(calibrated, space.IndexedTable().data(), space.IndexedEntries(),
                                space.IndexedEntryBytes(), space.IndexedEncoding());
   image_->SetColorSpace(std::move(calibrated));
-  PixelRows rows = pipeline_->Rows();
-  rows.format.palette = image_->Rows().format.palette;
-  pipeline_->SetRows(rows);
   // Other devices may draw on the same image, and keep a colour that was made for it.
   if (ColorMgr* colors = GetColorMgr()) colors->NotePageProfile();
 }

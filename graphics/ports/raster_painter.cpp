@@ -1,8 +1,9 @@
-// The commonest fills are plain (plain_fill.h); the others take a pass over the device, in one of two ways. With
-// Normal, one colour on a run, one colour through a mask, and pixels that need no conversion are painted
-// straight into the device (PaintDirect). Everything else goes row by row: the runs and masks multiply into a row of coverage and the colour makes a
-// row of components. The two meet the device's pixels in a RowCompositor, or, for blend modes,
-// overprint, gamma and unusual formats, in stretches that were taken apart into planes.
+// The commonest fills are plain (plain_fill.h). The others take a pass over the device, in one of two
+// ways. With Normal, one colour on a run, one colour through a mask, and pixels that need no conversion
+// are painted straight into the device (PaintDirect). Everything else goes row by row: the runs and masks
+// multiply into a row of coverage and the colour makes a row of components. The two meet the device's
+// pixels in a RowCompositor, or, for blend modes, overprint, gamma and unusual formats, in stretches that
+// were taken apart into planes.
 
 #include "raster_painter.h"
 
