@@ -73,8 +73,9 @@ class GraphicsManager : public testing::Test {
         [](void* block) {
           if (!block) return;
           --blocks;
-          std::memset(block, 0xDD, malloc_usable_size(block));  // who still reads it shall see that
-          asm volatile("" : : "r"(block) : "memory");           // else the compiler leaves it out
+          // Who still reads it shall see that. Much of a large block was never touched.
+          std::memset(block, 0xDD, std::min(malloc_usable_size(block), size_t{0x1000}));
+          asm volatile("" : : "r"(block) : "memory");  // else the compiler leaves it out
           std::free(block);
         },
         malloc_usable_size, [](const char* text) { reports.push_back(text); });

@@ -737,6 +737,9 @@ ZEV_INTERFACE(OLMGStatePortInterface)
 /* ==== "OLMRasterDeviceInterface": where a port's pixels go ====
  * Devices come with one reference, which is the caller's. They draw into the pixels of an image.
  * Windows, bitmaps and device contexts, here and below, are those of surfaces.h.
+ *
+ * A device that is reset to other pixels keeps its ports, with their states. Only a clip made by
+ * TextClip reaches no farther than the device did at that call: make it anew.
  */
 typedef OLMRasterDevice* OLMRasterDeviceAddRefProc(OLMRasterDevice* device);
 typedef void OLMRasterDeviceReleaseProc(OLMRasterDevice* device);
