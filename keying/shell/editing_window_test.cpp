@@ -180,7 +180,11 @@ TEST_F(EditingWindowTest, FramesChangeWithinTheShot) {
 
 TEST_F(EditingWindowTest, PlaybackShowsEveryFrameAndStopsWithAKeyedOne) {
   OpenKeyed();
-  Do("proc step_f {} {if {[incr ::steps] == 3} {after 0 {key 32 0}}}; key 32 0");
+  Do(
+      FormatText("proc step_f {} {if {[incr ::steps] == 3} {after 0 {passive %d %d 0;"
+                 " set red [.cStatus itemcget mcol_r -text]; key 32 0}}}; key 32 0",
+                 pan.x + 50, pan.y + 50));
+  EXPECT_EQ(Do("set red"), "0030") << "the shot's, as on display";
   EXPECT_THAT(offsets, ElementsAre(1, 2, 0, 1));
   EXPECT_EQ(controls.GetFrameOffset(), 1);
   EXPECT_EQ(Shown({50, 50}), "127 127 127");

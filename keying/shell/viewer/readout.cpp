@@ -63,8 +63,12 @@ void kvxEventHandler::ShowReadout(Point pointer, Canvas canvas) {
       source = Comparison();
     if (flip) pixel.y = view_.FlippedRow(pointer.y);
     const size_t matte = renderer_.MatteBufferIndex();
-    if (const KelImg* image = renderer_.GetFullImage(matte); image && controls_.HasBacking())
+    if (playing_) {
+      source = Shown(kForeground);  // whatever was on display: nobody keys the frames that play
+    } else if (const KelImg* image = renderer_.GetFullImage(matte);
+               image && controls_.HasBacking()) {
       alpha = ColorAt({matte, image}, pixel)[0];
+    }
   }
   if (!Holds(*source.image, pixel)) return;
 
