@@ -243,6 +243,15 @@ TEST_F(Kvxhost, SmallScreensReachAllButtons) {
   EXPECT_TRUE(std::filesystem::exists(Path("keyed/f2.png")));
 }
 
+TEST_F(Kvxhost, TextsFitTheirFieldsOnDenseScreens) {
+  machine_.Write(Path("resources"), "Xft.dpi: 192");
+  setenv("XENVIRONMENT", Path("resources").c_str(), 1);
+  Open();
+  unsetenv("XENVIRONMENT");
+  for (const char* font : {"textFont", "smallvetica", "TkDefaultFont"})
+    EXPECT_LT(std::stoi(Ask(std::string("font metrics ") + font + " -linespace")), 16) << font;
+}
+
 TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
   Picture frame = ReadPng(Path("f0.png"));
   frame.appearance = {{"gAMA", {0, 0, 0xB1, 0x8F}}, {"pHYs", {0, 0, 0, 16, 0, 0, 0, 11, 0}}};

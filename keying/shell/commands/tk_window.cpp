@@ -3,9 +3,11 @@
 #include <tk.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <stdexcept>
 #include <vector>
 
+#include "format_text.h"
 #include "log.h"
 
 namespace kvx {
@@ -29,6 +31,7 @@ TkWindow::TkWindow() {
   if (Tcl_Init(Handle()) != TCL_OK || Tk_Init(Handle()) != TCL_OK)
     throw std::runtime_error(Tcl_GetStringResult(Handle()));
   main_ = Tk_MainWindow(Handle());
+  KeepPixelSizes();
   connection_.Watch(Tk_Display(main_));
   // Other programs can destroy the window. Its widgets then are errors to the X server, and Xlib
   // would end the host's process for the first of them.
@@ -40,6 +43,14 @@ TkWindow::TkWindow() {
       },
       nullptr);
   Tk_CreateEventHandler(main_, StructureNotifyMask, OnStructureEvent, this);
+}
+
+// Fonts have to fit the pictures around them, so their sizes are in pixels. Tk turns these into points by the
+// resolution of the display, and Xft those into pixels by the one that the user has set for all texts.
+void TkWindow::KeepPixelSizes() {
+  const char* const resolution = XGetDefault(Tk_Display(main_), "Xft", "dpi");
+  const int dots = resolution ? std::atoi(resolution) : 0;
+  if (dots > 0) Evaluate(FormatText("tk scaling [expr {%d / 72.0}]", dots));
 }
 
 TkWindow::~TkWindow() {

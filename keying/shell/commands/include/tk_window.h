@@ -63,6 +63,7 @@ class TkWindow : public TclInterp {
  private:
   static void OnStructureEvent(void* window, _XEvent* event);
   static void OnLoss(void* window);
+  void KeepPixelSizes();
   void Invoke(std::span<Tcl_Obj* const> words);
 
   DisplayConnection connection_{OnLoss, this};

@@ -9,6 +9,8 @@ proc make_fonts {} {
     # The family of the pictures' captions.
     font create textFont -family "DejaVu Sans" -size -11
     font create boldFont -family "DejaVu Sans" -size -11 -weight bold
+    # Tk's own message boxes have it on their buttons.
+    font configure TkDefaultFont -family "DejaVu Sans" -size -11
 }
 
 # Shrinks the small fonts where the system substitutes a family too wide for their fields.
