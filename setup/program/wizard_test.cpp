@@ -308,7 +308,8 @@ TEST_F(WizardInTk, ALetterOfTwoButtonsLeadsToEachInTurn) {
 }
 
 TEST_F(WizardInTk, TheFolderBrowserShowsTheMachinesFoldersByTheirPaths) {
-  for (const char* folder : {"C/Apps/[exit 3] {$x/b \"c", "C/Apps/a/日本", "C/.hidden"})
+  const char* const deepest = "C/Apps/a/1/2/3/4/5/6/7/8/9/10/11/12/13/14/15/16/17/18/19/20";
+  for (const char* folder : {"C/Apps/[exit 3] {$x/b \"c", "C/Apps/a/日本", "C/.hidden", deepest})
     fs::create_directories(machine.Root() / folder);
   SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "c:\\apps\\A\\missing");
   Configure("Gui=1");
@@ -332,6 +333,15 @@ TEST_F(WizardInTk, TheFolderBrowserShowsTheMachinesFoldersByTheirPaths) {
     shown.insert(path);
   }
   EXPECT_EQ(shown, folders);
+
+  // The row of a deep folder is scrolled into view.
+  wish.Send(
+      "set tree [focus]; set deepest [lsearch -inline [below $tree C:\\\\] *20]; $tree focus "
+      "$deepest; $tree selection set [list $deepest]; update");
+  EXPECT_EQ(wish.Send("set width [$tree column #0 -width]; lassign [$tree xview] from to; lassign "
+                      "[nameReach $tree $deepest] left right; expr {$from > 0 && $left >= $from * "
+                      "$width && $right <= $to * $width + 1}"),
+            "1");
 
   wish.Send("[focus] focus [lsearch -inline [below [focus] C:\\\\] *c]; pressDefault 1");
   AwaitEndOr(child, [&] { return wish.Send("winfo exists .window1") == "0"; });

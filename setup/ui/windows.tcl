@@ -28,7 +28,9 @@ foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica 
 font create ValueFont -family Helvetica -size -[scaled 11] -weight bold
 ttk::style configure TButton -padding {1 1}
 ttk::style configure TLabelframe -labeloutside false -labelmargins [list [scaled 8] 0 0 0]
-ttk::style configure Treeview -rowheight [scaled 17]
+set indent [scaled 14]
+ttk::style configure Treeview -rowheight [scaled 17] -indent $indent
+ttk::style configure Item -indicatorsize [scaled 9]
 # Room above the text, for the accents of its capitals.
 set accent [scaled 2]
 foreach style {TCheckbutton TRadiobutton} {
@@ -285,6 +287,22 @@ proc showMessage {caption text icon buttons} {
 proc addFolder {tree parent path name} {
   $tree insert $parent end -id $path -text $name
   $tree insert $path end
+  $tree column #0 -width [expr {max([$tree column #0 -width], [lindex [nameReach $tree $path] 1])}]
+}
+
+# From where to where the row of a folder has something to show, in pixels.
+proc nameReach {tree path} {
+  for {set left 0; set above $path} {[set above [$tree parent $above]] ne {}} {incr left $::indent} {}
+  list $left [expr {$left + 2 * $::indent + [font measure TkDefaultFont [$tree item $path -text]]}]
+}
+
+proc scrollToName {tree path} {
+  set width [$tree column #0 -width]
+  lassign [nameReach $tree $path] left right
+  lassign [$tree xview] from to
+  if {$left < $from * $width || $right > $to * $width} {
+    $tree xview moveto [expr {double(min($left, max(0, $right - ($to - $from) * $width))) / $width}]
+  }
 }
 
 proc listFolder {tree folder} {
@@ -324,14 +342,20 @@ proc chooseFolder {start drives} {
   bind $window <Escape> $cancel
   set page $window.page
   set tree $page.tree
-  ttk::treeview $tree -show tree -selectmode browse -yscrollcommand [list $page.bar set]
+  ttk::treeview $tree -show tree -selectmode browse -yscrollcommand [list $page.bar set] \
+      -xscrollcommand [list $page.across set]
+  $tree column #0 -stretch 0 -width [across 196]
   ttk::scrollbar $page.bar -command [list $tree yview]
+  ttk::scrollbar $page.across -command [list $tree xview] -orient horizontal
   ttk::button $page.ok -text [textOfTk OK] -default active -command "set ::chosenFolder \[$tree focus\]"
   ttk::button $page.cancel -text [textOfTk Cancel] -command $cancel
-  foreach {w x y width height} {tree 7 7 198 126 bar 205 7 8 126 ok 107 141 50 14 cancel 163 141 50 14} {
+  foreach {w x y width height} {
+    tree 7 7 198 118  bar 205 7 8 118  across 7 125 198 8  ok 107 141 50 14  cancel 163 141 50 14
+  } {
     place $page.$w -x [across $x] -y [down $y] -width [across $width] -height [down $height]
   }
   bind $tree <<TreeviewOpen>> {listFolder %W [%W focus]}
+  bind $tree <<TreeviewSelect>> {scrollToName %W [%W focus]}
   foreach drive $drives {addFolder $tree {} $drive $drive}
   showFolder $tree $start
   focus -force $tree
