@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <random>
 
@@ -82,8 +83,9 @@ TEST(CombineRuns, PixelByPixel) {
     const std::vector<uint8_t> pc = PixelsOf(*common, kArea), pu = PixelsOf(*both, kArea);
     for (size_t i = 0; i < pa.size(); ++i) {
       const double x = pa[i] / 255.0, y = pb[i] / 255.0;
-      ASSERT_NEAR(pc[i], 255 * x * y, 0.51) << "round " << round;
-      ASSERT_NEAR(pu[i], 255 * (x + y - x * y), 1.01) << "round " << round;
+      if (std::abs(pc[i] - 255 * x * y) > 0.51 || std::abs(pu[i] - 255 * (x + y - x * y)) > 1.01)
+        FAIL() << "round " << round << ": " << x << " and " << y << " give " << int{pc[i]} << ", "
+               << int{pu[i]};
     }
     const bool isCopy = a->bounds.IsEmpty() || b->bounds.IsEmpty();
     ASSERT_TRUE(isCopy || both->kind != RunKind::Bitmap);

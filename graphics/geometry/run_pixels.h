@@ -2,7 +2,8 @@
 #pragma once
 
 #include <algorithm>
-#include <functional>
+#include <cstring>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -11,45 +12,51 @@
 
 namespace olm {
 
-inline uint8_t CoverageAt(std::span<const RunSpan> spans, int x) {
-  return std::ranges::any_of(spans, [x](RunSpan s) { return s.start <= x && x < s.end; }) ? 255 : 0;
+// A row of `pixels`, the first of which lies in column `left`. A run's rows come in these two forms.
+inline void FillRow(std::span<uint8_t> pixels, int left, int from, int to, uint8_t value) {
+  const int width = static_cast<int>(pixels.size());
+  from = std::clamp(from - left, 0, width);
+  to = std::clamp(to - left, 0, width);
+  if (from < to) std::memset(&pixels[size_t(from)], value, size_t(to - from));
 }
 
-inline uint8_t CoverageAt(std::span<const CoverageEntry> entries, int x) {
-  const auto ascends = [](const CoverageEntry& a, const CoverageEntry& b) {
-    return a.column < b.column;
-  };
-  if (std::ranges::adjacent_find(entries, std::not_fn(ascends)) != entries.end())
-    throw std::logic_error("columns don't ascend");
-  uint8_t value = 0;
-  for (const CoverageEntry& e : entries)
-    if (e.column <= x) value = e.column == x ? e.at : e.after;
-  return value;
+inline void PutRow(std::span<uint8_t> pixels, int left, std::span<const RunSpan> spans) {
+  for (const RunSpan s : spans) FillRow(pixels, left, s.start, s.end, 255);
+}
+
+inline void PutRow(std::span<uint8_t> pixels, int left, std::span<const CoverageEntry> entries) {
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const CoverageEntry& e = entries[i];
+    const int next = i + 1 < entries.size() ? entries[i + 1].column : 32768;
+    if (next <= e.column) throw std::logic_error("columns don't ascend");
+    FillRow(pixels, left, e.column, e.column + 1, e.at);
+    FillRow(pixels, left, e.column + 1, next, e.after);
+  }
 }
 
 inline std::vector<uint8_t> PixelsOf(const Run& run, const Rect16& area) {
-  std::vector<uint8_t> pixels;
+  const auto width = size_t(area.right - area.left);
+  std::vector<uint8_t> pixels(width * size_t(area.bottom - area.top));
   const auto read = [&](auto rows) {
-    for (int y = area.top; y < area.bottom; ++y) {
-      const auto row = rows.Next();
-      for (int x = area.left; x < area.right; ++x) pixels.push_back(CoverageAt(row, x));
-    }
+    for (size_t at = 0; at < pixels.size(); at += width)
+      PutRow(std::span(pixels).subspan(at, width), area.left, rows.Next());
   };
   if (run.kind == RunKind::Spans) read(SpanRows(run, area.top));
   if (run.kind == RunKind::Coverage) read(RunRowIterator(run, area.top));
   if (run.kind != RunKind::Bitmap) return pixels;
   const BitmapRows bitmap = GetBitmapRows(run);
   const Rect16& bounds = run.bounds;
+  auto pixel = pixels.begin();
   for (int y = area.top; y < area.bottom; ++y) {
     for (int x = area.left; x < area.right; ++x) {
       const bool within =
           y >= bounds.top && y < bounds.bottom && x >= bounds.left && x < bounds.right;
       const int column = x - bounds.left;
-      pixels.push_back(
+      *pixel++ =
           within && bitmap.bits[size_t(y - bounds.top) * bitmap.rowBytes + size_t(column >> 3)] &
                         0x80 >> (column & 7)
               ? 255
-              : 0);
+              : 0;
     }
   }
   return pixels;
