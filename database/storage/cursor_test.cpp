@@ -244,13 +244,13 @@ TEST_P(CursorTest, KeepsTheRecordThatIsEditedFromOthers) {
   People theirs(session);
   const auto inOtherThread = [](const auto& work) { std::jthread(work).join(); };
   const auto isLocked = [&] {
-    bool isLocked = false;
+    bool found = false;
     inOtherThread([&] {
       const TKRVTableData& table = *theirs.TableData();
       const std::lock_guard lock(table.Database.Lock());
-      isLocked = table.Locks().IsRecordLocked(session.LockID, mine.CurrentRecordID);
+      found = table.Locks().IsRecordLocked(session.LockID, mine.CurrentRecordID);
     });
-    return isLocked;
+    return found;
   };
   mine.EditRecord();
   besides.Cancel();
