@@ -17,9 +17,9 @@ set(VECTOR_OPTIMISATION "$<${for_debugging}:-O2>")
 set(VECTOR_FILES "_(sse4|avx2|avx512)\\.cpp$")
 
 # For tests: optimising them as much as the rooms doubles the build. Beside sanitizers even -Og costs more than
-# it saves.
+# it saves, and a third of the time to compile goes into checks of each pointer, which the rooms have anyway.
 if(SANITIZERS)
-  set(TEST_OPTIMISATION -O0)
+  set(TEST_OPTIMISATION -O0 -fno-sanitize=null,alignment,object-size,vptr)
 else()
   set(TEST_OPTIMISATION "$<$<NOT:${for_debugging}>:-O1>")
 endif()
