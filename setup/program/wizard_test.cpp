@@ -137,12 +137,15 @@ TEST_F(Wizard, AsksForDisksLockedFilesSettingsAndTheRestart) {
   listed["NQU.EXE"] = "2,NQU.EXE";
   const auto user = Use(kRuntime);
   const std::string disk =
-      "text 1034 Z:\\mistyped\npress 1\ntext 1034 Z:" + (package / "two").string() + "\npress 1\n";
+      "text 1034 Z:\\\npress 1024\npress 2\n"
+      "text 1034 Z:\\mistyped\npress 1\ntext 1034 Z:" +
+      (package / "two").string() + "\npress 1\n";
   const std::string retryThenIgnore = "press 1\ncheck 5 1\npress 1\n";
   EXPECT_EQ(Drive(kNext + kNext + disk + retryThenIgnore + "press 7\npress 1016\n" + kNext +
                   kFinish + "check 1032 1\npress 1\n" + kOk),
             -14);
-  EXPECT_EQ(Windows(), "1110 1111 132 1116 1114 1111 1112 133 message");
+  EXPECT_EQ(Windows(), "1110 1111 132 0 132 1116 1114 1111 1112 133 message");
+  EXPECT_THAT(output, HasSubstr("dialog 0\ncontrol -1 enabled\n| Z:\\\n"));
   EXPECT_TRUE(machine.Has(kInstalled / "Bin/NQU.EXE"));
   const std::string driver = kProductKey + "\\Driver\\CurrentVersion";
   EXPECT_EQ(Text(driver, "A") + Text(driver, "B") + Text(driver, "C"), "122");
@@ -210,6 +213,8 @@ TEST_F(Wizard, BrowsesForTheFolder) {
             "press 1\n" + browse + parent + "press 2\n" + kNext + kNext + kNext + kFinish + kOk),
       0);
   EXPECT_EQ(Windows(), "1110 1021 0 1021 0 1021 1111 1112 message");
+  EXPECT_THAT(output, HasSubstr("dialog 0\ncontrol -1 enabled\n| C:\\\n"));
+  EXPECT_THAT(output, Not(testing::ContainsRegex("control 10. enabled\n. C:")));  // it is open
   EXPECT_TRUE(machine.Has("C/Apps/Keys/Setup/SETUP.LOG"));
 }
 

@@ -103,7 +103,7 @@ std::optional<std::string> BrowseForFolder(const std::string& start,
   Front* front = ReadyFront();
   if (!front) return std::nullopt;
   std::string existing = FullPath(start);
-  const auto holdsIt = [&](const std::string& drive) { return IsInFolder(existing, drive); };
+  const auto holdsIt = [&](const std::string& drive) { return existing.starts_with(drive); };
   if (std::ranges::none_of(drives, holdsIt)) existing = drives.front();
   while (existing.size() > drives.front().size() && !FolderExists(existing))
     existing = FullPath(existing + "\\..");

@@ -27,7 +27,6 @@
 #include <vector>
 
 #include "drive_path.h"
-#include "file_system.h"
 #include "front.h"
 #include "text_file.h"
 
@@ -117,7 +116,7 @@ std::vector<Control> BrowserControls(const std::string& folder,
   };
   for (const std::string& name : Subfolders(folder)) add(name);
   for (const std::string& drive : drives)
-    if (!IsInFolder(folder, drive)) add(drive);
+    if (!folder.starts_with(drive)) add(drive);
   controls.push_back({DefaultButton, ButtonOf(Answer::Ok), {}, "OK"});
   controls.push_back({Button, ButtonOf(Answer::Cancel), {}, "Cancel"});
   return controls;
