@@ -259,9 +259,7 @@ class RandomCalls : public FontEngine {
       last_write_time(Added(), last_write_time(Added()) + std::chrono::seconds(++changes_));
       // Until the change is noticed, answers depend on which files happen to be open.
       if (refusesAll && host->OneIn(4)) return;
-      // On a busy machine one call may stop before the end of a folder, and the next goes on there.
-      for (int again = 0; again < 3; ++again)
-        for (KJFontContext* each : host->Pool<KJFontContext>()) KJGetFontSetSeed(each, 1, 0);
+      for (KJFontContext* each : host->Pool<KJFontContext>()) NoticeChanges(each, 1);
     });
     Add("DefKeyVal", [this] {
       const char* key = host->OneOf<const char*>({"fontname", "familyname", "ordering", "own key"});

@@ -116,6 +116,20 @@ TEST_F(Substitutes, AStandInFollowsTheHostsChoiceOfADefault) {
   }
 }
 
+TEST_F(Substitutes, AStandInFollowsWhenTheHostsChoiceEnds) {
+  StartWith({DejaVu("Sans"), DejaVu("Serif")});
+  KJFontDict* const chosen = Find("DejaVuSans");
+  const int32_t script = KJScriptRoman;
+  const KJSystemDefaultFonts defaults = {&chosen, &script, 0};
+  KJSetSystemDefaultFonts(&defaults);
+  const std::vector<int32_t> steps = {kjFindAliasedName, kjCopyScriptDefault};
+  EXPECT_EQ(KJGetShadowFont(Search("Before", steps)), chosen);
+  machine.Write(Fonts() / "notes.txt", "a change, but of no font");
+  NoticeChanges(context);
+  EXPECT_EQ(KJGetShadowFont(Search("After", steps)), Find("DejaVuSerif"));
+  EXPECT_EQ(KJGetShadowFont(Search("Before", steps)), Find("DejaVuSerif"));
+}
+
 TEST_F(Substitutes, StepsBehindThatForAliasesSearchByTheAlias) {
   StartWith({DejaVu("Sans")});
   EXPECT_EQ(NameOf(Search("Arial", {kjCopyAnyFont, kjFindAliasedName})), "Arial");

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
@@ -56,12 +57,18 @@ class FontEngine : public testing::Test {
     return copy;
   }
 
-  // Looks for changes of the fonts until it has seen all folders. A call ends after 50 ms, which pass
+  // Looks for changes of the fonts until it has seen all folders. A call stops after 50 ms, which pass
   // at once on a busy machine, and the next goes on with at least one more file.
   static int32_t NoticeChanges(KJFontContext* context, int32_t depth = 0, uint32_t flags = 0) {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::milliseconds kSurelyInTime(40);
     constexpr int kCalls = 50;  // more than a test has files
     int32_t seed = 0;
-    for (int i = 0; i < kCalls; ++i) seed = KJGetFontSetSeed(context, depth, flags);
+    for (int i = 0; i < kCalls; ++i) {
+      const Clock::time_point start = Clock::now();
+      seed = KJGetFontSetSeed(context, depth, flags);
+      if (Clock::now() - start < kSurelyInTime) break;
+    }
     return seed;
   }
 

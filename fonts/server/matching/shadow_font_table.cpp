@@ -223,9 +223,12 @@ void ShadowFontTable::SetDefaultFont(int32_t script, KJFontDict* font) {
   ++state_;
 }
 
+// The host's choices end here.
 void ShadowFontTable::PrepareForGoneFonts() {
-  known.defaults = DefaultFonts(known);
-  known.defaults.FillDefaultFonts();
+  DefaultFonts usual(known);
+  usual.FillDefaultFonts();
+  for (int32_t script = 0; script < KJScriptCount; ++script)
+    SetDefaultFont(script, usual.Get(script));
 }
 
 // A document's CMaps change the set, too, but no answer.
