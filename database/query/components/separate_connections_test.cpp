@@ -12,6 +12,7 @@
 #include "database.h"
 #include "database_session.h"
 #include "dialogs.h"
+#include "expect_error.h"
 #include "query.h"
 #include "retry.h"
 #include "table.h"
@@ -202,6 +203,37 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
     EXPECT_EQ(me_.Ask("SELECT v FROM " + place + "list"), "1 2 3 ") << place;
     me_.Run("DROP TABLE " + place + "list");
   }
+}
+
+// Other processes read the definitions when they open a table. Where they can't be there, nobody waits.
+TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
+  me_.Run("INSERT INTO purse VALUES (10)");
+  TKRVTable purse;
+  purse.SetDatabaseName("other");
+  purse.SetTableName("purse");
+  const auto open = [&] { InOtherThread([&] { purse.Open(); }); };
+  for (const char* sql : {"CREATE INDEX i ON purse (money)", "DROP INDEX purse.i"}) {
+    open();
+    hasWaited_ = false;
+    WhenSomebodyWaits([&] { purse.Close(); });
+    me_.Run(sql);
+    EXPECT_EQ(hasWaited_, GetParam()) << sql;
+    purse.Close();
+  }
+
+  open();
+  std::chrono::microseconds slept{0};
+  SleepBetweenTries = [&](std::chrono::microseconds pause) { slept += pause; };
+  const auto createUnique = [&] { me_.Run("CREATE UNIQUE INDEX i ON purse (money)"); };
+  // Before the records are read, of which two are alike.
+  EXPECT_KRV_ERROR(createUnique(), GetParam() ? 20228 : 30320, "");
+  EXPECT_EQ(slept >= std::chrono::seconds(5), GetParam());
+  purse.Close();
+  EXPECT_KRV_ERROR(createUnique(), 30320, "Constraint unique");
+  // A failure leaves no lock.
+  open();
+  EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "10 10 ");
+  purse.Close();
 }
 
 TEST_P(SeparateConnections, ATransactionThatNeverEndsIsNamed) {

@@ -220,22 +220,12 @@ void TKRVDiskTableData::StoreDeferredCounters() {
   if (deferredBy_ != kNoSession) WriteMostUpdated(std::exchange(deferredBy_, kNoSession));
 }
 
-// Other processes read the index definitions when they open the table, so none may have it open
-// while these change. Waiting would be useless: the table is unlikely to be closed soon, and the
-// change is half done.
 void TKRVDiskTableData::StructureChanged(TKRVSessionID session) {
-  if (structureChangedBy_ == kNoSession && session != kSystemSession) {
-    const auto lock = [&] {
-      return !hasLocksInFile_ ||
-             Locks().LockTable(TKRVLockID{SlotOf(session)}, TKRVTableLockType::Exclusive) ==
-                 TKRVLockAnswer::Locked;
-    };
-    if (!RetryWithSleep(std::chrono::milliseconds(200), lock))
-      throw EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
-    structureChangedBy_ = session;
-  }
   WriteMetadata(session);
   database_.Pages().SecureNextCommit();
+  if (structureChangedBy_ != kNoSession || session == kSystemSession) return;
+  if (hasLocksInFile_) Locks().LockTable(TKRVLockID{SlotOf(session)}, TKRVTableLockType::Exclusive);
+  structureChangedBy_ = session;
 }
 
 void TKRVDiskTableData::CommitChanges(TKRVSessionID session, bool inTransaction) {

@@ -40,9 +40,9 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 
 // Tables
 
-// Runs `open` with the lock of the database, and again as long as others are in its way: they have
+// Runs `work` with the lock of the database, and again as long as others have the table open: they have
 // five seconds to finish.
-void TKRVLocalCursor::WaitForOthers(auto open) {
+void TKRVLocalCursor::WaitForOthers(auto work) {
   std::optional<TKRVTableInUse> refusal;
   const auto endWait = [&] {
     if (refusal) Database().Turn.EndWait(Session->LockID);
@@ -50,7 +50,7 @@ void TKRVLocalCursor::WaitForOthers(auto open) {
   const auto isDone = [&] {
     const std::lock_guard lock(Database().Lock());
     try {
-      open();
+      work();
       endWait();
       return true;
     } catch (const TKRVTableInUse& inUse) {
@@ -252,17 +252,20 @@ void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view new
 }
 
 void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
-  Table(errors::CursorClosed).CreateIndex(*this, index);
+  TKRVTableData& table = Table(errors::CursorClosed);
+  WaitForOthers([&] { table.CreateIndex(*this, index); });
   UpdateIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteIndex(std::string_view name) {
-  Table(errors::CursorClosed).DropIndex(*this, name);
+  TKRVTableData& table = Table(errors::CursorClosed);
+  WaitForOthers([&] { table.DropIndex(*this, name); });
   UpdateIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteAllIndexes() {
-  Table(errors::CursorClosed).DropAllIndexes(*this);
+  TKRVTableData& table = Table(errors::CursorClosed);
+  WaitForOthers([&] { table.DropAllIndexes(*this); });
   UpdateIndexDefs();
 }
 

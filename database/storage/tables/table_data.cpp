@@ -142,15 +142,32 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   CommitChanges(kSystemSession, false);
 }
 
+// Before definitions change for good. Other processes read them when they open the table, so none may have it
+// open then.
+void TKRVTableData::RequireAlone(const TKRVCursor& cursor,
+                                 std::optional<TKRVOperationLock>& alone) {
+  if (!Database.IsShared() || alone) return;
+  alone.emplace(*locks_, cursor, TKRVTableLockType::Exclusive, kOneTry);
+  if (*alone) return;
+  const auto inUse = EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
+  // This thread would wait for itself.
+  if (std::ranges::any_of(cursors_, [&](const TKRVCursor* other) {
+        return other->Session != cursor.Session && other->Opener == ThisThread();
+      }))
+    throw inUse;
+  throw TKRVTableInUse(inUse);
+}
+
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
   if (!index.Temporary) RequireNoHandler();
-  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session, auto& alone) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
       throw EKRVException::CreateFmt(errors::IndexNameTaken,
                                      "Cannot create index '%s'. Index already exists", index.Name);
     CheckName(index.Name);
+    if (!index.Temporary) RequireAlone(cursor, alone);
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
@@ -159,11 +176,15 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
 }
 
 // With what it demands of the records. Returns whether it was a temporary one.
-bool TKRVTableData::RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index) {
+bool TKRVTableData::RemoveIndex(const TKRVCursor& cursor, const TKRVIndexDef& index,
+                                std::optional<TKRVOperationLock>& alone) {
   const int32_t id = index.ObjectID;
   const bool isTemporary = index.Temporary;
-  if (!isTemporary) Database.RequireWritable();
-  Indexes->DropIndex(session, id);
+  if (!isTemporary) {
+    Database.RequireWritable();
+    RequireAlone(cursor, alone);
+  }
+  Indexes->DropIndex(cursor.Session->SessionID, id);
   if (!isTemporary) Constraints.RemoveIndexConstraint(id);
   return isTemporary;
 }
@@ -171,21 +192,21 @@ bool TKRVTableData::RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, false, [&](TKRVSessionID, auto& alone) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
     if (!index)
       throw EKRVException::CreateFmt(errors::DropIndexUnknown,
                                      "Cannot delete index '%s'. Index not found", name);
-    return RemoveIndex(session, *index);
+    return RemoveIndex(cursor, *index, alone);
   });
 }
 
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, false, [&](TKRVSessionID, auto& alone) {
     bool areTemporary = true;
-    while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(session, Indexes->Defs[0]);
+    while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(cursor, Indexes->Defs[0], alone);
     return areTemporary;
   });
 }
@@ -193,7 +214,7 @@ void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
 std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
                                                 std::span<const TKRVIndexColumn> columns) {
   std::string name;
-  ChangeStructure(cursor, true, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, true, [&](TKRVSessionID session, auto&) {
     const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
     name = Indexes->Defs.FindByObjectID(id)->Name;
     return true;
@@ -201,22 +222,23 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
   return name;
 }
 
-// `change` tells whether all of it was temporary, and so nothing to store.
+// `change` calls RequireAlone before it does what has to be stored, and tells whether all of it was temporary.
 void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change) {
   const std::lock_guard lock(Database.Lock());
   const TKRVSessionID session = cursor.Session->SessionID;
-  // Between processes, StructureChanged takes the lock for it.
+  // Between processes, RequireAlone takes the lock for it.
   const TKRVOperationLock use(*locks_, cursor,
                               isTemporary || Database.HasOtherWriters() ? TKRVTableLockType::Read
                                                                         : TKRVTableLockType::Write);
   use.Require(errors::TableDataLocked);
+  std::optional<TKRVOperationLock> alone;
   TakeOver(cursor);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
   if (!isTemporary && cursor.Session->InTransaction) NoteChange(*cursor.Session);
   try {
-    isTemporary = change(session);
+    isTemporary = change(session, alone);
     if (!isTemporary) StructureChanged(session);
   } catch (...) {
     Indexes->RestoreDefs(indexes);

@@ -87,8 +87,8 @@ bool TKRVTableLocks::WaitForEditor(TKRVLockID session, TKRVRecordID record) {
          }) == TKRVLockAnswer::Locked;
 }
 
-void TKRVOperationLock::Take() {
-  isHeld_ = locks_.WaitForTable(session_, type_);
+void TKRVOperationLock::Take(std::chrono::milliseconds limit) {
+  isHeld_ = locks_.WaitForTable(session_, type_, limit);
   isRefused_ = !isHeld_;
 }
 

@@ -388,7 +388,7 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVDatabaseData& Database() const;
   TKRVTableData& Table(int32_t code) const;
   void RequireTable(int32_t code) const;
-  void WaitForOthers(auto open);
+  void WaitForOthers(auto work);
   static void FreeIfUnused(TKRVTableData& table);
   void ChangeTable(auto change);
   void Rename(std::string_view newName);

@@ -56,7 +56,8 @@ class TKRVTableData {
   bool HasCursors() const { return !cursors_.empty(); }
   virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
 
-  // Structure.
+  // Structure. TKRVTableInUse while another process, or thread, has a table open that processes share; a
+  // temporary index is nobody else's business.
   void RenameField(std::string_view oldName, std::string_view newName);
   void CreateIndex(TKRVCursor& cursor,
                    const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
@@ -198,7 +199,8 @@ class TKRVTableData {
   // are those of other threads. `format` has a place for the table's name.
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
 
-  // Definitions changed: a table of a file stores them.
+  // Definitions changed: a table of a file stores them, and keeps the lock under which they were changed until
+  // they are committed.
   virtual void StructureChanged(TKRVSessionID /*session*/) {}
 
   void DeleteRecordBlobs(TKRVSessionID session, const std::byte* record);
@@ -244,7 +246,9 @@ class TKRVTableData {
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);
-  bool RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index);
+  void RequireAlone(const TKRVCursor& cursor, std::optional<TKRVOperationLock>& alone);
+  bool RemoveIndex(const TKRVCursor& cursor, const TKRVIndexDef& index,
+                   std::optional<TKRVOperationLock>& alone);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 

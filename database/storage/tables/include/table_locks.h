@@ -90,9 +90,10 @@ class TKRVTableLocks {
 // That of a transaction stays until its end.
 class TKRVOperationLock {
  public:
-  TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type)
+  TKRVOperationLock(TKRVTableLocks& locks, const TKRVCursor& cursor, TKRVTableLockType type,
+                    std::chrono::milliseconds limit = kLongestWait)
       : locks_(locks), session_(cursor.Session->LockID), type_(type) {
-    if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take();
+    if (cursor.IsFiltered() || !locks.IsFree(session_, type)) Take(limit);
   }
   ~TKRVOperationLock() {
     if (isHeld_ && type_ != TKRVTableLockType::Transaction) Release();
@@ -106,7 +107,7 @@ class TKRVOperationLock {
   }
 
  private:
-  void Take();
+  void Take(std::chrono::milliseconds limit);
   void Release() noexcept;
   [[noreturn]] static void Fail(int32_t code);
 
