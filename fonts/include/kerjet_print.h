@@ -88,7 +88,11 @@ typedef int32_t OLMPrintDeviceControllerGetPSVersion(ZEVContainer* controller);
 /* `category` is "font". A CJK or CID-keyed font is asked for as "FONT-CMAP": with the CMap of the
  * text's encoding or else its own, and for glyphs that have no code there as
  * "FONT-REGISTRY-ORDERING-SUPPLEMENT". A substitute is asked for by the name of the missing font
- * first. `keep`: once sent, the font is not to be undefined. */
+ * first. `keep`: once sent, the font is not to be undefined.
+ * A CJK font that the printer is said to have is shown by the codes of that CMap; one asked for as
+ * "FONT" alone, by those of KJEncodingPlatform. So it must be a composite font that takes them. The
+ * plain fonts of KJStreamPSFont don't: leave `mustDownload` at 1 for these. The job then brings the
+ * font along, and uses the printer's only if that is a composite one. */
 typedef KJBool OLMPrintDeviceControllerQueryPrinterRes(ZEVContainer* controller,
                                                        const char* category, const char* name,
                                                        uint8_t* mustDownload, uint8_t* keep);
