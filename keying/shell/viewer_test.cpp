@@ -218,16 +218,21 @@ TEST_F(ViewerTest, ToolsReadTheFrameOnDisplay) {
   controls.SetFrameFinish(5);
   OpenKeyed();
   Do("setDynaProxy 0; setProxy 1");
+  // The render that a tool may need handles events, and the next click may come with them.
+  const char* const nextClick =
+      "rename update_progress {}; proc update_progress {label part} {"
+      "  if {$label eq {MainMatte}} {mouse 1 0 9 9 0}}";
   std::vector<int> cleanUps;
-  for (const char* const view : {"c", "f"}) {
+  for (const auto& [view, meanwhile] : {std::pair{"c", ""}, {"f", ""}, {"f", nextClick}}) {
     Do("frameAdvance 0; setCleanUp 100; setCleanup 0; render");
     Keys(view);
     Do("frameAdvance 1; render");
+    Do(meanwhile);
     Click(kRemoveNoise, {40, 40});
     cleanUps.push_back(controls.GetCleanUp());
   }
   EXPECT_GT(cleanUps[0], 100);
-  EXPECT_EQ(cleanUps[1], cleanUps[0]);
+  EXPECT_THAT(cleanUps, testing::Each(cleanUps[0]));
 
   Keys("f");
   Do("frameAdvance 0; frameAdvance 1");

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "control_text.h"
 #include "log.h"
@@ -40,8 +41,10 @@ size_t LastBufferRead(int tool) {
 // One evaluation of the clicked points.
 class WindowOperations::Sampler {
  public:
-  Sampler(WindowOperations& window, const KelImg* picked)
+  // `clicked` has at least one point.
+  Sampler(WindowOperations& window, std::vector<Point> clicked, const KelImg* picked)
       : w_(window),
+        clicked_(std::move(clicked)),
         renderer_(window.renderer_),
         controls_(window.controls_),
         picked_(picked),
@@ -129,6 +132,7 @@ class WindowOperations::Sampler {
   const char* PickSolidBackground();
 
   WindowOperations& w_;
+  const std::vector<Point> clicked_;
   kvxRenderer& renderer_;
   ControlTable& controls_;
   const KelImg* picked_;
@@ -168,7 +172,7 @@ const char* WindowOperations::Sampler::Run(int tool) {
 
 const char* WindowOperations::Sampler::SampleBacking() {
   Mean color, place;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     color.Add(ColorAt(foreground_, at));
     place.Add({at.x, at.y, 0});
   }
@@ -188,7 +192,7 @@ const char* WindowOperations::Sampler::SampleBacking() {
 const char* WindowOperations::Sampler::MatchColor() {
   LogPrintf("samplesToIntelligence::Sample Color Correct");
   Mean foreground, background;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     if (picked_ || TransparencyAt(matte_, at) > fullScale_ / 2) {
       background.Add(ColorAt(background_, at));
     } else {
@@ -217,7 +221,7 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   const size_t before = w_.StateOfSamples(RotoYesPoints);
   std::vector<ClearPoint> yes = w_.yesPoints_.At(before), no = w_.noPoints_.At(before), added;
   // Points that the region treats right already tell nothing new.
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     if (IsClear(at) == add && !yes.empty() && !no.empty()) continue;
     added.push_back({RolesAt(foreground_, at), BackingAt(at)});
     (add ? yes : no).push_back(added.back());
@@ -254,7 +258,7 @@ const char* WindowOperations::Sampler::SampleOpaque() {
   LogPrintf("samplesToIntelligence Sample Opaque");
   const bool mono = controls_.GetMono();
   int most = 0;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     const int transparency = TransparencyAt(matte_, at);
     if (transparency <= most) continue;
     most = transparency;
@@ -280,7 +284,7 @@ const char* WindowOperations::Sampler::SampleOpaque() {
 
 const char* WindowOperations::Sampler::HoldDetail() {
   int mostShadow = 0, mostMatte = 0;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
     if (IsShadow(at) && shadow > mostShadow) {
       mostShadow = shadow;
@@ -303,14 +307,14 @@ const char* WindowOperations::Sampler::RemoveNoise() {
   // By the controls that the matte was made with: each point may change them.
   const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
   std::vector<int> mattes;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     const int matte = TransparencyAt(matte_, at);
     mattes.push_back(isCleaned && matte < fullScale_ ? BeforeClassicCleanup(matte, controls_)
                                                      : matte);
   }
   int leastShadow = fullScale_, leastMatte = fullScale_;
   for (size_t i = 0; i < mattes.size(); ++i) {
-    const Point at = w_.clicked_[i];
+    const Point at = clicked_[i];
     const int shadow = TransparencyAt(shadow_, at), matte = mattes[i];
     if (mono) {
       MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
@@ -338,7 +342,7 @@ const char* WindowOperations::Sampler::RemoveNoise() {
 const char* WindowOperations::Sampler::SampleSpill(bool remove) {
   const size_t before = w_.StateOfSamples(FlareYesPoints);
   std::vector<FlareSample> samples = w_.flareSamples_.At(before), added;
-  for (const Point at : w_.clicked_) {
+  for (const Point at : clicked_) {
     // A picked colour lies nowhere in the frame: it is taken for one of the subject.
     Triple color = RolesAt(picked_ ? Source{picked_, 1} : processed_, at);
     for (int32_t& component : color) component *= PickScale();
@@ -358,7 +362,7 @@ const char* WindowOperations::Sampler::SampleSpill(bool remove) {
 }
 
 const char* WindowOperations::Sampler::TintShadow() {
-  auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
+  auto [r, g, b] = ColorAt(background_, clicked_.back());
   for (int* component : {&r, &g, &b}) *component *= PickScale();
   while (r + g + b > fullScale_ / 2) {
     for (int* component : {&r, &g, &b}) *component = ToInt(*component * 0.85);
@@ -371,7 +375,7 @@ const char* WindowOperations::Sampler::TintShadow() {
 }
 
 const char* WindowOperations::Sampler::PickSolidBackground() {
-  const auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
+  const auto [r, g, b] = ColorAt(background_, clicked_.back());
   if (background_.image->type == KEL_8_BIT) {
     controls_.SetSolidBGColor(r, g, b);
   } else {
@@ -408,13 +412,14 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
     return;
   }
 
-  // What is not on display may be of old controls, or of another frame.
+  // What is not on display may be of old controls, or of another frame. The render handles events,
+  // which may begin the next click.
+  std::vector<Point> clicked = std::exchange(clicked_, {});
   const size_t read = LastBufferRead(tool);
   if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(read))
     renderer_.process(RenderGoal::Samples);
 
-  const char* const text = Sampler(*this, picked).Run(tool);
-  clicked_.clear();
+  const char* const text = Sampler(*this, std::move(clicked), picked).Run(tool);
   RecordChangedControls();
   if (text) window_.Send("appendHistory 176 Auto %s", text);
 }
