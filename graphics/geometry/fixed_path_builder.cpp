@@ -46,12 +46,19 @@ void FixedPathBuilder::AddPoint(FloatPoint to, PathCode code) {
 void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   Point cuts[4], from = last_;
   const int count = CutAtSides(from, to, area_, cuts);
-  const auto append = [&](const Point& next) {
-    Append(next, area_.Holds((from + next) * 0.5) ? code : PathCode::ImplicitClose);
+  // Rounded to where the line ends, a cut would make it level. Whether it touches the row beside its end
+  // would then depend on how far away it is cut, and so on the place of the page.
+  const auto besideEnds = [&, unit = 1 / scale_](double Point::*axis, const Point& cut) {
+    const auto [low, high] = std::minmax(last_.*axis, to.*axis);
+    return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : cut.*axis;
+  };
+  const auto append = [&](const Point& next, const Point& place) {
+    Append(place, area_.Holds((from + next) * 0.5) ? code : PathCode::ImplicitClose);
     from = next;
   };
-  for (int i = 0; i < count; ++i) append(cuts[i]);
-  append(to);
+  for (int i = 0; i < count; ++i)
+    append(cuts[i], {besideEnds(&Point::x, cuts[i]), besideEnds(&Point::y, cuts[i])});
+  append(to, to);
   last_ = to;
 }
 

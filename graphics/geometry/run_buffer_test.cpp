@@ -245,6 +245,25 @@ TEST(Fill, FlatLinesChangeTheirRowWhereTheyCrossIt) {
   }
 }
 
+// Lines that lead from the boundary of a row to where floats end go down or up by less than can be told. All
+// touch the row that they go to, wherever the page lies.
+TEST(Fill, AlmostLevelLinesTouchTheSameRowsEverywhere) {
+  for (const float far : {-1e5f, -3e9f, -3e12f, -1e30f}) {
+    for (const float end : {46.0f, 2.0f}) {
+      std::vector<uint8_t> expected;
+      for (const int16_t moved : {0, 100, 4000}) {
+        const auto x = static_cast<float>(moved);
+        const DevicePath path = Polygon({{x + 31, 18}, {far, end}, {x + 31, 48 - end}});
+        const Filled filled(path, FillRule::NonZero, true);
+        const auto right = static_cast<int16_t>(moved + 30);
+        const std::vector<uint8_t> pixels = PixelsOf(filled.Get(), {moved, 16, right, 20});
+        if (expected.empty()) expected = pixels;
+        EXPECT_EQ(pixels, expected) << far << ' ' << end << ' ' << moved;
+      }
+    }
+  }
+}
+
 // Thousands of them in one place take no longer than as many elsewhere.
 TEST(Fill, ShapesAtopEachOtherAreLikeFewer) {
   const auto squares = [](int count) {
