@@ -236,6 +236,31 @@ TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
   purse.Close();
 }
 
+TEST_P(SeparateConnections, OfTwoWhoWantATableForThemselvesOneGivesUpAtOnce) {
+  if (!GetParam()) GTEST_SKIP() << "nobody waits";
+  std::atomic<int> opened = 0, refused = 0;
+  const auto start = std::chrono::steady_clock::now();
+  const auto work = [&](const std::string& database) {
+    TKRVTable purse;
+    purse.SetDatabaseName(database);
+    purse.SetTableName("purse");
+    purse.Open();
+    ++opened;
+    while (opened < 2) std::this_thread::yield();
+    try {
+      purse.AddIndex({.Name = "of_" + database, .Fields = "money"});
+    } catch (const EKRVException& error) {
+      EXPECT_EQ(error.NativeError, 20228) << error.what();
+      ++refused;
+    }
+  };
+  std::jthread other(work, "other");
+  std::jthread(work, "me").join();
+  other.join();
+  EXPECT_EQ(refused, 1);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
 TEST_P(SeparateConnections, ATransactionThatNeverEndsIsNamed) {
   if (GetParam()) GTEST_SKIP() << "others change other tables";
   InOtherThread([&] {

@@ -45,7 +45,9 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 void TKRVLocalCursor::WaitForOthers(auto work) {
   std::optional<TKRVTableInUse> refusal;
   const auto endWait = [&] {
-    if (refusal) Database().Turn.EndWait(Session->LockID);
+    if (!refusal) return;
+    Database().Turn.EndWait(Session->LockID);
+    if (tableData_) tableData_->Locks().EndWait(Session->LockID);
   };
   const auto isDone = [&] {
     const std::lock_guard lock(Database().Lock());

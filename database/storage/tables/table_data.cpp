@@ -150,11 +150,12 @@ void TKRVTableData::RequireAlone(const TKRVCursor& cursor,
   alone.emplace(*locks_, cursor, TKRVTableLockType::Exclusive, kOneTry);
   if (*alone) return;
   const auto inUse = EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
-  // This thread would wait for itself.
-  if (std::ranges::any_of(cursors_, [&](const TKRVCursor* other) {
-        return other->Session != cursor.Session && other->Opener == ThisThread();
-      }))
+  // Who has the table open may be waiting for the same.
+  const TKRVLockID session = cursor.Session->LockID;
+  if (locks_->Await(session, TKRVTableLockType::Exclusive) != TKRVThreadWaits::Answer::GoOn) {
+    locks_->EndWait(session);
     throw inUse;
+  }
   throw TKRVTableInUse(inUse);
 }
 
