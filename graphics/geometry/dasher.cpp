@@ -20,9 +20,8 @@ void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatM
   visible_ = visible;
   sink_ = &sink;
   // A pixel is shortest where the matrix squeezes least. There dashes are seen best.
-  const double pixel = inverse.GetScales().smallest;
-  SetPattern(dashes, phase, pixel);
-  rounding_ = pixel * kRounding;
+  pixel_ = inverse.GetScales().smallest;
+  SetPattern(dashes, phase, pixel_);
   held_.clear();
   StartSubpath({});
 }
@@ -138,6 +137,9 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
     length += UserLength(way);
     pixels += way.Reach();
   }
+  // Along a direction that the matrix squeezes more, a pixel is longer. The limit is little of any dash, which
+  // takes half of the shortest pixel.
+  rounding_ = pixels > 0 ? std::min(kRounding * length / pixels, pixel_ / 64) : 0;
   const bool isTooFine = IsTooFine(length, pixels);
   if (isLost_ && segment.p[3].Reach() <= kNearDevices)
     PlaceFromEnd(isTooFine ? 0 : MeasureSegment());

@@ -514,14 +514,18 @@ TEST(Dash, CornersAreWhole) {
 TEST(Dash, EndsOnACornerWhateverTheRounding) {
   StrokeParams stroke;
   stroke.SetLineWidth(5);
-  const DevicePath angle = Lines({{10, 40}, {10, 10}, {40, 10}});
-  const auto pixels = [&](std::array<float, 4> dashes) {
-    stroke.SetLineDash(0, dashes);
-    return PixelsOfStroke(stroke, angle, true);
-  };
-  for (const float beside : {-0.001f, 0.001f}) {
-    EXPECT_EQ(pixels({30 + beside, 100, 1, 1}), pixels({30, 100, 1, 1})) << beside;
-    EXPECT_EQ(pixels({15, 15 + beside, 8.1f, 100}), pixels({15, 15, 8.1f, 100})) << beside;
+  for (const float stretch : {1.0f, 5.0f}) {
+    const DevicePath angle = Lines({{10 / stretch, 40}, {10 / stretch, 10}, {40 / stretch, 10}},
+                                   {stretch, 0, 0, 1, 0, 0});
+    const auto pixels = [&](std::array<float, 4> dashes) {
+      stroke.SetLineDash(0, dashes);
+      return PixelsOfStroke(stroke, angle, true);
+    };
+    for (const float beside : {-0.001f, 0.001f}) {
+      EXPECT_EQ(pixels({30 + beside, 100, 1, 1}), pixels({30, 100, 1, 1})) << stretch << beside;
+      EXPECT_EQ(pixels({15, 15 + beside, 8.1f, 100}), pixels({15, 15, 8.1f, 100}))
+          << stretch << beside;
+    }
   }
 }
 
