@@ -663,6 +663,40 @@ TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {
     for (int x = 10; x < 110; ++x) ASSERT_NEAR(At(page, x, y), 2.04 * (x - 10), 3) << x << ' ' << y;
 }
 
+// A pixel's colour doesn't depend on where a clip lets its row begin, not even by rounding: a blend mode may
+// make much of one level.
+TEST_F(Shadings, MeshesAreEqualInClippedHalves) {
+  UsePage(rgb, 24);
+  std::mt19937 random(11);
+  const auto share = [&] { return static_cast<float>(random() % 1000) / 999; };
+  for (int i = 0; i < 100; ++i) {
+    Floats data;
+    for (int corner = 0; corner < 3; ++corner) {
+      data.insert(data.end(), {0, share() * 200 - 40, share() * 200 - 40});
+      for (int c = 0; c < 3; ++c) data.push_back(share());
+    }
+    ZEVContainer* mesh = Keep(OLMNewPaintInterface.NewMeshShadingServer(
+        rgb, OLMMeshFreeForm,
+        Keep(OLMNewDataSourceInterface.NewFloatArrayMeshDataSource(NewBuffer(data))), nullptr,
+        nullptr, nullptr, nullptr, 0, 0));
+    Bytes pictures[2];
+    for (const bool isCut : {false, true}) {
+      OLMImageInterface.InitBuffer(page, kPaper);
+      for (const float left : {0.0f, 50.0f}) {
+        OLMPortInterface.GSave(port);
+        OLMPortInterface.Rect(port, isCut ? left : 0, 0, isCut && left == 0 ? 50 : kSide, kSide);
+        OLMPortInterface.Clip(port);
+        OLMPortInterface.NewPath(port);
+        OLMPortInterface.SetColorServer(port, mesh, nullptr, 0);
+        EXPECT_FALSE(OLMPortInterface.FillClip(port));
+        OLMPortInterface.GRestore(port);
+      }
+      pictures[isCut] = Pixels();
+    }
+    ASSERT_EQ(pictures[0], pictures[1]) << i;
+  }
+}
+
 TEST_F(Shadings, PackedLatticeWithAFunction) {
   // Coordinates of 8 bits, and 4 bits for a parameter from 10 to 20, then padding.
   const Bytes data = {10,  10, 0x00, 110, 10,  0xF0, 10,  60,  0x00,

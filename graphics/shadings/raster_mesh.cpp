@@ -136,11 +136,11 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     toDevice_ = toDevice;
   }
 
-  // Calls put(pixel, its number within the span) for the pixels that a span wins.
+  // Calls put(pixel, its steps from the span's start) for the pixels that a span wins.
   template <typename Put>
   void ForPixels(const Span& span, Put put) {
     const int first = span.first, end = span.end;
-    float along = 0;
+    float along = span.along;
     if (!hasDepth_) {
       for (int i = first; i < end; ++i, ++along) put(i, along);
       return;

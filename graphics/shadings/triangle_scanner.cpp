@@ -121,7 +121,8 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
   float* start = spanValues_.data();
   float* step = start + values + kLanes;
   span = {static_cast<int>(std::max(first, 0.0)),
-          static_cast<int>(std::min<double>(last + 1, count)), start, step};
+          static_cast<int>(std::min<double>(last + 1, count)),
+          static_cast<float>(std::max(-first, 0.0)), start, step};
   // The outermost pixels have the values at their centres, or at the ends where those lie outside.
   const auto wayTo = [&, width = right.x - left.x](double pixel) {
     return width > 0 ? std::clamp((pixel + 0.5 + x - left.x) / width, 0.0, 1.0) : 0.5;
@@ -129,8 +130,7 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
   const double firstWay = wayTo(first), lastWay = wayTo(last);
   const auto perPixel =
       static_cast<float>(last > first ? (lastWay - firstWay) / (last - first) : 0);
-  const auto toFirst = static_cast<float>(firstWay),
-             skipped = static_cast<float>(span.first - first);
+  const auto toFirst = static_cast<float>(firstWay);
   const float* colors = mesh_.colors.data();
   const float *leftFrom = colors + left.edge->from * values,
               *leftTo = colors + left.edge->to * values;
@@ -142,7 +142,7 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
     const FourFloats atLeft = Between(leftFrom + c, leftTo + c, alongLeft);
     const FourFloats across = Between(rightFrom + c, rightTo + c, alongRight) - atLeft;
     const FourFloats steps = across * perPixel;
-    const FourFloats starts = atLeft + across * toFirst + skipped * steps;
+    const FourFloats starts = atLeft + across * toFirst;
     std::memcpy(step + c, &steps, sizeof steps);
     std::memcpy(start + c, &starts, sizeof starts);
   }

@@ -10,10 +10,12 @@ using FourFloats = float __attribute__((vector_size(16)));
 
 class TriangleScanner {
  public:
-  // Pixels `first` to `end` of a row. The values of the first one are `start`, and `step` is added
-  // for each further one.
+  // Pixels `first` to `end` of a row. The first one's values are `start` + `along` * `step`, and each
+  // further one lies a step farther. `along` counts from the triangle's outermost pixel, which may lie
+  // before the row: so rounding gives a pixel the same values wherever a row begins.
   struct Span {
     int first, end;
+    float along;
     const float *start, *step;
   };
 
