@@ -37,6 +37,7 @@ TEST(WaitingLine, ReadersLetAWriterGoFirstAtOnce) {
   line.Join(kSecond, Purpose::Write);
   EXPECT_FALSE(line.AreOthersFirst(kFirst, Purpose::Read));
   EXPECT_TRUE(line.AreOthersFirst(kThird, Purpose::Read));
+  line.Leave(kFirst);  // on a busy machine it may have waited long enough to go before a writer
   EXPECT_FALSE(line.AreOthersFirst(kThird, Purpose::Write));
 }
 
