@@ -1,6 +1,5 @@
 #include "file_table.h"
 
-#include "ignoring_case.h"
 #include "paths.h"
 #include "setup_options.h"
 

@@ -30,10 +30,9 @@ std::vector<std::string> OwnFolders(const SetupOptions& options) {
 // Of the folder and those above it the ones that don't exist, the deepest first. None for a folder
 // that isn't on C:.
 std::vector<std::string> MissingFolders(const std::string& folder) {
-  constexpr size_t kDriveRoot = std::string_view("C:\\").size();
   std::vector<std::string> missing;
   if (!IsOnSystemDrive(folder)) return missing;
-  for (std::string path = FullPath(folder); path.size() > kDriveRoot && !FolderExists(path);
+  for (std::string path = FullPath(folder); path != kSystemDrive && !FolderExists(path);
        path = PathPart(path, kParentFolder))
     missing.push_back(path);
   return missing;
@@ -86,7 +85,7 @@ bool RemoveFolders(const SetupOptions& options, const std::vector<std::string>& 
   };
   bool allGone = true;
   for (const std::string& folder : std::views::reverse(OwnFolders(options)))
-    if (IsOnSystemDrive(folder) && FullPath(folder) != "C:\\") allGone &= remove(folder);
+    if (IsOnSystemDrive(folder) && FullPath(folder) != kSystemDrive) allGone &= remove(folder);
   for (const std::string& folder : foldersAbove) remove(folder);
   return allGone;
 }

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "ignoring_case.h"
 #include "install_file.h"
 #include "machine.h"
-#include "paths.h"
 #include "setup_registry.h"
 
 namespace dorwin {

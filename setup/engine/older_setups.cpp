@@ -14,7 +14,6 @@
 #include "settings.h"
 #include "setup_options.h"
 #include "setup_registry.h"
-#include "system_helpers.h"
 
 namespace dorwin {
 namespace {

@@ -106,11 +106,11 @@ std::string CurrentFolder() { return platform::DrivePathOf("."); }
 
 std::string FullPath(std::string_view path) {
   const bool full = path.size() >= 3 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
-  return platform::FullDrivePath(path, full ? "C:\\" : CurrentFolder());
+  return platform::FullDrivePath(path, full ? kSystemDrive : CurrentFolder());
 }
 
 bool IsOnSystemDrive(std::string_view path) {
-  return platform::StartsWithIgnoringCase(path, "C:\\") ||
+  return platform::StartsWithIgnoringCase(path, kSystemDrive) ||
          platform::StartsWithIgnoringCase(path, "C:/");
 }
 
@@ -206,7 +206,7 @@ SystemError RemoveEmptyFolder(std::string_view path) {
   const Place place = Locate(path);
   if (const SystemError error = CheckRemoval(place); Failed(error)) return error;
   // The drive itself is never empty.
-  return FullPath(path) == "C:\\" ? FolderNotEmpty : Result(rmdir(place.host.c_str()));
+  return FullPath(path) == kSystemDrive ? FolderNotEmpty : Result(rmdir(place.host.c_str()));
 }
 
 SystemError ListFolder(std::string_view folder, std::string_view pattern,

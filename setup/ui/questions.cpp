@@ -1,6 +1,7 @@
 #include "questions.h"
 
 #include "desktop.h"
+#include "file_system.h"
 #include "texts.h"
 
 namespace dorwin {

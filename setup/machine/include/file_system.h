@@ -18,6 +18,9 @@
 
 namespace dorwin {
 
+// The machine's own drive, and the host's files, for reading only.
+inline constexpr char kSystemDrive[] = "C:\\", kHostDrive[] = "Z:\\";
+
 // The drive path of the process's current folder, and a path made full against it.
 std::string CurrentFolder();
 std::string FullPath(std::string_view path);

@@ -62,8 +62,6 @@ struct MessageBox {
 // Without a front the text goes to standard error.
 Answer ShowMessage(const MessageBox& box);
 
-inline constexpr char kSystemDrive[] = "C:\\", kHostDrive[] = "Z:\\";
-
 // The path of the folder that the user chose on one of these drives, if any. Begins at `start`, or as near
 // to it as there is a folder.
 std::optional<std::string> BrowseForFolder(const std::string& start,
