@@ -14,8 +14,9 @@ foreach key {<Control-a> <Control-Lock-A>} {
 # Texts have 11 pixels on a common display of 96 dots an inch, and more where those of other programs are
 # larger too, in steps of a quarter and so far as the wizard fits on the screen.
 set dpi [fontResolution]
+lassign {525.0 370.0} wizardWidth wizardHeight  ;# on a common display, with the window's frame
 tk scaling [expr {$dpi / 72.0}]  ;# else Tk would enlarge fonts whose size is in pixels
-set scale [expr {min($dpi / 96.0, [winfo screenwidth .] / 525.0, [winfo screenheight .] / 370.0)}]
+set scale [expr {min($dpi / 96.0, [winfo screenwidth .] / $wizardWidth, [winfo screenheight .] / $wizardHeight)}]
 set scale [expr {max(1, floor($scale * 4) / 4)}]
 proc scaled {pixels} {expr {round($pixels * $::scale)}}
 
@@ -309,7 +310,9 @@ proc listFolder {tree folder} {
   if {[$tree tag has listed $folder]} return
   $tree tag add listed [list $folder]
   $tree delete [$tree children $folder]
-  foreach name [lsort -dictionary [subfolders $folder]] {addFolder $tree $folder [string trimright $folder \\]\\$name $name}
+  foreach name [lsort -dictionary [subfolders $folder]] {
+    addFolder $tree $folder [string trimright $folder \\]\\$name $name
+  }
 }
 
 # Shows the folder, as far as there is one.
