@@ -174,6 +174,9 @@ TEST_F(Text, AClipOfNoGlyphsOrOfAFailingFontLetsNothingThrough) {
   EXPECT_NE(Failure(draw.TextClip(port, &run, 0, nullptr)), "");
   reinterpret_cast<OLMPortFillClipProc*>(
       find("OLMPortInterface", "FillClip", "OLMPortFillClipProc"))(port);
+  const OLMMatrix inPlace = {1, 0, 0, 1, 0, 0};
+  reinterpret_cast<OLMPortImageProc*>(find("OLMPortInterface", "Image", "OLMPortImageProc"))(
+      port, NewImage(Space(OLMFamilyGray), 12, 4, Bytes(12 * 4)), &inPlace, 0);
   EXPECT_EQ(Picture(0), "............");
 }
 

@@ -9,7 +9,6 @@
 #include "constant_paint_server.h"
 #include "context_surface.h"
 #include "plain_fill.h"
-#include "raster_pipeline.h"
 
 namespace olm {
 
@@ -237,9 +236,10 @@ Rect16 RasterPort::DeviceReach() {
 
 ClipPart* RasterPort::FindClip(Rect16& area) {
   const Rect16 devices = DeviceReach();
-  if (!IntersectRect(devices, area, area)) return nullptr;
-  ClipPart* clip = State().GetClip(area, devices);
-  return clip && IntersectRect(clip->GetRun().bounds, area, area) ? clip : nullptr;
+  ClipPart* clip = IntersectRect(devices, area, area) ? State().GetClip(area, devices) : nullptr;
+  if (clip && IntersectRect(clip->GetRun().bounds, area, area)) return clip;
+  area = {};
+  return nullptr;
 }
 
 bool RasterPort::CutToReach(Rect16& area) {
@@ -262,13 +262,13 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
     return PaintMembers([&] { Paint(run, rule, stroke); });
 
   const RasterDrawScope scope(*this, groupDepth_);
-  if (!run && !stroke) state.SetFillRule(rule);
+  if (run) return PaintShape(*run);
+  if (!stroke) state.SetFillRule(rule);
   // How far a path goes matters only where a part of the clip or of a group is still to be made for it.
   const bool isAllThere = groupDepth_ == 0 && state.HasClipIn(kWholeRange);
-  Rect16 area = run ? run->bounds : isAllThere ? kWholeRange : state.PathReach(stroke);
+  Rect16 area = isAllThere ? kWholeRange : state.PathReach(stroke);
   ClipPart* clip = FindClip(area);
   if (!clip) return;
-  if (run) return PaintShape(*run);
   try {
     if (PaintPath(*clip, area, rule, stroke)) return;
     run = stroke ? state.GetStrokeRun(&area, false) : state.GetFillRun(rule, &area, false);

@@ -142,7 +142,8 @@ class RasterPort : public GStatePort {
   RasDev* NthDevice(int index, int level);
   std::span<const DeviceEntry> DevicesOf(int level) const;  // without the screen
   RasterGState& State() const;
-  // The clip in an area, which is cut to what the devices show in the clip's bounds; null: that is nothing.
+  // The clip in an area, which is cut to what the devices show in the clip's bounds. Null when that is
+  // nothing; then the area is empty.
   ClipPart* FindClip(Rect16& area);
   // Holds the devices of the page and of the open group; empty when none shows anything.
   Rect16 DeviceReach();
