@@ -6,10 +6,9 @@ namespace olm {
 namespace {
 
 constexpr double kFarthestPlaced = 0x1000000;  // beyond it floats miss whole pixels
-constexpr double kNearDevices = 0x8000;
-constexpr double kFlatness = 1.0 / 16;
-constexpr double kRounding =
-    1.0 / 640;  // of lengths along a path at the limits of a page, in pixels
+constexpr double kNearDevices = 0x8000;        // no page reaches farther
+constexpr double kFlatness = 1.0 / 16;         // of the lines that stand for a curve, in pixels
+constexpr double kRounding = 1.0 / 640;        // of lengths at the limits of a page, in pixels
 
 }  // namespace
 

@@ -108,8 +108,8 @@ class RasDev : public Allocated {
   Rect16 ready_ = kWholeRange;
   int32_t references_ = 0;
   Ref<ImageObj> image_;
-  Ref<ColorSpace>
-      palette_;  // has the table that the pipeline reads: the image may get another space
+  // Has the table that the pipeline reads: the image may get another space.
+  Ref<ColorSpace> palette_;
   Ref<RasDev> parent_;
   zev::TZEVSharedBuffer buffer_;  // in place of the image's pixels
   std::unique_ptr<RasterPipeline> pipeline_;
