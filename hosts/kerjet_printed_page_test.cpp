@@ -100,11 +100,13 @@ class PrintedPage : public FontEngine {
     KJDeleteEncoding(encoding);
   }
 
-  void ShowInstance(KJFontDict* font, std::string_view text, KJFixed (&design)[2]) {
+  // Of a multiple-master font with two axes.
+  void ShowInstance(KJFontDict* font, std::string_view text, double first, double second) {
+    KJFixed design[] = {ToFixed(first), ToFixed(second)};
     const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
     OLMTextRun run = RunOfGlyphs(font, kSize, glyphs, 20, 110 * ++line_);
     run.designVector = design;
-    run.designCount = 2;
+    run.designCount = std::size(design);
     Show(run);
   }
 
@@ -627,8 +629,7 @@ TEST_F(PrintedPage, ThePrintersOwnFontReplacesAStandIn) {
 TEST_F(PrintedPage, TheCoresFindfontLeadsToInstancesOfMultipleMasters) {
   StartWith({"masters.pfb"});
   BeginPage();
-  KJFixed design[] = {ToFixed(500), ToFixed(600)};
-  ShowInstance(Find("TestMM"), "AAV", design);
+  ShowInstance(Find("TestMM"), "AAV", 500, 600);
   ExpectAsOnScreen(Print());
   ExpectWritten({"/TestMM*1_500_600_ findfont"});
 }
@@ -636,18 +637,16 @@ TEST_F(PrintedPage, TheCoresFindfontLeadsToInstancesOfMultipleMasters) {
 TEST_F(PrintedPage, AnInstanceGoesWithTheFontThatItWasMadeOf) {
   StartWith({"masters.pfb"});
   BeginPage();
-  KJFixed design[] = {ToFixed(500), ToFixed(600)};
-  ShowInstance(Find("TestMM"), "A", design);
+  ShowInstance(Find("TestMM"), "A", 500, 600);
   job->PurgeResources(KJPurgeUndefine);
-  ShowInstance(Find("TestMM"), "VA", design);
+  ShowInstance(Find("TestMM"), "VA", 500, 600);
   ExpectAsOnScreen(Print());
 }
 
 TEST_F(PrintedPage, ADesignBeyondTheAxesIsTheNearestEnd) {
   StartWith({"sans_masters.pfb"});
   BeginPage();
-  KJFixed design[] = {ToFixed(1400), ToFixed(100)};
-  ShowInstance(Find("QuennelSansMM"), "AV", design);
+  ShowInstance(Find("QuennelSansMM"), "AV", 1400, 100);
   ExpectAsOnScreen(Print());
 }
 
