@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "font_download.h"
-#include "font_queries.h"
 #include "procedure_sets.h"
 
 namespace kerjet {

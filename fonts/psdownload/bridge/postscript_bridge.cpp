@@ -122,7 +122,7 @@ class FDLSupportPS final : public FDLSupport {
       compiled_ = CompiledFontOf(request.font, *program_);
       record.program = ByteView(compiled_->cff);
       if (space) DescribeDesignSpace(*space, record);
-    } else if (space && kind_ != DownloadKind::CIDType1) {
+    } else if (space) {
       record.designVector = CheckedDesignVector(*space, request.options);
     }
   }
