@@ -231,8 +231,7 @@ class FontSearch {
     return info && info->widths && info->widthCount > 0;
   }
 
-  // What an earlier search for the same made. One from before a change of the font set has to be
-  // searched anew.
+  // What an earlier search for the same made. An outdated one has to be searched anew.
   Finding FindStandIn(int32_t step, int32_t technology) {
     if (forShadow_) return {};
     KJFontDict* font = table_.FindStandIn(context_, StandInName(), param_.script,
@@ -618,7 +617,7 @@ class FontSearch {
   bool hasNoDesignMatch_ = false;  // no font's design was near enough
   const NameScript named_;
   int32_t textScript_;              // KJScriptAny when neither the host nor a CMap tells it
-  KJFontDict* outdated_ = nullptr;  // the answer to the same search, from before fonts came or went
+  KJFontDict* outdated_ = nullptr;  // what an earlier search for the same made
   int32_t outdatedStep_ = 0;        // that which found it
 };
 

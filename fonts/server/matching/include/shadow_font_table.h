@@ -28,7 +28,7 @@ class ShadowFontTable final : public ShadowFonts {
   // text in it may have been drawn.
   KJFontDict* FindStandIn(KJFontContext* context, std::string_view name, int32_t script,
                           Technology technology, bool areWidthsKnown);
-  // Whether fonts may have come that suit it better since it was searched.
+  // Whether the fonts or the host's defaults have changed since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
   // The answer of a new search for an outdated one, which keeps its handle.
   void Renew(KJFontDict& standIn, StandInPlan plan);
