@@ -219,11 +219,13 @@ TEST_F(ViewerTest, ToolsReadTheFrameOnDisplay) {
   OpenKeyed();
   Do("setDynaProxy 0; setProxy 1");
   // The render that a tool may need handles events, and the next click may come with them.
-  const char* const nextClick =
+  const std::string nextClick = FormatText(
       "rename update_progress {}; proc update_progress {label part} {"
-      "  if {$label eq {MainMatte}} {mouse 1 0 9 9 0}}";
+      "  if {$label eq {MainMatte}} {mouse 1 0 %d %d 0}}",
+      pan.x + 9, pan.y + 9);
   std::vector<int> cleanUps;
-  for (const auto& [view, meanwhile] : {std::pair{"c", ""}, {"f", ""}, {"f", nextClick}}) {
+  for (const auto& [view, meanwhile] :
+       {std::pair{"c", std::string()}, {"f", ""}, {"f", nextClick}}) {
     Do("frameAdvance 0; setCleanUp 100; setCleanup 0; render");
     Keys(view);
     Do("frameAdvance 1; render");

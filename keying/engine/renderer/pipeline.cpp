@@ -95,7 +95,7 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
   if (!controls_.GetGUI()) return;
 
   renderer_.muted_ = true;
-  for (size_t i = 0; i < rects.offscreen.size() && !working_.GetAbort(); ++i) {
+  for (size_t i = 0; i < rects.offscreen.size() && !renderer_.IsAborted(); ++i) {
     if (!rects.offscreen[i].IsValid()) continue;
     LogPrintf("%s: %s is dirty, will re-render", kOffscreen[i], stale);
     InvalidateFrom(firstStale_);
@@ -105,7 +105,7 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
   }
   renderer_.muted_ = false;
   // After an abort the buffers are complete in only a part of the frame.
-  if (working_.GetAbort()) InvalidateFrom(firstStale_);
+  if (renderer_.IsAborted()) InvalidateFrom(firstStale_);
 }
 
 void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
@@ -164,7 +164,7 @@ bool Pipeline::Begin(const char* task, const char* label) {
   // running.
   if (renderer_.messenger_.HasWindow()) renderer_.workers_->Finish();
   renderer_.UpdateProgress(label, progress_, 100);
-  if (working_.GetAbort()) finished_ = true;
+  if (renderer_.IsAborted()) finished_ = true;
   return !finished_;
 }
 

@@ -209,14 +209,22 @@ ProcessRects kvxRenderer::FindProcessRects() const {
 }
 
 void kvxRenderer::TakeControls(RenderGoal goal) {
+  using enum RenderGoal;
+  goal_ = goal;
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, renderedBlock_.begin());
-  if (goal == RenderGoal::Display) return;
-  if (goal != RenderGoal::Samples) rendered_.SetProxy(1);
-  if (goal == RenderGoal::Snapshot) return;
-  rendered_.SetCurrBuff(goal == RenderGoal::Output ? controls_.GetOutBuff() : kComposite);
-  if (goal == RenderGoal::Output) rendered_.SetDynaProxy(0);
-  rendered_.SetSplit(kNoSplit);
-  rendered_.SetOutlineView(0);
+  if (goal == Snapshot || goal == Output) rendered_.SetProxy(1);
+  if (goal == Output) rendered_.SetDynaProxy(0);
+  if (goal == Samples || goal == Output) {
+    rendered_.SetCurrBuff(goal == Output ? controls_.GetOutBuff() : kComposite);
+    rendered_.SetSplit(kNoSplit);
+    rendered_.SetOutlineView(0);
+  }
+}
+
+// Whether the user has made the running render pointless. The next click with a mouse tool doesn't
+// do so while the last one waits for its samples.
+bool kvxRenderer::IsAborted() const {
+  return controls_.GetAbort() && (goal_ != RenderGoal::Samples || controls_.GetCancel());
 }
 
 void kvxRenderer::RunPasses(RenderGoal goal) {
@@ -291,7 +299,7 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
   }
   controls_.SetMattePipe(0);  // no longer used, but settings files may set it
 
-  aborted_ = controls_.GetAbort();
+  aborted_ = IsAborted();
   if (aborted_) {
     LogPrintf(">>>>>user interaction triggered abort render");
   } else {

@@ -142,6 +142,7 @@ class kvxRenderer {
 
   // process.cpp
   void TakeControls(RenderGoal goal);  // into rendered_
+  bool IsAborted() const;
   void RunPasses(RenderGoal goal);
   ProcessRects FindProcessRects() const;
   void PrepareControls();  // those that follow from others
@@ -201,6 +202,7 @@ class kvxRenderer {
   // its goal decides.
   std::array<int32_t, KEL_CONTROLS> renderedBlock_;
   ControlTable rendered_{renderedBlock_.data()};
+  RenderGoal goal_ = RenderGoal::Display;
 
   std::unique_ptr<WorkerPool> workers_;  // while something is rendered
 
