@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "control_text.h"
@@ -29,11 +30,26 @@ struct Mean {
   }
 };
 
-// The last made of the buffers that a tool reads.
-size_t LastBufferRead(int tool) {
-  const bool readsColors = tool == kMatchColor || tool == kRemoveSpill || tool == kRestoreSpill ||
-                           tool == kTintShadow || tool == kSolidBackground;
-  return tool == kSampleBacking ? kForeground : readsColors ? kComposite : kMainMatte;
+// The last made of the buffers that a tool reads; none when it doesn't sample.
+std::optional<Buffer> LastBufferRead(int tool) {
+  switch (tool) {
+    case kSampleBacking:
+      return kForeground;
+    case kAddClear:
+    case kRemoveClear:
+    case kSampleOpaque:
+    case kHoldDetail:
+    case kRemoveNoise:
+      return kMainMatte;
+    case kMatchColor:
+    case kRemoveSpill:
+    case kRestoreSpill:
+    case kTintShadow:
+    case kSolidBackground:
+      return kComposite;
+    default:
+      return std::nullopt;
+  }
 }
 
 }  // namespace
@@ -403,10 +419,8 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
     return !frame || at.x >= frame->width || at.y >= frame->height;
   });
   const int tool = controls_.GetMouseTool();
-  const bool samples = (tool >= kSampleBacking && tool <= kSampleOpaque) || tool == kHoldDetail ||
-                       tool == kRemoveNoise || tool == kRemoveSpill || tool == kRestoreSpill ||
-                       tool == kSolidBackground || tool == kTintShadow;
-  if (!samples || clicked_.empty()) return;
+  const std::optional<Buffer> read = LastBufferRead(tool);
+  if (!read || clicked_.empty()) return;
   if (tool == kTintShadow && (!controls_.GetScreenCorrect() || controls_.IsClassic())) {
     window_.Send("helptext {Tint shadows: switch on Matte and Screen first}");
     return;
@@ -415,8 +429,7 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
   // What is not on display may be of old controls, or of another frame. The render handles events,
   // which may begin the next click.
   std::vector<Point> clicked = std::exchange(clicked_, {});
-  const size_t read = LastBufferRead(tool);
-  if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(read))
+  if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(*read))
     renderer_.process(RenderGoal::Samples);
 
   const char* const text = Sampler(*this, std::move(clicked), picked).Run(tool);
