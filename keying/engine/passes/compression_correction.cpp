@@ -1,7 +1,8 @@
 // Chroma reconstruction. Compressed video keeps the brightness of every pixel but one colour for a
 // group of several. Where the colours of neighbouring groups differ much, their pixels get colours of
-// their own, mixed from those of the groups around them. How much of each tells the pixel's place, but
-// better still its brightness: on the edge between two surfaces, both are mixed in the same parts.
+// their own, mixed from those of the groups around them. The shares follow from the pixel's place, and
+// better still from its brightness: on the edge between two surfaces, brightness and colour are mixed
+// in the same proportion.
 
 #include <algorithm>
 #include <cmath>

@@ -45,8 +45,9 @@ TkWindow::TkWindow() {
   Tk_CreateEventHandler(main_, StructureNotifyMask, OnStructureEvent, this);
 }
 
-// Fonts have to fit the pictures around them, so their sizes are in pixels. Tk turns these into points by the
-// resolution of the display, and Xft those into pixels by the one that the user has set for all texts.
+// Fonts have to fit the pictures around them, so their sizes are in pixels. Tk turns these into points
+// by the resolution of the display, and Xft those into pixels by the one that the user has set for all
+// texts: Tk gets the same.
 void TkWindow::KeepPixelSizes() {
   const char* const resolution = XGetDefault(Tk_Display(main_), "Xft", "dpi");
   const int dots = resolution ? std::atoi(resolution) : 0;
