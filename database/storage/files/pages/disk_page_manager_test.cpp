@@ -5,6 +5,8 @@
 #include <iterator>
 #include <random>
 #include <set>
+#include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -38,6 +40,13 @@ int32_t AddPage(TKRVDiskPageManager& manager, char content, TKRVSessionID sessio
   const HeldPage page = manager.AddPage(session, PageType::Records);
   std::memset(page.Data(), content, manager.PageDataSize());
   return page.PageNo();
+}
+
+// A file with a page for each letter, from page 2 on.
+void CreateWithPages(const TestFile& file, std::string_view contents) {
+  const Manager manager = Create(file);
+  for (const char content : contents) AddPage(*manager, content);
+  manager->ApplyChanges(kOnlySession);
 }
 
 char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, TKRVSessionID session = kOnlySession) {
@@ -245,12 +254,7 @@ TEST(DiskPageManager, EncryptsPagesButNotMaps) {
 
 TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    AddPage(*manager, 'a');
-    AddPage(*manager, 'b');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "ab");
   const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
   EXPECT_EQ(ContentOf(*second, 2), 'a');
   {
@@ -372,11 +376,7 @@ TEST(DiskPageManager, OpensAsTheFileAllows) {
 
 TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    AddPage(*manager, 'a');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "a");
   const std::string good = ContentOf(file);
   // Places of the journal: none, and some where there is none.
   for (const int64_t place : {int64_t{0}, int64_t{380}, INT64_MAX, INT64_MIN}) {
@@ -440,12 +440,7 @@ TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
 
 TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   const TestFile file, killed;
-  {
-    const Manager manager = Create(file);
-    AddPage(*manager, 'a');
-    AddPage(*manager, 'a');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "aa");
   const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
   for (const int32_t page : {2, 3}) {
     const HeldPage changed = manager->GetPage(kFirst, page, PageType::Records);
@@ -498,11 +493,7 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
 // Both commits that are taken back give up the same page. What others knew of it in between is old.
 TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    for (const char content : {'a', 'x'}) AddPage(*manager, content);
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "ax");
   const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
   const auto removeAndTakeBack = [&] {
     manager->RemovePage(kFirst, 2);
@@ -557,11 +548,7 @@ TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
 
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    AddPage(*manager, 'a');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "a");
   const std::string database = ContentOf(file);
   const std::string decoy = "KORVEL00DATABASE";
   for (const size_t start : {size_t{1}, size_t{9990}, (size_t{1} << 20) - 9}) {
@@ -578,11 +565,7 @@ TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
 
 TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    AddPage(*manager, 'a');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, "a");
   const std::string good = ContentOf(file);
   const struct {
     int32_t pageCount, lastUsed;
@@ -613,11 +596,7 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
 
 TEST(DiskPageManager, AFileThatWasCutShortAsksForRepairAlsoAfterCommits) {
   const TestFile file;
-  {
-    const Manager manager = Create(file);
-    for (int i = 0; i < 50; ++i) AddPage(*manager, 'a');
-    manager->ApplyChanges(kOnlySession);
-  }
+  CreateWithPages(file, std::string(50, 'a'));
   std::filesystem::resize_file(file.path, 100000);
   for (int i = 0; i < 2; ++i) {
     OpenMode mode;
