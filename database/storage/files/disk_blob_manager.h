@@ -22,9 +22,9 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
-  // To delete all values of a table, call this for each value and then drop the small ones at once.
-  bool DeleteIfLarge(TKRVSessionID session,
-                     TKRVBlobReference reference);  // whether it was a large value
+  // To delete all values of a table, call this for each value and then drop the small ones at once. Returns whether
+  // it was a large one.
+  bool DeleteIfLarge(TKRVSessionID session, TKRVBlobReference reference);
   // `pages` are those to which the records refer. Others that the tree lists are left alone: in a damaged file
   // they may be another table's.
   void DeleteAllSmall(TKRVSessionID session, std::vector<int32_t> pages);

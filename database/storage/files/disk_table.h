@@ -75,12 +75,11 @@ class TKRVDiskTableData : public TKRVTableData {
   std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
 
   bool hasLocksInFile_ = false;
-  TKRVSessionID structureChangedBy_ =
-      kNoSession;                          // the session that has yet to commit new definitions
-  TKRVSessionID deferredBy_ = kNoSession;  // the session whose counters are only in memory
-  TKRVSessionID countersOf_ = kNoSession;  // the session whose view of the counters is in memory
-  int32_t countersAt_ = 0;                 // and the change counter of their file then
-  int32_t definitionsAt_ = 0;              // the change counter of their file when they were read
+  TKRVSessionID structureChangedBy_ = kNoSession;  // has yet to commit new definitions
+  TKRVSessionID deferredBy_ = kNoSession;          // its counters are only in memory
+  TKRVSessionID countersOf_ = kNoSession;          // its view of the counters is in memory
+  int32_t countersAt_ = 0;                         // and the change counter of their file then
+  int32_t definitionsAt_ = 0;    // the change counter of their file when they were read
   uint32_t knownCurrentAt_ = 0;  // the last commit of others after which they were looked at
 };
 

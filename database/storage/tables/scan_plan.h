@@ -22,7 +22,7 @@ namespace krv {
 
 // What a scan is to find.
 struct ScanRequest {
-  TKRVSessionID Session{};
+  TKRVSessionID Session = kNoSession;
   std::array<TKRVBaseExpression*, 3> ConditionList = {};
   size_t ConditionCount = 0;
   TKRVBTreeRecordIndex* Order = nullptr;  // the cursor's index; null: storage order

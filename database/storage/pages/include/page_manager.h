@@ -42,8 +42,7 @@ struct TKRVPage {
   int32_t PageNo = -1;
   int32_t UseCount = 0;
   TKRVSessionID SessionID = kNoSession;  // that took the page last
-  TKRVSessionID ChangedBy =
-      kNoSession;           // the session whose change this is; kNoSession: as committed
+  TKRVSessionID ChangedBy = kNoSession;  // whose change this is; kNoSession: as committed
   uint32_t Generation = 0;  // of the manager, when the page was last known to be current
   uint32_t SavedIn = 0;     // the savepoint that can restore the whole page
   size_t ChangedEnd = 0;    // behind this, the storage has the same bytes

@@ -50,9 +50,9 @@ class TKRVBaseRecordManager {
     return count;
   }
 
-  // Places in storage order, counted from 1: exact ones, and an estimate for the cost of a scan.
-  virtual int64_t GetPhysicalRecNo(TKRVSessionID session,
-                                   TKRVRecordID id) = 0;  // -1: no such record
+  // Places in storage order, counted from 1: exact ones, of which -1 stands for no such record, and an
+  // estimate for the cost of a scan.
+  virtual int64_t GetPhysicalRecNo(TKRVSessionID session, TKRVRecordID id) = 0;
   virtual std::optional<TKRVRecordID> SeekPhysicalRecNo(TKRVSessionID session, int64_t number) = 0;
   virtual int64_t GetApproxRecNo(TKRVRecordID id) = 0;
 

@@ -32,8 +32,8 @@ class TKRVBTree {
 
   // Entries are unique: where keys may be equal, the probe has an ID.
   void Insert(TKRVSessionID session, const TKRVBTreeProbe& probe, const std::byte* value);
-  bool Delete(TKRVSessionID session,
-              const TKRVBTreeProbe& probe);  // false when there is no such entry
+  // False when there is no such entry.
+  bool Delete(TKRVSessionID session, const TKRVBTreeProbe& probe);
 
   // All of these answer whether there is such an entry; if not, the path is worth nothing.
   bool Find(TKRVSessionID session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;

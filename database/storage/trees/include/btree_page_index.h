@@ -31,10 +31,9 @@ class TKRVBTreePageIndex {
   // taken last, among the last pages and the first ones, so that it costs the same in any table.
   std::optional<int32_t> TakeRoom(TKRVSessionID session, size_t amount);
 
-  void AddUsage(TKRVSessionID session, size_t amount,
-                int32_t pageNo);  // PageListFull when it doesn't fit
-  void RemoveUsage(TKRVSessionID session, size_t amount,
-                   int32_t pageNo);  // PageListPageInvalid for unknown pages
+  // PageListFull when it doesn't fit, PageListPageInvalid for unknown pages.
+  void AddUsage(TKRVSessionID session, size_t amount, int32_t pageNo);
+  void RemoveUsage(TKRVSessionID session, size_t amount, int32_t pageNo);
 
   struct Entry {
     int32_t PageNo;
