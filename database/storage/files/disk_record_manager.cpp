@@ -9,7 +9,6 @@
 #include "disk_record_manager.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 #include "krv_exception.h"

@@ -2,8 +2,6 @@
 // reads, and holds his commits off as long as it does.
 #pragma once
 
-#include <cstdint>
-
 #include "process_locks.h"
 
 namespace krv {

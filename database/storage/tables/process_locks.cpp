@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "table_data.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {

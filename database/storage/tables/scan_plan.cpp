@@ -1,7 +1,6 @@
 #include "scan_plan.h"
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "table_data.h"

@@ -7,12 +7,10 @@
 // way back.
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 
 #include "table_data.h"
 #include "table_scan.h"
-#include "thread_number.h"
 
 namespace krv {
 

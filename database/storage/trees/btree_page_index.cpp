@@ -1,7 +1,5 @@
 #include "btree_page_index.h"
 
-#include <cstring>
-
 #include "little_endian.h"
 
 namespace krv {

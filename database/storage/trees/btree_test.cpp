@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <map>
 #include <random>
-#include <set>
 
 #include "btree_page_index.h"
 #include "btree_record_index.h"

@@ -9,7 +9,6 @@
 
 #include "krv_exception.h"
 #include "table_lock_manager.h"
-#include "thread_number.h"
 
 namespace krv {
 namespace {

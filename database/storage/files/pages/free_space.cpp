@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
 #include "database_header.h"
 #include "disk_page_manager.h"

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "table_locks.h"
-#include "thread_number.h"
 #include "waiting_line.h"
 
 namespace krv {

@@ -12,13 +12,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "connection_lock.h"
-#include "database_cipher.h"
+#include "password.h"
 #include "session_ids.h"
 
 namespace krv {

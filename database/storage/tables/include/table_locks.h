@@ -9,7 +9,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <string_view>
 
 #include "cursor.h"
 #include "record_buffer.h"
@@ -68,11 +67,10 @@ class TKRVTableLocks {
                                         bool mayGiveUp = true) = 0;
   virtual void EndWait(TKRVLockID session) = 0;
 
-  // What the sessions of a process that are alone with a file have to know of each other.
-  virtual bool HasLocks(TKRVLockID /*session*/) const {
-    return false;
-  }                                                   // besides those of an open table
-  virtual void EndSession(TKRVLockID /*session*/) {}  // with its locks
+  // What the sessions of a process that are alone with a file have to know of each other: whether one has locks,
+  // besides those of an open table, and that it ends, with its locks.
+  virtual bool HasLocks(TKRVLockID /*session*/) const { return false; }
+  virtual void EndSession(TKRVLockID /*session*/) {}
 
  protected:
   // After the last try: may raise what was in the way, when that says more than that the table is locked.

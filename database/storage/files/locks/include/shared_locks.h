@@ -2,8 +2,6 @@
 // committed before they let theirs go.
 #pragma once
 
-#include <cstdint>
-
 #include "table_lock_manager.h"
 #include "table_locks.h"
 #include "table_locks_file.h"

@@ -92,9 +92,6 @@ class TKRVInternalDBDirectAccessFile {
   // Whether another process holds one of these bytes, or the whole file.
   bool AreLockedElsewhere(int32_t position, int32_t count) const;
   std::vector<int32_t> FindLockedElsewhere(int32_t position, int32_t count) const;  // which ones
-  bool IsFileLockedElsewhere() const {
-    return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 1);
-  }
 
   // A byte for whoever waits until the file's other users are done: a request to let it go first.
   bool LockRequest() const { return manager_.LockPageByte(StartPage(), 1); }
