@@ -6,7 +6,6 @@
 #include <optional>
 #include <system_error>
 
-#include "code_page.h"
 #include "engine_error.h"
 #include "krv_exception.h"
 #include "retry.h"

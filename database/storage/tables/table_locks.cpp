@@ -82,9 +82,7 @@ TKRVCursorStatus TKRVTableLocks::WaitForRecord(TKRVLockID session, TKRVTableLock
 }
 
 bool TKRVTableLocks::WaitForEditor(TKRVLockID session, TKRVRecordID record) {
-  return WaitFor(kLongestWaitForEditor, [&] {
-           return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
-         }) == TKRVLockAnswer::Locked;
+  return RetryUnlocked(kLongestWaitForEditor, [&] { return !IsRecordLocked(session, record); });
 }
 
 void TKRVOperationLock::Take(std::chrono::milliseconds limit) {
