@@ -17,7 +17,8 @@ set(VECTOR_OPTIMISATION "$<${for_debugging}:-O2>")
 set(VECTOR_FILES "_(sse4|avx2|avx512)\\.cpp$")
 
 # For tests: optimising them as much as the rooms doubles the build. Beside sanitizers even -Og costs more than
-# it saves, and a third of the time to compile goes into checks of each pointer, which the rooms have anyway.
+# it saves, and a third of the time to compile goes into checks of each pointer, which the code of the rooms
+# has anyway.
 if(SANITIZERS)
   set(TEST_OPTIMISATION -O0 -fno-sanitize=null,alignment,object-size,vptr)
 else()
