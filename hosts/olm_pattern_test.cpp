@@ -544,11 +544,36 @@ TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
   EXPECT_FALSE(p.Image(group, counter, &everywhere, 0));
   const OLMRect bounds = {0, 0, 64, 64};
   const float black = 0;
+  ZEVContainer* mask = Keep(paints.NewSoftMaskServer(group, nullptr, &bounds, 0,
+                                                     NewSpace(OLMFamilyGray), &black, nullptr));
   port = NewPort(page);
-  p.SetAlphaServer(port,
-                   paints.NewSoftMaskServer(group, nullptr, &bounds, 0, NewSpace(OLMFamilyGray),
-                                            &black, nullptr),
-                   nullptr, 0);
+  // Not at all for a shape without a pixel in the group, or in the clip, around which it lies.
+  const OLMRect middle = {20, 20, 40, 40};
+  const auto addBands = [&] {
+    p.Rect(port, 0, 0, 64, 10);
+    p.Rect(port, 0, 50, 64, 64);
+  };
+  for (const bool isClip : {false, true}) {
+    p.GSave(port);
+    if (isClip) {
+      addBands();
+      p.Clip(port);
+      p.NewPath(port);
+    } else {
+      p.StartTransparencyGroup(port, &middle, nullptr, 0, 0);
+    }
+    p.SetAlphaServer(port, mask, nullptr, 0);
+    if (isClip)
+      p.Rect(port, 20, 20, 40, 40);
+    else
+      addBands();
+    EXPECT_FALSE(p.Fill(port));
+    EXPECT_EQ(timesDrawn, 0);
+    if (!isClip) p.EndTransparencyGroup(port);
+    p.GRestore(port);
+  }
+
+  p.SetAlphaServer(port, mask, nullptr, 0);
   const auto expectAfterFills = [&](int gray) {
     for (float y = 0; y < 64; y += 4)
       for (float x = 0; x < 64; x += 4) Fill(port, {x, y, x + 4, y + 4});

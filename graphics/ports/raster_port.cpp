@@ -307,13 +307,25 @@ void RasterPort::PaintMembers(const std::function<void()>& paint) {
   }
 }
 
+namespace {
+
+// The bounds of a shape and a clip may meet in an area where their pixels don't.
+bool HavePixelsIn(const Rect16& area, const Run& shape, ClipPart& clip) {
+  if (shape.IsRect() && clip.GetRun().IsRect()) return true;
+  const Run part{0, RunKind::Spans, area, Run::kHeaderSize};
+  return !clip.Intersect(*RunIntersect(shape, part))->IsEmpty();
+}
+
+}  // namespace
+
 void RasterPort::PaintShape(const Run& run) {
   Rect16 area = run.bounds;
-  if (!FindClip(area)) return;
+  ClipPart* clip = FindClip(area);
+  if (!clip) return;
   // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
   const bool isOneColor =
       State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
-  if (!isOneColor && !CutToReach(area)) return;
+  if (!isOneColor && !(CutToReach(area) && HavePixelsIn(area, run, *clip))) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   if (isOneColor) {
     const CursorGuard cursor(*this, groupDepth_, area);
