@@ -23,14 +23,16 @@ bool TurnsRight(std::span<const PathPoint> box) {
 
 // Those that can be seen. False when the path isn't made of such boxes, or when some turn the other
 // way than others, and may cut holes into them.
-bool FindBoxes(std::span<const PathPoint> points, const Rect16& clip, Vector<Rect16>& boxes) {
+bool FindBoxes(const DevicePath& path, const Rect16& clip, Vector<Rect16>& boxes) {
+  std::span<const PathPoint> points = path.Points();
   const bool turnsRight = TurnsRight(points);
   while (!points.empty()) {
     const std::span<const PathPoint> subpath = FirstSubpath(points);
     points = points.subspan(subpath.size());
     if (subpath.size() == 1) continue;  // a move to nowhere
     Rect16 box;
-    if (!IsWholeRectangle(subpath, box) || TurnsRight(subpath) != turnsRight) return false;
+    if (!IsWholeRectangle(subpath, path.Origin(), box) || TurnsRight(subpath) != turnsRight)
+      return false;
     if (IntersectRect(box, clip, box)) boxes.push_back(box);
   }
   return true;
@@ -54,11 +56,10 @@ struct Rows {
 
 }  // namespace
 
-bool PutBoxes(std::span<const PathPoint> points, FillRule rule, const Rect16& clip,
-              CoverageSink& sink) {
-  if (rule != FillRule::NonZero || points.size() < 8) return false;
+bool PutBoxes(const DevicePath& path, FillRule rule, const Rect16& clip, CoverageSink& sink) {
+  if (rule != FillRule::NonZero || path.Points().size() < 8) return false;
   Vector<Rect16> boxes;
-  if (!FindBoxes(points, clip, boxes)) return false;
+  if (!FindBoxes(path, clip, boxes)) return false;
   std::ranges::sort(boxes, {}, [](const Rect16& box) { return box.top * 0x10000 + box.left; });
 
   Vector<Rect16> open, merged;  // the boxes in the present row, from left to right

@@ -8,7 +8,6 @@ namespace olm {
 
 // What such a path covers within the clip, as ScanCoverage hands it out. False, and no band, for all
 // other paths.
-bool PutBoxes(std::span<const PathPoint> points, FillRule rule, const Rect16& clip,
-              CoverageSink& sink);
+bool PutBoxes(const DevicePath& path, FillRule rule, const Rect16& clip, CoverageSink& sink);
 
 }  // namespace olm

@@ -8,11 +8,12 @@ namespace olm {
 
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink) {
-  if (Rect16 rect; rule != FillRule::Outline && IsWholeRectangle(path.Points(), rect)) {
+  if (Rect16 rect;
+      rule != FillRule::Outline && IsWholeRectangle(path.Points(), path.Origin(), rect)) {
     if (IntersectRect(rect, clip, rect)) sink.PutBand({rect, nullptr, 0, true});
     return true;
   }
-  if (PutBoxes(path.Points(), rule, clip, sink)) return true;
+  if (PutBoxes(path, rule, clip, sink)) return true;
   if (const auto quarters = path.GetSupersampledPoints(clip)) {
     ScanConvert(SquarePath(*quarters), rule, scratch, {}, sink);
     return true;

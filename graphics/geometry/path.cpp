@@ -52,6 +52,7 @@ DevicePath::DevicePath(DevicePath& parent, Share share)
     : matrix_(parent.matrix_),
       inverse_(parent.inverse_),
       inverseValid_(parent.inverseValid_),
+      origin_(parent.origin_),
       subpathOpen_(parent.subpathOpen_),
       subpathStart_(parent.subpathStart_),
       baseMark_(parent.buffer_->points.size()),
@@ -142,6 +143,11 @@ void DevicePath::NewPath() {
   buffer_->fixed.shrink_to_fit();
 }
 
+void DevicePath::NewPathBeside(const DevicePath& other) {
+  NewPath();
+  origin_ = other.origin_;
+}
+
 // Leaves out what changes nothing: a move that another follows, a line that goes nowhere. A line of
 // no length right after a move is a dot and stays.
 [[gnu::always_inline]] inline void DevicePath::AppendPoint(const PathPoint& point) {
@@ -176,47 +182,74 @@ inline const PathPoint& DevicePath::CurrentPoint() const {
   return buffer_->points.back();
 }
 
-[[gnu::always_inline]] inline void DevicePath::Add(float x, float y, PathCode code,
-                                                   bool transform) {
+// Where the matrix places the origin of user space, unless the path lies much nearer to that of the device.
+void DevicePath::ChooseOrigin(FloatPoint start) {
+  constexpr float kFarthest = 16384, kNear = 1024;
+  const FloatMatrix& m = matrix_.Get();
+  origin_ = {};
+  if (!(std::abs(m.tx) <= kFarthest && std::abs(m.ty) <= kFarthest)) return;
+  const FloatPoint place{std::nearbyint(m.tx), std::nearbyint(m.ty)};
+  const auto reach = [](float x, float y) { return std::max(std::abs(x), std::abs(y)); };
+  if (!(reach(start.x, start.y) + kNear < reach(start.x - place.x, start.y - place.y)))
+    origin_ = place;
+}
+
+// A point of the path, given where the matrix leads without its translation.
+inline FloatPoint DevicePath::Moved(FloatPoint way) const {
+  const FloatMatrix& m = matrix_.Get();
+  return OnBorders({way.x + (m.tx - origin_.x), way.y + (m.ty - origin_.y)});
+}
+
+inline FloatPoint DevicePath::ToOwn(FloatPoint point) const {
+  matrix_.Map(point, true);
+  return Moved(point);
+}
+
+[[gnu::always_inline]] inline void DevicePath::Add(FloatPoint point, PathCode code) {
   if (code == PathCode::Move)
     CloseOpenSubpath();
   else
     CurrentPoint();
-  const FloatPoint point = transform ? ToDevice({x, y}) : FloatPoint{x, y};
   AppendPoint({point.x, point.y, code});
   subpathOpen_ = true;
   if (code == PathCode::Move) subpathStart_ = point;
 }
 
-void DevicePath::AddPoint(float x, float y, PathCode code, bool transform) {
-  Add(x, y, code, transform);
+void DevicePath::AddPoint(float x, float y, PathCode code) {
+  if (code == PathCode::Move && IsEmpty()) ChooseOrigin({x, y});
+  Add({x - origin_.x, y - origin_.y}, code);
 }
-void DevicePath::MoveTo(float x, float y) { Add(x, y, PathCode::Move, true); }
-void DevicePath::LineTo(float x, float y) { Add(x, y, PathCode::Line, true); }
+void DevicePath::AddOwnPoint(const PathPoint& point) { Add({point.x, point.y}, point.code); }
+
+void DevicePath::MoveTo(float x, float y) {
+  if (IsEmpty()) ChooseOrigin(matrix_.Get().TransformPoint({x, y}));
+  Add(ToOwn({x, y}), PathCode::Move);
+}
+void DevicePath::LineTo(float x, float y) { Add(ToOwn({x, y}), PathCode::Line); }
 
 void DevicePath::RMoveTo(float dx, float dy) {
   const PathPoint& from = CurrentPoint();
   FloatPoint to{dx, dy};
   matrix_.Map(to, true);
-  to = OnBorders({from.x + to.x, from.y + to.y});
-  AddPoint(to.x, to.y, PathCode::Move, false);
+  Add(OnBorders({from.x + to.x, from.y + to.y}), PathCode::Move);
 }
 
 void DevicePath::CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to) {
   CurrentPoint();
   const FloatMatrix& m = matrix_.Get();
-  AppendCurve(m.TransformPoint(control1), m.TransformPoint(control2), m.TransformPoint(to));
+  AppendCurve(Moved(m.TransformDistance(control1)), Moved(m.TransformDistance(control2)),
+              Moved(m.TransformDistance(to)));
 }
 
 void DevicePath::CurveToV(FloatPoint control2, FloatPoint to) {
   const PathPoint& from = CurrentPoint();
   const FloatMatrix& m = matrix_.Get();
-  AppendCurve({from.x, from.y}, m.TransformPoint(control2), m.TransformPoint(to));
+  AppendCurve({from.x, from.y}, Moved(m.TransformDistance(control2)),
+              Moved(m.TransformDistance(to)));
 }
 
 void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to) {
   const PathPoint& from = CurrentPoint();
-  for (FloatPoint* point : {&control1, &control2, &to}) *point = OnBorders(*point);
   const auto near = [this](float a, float b) { return std::abs(a - b) <= curveTolerance_; };
   if (near(from.x, control1.x) && near(from.y, control1.y) && near(control2.x, to.x) &&
       near(control2.y, to.y)) {
@@ -233,7 +266,7 @@ void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoin
 
 void DevicePath::ClosePath() {
   if (!subpathOpen_) return;
-  AddPoint(subpathStart_.x, subpathStart_.y, PathCode::Close, false);
+  Add(subpathStart_, PathCode::Close);
   subpathOpen_ = false;
 }
 
@@ -258,7 +291,8 @@ std::span<const PathPoint> DevicePath::Points() const {
 
 bool DevicePath::GetLastPoint(FloatPoint& point) const {
   if (IsEmpty()) return false;
-  point = {buffer_->points.back().x, buffer_->points.back().y};
+  const PathPoint& last = buffer_->points.back();
+  point = {last.x + origin_.x, last.y + origin_.y};
   return true;
 }
 
@@ -297,8 +331,9 @@ Rect16 DevicePath::Reach(FloatPoint line) const {
   RectF bounds;
   if (!GetBounds(bounds)) return {};
   // What ends on the boundary of two pixels may touch the next.
-  return ToRect16(RoundOutward(RectF{bounds.left - line.x, bounds.top - line.y,
-                                     bounds.right + line.x + 1, bounds.bottom + line.y + 1}));
+  const Point first = Point(bounds.left - line.x, bounds.top - line.y) + origin_,
+              last = Point(bounds.right + line.x + 1, bounds.bottom + line.y + 1) + origin_;
+  return ToRect16({FloorToInt(first.x), FloorToInt(first.y), CeilToInt(last.x), CeilToInt(last.y)});
 }
 
 void DevicePath::IteratePoints(OLMFloatPathPointStream& sink) const {
@@ -320,7 +355,10 @@ void DevicePath::IteratePoints(OLMFloatPathPointStream& sink) const {
 void DevicePath::IterateSegments(PathSegmentSink& sink) const {
   const std::span<const PathPoint> points = Points();
   for (size_t i = 0; i < points.size(); ++i) {
-    const FloatPoint to{points[i].x, points[i].y};
+    const auto place = [&](size_t index) {
+      return FloatPoint{points[index].x + origin_.x, points[index].y + origin_.y};
+    };
+    const FloatPoint to = place(i);
     bool goOn = true;
     switch (points[i].code) {
       case PathCode::Move:
@@ -331,8 +369,7 @@ void DevicePath::IterateSegments(PathSegmentSink& sink) const {
         break;
       case PathCode::Curve:
         if (i + 2 >= points.size()) return;
-        goOn =
-            sink.Curve(to, {points[i + 1].x, points[i + 1].y}, {points[i + 2].x, points[i + 2].y});
+        goOn = sink.Curve(to, place(i + 1), place(i + 2));
         i += 2;
         break;
       case PathCode::Close:
@@ -406,15 +443,16 @@ std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
   Vector<FixedPathPoint>& fixed = buffer_->fixed;
   fixed.resize(points.size() + close.has_value());
   bool inside = true;
+  const Point origin = origin_;
   const auto put = [&](const PathPoint& point, FixedPathPoint& to) {
     FixedPoint place;
-    inside &= DevFloatToFixedPoint(point.x, point.y, place);
+    inside &= DevFloatToFixedPoint(point.x + origin.x, point.y + origin.y, place);
     to = {place.x, place.y, point.code};
   };
   for (size_t i = 0; i < points.size(); ++i) put(points[i], fixed[i]);
   if (close) put(*close, fixed.back());
   // A coordinate that was clamped would distort the path.
-  if (!inside) ToClippedFixed(points, close, {}, 1, fixed);
+  if (!inside) ToClippedFixed(points, close, origin * -1, 1, fixed);
   return fixed;
 }
 
@@ -431,8 +469,10 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
                                    _mm_cmplt_ps(bounds, _mm_set1_ps(kFarthest - 1)));
   if (_mm_movemask_ps(isNear) != 0xF) return {};
   // Up to the pixel that the far sides touch.
-  const __m128i pixels =
+  const __m128i own =
       _mm_add_epi32(_mm_cvttps_epi32(_mm_floor_ps(bounds)), _mm_setr_epi32(0, 0, 1, 1));
+  const int originX = static_cast<int>(origin_.x), originY = static_cast<int>(origin_.y);
+  const __m128i pixels = _mm_add_epi32(own, _mm_setr_epi32(originX, originY, originX, originY));
   const auto sizes = [](__m128i rect) {  // in the lower half
     return _mm_sub_epi32(_mm_unpackhi_epi64(rect, rect), rect);
   };
@@ -446,12 +486,13 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
 
   const __m128i offsets = _mm_sub_epi32(_mm_set1_epi32(-4095), _mm_unpacklo_epi64(pixels, pixels));
   const int x = _mm_extract_epi32(offsets, 0), y = _mm_extract_epi32(offsets, 1);
+  const int ownX = x + originX, ownY = y + originY;
   const std::optional<PathPoint> close = ImplicitClose();
   Vector<FixedPathPoint>& fixed = buffer_->fixed;
   size_t count = points.size() + close.has_value();
   if (fixed.size() < count) fixed.resize(count);
-  if (!ToQuarters(points, close, x, y, fixed.data())) {
-    ToClippedFixed(points, close, Point(-x, -y), 4, fixed);
+  if (!ToQuarters(points, close, ownX, ownY, fixed.data())) {
+    ToClippedFixed(points, close, Point(-ownX, -ownY), 4, fixed);
     count = fixed.size();
   }
   QuarterPixels quarters{std::span(fixed).first(count), {}, x, y};
@@ -465,8 +506,9 @@ Vector<Rect16> DevicePath::GetLargeParts(const Rect16& clip) const {
   Vector<Rect16> parts;
   RectF bounds;
   if (!GetBounds(bounds)) return parts;
-  const Point first = HeldBack({bounds.left, bounds.top}, kFarthest),
-              last = HeldBack({-bounds.right, -bounds.bottom}, kFarthest) * -1;
+  const auto held = [&](double v) { return std::clamp(v, -kFarthest, kFarthest); };
+  const Point first(held(bounds.left + double{origin_.x}), held(bounds.top + double{origin_.y})),
+      last(held(bounds.right + double{origin_.x}), held(bounds.bottom + double{origin_.y}));
   Rect16 area;
   if (!IntersectRect(ToRect16({FloorToInt(first.x), FloorToInt(first.y), FloorToInt(last.x) + 1,
                                FloorToInt(last.y) + 1}),
@@ -487,7 +529,7 @@ Vector<Rect16> DevicePath::GetLargeParts(const Rect16& clip) const {
 
 DevicePath::QuarterPixels DevicePath::GetSupersampledPart(const Rect16& part) const {
   const int x = MiddleOfSquare(part.left), y = MiddleOfSquare(part.top);
-  ToClippedFixed(Points(), ImplicitClose(), Point(x, y), 4, buffer_->fixed);
+  ToClippedFixed(Points(), ImplicitClose(), Point(x, y) - origin_, 4, buffer_->fixed);
   const Rect32 clip{4 * (part.left - x), 4 * (part.top - y), 4 * (part.right - x),
                     4 * (part.bottom - y)};
   return {buffer_->fixed, RectCast<int16_t>(clip), -x, -y, true};

@@ -43,7 +43,7 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
   return true;
 }
 
-bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
+bool IsWholeRectangle(std::span<const PathPoint> points, FloatPoint origin, Rect16& rect) {
   constexpr float kFar = 32767;  // beyond all devices
   if (points.size() < 4 || points.size() > 6) return false;
   const PathPoint &a = points[0], &b = points[1], &c = points[2], &d = points[3];
@@ -55,7 +55,8 @@ bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
   for (const PathPoint& point : points.subspan(4))
     if (point.x != a.x || point.y != a.y || point.code == PathCode::Move) return false;
 
-  RectF bounds{std::min(a.x, c.x), std::min(a.y, c.y), std::max(a.x, c.x), std::max(a.y, c.y)};
+  RectF bounds{std::min(a.x, c.x) + origin.x, std::min(a.y, c.y) + origin.y,
+               std::max(a.x, c.x) + origin.x, std::max(a.y, c.y) + origin.y};
   if (bounds.left < -kFar || bounds.top < -kFar || bounds.right > kFar || bounds.bottom > kFar)
     IntersectRect(bounds, {-kFar, -kFar, kFar, kFar}, bounds);
   rect = RectCast<int16_t>(bounds);

@@ -20,6 +20,6 @@ bool IsRectangle(std::span<const FixedPathPoint> points);
 
 // Whether a path as it was built is a rectangle along the boundaries of pixels; `rect` is the part of it
 // that a device can show. It spares the commonest fill all conversion.
-bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect);
+bool IsWholeRectangle(std::span<const PathPoint> points, FloatPoint origin, Rect16& rect);
 
 }  // namespace olm

@@ -186,7 +186,7 @@ TEST(DevicePath, QuarterPixelsAreRoundedDown) {
       return std::ldexp(static_cast<float>(static_cast<int>(random() % 4000000) - 2000000),
                         -static_cast<int>(random() % 40) - 10);
     };
-    path.AddPoint(coordinate(), coordinate(), i ? PathCode::Line : PathCode::Move, false);
+    path.AddPoint(coordinate(), coordinate(), i ? PathCode::Line : PathCode::Move);
   }
   const auto quarters = path.GetSupersampledPoints(kWholeRange);
   ASSERT_TRUE(quarters);

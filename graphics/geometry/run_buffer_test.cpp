@@ -71,9 +71,9 @@ TEST(Fill, WholePixelsAreThoseOfTheScan) {
     if (!FindWholePixels(a, b, antiAlias, pixels)) continue;
     ++found;
     DevicePath box{TransformMatrix()};
-    box.AddPoint(a.x, a.y, PathCode::Move, false);
+    box.AddPoint(a.x, a.y, PathCode::Move);
     for (const FloatPoint& corner : {FloatPoint{a.x, b.y}, b, FloatPoint{b.x, a.y}})
-      box.AddPoint(corner.x, corner.y, PathCode::Line, false);
+      box.AddPoint(corner.x, corner.y, PathCode::Line);
     const Filled filled(box, FillRule::NonZero, antiAlias);
     ASSERT_TRUE(filled.Get().IsRect());
     ASSERT_EQ(filled.Get().bounds, pixels) << a.x << " " << a.y << " " << b.x << " " << b.y;
@@ -166,7 +166,7 @@ TEST(Fill, ShapesOnWholePixelsAreExact) {
       for (size_t i = 0; i < corners.size(); ++i) {
         const size_t at = (reversed ? corners.size() - i : i) + first;
         const FloatPoint& p = corners[at % corners.size()];
-        path.AddPoint(p.x, p.y, i ? PathCode::Line : PathCode::Move, false);
+        path.AddPoint(p.x, p.y, i ? PathCode::Line : PathCode::Move);
       }
       for (const bool antiAlias : {false, true}) {
         ASSERT_EQ(PictureOf(Filled(path, FillRule::NonZero, antiAlias).Get(), 9, 8),
@@ -307,7 +307,7 @@ TEST(Fill, AntiAliasedRectangles) {
 TEST(Fill, MovesThatDrawNothingChangeNothing) {
   const auto triangle = [](DevicePath& path) {
     for (const FloatPoint& p : {FloatPoint{1, 1}, {9, 2.5f}, {3, 8}})
-      path.AddPoint(p.x, p.y, p.x == 1 ? PathCode::Move : PathCode::Line, false);
+      path.AddPoint(p.x, p.y, p.x == 1 ? PathCode::Move : PathCode::Line);
     path.ClosePath();
   };
   DevicePath plain{TransformMatrix()};
@@ -338,8 +338,8 @@ TEST(Fill, CoverageCountsQuarters) {
     for (int i = 3 + static_cast<int>(random() % 9); i >= 0; --i) {
       const FloatPoint p{coordinate(), coordinate()};
       const PathCode code = path.IsEmpty() || random() % 6 == 0 ? PathCode::Move : PathCode::Line;
-      path.AddPoint(p.x, p.y, code, false);
-      large.AddPoint(4 * p.x, 4 * p.y, code, false);
+      path.AddPoint(p.x, p.y, code);
+      large.AddPoint(4 * p.x, 4 * p.y, code);
     }
     const auto rule = static_cast<FillRule>(round % 3);
     const int16_t side = static_cast<int16_t>(size + 1);
@@ -370,8 +370,8 @@ TEST(Fill, CoversWhatIsTouched) {
     for (int i = 0; i < 10; ++i) {
       const FloatPoint p{coordinate(), coordinate()};
       const PathCode code = i % 5 ? PathCode::Line : PathCode::Move;
-      path.AddPoint(p.x, p.y, code, false);
-      large.AddPoint(kFine * p.x, kFine * p.y, code, false);
+      path.AddPoint(p.x, p.y, code);
+      large.AddPoint(kFine * p.x, kFine * p.y, code);
     }
     const auto rule = static_cast<FillRule>(round % 2);
     const std::vector<uint8_t> pixels = PixelsOf(Filled(path, rule).Get(), {0, 0, kSize, kSize});

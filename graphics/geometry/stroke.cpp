@@ -17,30 +17,33 @@ struct StrokeMachinery {
 
 namespace {
 
-// Writes an outline into a path.
+// Writes the outline of one path into another.
 class StrokeOutPoints : public OLMFloatPathPointStream {
  public:
-  explicit StrokeOutPoints(DevicePath& path) : path_(path) {}
+  StrokeOutPoints(DevicePath& path, const DevicePath& source) : path_(path) {
+    path.NewPathBeside(source);
+  }
 
   void PutPoint(const PathPoint& point) override {
     if (point.code == PathCode::Close)
       path_.ClosePath();
     else
-      path_.AddPoint(point.x, point.y, point.code, false);
+      path_.AddOwnPoint(point);
   }
 
  private:
   DevicePath& path_;
 };
 
-// What a clip lets through of lines that reach `width` beyond their path in user space.
-RectF GrowClip(const Rect16& clip, float width, const FloatMatrix& matrix) {
+// What a clip lets through of lines that reach `width` beyond their path in user space, relative to an origin.
+RectF GrowClip(const Rect16& clip, float width, const FloatMatrix& matrix, FloatPoint origin = {}) {
   const auto grow = [width](float a, float b) {
     const float reach = width * (std::abs(a) + std::abs(b)) + 1;
     return reach < kWidestStroke ? reach : kWidestStroke;
   };
   const float x = grow(matrix.a, matrix.c), y = grow(matrix.b, matrix.d);
-  return {clip.left - x, clip.top - y, clip.right + x, clip.bottom + y};
+  return {clip.left - origin.x - x, clip.top - origin.y - y, clip.right - origin.x + x,
+          clip.bottom - origin.y + y};
 }
 
 template <typename T>
@@ -139,7 +142,7 @@ void StrokeParams::GiveBack() const {
 void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
                           const StrokeOptions& options, bool closeShapes, size_t longest) const {
   const FloatMatrix matrix = path.Matrix().Get(), inverse = path.InverseMatrix().Get();
-  const RectF visible = GrowClip(clip, lineWidth * miterLimit, matrix);
+  const RectF visible = GrowClip(clip, lineWidth * miterLimit, matrix, path.Origin());
   const bool isDashed = IsDashVisible(matrix, false);
   FloatStroker& stroker = machinery_->stroker;
   stroker.Begin({.width = lineWidth,
@@ -171,8 +174,7 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
                                            const StrokeOptions& options) const {
   if (!machinery_->outline) machinery_->outline.emplace(TransformMatrix());
   DevicePath& outline = *machinery_->outline;
-  outline.NewPath();
-  StrokeOutPoints sink(outline);
+  StrokeOutPoints sink(outline, path);
   if (!IsThin(path.Matrix(), options)) {
     Stroke(path, clip, sink, options, false, SIZE_MAX);
     return {outline, FillRule::NonZero};
@@ -180,8 +182,8 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
   const FloatMatrix& matrix = path.Matrix().Get();
   if (!IsDashVisible(matrix, true)) return {path, FillRule::Outline};
   FloatDasher& dasher = machinery_->dasher;
-  dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
-               sink);
+  dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(),
+               GrowClip(clip, lineWidth, matrix, path.Origin()), sink);
   IterateNearSegments(path, dasher);
   dasher.End();
   return {outline, FillRule::Outline};
@@ -198,7 +200,7 @@ void StrokeParams::StrokePathInPlace(DevicePath& path, const StrokeOptions& opti
   DevicePath source(path, DevicePath::Share::Nothing);
   path.NewPath();
   try {
-    StrokeOutPoints sink(path);
+    StrokeOutPoints sink(path, source);
     Stroke(source, kWholeRange, sink, options, true, SIZE_MAX);
   } catch (...) {
     path.NewPath();

@@ -495,6 +495,40 @@ TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
 // ---- Dashes ----
 
 // A dash that begins or ends just beside a corner goes round it.
+// Whether a sharp corner has a miter may depend on the last bits of its points.
+TEST(Stroke, LooksAlikeWhereverThePageLies) {
+  std::mt19937 random(1);
+  const auto below = [&](unsigned n) { return static_cast<float>(random() % n); };
+  for (int i = 0; i < 100; ++i) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(1 + below(30) / 4);
+    stroke.SetMiterLimit(8);
+    stroke.SetLineJoin(i % 3);
+    if (i % 2) stroke.SetLineDash(0.2f, std::array{5.25f, 1.6f});
+    std::vector<FloatPoint> points;
+    for (int k = 0; k < 200; ++k)
+      points.push_back({5 + static_cast<float>(k) / 4, 20 + below(200) / 10});
+    const auto pixelsAt = [&](int x, int y) {
+      DevicePath path{TransformMatrix({1, 0, 0, 1, static_cast<float>(x), static_cast<float>(y)})};
+      path.MoveTo(points[0].x, points[0].y);
+      for (size_t k = 1; k + 2 < points.size(); k += 3) {
+        if (k % 4)
+          path.LineTo(points[k].x, points[k].y);
+        else
+          path.CurveTo(points[k], points[k + 1], points[k + 2]);
+      }
+      ScanScratch scratch;
+      RunBuffer run;
+      const Rect16 page = RectCast<int16_t>(Rect32{x, y, x + 60, y + 60});
+      stroke.StrokeToRun(run, path, page, scratch, {.antiAlias = i % 5 > 0});
+      return PixelsOf(*run.get(), page);
+    };
+    const std::vector<uint8_t> pixels = pixelsAt(0, 0);
+    for (const auto& [x, y] : {std::pair(-37, 700), {16300, -16383}, {-16383, 16300}})
+      ASSERT_EQ(pixelsAt(x, y), pixels) << i << ", at " << x << ", " << y;
+  }
+}
+
 TEST(Dash, CornersAreWhole) {
   for (const float width : {4.0f, 5.0f, 7.0f}) {
     for (const float beside : {0.002f, 0.003f, 0.01f, 0.5f}) {

@@ -407,11 +407,13 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
   class StepOutPoints : public OLMFloatPathPointStream {
    public:
     StepOutPoints(RasterPort& port, RasterGState& state, const Rect16& area)
-        : port_(port), state_(state), area_(area), piece_(TransformMatrix()) {}
+        : port_(port), state_(state), area_(area), piece_(TransformMatrix()) {
+      piece_.NewPathBeside(state.Path());
+    }
 
     void PutPoint(const PathPoint& point) override {
       if (point.code == PathCode::Move) PaintPiece();
-      piece_.AddPoint(point.x, point.y, point.code, false);
+      piece_.AddOwnPoint(point);
     }
 
     void PaintPiece() {

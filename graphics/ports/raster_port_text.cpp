@@ -107,7 +107,7 @@ void RasterPort::Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_
   }
   if (flags & OLMShowClip) ClipToText(text);
   if (flags & OLMShowAdvance && text.end) {
-    State().Path().AddPoint(text.end->x, text.end->y, PathCode::Move, false);
+    State().Path().AddPoint(text.end->x, text.end->y, PathCode::Move);
     State().PathChanged();
   }
 }

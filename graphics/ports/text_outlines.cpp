@@ -102,27 +102,37 @@ bool IsInReach(const Rect32& bounds, const FloatMatrix& device) {
 
 // ---- Paths as lists of points ----
 
-using Points = Vector<PathPoint>;
+using Points = Vector<PathPoint>;  // in device space
+
+Points CopyPoints(const DevicePath& path) {
+  Points points(path.Points().begin(), path.Points().end());
+  const FloatPoint origin = path.Origin();
+  for (PathPoint& point : points) point = {point.x + origin.x, point.y + origin.y, point.code};
+  return points;
+}
 
 Points TakePoints(DevicePath& path) {
-  Points points(path.Points().begin(), path.Points().end());
+  Points points = CopyPoints(path);
   path.NewPath();
   return points;
 }
 
 void AddPoints(DevicePath& path, std::span<const PathPoint> points) {
-  for (const PathPoint& point : points) path.AddPoint(point.x, point.y, point.code, false);
+  for (const PathPoint& point : points) path.AddPoint(point.x, point.y, point.code);
 }
 
 // Takes the path of a state away, and puts it back at the end of a scope.
 class KeptPath {
  public:
-  explicit KeptPath(BaseGState& state) : state_(state), points_(TakePoints(state.Path())) {}
+  explicit KeptPath(BaseGState& state)
+      : state_(state), path_(state.Path(), DevicePath::Share::Nothing) {
+    state.Path().NewPath();
+  }
   KeptPath(const KeptPath&) = delete;
   ~KeptPath() {
-    state_.Path().NewPath();
+    state_.Path().NewPathBeside(path_);
     try {
-      AddPoints(state_.Path(), points_);
+      for (const PathPoint& point : path_.Points()) state_.Path().AddOwnPoint(point);
     } catch (const std::bad_alloc&) {
       state_.Path().NewPath();
     }
@@ -131,7 +141,7 @@ class KeptPath {
 
  private:
   BaseGState& state_;
-  Points points_;
+  DevicePath path_;
 };
 
 // Calls visit(points) for each subpath.
@@ -268,7 +278,7 @@ void GStatePort::StrokeGlyphs(const OLMTextRun& run, uint32_t mode) {
   DevicePath& path = state.Path();
   const bool emboldens = !(mode & OLMShowStroke);
   Points glyphs;
-  if (emboldens || mode & OLMShowFill) glyphs.assign(path.Points().begin(), path.Points().end());
+  if (emboldens || mode & OLMShowFill) glyphs = CopyPoints(path);
   if (emboldens) {
     const OLMFixedMatrix& m = run.matrix;
     state.SetStrokeParams(FloatMatrix::FromFixed({m.a, m.b, m.c, m.d, 0, 0}));

@@ -37,13 +37,13 @@ inline Fixed DevFixedDiv(Fixed a, Fixed b) {
 }
 Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was clamped. NaN counts as negative.
-inline bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
-  constexpr float kFarthest = kDevFixedMax / kFixedOne;
+inline bool DevFloatToFixedPoint(double x, double y, FixedPoint& point) {
+  constexpr double kFarthest = kDevFixedMax / kFixedOne;
   // Without branches: this is done for every point of a path.
-  const auto fixed = [=](float v) {
-    const float atLeast = v > -kFarthest ? v : -kFarthest;
-    const float held = atLeast < kFarthest ? atLeast : kFarthest;
-    const double exact = static_cast<double>(held) * kFixedOne + 0.5;
+  const auto fixed = [=](double v) {
+    const double atLeast = v > -kFarthest ? v : -kFarthest;
+    const double held = atLeast < kFarthest ? atLeast : kFarthest;
+    const double exact = held * kFixedOne + 0.5;
     const Fixed truncated = static_cast<Fixed>(exact);
     return truncated - (truncated > exact);
   };

@@ -1,5 +1,9 @@
 // Paths in device space.
 //
+// Points are kept relative to a pixel, the path's origin: the one where its matrix places that of user space.
+// So floats have as much room for them on all pages, and a path that moves by whole pixels stays the same to
+// the last bit, with all that strokes and dashes decide by lengths and angles.
+//
 // A path is a list of points in a buffer that saved states share: saving copies no point, the new
 // state appends behind a mark, and its end cuts the buffer back to there. States end in the reverse
 // order of their making.
@@ -100,6 +104,13 @@ class DevicePath : public Allocated {
     return OnBorders(point);
   }
 
+  // ---- Origin ----
+  FloatPoint Origin() const { return origin_; }  // whole numbers
+  // Begins a path with the origin of another, of whose points it will be made: AddOwnPoint takes them as
+  // Points() has them.
+  void NewPathBeside(const DevicePath& other);
+  void AddOwnPoint(const PathPoint& point);
+
   // ---- Building; points in user space, unless said otherwise ----
   // All but MoveTo throw OLMInternalException on an empty path.
   void NewPath();
@@ -110,17 +121,18 @@ class DevicePath : public Allocated {
   void CurveToV(FloatPoint control2,
                 FloatPoint to);  // the first control point is the current point
   void ClosePath();
-  void AddPoint(float x, float y, PathCode code, bool transform);  // else in device space
+  void AddPoint(float x, float y, PathCode code);  // in device space
 
   // ---- Reading; changes nothing that a client can see ----
   bool IsEmpty() const { return buffer_->points.size() <= pathMark_; }
-  std::span<const PathPoint> Points() const;   // as built, open subpaths unclosed
+  // As built, open subpaths unclosed, and relative to the origin.
+  std::span<const PathPoint> Points() const;
   bool GetLastPoint(FloatPoint& point) const;  // in device space
-  // Of all segments, control points included; false without any.
+  // Of all segments, control points included, relative to the origin; false without any.
   bool GetBounds(RectF& bounds) const;
   // Holds all pixels that the path touches, or a line that goes so far beyond it; empty without segments.
   Rect16 Reach(FloatPoint line = {}) const;
-  void IteratePoints(OLMFloatPathPointStream& sink) const;
+  void IteratePoints(OLMFloatPathPointStream& sink) const;  // relative to the origin
   void IterateSegments(PathSegmentSink& sink) const;
 
   // The points for the scan converter, open subpaths closed, held within +-16383. They are valid
@@ -146,7 +158,10 @@ class DevicePath : public Allocated {
 
  private:
   static FloatPoint OnBorders(FloatPoint point);
-  void Add(float x, float y, PathCode code, bool transform);
+  FloatPoint Moved(FloatPoint way) const;
+  FloatPoint ToOwn(FloatPoint point) const;
+  void ChooseOrigin(FloatPoint start);
+  void Add(FloatPoint point, PathCode code);
   void AppendPoint(const PathPoint& point);
   void CloseOpenSubpath();
   const PathPoint& CurrentPoint() const;
@@ -158,6 +173,7 @@ class DevicePath : public Allocated {
   TransformMatrix matrix_;
   mutable TransformMatrix inverse_;
   mutable bool inverseValid_ = false;
+  FloatPoint origin_;
   bool subpathOpen_ = false;
   FloatPoint subpathStart_;
   size_t baseMark_ = 0;  // points before it belong to saved states

@@ -56,7 +56,8 @@ class StrokeParams {
                    const StrokeOptions& options, Columns columns = Columns::All) const;
   // The path becomes the outline of its stroke. Emptied when that fails.
   void StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const;
-  // The outline in device space, in small shapes that may overlap. Each begins with a move.
+  // The outline in small shapes that may overlap. Each begins with a move. Points are relative to the origin
+  // of the path.
   void StrokePathToSink(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
                         const StrokeOptions& options) const;
 
