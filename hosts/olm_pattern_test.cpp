@@ -186,7 +186,7 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
       {{3, 3}, {1, 0, 0, 1, 0, 0}, "##.##.#/8..8..8/......./##.##.#"},
       {{-3, -3}, {1, 0, 0, 1, 301, -299}, "......./.##.##./.8..8../......."},
       {{3, 0}, {1, 0, 0, 1, 4, 1}, "......./....##./....8../......."},
-      {{2.5f, 1}, {1, 0, 0, 1, 0, 0}, "##.####/##.####/##.####/##.####"},
+      {{2.5f, 1}, {1, 0, 0, 1, 0, 0}, "####.##/####.##/####.##/####.##"},
       {{3, 4}, {0, 1, 1, 0, 0, 0}, "#8..#8./#...#../......./#8..#8."},
       {{3, 3}, {1, 0, 0, 0, 0, 0}, "......./......./......./......."},
   };
@@ -198,6 +198,35 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   const OLMPoint dense = {2, 2};
   EXPECT_FALSE(paints.NewPatternServer(cell, nullptr, &bounds, &dense, nullptr, nullptr, 0, 0));
   EXPECT_FALSE(paints.NewPatternServer(port, nullptr, &bounds, nullptr, nullptr, nullptr, 0, 0));
+}
+
+// Without anti-aliasing, those narrower than a pixel show where a pixel's centre lies in them.
+TEST_F(Patterns, NarrowGapsAndOverlapsHaveTheirTone) {
+  constexpr int kSide = 80;
+  ZEVContainer* cell = NewCell();
+  p.SetAlpha(cell, 0.5f, 0);
+  Fill(cell, 0, {0, 0, 10, 8});
+  const OLMPoint steps = {11, 7.2f};
+  const auto tiles = [](float place, float size, float step) {
+    place += 1e-4f;  // on a border of two tiles it is the second one's
+    return std::floor(place / step) - std::floor((place - size) / step);
+  };
+  for (const OLMMatrix& m :
+       {OLMMatrix{0.5f, 0, 0, 0.5f, 3.1f, 9.3f}, OLMMatrix{0.87f, 0, 0, 0.61f, 0.3f, 0.6f},
+        OLMMatrix{-0.63f, 0, 0, 0.7f, 40.2f, 7.7f}, OLMMatrix{0, 0.71f, -0.83f, 0, 33.3f, 2.4f},
+        // Here centres lie on the borders of tiles and gaps.
+        OLMMatrix{0.5f, 0, 0, 0.61f, 24, 0.6f}, OLMMatrix{-0.5f, 0, 0, 0.61f, 24, 0.6f}}) {
+    ZEVContainer* page = Page(NewPattern(cell, {0, 0, 10, 8}, steps, m), kSide, kSide);
+    int different = 0;
+    for (int i = 0; i < kSide * kSide; ++i) {
+      const float x = float(i % kSide) + 0.5f - m.tx, y = float(i / kSide) + 0.5f - m.ty;
+      const float area = m.a * m.d - m.b * m.c;
+      const float count = tiles((x * m.d - y * m.c) / area, 10, steps.x) *
+                          tiles((y * m.a - x * m.b) / area, 8, steps.y);
+      different += std::abs(At(page, i % kSide, i / kSide) - 255 * std::pow(0.5f, count)) > 2;
+    }
+    EXPECT_EQ(different, 0) << m.a << ' ' << m.b;
+  }
 }
 
 // A large fill repeats one drawn cell; for a small one the tiles are drawn in place, unless the

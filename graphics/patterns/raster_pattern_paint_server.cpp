@@ -295,12 +295,15 @@ void RasterPatternPaintServer::PrepareTiling(const FloatMatrix& matrix, Rect16& 
   else if (onPixels)
     PreparePixelTiles(*onPixels, grid, device, context);
   else
-    PrepareTiles(near, nearGrid, map, device, context);
+    PrepareTiles(near, map, device, context);
 }
 
-void RasterPatternPaintServer::PrepareTiles(const FloatMatrix& matrix, const TileGrid& grid,
-                                            const StepMap& map, const Rect16& band,
-                                            const PaintContext& context) {
+void RasterPatternPaintServer::PrepareTiles(FloatMatrix matrix, const StepMap& map,
+                                            const Rect16& band, const PaintContext& context) {
+  const auto [asideX, asideY] = map.Aside();
+  matrix.tx = static_cast<float>(matrix.tx + asideX);
+  matrix.ty = static_cast<float>(matrix.ty + asideY);
+  const TileGrid grid = pattern_.GridUnder(matrix);
   const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
   auto drawn = FindOrDraw(grid.ToDevice(), context, keepsShape, [&] {
     return DrawArea(matrix, map.Bounds(), context, keepsShape, true);

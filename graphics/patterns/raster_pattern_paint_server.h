@@ -52,8 +52,8 @@ class RasterPatternPaintServer : public RasterPaintServer {
   PatternCache::Key KeyOf(const FloatMatrix& toCell, bool isArea, bool keepsShape,
                           const PaintContext& context) const;
   void PrepareTiling(const FloatMatrix& matrix, Rect16& device, const PaintContext& context);
-  void PrepareTiles(const FloatMatrix& matrix, const TileGrid& grid, const StepMap& map,
-                    const Rect16& band, const PaintContext& context);
+  void PrepareTiles(FloatMatrix matrix, const StepMap& map, const Rect16& band,
+                    const PaintContext& context);
   void PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid, const Rect16& band,
                          const PaintContext& context);
   // `reach`: the pixels that later fills might show.

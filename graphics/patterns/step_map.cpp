@@ -17,38 +17,81 @@ Rect16 StepMap::Bounds() const {
                    static_cast<int>(bottom)});
 }
 
-// A pixel belongs to the last step that begins before its centre, or on it.
-Vector<StepMap::Piece> StepMap::PiecesOf(double origin, double step, int moved, int first,
-                                         int end) {
+// ---- Upright grids ----
+
+StepMap::Axis::Axis(double corner, double step, double cellSteps)
+    : origin(corner + std::min(step, 0.0)), step(std::abs(step)) {
+  const bool isReversed = step < 0;
+  origin += isReversed ? TileGrid::kTieBreak : -TileGrid::kTieBreak;
+  // So far from its corner, a step has one tile more than in the rest.
+  const double more = (cellSteps - std::floor(cellSteps)) * this->step, rest = this->step - more;
+  const bool isGap = rest < more;
+  if (more == 0 || std::min(more, rest) >= 1 || std::max(more, rest) < 1) return;
+  if (!isGap && cellSteps < 1) return;  // a narrow cell
+  narrow = std::min(more, rest);
+  if (isGap != isReversed) origin -= narrow;
+}
+
+StepMap::Axis StepMap::ColumnAxis() const {
+  const auto& [across, down] = grid_.CellSteps();
+  return Axis(grid_.Corner().x, grid_.Across().x + grid_.Down().x,  // one of them is 0
+              grid_.IsTurnedByQuarter() ? down : across);
+}
+StepMap::Axis StepMap::RowAxis() const {
+  const auto& [across, down] = grid_.CellSteps();
+  return Axis(grid_.Corner().y, grid_.Across().y + grid_.Down().y,
+              grid_.IsTurnedByQuarter() ? across : down);
+}
+
+int StepMap::Axis::PixelAt(double way) const {
+  return static_cast<int>(std::clamp(std::ceil(origin + way - 0.5), -0x1p29, 0x1p29));
+}
+
+// To where the centre of a pixel lies in the middle of the narrow part.
+double StepMap::Axis::Aside() const {
+  const double middle = origin + narrow / 2;
+  return narrow > 0 ? std::floor(middle) + 0.5 - middle : 0;
+}
+
+TileGrid::Vector2 StepMap::Aside() const {
+  if (!grid_.IsUpright()) return {0, 0};
+  return {ColumnAxis().Aside(), RowAxis().Aside()};
+}
+
+Vector<StepMap::Piece> StepMap::Axis::Pieces(int moved, int first, int end) const {
   Vector<Piece> pieces;
-  const auto startOf = [&](double i) {
-    return moved + static_cast<int>(std::clamp(
-                       std::ceil(origin + i * step - 0.5 - TileGrid::kTieBreak), -0x1p29, 0x1p29));
-  };
   double i = std::floor((first - moved - origin) / step) - 1;
   if (!(std::abs(i) < TileGrid::kFarthest)) return pieces;  // there is no telling steps apart
-  for (int start = startOf(i); start < end;) {
-    const int next = startOf(i + 1);
-    if (start < next && next > first)
-      pieces.push_back({start, next, start - moved - Rounded(i * step)});
+  const auto add = [&](int from, int to, int shown) {
+    if (from < to && moved + to > first) pieces.push_back({moved + from, moved + to, shown});
+  };
+  Axis drawn = *this;
+  drawn.origin += Aside();
+  const int drawnRest = drawn.PixelAt(narrow), drawnEnd = drawn.PixelAt(step);
+  for (int start = PixelAt(i * step); moved + start < end; ++i) {
+    const int rest = PixelAt(i * step + narrow), next = PixelAt((i + 1) * step);
+    if (narrow == 0) {
+      add(start, next, start - Rounded(i * step));
+    } else {
+      // The rest begins and ends as it was drawn: in its middle may be a pixel more or less.
+      const int middle = (rest + next) / 2;
+      add(start, rest, drawnRest - 1);
+      add(rest, middle, drawnRest);
+      add(middle, next, drawnEnd - (next - middle));
+    }
     start = next;
-    ++i;
   }
   return pieces;
 }
 
 Vector<StepMap::Piece> StepMap::Columns(int first, int end) const {
-  const double step = grid_.Across().x + grid_.Down().x;  // one of them is 0
-  Vector<Piece> pieces =
-      PiecesOf(grid_.Corner().x + std::min(step, 0.0), std::abs(step), dx_, first, end);
+  Vector<Piece> pieces = ColumnAxis().Pieces(dx_, first, end);
   for (Piece& piece : pieces) piece.from -= Bounds().left;
   return pieces;
 }
 
 Vector<StepMap::Piece> StepMap::Rows(int first, int end) const {
-  const double step = grid_.Across().y + grid_.Down().y;
-  Vector<Piece> pieces =
-      PiecesOf(grid_.Corner().y + std::min(step, 0.0), std::abs(step), dy_, first, end);
+  Vector<Piece> pieces = RowAxis().Pieces(dy_, first, end);
   for (Piece& piece : pieces) piece.from -= Bounds().top;
   return pieces;
 }

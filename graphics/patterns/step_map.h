@@ -1,6 +1,9 @@
 // One step of a pattern is drawn, with all tiles that reach into it, and repeated over the device. Each
 // pixel of the device belongs to the step that its centre lies in. Steps are moved by whole pixels, so
 // that all look alike; what lies around the first one is drawn for the pixels that this brings in.
+//
+// A gap or an overlap between upright tiles may be narrower than a pixel. It shows where a pixel's centre
+// lies in it, as it would if each tile were drawn, so that the pattern has its tone.
 #pragma once
 
 #include "olm_memory.h"
@@ -18,6 +21,8 @@ class StepMap {
         perPixel_(grid.PerColumn()),
         pixels_{1 / std::abs(perPixel_.across), 1 / std::abs(perPixel_.down)} {}
 
+  // The step is drawn so far from where the grid has it, by less than a pixel: so that it shows a narrow gap.
+  TileGrid::Vector2 Aside() const;
   // What is to be drawn. Empty if it is larger than a device.
   Rect16 Bounds() const;
 
@@ -56,7 +61,19 @@ class StepMap {
   static double PixelsLeft(double fraction, double perPixel, double pixels) {
     return perPixel < 0 ? std::floor(fraction * pixels) + 1 : std::ceil((1 - fraction) * pixels);
   }
-  static Vector<Piece> PiecesOf(double origin, double step, int moved, int first, int end);
+
+  // The columns of an upright grid, or its rows.
+  struct Axis {
+    double origin, step;  // where the first step begins on the device, and its length
+    double narrow = 0;    // the width of a gap or an overlap that it begins with, if that is narrow
+
+    Axis(double corner, double step, double cellSteps);
+    int PixelAt(double way) const;  // the first with its centre behind this way from the origin
+    double Aside() const;
+    Vector<Piece> Pieces(int moved, int first, int end) const;
+  };
+  Axis ColumnAxis() const;
+  Axis RowAxis() const;
 
   TileGrid grid_;
   int dx_, dy_;
