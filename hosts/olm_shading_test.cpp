@@ -663,6 +663,15 @@ TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {
     for (int x = 10; x < 110; ++x) ASSERT_NEAR(At(page, x, y), 2.04 * (x - 10), 3) << x << ' ' << y;
 }
 
+// Pixels have the colours at their centres, and the outermost those in the middle of what is covered of them.
+TEST_F(Shadings, TrianglesAreSampledWithinEachPixel) {
+  Paint(Mesh(OLMMeshFreeForm, {0, 10.6f, 10, 0, 0, 13.6f, 10, 1, 0, 10.6f, 9000, 0}));
+  EXPECT_THAT(Row(12, {9, 10, 11, 12, 13, 14}), ElementsAre(kPaper, 17, 77, 162, 229, kPaper));
+  Paint(Mesh(OLMMeshFreeForm, {0, -500, 10, 0, 0, 600, 10, 0, 0, 70, 40, 1}));
+  for (int y = 10; y < 40; ++y)
+    for (int x = 60; x < 70; ++x) ASSERT_NEAR(At(page, x, y), 8.5 * (y - 9.5), 1) << x << ' ' << y;
+}
+
 // A pixel's colour doesn't depend on where a clip lets its row begin, not even by rounding: a blend mode may
 // make much of one level.
 TEST_F(Shadings, MeshesAreEqualInClippedHalves) {

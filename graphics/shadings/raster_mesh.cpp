@@ -139,19 +139,22 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
   // Calls put(pixel, its steps from the span's start) for the pixels that a span wins.
   template <typename Put>
   void ForPixels(const Span& span, Put put) {
-    const int first = span.first, end = span.end;
+    const int first = span.first, last = span.end - 1;
+    const auto held = [&](float along) { return std::min(std::max(along, span.least), span.most); };
     float along = span.along;
     if (!hasDepth_) {
-      for (int i = first; i < end; ++i, ++along) put(i, along);
+      put(first, held(along));
+      for (int i = first + 1; i < last; ++i) put(i, ++along);
+      if (last > first) put(last, held(++along));
       return;
     }
     const float start = span.start[kPatchDepth], step = span.step[kPatchDepth];
     float* depths = depths_.data();
-    for (int i = first; i < end; ++i, ++along) {
-      const float depth = start + along * step;
+    for (int i = first; i <= last; ++i, ++along) {
+      const float place = held(along), depth = start + place * step;
       if (!(depth > depths[i])) continue;
       depths[i] = depth;
-      put(i, along);
+      put(i, place);
     }
   }
 
@@ -160,11 +163,10 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     if (hasRamp_) return PaintRampRow(row);
     Clear(row);
     scanner_->ForSpans(row.x, row.y, row.count, [&](const Span& span) {
-      std::memset(row.coverage + span.first, 255, static_cast<size_t>(span.end - span.first));
       if (values_ == 4)
-        PaintWords(span, row.pixels);
+        PaintWords(span, row);
       else
-        PaintBytes(span, row.pixels);
+        PaintBytes(span, row);
     });
     if (row.hasHoles) row.hasHoles = std::memchr(row.coverage, 0, static_cast<size_t>(row.count));
   }
@@ -198,7 +200,8 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     return &colors_[static_cast<size_t>(span.start[kPatchNumber]) * 4 * values_];
   }
 
-  void PaintWords(const Span& span, uint8_t* pixels) {
+  void PaintWords(const Span& span, const ShadedRow& row) {
+    uint8_t *pixels = row.pixels, *coverage = row.coverage;
     const auto paint = [&](auto colorAt) {
       ForPixels(span, [=](int i, float along) {
         FourFloats value = colorAt(along);
@@ -208,6 +211,7 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
         const Bytes16 bytes =
             __builtin_shufflevector(words, words, 0, 4, 8, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
         std::memcpy(pixels + 4 * i, &bytes, 4);
+        coverage[i] = 255;
       });
     };
     FourFloats start, step;
@@ -223,9 +227,11 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     });
   }
 
-  void PaintBytes(const Span& span, uint8_t* pixels) {
+  void PaintBytes(const Span& span, const ShadedRow& row) {
     WithColors(span, [&](auto colorAt) {
-      ForPixels(span, [=, values = values_](int i, float along) {
+      ForPixels(span, [=, pixels = row.pixels, coverage = row.coverage, values = values_](
+                          int i, float along) {
+        coverage[i] = 255;
         for (size_t c = 0; c < values; ++c)
           pixels[i * values + c] = static_cast<uint8_t>(Held(colorAt(c, along), 255));
       });

@@ -18,10 +18,15 @@ FourFloats Between(const float* from, const float* to, float along) {
   return a + along * (b - a);
 }
 
+// Devices have no rows beyond these.
+int16_t ToRow(int y) { return static_cast<int16_t>(std::clamp(y, INT16_MIN, INT16_MAX)); }
+
 }  // namespace
 
 TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
-    : mesh_(std::move(mesh)), top_(area.top), spanValues_(2 * (mesh_.values + kLanes)) {
+    : mesh_(std::move(mesh)),
+      top_(area.top),
+      spanValues_(2 * kMostSpans * (mesh_.values + kLanes)) {
   mesh_.colors.resize(mesh_.colors.size() + kLanes);
   triangles_.reserve(mesh_.triangles.size());
   for (const std::array<uint32_t, 3>& corners : mesh_.triangles) AddTriangle(corners, area);
@@ -53,25 +58,30 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
   // A column more on each side, for rounding errors.
   triangle.firstColumn = FloorToInt(std::max(std::min({a.x, b.x, c.x}), -1e6f)) - 1;
   triangle.lastColumn = FloorToInt(std::min(std::max({a.x, b.x, c.x}), 1e6f)) + 1;
+  // Clockwise, edges that go down are the right ones.
+  const bool isClockwise =
+      (double{b.x} - a.x) * (double{c.y} - a.y) > (double{c.x} - a.x) * (double{b.y} - a.y);
   triangle.edges = 0;
   for (size_t i = 0; i < 3; ++i) {
     uint32_t from = corners[i], to = corners[(i + 1) % 3];
-    if (points[from].y > points[to].y) std::swap(from, to);
-    const double x = points[from].x, endX = points[to].x, top = points[from].y,
-                 bottom = points[to].y;
+    const bool isUpwards = points[from].y > points[to].y;
+    if (isUpwards) std::swap(from, to);
+    const float x = points[from].x, endX = points[to].x, top = points[from].y,
+                bottom = points[to].y;
     const int firstRow = FloorToInt(top), lastRow = FloorToInt(bottom);
     if (firstRow == lastRow) continue;
     // From an end that lies farther away there would be no digits left for the other.
     const bool isFar = std::abs(x) > kFar && std::abs(x) > std::abs(endX);
     triangle.edge[triangle.edges++] = {top,
                                        isFar ? endX : x,
-                                       isFar ? 1.0 : 0.0,
-                                       endX - x,
-                                       1 / (bottom - top),
-                                       firstRow,
-                                       lastRow,
                                        from,
-                                       to};
+                                       to,
+                                       double{endX} - x,
+                                       1 / (double{bottom} - top),
+                                       ToRow(firstRow),
+                                       ToRow(lastRow),
+                                       isClockwise != isUpwards,
+                                       isFar};
   }
   if (triangle.edges > 0) triangles_.push_back(triangle);
 }
@@ -99,54 +109,91 @@ void TriangleScanner::AdvanceToRow(int y) {
   active_.swap(merged_);
 }
 
-bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count, Span& span) {
-  // The outermost points at which edges enter or leave the row.
-  struct End {
-    double x;
-    const Edge* edge = nullptr;
-    double along = 0;
-  } left{INFINITY}, right{-INFINITY};
+// What a triangle has of a row. Its colours are those on the line through the pixels' centres, and where the
+// triangle reaches farther than that line, those along its edges.
+int TriangleScanner::FindSpans(const Triangle& triangle, int x, int y, int count,
+                               Span (&spans)[kMostSpans]) {
+  End left{INFINITY, nullptr, 0}, right{-INFINITY, nullptr, 0};  // the outermost
+  End start{0, nullptr, 0}, end{0, nullptr, 0};                  // of the line
   for (const Edge& edge : std::span(triangle.edge, triangle.edges)) {
     if (y < edge.firstRow || y > edge.lastRow) continue;
-    double enters = y == edge.firstRow ? 0 : (y - edge.top) * edge.perRow;
-    double leaves = y == edge.lastRow ? 1 : (y + 1 - edge.top) * edge.perRow;
-    if (edge.width < 0) std::swap(enters, leaves);
-    if (const double at = edge.XAt(enters); at < left.x) left = {at, &edge, enters};
-    if (const double at = edge.XAt(leaves); at > right.x) right = {at, &edge, leaves};
+    const double enters = (y - edge.top) * edge.perRow, halfway = enters + edge.perRow / 2,
+                 farthest = std::clamp(enters + edge.ToFarthest(), 0.0, 1.0);
+    const End outer{edge.XAt(farthest), &edge, farthest}, inner{edge.XAt(halfway), &edge, halfway};
+    const bool crosses = (halfway >= 0) & (halfway <= 1);
+    if (edge.isRight) {
+      right.Become(outer, outer.x > right.x);
+      end.Become(inner, crosses);
+    } else {
+      left.Become(outer, outer.x < left.x);
+      start.Become(inner, crosses);
+    }
   }
-  const double first = std::floor(left.x) - x, last = std::floor(right.x) - x;
-  if (first >= count || last < 0) return false;
+  const double first = std::floor(left.x), last = std::floor(right.x);
+  if (first >= x + count || last < x) return 0;
+  const bool hasLine = start.edge && end.edge;
+  start.Become(left, !hasLine);
+  end.Become(right, !hasLine);
 
-  const size_t values = mesh_.values;
-  float* start = spanValues_.data();
-  float* step = start + values + kLanes;
-  span = {static_cast<int>(std::max(first, 0.0)),
-          static_cast<int>(std::min<double>(last + 1, count)),
-          static_cast<float>(std::max(-first, 0.0)), start, step};
-  // The outermost pixels have the values at their centres, or at the ends where those lie outside.
-  const auto wayTo = [&, width = right.x - left.x](double pixel) {
-    return width > 0 ? std::clamp((pixel + 0.5 + x - left.x) / width, 0.0, 1.0) : 0.5;
+  constexpr double kSteep = 0.51;  // an edge of up to 45 degrees reaches half a pixel farther
+  const bool startsEarlier = start.x - left.x > kSteep, endsLater = right.x - end.x > kSteep;
+  // The outermost pixels have the colour in the middle of their part of the row, others that at their centres.
+  const double beyond = end.x - start.x >= 1 ? kSteep : 0;
+  const double least = std::max((left.x + std::min(first + 1, right.x)) / 2,
+                                startsEarlier ? left.x : start.x - beyond);
+  const double most =
+      std::min((std::max(last, left.x) + right.x) / 2, endsLater ? right.x : end.x + beyond);
+  // The first pixel whose colour isn't one from before a place.
+  const auto pixelFrom = [&](double place) {
+    return least >= place ? first : most < place ? last + 1 : std::ceil(place - 0.5);
   };
-  const double firstWay = wayTo(first), lastWay = wayTo(last);
-  const auto perPixel =
-      static_cast<float>(last > first ? (lastWay - firstWay) / (last - first) : 0);
-  const auto toFirst = static_cast<float>(firstWay);
+  int found = 0;
+  const auto add = [&](const End& from, const End& to, double pixel, double endPixel) {
+    if (pixel >= endPixel || pixel >= x + count || endPixel <= x) return;
+    Span& span = spans[found];
+    span.first = static_cast<int>(std::max(pixel - x, 0.0));
+    span.end = static_cast<int>(std::min<double>(endPixel - x, count));
+    span.along = static_cast<float>(std::max(x - pixel, 0.0));
+    span.least = static_cast<float>(least - pixel - 0.5);
+    span.most = static_cast<float>(most - pixel - 0.5);
+    span.start = &spanValues_[2 * (mesh_.values + kLanes) * static_cast<size_t>(found++)];
+    span.step = span.start + mesh_.values + kLanes;
+    FindValues(from, to, pixel + 0.5, span);
+  };
+  if (!startsEarlier && !endsLater) {
+    add(start, end, first, last + 1);
+    return found;
+  }
+  const double startPixel = startsEarlier ? pixelFrom(start.x) : first,
+               endPixel = endsLater ? pixelFrom(end.x) : last + 1;
+  add(left, start, first, startPixel);
+  add(start, end, startPixel, endPixel);
+  add(end, right, endPixel, last + 1);
+  return found;
+}
+
+// Those at x, and how they change from pixel to pixel between two ends.
+inline void TriangleScanner::FindValues(const End& from, const End& to, double x,
+                                        const Span& span) const {
+  constexpr double kNarrowest = 0x1p-10;  // between nearer ends the steps would know no bounds
+  const double perPixel = 1 / std::max(to.x - from.x, kNarrowest);
+  const auto wayPerPixel = static_cast<float>(perPixel),
+             way = static_cast<float>((x - from.x) * perPixel);
+  const size_t values = mesh_.values;
   const float* colors = mesh_.colors.data();
-  const float *leftFrom = colors + left.edge->from * values,
-              *leftTo = colors + left.edge->to * values;
-  const float *rightFrom = colors + right.edge->from * values,
-              *rightTo = colors + right.edge->to * values;
-  const auto alongLeft = static_cast<float>(left.along),
-             alongRight = static_cast<float>(right.along);
+  const float *leftFrom = colors + from.edge->from * values,
+              *leftTo = colors + from.edge->to * values;
+  const float *rightFrom = colors + to.edge->from * values,
+              *rightTo = colors + to.edge->to * values;
+  const auto alongLeft = static_cast<float>(from.along), alongRight = static_cast<float>(to.along);
   for (size_t c = 0; c < values; c += kLanes) {
     const FourFloats atLeft = Between(leftFrom + c, leftTo + c, alongLeft);
     const FourFloats across = Between(rightFrom + c, rightTo + c, alongRight) - atLeft;
-    const FourFloats steps = across * perPixel;
-    const FourFloats starts = atLeft + across * toFirst;
-    std::memcpy(step + c, &steps, sizeof steps);
-    std::memcpy(start + c, &starts, sizeof starts);
+    const FourFloats steps = across * wayPerPixel;
+    const FourFloats starts = atLeft + across * way;
+    std::memcpy(span.step + c, &steps, sizeof steps);
+    std::memcpy(span.start + c, &starts, sizeof starts);
   }
-  return true;
 }
 
 }  // namespace olm

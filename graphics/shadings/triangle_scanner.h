@@ -11,12 +11,12 @@ using FourFloats = float __attribute__((vector_size(16)));
 class TriangleScanner {
  public:
   // Pixels `first` to `end` of a row. The first one's values are `start` + `along` * `step`, and each
-  // further one lies a step farther. `along` counts from the triangle's outermost pixel, which may lie
-  // before the row: so rounding gives a pixel the same values wherever a row begins.
+  // further one lies a step farther, but none beyond `least` and `most` steps. `along` counts from a pixel
+  // that may lie before the row: so rounding gives a pixel the same values wherever a row begins.
   struct Span {
     int first, end;
-    float along;
-    const float *start, *step;
+    float along, least, most;
+    float *start, *step;
   };
 
   // Keeps the triangles that touch the area, and aren't within a single row.
@@ -27,24 +27,27 @@ class TriangleScanner {
   template <typename Paint>
   void ForSpans(int x, int y, int count, Paint paint) {
     AdvanceToRow(y);
-    Span span;
     for (const uint32_t i : active_) {
       const Triangle& triangle = triangles_[i];
-      if (triangle.firstColumn < x + count && triangle.lastColumn >= x &&
-          FindSpan(triangle, x, y, count, span))
-        paint(span);
+      if (triangle.firstColumn >= x + count || triangle.lastColumn < x) continue;
+      Span spans[kMostSpans];
+      const int found = FindSpans(triangle, x, y, count, spans);
+      for (int j = 0; j < found; ++j) paint(spans[j]);
     }
   }
 
  private:
-  struct Edge {
-    double top;            // where it begins
-    double x, xAlong;      // a place on it, and how far along the edge that is: 0 or 1
+  struct Edge {            // small, as all are looked at for each row
+    float top, x;          // where it begins, but x of its end if it comes from far away
+    uint32_t from, to;     // vertices
     double width, perRow;  // the second is the part of the edge that lies in a row
-    int firstRow, lastRow;
-    uint32_t from, to;  // vertices
+    int16_t firstRow, lastRow;
+    bool isRight;  // of the triangle
+    bool isFar;    // comes from there
 
-    double XAt(double along) const { return x + (along - xAlong) * width; }
+    double XAt(double along) const { return x + (along - isFar) * width; }
+    // From where it enters a row to where it is outermost there.
+    double ToFarthest() const { return isRight == (width > 0) ? perRow : 0; }
   };
   struct Triangle {
     int firstRow, lastRow, firstColumn, lastColumn;  // no more than it can touch
@@ -52,10 +55,24 @@ class TriangleScanner {
     Edge edge[3];
   };
 
+  struct End {  // a point on an edge
+    double x;
+    const Edge* edge;
+    double along;
+
+    void Become(const End& other, bool isWanted) {
+      x = isWanted ? other.x : x;
+      edge = isWanted ? other.edge : edge;
+      along = isWanted ? other.along : along;
+    }
+  };
+  static constexpr int kMostSpans = 3;
+
   void AddTriangle(std::array<uint32_t, 3> corners, const Rect16& area);
   size_t FirstFrom(int row) const;  // the place in byFirstRow_
   void AdvanceToRow(int y);
-  bool FindSpan(const Triangle& triangle, int x, int y, int count, Span& span);
+  int FindSpans(const Triangle& triangle, int x, int y, int count, Span (&spans)[kMostSpans]);
+  void FindValues(const End& from, const End& to, double x, const Span& span) const;
 
   Mesh mesh_;
   Vector<Triangle> triangles_;
