@@ -46,7 +46,11 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
     pattern_.push_back(gap);
   }
   period_ = 0;
-  for (const double length : pattern_) period_ += length;
+  hidesGaps_ = true;
+  for (size_t i = 0; i < pattern_.size(); ++i) {
+    period_ += pattern_[i];
+    if (i % 2 && pattern_[i] > hiddenGap_) hidesGaps_ = false;
+  }
 
   double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
   if (!std::isfinite(rest)) rest = 0;
@@ -225,16 +229,13 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
-  if (!isSeen && length > period_) {  // whole periods pass unseen
-    done = length - std::fmod(length, period_);
-    if (place_.on) {
-      if (dashFrom_ < from) PutPiece(dashFrom_, from);
-      holds_ = false;
-      dashFrom_ = from + done * step;
-      Put(At(dashFrom_), PathCode::Move);
-    }
-  }
   while (length - done >= place_.remaining - rounding_) {
+    // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
+    // curve depends a little on where that ends.
+    if (!isSeen && (!place_.on || hidesGaps_) && length - done > period_) {
+      done = length - std::fmod(length - done, period_);
+      continue;
+    }
     done += place_.remaining;
     // An end that lies on a corner does so however it was rounded: beyond it there would be a join.
     const double beyond = std::abs(done - length) <= rounding_ ? done - length : 0;

@@ -59,6 +59,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   Vector<double> pattern_;
   double period_ = 0, phase_ = 0;
   double hiddenGap_ = 0, pixel_ = 0;  // the length of a pixel where it is shortest
+  bool hidesGaps_ = false;            // all of them, within a straight piece
   double rounding_ = 0;               // that the length of the present segment may be off
   Place start_{}, place_{};
 

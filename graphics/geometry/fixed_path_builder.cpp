@@ -12,7 +12,9 @@ FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& 
     : points_(points),
       origin_(middle),
       area_{middle - Point(kBeyond, kBeyond), kBorder / unitsPerPixel + kBeyond},
-      scale_(static_cast<double>(kFixedOne) * unitsPerPixel) {
+      step_(unitsPerPixel > 1 ? kQuarterStep : 1),
+      steps_(static_cast<double>(kFixedOne) * unitsPerPixel / step_),
+      rounding_(unitsPerPixel > 1 ? 0 : 0.5) {
   points_.clear();
 }
 
@@ -20,7 +22,7 @@ void FixedPathBuilder::Append(const Point& point, PathCode code) {
   const auto fixed = [this](double Point::*axis, const Point& p) {
     const double middle = area_.middle.*axis,
                  held = std::clamp(p.*axis, middle - area_.reach, middle + area_.reach);
-    return static_cast<Fixed>(std::floor((held - origin_.*axis) * scale_ + 0.5));
+    return static_cast<Fixed>(std::floor((held - origin_.*axis) * steps_ + rounding_)) * step_;
   };
   const FixedPathPoint next{fixed(&Point::x, point), fixed(&Point::y, point), code};
   // A line of no length is left out, but not right after a move, where it is a dot.
@@ -48,7 +50,7 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   const int count = CutAtSides(from, to, area_, cuts);
   // Rounded to where the line ends, a cut would make it level. Whether it touches the row beside its end
   // would then depend on how far away it is cut, and so on the place of the page.
-  const auto besideEnds = [&, unit = 1 / scale_](double Point::*axis, const Point& cut) {
+  const auto besideEnds = [&, unit = 1 / steps_](double Point::*axis, const Point& cut) {
     const auto [low, high] = std::minmax(last_.*axis, to.*axis);
     return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : cut.*axis;
   };

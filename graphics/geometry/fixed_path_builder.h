@@ -11,6 +11,10 @@
 
 namespace olm {
 
+// Quarter pixels are rounded down by steps of 1/4096 pixel: nothing moves into the next, nor do errors of rounding
+// reach beyond a border.
+inline constexpr Fixed kQuarterStep = 4 * kFixedOne / 4096;
+
 class FixedPathBuilder {
  public:
   // The largest number of a clipped path.
@@ -30,7 +34,8 @@ class FixedPathBuilder {
   Vector<FixedPathPoint>& points_;
   const Point origin_;
   const Square area_;
-  const double scale_;
+  const Fixed step_;
+  const double steps_, rounding_;  // how many steps a pixel has
   Point last_;
 };
 

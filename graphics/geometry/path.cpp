@@ -405,20 +405,16 @@ namespace {
   if (close) builder.AddPoint(place(*close), close->code);
 }
 
-// Fills `fixed` with quarter pixels, (coordinate + offset) * 4, where nothing needs clipping. Sums are
-// cut to single precision downwards, so that a coordinate never moves into the next pixel. Both
-// coordinates go at once, since anti-aliased fills do this for every point. False for NaN.
+// Fills `fixed` with quarter pixels, (coordinate + offset) * 4, where nothing needs clipping. They are rounded
+// as FixedPathBuilder does, whatever the offset: that depends on how far the path reaches. Both coordinates go
+// at once, since anti-aliased fills do this for every point. False for NaN.
 bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
                 int y, FixedPathPoint* fixed) {
-  constexpr int64_t kBeyondSingle = (1 << 29) - 1;  // bits that single precision doesn't have
-  using Bits = int64_t __attribute__((vector_size(16)));
   const __m128d offset = {static_cast<double>(x), static_cast<double>(y)};
   const auto put = [offset](const PathPoint& point, FixedPathPoint* to) {
     const __m128d exact = __m128d{point.x, point.y} + offset;
-    Bits bits = reinterpret_cast<Bits>(exact);
-    bits = (bits + ((exact < 0) & kBeyondSingle)) & ~kBeyondSingle;
-    const __m128d scaled = reinterpret_cast<__m128d>(bits) * (4.0 * kFixedOne) + 0.5;
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_cvttpd_epi32(_mm_floor_pd(scaled)));
+    const __m128i quarters = _mm_cvttpd_epi32(_mm_floor_pd(exact * (4.0 * kFixedOne)));
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), quarters & _mm_set1_epi32(-kQuarterStep));
     to->code = point.code;
     return _mm_cmpunord_pd(exact, exact);
   };

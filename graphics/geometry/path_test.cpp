@@ -177,7 +177,7 @@ TEST(DevicePath, EndsOnTheSameBordersWithAndWithoutAMatrix) {
   }
 }
 
-// Sums are cut to single precision downwards, so that nothing moves into the next pixel.
+// Nothing moves into the next pixel, wherever it lies in the path.
 TEST(DevicePath, QuarterPixelsAreRoundedDown) {
   std::mt19937 random(1);
   DevicePath path{TransformMatrix()};
@@ -191,10 +191,8 @@ TEST(DevicePath, QuarterPixelsAreRoundedDown) {
   const auto quarters = path.GetSupersampledPoints(kWholeRange);
   ASSERT_TRUE(quarters);
   const auto expected = [](float x, int offset) {
-    const double exact = static_cast<double>(x) + offset;
-    float sum = static_cast<float>(exact);
-    if (sum > exact) sum = std::nextafter(sum, -INFINITY);
-    return static_cast<Fixed>(std::floor(sum * 4.0 * kFixedOne + 0.5));
+    return static_cast<Fixed>(std::floor((static_cast<double>(x) + offset) * 4096)) *
+           (4 * kFixedOne / 4096);
   };
   for (size_t i = 0; i < path.Points().size(); ++i) {
     const PathPoint& point = path.Points()[i];

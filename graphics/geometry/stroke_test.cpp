@@ -648,6 +648,32 @@ TEST(Dash, LookAlikeWhereTheyComeFromFarAway) {
   }
 }
 
+// The outline of a curve's dash depends a little on where it ends, also when that is hidden.
+TEST(Dash, OfCurvesShowTheSameUnderAnyClip) {
+  std::mt19937 random(1);
+  const auto place = [&] { return static_cast<float>(random() % 480) / 8; };
+  for (int i = 0; i < 60; ++i) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(2 + place() / 8);
+    stroke.SetLineDash(0.8f, std::array{2 + place() / 9, 1.2f});
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(place(), place());
+    for (int k = 0; k < 3; ++k) {
+      const FloatPoint control = {i % 2 && k == 1 ? 1e6f : place(), place()};
+      path.CurveTo(control, {place(), place()}, {place(), place()});
+    }
+    const auto pixelsWithin = [&](const Rect16& clip) {
+      ScanScratch scratch;
+      RunBuffer run;
+      stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
+      return PixelsOf(*run.get(), {0, 0, 20, 30});
+    };
+    const std::vector<uint8_t> pixels = pixelsWithin({0, 0, 20, 30});
+    for (const Rect16& clip : {Rect16{0, 0, 60, 60}, kWholeRange})
+      ASSERT_EQ(pixelsWithin(clip), pixels) << i << ", up to " << clip.right;
+  }
+}
+
 TEST(Dash, FinePatternsAreMadeCoarser) {
   const FloatMatrix tenth{0.1f, 0, 0, 0.1f, 0, 0};
   const DevicePath line = Lines({{0, 0}, {40, 0}}, tenth);
