@@ -106,6 +106,14 @@ TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {
   glyphs[0].x = std::bit_cast<int32_t>(50.0f);
   ASSERT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
   EXPECT_EQ(placed.at(0).x, 52);
+  // Almost between two pixels, on both sides of 0.
+  std::vector<int> tops;
+  for (const float y : {13.499999f, -23.500002f}) {
+    glyphs[0].y = std::bit_cast<int32_t>(y);
+    ASSERT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
+    tops.push_back(placed.at(0).y);
+  }
+  EXPECT_EQ(tops[1], tops[0] - 37);
   glyphs[0].x = std::bit_cast<int32_t>(40000.0f);
   EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
 }

@@ -98,7 +98,7 @@ RasterMode ModeOf(uint32_t options, bool reduced) {
 // Of a point that 16.16 numbers can't hold only the fractions are kept.
 FixedPoint EndAsOrigin(DoublePoint end) {
   if (!end.FitsFixed()) end = {end.x - std::trunc(end.x), end.y - std::trunc(end.y)};
-  return end.Truncated();
+  return end.RoundedDown();
 }
 
 int16_t ToCoordinate(double value) {

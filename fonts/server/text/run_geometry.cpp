@@ -90,8 +90,9 @@ void RunGeometry::Store(KJGlyphEntry& entry, DoublePoint place) {
     place = {place.x - whole.x, place.y - whole.y};
     if (!place.FitsFixed()) place = {};
   }
-  entry.x = static_cast<Fixed>(place.x * kFixedOne);
-  entry.y = static_cast<Fixed>(place.y * kFixedOne);
+  const FixedPoint rounded = place.RoundedDown();
+  entry.x = rounded.x;
+  entry.y = rounded.y;
 }
 
 DoublePoint RunGeometry::Place(DoublePoint origin, bool hintedAdvances, RasterMode mode) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <optional>
 #include <span>
 
@@ -21,6 +22,11 @@ struct DoublePoint {
     return x >= INT16_MIN && x <= INT16_MAX && y >= INT16_MIN && y <= INT16_MAX;
   }
   FixedPoint Truncated() const { return {TruncateToFixed(x), TruncateToFixed(y)}; }
+  // Distances between points stay the same on both sides of 0.
+  FixedPoint RoundedDown() const {
+    return DoublePoint{std::floor(x * kFixedOne) / kFixedOne, std::floor(y * kFixedOne) / kFixedOne}
+        .Truncated();
+  }
 };
 
 // An OLMMatrix in double precision.
