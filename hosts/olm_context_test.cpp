@@ -179,25 +179,31 @@ TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
     EXPECT_EQ(ColorAt(context, 9, 6), kRed);
   }
 
-  // A picture whose green is keyed out, at its own size, smaller and larger.
+  // A picture whose green is keyed out, at its own size, smaller, larger and both. It looks as on a
+  // screen.
   std::vector<uint8_t> pixels;
   for (int i = 0; i < 64; ++i)
-    pixels.insert(pixels.end(), {uint8_t(i % 3 ? 255 : 0), uint8_t(i % 3 ? 0 : 255), 0});
+    pixels.insert(pixels.end(), {uint8_t(i % 3 ? 255 : 0), uint8_t(i % 3 ? 0 : 255),
+                                 uint8_t(i % 3 * 9 * (i % 5))});
   const uint8_t green[] = {0, 255, 0};
   const ImageChromaKey key = {green, green};
   const OLMIntRect bounds = {0, 0, 8, 8};
   ZEVContainer* picture =
       Keep(OLMNewImageInterface.NewImage(NewSpace(OLMFamilyRGB), &bounds, 24, NewBuffer(pixels), 24,
                                          0, nullptr, &key, nullptr, nullptr));
-  for (const float scale : {0.6f, 1.0f, 2.0f}) {
-    SurfaceContext* context = NewContext(24, &kPrinter);
-    ZEVContainer* port = PortOn(context);
-    OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionSmoothImages);
-    const OLMMatrix matrix = {scale, 0, 0, scale, 2, 2};
-    EXPECT_FALSE(OLMPortInterface.Image(port, picture, &matrix, OLMImageInterpolate)) << scale;
-    const std::multiset<SurfaceColor> colors = Cell(context);
-    EXPECT_GT(colors.count(kRed), 0u);
-    EXPECT_EQ(colors.count(kRed) + colors.count(kWhite), 64u) << scale;
+  for (const auto& [x, y] : {std::pair{0.6f, 0.6f}, {1.0f, 1.0f}, {2.0f, 2.0f}, {2.4f, 0.5f}}) {
+    SurfaceContext* contexts[] = {NewContext(24, &kPrinter), NewContext(24)};
+    for (SurfaceContext* context : contexts) {
+      ZEVContainer* port = PortOn(context);
+      OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionSmoothImages);
+      const OLMMatrix matrix = {x, 0, 0, y, 2, 2};
+      EXPECT_FALSE(OLMPortInterface.Image(port, picture, &matrix, OLMImageInterpolate)) << x;
+    }
+    EXPECT_GT(Cell(contexts[0]).size(), Cell(contexts[0]).count(kWhite));
+    for (int row = 0; row < 16; ++row)
+      for (int column = 0; column < 24; ++column)
+        ASSERT_EQ(ColorAt(contexts[0], column, row), ColorAt(contexts[1], column, row))
+            << x << ": " << column << ", " << row;
   }
 }
 

@@ -367,7 +367,7 @@ TEST_F(Images, KeyedAndOpaqueImagesAreSmoothedLikeThoseWithAlpha) {
   }
   const auto drawn = [&](bool hasAlpha, const Bytes& pixels, const Storage& how, float scale) {
     NewPage(OLMFamilyRGB, 60, 60, 60);
-    SetOptions(OLMOptionSmoothImages);
+    SetOptions(OLMOptionSmoothImages | OLMOptionAntiAliasPaths);
     Paint(NewImage(Space(OLMFamilyRGB, hasAlpha), kSide, kSide, pixels, how),
           {scale, 0.1f, 0, scale, 1, 0}, OLMImageInterpolate);
     Row all;

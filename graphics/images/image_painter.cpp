@@ -82,6 +82,8 @@ void KeepPart(SampleAxis& axis, int first, int end) {
 void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
                            bool asAlpha) {
   if (!image_.Pixels()) throw OLMInternalException("the image has no pixels");
+  hasHardKey_ = image_.GetChromaKey() && !(context.options & OLMOptionAntiAliasPaths) &&
+                (asAlpha || !image_.GetColorSpace()->ProcessSpace()->HasAlpha());
   scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
   scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);
   ChooseReader(context, asAlpha);
@@ -89,7 +91,7 @@ void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintConte
     device = {};
     return;
   }
-  if (IsReduced(context)) Reduce(device);
+  if (IsReduced(context.options)) Reduce(device);
   ChooseInterpolation(context.options);
 
   extends_ = ExtendsImage(flags_, context.options);
@@ -106,7 +108,7 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
     reader_ = SelectImageReaders(image_);
     decoder_ = SampleDecoder(image_, reader_->Layout());
     const bool weighs = !asAlpha && !decoder_.HasMatte();
-    if (decoder_.HasKey() ? IsReduced(context) : weighs && decoder_.ChangesAlpha()) {
+    if (decoder_.HasKey() ? IsReduced(context.options) : weighs && decoder_.ChangesAlpha()) {
       reader_ = NewDecodedReader(std::move(reader_), std::exchange(decoder_, {}), asAlpha);
       readsStored_ = false;
     }
@@ -115,11 +117,9 @@ void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
   weight_ = decoder_.HasMatte() ? -1 : asAlpha ? layout.shape : layout.alpha;
 }
 
-bool ImagePainter::IsReduced(const PaintContext& context) const {
+bool ImagePainter::IsReduced(uint32_t options) const {
   constexpr double kNearlyOwnSize = 0.99;
-  return context.options & OLMOptionSmoothImages &&
-         (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize) &&
-         !(context.isPrinter && image_.GetChromaKey());
+  return options & OLMOptionSmoothImages && (scaleX_ < kNearlyOwnSize || scaleY_ < kNearlyOwnSize);
 }
 
 // Only the part of the copy that lies under `device` is made. Without memory for it the image is
@@ -143,6 +143,7 @@ void ImagePainter::Reduce(const Rect16& device) {
   try {
     reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height, part)
                         : ReduceImage(*reader_, weight_, width, height, part);
+    if (hasHardKey_) HardenKey();
     const PixelLayout layout = reader_->Layout();
     reader_ = NewVerbatimReader({reduced_.data(), static_cast<size_t>(columns.size * layout.bytes),
                                  columns.size, rows.size},
@@ -157,11 +158,19 @@ void ImagePainter::Reduce(const Rect16& device) {
   rows_ = rows;
 }
 
+// A pixel of the reduced copy is shown if at least half of its samples are.
+void ImagePainter::HardenKey() {
+  constexpr uint8_t kHalf = 127;
+  const auto bytes = static_cast<size_t>(reader_->Layout().bytes);
+  for (size_t i = static_cast<size_t>(weight_); i < reduced_.size(); i += bytes)
+    reduced_[i] = reduced_[i] >= kHalf ? 255 : 0;
+}
+
 // Unless the paint itself asks for it, only one device pixel at each border of two samples is
 // mixed.
 void ImagePainter::ChooseInterpolation(uint32_t options) {
   constexpr double kEnlarged = 1.05;
-  if (decoder_.HasKey()) return;  // mixed samples would escape the key
+  if (decoder_.HasKey() || hasHardKey_) return;  // mixed samples would escape the key
   const bool isAsked = flags_ & OLMImageInterpolate;
   const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
   if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;

@@ -23,7 +23,7 @@ class ImagePainter {
   // those of the palette. Cuts `device` to what can be painted, which may be nothing.
   void Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context, bool asAlpha);
   // Whether pixels may be keyed out in part, as in a reduced copy.
-  bool HasSoftKey() const { return image_.GetChromaKey() && !readsStored_; }
+  bool HasSoftKey() const { return image_.GetChromaKey() && !readsStored_ && !hasHardKey_; }
   // See RasterPaintServer.
   bool PaintDirect(const DirectTarget& target);
   void PaintRow(const RowRequest& request, RowResult& result);
@@ -35,8 +35,9 @@ class ImagePainter {
 
  private:
   void ChooseReader(PaintContext& context, bool asAlpha);
-  bool IsReduced(const PaintContext& context) const;
+  bool IsReduced(uint32_t options) const;
   void Reduce(const Rect16& device);
+  void HardenKey();
   void ChooseInterpolation(uint32_t options);
   bool PaintInPlace(const DirectTarget& target);
   bool IsUprightAndNearest() const;
@@ -50,6 +51,7 @@ class ImagePainter {
   double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
   std::unique_ptr<ImageReader> reader_;
   SampleDecoder decoder_;
+  bool hasHardKey_ = false;  // as paths without anti-aliasing have hard edges
   bool readsStored_ = true;  // the reader gives the image's own pixels
   int weight_ = -1;          // the place of the alpha by which colours are weighed, if they are
   Vector<uint8_t> reduced_;

@@ -480,7 +480,9 @@ enum {
   OLMOptionAntiAliasPaths = 0x2,
   OLMOptionExtendImages =
       0x4, /* as OLMImageExtend; AntiAliasPaths and InterpolateImages imply it */
-  OLMOptionSmoothImages = 0x10, /* means of reduced samples, soft borders between enlarged ones */
+  /* Means of reduced samples, soft borders between enlarged ones. Where a colour is keyed out, the
+   * picture's edge is soft only with AntiAliasPaths. */
+  OLMOptionSmoothImages = 0x10,
   OLMOptionHintedAdvances = 0x40,
   /* Glyph outlines are not fitted to the device. The same bit keeps the numbers of colours between
    * spaces of one family, as from RGB to RGB, whatever their profiles. */
