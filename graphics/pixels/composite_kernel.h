@@ -13,10 +13,8 @@
 //     Part                       so many pixels at the start of a vector: Load, Store and Widen take
 //                                one as a last argument and leave other bytes alone. Void without
 //
-// Colours that are rounded once are multiplied and added in one instruction, from the bytes of both
-// pixels by turns. Where each share is rounded by itself, the even bytes of a word and the odd ones
-// are 16-bit numbers. A row that doesn't fill its last vector ends in a part of one, or in one that
-// overlaps.
+// Colours are multiplied and added in one instruction, from the bytes of both pixels by turns. A row
+// that doesn't fill its last vector ends in a part of one, or in one that overlaps.
 #pragma once
 
 #include <algorithm>
@@ -58,14 +56,11 @@ class CompositeLoop {
   }
 
  private:
-  static constexpr bool kRoundsTwice = kRule == MixRule::RoundTwice;
-  // Components that are mixed with one rounding count from -128 to 127: their highest bits are
-  // turned round.
-  static constexpr uint32_t kSigns = kRoundsTwice ? 0 : 0x80808080;
+  // Components that are mixed count from -128 to 127: their highest bits are turned round.
+  static constexpr uint32_t kSigns = 0x80808080;
 
-  // The weights of a vector of pixels as the arithmetic takes them. Where shares are rounded one by
-  // one: that of the colour for each half word, and that of the old pixel. Else both as neighbouring
-  // bytes for each component, of two pixels a lane and then of the other two.
+  // The weights of a vector of pixels as the arithmetic takes them: that of the colour and that of the
+  // old pixel as neighbouring bytes for each component, of two pixels a lane and then of the other two.
   struct Weights {
     Words first, second;
   };
@@ -80,8 +75,7 @@ class CompositeLoop {
         newAlphaPlaces_(InLane<4>() << plan.alphaShift | (CompositePlan::kNowhere & ~alphaBits_)),
         alphaStep_(Words{} + (0x81u << plan.alphaShift)),
         extremes_(Words{} + (0xFEu << plan.alphaShift)),
-        alphaShift_(plan.alphaShift),
-        ramp_(plan.ramp) {}
+        alphaShift_(plan.alphaShift) {}
 
   // Keeps a constant in one of the 32 registers that come with vectors of 512 bits: the compiler
   // would make what it knows anew for each vector.
@@ -219,7 +213,7 @@ class CompositeLoop {
 
     Words operator()(Words color, Words old) {
       if constexpr (kRule != MixRule::OverAlpha) {
-        return loop.OrRamp(loop.Weigh(color, old, weights), old, k);
+        return loop.Weigh(color, old, weights);
       } else {
         if (const Words now = old & loop.alphaBits_; !Isa::IsZero(now ^ before)) {
           before = now;
@@ -286,7 +280,7 @@ class CompositeLoop {
         if constexpr (kRule == MixRule::OverAlpha)
           StoreDevice(to, OverAlpha(added_, old, k, nullptr, part...), part...);
         else
-          StoreDevice(to, OrRamp(Weigh(added_, old, WeightsOf(k)), old, k), part...);
+          StoreDevice(to, Weigh(added_, old, WeightsOf(k)), part...);
       }
     };
 
@@ -360,7 +354,7 @@ class CompositeLoop {
         const uint8_t* belowHere = below ? below + at.column : nullptr;
         StoreDevice(at.to, OverAlpha(color, old, k, belowHere, part...), part...);
       } else {
-        StoreDevice(at.to, OrRamp(Weigh(color, old, WeightsOf(k)), old, k), part...);
+        StoreDevice(at.to, Weigh(color, old, WeightsOf(k)), part...);
       }
     });
   }
@@ -389,7 +383,7 @@ class CompositeLoop {
     else
       return Isa::template Load<kFrom>(from, part...);
   }
-  static Words Signed(Words pixels) { return kRoundsTwice ? pixels : pixels ^ kSigns; }
+  static Words Signed(Words pixels) { return pixels ^ kSigns; }
   // As a pixel of the device, with the spare byte of the one that it covers.
   Words Color(Words source, Words old) const {
     Words color = kFrom ? Isa::Shuffle(source, colorPlaces_) ^ added_ : added_;
@@ -439,34 +433,23 @@ class CompositeLoop {
 
   // From where the weight of each pixel lies in its lane, for WeightsAt.
   static Weights PlacesOf(Words places) {
-    if (kRoundsTwice) return {(places & 255) | places << 16 | 0x80008000, Words{}};
     const Words firstPair = (InLane() >> 1) * 0x04040404;
     return {Isa::Shuffle(places, firstPair), Isa::Shuffle(places, firstPair + 0x08080808)};
   }
   Weights WeightsAt(const Weights& places, Words bytes) const {
     const Words first = Isa::Shuffle(bytes, places.first);
-    if (kRoundsTwice) return {first, first ^ full_};
     return {first ^ full_, Isa::Shuffle(bytes, places.second) ^ full_};
   }
   Weights WeightsOf(Words words) const { return WeightsAt(PlacesOf(InLane<4>()), words); }
 
   Words Weigh(Words color, Words old, const Weights& weights) const {
-    if constexpr (kRoundsTwice) {
-      const Halves share = Halves(weights.first), rest = Halves(weights.second);
-      const auto mix = [&](Halves x, Halves y) {
-        return DivideBy255(x * share) + DivideBy255(y * rest);
-      };
-      return Words(mix(Halves(color) & 255, Halves(old) & 255) |
-                   mix(Halves(color) >> 8, Halves(old) >> 8) << 8);
-    } else {
-      // Counting from -128 makes the sum smaller by 255 * 128. What is missing is 128 less than the
-      // highest bit: the half that rounds.
-      const auto mix = [&](Words pairs, Words shares) {
-        return Isa::MulHigh(Isa::AddProducts(shares, pairs) ^ highest_, k257_);
-      };
-      return Isa::Pack(mix(Isa::PairLow(color, old), weights.first),
-                       mix(Isa::PairHigh(color, old), weights.second));
-    }
+    // Counting from -128 makes the sum smaller by 255 * 128. What is missing is 128 less than the
+    // highest bit: the half that rounds.
+    const auto mix = [&](Words pairs, Words shares) {
+      return Isa::MulHigh(Isa::AddProducts(shares, pairs) ^ highest_, k257_);
+    };
+    return Isa::Pack(mix(Isa::PairLow(color, old), weights.first),
+                     mix(Isa::PairHigh(color, old), weights.second));
   }
 
   template <typename... Part>
@@ -493,33 +476,20 @@ class CompositeLoop {
            Isa::Shuffle(alpha, newAlphaPlaces_);
   }
 
-  // Exactly white pixels take a gray from its ramp, but for those that take all of the colour.
-  Words OrRamp(Words mixed, Words old, Words k) const {
-    if (kFrom != 0 || !kRoundsTwice || ramp_.bytes == 0) return mixed;
-    const Halves gray = (Halves(k | k << 16) * ramp_.step + ramp_.start) >> 8;
-    const Words isOnRamp = Words((old & ramp_.colors) == ramp_.white) & Words(k != 255);
-    const Words onRamp = (Words(gray | gray << 8) & ramp_.bytes) | (mixed & ~ramp_.colors);
-    return isOnRamp ? onRamp : mixed;
-  }
-
   Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_, newAlphaPlaces_;
   Words alphaStep_,
       extremes_;  // a step leads from the alphas 255 and 0, without their sign, to 0 and 1
-  Words full_ = Held(Words{} + (kRoundsTwice ? 0x00FF00FF : 0xFF00FF00));
+  Words full_ = Held(Words{} + 0xFF00FF00);
   Halves half_ = Held(Halves{} + 128), highest_ = Held(Halves{} + 0x8000),
          k257_ = Held(Halves{} + 257);
   int alphaShift_;
-  CompositePlan::Ramp ramp_;
 };
 
 template <typename Isa, int kFrom, int kTo>
 CompositeKernel* KernelByRule(MixRule rule) {
-  constexpr bool kMayHaveAlpha = kTo % 2 == 0;
-  if constexpr (kMayHaveAlpha)
+  if constexpr (kTo % 2 == 0)  // may have an alpha
     if (rule == MixRule::OverAlpha) return CompositeLoop<Isa, kFrom, kTo, MixRule::OverAlpha>::Run;
-  if constexpr (kMayHaveAlpha || kFrom == 0)
-    if (rule == MixRule::RoundOnce) return CompositeLoop<Isa, kFrom, kTo, MixRule::RoundOnce>::Run;
-  return CompositeLoop<Isa, kFrom, kTo, MixRule::RoundTwice>::Run;
+  return CompositeLoop<Isa, kFrom, kTo, MixRule::OverOpaque>::Run;
 }
 
 template <typename Isa, int kTo>

@@ -30,7 +30,7 @@ TEST(TransferPixels, BetweenDepthsAndWithAlpha) {
   ASSERT_TRUE(TransferPixels(to, from, *second, bounds, 0, 0, 255));
   EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 4, 5, 6}));
   ASSERT_TRUE(TransferPixels(to, from, *second, bounds, 1, 0, 128));
-  EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 3, 3, 5}));
+  EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 2, 3, 4}));
 
   Pixels group(32, bounds, kReversed, true), page(32, bounds, kReversed);
   group.bytes = {200, 100, 50, 128, 9, 9, 9, 0};

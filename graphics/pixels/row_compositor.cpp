@@ -66,8 +66,7 @@ void RowCompositor::Start(int sourceBytes) {
   source_ = {};
   plan_ = {.addedBits = ByteAt(device_.alpha, 255),
            .keptBits = ByteAt(device_.spare, 255),
-           .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha,
-           .ramp = {}};
+           .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha};
   if (sourceBytes == sourceBytes_) return;
   sourceBytes_ = sourceBytes;
   for4_ = for8_ = Sse4CompositeKernel(sourceBytes, device_.bytes, rule_);
@@ -99,17 +98,6 @@ void RowCompositor::SetColorPixel(uint32_t pixel) {
   Start(0);
   plan_.addedBits = pixel;
   plan_.keptBits = 0;
-}
-
-void RowCompositor::SetGrayRamp(uint8_t gray, bool isInk, bool inverted) {
-  uint32_t color = 0;
-  for (int c = 0; c < components_; ++c) color |= ByteAt(device_.component[c], 255);
-  if (isInk)
-    plan_.ramp = {color, 0, ByteAt(device_.component[3], 255), gray, gray};
-  else if (inverted)
-    plan_.ramp = {color, 0, color, 0, static_cast<uint16_t>(256 - gray)};
-  else
-    plan_.ramp = {color, color, color, 65535, static_cast<uint16_t>(gray - 256)};
 }
 
 }  // namespace olm

@@ -95,7 +95,7 @@ TEST_P(RowCompositorByWidth, GivesTheBytesOfTheRowPainters) {
           PaintRowAlpha(rules, color, coverage.data(), hasBelow ? below.data() : nullptr, count,
                         device);
         else
-          PaintRowFast(rules, color, coverage.data(), count, device);
+          PaintRowOpaque(rules, color, coverage.data(), count, device);
         codec.Write(expected.data(), 0, count, device, nullptr, {});
         ASSERT_EQ(actual, expected) << &from - kFormats << " on " << &to - kFormats;
       }

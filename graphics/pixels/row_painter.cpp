@@ -94,17 +94,6 @@ uint8_t MixByShares(const ShapeWeights& weights, const GammaTable* gamma, uint8_
 
 }  // namespace
 
-void PaintRowFast(const RowRules& rules, const PixelPlanes& color, const uint8_t* coverage,
-                  int count, PixelPlanes& device) {
-  for (int c = 0; c < rules.components; ++c) {
-    const uint8_t* from = color.component[c];
-    uint8_t* to = device.component[c];
-    for (int i = 0; i < count; ++i)
-      to[i] = static_cast<uint8_t>(MulAlpha(from[i], coverage[i]) +
-                                   MulAlpha(to[i], 255u - coverage[i]));
-  }
-}
-
 void PaintRowOpaque(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage, int count,
                     PixelPlanes& device) {
   BlendSource(rules, color, device, nullptr, true, count);

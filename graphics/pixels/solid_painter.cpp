@@ -219,13 +219,8 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
     : layout_(PixelLayout::Of(format)),
       components_(format.components),
       inverted_(format.inverted),
-      isInk_(format.family == ColorFamily::CMYK),
       onOpaqueBackdrop_(onOpaqueBackdrop),
-      mayHaveRamp_(!format.hasAlpha && format.components >= 3 && !(isInk_ && inverted_)),
-      mix_(layout_, components_, RuleFor(layout_, onOpaqueBackdrop)),
-      edges_(layout_, components_,
-             layout_.alpha < 0 && layout_.bytes > 1 ? MixRule::RoundOnce
-                                                    : RuleFor(layout_, onOpaqueBackdrop)) {
+      mix_(layout_, components_, RuleFor(layout_, onOpaqueBackdrop)) {
   SetColor(components);
 }
 
@@ -238,13 +233,7 @@ void SolidPainter::SetColor(const uint8_t* components) {
     pixel |= uint64_t{components[c] ^ flip} << 8 * layout_.component[c];
   for (int i = 0; i + layout_.bytes <= 8; i += layout_.bytes) pixels |= pixel << 8 * i;
   std::memcpy(color_, &pixels, sizeof color_);
-  if (layout_.bytes > 4) return;
-  edges_.SetColorPixel(Word());
-  mix_.SetColorPixel(Word());
-  // Of inks the ramp is that of black alone.
-  if (mayHaveRamp_ && components[0] == components[1] && components[0] == components[2] &&
-      (!isInk_ || components[0] == 0))
-    mix_.SetGrayRamp(components[isInk_ ? 3 : 0], isInk_, inverted_);
+  if (layout_.bytes <= 4) mix_.SetColorPixel(Word());
 }
 
 // By a constant alpha, by coverage that comes in rows, or both.
@@ -318,11 +307,7 @@ CompositeSpan SolidPainter::SpanOf(const PixelRows& rows, const CoverageBand& ba
 }
 
 void SolidPainter::PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const {
-  const CompositeSpan span = SpanOf(rows, band, alpha);
-  if (alpha == 255 && layout_.bytes <= 4)
-    edges_.Paint(span);
-  else
-    Mix(span);
+  Mix(SpanOf(rows, band, alpha));
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {

@@ -56,8 +56,7 @@ TEST(SolidPainter, CoverageOnEveryPixelSize) {
         const int coverage = x == 1 ? 128 : x == 10 ? 64 : x > 1 && x < 10 ? 255 : 0;
         for (int c = 0; c < format.components; ++c)
           EXPECT_EQ(canvas.Row(y)[x * layout.bytes + layout.component[c]],
-                    layout.bytes == 1 ? MulAlpha(color[c], coverage) + MulAlpha(80, 255 - coverage)
-                                      : MixAlpha(color[c], 80, coverage))
+                    MixAlpha(color[c], 80, coverage))
               << format.bitsPerPixel << " bits at " << x << ", " << y;
       }
     }
@@ -123,10 +122,7 @@ TEST(SolidPainter, BandsOfAnySizeChangeTheirOwnPixels) {
             uint8_t* const pixel = &expected[(y * 60 + x) * layout.bytes];
             uint8_t share[4] = {};
             for (int c = 0; c < format.components; ++c) share[layout.component[c]] = color[c];
-            for (int i = 0; i < layout.bytes; ++i)
-              pixel[i] = layout.bytes == 1 || alpha < 255
-                             ? MulAlpha(share[i], k) + MulAlpha(pixel[i], 255 - k)
-                             : MixAlpha(share[i], pixel[i], k);
+            for (int i = 0; i < layout.bytes; ++i) pixel[i] = MixAlpha(share[i], pixel[i], k);
           }
         }
         ASSERT_EQ(canvas.bytes, expected) << format.bitsPerPixel << " bits, width " << width;
@@ -157,36 +153,29 @@ TEST(SolidPainter, PixelsWithAlphaTakeTheColorUndiluted) {
   EXPECT_EQ(four.bytes, (Bytes{255, 100, 128, 200, 178, 144, 255, 100}));
 }
 
-// Where alphas are constant the colour's share and the old one are rounded each by itself, and gray
-// over exact white comes from a ramp.
-TEST(SolidPainter, ConstantAlpha) {
-  const uint8_t gray[4] = {90, 90, 90}, color[4] = {90, 91, 92};
-  for (const PixelFormat& format : {Rgb(32), Rgb(24)}) {
-    const int spare = format.bitsPerPixel == 32;
-    for (int alpha = 1; alpha < 255; alpha += 3) {
-      Canvas canvas(format, {0, 0, 3, 1}, 255);
-      const auto filler = static_cast<uint8_t>(alpha);  // of no meaning
-      if (spare) canvas.bytes[0] = canvas.bytes[4] = canvas.bytes[8] = filler;
-      canvas.bytes[spare] = 254;  // the first pixel isn't white
-      const RunRef run = NewRectRun({0, 0, 2, 1});
-      SolidPainter(format, gray).PaintRun(canvas, canvas.bounds, *run, static_cast<uint8_t>(alpha));
-      const int ramp = (65535 + alpha * (90 - 256)) >> 8;
-      EXPECT_EQ(canvas.bytes[3 + 2 * spare], ramp);
-      EXPECT_EQ(canvas.bytes[1 + spare], MulAlpha(90, alpha) + MulAlpha(255, 255 - alpha));
-      EXPECT_EQ(canvas.bytes[6 + 3 * spare], 255);
-      // A window may show nothing of a shape but its inside, where the page has edges as well.
-      const Bytes covered(2 + CoverageBand::kSlack, 255);
-      Canvas edged(format, canvas.bounds, 255);
-      if (spare) edged.bytes[0] = edged.bytes[4] = edged.bytes[8] = filler;
-      edged.bytes[spare] = 254;
-      SolidPainter(format, gray)
-          .PaintBand(edged, {run->bounds, covered.data(), 2}, static_cast<uint8_t>(alpha));
-      EXPECT_EQ(edged.bytes, canvas.bytes);
-
-      Canvas other(format, {0, 0, 1, 1}, 33);
-      SolidPainter(format, color).PaintRun(other, other.bounds, *run, static_cast<uint8_t>(alpha));
-      EXPECT_EQ(other.bytes[2 + spare], MulAlpha(92, alpha) + MulAlpha(33, 255 - alpha));
+// By an alpha, by coverage, and within a group that lies on the page.
+TEST(SolidPainter, ManyLayersGiveTheSameInEveryWay) {
+  const uint8_t color[4] = {90, 90, 90}, below[3] = {255, 33, 180};
+  constexpr int kWidth = 70, kLayers = 30;
+  const Rect16 bounds{0, 0, kWidth, 1};
+  const RunRef run = NewRectRun(bounds);
+  for (const int alpha : {1, 20, 128, 200, 254}) {
+    Canvas byAlpha(Rgb(24), bounds), byCoverage(Rgb(24), bounds),
+        inGroup(Rgb(32, 0, true), bounds, 255);
+    for (size_t i = 0; i < byAlpha.bytes.size(); ++i) {
+      byAlpha.bytes[i] = byCoverage.bytes[i] = below[i % 3];
+      inGroup.bytes[i / 3 * 4 + 1 + i % 3] = below[i % 3];
     }
+    const Bytes coverage(kWidth + CoverageBand::kSlack, static_cast<uint8_t>(alpha));
+    for (int layer = 0; layer < kLayers; ++layer) {
+      SolidPainter(byAlpha.format, color).PaintRun(byAlpha, bounds, *run, coverage[0]);
+      SolidPainter(byCoverage.format, color)
+          .PaintBand(byCoverage, {bounds, coverage.data(), kWidth}, 255);
+      SolidPainter(inGroup.format, color, true).PaintRun(inGroup, bounds, *run, coverage[0]);
+    }
+    EXPECT_EQ(byAlpha.bytes, byCoverage.bytes) << alpha;
+    for (size_t i = 0; i < byAlpha.bytes.size(); ++i)
+      ASSERT_EQ(byAlpha.bytes[i], inGroup.bytes[i / 3 * 4 + 1 + i % 3]) << alpha << ": " << i;
   }
 }
 

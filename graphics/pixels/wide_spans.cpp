@@ -9,8 +9,8 @@
 namespace olm {
 namespace {
 
-void MixEach(uint8_t* to, size_t count, uint8_t added, uint8_t keep) {
-  for (size_t i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(added + MulAlpha(to[i], keep));
+void MixEach(uint8_t* to, size_t count, uint8_t color, uint8_t alpha) {
+  for (size_t i = 0; i < count; ++i) to[i] = MixAlpha(color, to[i], alpha);
 }
 
 void RepeatPattern(uint8_t* to, size_t bytes, const uint8_t* pattern) {
@@ -42,7 +42,7 @@ void RepeatWord(uint8_t* to, size_t count, uint32_t word, size_t rows, size_t ro
 }  // namespace
 
 void MixBytes(uint8_t* to, size_t count, uint8_t color, uint8_t alpha) {
-  InWideVectors<MixEach>(to, count, MulAlpha(color, alpha), static_cast<uint8_t>(255 - alpha));
+  InWideVectors<MixEach>(to, count, color, alpha);
 }
 void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern) {
   InWideVectors<RepeatPattern>(to, bytes, pattern);

@@ -9,7 +9,6 @@ namespace olm {
 // Bytes that repeat with every pixel of 1, 2, 3 or 4 bytes repeat with this length too.
 inline constexpr size_t kPatternBytes = 96;
 
-// Mixes bytes with a colour, whose share and the old share are rounded each by itself.
 void MixBytes(uint8_t* to, size_t count, uint8_t color, uint8_t alpha);
 void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern);
 // Rows of at least 8 words.

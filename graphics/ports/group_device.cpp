@@ -37,7 +37,7 @@ std::optional<RowCompositor> ColorCopier(const PixelFormat& from, const PixelFor
   if (!RowCompositor::Knows(from) || !RowCompositor::Knows(to)) return std::nullopt;
   PixelLayout source = PixelLayout::Of(from), target = PixelLayout::Of(to);
   source.alpha = target.alpha = -1;
-  RowCompositor copier(target, to.components, MixRule::RoundTwice);
+  RowCompositor copier(target, to.components, MixRule::OverOpaque);
   copier.SetSource(source);
   return copier;
 }

@@ -617,7 +617,7 @@ bool RasterPass::SmoothEdges(const uint8_t* coverage, int count, const PixelPlan
         (device.component[0][i] & device.component[1][i] & device.component[2][i]) == 255;
     isSmooth[i] = isWhite && coverage[i] > 0 && coverage[i] < alpha_;
     any |= isSmooth[i];
-    for (int c = 0; c < 3; ++c) smooth.component[c][i] = GrayOverWhite(gray, coverage[i]);
+    for (int c = 0; c < 3; ++c) smooth.component[c][i] = MixAlpha(gray, 255, coverage[i]);
   }
   return any;
 }
@@ -639,16 +639,14 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
                        count, device);
   } else if (format_.hasAlpha) {
     PaintRowAlpha(rules_, color, coverage, backdropAlpha, count, device);
-  } else if (IsPlainNormal()) {
+  } else {
     PixelPlanes smooth;
     uint8_t isSmooth[PixelPlanes::kWidth];
-    const bool hasEdges = SmoothEdges(coverage, count, device, smooth, isSmooth);
-    PaintRowFast(rules_, color, coverage, count, device);
+    const bool hasEdges = IsPlainNormal() && SmoothEdges(coverage, count, device, smooth, isSmooth);
+    PaintRowOpaque(rules_, color, coverage, count, device);
     codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
     if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
     return;
-  } else {
-    PaintRowOpaque(rules_, color, coverage, count, device);
   }
   codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
 }

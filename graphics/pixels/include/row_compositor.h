@@ -9,16 +9,15 @@
 
 namespace olm {
 
+// Both give the same colours on opaque pixels, so that a drawing looks the same within a group.
 enum class MixRule : uint8_t {
-  RoundTwice,  // as PaintRowFast: the colour's share and the old share are rounded each by itself
-  RoundOnce,   // as PaintRowOpaque, and as PaintRowAlpha over an opaque backdrop
+  OverOpaque,  // as PaintRowOpaque, and as PaintRowAlpha over an opaque backdrop
   OverAlpha,   // as PaintRowAlpha: the colour counts by its part of what the pixel then holds
 };
 
 // The rule by which the row painters mix on such pixels.
 inline MixRule RuleFor(const PixelLayout& device, bool onOpaqueBackdrop) {
-  if (device.alpha < 0) return MixRule::RoundTwice;
-  return onOpaqueBackdrop ? MixRule::RoundOnce : MixRule::OverAlpha;
+  return device.alpha < 0 || onOpaqueBackdrop ? MixRule::OverOpaque : MixRule::OverAlpha;
 }
 
 // What is painted in one call: a stretch of a row, or the same stretch of several rows.
@@ -42,15 +41,6 @@ struct CompositePlan {
   uint32_t addedBits = 0;           // the device's alpha, opaque; or all of a single colour
   uint32_t keptBits = 0;            // the device's spare byte
   int alphaShift = 0;               // of the device's alpha, in bits
-
-  // What gray becomes over exact white: by its coverage the highest byte of start + coverage * step.
-  struct Ramp {
-    uint32_t colors = 0;  // the bytes that must be white: all but a spare one
-    uint32_t white = 0;
-    uint32_t bytes = 0;  // where the gray goes; 0: there is no ramp
-    uint16_t start = 0, step = 0;
-  };
-  Ramp ramp;
 };
 using CompositeKernel = void(const CompositePlan& plan, const CompositeSpan& span);
 
@@ -68,8 +58,6 @@ class RowCompositor {
   void SetColor(const uint8_t* components);
   // One colour as a whole pixel of the device, spare byte and all.
   void SetColorPixel(uint32_t pixel);
-  // For one gray: exactly white pixels take it from the ramp of SolidPainter.
-  void SetGrayRamp(uint8_t gray, bool isInk, bool inverted);
 
   void Paint(const CompositeSpan& span) const { (span.count >= 8 ? for8_ : for4_)(plan_, span); }
 

@@ -36,11 +36,7 @@ struct RowRules {
   bool knockout = false;
 };
 
-// Normal, without alpha: the colour's share and the old share are rounded each by itself.
-void PaintRowFast(const RowRules& rules, const PixelPlanes& color, const uint8_t* coverage,
-                  int count, PixelPlanes& device);
-
-// Without alpha, in any mode. Rounds once.
+// Without alpha.
 void PaintRowOpaque(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage, int count,
                     PixelPlanes& device);
 

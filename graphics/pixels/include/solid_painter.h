@@ -1,12 +1,7 @@
 // One colour on pixels whose components have bytes of their own: the way of almost every fill.
 //
-// Pixels that are covered in part are mixed by one of three rules, which differ by a single step in
-// places and are kept apart:
-//   - in an opaque colour the coverage of a run's edges rounds once;
-//   - a constant alpha, also at such edges, coverage that comes in rows, and any on 8-bit gray, round
-//     the colour's share and the old share each by itself, and gray over exact white comes from a
-//     ramp of its own;
-//   - pixels with an alpha take the colour by its part of what the pixel then holds.
+// Pixels that are covered in part are mixed with the colour by their coverage and the constant alpha.
+// Those with an alpha take it by its part of what they then hold.
 #pragma once
 
 #include <cstdint>
@@ -18,11 +13,6 @@
 #include "run.h"
 
 namespace olm {
-
-// What a gray becomes over exact white at a coverage: 16 bits that start at white and go down.
-constexpr uint8_t GrayOverWhite(int gray, int coverage) {
-  return static_cast<uint8_t>((65535 + coverage * (gray - 256)) >> 8);
-}
 
 class SolidPainter {
  public:
@@ -43,7 +33,7 @@ class SolidPainter {
   // set in the painter's. Only for runs without partial coverage.
   void InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const;
 
-  // Paints pixels of a row by a byte of coverage each. Rounds like a constant alpha.
+  // Paints pixels of a row by a byte of coverage each.
   void PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const {
     PaintCoverage({pixels, 0}, {coverage, 0}, count, 1);
   }
@@ -71,11 +61,9 @@ class SolidPainter {
 
   PixelLayout layout_;
   int components_;
-  bool inverted_, isInk_, onOpaqueBackdrop_;
-  bool mayHaveRamp_;                  // over white
+  bool inverted_, onOpaqueBackdrop_;
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
   RowCompositor mix_;
-  RowCompositor edges_;  // for coverage of a run's edges in an opaque colour
 };
 
 }  // namespace olm
