@@ -212,7 +212,7 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
                                                                   bool isRepeated) {
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
-  TileLayers layers(result->pixels, grid, isRepeated);
+  TileLayers layers(result->pixels, grid, isRepeated, pattern_.HasOneObject());
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
     const auto [left, top, right, bottom] =

@@ -21,15 +21,15 @@ Rect16 StepMap::Bounds() const {
 
 StepMap::Axis::Axis(double corner, double step, double cellSteps)
     : origin(corner + std::min(step, 0.0)), step(std::abs(step)) {
-  const bool isReversed = step < 0;
-  origin += isReversed ? TileGrid::kTieBreak : -TileGrid::kTieBreak;
   // So far from its corner, a step has one tile more than in the rest.
   const double more = (cellSteps - std::floor(cellSteps)) * this->step, rest = this->step - more;
-  const bool isGap = rest < more;
-  if (more == 0 || std::min(more, rest) >= 1 || std::max(more, rest) < 1) return;
-  if (!isGap && cellSteps < 1) return;  // a narrow cell
-  narrow = std::min(more, rest);
-  if (isGap != isReversed) origin -= narrow;
+  const bool isGap = rest < more, isNarrowCell = !isGap && cellSteps < 1;
+  if (more > 0 && std::min(more, rest) < 1 && std::max(more, rest) >= 1 && !isNarrowCell)
+    narrow = std::min(more, rest);
+  if (narrow == 0)
+    origin -= TileGrid::kTieBreak;
+  else if (isGap != step < 0)
+    origin -= narrow;
 }
 
 StepMap::Axis StepMap::ColumnAxis() const {

@@ -63,10 +63,12 @@ TileGrid::Vector2 UnitWay(double perColumn, double perRow) {
 
 }  // namespace
 
-TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated)
+TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated,
+                       bool hasOneObject)
     : result_(result),
       grid_(grid),
       isRepeated_(isRepeated),
+      hasOneObject_(hasOneObject),
       bytes_(result.format.bitsPerPixel / 8),
       colors_(1 + result.format.hasShape),
       perColumn_(grid.PerColumn()),
@@ -203,7 +205,9 @@ TileLayers::Values TileLayers::Continued(Pixel pixel, TileGrid::Place place,
     share = shareHere();
     if (Values inner = Read(At(layer, pixel.x, pixel.y)); isFilled(inner, share)) {
       if (share < 1) inner = goTo(1);
-      return Whole(values, inner);
+      // A pixel further in may show the next one of an image. But of things that lie over one another,
+      // one that is barely covered shows the lower ones too strongly.
+      return Whole(hasOneObject_ && outermost[kAlpha] > 0 ? outermost : values, inner);
     }
   }
   if (outermost[kShape] <= 0) return {};

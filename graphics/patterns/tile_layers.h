@@ -17,7 +17,8 @@ class TileLayers {
  public:
   // `result` is transparent at first. Its pixels, and those of the layers, begin with their alpha, or with
   // their shape and then their alpha. If it is repeated, only what one step shows counts.
-  TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated);
+  // `hasOneObject`: in the cell nothing lies over another thing.
+  TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated, bool hasOneObject);
 
   // `layer` shows tile (i, j), clipped to its cell. Along the edge, and beside it, its pixels get what the
   // tile would show if it went on there.
@@ -66,7 +67,7 @@ class TileLayers {
 
   PixelRows result_;
   const TileGrid& grid_;
-  const bool isRepeated_;
+  const bool isRepeated_, hasOneObject_;
   const int bytes_, colors_;  // of a pixel, and where its colours begin
   const TileGrid::Place perColumn_, perRow_, size_;
   const bool mayOverlap_;
