@@ -164,7 +164,8 @@ int kvxRenderer::process(RenderGoal goal) {
   if (controls_.GetOK()) controls_.SetSuspendRendering(0);  // the result is wanted now
   const bool suspended = controls_.GetSuspendRendering();
   messenger_.Send(".cdisplay configure -bg %s", suspended ? "#904040" : "#545454");
-  if (!buffers_.Full(kForeground) || suspended) {
+  // A tool that is used meanwhile must not read an old picture.
+  if (!buffers_.Full(kForeground) || (suspended && goal != RenderGoal::Samples)) {
     LogPrintf("Nothing to do. Leaving process loop early.");
     if (controls_.GetOK()) messenger_.Send("kvx_OK");
     return 1;
@@ -221,10 +222,10 @@ void kvxRenderer::TakeControls(RenderGoal goal) {
   }
 }
 
-// Whether the user has made the running render pointless. The next click with a mouse tool doesn't
-// do so while the last one waits for its samples.
+// Whether the user has made the running render pointless. What is done next needs no other picture on
+// display, but samples and snapshots are wanted all the same.
 bool kvxRenderer::IsAborted() const {
-  return controls_.GetAbort() && (goal_ != RenderGoal::Samples || controls_.GetCancel());
+  return controls_.GetAbort() && (goal_ == RenderGoal::Display || controls_.GetCancel());
 }
 
 void kvxRenderer::RunPasses(RenderGoal goal) {

@@ -199,7 +199,7 @@ const char* WindowOperations::Sampler::SampleBacking() {
   LogPrintf("samplesToIntelligence");
   controls_.SetSampleX(place.Get()[0]);
   controls_.SetSampleY(place.Get()[1]);
-  controls_.SetMouseTool(kPointer);
+  if (controls_.GetMouseTool() == kSampleBacking) controls_.SetMouseTool(kPointer);
   Sync(BackingColor);
   controls_.SetUpdateThumbs(1);
   return "Sample backing color";
@@ -405,34 +405,36 @@ void WindowOperations::AddSamplePoint(int x, int y) {
   if (!renderer_.GetFullImage(kForeground)) return;
   // Dragging collects points with every tool, also those that don't sample.
   const int tool = controls_.GetMouseTool();
-  if (tool != clickedWith_) clicked_.clear();
-  clickedWith_ = tool;
-  clicked_.push_back(
+  if (tool != clicked_.tool) clicked_ = {tool, {}};
+  clicked_.points.push_back(
       {std::clamp(x, 0, renderer_.GetWidth() - 1), std::clamp(y, 0, renderer_.GetHeight() - 1)});
 }
 
-void WindowOperations::samplesToIntelligence(const KelImg* picked) {
+void WindowOperations::samplesToIntelligence(Clicked clicked, const KelImg* picked) {
   LogPrintf("inside kvxRenderer::samplesToIntelligence");
   // Points may be left from a frame of another size.
-  std::erase_if(clicked_, [&](Point at) {
+  std::erase_if(clicked.points, [&](Point at) {
     const KelImg* const frame = renderer_.GetFullImage(kForeground);
     return !frame || at.x >= frame->width || at.y >= frame->height;
   });
-  const int tool = controls_.GetMouseTool();
+  const int tool = clicked.tool;
   const std::optional<Buffer> read = LastBufferRead(tool);
-  if (!read || clicked_.empty()) return;
+  if (!read || clicked.points.empty()) return;
+  if (!picked && read != kForeground && !controls_.HasBacking()) {
+    window_.Send(
+        "helptext {Sample the backing first: there is no key yet that this tool could refine}");
+    return;
+  }
   if (tool == kTintShadow && (!controls_.GetScreenCorrect() || controls_.IsClassic())) {
     window_.Send("helptext {Tint shadows: switch on Matte and Screen first}");
     return;
   }
 
-  // What is not on display may be of old controls, or of another frame. The render handles events,
-  // which may begin the next click.
-  std::vector<Point> clicked = std::exchange(clicked_, {});
+  // What is not on display may be of old controls, or of another frame.
   if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(*read))
     renderer_.process(RenderGoal::Samples);
 
-  const char* const text = Sampler(*this, std::move(clicked), picked).Run(tool);
+  const char* const text = Sampler(*this, std::move(clicked.points), picked).Run(tool);
   RecordChangedControls();
   if (text) window_.Send("appendHistory 176 Auto %s", text);
 }

@@ -121,12 +121,12 @@ TEST_F(WindowOperationsTest, TheSlidersFollowTheBackingThroughTheHistory) {
 
 TEST_F(WindowOperationsTest, ClickingTheBackingSetsTheKeyUp) {
   controls.SetMouseTool(1);
-  operations.samplesToIntelligence();
+  operations.samplesToIntelligence(operations.TakeSamplePoints());
   EXPECT_THAT(window.scripts, testing::IsEmpty()) << "nothing was clicked";
 
   operations.AddSamplePoint(-5, 10000);
   operations.AddSamplePoint(10, 1);
-  operations.samplesToIntelligence();
+  operations.samplesToIntelligence(operations.TakeSamplePoints());
   EXPECT_THAT(controls.GetBackingColor(), ElementsAre(30, 40, 200));
   EXPECT_EQ(controls.GetSampleX(), 5);
   EXPECT_EQ(controls.GetSampleY(), 16);
@@ -144,7 +144,7 @@ TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
   const auto pick = [&](int tool) {
     controls.SetMouseTool(tool);
     operations.AddSamplePoint(20, 20);
-    operations.samplesToIntelligence(&image);
+    operations.samplesToIntelligence(operations.TakeSamplePoints(), &image);
   };
   pick(16);
   EXPECT_THAT(controls.GetSolidBGColor(), ElementsAre(200, 180, 160));
@@ -162,7 +162,7 @@ TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
     operations.ResetFlare();
     controls.SetMouseTool(kRemoveSpill);
     operations.AddSamplePoint(x, 2);
-    operations.samplesToIntelligence(&spill);
+    operations.samplesToIntelligence(operations.TakeSamplePoints(), &spill);
     found.push_back({controls.GetGate1(), controls.GetGate2(), controls.GetGrayBalance()});
   }
   EXPECT_EQ(found[0], found[1]);
@@ -193,7 +193,7 @@ class MouseToolTest : public WindowOperationsTest {
   void Click(int tool, int x) {
     controls.SetMouseTool(tool);
     operations.AddSamplePoint(x, kHeight / 2);
-    operations.samplesToIntelligence();
+    operations.samplesToIntelligence(operations.TakeSamplePoints());
     controls.SetCurrBuff(kComposite);
     renderer.process();
   }
@@ -392,7 +392,7 @@ TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
       } else {
         controls.SetMouseTool(step.tool);
         operations.AddSamplePoint(step.x, kHeight / 2);
-        operations.samplesToIntelligence();
+        operations.samplesToIntelligence(operations.TakeSamplePoints());
       }
       renderer.GetHistory().DiscardRedo();
       renderer.GetHistory().Checkpoint();
@@ -556,7 +556,7 @@ TEST_F(WindowOperationsTest, PointsBelongToTheToolTheyWereClickedWith) {
   operations.AddSamplePoint(kWidth - 1, 0);
   controls.SetMouseTool(1);
   operations.AddSamplePoint(0, 0);
-  operations.samplesToIntelligence();
+  operations.samplesToIntelligence(operations.TakeSamplePoints());
   EXPECT_THAT(controls.GetBackingColor(), ElementsAre(30, 40, 200));
 }
 
@@ -600,7 +600,7 @@ TEST_F(DeepShotTest, TheColourBoxHasEightBits) {
   for (const int tool : {11, 16}) {
     controls.SetMouseTool(tool);
     operations.AddSamplePoint(0, 0);
-    operations.samplesToIntelligence(&box);
+    operations.samplesToIntelligence(operations.TakeSamplePoints(), &box);
   }
   EXPECT_THAT(controls.GetSolidBGColorRaw(), ElementsAre(65535, 180 * 257, 0));
   EXPECT_GT(controls.GetShadowTint()[0], 10000);

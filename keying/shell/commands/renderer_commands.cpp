@@ -54,6 +54,13 @@ void DefineRendererCommands(TkWindow& window, kvxRenderer& renderer, WindowOpera
                             RenderQueue& queue) {
   DefineQueries(window, renderer);
   window.Define("process", "", [&](CommandCall&) { queue.Render(); });
+  const auto script = [&](const CommandCall& call) {
+    return [&renderer, text = call.Text(0)] { renderer.GetMessenger().Send("%s", text.c_str()); };
+  };
+  window.Define("between_renders", "script",
+                [&, script](CommandCall& call) { queue.Run(call.Text(0), script(call)); });
+  window.Define("interrupt", "script",
+                [&, script](CommandCall& call) { queue.Interrupt(script(call)); });
   for (const auto& [name, reset] : kResets)
     window.Define(name, "", [&operations, reset = reset](CommandCall&) { (operations.*reset)(); });
   window.Define("open_bank", "number", [&](CommandCall& call) {

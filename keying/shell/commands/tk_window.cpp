@@ -15,6 +15,22 @@ namespace {
 
 constexpr int kAny = -1;  // error, request, or part of one
 
+Tk_RestrictAction DeferInput(void*, XEvent* event) {
+  switch (event->type) {
+    case KeyPress:
+    case KeyRelease:
+    case ButtonPress:
+    case ButtonRelease:
+    case MotionNotify:
+    case EnterNotify:
+    case LeaveNotify:
+    case PropertyNotify:  // brings the scripts of other programs
+      return TK_DEFER_EVENT;
+    default:
+      return TK_PROCESS_EVENT;
+  }
+}
+
 Tcl_Obj* Word(std::string_view text) {
   return Tcl_NewStringObj(text.data(), static_cast<int>(text.size()));
 }
@@ -80,6 +96,19 @@ void TkWindow::MainLoop() {
 
 void TkWindow::Destroy() {
   if (main_) Tk_DestroyWindow(main_);
+}
+
+std::shared_ptr<void> TkWindow::HoldInput() {
+  std::shared_ptr<void> hold = hold_.lock();
+  if (hold) return hold;
+  void* before = nullptr;
+  Tk_RestrictEvents(DeferInput, nullptr, &before);
+  hold.reset(static_cast<void*>(this), [](void*) {
+    void* own = nullptr;
+    Tk_RestrictEvents(nullptr, nullptr, &own);
+  });
+  hold_ = hold;
+  return hold;
 }
 
 ScriptHost::Result TkWindow::Evaluate(const std::string& script) {

@@ -54,7 +54,7 @@ class EditingWindow {
   FileInterpreter files_{controls_};
   kvxRenderer renderer_;
   WindowOperations operations_{renderer_, files_};
-  RenderQueue queue_{renderer_};
+  RenderQueue queue_{renderer_, window_};
   kvxEventHandler viewer_{renderer_, operations_, queue_, window_};
   bool accepted_ = false;
 };

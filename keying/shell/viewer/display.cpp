@@ -56,21 +56,29 @@ void kvxEventHandler::Display(int slot) {
     Select(lastStage());
 
   if (slot == kOverlay) buffers.Invalidate(kOverlay);
-  // Only the renderer can tell whether a control has changed since the buffer was made.
-  LogPrintf("kvxEventHandler:image not clean, rendering");
-  queue_.Render();
-  if (!Shown(slot).image || !buffers.IsValid(Shown(slot).slot)) {
-    LogPrintf("kvxEventHandler::image cannot be rendered::display failed");
-    return;
-  }
-  renderer_.Record(Control::CurrBuff);
-  script_.Send("focus .cdisplay");
-  Redraw();
+  if (renderer_.IsBusy()) Redraw();  // with what there is
+  queue_.Run("display", [this, slot, &buffers] {
+    // Only the renderer can tell whether a control has changed since the buffer was made.
+    LogPrintf("kvxEventHandler:image not clean, rendering");
+    renderer_.process();
+    // Redraw sees to a render that was stopped.
+    const bool isDone = Shown(slot).image && buffers.IsValid(Shown(slot).slot);
+    if (!isDone && !renderer_.WasAborted()) {
+      LogPrintf("kvxEventHandler::image cannot be rendered::display failed");
+      return;
+    }
+    renderer_.Record(Control::CurrBuff);
+    script_.Send("focus .cdisplay");
+    Redraw();
+  });
 }
 
 void kvxEventHandler::RenderAndRedraw() {
-  queue_.Render();
-  Redraw();
+  if (renderer_.IsBusy()) Redraw();  // with what there is
+  queue_.Run("picture", [this] {
+    renderer_.process();
+    Redraw();
+  });
 }
 
 void kvxEventHandler::InitDisplay(Size canvas) {

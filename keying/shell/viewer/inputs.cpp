@@ -2,6 +2,7 @@
 // images, which must not happen during a render.
 
 #include <algorithm>
+#include <utility>
 
 #include "event_handler.h"
 #include "host_callbacks.h"
@@ -60,11 +61,13 @@ int kvxEventHandler::FrameAdvance(int frame) {
   return kDone;
 }
 
+// Steps that are asked for during a render add up.
 void kvxEventHandler::StepFrame(int step) {
-  queue_.Run("frame", [this, step] {
+  waitingSteps_ += step;
+  queue_.Run("step", [this] {
     const int from = Frame();
-    FrameAdvance(ToInt(double(from) + step));
-    if (Frame() != from) script_.Send(step > 0 ? "step_f" : "step_b");
+    FrameAdvance(ToInt(double(from) + std::exchange(waitingSteps_, 0)));
+    if (Frame() != from) script_.Send(Frame() > from ? "step_f" : "step_b");
     RenderAndRedraw();
   });
 }

@@ -83,7 +83,7 @@ void kvxEventHandler::RunKey(int keysym) {
     case 'F':
       return ToggleCompactWindow();
     case 'S':
-      return queue_.Run("snapshot", [this] { TakeSnapshot(); });
+      return queue_.Interrupt([this] { TakeSnapshot(); });
     case 'L':
       Toggle(Control::Logging);
       loggingEnabled = controls_.GetLogging() != 0;

@@ -2,6 +2,7 @@
 // which guide or dot is being dragged.
 
 #include <algorithm>
+#include <memory>
 
 #include "event_handler.h"
 #include "log.h"
@@ -126,12 +127,13 @@ void kvxEventHandler::Release(int tool, Point pointer) {
     tool = kSampleBacking;
     controls_.SetMouseTool(tool);
   }
-  script_.Send("update");
+  script_.Send("update idletasks");  // not the next click, which begins after this one
   LogPrintf("kvxEventHandler::mouse tool = %d", tool);
   if (IsClosing()) return;
 
   if (IsInFrame(pixel)) {
-    if (IsSamplingTool(tool)) Sample(tool, pixel);
+    if (tool == kSampleBacking || tool == kMatchColor) script_.Send("%s", kKeepReadoutColor);
+    if (IsSamplingTool(tool)) SampleInTurn(pixel, &kvxEventHandler::Sample);
     if (tool == kZoomIn || tool == kZoomOut) Zoom(tool, pointer);
   }
   Redraw();
@@ -155,15 +157,28 @@ bool kvxEventHandler::DropGuide(Point at) {
   return false;
 }
 
-// Turns the points of a click or a drag into controls, and shows what tells their effect best.
-void kvxEventHandler::Sample(int tool, Point pixel) {
+// Turns the points of a click or a drag into controls. The tool and the points are those of the click,
+// whatever the user chooses before its turn comes.
+void kvxEventHandler::SampleInTurn(Point pixel, SampleWith evaluate) {
   operations_.AddSamplePoint(pixel.x, pixel.y);
-  if (tool == kSampleBacking || tool == kMatchColor) {
-    script_.Send("%s", kKeepReadoutColor);
-    DrawPickerFor(tool == kSampleBacking ? Shown(kForeground) : Current(), pixel);
-  }
-  operations_.samplesToIntelligence();
-  script_.Send(".cdisplay delete snail_trail");
+  queue_.Interrupt([=, this, clicked = operations_.TakeSamplePoints()] {
+    if (!controls_.GetCancel() && window_.IsOpen()) (this->*evaluate)(clicked, pixel);
+  });
+}
+
+// The user's next click is for the controls that this one sets.
+void kvxEventHandler::SetControls(const WindowOperations::Clicked& clicked, const KelImg* picked) {
+  const std::shared_ptr<void> hold = window_.HoldInput();
+  operations_.samplesToIntelligence(clicked, picked);
+}
+
+// Shows what tells the effect of the sample best.
+void kvxEventHandler::Sample(const WindowOperations::Clicked& clicked, Point pixel) {
+  const int tool = clicked.tool;
+  const size_t source = (tool == kSampleBacking ? Shown(kForeground) : Current()).slot;
+  SetControls(clicked, nullptr);
+  if (tool == kSampleBacking || tool == kMatchColor)
+    DrawPickerFor({source, renderer_.GetFullImage(source)}, pixel);
 
   const int shown = controls_.GetCurrBuff();
   switch (tool) {
@@ -225,16 +240,19 @@ void kvxEventHandler::ClickColorBox(Point pointer) {
   const bool picks = tool == kMatchColor || tool == kRemoveSpill || tool == kTintShadow ||
                      tool == kSolidBackground;
   if (!pixel || !picks) return;
+  if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
+  operations_.ForgetSamplePoints();
+  SampleInTurn(*pixel, &kvxEventHandler::PickColor);
+}
 
+void kvxEventHandler::PickColor(const WindowOperations::Clicked& clicked, Point pixel) {
   // The renderer's sample points lie within the frame, which may be smaller than the swatch.
   KelImg picked = swatch_.Image();
-  picked.data = PixelAddress(picked, pixel->x, pixel->y);
+  picked.data = PixelAddress(picked, pixel.x, pixel.y);
   picked.width = picked.height = 1;
-  operations_.AddSamplePoint(pixel->x, pixel->y);
-  if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
-  operations_.samplesToIntelligence(&picked);
-  if (tool == kTintShadow) DrawPickerFor({kForeground, &swatch_.Image()}, *pixel);
-  if (tool == kMatchColor && !controls_.HasColorMatch()) return RenderAndRedraw();
+  SetControls(clicked, &picked);
+  if (clicked.tool == kTintShadow) DrawPickerFor({kForeground, &swatch_.Image()}, pixel);
+  if (clicked.tool == kMatchColor && !controls_.HasColorMatch()) return RenderAndRedraw();
   ShowResult(kComposite);
 }
 

@@ -4,6 +4,7 @@
 
 #include <initializer_list>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "auto_setup.h"
@@ -59,19 +60,27 @@ class WindowOperations {
 
   void ShowError(const std::string& text);
 
-  // Mouse tools: the points clicked with one are collected, then samplesToIntelligence turns them
-  // into controls, as the MouseTool control says. Colours may be picked from another image.
+  struct Point {
+    int x, y;
+  };
+  // What one click or drag with a mouse tool has said.
+  struct Clicked {
+    int tool = 0;
+    std::vector<Point> points;
+  };
+
+  // Mouse tools: the points clicked with the one that the control MouseTool names are collected, then
+  // samplesToIntelligence turns them into controls. Colours may be picked from another image. It
+  // renders what the tool reads, so it must not be called during a render.
   void AddSamplePoint(int x, int y);
-  void ForgetSamplePoints() { clicked_.clear(); }
-  void samplesToIntelligence(const KelImg* picked = nullptr);
+  void ForgetSamplePoints() { clicked_.points.clear(); }
+  Clicked TakeSamplePoints() { return std::exchange(clicked_, {}); }
+  void samplesToIntelligence(Clicked clicked, const KelImg* picked = nullptr);
 
   // Sets controls up for a backing of this colour, in the range of the pixels.
   void setBackingColor(int r, int g, int b);
 
  private:
-  struct Point {
-    int x, y;
-  };
   class Sampler;
 
   // Adds to the history what changed since the last render.
@@ -92,8 +101,7 @@ class WindowOperations {
   const kvxMessenger& window_;
   ScriptHost& settings_;
 
-  std::vector<Point> clicked_;  // since the last evaluation,
-  int clickedWith_ = 0;         // all with this tool
+  Clicked clicked_;  // and not taken yet
 
   StandingSamples<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
   StandingSamples<FlareSample> flareSamples_;

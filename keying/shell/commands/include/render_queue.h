@@ -4,17 +4,19 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "renderer.h"
+#include "tk_window.h"
 
 namespace kvx {
 
 class RenderQueue {
  public:
-  explicit RenderQueue(kvxRenderer& renderer) : renderer_(renderer) {}
+  // Both must outlive the queue.
+  RenderQueue(kvxRenderer& renderer, TkWindow& window) : renderer_(renderer), window_(window) {}
 
   // Brings the buffers up to date: now, or after the running render.
   void Render();
@@ -23,9 +25,22 @@ class RenderQueue {
   // name only the last is done.
   void Run(const std::string& name, std::function<void()> work);
 
+  // The same for work after which other settings hold. It counts each time, and in its turn: what was
+  // asked for before is done first, and what the user does next waits until it begins. A running
+  // render is stopped, since its picture would be out of date.
+  void Interrupt(std::function<void()> work);
+
  private:
+  struct Waiting {
+    std::string name;
+    std::function<void()> work;
+    std::shared_ptr<void> hold;  // of the user's input; none for work that later work may replace
+  };
+  void Add(Waiting waiting);
+
   kvxRenderer& renderer_;
-  std::vector<std::pair<std::string, std::function<void()>>> waiting_;
+  TkWindow& window_;
+  std::vector<Waiting> waiting_;
 };
 
 }  // namespace kvx

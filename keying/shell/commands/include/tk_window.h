@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -46,6 +47,10 @@ class TkWindow : public TclInterp {
   // Destroys the main window, which runs scripts of its widgets.
   void Destroy();
 
+  // While a copy of the result lives, what the user does with mouse and keyboard waits, and so do
+  // scripts that other programs send.
+  std::shared_ptr<void> HoldInput();
+
   Result Evaluate(const std::string& script) override;
   // Runs one command. Nothing in its words is interpreted; a failure is logged.
   void Call(std::initializer_list<std::string_view> words);
@@ -66,6 +71,7 @@ class TkWindow : public TclInterp {
   void KeepPixelSizes();
   void Invoke(std::span<Tcl_Obj* const> words);
 
+  std::weak_ptr<void> hold_;
   DisplayConnection connection_{OnLoss, this};
   Tk_Window_* main_ = nullptr;
   Tk_ErrorHandler_* errors_ = nullptr;

@@ -10,6 +10,7 @@
 namespace kvx {
 
 //   process                       kvx_reset_defaults, kvx_reset_matte ...
+//   between_renders script        interrupt script
 //   kvx_open path                 kvx_save_as path      kvx_save      logString text
 //   kvx_isLocked                  kvxPlatform           kvxGlueVersion
 //   image_name_from_index slot    getLogicString        open_bank number

@@ -143,7 +143,7 @@ proc bind_display {} {
 
     bind .cdisplay <KeyPress> {key_on_display {key %N 0}}
     bind .cdisplay <Escape> {key_on_display [escape_script %N]}
-    bind .cdisplay <Control-z> {key_on_display {between_renders kvx_undo}}
+    bind .cdisplay <Control-z> {key_on_display {interrupt kvx_undo}}
     bind .cdisplay <Control-s> {key_on_display {between_renders save_settings_file_as}}
     foreach name $::modifierKeys {
         bind .cdisplay <KeyPress-$name> {press_modifier; break}

@@ -23,20 +23,14 @@ proc window_is_open {} {
     expr {[info commands .cdisplay] ne ""}
 }
 
-# Events are handled in the middle of a render. This runs a script now, or after that render.
-proc between_renders {script} {
-    if {![window_is_open]} return
-    if {[is_rendering]} {
-        after 5 [list between_renders $script]
-    } else {
-        uplevel #0 $script
-    }
-}
+# Events are handled in the middle of a render. `between_renders SCRIPT` runs a script now, or after that
+# render. `interrupt SCRIPT` is for what changes many settings at once: it stops the render, and what the
+# user does next waits until the script has begun.
 
 # Shows the effect of changed controls. A render in progress is out of date, and stopped.
 proc render {} {
     if {[is_rendering]} {setAbort 1}
-    between_renders {process; redraw}
+    update_picture
 }
 
 # Runs the viewer's command for a key.

@@ -108,7 +108,7 @@ proc release_history {y} {
 proc go_to_step {step} {
     .list selection clear 0 end
     .list selection set [line_of_step $step]
-    between_renders "goToBookmark $step; redraw"
+    interrupt "goToBookmark $step; redraw"
 }
 
 # The line in the list at which a step begins.

@@ -61,7 +61,7 @@ proc make_settings_menu {} {
 proc make_resets {} {
     set entries {
         resetall "Reset All Controls to Factory Defaults" {
-            between_renders {reset_controls defaults "Reset all"; autoscr_proc}
+            interrupt {reset_controls defaults "Reset all"; autoscr_proc}
         } 0
         resetsess "Reset All Controls to Start of Session" {go_to_step 0} 0
     }
@@ -76,7 +76,7 @@ proc make_resets {} {
         resetfc   film    "Film Correction"        "Reset film correction"
     } {
         lappend entries $tag "Reset $name Controls to Factory Defaults" \
-            [list between_renders [list reset_controls $group $text]] 0
+            [list interrupt [list reset_controls $group $text]] 0
     }
     make_menu resets $entries
 }

@@ -84,7 +84,7 @@ proc change_frame {frame} {
 }
 
 proc go_to_frame {frame} {
-    between_renders "change_frame $frame; render"
+    interrupt "change_frame $frame; render"
 }
 
 # While the fob moves, the frames are shown unkeyed.

@@ -32,8 +32,8 @@ proc make_command_row {} {
     } {
         toolbar_button $tag $x 4 $tooltip [list toggle_menu .f$menu .cLess $tag]
     }
-    toolbar_button undo 76 4 "Step Back in History" {between_renders kvx_undo}
-    toolbar_button redo 128 4 "Step Forward in History" {between_renders kvx_redo}
+    toolbar_button undo 76 4 "Step Back in History" {interrupt kvx_undo}
+    toolbar_button redo 128 4 "Step Forward in History" {interrupt kvx_redo}
     toolbar_button comp 650 4 "Show Composite" {show_view c; redraw}
     toolbar_button less 781 4 "Show Less Controls" {show_lower_panel 0}
     toolbar_button more 781 4 "Show More Controls" {show_lower_panel 1}

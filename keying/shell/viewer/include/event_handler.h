@@ -42,6 +42,8 @@ class kvxEventHandler {
   void Display(int slot);
   // Paints the display as the controls say. The picture is left alone when it would be the same.
   void Redraw();
+  // Renders what the controls ask for, and shows it.
+  void RenderAndRedraw();
   void InitDisplay(Size canvas);
 
   // readout.cpp
@@ -59,7 +61,8 @@ class kvxEventHandler {
   // Has the host load a file as an optional input, and switches that on.
   bool LoadInput(size_t slot, const std::string& path);
 
-  // mouse.cpp
+  // mouse.cpp. A tool samples the picture of the controls at its click. So a click during a render waits
+  // for its end, and whatever the user does next waits until the sample is taken.
 
   void Mouse(bool isRelease, Point pointer, Canvas canvas);
   // The pointer moved with the button down.
@@ -86,7 +89,6 @@ class kvxEventHandler {
   int WiperPixel(int size) const;
   int WiperRow() const;
   void Select(int slot);
-  void RenderAndRedraw();
   std::vector<Transfer> PlanPicture() const;
   void Paint(std::vector<Transfer> transfers);
   void PaintWiperStrip();
@@ -116,7 +118,11 @@ class kvxEventHandler {
   void OpenBufferMenu(Point pointer);
   void Release(int tool, Point pointer);
   bool DropGuide(Point at);
-  void Sample(int tool, Point pixel);
+  using SampleWith = void (kvxEventHandler::*)(const WindowOperations::Clicked&, Point);
+  void SampleInTurn(Point pixel, SampleWith evaluate);
+  void SetControls(const WindowOperations::Clicked& clicked, const KelImg* picked);
+  void Sample(const WindowOperations::Clicked& clicked, Point pixel);
+  void PickColor(const WindowOperations::Clicked& clicked, Point pixel);
   void ShowResult(int slot);
   void Zoom(int tool, Point pointer);
   void ClickColorBox(Point pointer);
@@ -151,10 +157,11 @@ class kvxEventHandler {
   Point lastPointer_;
   Point anchor_;  // where the zoom rectangle began
   bool playing_ = false;
+  int waitingSteps_ = 0;  // to other frames
   int snapshotNumber_ = 1;
 };
 
-//   display slot       redraw       initDisplay width height       resize width height
+//   display slot       redraw       update_picture       initDisplay width height       resize width height
 //   passive x y canvas       update_thumbs       draw_picker red green blue
 //   frameAdvance frame       kvx_GetCleanPlate path, kvx_GetBackground ...
 //   mouse button state x y canvas       motion x y canvas       key keysym
