@@ -55,7 +55,12 @@ void DefineRendererCommands(TkWindow& window, kvxRenderer& renderer, WindowOpera
   DefineQueries(window, renderer);
   window.Define("process", "", [&](CommandCall&) { queue.Render(); });
   const auto script = [&](const CommandCall& call) {
-    return [&renderer, text = call.Text(0)] { renderer.GetMessenger().Send("%s", text.c_str()); };
+    return [&window, text = call.Text(0)] {
+      // A lost display unwinds the scripts that wait for the user.
+      const ScriptHost::Result result = window.Evaluate(text);
+      if (result.code != 0 && window.IsOpen())
+        LogPrintf("bgerror:  %s: %s", text.c_str(), result.text.c_str());
+    };
   };
   window.Define("between_renders", "script",
                 [&, script](CommandCall& call) { queue.Run(call.Text(0), script(call)); });
