@@ -411,6 +411,16 @@ TEST_F(Shadings, RadialFollowsItsFormula) {
   }
 }
 
+// The circles share the tangent x = -12, which lies on a column of pixels however it is rounded.
+TEST_F(Shadings, PixelsOnATangentOfTheCirclesAreInside) {
+  const RadialShadingCoords circles = {11, 17.875f, 23, 25, 7, 37, 0, 1, 0, 1};
+  const OLMMatrix matrix = {-0.75f, 0, 0, 1.375f, 42, 27};
+  Paint(OLMNewPaintInterface.NewRadialShadingServer(gray, &circles, blackToWhite, &matrix, nullptr,
+                                                    nullptr, 0));
+  for (int y = 38; y < 50; ++y) EXPECT_NE(At(page, 51, y), kPaper) << y;
+  EXPECT_EQ(At(page, 52, 40), kPaper);
+}
+
 TEST_F(Shadings, RadialLooksTheSameInSmallUnits) {
   constexpr float kUnit = 4096;
   const OLMMatrix enlarge = {kUnit, 0, 0, kUnit, 0, 0};

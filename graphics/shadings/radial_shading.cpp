@@ -152,7 +152,11 @@ struct ConeFormula {
         start(cone.isFromSecond ? 1 : 0),
         floor(cone.fillsPlane ? 0 : -1),
         belowStart(cone.fillsPlane ? 0 : kOutside),
-        beyondEnd(cone.fillsPlane ? 1 : kOutside) {}
+        beyondEnd(cone.fillsPlane ? 1 : kOutside) {
+    // Circles a little wider have the pixels on their common tangents inside, however those are rounded.
+    constexpr double kWider = 0x1p-8;  // pixels
+    if (cone.a > 0) cone.radius += kWider * std::hypot(fromDevice.a, fromDevice.b);
+  }
 
   void StartRow(int x, int y) { points.Start(x, y); }
   double At(int i) const {
