@@ -625,6 +625,8 @@ TEST_F(VirtualImages, WhatASlantedImageDoesNotShowIsNotAskedFor) {
   asked.clear();
   Paint(NewVirtual(64), {1, 1, -1, 1, 150, 60});
   EXPECT_THAT(asked, IsEmpty());
+  Paint(NewVirtual(64), {1, 1, -1, 1, 150, 60}, OLMImageExtend);
+  EXPECT_THAT(asked, IsEmpty());
 }
 
 TEST_F(VirtualImages, AnybodyCanDriveAClient) {

@@ -44,6 +44,13 @@ RunRef ClipPart::Intersect(const Run& run) {
   return index ? RunIntersect(*index, run) : RunIntersect(*run_, run);
 }
 
+bool ClipPart::Shows(const Run& shape, const Rect16& area) {
+  if (shape.IsEmpty()) return false;
+  if (shape.IsRect() && run_->IsRect()) return true;
+  const Run part{0, RunKind::Spans, area, Run::kHeaderSize};
+  return !Intersect(*RunIntersect(shape, part))->IsEmpty();
+}
+
 const std::shared_ptr<ClipPart>& ClipPart::Hardened() {
   if (!hardened_) hardened_ = NewPart(RunTouched(*run_), reach_);
   return hardened_;

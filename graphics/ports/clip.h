@@ -24,6 +24,8 @@ class ClipPart {
   const Run& GetRun() const { return *run_; }
   const IRasterPaint& Paint();  // with an index of the rows, once for all states
   RunRef Intersect(const Run& run);
+  // Whether a shape shows a pixel in `area`. Its bounds and the clip's may meet where their pixels don't.
+  bool Shows(const Run& shape, const Rect16& area);
   // All that a part with soft edges touches, made once for all groups under it.
   const std::shared_ptr<ClipPart>& Hardened();
 

@@ -307,17 +307,6 @@ void RasterPort::PaintMembers(const std::function<void()>& paint) {
   }
 }
 
-namespace {
-
-// The bounds of a shape and a clip may meet in an area where their pixels don't.
-bool HavePixelsIn(const Rect16& area, const Run& shape, ClipPart& clip) {
-  if (shape.IsRect() && clip.GetRun().IsRect()) return true;
-  const Run part{0, RunKind::Spans, area, Run::kHeaderSize};
-  return !clip.Intersect(*RunIntersect(shape, part))->IsEmpty();
-}
-
-}  // namespace
-
 void RasterPort::PaintShape(const Run& run) {
   Rect16 area = run.bounds;
   ClipPart* clip = FindClip(area);
@@ -325,7 +314,7 @@ void RasterPort::PaintShape(const Run& run) {
   // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
   const bool isOneColor =
       State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
-  if (!isOneColor && !(CutToReach(area) && HavePixelsIn(area, run, *clip))) return;
+  if (!isOneColor && !(CutToReach(area) && clip->Shows(run, area))) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   if (isOneColor) {
     const CursorGuard cursor(*this, groupDepth_, area);

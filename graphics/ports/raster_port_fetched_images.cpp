@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "clip.h"
+#include "image_outline.h"
 #include "image_paint_server.h"
 #include "olm.h"
 #include "raster_port.h"
@@ -138,8 +140,16 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
   {
     const RasterDrawScope scope(*this, groupDepth_);
     Rect16 area = kWholeRange;
-    if (!FindClip(area) || !CutToReach(area) ||
-        !IntersectRect(ToRect16(RoundOutward(reach)), area, area) ||
+    ClipPart* clip = FindClip(area);
+    if (!clip || !CutToReach(area) || !IntersectRect(ToRect16(RoundOutward(reach)), area, area))
+      return true;
+    DevicePath outline(State().Path(), DevicePath::Share::Buffer);
+    outline.NewPath();
+    AddOutline(RectCast<float>(image->Bounds()), matrix, outline);
+    RunBuffer shape;
+    shape.SetFromPath(outline, FillRule::NonZero, area, scratch_,
+                      GetPortOptions() & OLMOptionAntiAliasPaths);
+    if (!IntersectRect(shape.get()->bounds, area, area) || !clip->Shows(*shape.get(), area) ||
         !FindNeeded(*New<ImagePaintServer>(image, matrix, flags), toDevice, GetPortOptions(), area,
                     needed))
       return true;
