@@ -155,9 +155,45 @@ TEST_F(Groups, PlainOnesLookAsIfTheyWereNotThere) {
           for (int i = 0; i < depth; ++i) End();
           return RowOf(0);
         };
-        ExpectNear(drawn(1), drawn(0), 2);
-        ExpectNear(drawn(3), drawn(0), 4);
+        const bool isExact = gamma == 1 && !pageHasAlpha;
+        ExpectNear(drawn(1), drawn(0), isExact ? 0 : 2);
+        ExpectNear(drawn(3), drawn(0), isExact ? 0 : 2);
       }
+    }
+  }
+}
+
+// Wherever the page keeps its alpha.
+TEST_F(Groups, ATranslucentGroupReachesPagesOfAnyOrder) {
+  for (const uint32_t encoding : {0, +OLMEncodingAlphaLast, +OLMEncodingReversed}) {
+    NewPage(OLMFamilyRGB, 20, 1, 0, true, encoding);
+    Begin(false, false);
+    SetColor({1, 0.6f, 0.2f});
+    draw.SetAlpha(port, 0.4f, 0);
+    FillRect(0, 0, 18, 1);
+    End();
+    const Row row = RowOf(0), expected = encoding == OLMEncodingAlphaLast ? Row{255, 153, 51, 102}
+                                         : encoding                       ? Row{51, 153, 255, 102}
+                                                                          : Row{102, 255, 153, 51};
+    EXPECT_EQ(Row(row.begin() + 64, row.begin() + 68), expected);
+    EXPECT_EQ(Row(row.begin() + 72, row.begin() + 76), (Row{0, 0, 0, 0}));
+  }
+}
+
+// Each layer is rounded, and what differed by one level would add up.
+TEST_F(Groups, ManyThinLayersGiveTheSameOnThePageAndInAGroup) {
+  for (const int32_t family : {OLMFamilyGray, OLMFamilyRGB, OLMFamilyCMYK}) {
+    for (const float gray : {0.1f, 0.45f, 0.8f}) {
+      Row rows[2];
+      for (const bool inGroup : {false, true}) {
+        NewPage(family, 80, 1, 150);
+        if (inGroup) Begin(false, false);
+        for (int i = 0; i < 50; ++i) Paint(gray, 0.02f, 0, 80);
+        for (int i = 0; i < 50; ++i) Paint(1 - gray, 0.06f, 4, 9);
+        if (inGroup) End();
+        rows[inGroup] = RowOf(0);
+      }
+      EXPECT_EQ(rows[0], rows[1]) << family << ' ' << gray;
     }
   }
 }

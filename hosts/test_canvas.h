@@ -37,11 +37,12 @@ class Canvas : public GraphicsManager {
   }
 
   // Makes `page`, every byte of it `blank`, and `port`, which draws on it.
-  void NewPage(int32_t family, int width, int height, uint8_t blank = 255, bool alpha = false) {
+  void NewPage(int32_t family, int width, int height, uint8_t blank = 255, bool alpha = false,
+               uint32_t encoding = 0) {
     ZEVContainer* space = Space(family, alpha);
     const int bytes = OLMColorSpaceInterface.NumComponents(space);
     page = NewImage(space, width, height, Bytes(static_cast<size_t>(width * height * bytes), blank),
-                    {.bits = 8 * bytes});
+                    {.bits = 8 * bytes, .encoding = encoding});
     port = NewPort(page);
   }
   Row RowOf(int y) {

@@ -140,7 +140,7 @@ bool ArePartial(const uint8_t* alphas, int count) {
 }
 
 // How a page of four bytes a pixel keeps the colours of a group's.
-enum class PageOrder : uint8_t { Same, Reversed, Other };
+enum class PageOrder : uint8_t { Same, Reversed, AlphaLast, Other };
 
 PageOrder OrderOf(const PixelLayout& page, const PixelLayout& group) {
   if (page.bytes != 4) return PageOrder::Other;
@@ -150,18 +150,65 @@ PageOrder OrderOf(const PixelLayout& page, const PixelLayout& group) {
   };
   return has(group.component[0], 1)        ? PageOrder::Same
          : has(3 - group.component[0], -1) ? PageOrder::Reversed
+         : has(group.component[0] - 1, 1)  ? PageOrder::AlphaLast
                                            : PageOrder::Other;
+}
+
+// Puts the pixels of a group, of an alpha and three components, in place of those that it began with.
+template <PageOrder kOrder>
+void MergeWords(uint8_t* page, const uint8_t* group, int count) {
+  constexpr int kAlphaShift = kOrder == PageOrder::Same ? 0 : 24;
+  for (int i = 0; i < count; ++i) {
+    uint32_t own, old;
+    std::memcpy(&own, group + 4 * i, 4);
+    std::memcpy(&old, page + 4 * i, 4);
+    if (kOrder == PageOrder::Reversed) own = __builtin_bswap32(own);
+    if (kOrder == PageOrder::AlphaLast) own = own >> 8 | own << 24;
+    const uint32_t alpha = own >> kAlphaShift & 255;
+    const uint32_t both = UnionAlpha(alpha, old >> kAlphaShift & 255);
+    own = (own & ~(255u << kAlphaShift)) | both << kAlphaShift;
+    own = alpha ? own : old;
+    std::memcpy(page + 4 * i, &own, 4);
+  }
+}
+void MergePixels(uint8_t* page, const PixelLayout& to, const uint8_t* group,
+                 const PixelLayout& from, int components, int count) {
+  for (; count > 0; --count, page += to.bytes, group += from.bytes) {
+    const uint8_t alpha = group[from.alpha];
+    if (alpha == 0) continue;
+    for (int c = 0; c < components; ++c) page[to.component[c]] = group[from.component[c]];
+    page[to.alpha] = UnionAlpha(alpha, page[to.alpha]);
+  }
+}
+
+void MakeOpaqueWords(uint8_t* pixels, int shift, int count) {
+  const uint32_t alpha = 255u << shift;
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, pixels + 4 * i, 4);
+    if (pixel & alpha) pixel |= alpha;
+    std::memcpy(pixels + 4 * i, &pixel, 4);
+  }
+}
+
+// Whether pixels hold each level of their components, so that nothing is dithered.
+bool HoldsAllLevels(const PixelFormat& format) {
+  return !format.palette && format.bitsPerPixel >= 8 * format.components;
 }
 
 // A finished group as the colour that its parent is painted with. The backdrop's share is taken out
 // of the group's own pixels just before each is painted: then they, and the parent's, are still in
 // the processor's cache.
+//
+// With Normal nothing is taken out if the parent is opaque, or painted with the whole group as it is,
+// since it would only be put back: what the group made of the backdrop is what the parent becomes.
 class GroupPaintServer : public RasterPaintServer {
  public:
-  GroupPaintServer(RasDev& group, const GammaTable* gamma)
+  GroupPaintServer(RasDev& group, const GammaTable* gamma, bool isNormal)
       : RasterPaintServer(nullptr),
         group_(&group),
         gamma_(gamma),
+        isNormal_(isNormal),
         rows_(group.Pipeline().Rows()),
         layout_(PixelLayout::Of(rows_.format)) {}
 
@@ -173,12 +220,16 @@ class GroupPaintServer : public RasterPaintServer {
     context.usesAlpha = context.usesTransparency = true;
     if (group_->Group().isolated) return;
     const PixelFormat& below = group_->Parent()->Pipeline().Rows().format;
+    parentLayout_ = PixelLayout::Of(below);
+    keepsBackdrop_ = isNormal_ && !below.hasAlpha && HoldsAllLevels(below);
+    canMerge_ = isNormal_ && below.hasAlpha && !below.inverted;
     copier_ = ColorCopier(below, rows_.format);
-    order_ = OrderOf(PixelLayout::Of(below), layout_);
+    order_ = OrderOf(parentLayout_, layout_);
   }
 
   bool PaintDirect(const DirectTarget& target) override {
     if (group_->Group().isolated) return PaintFromPixels(target, rows_, 0, 0);
+    if (canMerge_ && target.alpha == 255) return Merge(target), true;
     if (!PixelTransfer::Knows(target.rows.format, rows_.format)) return false;
     constexpr size_t kStripBytes = 0x8000;
     const int height = static_cast<int>(kStripBytes / rows_.rowBytes) + 1;
@@ -201,12 +252,15 @@ class GroupPaintServer : public RasterPaintServer {
 
  private:
   void RemoveBackdrop(const Rect16& part);
+  void MakeOpaque(const Rect16& part) const;
+  void Merge(const DirectTarget& target) const;
   void RemoveFromWords(const PixelRows& below, const Rect16& area) const;
 
   Ref<RasDev> group_;
   const GammaTable* gamma_;
+  bool isNormal_, keepsBackdrop_ = false, canMerge_ = false;
   PixelRows rows_;
-  PixelLayout layout_;
+  PixelLayout layout_, parentLayout_;
   std::optional<RowCompositor> copier_;  // from the parent's pixels
   PageOrder order_ = PageOrder::Other;
 };
@@ -219,6 +273,7 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   if (!IntersectRect(part, below.bounds, area)) return;
   // The display may have other colours by now; what shows through stays in those of the group.
   if (below.format.components != rows_.format.components) return;
+  if (keepsBackdrop_) return MakeOpaque(area);
   if (copier_ && layout_.bytes == 4 && !gamma_) return RemoveFromWords(below, area);
   const PixelCodec& codec = group_->Pipeline().Codec();
   ForStretches(area, [&](int x, int y, int count) {
@@ -233,6 +288,52 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   });
 }
 
+// All pixels that were painted.
+void GroupPaintServer::MakeOpaque(const Rect16& part) const {
+  const int width = part.right - part.left;
+  for (int y = part.top; y < part.bottom; ++y) {
+    uint8_t* pixels = PixelAt(rows_, part.left, y);
+    if (layout_.bytes == 4) {
+      InWideVectors<MakeOpaqueWords>(pixels, 8 * layout_.alpha, width);
+      continue;
+    }
+    for (int x = 0; x < width; ++x) {
+      uint8_t& alpha = pixels[x * layout_.bytes + layout_.alpha];
+      alpha = alpha ? 255 : 0;
+    }
+  }
+}
+
+// Puts all of the group on a parent with an alpha.
+void GroupPaintServer::Merge(const DirectTarget& target) const {
+  Rect16 part;
+  if (!IntersectRect(target.band, target.run.bounds, part)) return;
+  SpanRows spans(target.run, part.top);
+  for (int y = part.top; y < part.bottom; ++y) {
+    for (const RunSpan& span : spans.Next()) {
+      const int start = std::max(span.start, part.left);
+      const int count = std::min(span.end, part.right) - start;
+      if (count <= 0) continue;
+      uint8_t* page = PixelAt(target.rows, start, y);
+      const uint8_t* group = PixelAt(rows_, start, y);
+      const bool isOfWords = layout_.bytes == 4 && layout_.alpha == 0;
+      switch (isOfWords ? order_ : PageOrder::Other) {
+        case PageOrder::Same:
+          InWideVectors<MergeWords<PageOrder::Same>>(page, group, count);
+          break;
+        case PageOrder::Reversed:
+          InWideVectors<MergeWords<PageOrder::Reversed>>(page, group, count);
+          break;
+        case PageOrder::AlphaLast:
+          InWideVectors<MergeWords<PageOrder::AlphaLast>>(page, group, count);
+          break;
+        case PageOrder::Other:
+          MergePixels(page, parentLayout_, group, layout_, rows_.format.components, count);
+      }
+    }
+  }
+}
+
 // The usual group, of three components, needn't be taken apart.
 void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& area) const {
   constexpr int kStretch = 64;
@@ -240,7 +341,7 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
   for (int y = area.top; y < area.bottom; ++y) {
     uint8_t* own = PixelAt(rows_, area.left, y);
     const uint8_t* alpha = group_->BackdropAlpha(area.left, y);
-    if (order_ != PageOrder::Other) {
+    if (order_ == PageOrder::Same || order_ == PageOrder::Reversed) {
       RemoveBackdropFromWords(own, PixelAt(below, area.left, y), alpha,
                               order_ == PageOrder::Reversed, width);
       continue;
@@ -338,8 +439,8 @@ void RasDev::StartPixels(const Rect16& area) {
   ready_ = wanted;
 }
 
-IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma) {
-  return IRasterPaint(Ref<RasterPaintServer>(New<GroupPaintServer>(group, gamma)));
+IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma, bool isNormal) {
+  return IRasterPaint(Ref<RasterPaintServer>(New<GroupPaintServer>(group, gamma, isNormal)));
 }
 
 }  // namespace olm

@@ -17,7 +17,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                            bool isolated, bool knockout, GroupPixels& pixels);
 
 // The finished group, as the colour that its parent is to be painted with once. `gamma`: its
-// colours were mixed in linear light.
-IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma);
+// colours were mixed in linear light. `isNormal`: the parent is painted with that blend mode.
+IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma, bool isNormal);
 
 }  // namespace olm

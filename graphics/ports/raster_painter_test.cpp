@@ -241,7 +241,7 @@ TEST(RunPainter, PixelsThatPaintThemselves) {
   const auto group = [](const Ref<ImageObj>& image, bool keepsShape) {
     const auto device =
         New<RasDev>(Device(ColorFamily::RGB, 24), image, GroupFlags{.keepsShape = keepsShape});
-    return GroupPaint(*device, nullptr);
+    return GroupPaint(*device, nullptr, true);
   };
   EXPECT_EQ(OverWhite(group(ImageOf({128, 155, 55, 5}, true), false)), half);
   EXPECT_EQ(OverWhite(group(ImageOf({128, 128, 155, 55, 5}, true), true)), half);

@@ -77,9 +77,9 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     // The screen is another device once the display has changed.
     if (group->Parent()->Surface() && screen_) group->SetParent(Ref<RasDev>(screen_->Get()));
     const ColorFamily family = group->Image()->GetColorSpace()->ProcessSpace()->GetBaseFamily();
-    paint.color = GroupPaint(*group, paint.options & kNoGammaForTransparency
-                                         ? nullptr
-                                         : linearization.SamplesFor(family));
+    const bool hasGamma = !(paint.options & kNoGammaForTransparency);
+    paint.color = GroupPaint(*group, hasGamma ? linearization.SamplesFor(family) : nullptr,
+                             paint.blendMode == OLMBlendNormal);
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
     PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), area, paint);
   }
