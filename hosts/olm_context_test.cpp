@@ -251,6 +251,18 @@ TEST_F(DeviceContexts, XorModeInvertsOnAPortWithBlendingGamma) {
   }
 }
 
+TEST_F(DeviceContexts, XorModeInvertsEachPixelThatASoftEdgeTouches) {
+  ZEVContainer* port = PortOn(desktop);
+  OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  OLMRasterPortInterface.SetXORMode(port, 1);
+  for (const SurfaceColor expected : {kBlack, kWhite}) {
+    EXPECT_TRUE(Fill(port, kRed, {0.25f, 0, 3.5f, 2}));
+    EXPECT_THAT((std::vector{ColorAt(desktop, 0, 1), ColorAt(desktop, 1, 1), ColorAt(desktop, 3, 1),
+                             ColorAt(desktop, 4, 1)}),
+                ElementsAre(expected, expected, expected, kWhite));
+  }
+}
+
 TEST_F(DeviceContexts, EveryOrderOfBytesIsShownInItsColors) {
   const OLMIntRect bounds = {2, 1, 9, 4};
   for (const int depth : {16, 24, 32}) {

@@ -383,7 +383,9 @@ bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink)
 }
 
 bool RasterPass::PaintRunDirect(const Run& run) {
-  const bool invert = state_.xorMode && run.kind != RunKind::Coverage;
+  const bool invert = state_.xorMode;
+  // A pixel is inverted or not: the same shape must bring back what it was.
+  if (invert && run.kind == RunKind::Coverage) return PaintRunDirect(*RunTouched(run));
   if (ink_->painter) {
     if (invert)
       ink_->painter->InvertRun(pipeline_.Rows(), band_, run);
