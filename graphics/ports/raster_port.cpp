@@ -472,21 +472,27 @@ void CopyBytes(size_t size, const Run* run, void* bytes) {
 
 }  // namespace
 
+// Soft edges can't be cached. Whether a path has some mustn't depend on the clip: clients may draw it
+// in another way then.
 size_t RasterPort::CurrentFillCacheSize(FillRule rule, bool clipped) {
-  return CacheSize(State(), CurrentFillRun(rule, clipped));
+  const bool antiAlias = GetPortOptions() & OLMOptionAntiAliasPaths;
+  return CacheSize(State(), CurrentFillRun(rule, clipped && !antiAlias));
 }
 size_t RasterPort::CurrentStrokeCacheSize(bool clipped) {
-  return CacheSize(State(), CurrentStrokeRun(clipped));
+  const bool antiAlias = GetPortOptions() & OLMOptionAntiAliasPaths;
+  return CacheSize(State(), CurrentStrokeRun(clipped && !antiAlias));
 }
 size_t RasterPort::CurrentClipCacheSize() {
   const Run* run = CurrentClipRun();
   return CanBeCached(State(), run) ? run->byteSize : 0;
 }
 void RasterPort::CurrentFillCache(FillRule rule, bool clipped, void* bytes) {
-  CopyBytes(CurrentFillCacheSize(rule, clipped), CurrentFillRun(rule, clipped), bytes);
+  const size_t size = CurrentFillCacheSize(rule, clipped);
+  CopyBytes(size, CurrentFillRun(rule, clipped), bytes);
 }
 void RasterPort::CurrentStrokeCache(bool clipped, void* bytes) {
-  CopyBytes(CurrentStrokeCacheSize(clipped), CurrentStrokeRun(clipped), bytes);
+  const size_t size = CurrentStrokeCacheSize(clipped);
+  CopyBytes(size, CurrentStrokeRun(clipped), bytes);
 }
 void RasterPort::CurrentClipCache(void* bytes) {
   CopyBytes(CurrentClipCacheSize(), CurrentClipRun(), bytes);

@@ -267,6 +267,23 @@ TEST(RasterPort, CachedRunsPaintAgain) {
   EXPECT_ANY_THROW(port.RunClip(nullptr));
 }
 
+// Where it returns 0 clients fill the path itself, or nothing.
+TEST(RasterPort, ASoftEdgeBeyondTheClipKeepsAPathFromBeingCached) {
+  Page page;
+  RasterPort& port = *page.port;
+  port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  port.Rect(0, 0, 8, 4);
+  port.Clip();
+  port.NewPath();
+  for (const float bottom : {5.5f, 5.0f}) {
+    port.Rect(1, 1, 5, bottom);
+    const bool isCached = bottom == 5;
+    EXPECT_EQ(port.CurrentFillCacheSize(FillRule::NonZero, true) > 0, isCached);
+    EXPECT_EQ(port.CurrentFillCacheSize(FillRule::NonZero, false) > 0, isCached);
+    port.NewPath();
+  }
+}
+
 TEST(RasterPort, CachedStrokesAndClipsPaintAgain) {
   for (const bool isClip : {false, true}) {
     Page first, second;
