@@ -621,7 +621,13 @@ TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
       addBands();
     EXPECT_FALSE(p.Fill(port));
     EXPECT_EQ(timesDrawn, 0);
-    if (!isClip) p.EndTransparencyGroup(port);
+    if (isClip) {  // nor for a whole group there
+      p.StartTransparencyGroup(port, &middle, nullptr, 0, 0);
+      p.Rect(port, 20, 20, 40, 40);
+      EXPECT_FALSE(p.Fill(port));
+    }
+    EXPECT_FALSE(p.EndTransparencyGroup(port));
+    EXPECT_EQ(timesDrawn, 0);
     p.GRestore(port);
   }
 

@@ -1,6 +1,7 @@
 // Transparency groups on a raster port. A group adds a level of devices, one over each device of
 // the level below; while it is open only those are painted on.
 
+#include "clip.h"
 #include "group_device.h"
 #include "raster_port.h"
 
@@ -60,8 +61,12 @@ void RasterPort::EndGroup(bool alphaIsShape) {
 
   const RasterDrawScope scope(*this, groupDepth_ - 1);
   Rect16 visible = GroupReach();
-  if (!FindClip(visible)) return;
+  ClipPart* clip = FindClip(visible);
+  if (!clip) return;
   PaintState paint = State();
+  // A mask isn't drawn for nothing: it may fail.
+  const Run all{0, RunKind::Spans, visible, Run::kHeaderSize};
+  if (paint.HasSoftMask() && !clip->Shows(all, visible)) return;
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   paint.transfer = nullptr;
