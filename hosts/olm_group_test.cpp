@@ -163,6 +163,27 @@ TEST_F(Groups, PlainOnesLookAsIfTheyWereNotThere) {
   }
 }
 
+// Whatever the page below is like, and with soft edges or hard ones.
+TEST_F(Groups, ArePaintedAsUsualInXorMode) {
+  for (const bool isolated : {true, false}) {
+    for (const float opaque : {3.0f, 4.0f}) {
+      for (const bool isSoft : {false, true}) {
+        NewPage(OLMFamilyRGB, 4, 1, 0, true);
+        SetColor({1, 1, 1});
+        FillRect(0, 0, opaque, 1);
+        if (isSoft) draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+        OLMRasterPortInterface.SetXORMode(port, 1);
+        Begin(isolated, false);
+        SetColor({0, 1, 0});
+        FillRect(0, 0, isSoft ? 1.5f : 2, 1);
+        End();
+        const Row row = RowOf(0);
+        EXPECT_EQ(Row(row.begin(), row.begin() + 4), (Row{255, 0, 255, 0}));
+      }
+    }
+  }
+}
+
 // Wherever the page keeps its alpha.
 TEST_F(Groups, ATranslucentGroupReachesPagesOfAnyOrder) {
   for (const uint32_t encoding : {0, +OLMEncodingAlphaLast, +OLMEncodingReversed}) {

@@ -383,7 +383,7 @@ bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink)
 }
 
 bool RasterPass::PaintRunDirect(const Run& run) {
-  const bool invert = state_.xorMode;
+  const bool invert = state_.xorMode && !device_.Parent();  // a group begins with nothing to invert
   // A pixel is inverted or not: the same shape must bring back what it was.
   if (invert && run.kind == RunKind::Coverage) return PaintRunDirect(*RunTouched(run));
   if (ink_->painter) {
