@@ -140,7 +140,9 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
   template <typename Put>
   void ForPixels(const Span& span, Put put) {
     const int first = span.first, last = span.end - 1;
-    const auto held = [&](float along) { return std::min(std::max(along, span.least), span.most); };
+    const auto held = [least = span.least, most = span.most](float along) {
+      return std::min(std::max(along, least), most);
+    };
     float along = span.along;
     if (!hasDepth_) {
       put(first, held(along));

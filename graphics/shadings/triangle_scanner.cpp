@@ -76,12 +76,12 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
                                        isFar ? endX : x,
                                        from,
                                        to,
+                                       isFar ? 1.0 : 0.0,
                                        double{endX} - x,
                                        1 / (double{bottom} - top),
                                        ToRow(firstRow),
                                        ToRow(lastRow),
-                                       isClockwise != isUpwards,
-                                       isFar};
+                                       isClockwise != isUpwards};
   }
   if (triangle.edges > 0) triangles_.push_back(triangle);
 }
@@ -113,11 +113,12 @@ void TriangleScanner::AdvanceToRow(int y) {
 // triangle reaches farther than that line, those along its edges.
 int TriangleScanner::FindSpans(const Triangle& triangle, int x, int y, int count,
                                Span (&spans)[kMostSpans]) {
+  const double row = y;
   End left{INFINITY, nullptr, 0}, right{-INFINITY, nullptr, 0};  // the outermost
   End start{0, nullptr, 0}, end{0, nullptr, 0};                  // of the line
   for (const Edge& edge : std::span(triangle.edge, triangle.edges)) {
     if (y < edge.firstRow || y > edge.lastRow) continue;
-    const double enters = (y - edge.top) * edge.perRow, halfway = enters + edge.perRow / 2,
+    const double enters = (row - edge.top) * edge.perRow, halfway = enters + edge.perRow / 2,
                  farthest = std::clamp(enters + edge.ToFarthest(), 0.0, 1.0);
     const End outer{edge.XAt(farthest), &edge, farthest}, inner{edge.XAt(halfway), &edge, halfway};
     const bool crosses = (halfway >= 0) & (halfway <= 1);

@@ -40,12 +40,12 @@ class TriangleScanner {
   struct Edge {            // small, as all are looked at for each row
     float top, x;          // where it begins, but x of its end if it comes from far away
     uint32_t from, to;     // vertices
+    double xAlong;         // 1 if so, or 0
     double width, perRow;  // the second is the part of the edge that lies in a row
     int16_t firstRow, lastRow;
     bool isRight;  // of the triangle
-    bool isFar;    // comes from there
 
-    double XAt(double along) const { return x + (along - isFar) * width; }
+    double XAt(double along) const { return x + (along - xAlong) * width; }
     // From where it enters a row to where it is outermost there.
     double ToFarthest() const { return isRight == (width > 0) ? perRow : 0; }
   };
