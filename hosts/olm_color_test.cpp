@@ -1,5 +1,6 @@
 // Colour management with the engine of hosts/color_engine and real ICC profiles, and without one.
 
+#include <ctime>
 #include <fstream>
 #include <random>
 #include <span>
@@ -295,6 +296,21 @@ TEST_F(WithEngine, ConvertsBetweenProfiles) {
   EXPECT_THAT(Painted(paint, screen, 3), Each(FloatNear(124, 1)));
   EXPECT_THAT(Painted(paint, screen, 3, 0x100), Each(51));
   EXPECT_THAT(reports, IsEmpty());
+}
+
+// Its inks are searched for. A document may name it with each colour.
+TEST_F(WithEngine, APressIsLookedIntoOnce) {
+  const std::clock_t start = std::clock();
+  for (int i = 0; i < 2000; ++i) NewPressProfile();
+  EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);
+  OLMCalCMYK pale = Press();
+  for (int i = 3; i < 48; ++i) pale.inks[i] = pale.white[i % 3];
+  const Floats cyan = {1, 0, 0, 0};
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_LT(Convert(SpaceOf(NewPressProfile()), screen, cyan)[0], 0.5f);
+    EXPECT_THAT(Convert(SpaceOf(OLMNewColorProfileInterface.NewCMYKProfile(&pale)), screen, cyan),
+                Near({1, 1, 1}));
+  }
 }
 
 TEST_F(WithEngine, APortsNewProfileHoldsAlsoForTheColorAlreadySet) {

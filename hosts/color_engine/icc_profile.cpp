@@ -68,8 +68,15 @@ IccProfile::Ptr IccProfile::Calibrated(const TEQCalLab& cal) {
   return std::make_shared<IccProfile>(cmsCreateLab2Profile(&white));
 }
 
+// Documents name one press again and again, and its inks take milliseconds to find.
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalCMYK& cal) {
-  return std::make_shared<IccProfile>(NewPressProfile(cal));
+  static TEQCalCMYK latest;
+  static Ptr profile;
+  if (!profile || !IsSamePress(cal, latest)) {
+    profile = std::make_shared<IccProfile>(NewPressProfile(cal));
+    latest = cal;
+  }
+  return profile;
 }
 
 size_t ComponentsOf(uint32_t space) {

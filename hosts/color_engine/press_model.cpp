@@ -136,6 +136,12 @@ void WriteTable(cmsHPROFILE profile, cmsTagSignature tag, cmsUInt32Number inputs
 
 }  // namespace
 
+bool IsSamePress(const TEQCalCMYK& a, const TEQCalCMYK& b) {
+  return std::ranges::equal(a.paper, b.paper) && std::ranges::equal(a.blackInk, b.blackInk) &&
+         std::ranges::equal(a.colorInks, b.colorInks) &&
+         std::ranges::equal(a.overprints, b.overprints) && a.gamma == b.gamma;
+}
+
 cmsHPROFILE NewPressProfile(const TEQCalCMYK& cal) {
   PressModel model(cal);
   std::unique_ptr<void, decltype(&cmsCloseProfile)> profile(

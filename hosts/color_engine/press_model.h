@@ -6,5 +6,6 @@
 namespace color_engine {
 
 cmsHPROFILE NewPressProfile(const TEQCalCMYK& cal);  // the caller closes it
+bool IsSamePress(const TEQCalCMYK& a, const TEQCalCMYK& b);
 
 }  // namespace color_engine
