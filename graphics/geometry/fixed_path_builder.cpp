@@ -49,8 +49,9 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   Point cuts[4], from = last_;
   const int count = CutAtSides(from, to, area_, cuts);
   // Rounded to where the line ends, a cut would make it level. Whether it touches the row beside its end
-  // would then depend on how far away it is cut, and so on the place of the page.
-  const auto besideEnds = [&, unit = 1 / steps_](double Point::*axis, const Point& cut) {
+  // would then depend on how far away it is cut, and so on the place of the page. An outline moves what lies
+  // on a boundary by a step.
+  const auto besideEnds = [&, unit = 2 / steps_](double Point::*axis, const Point& cut) {
     const auto [low, high] = std::minmax(last_.*axis, to.*axis);
     return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : cut.*axis;
   };

@@ -495,6 +495,21 @@ TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
 // ---- Dashes ----
 
 // A dash that begins or ends just beside a corner goes round it.
+// How far away it is cut depends on the page.
+TEST(Stroke, HairlinesFromFarAwayLieInTheSamePixels) {
+  const auto pixelsAt = [](int16_t place) {
+    const auto start = static_cast<float>(place);
+    const DevicePath line = Lines({{16, 51}, {7, -3e9f}}, {1, 0, 0, 1, start, start});
+    const Rect16 page = {place, place, static_cast<int16_t>(place + 60),
+                         static_cast<int16_t>(place + 60)};
+    ScanScratch scratch;
+    RunBuffer run;
+    StrokeParams().StrokeToRun(run, line, page, scratch, {});
+    return PixelsOf(*run.get(), page);
+  };
+  EXPECT_EQ(pixelsAt(-16383), pixelsAt(0));
+}
+
 // Whether a sharp corner has a miter may depend on the last bits of its points.
 TEST(Stroke, LooksAlikeWhereverThePageLies) {
   std::mt19937 random(1);
