@@ -229,10 +229,12 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
+  bool mayPass = !isSeen && length > period_;
   while (length - done >= place_.remaining - rounding_) {
     // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
     // curve depends a little on where that ends.
-    if (!isSeen && (!place_.on || hidesGaps_) && length - done > period_) {
+    if (mayPass && (!place_.on || hidesGaps_)) {
+      mayPass = false;
       done = length - std::fmod(length - done, period_);
       continue;
     }

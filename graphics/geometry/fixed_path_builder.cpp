@@ -6,11 +6,13 @@
 namespace olm {
 
 constexpr double kBeyond = 1.0 / 8;  // half of that, in pixels
+constexpr int kFarRows = 1024;       // between the points on a line that is cut
 
 FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle,
                                    int unitsPerPixel)
     : points_(points),
       origin_(middle),
+      far_(static_cast<double>(kFarRows) / unitsPerPixel),
       area_{middle - Point(kBeyond, kBeyond), kBorder / unitsPerPixel + kBeyond},
       step_(unitsPerPixel > 1 ? kQuarterStep : 1),
       steps_(static_cast<double>(kFixedOne) * unitsPerPixel / step_),
@@ -55,8 +57,17 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
     const auto [low, high] = std::minmax(last_.*axis, to.*axis);
     return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : cut.*axis;
   };
+  const Point way = to - last_;
+  const double cross = Cross(to, last_);
   const auto append = [&](const Point& next, const Point& place) {
-    Append(place, area_.Holds((from + next) * 0.5) ? code : PathCode::ImplicitClose);
+    const bool isInside = area_.Holds((from + next) * 0.5);
+    // Over thousands of rows the slope of a line, which is a fixed number, leads it astray by a part of a pixel.
+    // So one that is cut gets points on its way, at the same places however far away that is.
+    const double step = next.y > from.y ? far_ : -far_;
+    if (isInside && count > 0)
+      for (double y = (std::floor(from.y / step) + 1) * step; (next.y - y) * step > 0; y += step)
+        Append({besideEnds(&Point::x, {(y * way.x - cross) / way.y, y}), y}, code);
+    Append(place, isInside ? code : PathCode::ImplicitClose);
     from = next;
   };
   for (int i = 0; i < count; ++i)
@@ -69,12 +80,16 @@ void FixedPathBuilder::CurveTo(FloatPoint control1, FloatPoint control2, FloatPo
   CurveTo(Cubic{last_, HeldBack(control1), HeldBack(control2), HeldBack(to)});
 }
 
-// Halves until a piece lies inside, lies beyond one side, or is as good as a line.
+// Halves until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside, the
+// pieces don't depend on where that is.
 void FixedPathBuilder::CurveTo(const Cubic& curve) {
   constexpr double kFinest = 0x1p-46;  // of the farthest point: what halving can still tell apart
-  double farthest = 0;
-  for (const Point& p : curve.p) farthest = std::max(farthest, (p - area_.middle).Reach());
-  if (farthest <= area_.reach) {
+  double farthest = 0, size = 0;
+  for (const Point& p : curve.p) {
+    farthest = std::max(farthest, (p - area_.middle).Reach());
+    size = std::max(size, (p - curve.p[3]).Reach());
+  }
+  if (farthest <= area_.reach && size <= 4 * far_) {
     for (int i = 1; i < 4; ++i) Append(curve.p[i], PathCode::Curve);
     last_ = curve.p[3];
     return;

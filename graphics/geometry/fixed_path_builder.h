@@ -33,6 +33,7 @@ class FixedPathBuilder {
 
   Vector<FixedPathPoint>& points_;
   const Point origin_;
+  const double far_;  // in pixels
   const Square area_;
   const Fixed step_;
   const double steps_, rounding_;  // how many steps a pixel has

@@ -184,7 +184,7 @@ inline const PathPoint& DevicePath::CurrentPoint() const {
 
 // Where the matrix places the origin of user space, unless the path lies much nearer to that of the device.
 void DevicePath::ChooseOrigin(FloatPoint start) {
-  constexpr float kFarthest = 16384, kNear = 1024;
+  constexpr float kFarthest = 20000, kNear = 1024;  // a little beyond the largest devices
   const FloatMatrix& m = matrix_.Get();
   origin_ = {};
   if (!(std::abs(m.tx) <= kFarthest && std::abs(m.ty) <= kFarthest)) return;

@@ -120,8 +120,9 @@ TEST(DevicePath, IsHeldWithinTheRangeOfDevices) {
       path.LineTo(p.x, p.y);
     std::string text;
     for (const FixedPathPoint& p : path.GetFixedPoints())
-      text += "mlcxbi"[static_cast<int>(p.code)] + std::to_string(p.x / 65536) + ',' +
-              std::to_string(p.y / 65536) + ' ';
+      if (p.y == 0 || p.y % (1024 * kFixedOne) != 0)  // else it lies on the way
+        text += "mlcxbi"[static_cast<int>(p.code)] + std::to_string(p.x / 65536) + ',' +
+                std::to_string(p.y / 65536) + ' ';
     return text;
   };
   EXPECT_EQ(fixed({{0, 0}, {20000, 0}}), "m0,0 l16383,0 i0,0 ");

@@ -466,5 +466,31 @@ TEST(Fill, RandomShapesAreFilledWhereTheySurround) {
   }
 }
 
+// Over thousands of rows a slope leads astray.
+TEST(Fill, LooksAlikeWhereverItsFarPointsAreCut) {
+  using Corners = std::vector<FloatPoint>;
+  const auto pixelsAt = [](const Corners& points, bool isCurve, bool antiAlias, int x, int y) {
+    DevicePath path{TransformMatrix({1, 0, 0, 1, static_cast<float>(x), static_cast<float>(y)})};
+    path.MoveTo(points[0].x, points[0].y);
+    if (isCurve)
+      path.CurveTo(points[1], points[2], points[3]);
+    else
+      for (const FloatPoint& p : points) path.LineTo(p.x, p.y);
+    const Rect16 page = RectCast<int16_t>(Rect32{x, y, x + 64, y + 64});
+    ScanScratch scratch;
+    RunBuffer run;
+    run.SetFromPath(path, FillRule::NonZero, page, scratch, antiAlias);
+    return PixelsOf(*run.get(), page);
+  };
+  for (const Corners& points : {Corners{{4.4f, 62}, {63, -40000}, {43, 19}, {9, 70}},
+                                {{43, 1e6f}, {4, 41}, {2, 34}, {11, 20}}})
+    for (const bool isCurve : {false, true})
+      for (const bool antiAlias : {false, true})
+        for (const auto& [x, y] : {std::pair(100, -50), {-37, 201}, {700, 90}})
+          EXPECT_EQ(pixelsAt(points, isCurve, antiAlias, x, y),
+                    pixelsAt(points, isCurve, antiAlias, 0, 0))
+              << points[0].x << ' ' << isCurve << antiAlias << ", at " << x << ", " << y;
+}
+
 }  // namespace
 }  // namespace olm
