@@ -212,7 +212,7 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
       {{3, 3}, {1, 0, 0, 1, 0, 0}, "##.##.#/8..8..8/......./##.##.#"},
       {{-3, -3}, {1, 0, 0, 1, 301, -299}, "......./.##.##./.8..8../......."},
       {{3, 0}, {1, 0, 0, 1, 4, 1}, "......./....##./....8../......."},
-      {{2.5f, 1}, {1, 0, 0, 1, 0, 0}, "####.##/####.##/####.##/####.##"},
+      {{2.5f, 1}, {1, 0, 0, 1, 0, 0}, "#######/#######/#######/#######"},
       {{3, 4}, {0, 1, 1, 0, 0, 0}, "#8..#8./#...#../......./#8..#8."},
       {{3, 3}, {1, 0, 0, 0, 0, 0}, "......./......./......./......."},
   };
@@ -237,8 +237,9 @@ TEST_F(Patterns, NarrowGapsAndOverlapsHaveTheirTone) {
     return std::floor(place / step) - std::floor((place - size) / step);
   };
   for (const OLMMatrix& m :
-       {OLMMatrix{0.5f, 0, 0, 0.5f, 3.1f, 9.3f}, OLMMatrix{0.87f, 0, 0, 0.61f, 0.3f, 0.6f},
-        OLMMatrix{-0.63f, 0, 0, 0.7f, 40.2f, 7.7f}, OLMMatrix{0, 0.71f, -0.83f, 0, 33.3f, 2.4f}}) {
+       {OLMMatrix{0.5f, 0, 0, 0.5f, 3.13f, 9.33f}, OLMMatrix{0.87f, 0, 0, 0.61f, 0.3f, 0.6f},
+        OLMMatrix{-0.63f, 0, 0, 0.7f, 40.2f, 7.7f},
+        OLMMatrix{0, 0.71f, -0.83f, 0, 33.33f, 2.43f}}) {
     ZEVContainer* page = Page(NewPattern(cell, {0, 0, 10, 8}, steps, m), kSide, kSide);
     int different = 0;
     for (int i = 0; i < kSide * kSide; ++i) {
@@ -258,8 +259,14 @@ TEST_F(Patterns, SmallAndLargeFillsAgree) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0.25f, {0, 0, 20, 20});
   Fill(cell, 0.75f, {3, 2, 11, 17});
-  for (const OLMMatrix& matrix : {OLMMatrix{5, 0, 0, 5, 7, 3}, OLMMatrix{4, 3, -3, 4, 0, 0}}) {
-    ZEVContainer* pattern = NewPattern(cell, {0, 0, 20, 20}, {22, 21}, matrix);
+  ZEVContainer* plain = NewCell();
+  p.SetAlpha(plain, 0.5f, 0);
+  Fill(plain, 0.25f, {0, 0, 20, 20});
+  for (ZEVContainer* pattern :
+       {NewPattern(cell, {0, 0, 20, 20}, {22, 21}, {5, 0, 0, 5, 7, 3}),
+        NewPattern(cell, {0, 0, 20, 20}, {22, 21}, {4, 3, -3, 4, 0, 0}),
+        // Steps half a pixel longer and shorter than the cell.
+        NewPattern(plain, {0, 0, 20, 20}, {20.1f, 19.9f}, {5, 0, 0, 5, 7, 3})}) {
     ZEVContainer *whole = Page(pattern, 240, 240), *pieces = NewGrayImage(240, 240);
     for (const uint32_t cacheBytes : {0, 1 << 20}) {
       OLMImageInterface.InitBuffer(pieces, 255);

@@ -21,15 +21,15 @@ Rect16 StepMap::Bounds() const {
 
 StepMap::Axis::Axis(double corner, double step, double cellSteps)
     : origin(corner + std::min(step, 0.0)), step(std::abs(step)) {
-  // So far from its corner, a step has one tile more than in the rest.
-  const double more = (cellSteps - std::floor(cellSteps)) * this->step, rest = this->step - more;
-  const bool isGap = rest < more, isNarrowCell = !isGap && cellSteps < 1;
-  if (more > 0 && std::min(more, rest) < 1 && std::max(more, rest) >= 1 && !isNarrowCell)
-    narrow = std::min(more, rest);
-  if (narrow == 0)
+  const TileGrid::NarrowPart part = TileGrid::NarrowPartOf(cellSteps, this->step);
+  if (part.steps == 0) {
     origin -= TileGrid::kTieBreak;
-  else if (isGap != step < 0)
-    origin -= narrow;
+    return;
+  }
+  const double width = part.steps * this->step;
+  if (part.isGap != step < 0) origin -= width;
+  origin += TileGrid::kTieBreak;
+  narrow = width - 2 * TileGrid::kTieBreak;
 }
 
 StepMap::Axis StepMap::ColumnAxis() const {

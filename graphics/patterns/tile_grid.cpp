@@ -49,14 +49,18 @@ FloatMatrix TileGrid::MatrixOf(double i, double j) const {
   return matrix;
 }
 
+TileGrid::Place TileGrid::TieBreaks() const {
+  const double perPixel = kTieBreak / StepArea();
+  return {perPixel * (std::abs(down_.y) + std::abs(down_.x)),
+          perPixel * (std::abs(across_.x) + std::abs(across_.y))};
+}
+
 TileGrid::Place TileGrid::PlaceOf(double x, double y) const {
   x -= corner_.x;
   y -= corner_.y;
-  const double perPixel = kTieBreak / StepArea();
-  return {(x * down_.y - y * down_.x) / determinant_ +
-              perPixel * (std::abs(down_.y) + std::abs(down_.x)),
-          (y * across_.x - x * across_.y) / determinant_ +
-              perPixel * (std::abs(across_.x) + std::abs(across_.y))};
+  const Place tieBreaks = TieBreaks();
+  return {(x * down_.y - y * down_.x) / determinant_ + tieBreaks.across,
+          (y * across_.x - x * across_.y) / determinant_ + tieBreaks.down};
 }
 
 // Of the cell's bounding box, so that it touches the area.
@@ -136,24 +140,44 @@ struct PlaceRow {
 
 }  // namespace
 
+TileGrid::NarrowPart TileGrid::NarrowPartOf(double cellSteps, double pixels) {
+  // So far from its corner, a step has one tile more than in the rest.
+  const double more = cellSteps - std::floor(cellSteps), rest = 1 - more;
+  const bool isGap = rest < more, isNarrowCell = !isGap && cellSteps < 1;
+  const double steps = std::min(more, rest);
+  const bool isNarrow = steps * pixels > 2 * kTieBreak && steps * pixels < 1 &&
+                        (1 - steps) * pixels >= 1 && !isNarrowCell;
+  return {isNarrow ? steps : 0, isGap};
+}
+
 RunRef TileGrid::PixelsOf(double i, double j, const Rect16& area) const {
-  const double width = cellSteps_.across * StepArea() / std::hypot(down_.x, down_.y),
-               height = cellSteps_.down * StepArea() / std::hypot(across_.x, across_.y);
+  const double width = StepArea() / std::hypot(down_.x, down_.y),
+               height = StepArea() / std::hypot(across_.x, across_.y);
   const FloatMatrix toDevice = MatrixOf(i, j);
-  if ((cellSteps_.across < 1 && width < 1) || (cellSteps_.down < 1 && height < 1))
+  if ((cellSteps_.across < 1 && cellSteps_.across * width < 1) ||
+      (cellSteps_.down < 1 && cellSteps_.down * height < 1))
     return CopyRun(*RunBuffer(cell_, toDevice).get());
 
   Rect16 rows;
   if (!IntersectRect(ToRect16(RoundOutward(toDevice.TransformRectBounds(cell_))), area, rows))
     return NewEmptyRun();
-  const Place perColumn = PerColumn();
+  const Place perColumn = PerColumn(), tieBreaks = TieBreaks();
+  // The border of a narrow gap is the tile's, that of a narrow overlap only one tile's.
+  const auto reach = [](double first, double cellSteps, double pixels, double tieBreak) {
+    const NarrowPart narrow = NarrowPartOf(cellSteps, pixels);
+    const double border = narrow.steps > 0 ? 2 * tieBreak : 0;
+    return narrow.isGap ? std::pair(first, first + cellSteps + border)
+                        : std::pair(first + border, first + cellSteps);
+  };
+  const auto [fromAcross, toAcross] = reach(i, cellSteps_.across, width, tieBreaks.across);
+  const auto [fromDown, toDown] = reach(j, cellSteps_.down, height, tieBreaks.down);
   SpanRunBuilder run(rows.top);
   int left = area.right, right = area.left;
   for (int y = rows.top; y < rows.bottom; ++y) {
     const Place start = PlaceOf(0.5, y + 0.5);
     int first = area.left, end = area.right;
-    PlaceRow{start.across, perColumn.across, i, i + cellSteps_.across}.Narrow(first, end);
-    PlaceRow{start.down, perColumn.down, j, j + cellSteps_.down}.Narrow(first, end);
+    PlaceRow{start.across, perColumn.across, fromAcross, toAcross}.Narrow(first, end);
+    PlaceRow{start.down, perColumn.down, fromDown, toDown}.Narrow(first, end);
     if (first >= end) {
       run.AddRow({});
       continue;

@@ -52,6 +52,15 @@ class TileGrid {
   Place PerRow() const { return {-down_.x / determinant_, across_.x / determinant_}; }
   const Place& CellSteps() const { return cellSteps_; }
 
+  // A gap or an overlap that is narrower than a pixel, while the rest of a step isn't. The pixels have it
+  // whose centre lies in it, and not on its border.
+  struct NarrowPart {
+    double steps;  // its width; 0 if there is none
+    bool isGap;
+  };
+  // `pixels`: the size of a step.
+  static NarrowPart NarrowPartOf(double cellSteps, double pixels);
+
   // The pixels of a tile without anti-aliasing: those whose centre lies in it, so that tiles that meet
   // share none. A narrow cell between gaps has all that it touches, and doesn't vanish.
   RunRef PixelsOf(double i, double j, const Rect16& area) const;
@@ -101,6 +110,7 @@ class TileGrid {
     return {std::max(std::ceil(from / step), -kFarthest),
             std::min(std::floor(to / step), kFarthest)};
   }
+  Place TieBreaks() const;  // in steps
   Area OffsetsFor(const Rect16& area) const;
   Range RowsIn(const Area& offsets) const;
   void SetSteps(FloatPoint steps);
