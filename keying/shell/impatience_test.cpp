@@ -1,9 +1,10 @@
-// Whoever doesn't wait for the window gets what somebody patient gets. Random sessions are played twice: once
-// the window rests after every click, once the clicks come while it renders. SESSIONS=1000 SEED=5 in the
-// environment plays so many, from that one on.
+// Whoever doesn't wait for the window gets what somebody patient gets: random clicks are made in two windows.
+// One rests after every click. In the other they come while it renders. ROUNDS=1000 SEED=5 in the
+// environment plays so many rounds of clicks, from that one on.
 
 #include <cstdlib>
 #include <deque>
+#include <functional>
 #include <random>
 #include <vector>
 
@@ -36,6 +37,8 @@ Picture<uint8_t> NoisyShot(int frame) {
 constexpr const char* kTools[] = {"sample_backing", "match_color", "add_overlay",  "remove_overlay",
                                   "fill_matte",     "hold_detail", "remove_noise", "remove_spill",
                                   "restore_spill",  "tint_shadow"};
+
+constexpr size_t kFirstTool = 100;  // among the clicks on other widgets
 
 // What other widgets do when they are clicked.
 constexpr const char* kOthers[] = {
@@ -70,8 +73,8 @@ constexpr const char* kOthers[] = {
     "toggle_split across",
     "toggle_split down",
     "chkr_proc",
-    "setDynaProxy 1",
-    "setDynaProxy 0; setProxy 2; render",
+    "PrxyAuto_proc",
+    "PrxyHalf_proc",
     "mf_[expr {[is_classic] ? {off} : {on}}]_proc",
     "cu_[expr {[getCleanup] ? {on} : {off}}]_proc",
     "spl_[expr {[getFlare] ? {on} : {off}}]_proc",
@@ -111,7 +114,7 @@ class ImpatienceTest : public WindowTest {
     for (size_t i = 0; i < std::size(kOthers); ++i)
       Do(FormatText("set clicks(%zu) {%s}", i, kOthers[i]));
     for (size_t i = 0; i < std::size(kTools); ++i)
-      Do(FormatText("set clicks(%zu) {choose_tool %s}", 100 + i, kTools[i]));
+      Do(FormatText("set clicks(%zu) {choose_tool %s}", kFirstTool + i, kTools[i]));
   }
 
   static Events ClickOther(size_t number) {
@@ -128,36 +131,35 @@ class ImpatienceTest : public WindowTest {
             at("B1-ButtonRelease-1", to)};
   }
 
-  std::vector<Events> RandomSession(unsigned seed) {
-    std::mt19937 random(seed);
+  // A few clicks that somebody quick makes in one go.
+  static std::vector<Events> RandomClicks(std::mt19937& random) {
     const auto place = [&] {
       constexpr int kHandles = 6;  // lie so near to the edges
       return Point{kHandles + int(random() % (kShot.width - 2 * kHandles)),
                    kHandles + int(random() % (kShot.height - 2 * kHandles))};
     };
-    std::vector<Events> session;
-    if (seed % 8) session = {ClickOther(100), Use({8, 8}, {8, 8})};  // the backing
+    std::vector<Events> clicks;
     for (size_t left = 2 + random() % 5; left > 0; --left) {
       const int kind = int(random() % 20);
       if (kind == 0) {
-        session.push_back({FormatText(".ccolorbox <ButtonPress-1> -x %d -y %d",
-                                      10 + int(random() % 250), 70 + int(random() % 140))});
+        clicks.push_back({FormatText(".ccolorbox <ButtonPress-1> -x %d -y %d",
+                                     10 + int(random() % 250), 70 + int(random() % 140))});
       } else if (kind == 1) {
-        session.push_back(Use({-1, -20}, place()));  // the left crop guide
+        clicks.push_back(Use({-1, -20}, place()));  // the left crop guide
       } else if (kind < 10) {
-        session.push_back(ClickOther(random() % std::size(kOthers)));
+        clicks.push_back(ClickOther(random() % std::size(kOthers)));
       } else {
-        session.push_back(ClickOther(100 + random() % std::size(kTools)));
+        clicks.push_back(ClickOther(kFirstTool + random() % std::size(kTools)));
         const Point from = place();
-        session.push_back(Use(from, random() % 2 ? from : place()));
+        clicks.push_back(Use(from, random() % 2 ? from : place()));
       }
     }
-    return session;
+    return clicks;
   }
 
-  // Returns all settings, the history and the picture at the end.
-  std::string Play(const std::vector<Events>& session, bool isPatient, unsigned seed) {
-    Start();
+  // Returns all settings, the history and the picture at the end. A quick user's clicks come at any
+  // moment of the renders that those before them cause.
+  std::string Play(const std::vector<Events>& clicks, bool isQuick, unsigned seed) {
     Events events;
     const auto post = [&] {
       Do("event generate " + events.front() + " -when tail");
@@ -165,20 +167,20 @@ class ImpatienceTest : public WindowTest {
     };
     const auto rest = [&] { Do("update; while {[after info] ne {}} {after 1; update}"); };
     std::mt19937 random(seed);
-    window->GetWindow().Define("hurry", "", [&](CommandCall&) {
-      while (!isPatient && !events.empty() && random() % 3) post();
-    });
-    Do("rename update_progress show_progress;"
-       "proc update_progress args {hurry; show_progress {*}$args}");
-    for (const Events& click : session) {
+    duringRender = [&] {
+      while (isQuick && !events.empty() && random() % 3) post();
+    };
+    for (const Events& click : clicks) {
       events.insert(events.end(), click.begin(), click.end());
-      while (isPatient && !events.empty()) post();
-      rest();
+      while (!isQuick && !events.empty()) post();
+      if (!isQuick) rest();
     }
     while (!events.empty()) {
       post();
       rest();
     }
+    duringRender = [] {};
+    Do("if {[getSuspendRendering]} {press_key i}");  // what is on display then depends on the moment
 
     std::string result;
     for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
@@ -191,6 +193,7 @@ class ImpatienceTest : public WindowTest {
     return result + Do("binary encode hex [.idisplay data -format ppm]");
   }
 
+  std::function<void()> duringRender = [] {};
   static inline std::vector<Picture<uint8_t>> frames;
 };
 
@@ -210,11 +213,34 @@ unsigned FromEnvironment(const char* name, unsigned standard) {
 }
 
 TEST_F(ImpatienceTest, ClicksDuringRendersDoWhatTheyDoBetweenThem) {
-  const unsigned first = FromEnvironment("SEED", 1);
-  for (unsigned seed = first; seed < first + FromEnvironment("SESSIONS", 5); ++seed) {
-    const std::vector<Events> session = RandomSession(seed);
-    EXPECT_EQ(Differences(Play(session, true, seed), Play(session, false, seed)), "")
-        << "SEED=" << seed << " " << testing::PrintToString(session);
+  const unsigned first = FromEnvironment("SEED", 1), end = first + FromEnvironment("ROUNDS", 20);
+  constexpr unsigned kRoundsOfAWindow = 20;
+  for (unsigned from = first; from < end; from += kRoundsOfAWindow) {
+    std::vector<std::string> patient;
+    for (const bool isQuick : {false, true}) {
+      Start();
+      window->GetWindow().Define("hurry", "", [&](CommandCall&) { duringRender(); });
+      Do("rename update_progress show_progress;"
+         "proc update_progress args {hurry; show_progress {*}$args}");
+      for (unsigned seed = from; seed < std::min(from + kRoundsOfAWindow, end); ++seed) {
+        std::mt19937 random(seed);
+        Do("if {[getNodeView]} {press_key N}; if {[getOutlineView]} {press_key M}; setSplit 0;"
+           "setSuspendRendering 0; PrxyFull_proc; go_to_frame 0; resetall_proc; press_key z; "
+           "press_key f; update");
+        // Now and then there is no key.
+        std::string result;
+        if (seed % 8) result = Play({ClickOther(kFirstTool), Use({8, 8}, {8, 8})}, false, seed);
+        const std::vector<Events> clicks = RandomClicks(random);
+        result += Play(clicks, isQuick, seed);
+        if (!isQuick) {
+          patient.push_back(result);
+          continue;
+        }
+        const std::string differences = Differences(patient[seed - from], result);
+        EXPECT_EQ(differences, "") << "SEED=" << seed << " " << testing::PrintToString(clicks);
+        if (!differences.empty()) break;  // the rest would begin with them
+      }
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 // The keys of the display, by their X key symbols: those of letters and digits are their codes.
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "event_handler.h"
@@ -166,6 +167,7 @@ void kvxEventHandler::ToggleCompactWindow() {
 
 void kvxEventHandler::TakeSnapshot() {
   // It may be looked at with any zoom later, so it needs every pixel.
+  const std::shared_ptr<void> hold = window_.HoldInput();
   renderer_.process(RenderGoal::Snapshot);
   if (!Current().image || !renderer_.TakeSnapshot(Current().slot)) return;
   script_.Send("appendHistory %zu Took Snapshot %d", UndoHistory::kNothing, snapshotNumber_++);

@@ -114,10 +114,8 @@ void kvxEventHandler::Release(int tool, Point pointer) {
   const Point pixel = PixelUnder(pointer);
   // Guides and the dot are placed by the rows of the display, also when it is upside down.
   const Point place{pixel.x, view_.ToImage(pointer).y};
-  if (DropGuide(place)) {
-    script_.Send("setMouseTool [popMouseTool]");
-    RenderAndRedraw();
-  } else if (controls_.GetEvent() == static_cast<int>(Control::SampleDot)) {
+  const bool isGuide = DropGuide(place);
+  if (!isGuide && controls_.GetEvent() == static_cast<int>(Control::SampleDot)) {
     controls_.SetEvent(0);
     controls_.SetSampleX(place.x);
     controls_.SetSampleY(place.y);
@@ -127,15 +125,20 @@ void kvxEventHandler::Release(int tool, Point pointer) {
     tool = kSampleBacking;
     controls_.SetMouseTool(tool);
   }
+  const bool samples = IsSamplingTool(tool) && IsInFrame(pixel);
+  if (samples) operations_.AddSamplePoint(pixel.x, pixel.y);
+  // The drag of a handle has replaced the user's tool. Renders may begin the next drag.
+  script_.Send("if {$mouseTools ne {}} {setMouseTool [popMouseTool]}");
+  if (isGuide) RenderAndRedraw();
   script_.Send("update idletasks");  // not the next click, which begins after this one
   LogPrintf("kvxEventHandler::mouse tool = %d", tool);
   if (IsClosing()) return;
 
-  if (IsInFrame(pixel)) {
+  if (samples) {
     if (tool == kSampleBacking || tool == kMatchColor) script_.Send("%s", kKeepReadoutColor);
-    if (IsSamplingTool(tool)) SampleInTurn(pixel, &kvxEventHandler::Sample);
-    if (tool == kZoomIn || tool == kZoomOut) Zoom(tool, pointer);
+    SampleInTurn(pixel, &kvxEventHandler::Sample);
   }
+  if ((tool == kZoomIn || tool == kZoomOut) && IsInFrame(pixel)) Zoom(tool, pointer);
   Redraw();
 }
 
@@ -160,7 +163,6 @@ bool kvxEventHandler::DropGuide(Point at) {
 // Turns the points of a click or a drag into controls. The tool and the points are those of the click,
 // whatever the user chooses before its turn comes.
 void kvxEventHandler::SampleInTurn(Point pixel, SampleWith evaluate) {
-  operations_.AddSamplePoint(pixel.x, pixel.y);
   queue_.Interrupt([=, this, clicked = operations_.TakeSamplePoints()] {
     if (!controls_.GetCancel() && window_.IsOpen()) (this->*evaluate)(clicked, pixel);
   });
@@ -242,6 +244,7 @@ void kvxEventHandler::ClickColorBox(Point pointer) {
   if (!pixel || !picks) return;
   if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
   operations_.ForgetSamplePoints();
+  operations_.AddSamplePoint(pixel->x, pixel->y);
   SampleInTurn(*pixel, &kvxEventHandler::PickColor);
 }
 

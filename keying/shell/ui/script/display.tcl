@@ -210,7 +210,6 @@ proc release_display {button x y} {
     mouse $button 1 $x $y 0
     if {![window_is_open]} return
     setAlt 0
-    if {$::mouseTools ne ""} {setMouseTool [popMouseTool]}
     sync_custom_widgets
 }
 
