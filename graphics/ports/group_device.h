@@ -1,8 +1,8 @@
 // The device of a transparency group over one device of the level below.
 //
 // Its pixels are [shape,] alpha, colour. An isolated group starts with nothing. Any other starts
-// with the colours of its backdrop at an alpha of 0, so that blend modes find them, and has the
-// backdrop's share taken out again before it is painted.
+// with the colours of its backdrop at an alpha of 0, so that blend modes find them. Unless the group
+// can take its backdrop's place, the backdrop's share is taken out again before it is painted.
 #pragma once
 
 #include "group_pixels.h"
