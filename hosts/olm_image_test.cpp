@@ -629,6 +629,25 @@ TEST_F(VirtualImages, WhatASlantedImageDoesNotShowIsNotAskedFor) {
   EXPECT_THAT(asked, IsEmpty());
 }
 
+// Nor does the box around two shapes.
+TEST_F(VirtualImages, APaintIsAskedForOnlyWhereAShapeMeetsIt) {
+  NewPage(OLMFamilyGray, 100, 100);
+  const OLMMatrix matrix = {0.25f, 0, 0, 0.25f, 60, 60};
+  for (const uint32_t flags : {0, +OLMImageExtend}) {
+    draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(NewVirtual(64), &matrix, flags),
+                        nullptr, 0);
+    draw.Rect(port, 0, 50, 50, 100);
+    draw.Rect(port, 50, 0, 100, 50);
+    Succeeds(draw.Fill(port));
+    EXPECT_EQ(asked.empty(), flags == 0);
+  }
+  asked.clear();
+  draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(NewVirtual(64), &matrix, 0),
+                      nullptr, 0);
+  FillRect(75, 75, 100, 100);
+  EXPECT_FALSE(asked.empty());
+}
+
 TEST_F(VirtualImages, AnybodyCanDriveAClient) {
   ZEVContainer* image = Keep(NewVirtual(0));
   EXPECT_TRUE(OLMImageInterface.IsVirtual(image));

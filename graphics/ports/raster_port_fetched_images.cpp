@@ -182,6 +182,26 @@ bool RasterPort::FetchSoftMasks(PaintState& paint, const Rect16& area) {
   return true;
 }
 
+// Whether a shape that is painted with an image has a pixel where the image lies, or beside it: even the
+// thinnest image may hold a pixel's centre.
+bool RasterPort::ShowsPaint(const ImagePaintServer& color, const Run& run, const Rect16& area) {
+  const FloatMatrix matrix = State().ColorPaintMatrix();
+  FloatMatrix fromDevice = FloatMatrix::Concat(matrix, GetMatrix());
+  if (ExtendsImage(color.Flags(), GetPortOptions()) || !fromDevice.Invert()) return true;
+  const RectF pixel = fromDevice.TransformRectBounds({0, 0, 1, 1});
+  const float width = pixel.right - pixel.left, height = pixel.bottom - pixel.top;
+  const auto [left, top, right, bottom] = RectCast<float>(color.Image()->Bounds());
+  DevicePath outline(State().Path(), DevicePath::Share::Nothing);
+  outline.NewPath();
+  AddOutline({left - width, top - height, right + width, bottom + height}, matrix, outline);
+  RunBuffer around;
+  around.SetFromPath(outline, FillRule::NonZero, area, scratch_, false);
+  const RunRef shape = RunIntersect(run, *around.get());
+  Rect16 part = area;
+  ClipPart* clip = FindClip(part);
+  return clip && IntersectRect(shape->bounds, part, part) && clip->Shows(*shape, part);
+}
+
 void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16& area) {
   constexpr int kLeastSide = 64;  // of an area that is halved
   RunRef cut;
@@ -190,7 +210,9 @@ void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16
     const Ref<ImageObj>& image = color->Image();
     const FloatMatrix toDevice = FloatMatrix::Concat(State().ColorPaintMatrix(), GetMatrix());
     Rect32 needed;
-    if (!FindNeeded(*color, toDevice, paint.options, area, needed)) return;
+    if (!ShowsPaint(*color, run, area) ||
+        !FindNeeded(*color, toDevice, paint.options, area, needed))
+      return;
     const int width = area.right - area.left, height = area.bottom - area.top;
     if (image->IsVirtual() && BytesOf(*image, needed) > kMostBytes &&
         std::max(width, height) >= 2 * kLeastSide) {
