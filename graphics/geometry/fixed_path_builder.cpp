@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+
+#include "fixed_curve.h"
 
 namespace olm {
 
@@ -14,9 +17,9 @@ FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& 
       origin_(middle),
       far_(static_cast<double>(kFarRows) / unitsPerPixel),
       area_{middle - Point(kBeyond, kBeyond), kBorder / unitsPerPixel + kBeyond},
-      step_(unitsPerPixel > 1 ? kQuarterStep : 1),
-      steps_(static_cast<double>(kFixedOne) * unitsPerPixel / step_),
-      rounding_(unitsPerPixel > 1 ? 0 : 0.5) {
+      scale_(static_cast<double>(kFixedOne) * unitsPerPixel),
+      rounding_(unitsPerPixel > 1 ? 0 : 0.5),
+      step_(unitsPerPixel > 1 ? kQuarterStep : 1) {
   points_.clear();
 }
 
@@ -24,7 +27,8 @@ void FixedPathBuilder::Append(const Point& point, PathCode code) {
   const auto fixed = [this](double Point::*axis, const Point& p) {
     const double middle = area_.middle.*axis,
                  held = std::clamp(p.*axis, middle - area_.reach, middle + area_.reach);
-    return static_cast<Fixed>(std::floor((held - origin_.*axis) * steps_ + rounding_)) * step_;
+    return static_cast<Fixed>(std::floor((held - origin_.*axis) * scale_ / step_ + rounding_)) *
+           step_;
   };
   const FixedPathPoint next{fixed(&Point::x, point), fixed(&Point::y, point), code};
   // A line of no length is left out, but not right after a move, where it is a dot.
@@ -53,9 +57,10 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   // Rounded to where the line ends, a cut would make it level. Whether it touches the row beside its end
   // would then depend on how far away it is cut, and so on the place of the page. An outline moves what lies
   // on a boundary by a step.
-  const auto besideEnds = [&, unit = 2 / steps_](double Point::*axis, const Point& cut) {
+  const Point& far = area_.Holds(last_) ? to : last_;
+  const auto besideEnds = [&, unit = 2 * step_ / scale_](double Point::*axis, const Point& cut) {
     const auto [low, high] = std::minmax(last_.*axis, to.*axis);
-    return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : cut.*axis;
+    return high - low > 2 * unit ? std::clamp(cut.*axis, low + unit, high - unit) : far.*axis;
   };
   const Point way = to - last_;
   const double cross = Cross(to, last_);
@@ -80,6 +85,25 @@ void FixedPathBuilder::CurveTo(FloatPoint control1, FloatPoint control2, FloatPo
   CurveTo(Cubic{last_, HeldBack(control1), HeldBack(control2), HeldBack(to)});
 }
 
+// Of a small piece that crosses the border: the same lines that the scan converter makes of it elsewhere.
+void FixedPathBuilder::PutLines(const Cubic& curve) {
+  const Point start(std::floor(curve.p[0].x), std::floor(curve.p[0].y));
+  FixedPathPoint points[4];
+  for (int i = 0; i < 4; ++i) {
+    const Point place = (curve.p[i] - start) * (scale_ / step_);
+    const auto fixed = [this](double v) {
+      return static_cast<Fixed>(std::floor(v + rounding_)) * step_;
+    };
+    points[i] = {fixed(place.x), fixed(place.y), PathCode::Curve};
+  }
+  const int count = CountCurveLines(points, kWholeRange, static_cast<int>(scale_ / kFixedOne));
+  const Fixed step = std::exchange(step_, 1);  // their ends are rounded by now
+  ForCurveLines(points, count, [&](FixedPoint to, Fixed) {
+    LineTo(start + Point(to.x, to.y) * (1 / scale_), PathCode::Line);
+  });
+  step_ = step;
+}
+
 // Halves until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside, the
 // pieces don't depend on where that is.
 void FixedPathBuilder::CurveTo(const Cubic& curve) {
@@ -94,6 +118,7 @@ void FixedPathBuilder::CurveTo(const Cubic& curve) {
     last_ = curve.p[3];
     return;
   }
+  if (size <= 4 * far_ && !area_.IsBeside(curve.p)) return PutLines(curve);
   if (area_.IsBeside(curve.p) || curve.CountLines(std::max(1.0 / 64, farthest * kFinest)) == 1) {
     LineTo(curve.p[3], PathCode::Line);
     return;

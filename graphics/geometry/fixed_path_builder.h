@@ -29,14 +29,15 @@ class FixedPathBuilder {
  private:
   void LineTo(const Point& to, PathCode code);
   void CurveTo(const Cubic& curve);
+  void PutLines(const Cubic& curve);
   void Append(const Point& point, PathCode code);
 
   Vector<FixedPathPoint>& points_;
   const Point origin_;
   const double far_;  // in pixels
   const Square area_;
-  const Fixed step_;
-  const double steps_, rounding_;  // how many steps a pixel has
+  const double scale_, rounding_;
+  Fixed step_;  // of what it writes
   Point last_;
 };
 

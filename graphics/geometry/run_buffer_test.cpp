@@ -486,7 +486,7 @@ TEST(Fill, LooksAlikeWhereverItsFarPointsAreCut) {
                                 {{43, 1e6f}, {4, 41}, {2, 34}, {11, 20}}})
     for (const bool isCurve : {false, true})
       for (const bool antiAlias : {false, true})
-        for (const auto& [x, y] : {std::pair(100, -50), {-37, 201}, {700, 90}})
+        for (const auto& [x, y] : {std::pair(100, -50), {-37, 201}, {700, 90}, {-16383, -16383}})
           EXPECT_EQ(pixelsAt(points, isCurve, antiAlias, x, y),
                     pixelsAt(points, isCurve, antiAlias, 0, 0))
               << points[0].x << ' ' << isCurve << antiAlias << ", at " << x << ", " << y;
