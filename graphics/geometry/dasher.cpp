@@ -233,7 +233,7 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
   while (length - done >= place_.remaining - rounding_) {
     // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
     // curve depends a little on where that ends.
-    if (mayPass && (!place_.on || hidesGaps_)) {
+    if (mayPass && (place_.on ? hidesGaps_ : pattern_[place_.element] > hiddenGap_)) {
       mayPass = false;
       done = length - std::fmod(length - done, period_);
       continue;

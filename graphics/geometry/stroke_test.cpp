@@ -689,6 +689,27 @@ TEST(Dash, OfCurvesShowTheSameUnderAnyClip) {
   }
 }
 
+// Those whose gaps the caps close are one, which begins where it does without a clip, too.
+TEST(Dash, JoinedDashesShowTheSameUnderAnyClip) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(7);
+  stroke.SetLineCap(2);
+  stroke.SetMiterLimit(1);
+  stroke.SetLineDash(0, std::array{2.6666667f, 2.0f});
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(56.5f, 62);
+  path.CurveTo({33, 32}, {36, 15}, {14.625f, 3.75f});
+  path.CurveTo({14, 32.625f}, {2, 45}, {3, 34});
+  const Rect16 part{0, 30, 20, 64};
+  const auto pixelsWithin = [&](const Rect16& clip) {
+    ScanScratch scratch;
+    RunBuffer run;
+    stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
+    return PixelsOf(*run.get(), part);
+  };
+  EXPECT_EQ(pixelsWithin(part), pixelsWithin({0, 0, 64, 64}));
+}
+
 TEST(Dash, FinePatternsAreMadeCoarser) {
   const FloatMatrix tenth{0.1f, 0, 0, 0.1f, 0, 0};
   const DevicePath line = Lines({{0, 0}, {40, 0}}, tenth);
