@@ -10,6 +10,8 @@ namespace olm {
 
 constexpr double kBeyond = 1.0 / 8;  // half of that, in pixels
 constexpr int kFarRows = 1024;       // between the points on a line that is cut
+// Of a step: more than halving and cutting lead astray, less than floats can say.
+constexpr double kCutting = 0x1p-10;
 
 FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle,
                                    int unitsPerPixel)
@@ -18,7 +20,7 @@ FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& 
       far_(static_cast<double>(kFarRows) / unitsPerPixel),
       area_{middle - Point(kBeyond, kBeyond), kBorder / unitsPerPixel + kBeyond},
       scale_(static_cast<double>(kFixedOne) * unitsPerPixel),
-      rounding_(unitsPerPixel > 1 ? 0 : 0.5),
+      rounding_(unitsPerPixel > 1 ? kCutting : 0.5),
       step_(unitsPerPixel > 1 ? kQuarterStep : 1) {
   points_.clear();
 }

@@ -483,7 +483,8 @@ TEST(Fill, LooksAlikeWhereverItsFarPointsAreCut) {
     return PixelsOf(*run.get(), page);
   };
   for (const Corners& points : {Corners{{4.4f, 62}, {63, -40000}, {43, 19}, {9, 70}},
-                                {{43, 1e6f}, {4, 41}, {2, 34}, {11, 20}}})
+                                {{43, 1e6f}, {4, 41}, {2, 34}, {11, 20}},
+                                {{62, -3.125f}, {12, 1e30f}, {46.25f, 6}, {48, 9}}})
     for (const bool isCurve : {false, true})
       for (const bool antiAlias : {false, true})
         for (const auto& [x, y] : {std::pair(100, -50), {-37, 201}, {700, 90}, {-16383, -16383}})
