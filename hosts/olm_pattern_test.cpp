@@ -280,22 +280,30 @@ TEST_F(Patterns, SmallAndLargeFillsAgree) {
   }
 }
 
+// However many things lie over one another in the cell.
 TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
-  for (const float alpha : {1.0f, 0.5f}) {
-    ZEVContainer* cell = NewCell();
-    p.SetAlpha(cell, alpha, 0);
-    Fill(cell, 0, {0, 0, 10, 10});
-    for (const OLMMatrix& matrix :
-         {OLMMatrix{1.37f, 0, 0, 0.93f, 0.3f, 0.6f}, OLMMatrix{1.1f, 0.7f, -0.7f, 1.1f, 0, 0},
-          OLMMatrix{1.85f, -0.08f, 0.18f, 4.3f, 0.3f, 0.6f}}) {
-      ZEVContainer* page =
-          Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, matrix), 90, 90, OLMOptionAntiAliasPaths);
-      int worst = 0;
-      for (int i = 0; i < 90 * 90; ++i)
-        worst = std::max(worst, std::abs(At(page, i % 90, i / 90) - int(255 * (1 - alpha))));
-      EXPECT_LE(worst, alpha == 1 ? 0 : 2) << matrix.b;
+  for (const std::vector<float>& grays : {std::vector{0.f}, {0.f, 1.f}, {1.f, 0.f, 0.6f}})
+    for (const float alpha : {1.0f, 0.5f}) {
+      ZEVContainer* cell = NewCell();
+      p.SetAlpha(cell, alpha, 0);
+      float tone = 255;
+      for (const float gray : grays) {
+        Fill(cell, gray, {0, 0, 10, 10});
+        p.NewPath(cell);
+        tone += alpha * (gray * 255 - tone);
+      }
+      for (const OLMMatrix& matrix :
+           {OLMMatrix{1.37f, 0, 0, 0.93f, 0.3f, 0.6f}, OLMMatrix{1.1f, 0.7f, -0.7f, 1.1f, 0, 0},
+            OLMMatrix{1.85f, -0.08f, 0.18f, 4.3f, 0.3f, 0.6f},
+            OLMMatrix{9, 7, -7, 9, 0, 0}}) {  // large tiles
+        ZEVContainer* page = Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, matrix), 290, 290,
+                                  OLMOptionAntiAliasPaths);
+        float worst = 0;
+        for (int i = 0; i < 290 * 290; ++i)
+          worst = std::max(worst, std::abs(float(At(page, i % 290, i / 290)) - tone));
+        EXPECT_LE(worst, 2) << matrix.b << ' ' << grays.size() << ' ' << alpha;
+      }
     }
-  }
 }
 
 // The tip of a second translucent shape touches the edge, where pixels are barely covered.

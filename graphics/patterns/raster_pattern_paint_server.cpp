@@ -212,39 +212,38 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
                                                                   bool isRepeated) {
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
-  TileLayers layers(result->pixels, grid, isRepeated, pattern_.HasOneObject());
+  constexpr uint32_t kAntiAlias = OLMOptionAntiAliasPaths | OLMOptionAntiAliasText;
+  const auto drawCell = [&](const FloatMatrix& toDevice, const Rect16& part, uint32_t options) {
+    return Draw(part, context, usesShape, [&](RasterPort& port) {
+      port.PortOptions(OLMOptionsSet, options);
+      pattern_.DrawTile(toDevice, *NewRectRun(part), port);
+    });
+  };
+  Vector<std::shared_ptr<DrawnCell>> drawnEdges;
+  const TileEdges edges(
+      grid, pattern_.CellBounds(), [&](const FloatMatrix& toSamples, const Rect16& part) {
+        drawnEdges.push_back(drawCell(toSamples, part, context.options & ~kAntiAlias));
+        return drawnEdges.back()->pixels;
+      });
+  TileLayers layers(result->pixels, grid, isRepeated, edges);
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
     const auto [left, top, right, bottom] =
         RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds()));
     return ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside});
   };
-  const auto drawTile = [&](double i, double j, const Rect16& bounds) {
-    const auto layer = Draw(bounds, context, usesShape, [&](RasterPort& port) {
-      pattern_.DrawTile(grid.MatrixOf(i, j), port);
-    });
-    layers.Widen(i, j, layer->pixels);
-    return layer;
-  };
-  constexpr double kLargestLayer =
-      0x100000;  // in pixels: of a larger tile only what shows is drawn
+  // In pixels. One drawing serves for all tiles, unless they are larger: then each is drawn as far as it shows.
+  constexpr double kLargestLayer = 0x100000;
   const Rect16 first = reachOf(0, 0);
   if (isRepeated && Contains(kPageRange, first) && AreaOf(first) <= kLargestLayer) {
-    const auto layer = drawTile(0, 0, first);  // all tiles look like this one
-    const auto rounded = [](double offset) { return FloorToInt(offset + 0.5); };
+    const auto layer = drawCell(grid.ToDevice(), first, context.options);
     pattern_.ForTiles(grid, area, [&](double i, double j) {
-      const auto [dx, dy] = grid.OffsetOf(i, j);
-      layers.Add(i, j, layer->pixels, rounded(dx), rounded(dy));
+      layers.Add({i, j}, layer->pixels, {0, 0});
     });
   } else {
-    constexpr int kAround = 3;  // pixels, from which those at the edges of a tile go on
-    Rect16 around;
-    IntersectRect(ToRect16({area.left - kAround, area.top - kAround, area.right + kAround,
-                            area.bottom + kAround}),
-                  kPageRange, around);
     pattern_.ForTiles(grid, area, [&](double i, double j) {
-      if (Rect16 bounds; IntersectRect(reachOf(i, j), around, bounds))
-        layers.Add(i, j, drawTile(i, j, bounds)->pixels, 0, 0);
+      if (Rect16 bounds; IntersectRect(reachOf(i, j), area, bounds))
+        layers.Add({i, j}, drawCell(grid.MatrixOf(i, j), bounds, context.options)->pixels, {i, j});
     });
   }
   layers.Finish();

@@ -27,7 +27,9 @@ StepMap::Axis::Axis(double corner, double step, double cellSteps)
     return;
   }
   const double width = part.steps * this->step;
-  if (part.isGap != step < 0) origin -= width;
+  // A step ends with its gap, and begins with its overlap, unless it leads back.
+  const bool leadsBack = step < 0;
+  if (part.isGap != leadsBack) origin -= width;
   origin += TileGrid::kTieBreak;
   narrow = width - 2 * TileGrid::kTieBreak;
 }

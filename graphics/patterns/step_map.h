@@ -21,7 +21,7 @@ class StepMap {
         perPixel_(grid.PerColumn()),
         pixels_{1 / std::abs(perPixel_.across), 1 / std::abs(perPixel_.down)} {}
 
-  // The step is drawn so far from where the grid has it, by less than a pixel: so that it shows a narrow gap.
+  // How far the drawn step is to be moved, by less than a pixel, so that it shows a narrow gap or overlap.
   TileGrid::Vector2 Aside() const;
   // What is to be drawn. Empty if it is larger than a device.
   Rect16 Bounds() const;

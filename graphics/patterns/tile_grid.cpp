@@ -141,7 +141,7 @@ struct PlaceRow {
 }  // namespace
 
 TileGrid::NarrowPart TileGrid::NarrowPartOf(double cellSteps, double pixels) {
-  // So far from its corner, a step has one tile more than in the rest.
+  // If a cell is 2.3 steps wide, the first 0.3 of each step lies in three tiles, and the rest in two.
   const double more = cellSteps - std::floor(cellSteps), rest = 1 - more;
   const bool isGap = rest < more, isNarrowCell = !isGap && cellSteps < 1;
   const double steps = std::min(more, rest);

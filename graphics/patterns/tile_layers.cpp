@@ -11,8 +11,6 @@ namespace olm {
 namespace {
 
 constexpr size_t kShape = 0, kAlpha = 1, kColor = 2;  // in Values
-// Tiles are moved by whole pixels, and so up to half a pixel.
-constexpr double kMoved = 0.6;
 
 template <typename Values>
 void PaintOver(const Values& above, Values& below) {
@@ -39,36 +37,14 @@ void NarrowTo(double at, double step, double from, double to, Columns& row) {
   row.end = end;
 }
 
-// What an edge would show if it were covered wholly. Its shape and alpha have few levels: within what these
-// can't tell, the alpha of the pixel `inner` beside it is nearer.
-template <typename Values>
-Values Whole(const Values& edge, const Values& inner) {
-  constexpr float kRounding = 1.0f / 255;
-  const float error = kRounding / edge[kShape];
-  const float share = edge[kAlpha] / edge[kShape];
-  const float nearer = inner[kShape] > 0 ? inner[kAlpha] / inner[kShape] : share;
-  const float alpha = std::min(std::clamp(nearer, share - error, share + error), 1.0f);
-  Values values = edge;
-  const float factor = edge[kAlpha] > 0 ? alpha / edge[kAlpha] : 0;
-  for (float& value : values) value *= factor;
-  values[kShape] = 1;
-  return values;
-}
-
-// The way in which a place in the tile grows, one pixel long.
-TileGrid::Vector2 UnitWay(double perColumn, double perRow) {
-  const double length = std::hypot(perColumn, perRow);
-  return {perColumn / length, perRow / length};
-}
-
 }  // namespace
 
 TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated,
-                       bool hasOneObject)
+                       const TileEdges& edges)
     : result_(result),
       grid_(grid),
+      edges_(edges),
       isRepeated_(isRepeated),
-      hasOneObject_(hasOneObject),
       bytes_(result.format.bitsPerPixel / 8),
       colors_(1 + result.format.hasShape),
       perColumn_(grid.PerColumn()),
@@ -77,8 +53,6 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRep
       mayOverlap_(size_.across > 1 || size_.down > 1),
       reach_{(std::abs(perColumn_.across) + std::abs(perRow_.across)) / 2,
              (std::abs(perColumn_.down) + std::abs(perRow_.down)) / 2},
-      inwardsAcross_(UnitWay(perColumn_.across, perRow_.across)),
-      inwardsDown_(UnitWay(perColumn_.down, perRow_.down)),
       sharedAt_(static_cast<size_t>(result.bounds.right - result.bounds.left) *
                     static_cast<size_t>(result.bounds.bottom - result.bounds.top),
                 -1) {
@@ -86,7 +60,10 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRep
     const double x = (i % kSide + 0.5) / kSide - 0.5, y = (i / kSide + 0.5) / kSide - 0.5;
     across_[i] = static_cast<float>(x * perColumn_.across + y * perRow_.across);
     down_[i] = static_cast<float>(x * perColumn_.down + y * perRow_.down);
+    inEdges_[i] = edges.PointAt({across_[i], down_[i]});
   }
+  constexpr double kMoved =
+      0.6;  // a repeated step is moved by whole pixels, and so up to half a pixel
   const Columns whole{result.bounds.left, result.bounds.right};
   for (int y = result.bounds.top; y < result.bounds.bottom; ++y)
     seen_.push_back(isRepeated ? Near(grid.PlaceOf(0.5, y + 0.5), {1, 1}, kMoved, whole) : whole);
@@ -100,6 +77,14 @@ TileLayers::Values TileLayers::Read(const uint8_t* pixel) const {
   for (int c = colors_; c < bytes_; ++c)
     values[kColor + static_cast<size_t>(c - colors_)] = pixel[c] * kPerLevel * values[kAlpha];
   return values;
+}
+
+void TileLayers::AddTo(Sums& sums, const uint8_t* sample) const {
+  const uint32_t alpha = sample[colors_ - 1];
+  sums[kShape] += sample[0];
+  sums[kAlpha] += alpha;
+  for (int c = colors_; c < bytes_; ++c)
+    sums[kColor + static_cast<size_t>(c - colors_)] += sample[c] * alpha;
 }
 
 void TileLayers::Write(const Values& values, uint8_t* pixel) const {
@@ -150,126 +135,50 @@ TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, const TileGri
   return row;
 }
 
-// To the neighbour that lies deeper in the cell.
-TileLayers::Pixel TileLayers::Inwards(const TileGrid::Place& place) const {
-  double x = 0, y = 0;
-  const auto add = [&](double at, double size, double reach, const TileGrid::Vector2& way) {
-    if (at >= reach && at <= size - reach) return;
-    const double sign = at < size / 2 ? 1 : -1;
-    x += sign * way.x;
-    y += sign * way.y;
-  };
-  add(place.across, size_.across, reach_.across, inwardsAcross_);
-  add(place.down, size_.down, reach_.down, inwardsDown_);
-  const auto step = [](double way) { return way > 0.38 ? 1 : way < -0.38 ? -1 : 0; };
-  return {step(x), step(y)};
-}
-
-// Clipped and painted with soft edges, a shape that ends with the cell covers the square of the cell's
-// share of a pixel; any other is cut as the pixel is.
-TileLayers::Values TileLayers::Continued(Pixel pixel, TileGrid::Place place,
-                                         const PixelRows& layer) const {
-  constexpr float kLeastShare = 0.25f, kOfSquare = 0.75f, kRounding = 4.0f / 255;
-  constexpr int kFarthest = 3;
-  const auto goInwards = [&] {
-    const Pixel way = Inwards(place), from = pixel;
-    pixel = {std::clamp(from.x + way.x, +layer.bounds.left, layer.bounds.right - 1),
-             std::clamp(from.y + way.y, +layer.bounds.top, layer.bounds.bottom - 1)};
-    const int dx = pixel.x - from.x, dy = pixel.y - from.y;
-    place.across += dx * perColumn_.across + dy * perRow_.across;
-    place.down += dx * perColumn_.down + dy * perRow_.down;
-  };
-  const auto shareHere = [&] {
-    return static_cast<float>(std::popcount(SamplesIn(place))) / kSamples;
-  };
-  const auto isFilled = [&](const Values& values, float share) {
-    return values[kShape] >= kOfSquare * share * share - kRounding;
-  };
-  // Beside the cell goes on what its outermost pixel has.
-  float share = shareHere();
-  int steps = 0;
-  const auto goTo = [&](float leastShare) {
-    for (; steps < kFarthest && share < leastShare; ++steps) {
-      goInwards();
-      share = shareHere();
-    }
-    return Read(At(layer, pixel.x, pixel.y));
-  };
-  const Values outermost = goTo(1.0f / kSamples);
-  const float outermostShare = std::max(share, 2.0f / kSamples);
-  if (share == 1) return outermost;
-  // Of one that is barely covered there are too few levels to tell whether the cell is filled.
-  Values values = goTo(kLeastShare);
-  if (values[kShape] > 0 && isFilled(values, share)) {
-    goInwards();
-    share = shareHere();
-    if (Values inner = Read(At(layer, pixel.x, pixel.y)); isFilled(inner, share)) {
-      if (share < 1) inner = goTo(1);
-      // A pixel further in may show the next one of an image. But of things that lie over one another,
-      // one that is barely covered shows the lower ones too strongly.
-      return Whole(hasOneObject_ && outermost[kAlpha] > 0 ? outermost : values, inner);
-    }
-  }
-  if (outermost[kShape] <= 0) return {};
-  values = outermost;
-  const float factor = std::min(values[kShape] / outermostShare, 1.0f) / values[kShape];
-  for (float& value : values) value *= factor;
-  return values;
-}
-
-void TileLayers::Widen(double i, double j, const PixelRows& layer) const {
-  constexpr double kBeside = 0.5 + kMoved;  // pixels, which moving a layer may bring in
-  const Rect16& bounds = layer.bounds;
-  Vector<std::pair<uint8_t*, Values>> changed;
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
-    const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
-    const TileGrid::Place place{start.across - i, start.down - j};
-    const Columns near = Near(place, size_, kBeside, {bounds.left, bounds.right}),
-                  within = Within(place, near);
-    for (int x = near.first; x < near.end; ++x) {
-      if (x == within.first && within.first < within.end) x = within.end;
-      if (x == near.end) break;
-      const TileGrid::Place here{place.across + x * perColumn_.across,
-                                 place.down + x * perColumn_.down};
-      changed.emplace_back(At(layer, x, y), Continued({x, y}, here, layer));
-    }
-  }
-  for (const auto& [pixel, values] : changed) Write(values, pixel);
-}
-
-// Gives those samples of a pixel to a tile.
-void TileLayers::Share(int x, int y, const uint8_t* from, uint32_t samples) {
-  const Values values = Read(from);
-  int32_t& place = SharedAt(x, y);
-  if (place < 0) {
-    place = static_cast<int32_t>(shared_.size());
+// Paints the tile over those samples of a pixel.
+void TileLayers::Share(int x, int y, const TileGrid::Place& place, uint32_t samples) {
+  int32_t& number = SharedAt(x, y);
+  if (number < 0) {
+    number = static_cast<int32_t>(shared_.size());
     shared_.push_back({At(result_, x, y), {}});
     if (mayOverlap_) std::ranges::fill(samples_.emplace_back(), Read(At(result_, x, y)));
   }
-  if (mayOverlap_) {
-    std::array<Values, kSamples>& below = samples_[static_cast<size_t>(place)];
-    for (; samples; samples &= samples - 1) PaintOver(values, below[std::countr_zero(samples)]);
-  } else {
-    AddShare(static_cast<float>(std::popcount(samples)) / kSamples, values,
-             shared_[static_cast<size_t>(place)].mean);
+  const auto at = static_cast<size_t>(number);
+  const TileEdges::Point center = edges_.PointAt(place);
+  const TileEdges::Part part = edges_.Around(center);
+  Sums sums{};
+  for (; samples != 0; samples &= samples - 1) {
+    const auto i = static_cast<size_t>(std::countr_zero(samples));
+    const uint8_t* sample = part.At({center.x + inEdges_[i].x, center.y + inEdges_[i].y});
+    if (*sample == 0) continue;
+    if (mayOverlap_)
+      PaintOver(Read(sample), samples_[at][i]);
+    else
+      AddTo(sums, sample);
   }
+  for (size_t i = 0; i < sums.size(); ++i) shared_[at].sums[i] += sums[i];
 }
 
+// Where tiles overlap.
 void TileLayers::PaintWhole(int x, int y, const uint8_t* from) {
   uint8_t* to = At(result_, x, y);
   if (*from == 0) return;
-  if (SharedAt(x, y) >= 0) {
-    Share(x, y, from, kAllSamples);
-  } else if (from[colors_ - 1] == 255 || *to == 0) {
+  const Values values = Read(from);
+  if (const int32_t shared = SharedAt(x, y); shared >= 0) {
+    for (Values& sample : samples_[static_cast<size_t>(shared)]) PaintOver(values, sample);
+  } else if (values[kAlpha] == 1 || *to == 0) {
     std::memcpy(to, from, static_cast<size_t>(bytes_));
   } else {
     Values below = Read(to);
-    PaintOver(Read(from), below);
+    PaintOver(values, below);
     Write(below, to);
   }
 }
 
-void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy) {
+void TileLayers::Add(Tile tile, const PixelRows& layer, Tile shown) {
+  const auto rounded = [](double offset) { return static_cast<int>(std::floor(offset + 0.5)); };
+  const TileGrid::Vector2 offset = grid_.OffsetOf(tile.i - shown.i, tile.j - shown.j);
+  const int dx = rounded(offset.x), dy = rounded(offset.y);
   Rect16 area;
   if (!IntersectRect(MovedRect(layer.bounds, dx, dy), result_.bounds, area)) return;
   for (int y = area.top; y < area.bottom; ++y) {
@@ -277,35 +186,41 @@ void TileLayers::Add(double i, double j, const PixelRows& layer, int dx, int dy)
     const int first = std::max<int>(area.left, seen.first),
               end = std::min<int>(area.right, seen.end);
     if (first >= end) continue;
-    const TileGrid::Place start = grid_.PlaceOf(0.5, y + 0.5);
-    const TileGrid::Place place{start.across - i, start.down - j};
+    const auto placeIn = [](const Tile& at, const TileGrid::Place& start) {
+      return TileGrid::Place{start.across - at.i, start.down - at.j};
+    };
+    const TileGrid::Place place = placeIn(tile, grid_.PlaceOf(0.5, y + 0.5)),
+                          inLayer = placeIn(shown, grid_.PlaceOf(0.5 - dx, y - dy + 0.5));
     const Columns near = Near(place, size_, 0.5, {first, end});
     if (near.first == near.end) continue;
-    const Columns within = Within(place, near);
-    const auto fromAt = [&](int x) { return At(layer, x - dx, y - dy); };
-    const auto shareEdge = [&](int x, int last) {
-      for (; x < last; ++x)
-        if (const uint8_t* from = fromAt(x); *from != 0)
-          if (const uint32_t samples = SamplesIn(
-                  {place.across + x * perColumn_.across, place.down + x * perColumn_.down}))
-            Share(x, y, from, samples);
+    // Those on an edge of the layer may be covered in part.
+    const Columns within = Within(inLayer, Within(place, near));
+    const auto share = [&](int x) {
+      const TileGrid::Place here{place.across + x * perColumn_.across,
+                                 place.down + x * perColumn_.down};
+      if (const uint32_t samples = SamplesIn(here)) Share(x, y, here, samples);
     };
-    shareEdge(near.first, within.first);
+    for (int x = near.first; x < within.first; ++x) share(x);
     if (mayOverlap_)
-      for (int x = within.first; x < within.end; ++x) PaintWhole(x, y, fromAt(x));
+      for (int x = within.first; x < within.end; ++x) PaintWhole(x, y, At(layer, x - dx, y - dy));
     else
-      std::memcpy(At(result_, within.first, y), fromAt(within.first),
+      std::memcpy(At(result_, within.first, y), At(layer, within.first - dx, y - dy),
                   static_cast<size_t>((within.end - within.first) * bytes_));
-    shareEdge(within.end, near.end);
+    for (int x = within.end; x < near.end; ++x) share(x);
   }
 }
 
 void TileLayers::Finish() {
+  constexpr float kShare = 1.0f / kSamples, kPerLevel = kShare / 255;
   for (size_t i = 0; i < shared_.size(); ++i) {
-    SharedPixel& shared = shared_[i];
+    Values mean{};
     if (mayOverlap_)
-      for (const Values& sample : samples_[i]) AddShare(1.0f / kSamples, sample, shared.mean);
-    Write(shared.mean, shared.pixel);
+      for (const Values& sample : samples_[i]) AddShare(kShare, sample, mean);
+    else
+      for (size_t k = 0; k < mean.size(); ++k)
+        mean[k] =
+            static_cast<float>(shared_[i].sums[k]) * (k < kColor ? kPerLevel : kPerLevel / 255);
+    Write(mean, shared_[i].pixel);
   }
   if (isRepeated_) FillUnseen();
 }

@@ -58,7 +58,6 @@ class PatternPaintServer : public PaintServer {
   bool HasIntermediateValues() const override { return !cell_ || cell_->Uses().intermediateValues; }
   bool UsesNonNormalBlend() const override { return !cell_ || cell_->Uses().nonNormalBlend; }
   bool UsesOverPrint() const override { return !cell_ || cell_->Uses().overprint; }
-  bool HasOneObject() const { return cell_ && cell_->Uses().objects == 1; }
   bool Equal(const PaintServer& other) const override { return this == &other; }
 
   void AddContent(ContentDigest& digest) const override;

@@ -209,10 +209,10 @@ void DispListPort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& mat
 
 // ---- Painting and clipping ----
 
-void DispListPort::Fill() { RecordObject(Opcode::Fill); }
-void DispListPort::EOFill() { RecordObject(Opcode::EOFill); }
-void DispListPort::FillClip() { RecordObject(Opcode::FillClip); }
-void DispListPort::Stroke() { RecordObject(Opcode::Stroke); }
+void DispListPort::Fill() { Record(Opcode::Fill); }
+void DispListPort::EOFill() { Record(Opcode::EOFill); }
+void DispListPort::FillClip() { Record(Opcode::FillClip); }
+void DispListPort::Stroke() { Record(Opcode::Stroke); }
 void DispListPort::Clip() { Record(Opcode::Clip); }
 void DispListPort::EOClip() { Record(Opcode::EOClip); }
 void DispListPort::StrokePathClip() { Record(Opcode::StrokePathClip); }
@@ -230,7 +230,7 @@ void DispListPort::ShadingFill(Ref<PaintServer> paint) {
     paint = RecordColor(std::move(paint), {}, false);
     GRestore();
   }
-  RecordObject(Opcode::ShadingFill, KeepPaint(paint));
+  Record(Opcode::ShadingFill, KeepPaint(paint));
 }
 
 // ---- Text ----
@@ -279,7 +279,6 @@ void DispListPort::RecordText(const OLMTextRun* runs, const FloatMatrix& matrix,
 }
 
 void DispListPort::Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
-  ++usage_.objects;
   RecordText(runs, matrix, flags, 0);
 }
 

@@ -22,7 +22,6 @@ class DispListPort : public BasePort {
     bool intermediateValues = false;
     bool nonNormalBlend = false;
     bool overprint = false;
-    int objects = 0;  // shapes, images and texts
   };
 
   // With `snapshotPaints` the samples of images and meshes are copied as they are recorded.
@@ -93,11 +92,6 @@ class DispListPort : public BasePort {
  private:
   template <typename... Fields>
   void Record(Opcode opcode, const Fields&... fields);
-  template <typename... Fields>
-  void RecordObject(Opcode opcode, const Fields&... fields) {
-    ++usage_.objects;
-    Record(opcode, fields...);
-  }
   void RecordWithMatrix(Opcode opcode, uint32_t bits, std::span<const uint32_t> fields,
                         const FloatMatrix& matrix);
   void RecordHinted(Opcode opcode, std::initializer_list<const OLMHintedPoint*> points);

@@ -1,0 +1,59 @@
+// What a tile shows along its edges. There anti-aliased objects cover the pixels in part, each the ones below
+// it, so that of a white box on a black one some black would be seen. So the cell is drawn once more, without
+// anti-aliasing, upright and at several times its size. Each pixel of that drawing is a sample, which an object
+// covers wholly or not at all.
+#pragma once
+
+#include <functional>
+
+#include "matrix.h"
+#include "olm_memory.h"
+#include "pixel_format.h"
+#include "tile_grid.h"
+
+namespace olm {
+
+class TileEdges {
+ public:
+  static constexpr int kSide = 4;  // samples along a pixel
+
+  // `draw(toSamples, area)` draws the cell there. The pixels stay valid as long as the edges.
+  using DrawProc = std::function<PixelRows(const FloatMatrix& toSamples, const Rect16& area)>;
+  TileEdges(const TileGrid& grid, const RectF& cell, const DrawProc& draw);
+
+  // A point of the tile, in samples from its corner. `place`: the same in steps.
+  struct Point {
+    float x, y;
+  };
+  Point PointAt(const TileGrid::Place& place) const {
+    return {static_cast<float>(place.across * samplesPerStep_.across),
+            static_cast<float>(place.down * samplesPerStep_.down)};
+  }
+  // The whole cell, or a strip along an edge.
+  struct Part {
+    PixelRows pixels;
+    Point first, last;  // of them
+
+    // The sample nearest to a point.
+    const uint8_t* At(const Point& point) const {
+      return pixels.Pixel(static_cast<int>(std::clamp(point.x, first.x, last.x)),
+                          static_cast<int>(std::clamp(point.y, first.y, last.y)));
+    }
+  };
+  // The part that has the samples of a pixel, which lies on an edge or no more than half a pixel beside it.
+  const Part& Around(const Point& center) const {
+    if (parts_.size() == 1) return parts_[0];
+    if (center.y < kDeep / 2) return parts_[0];
+    if (center.y > height_ - kDeep / 2) return parts_[1];
+    return parts_[center.x < width_ / 2 ? 2 : 3];
+  }
+
+ private:
+  static constexpr int kDeep = 3 * kSide;  // the width of a strip, in samples
+
+  TileGrid::Place samplesPerStep_;
+  float width_, height_;  // of the cell, in samples
+  Vector<Part> parts_;    // along the top, the bottom, the left and the right, or one
+};
+
+}  // namespace olm
