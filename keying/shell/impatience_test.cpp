@@ -1,10 +1,15 @@
 // Whoever doesn't wait for the window gets what somebody patient gets: random clicks are made in two windows.
 // One rests after every click. In the other they come while it renders. ROUNDS=1000 SEED=5 in the
-// environment plays so many rounds of clicks, from that one on.
+// environment plays so many rounds of clicks, from that one on; else those are played that once failed.
+
+#include <tk.h>
+#undef None  // X11's macros are names in Google Test
+#undef Bool
 
 #include <cstdlib>
 #include <deque>
 #include <functional>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -207,22 +212,27 @@ std::string Differences(const std::string& a, const std::string& b) {
   return text;
 }
 
-unsigned FromEnvironment(const char* name, unsigned standard) {
-  const char* const value = std::getenv(name);
-  return value ? unsigned(std::atoi(value)) : standard;
+std::vector<unsigned> Seeds() {
+  const char* const rounds = std::getenv("ROUNDS");
+  const char* const first = std::getenv("SEED");
+  if (!rounds && !first) return {1258, 1345, 1483, 3348, 3440};
+  std::vector<unsigned> seeds(rounds ? std::atoi(rounds) : 1);
+  std::iota(seeds.begin(), seeds.end(), first ? std::atoi(first) : 1);
+  return seeds;
 }
 
 TEST_F(ImpatienceTest, ClicksDuringRendersDoWhatTheyDoBetweenThem) {
-  const unsigned first = FromEnvironment("SEED", 1), end = first + FromEnvironment("ROUNDS", 20);
-  constexpr unsigned kRoundsOfAWindow = 20;
-  for (unsigned from = first; from < end; from += kRoundsOfAWindow) {
+  constexpr size_t kRoundsOfAWindow = 20;
+  const std::vector<unsigned> seeds = Seeds();
+  for (size_t from = 0; from < seeds.size(); from += kRoundsOfAWindow) {
     std::vector<std::string> patient;
     for (const bool isQuick : {false, true}) {
       Start();
       window->GetWindow().Define("hurry", "", [&](CommandCall&) { duringRender(); });
       Do("rename update_progress show_progress;"
          "proc update_progress args {hurry; show_progress {*}$args}");
-      for (unsigned seed = from; seed < std::min(from + kRoundsOfAWindow, end); ++seed) {
+      for (size_t round = from; round < std::min(from + kRoundsOfAWindow, seeds.size()); ++round) {
+        const unsigned seed = seeds[round];
         std::mt19937 random(seed);
         Do("if {[getNodeView]} {press_key N}; if {[getOutlineView]} {press_key M}; setSplit 0;"
            "setSuspendRendering 0; PrxyFull_proc; go_to_frame 0; resetall_proc; press_key z; "
@@ -236,7 +246,7 @@ TEST_F(ImpatienceTest, ClicksDuringRendersDoWhatTheyDoBetweenThem) {
           patient.push_back(result);
           continue;
         }
-        const std::string differences = Differences(patient[seed - from], result);
+        const std::string differences = Differences(patient[round - from], result);
         EXPECT_EQ(differences, "") << "SEED=" << seed << " " << testing::PrintToString(clicks);
         if (!differences.empty()) break;  // the rest would begin with them
       }
@@ -273,6 +283,26 @@ TEST_F(ImpatienceTest, AClickRightAfterAChangeOfFrameWaitsForThatFrame) {
   Do("after 0 {" + click + "; discard_changes}; go_to_frame 2");
   EXPECT_FALSE(window->Run());
   EXPECT_EQ(controls.GetCleanUp(), 100) << "nobody waits for it any more";
+}
+
+TEST_F(ImpatienceTest, TheCloseButtonKnowsOfAClickThatWaits) {
+  Start();
+  window->GetWindow().Define("click_close", "", [&](CommandCall&) {
+    const Tk_Window main = window->GetWindow().FindWidget(".");
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.display = Tk_Display(main);
+    event.xclient.window = Tk_WindowId(main);
+    event.xclient.message_type = Tk_InternAtom(main, "WM_PROTOCOLS");
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = long(Tk_InternAtom(main, "WM_DELETE_WINDOW"));
+    Tk_QueueWindowEvent(&event, TCL_QUEUE_TAIL);
+  });
+  std::string click = "choose_tool sample_backing";
+  for (const std::string& event : Use({8, 8}, {8, 8})) click += "; event generate " + event;
+  Do("after 0 {set wasBusy [kvx_isLocked]; " + click + "; click_close}; go_to_frame 2; update");
+  EXPECT_EQ(Do("set wasBusy"), "1");
+  EXPECT_EQ(Do("set openDialogs"), "fconfirm") << "it asks before work is lost";
 }
 
 }  // namespace

@@ -333,6 +333,13 @@ TEST_F(ViewerTest, GuidesAndTheSampleDotCanBeDragged) {
   Drag({20, 20}, {110, 90});
   EXPECT_EQ(controls.GetSampleX(), 110);
   EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(10, 10, 230));
+
+  // Clicks are for the picture below them.
+  Click(kSampleBacking, {112, 90});
+  EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(10, 12, 230));
+  Click(kSampleBacking, {399, 60});
+  EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(30, 60, 200));
+  EXPECT_EQ(controls.GetCropRight(), 400);
 }
 
 TEST_F(ViewerTest, ACropStaysOnItsPixelWhenTheShotIsLoadedAgain) {

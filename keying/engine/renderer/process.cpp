@@ -102,6 +102,10 @@ size_t kvxRenderer::NextStalePlace() const {
   return buffers_.names.IsValid(kComposite) ? kNoPlace : CompositePlace();
 }
 
+bool kvxRenderer::IsCurrent(size_t buffer) const {
+  return buffers_.names.IsValid(buffer) && FirstChange(rendered_, controls_).stale == kNoPlace;
+}
+
 // The place to begin at when all from `stale` on runs again.
 size_t kvxRenderer::WithReworked(size_t stale) const {
   for (size_t place = 0; place < Passes().size(); ++place) {

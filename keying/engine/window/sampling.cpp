@@ -431,7 +431,7 @@ void WindowOperations::samplesToIntelligence(Clicked clicked, const KelImg* pick
   }
 
   // What is not on display may be of old controls, or of another frame.
-  if (!picked && read != kForeground && !renderer_.GetBufferNames().IsValid(*read))
+  if (!picked && read != kForeground && !renderer_.IsCurrent(*read))
     renderer_.process(RenderGoal::Samples);
 
   const char* const text = Sampler(*this, std::move(clicked.points), picked).Run(tool);

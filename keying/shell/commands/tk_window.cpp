@@ -25,6 +25,7 @@ Tk_RestrictAction DeferInput(void*, XEvent* event) {
     case EnterNotify:
     case LeaveNotify:
     case PropertyNotify:  // brings the scripts of other programs
+    case ClientMessage:   // the window manager's close button
       return TK_DEFER_EVENT;
     default:
       return TK_PROCESS_EVENT;

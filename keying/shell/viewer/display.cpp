@@ -115,8 +115,10 @@ void kvxEventHandler::Redraw() {
   }
   PlaceWiper();
   PlaceLabels();
-  PlaceSampleDot();
-  PlaceGuides(controls_.GetGuides() && !sideBySide);
+  if (!controls_.GetEvent()) {  // else one of them is being dragged
+    PlaceSampleDot();
+    PlaceGuides(controls_.GetGuides() && !sideBySide);
+  }
   if (controls_.GetOutlineView() && !renderer_.IsBusy()) DrawOutline();
   if (renderer_.WasAborted() && !renderer_.IsBusy()) queue_.Render();
 }

@@ -31,6 +31,11 @@ constexpr Import kImports[] = {
 
 }  // namespace
 
+// Of those that the host has.
+int kvxEventHandler::NearestFrame(int frame) const {
+  return std::max(std::min(frame, controls_.GetFrameFinish()), controls_.GetFrameStart());
+}
+
 int kvxEventHandler::FrameAdvance(int frame) {
   if (!hostCallbacks.changeFrame || !window_.IsOpen()) return kNothingToDo;
   if (renderer_.IsBusy()) {
@@ -39,7 +44,7 @@ int kvxEventHandler::FrameAdvance(int frame) {
     });
     return kNothingToDo;
   }
-  frame = std::max(std::min(frame, controls_.GetFrameFinish()), controls_.GetFrameStart());
+  frame = NearestFrame(frame);
   const int offset = ToInt(double(frame) - controls_.GetFrameCurrent());
   if (offset == 0 && controls_.GetFrameOffset() == 0) return kNothingToDo;
 
@@ -63,10 +68,10 @@ int kvxEventHandler::FrameAdvance(int frame) {
 
 // Steps that are asked for during a render add up.
 void kvxEventHandler::StepFrame(int step) {
-  waitingSteps_ += step;
+  nextFrame_ = NearestFrame(ToInt(double(nextFrame_.value_or(Frame())) + step));
   queue_.Run("step", [this] {
     const int from = Frame();
-    FrameAdvance(ToInt(double(from) + std::exchange(waitingSteps_, 0)));
+    FrameAdvance(std::exchange(nextFrame_, {}).value_or(from));
     if (Frame() != from) script_.Send(Frame() > from ? "step_f" : "step_b");
     RenderAndRedraw();
   });

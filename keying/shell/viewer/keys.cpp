@@ -70,6 +70,7 @@ void kvxEventHandler::RunKey(int keysym) {
     case '2':
       controls_.SetSplit(kSideBySide);
       view_.Center(Halves());
+      Redraw();  // what is clicked during the render is meant for this arrangement
       return Display(controls_.GetCurrBuff2());
     case 'Y':
       if (controls_.GetSplit() == kSideBySide) view_.MoveBy(view_.display.width / 4, 0);

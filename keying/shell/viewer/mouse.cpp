@@ -68,12 +68,20 @@ void kvxEventHandler::Mouse(bool isRelease, Point pointer, Canvas canvas) {
   }
   if (!isRelease && IsInFrame(PixelUnder(pointer))) return Press(tool, pointer);
 
-  if (isRelease) Release(tool, pointer);
+  if (isRelease) {
+    Release(tool, pointer);
+  } else {
+    ClearTrail();
+  }
+  if (controls_.GetDynaProxy()) FollowZoomWithProxy();
+}
+
+// Removes what the drag of a tool has drawn.
+void kvxEventHandler::ClearTrail() {
   controls_.SetSampleRect(0);
   controls_.SetSnailTrail(0);
   script_.Send(".cdisplay coords sample_rect 0 0 0 0 ");
   script_.Send(".cdisplay delete snail_trail");
-  if (controls_.GetDynaProxy()) FollowZoomWithProxy();
 }
 
 void kvxEventHandler::Press(int tool, Point pointer) {
@@ -125,20 +133,20 @@ void kvxEventHandler::Release(int tool, Point pointer) {
     tool = kSampleBacking;
     controls_.SetMouseTool(tool);
   }
-  const bool samples = IsSamplingTool(tool) && IsInFrame(pixel);
+  const bool isInFrame = IsInFrame(pixel), samples = isInFrame && IsSamplingTool(tool);
   if (samples) operations_.AddSamplePoint(pixel.x, pixel.y);
-  // The drag of a handle has replaced the user's tool. Renders may begin the next drag.
-  script_.Send("if {$mouseTools ne {}} {setMouseTool [popMouseTool]}");
-  if (isGuide) RenderAndRedraw();
-  script_.Send("update idletasks");  // not the next click, which begins after this one
+  script_.Send("if {$mouseTools ne {}} {setMouseTool [popMouseTool]}");  // which a handle replaced
+  script_.Send("update idletasks");
   LogPrintf("kvxEventHandler::mouse tool = %d", tool);
-  if (IsClosing()) return;
+  if (isInFrame && (tool == kZoomIn || tool == kZoomOut)) Zoom(tool, pointer);
+  ClearTrail();
 
+  // Nothing of this drag is left now: the next one may begin in the renders that follow.
+  if (isGuide) return RenderAndRedraw();
   if (samples) {
     if (tool == kSampleBacking || tool == kMatchColor) script_.Send("%s", kKeepReadoutColor);
     SampleInTurn(pixel, &kvxEventHandler::Sample);
   }
-  if ((tool == kZoomIn || tool == kZoomOut) && IsInFrame(pixel)) Zoom(tool, pointer);
   Redraw();
 }
 
@@ -155,6 +163,7 @@ bool kvxEventHandler::DropGuide(Point at) {
     renderer_.Record(share);
     script_.Send("appendHistory %d moved %s to %s=%d", entry, ControlTable::GetLabel(entry),
                  isVertical ? "x" : "y", place);
+    PlaceGuides(true);
     return true;
   }
   return false;

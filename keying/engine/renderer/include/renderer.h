@@ -69,6 +69,9 @@ class kvxRenderer {
   void InvalidateAll() { InvalidateFrom(kCorrectedForeground); }
   void InvalidateFrom(size_t buffer);
 
+  // Whether a buffer is what the present controls make: they may have changed without a render.
+  bool IsCurrent(size_t buffer) const;
+
   // Whole images and what passes see of them; null for an empty slot.
   const KelImg* GetFullImage(size_t slot) const { return buffers_.Full(slot); }
   const KelImg* GetImage(size_t slot) const { return buffers_.View(slot); }

@@ -47,8 +47,8 @@ class TkWindow : public TclInterp {
   // Destroys the main window, which runs scripts of its widgets.
   void Destroy();
 
-  // While a copy of the result lives, what the user does with mouse and keyboard waits, and so do
-  // scripts that other programs send.
+  // While a copy of the result lives, what the user does with mouse and keyboard waits, and so do the
+  // window manager's close button and scripts that other programs send.
   std::shared_ptr<void> HoldInput();
 
   Result Evaluate(const std::string& script) override;

@@ -177,8 +177,8 @@ proc begin_drag {tool x y} {
     set ::dragStart [list $x $y]
 }
 
-# Whether the pointer has left the place of its press. A click that doesn't move changes nothing: the
-# viewer acts on the release when the control Event names the control that it is to set.
+# Whether the pointer has left the place of its press. The control Event then names the control that the
+# viewer sets at the release.
 proc is_dragged {key x y} {
     lassign $::dragStart startX startY
     set entry $::control($key,entries)
@@ -207,6 +207,8 @@ proc press_display {button x y} {
 
 proc release_display {button x y} {
     close_popups
+    # Whoever clicks a guide or the target without dragging it means the picture below.
+    if {[current_tool] in {drag_guide drag_dot} && ![getEvent]} {setMouseTool [popMouseTool]}
     mouse $button 1 $x $y 0
     if {![window_is_open]} return
     setAlt 0

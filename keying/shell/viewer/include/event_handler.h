@@ -108,6 +108,7 @@ class kvxEventHandler {
   int Frame() const {
     return ToInt(double(controls_.GetFrameCurrent()) + controls_.GetFrameOffset());
   }
+  int NearestFrame(int frame) const;
   void StepFrame(int step);
   void Play();
 
@@ -117,6 +118,7 @@ class kvxEventHandler {
   void Press(int tool, Point pointer);
   void OpenBufferMenu(Point pointer);
   void Release(int tool, Point pointer);
+  void ClearTrail();
   bool DropGuide(Point at);
   using SampleWith = void (kvxEventHandler::*)(const WindowOperations::Clicked&, Point);
   void SampleInTurn(Point pixel, SampleWith evaluate);
@@ -157,7 +159,7 @@ class kvxEventHandler {
   Point lastPointer_;
   Point anchor_;  // where the zoom rectangle began
   bool playing_ = false;
-  int waitingSteps_ = 0;  // to other frames
+  std::optional<int> nextFrame_;  // to which the user has stepped during a render
   int snapshotNumber_ = 1;
 };
 
