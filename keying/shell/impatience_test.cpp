@@ -185,7 +185,8 @@ class ImpatienceTest : public WindowTest {
       rest();
     }
     duringRender = [] {};
-    Do("if {[getSuspendRendering]} {press_key i}");  // what is on display then depends on the moment
+    // With these, what is on display depends on the moment.
+    Do("if {[getSuspendRendering]} {press_key i}; if {[getDynaProxy]} PrxyFull_proc; update");
 
     std::string result;
     for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
@@ -215,7 +216,7 @@ std::string Differences(const std::string& a, const std::string& b) {
 std::vector<unsigned> Seeds() {
   const char* const rounds = std::getenv("ROUNDS");
   const char* const first = std::getenv("SEED");
-  if (!rounds && !first) return {1258, 1345, 1483, 3348, 3440};
+  if (!rounds && !first) return {1258, 1345, 1483, 3348, 3440, 40127};
   std::vector<unsigned> seeds(rounds ? std::atoi(rounds) : 1);
   std::iota(seeds.begin(), seeds.end(), first ? std::atoi(first) : 1);
   return seeds;

@@ -284,6 +284,7 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
   messenger_.Send("customCursorSet . sleepy\n");
   messenger_.Send("customCursorSet .cdisplay sleepy\n");
   messenger_.Send("sync_process_toggles");
+  messenger_.Send("place_handles");
   Pipeline(*this, stale).Run(rects, fill);
 
   UpdateProgress("Processing", 100, 100);

@@ -113,14 +113,18 @@ void kvxEventHandler::Redraw() {
   } else {
     script_.Send(".cdisplay coords divider 0 0 0 0");
   }
-  PlaceWiper();
   PlaceLabels();
-  if (!controls_.GetEvent()) {  // else one of them is being dragged
-    PlaceSampleDot();
-    PlaceGuides(controls_.GetGuides() && !sideBySide);
-  }
+  PlaceHandles();
   if (controls_.GetOutlineView() && !renderer_.IsBusy()) DrawOutline();
   if (renderer_.WasAborted() && !renderer_.IsBusy()) queue_.Render();
+}
+
+void kvxEventHandler::PlaceHandles() {
+  if (IsClosing() || controls_.GetNodeView()) return;
+  PlaceWiper();
+  if (controls_.GetEvent()) return;  // one of the others is being dragged
+  PlaceSampleDot();
+  PlaceGuides(controls_.GetGuides() && controls_.GetSplit() != kSideBySide);
 }
 
 // Where the wiper stands along a side of the image.

@@ -163,7 +163,6 @@ bool kvxEventHandler::DropGuide(Point at) {
     renderer_.Record(share);
     script_.Send("appendHistory %d moved %s to %s=%d", entry, ControlTable::GetLabel(entry),
                  isVertical ? "x" : "y", place);
-    PlaceGuides(true);
     return true;
   }
   return false;

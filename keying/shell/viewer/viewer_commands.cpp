@@ -31,6 +31,7 @@ constexpr std::pair<const char*, Buffer> kImports[] = {{"kvx_GetForeground", kFo
 void DefineViewerCommands(TkWindow& window, kvxEventHandler& viewer) {
   window.Define("display", "slot", [&](CommandCall& call) { viewer.Display(call.Int(0)); });
   window.Define("redraw", "", [&](CommandCall&) { viewer.Redraw(); });
+  window.Define("place_handles", "", [&](CommandCall&) { viewer.PlaceHandles(); });
   window.Define("update_picture", "", [&](CommandCall&) { viewer.RenderAndRedraw(); });
   window.Define("initDisplay", "width height", [&](CommandCall& call) {
     viewer.InitDisplay({std::max(Coordinate(call, 0), 1), std::max(Coordinate(call, 1), 1)});

@@ -42,6 +42,9 @@ class kvxEventHandler {
   void Display(int slot);
   // Paints the display as the controls say. The picture is left alone when it would be the same.
   void Redraw();
+  // Puts what can be dragged where the controls have it. Renders begin with this, since the next click may
+  // come before their picture.
+  void PlaceHandles();
   // Renders what the controls ask for, and shows it.
   void RenderAndRedraw();
   void InitDisplay(Size canvas);
@@ -163,8 +166,9 @@ class kvxEventHandler {
   int snapshotNumber_ = 1;
 };
 
-//   display slot       redraw       update_picture       initDisplay width height       resize width height
-//   passive x y canvas       update_thumbs       draw_picker red green blue
+//   display slot       redraw       update_picture       place_handles
+//   initDisplay width height       resize width height       passive x y canvas
+//   update_thumbs       draw_picker red green blue
 //   frameAdvance frame       kvx_GetCleanPlate path, kvx_GetBackground ...
 //   mouse button state x y canvas       motion x y canvas       key keysym
 void DefineViewerCommands(TkWindow& window, kvxEventHandler& viewer);
