@@ -34,10 +34,10 @@ class TileEdges {
     PixelRows pixels;
     Point first, last;  // of them
 
-    // The sample nearest to a point.
+    // The sample nearest to a point, whatever that is.
     const uint8_t* At(const Point& point) const {
-      return pixels.Pixel(static_cast<int>(std::clamp(point.x, first.x, last.x)),
-                          static_cast<int>(std::clamp(point.y, first.y, last.y)));
+      return pixels.Pixel(static_cast<int>(std::max(first.x, std::min(last.x, point.x))),
+                          static_cast<int>(std::max(first.y, std::min(last.y, point.y))));
     }
   };
   // The part that has the samples of a pixel, which lies on an edge or no more than half a pixel beside it.
