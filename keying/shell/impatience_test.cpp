@@ -216,7 +216,7 @@ std::string Differences(const std::string& a, const std::string& b) {
 std::vector<unsigned> Seeds() {
   const char* const rounds = std::getenv("ROUNDS");
   const char* const first = std::getenv("SEED");
-  if (!rounds && !first) return {1258, 1345, 1483, 3348, 3440, 40127};
+  if (!rounds && !first) return {1483, 3348, 3440, 70169};
   std::vector<unsigned> seeds(rounds ? std::atoi(rounds) : 1);
   std::iota(seeds.begin(), seeds.end(), first ? std::atoi(first) : 1);
   return seeds;

@@ -95,8 +95,7 @@ void kvxEventHandler::Redraw() {
       image ? Size{image->width, image->height} : Size{renderer_.GetWidth(), renderer_.GetHeight()};
   if (controls_.GetNodeView()) {
     Paint({});
-    HideMarks();
-    return;
+    return PlaceHandles();
   }
   script_.Send(".cStatus itemconfigure mpct -text \"%d \"\n", ToInt(view_.zoom * 100));
   view_.SnapPan();
@@ -120,7 +119,8 @@ void kvxEventHandler::Redraw() {
 }
 
 void kvxEventHandler::PlaceHandles() {
-  if (IsClosing() || controls_.GetNodeView()) return;
+  if (IsClosing()) return;
+  if (controls_.GetNodeView()) return HideMarks();
   PlaceWiper();
   if (controls_.GetEvent()) return;  // one of the others is being dragged
   PlaceSampleDot();
