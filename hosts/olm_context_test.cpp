@@ -241,25 +241,18 @@ TEST_F(DeviceContexts, OpaqueColorsReplaceThoseThatTheScreenPaletteLacks) {
   EXPECT_EQ(Cell(context).count(kNearlyWhite), 8u);
 }
 
-TEST_F(DeviceContexts, XorModeInvertsOnAPortWithBlendingGamma) {
-  ZEVContainer* port = PortOn(desktop);
-  OLMPortInterface.SetBlendingGamma(port, 2.2f);
-  OLMRasterPortInterface.SetXORMode(port, 1);
-  for (const SurfaceColor expected : {kBlack, kWhite}) {
-    EXPECT_TRUE(Fill(port, kRed, {0, 0, 2, 2}));
-    EXPECT_EQ(ColorAt(desktop, 1, 1), expected);
-  }
-}
-
 TEST_F(DeviceContexts, XorModeInvertsEachPixelThatASoftEdgeTouches) {
-  ZEVContainer* port = PortOn(desktop);
-  OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
-  OLMRasterPortInterface.SetXORMode(port, 1);
-  for (const SurfaceColor expected : {kBlack, kWhite}) {
-    EXPECT_TRUE(Fill(port, kRed, {0.25f, 0, 3.5f, 2}));
-    EXPECT_THAT((std::vector{ColorAt(desktop, 0, 1), ColorAt(desktop, 1, 1), ColorAt(desktop, 3, 1),
-                             ColorAt(desktop, 4, 1)}),
-                ElementsAre(expected, expected, expected, kWhite));
+  for (const float gamma : {1.0f, 2.2f}) {
+    ZEVContainer* port = PortOn(desktop);
+    OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    OLMPortInterface.SetBlendingGamma(port, gamma);
+    OLMRasterPortInterface.SetXORMode(port, 1);
+    for (const SurfaceColor expected : {kBlack, kWhite}) {
+      EXPECT_TRUE(Fill(port, kRed, {0.25f, 0, 3.5f, 2}));
+      EXPECT_THAT((std::vector{ColorAt(desktop, 0, 1), ColorAt(desktop, 1, 1),
+                               ColorAt(desktop, 3, 1), ColorAt(desktop, 4, 1)}),
+                  ElementsAre(expected, expected, expected, kWhite));
+    }
   }
 }
 

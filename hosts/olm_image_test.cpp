@@ -433,6 +433,12 @@ TEST_F(Images, MasksPaintTheColorOfThePort) {
   EXPECT_EQ(Picture(0), "#..#");
   EXPECT_EQ(Picture(1), ".##.");
   EXPECT_THAT(RowOf(2), ElementsAre(255, 200, 55, 0));
+
+  OLMRasterPortInterface.SetXORMode(port, 1);
+  for (const Row& row : {Row{255, 55, 200, 255}, Row{255, 200, 55, 0}}) {
+    Paint(Gray(4, {0, 55, 200, 255}), {1, 0, 0, 1, 0, 2}, OLMImageMask);
+    EXPECT_EQ(RowOf(2), row);
+  }
 }
 
 TEST_F(Images, LongRowsOfBitsFromAnyColumnOn) {

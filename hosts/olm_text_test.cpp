@@ -59,6 +59,19 @@ TEST_F(Text, EveryKindOfMapIsPaintedAndClipsAlike) {
   }
 }
 
+// Each pixel is inverted or not, so that showing a text again undoes it.
+TEST_F(Text, XorModeInvertsWhateverAMapTouches) {
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMaps4Bit, OLMGlyphMaps8Bit}) {
+    NewPage(OLMFamilyGray, 5, 4);
+    font.format = format;
+    OLMRasterPortInterface.SetXORMode(port, 1);
+    for (const char* row : {".##.#", "....."}) {
+      Show(Glyphs(2));
+      EXPECT_EQ(Picture(1), row) << int{format};
+    }
+  }
+}
+
 TEST_F(Text, ColorMapsBringTheirColor) {
   NewPage(OLMFamilyRGB, 3, 1);
   font.format = OLMGlyphMaps32Bit;

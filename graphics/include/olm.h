@@ -878,8 +878,8 @@ typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit
                                               uint32_t third);
 typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);
 typedef int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect);
-/* For paths in one colour: outside groups these invert pixels, also all that a soft edge touches, so
- * that drawing them again undoes them. */
+/* For paths, text and image masks in one colour, with Normal: outside groups these invert each pixel
+ * that they touch, even by a soft edge, so that drawing them again undoes them. */
 typedef void OLMRasterPortSetXORModeProc(ZEVContainer* port, int32_t on);
 /* These show the port's image at its own size: transparent pixels are left out, translucent ones
  * laid over white. */

@@ -143,6 +143,7 @@ class RasterPass {
   const IRasterPaint* OnlyMask() const;
   bool OfferDirect(const IRasterPaint& paint, const SolidPainter* ink);
   bool PaintRunDirect(const Run& run);
+  void InvertRow(int y);
   template <typename PaintSpan>
   void ForSpans(const Run& run, PaintSpan paint);
 
@@ -170,6 +171,7 @@ class RasterPass {
   PaintContext context_;
   uint8_t alpha_ = 255;
   RowRules rules_;
+  bool inverts_ = false;  // whatever it touches; coverage and alpha don't count
   const RasterPipeline::Ink* ink_ = nullptr;
 
   Vector<RasterPaintServer*> prepared_;
@@ -241,6 +243,9 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   if (!Prepare(state_.color, state_.colorMatrix, port_.currentMatrix, false)) return;
   if (!constant_ && !ChooseConverter()) return;
   if (!ChooseRules(context_.usesTransparency || alpha_ < 255)) return;
+  inverts_ = state_.xorMode && constant_ && !rules_.blend && !rules_.overprint &&
+             !device_.Parent();  // a group begins with nothing to invert
+  if (inverts_) rules_.gamma = nullptr, alpha_ = 255;
   DropCoveringRuns();
 
   const bool readsPage =
@@ -340,6 +345,7 @@ bool RasterPass::PaintDirect() {
   if (!IsPlainNormal() || format_.hasShape || rules_.knockout || device_.HasBackdropAlpha())
     return false;
   if (state_.HasSoftMask() || state_.masks) {
+    if (inverts_) return false;
     const IRasterPaint* mask = OnlyMask();
     return mask && ink_ && ink_->painter && OfferDirect(*mask, &*ink_->painter);
   }
@@ -383,22 +389,20 @@ bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink)
 }
 
 bool RasterPass::PaintRunDirect(const Run& run) {
-  const bool invert = state_.xorMode && !device_.Parent();  // a group begins with nothing to invert
-  // A pixel is inverted or not: the same shape must bring back what it was.
-  if (invert && run.kind == RunKind::Coverage) return PaintRunDirect(*RunTouched(run));
+  if (inverts_ && run.kind == RunKind::Coverage) return false;
   if (ink_->painter) {
-    if (invert)
+    if (inverts_)
       ink_->painter->InvertRun(pipeline_.Rows(), band_, run);
     else
       ink_->painter->PaintRun(pipeline_.Rows(), band_, run, alpha_);
     return true;
   }
-  if (run.kind == RunKind::Coverage || (alpha_ < 255 && !invert)) return false;
+  if (run.kind == RunKind::Coverage || alpha_ < 255) return false;
   const PixelCodec& codec = pipeline_.Codec();
   const Rect16& bounds = device_.Bounds();
   ForSpans(run, [&](int y, int start, int end) {
     uint8_t* row = pipeline_.Rows().Row(y);
-    if (invert)
+    if (inverts_)
       codec.InvertSpan(row, start - bounds.left, end - start);
     else
       codec.FillSpan(row, start - bounds.left, end - start, ink_->brush, y - bounds.top);
@@ -499,6 +503,7 @@ void RasterPass::PaintRow(int y) {
     if (*mask && !Mask(mask->paint, mask->isShape, y)) return;
   if (!constant_ && !FetchColor(y)) return;
   if (coverage_.IsNothing() && !format_.hasShape) return;
+  if (inverts_) return InvertRow(y);
 
   const int x = coverage_.X(), count = coverage_.Count();
   const PixelRows& rows = pipeline_.Rows();
@@ -515,6 +520,22 @@ void RasterPass::PaintRow(int y) {
   for (int i = 0; i < count; i += PixelPlanes::kWidth)
     PaintStretch(x + i, y, std::min(count - i, PixelPlanes::kWidth), coverage + i,
                  shape ? shape + i : nullptr);
+}
+
+// A pixel is inverted or not, however little of it is covered: the same shape must bring back what it was.
+void RasterPass::InvertRow(int y) {
+  const uint8_t *coverage = coverage_.Bytes(), *end = coverage + coverage_.Count();
+  const auto isTouched = [](uint8_t share) { return share > 0; };
+  const auto column = [&](const uint8_t* at) {
+    return static_cast<int16_t>(coverage_.X() + (at - coverage));
+  };
+  const auto row = static_cast<int16_t>(y), below = static_cast<int16_t>(y + 1);
+  for (const uint8_t* at = coverage;;) {
+    const uint8_t* start = std::find_if(at, end, isTouched);
+    if (start == end) return;
+    at = std::find_if_not(start, end, isTouched);
+    PaintRunDirect({0, RunKind::Spans, {column(start), row, column(at), below}, Run::kHeaderSize});
+  }
 }
 
 // The colour's row, brought into the device's components.
