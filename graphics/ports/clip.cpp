@@ -45,10 +45,12 @@ RunRef ClipPart::Intersect(const Run& run) {
 }
 
 bool ClipPart::Shows(const Run& shape, const Rect16& area) {
-  if (shape.IsEmpty()) return false;
+  Rect16 common;
+  if (shape.IsEmpty() || !IntersectRect(shape.bounds, area, common) ||
+      !IntersectRect(run_->bounds, common, common))
+    return false;
   if (shape.IsRect() && run_->IsRect()) return true;
-  const Run part{0, RunKind::Spans, area, Run::kHeaderSize};
-  return !Intersect(*RunIntersect(shape, part))->IsEmpty();
+  return !Intersect(*RunIntersect(shape, RectRun(common)))->IsEmpty();
 }
 
 const std::shared_ptr<ClipPart>& ClipPart::Hardened() {

@@ -41,7 +41,7 @@ class ColorSink final : public CoverageSink {
   }
   void PutBand(const CoverageBand& band) override {
     if (band.isRectangle || (!band.bytes && alpha_ == 255))
-      PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
+      PaintRun(RectRun(band.bounds), band.bounds);
     else
       painter_->PaintBand(pixels_, band, alpha_);
   }
@@ -60,8 +60,7 @@ class ClippedSink final : public CoverageSink {
   void PutBand(const CoverageBand& band) override {
     if (clip_.Covers(band.bounds)) return color_.PutBand(band);
     if (band.isRectangle) {
-      const Run rect{0, RunKind::Spans, band.bounds, Run::kHeaderSize};
-      return color_.PaintRun(*RunIntersect(clip_, rect), band.bounds);
+      return color_.PaintRun(*RunIntersect(clip_, RectRun(band.bounds)), band.bounds);
     }
     constexpr size_t kStripBytes = 0x4000;
     const size_t width = static_cast<size_t>(band.bounds.right - band.bounds.left);

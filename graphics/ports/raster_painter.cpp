@@ -351,7 +351,7 @@ bool RasterPass::PaintDirect() {
   }
   if (!constant_) return !changesColor_ && OfferDirect(state_.color, nullptr);
 
-  const Run rect{0, RunKind::Spans, band_, Run::kHeaderSize};
+  const Run rect = RectRun(band_);
   const Run* run = &rect;
   RunRef common;
   for (int i = runCount_ - 1; i >= 0; --i) {  // the shape first
@@ -375,7 +375,7 @@ const IRasterPaint* RasterPass::OnlyMask() const {
 }
 
 bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink) {
-  const Run rect{0, RunKind::Spans, band_, Run::kHeaderSize};
+  const Run rect = RectRun(band_);
   const Run* run = &rect;
   RunRowIndex* index = nullptr;
   if (runCount_ > 0) {
@@ -534,7 +534,7 @@ void RasterPass::InvertRow(int y) {
     const uint8_t* start = std::find_if(at, end, isTouched);
     if (start == end) return;
     at = std::find_if_not(start, end, isTouched);
-    PaintRunDirect({0, RunKind::Spans, {column(start), row, column(at), below}, Run::kHeaderSize});
+    PaintRunDirect(RectRun({column(start), row, column(at), below}));
   }
 }
 
@@ -651,7 +651,9 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   const PixelCodec& codec = pipeline_.Codec();
   const int column = x - rows.bounds.left;
   const uint8_t* backdropAlpha = device_.BackdropAlpha(x, y);
-  PixelPlanes device, color;
+  PixelPlanes device, color, smooth;
+  uint8_t isSmooth[PixelPlanes::kWidth];
+  bool hasEdges = false;
   codec.Read(rows.Row(y), column, count, device);
   LoadColor(color, x, count);
   if (format_.hasShape) {
@@ -663,15 +665,11 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   } else if (format_.hasAlpha) {
     PaintRowAlpha(rules_, color, coverage, backdropAlpha, count, device);
   } else {
-    PixelPlanes smooth;
-    uint8_t isSmooth[PixelPlanes::kWidth];
-    const bool hasEdges = IsPlainNormal() && SmoothEdges(coverage, count, device, smooth, isSmooth);
+    hasEdges = IsPlainNormal() && SmoothEdges(coverage, count, device, smooth, isSmooth);
     PaintRowOpaque(rules_, color, coverage, count, device);
-    codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
-    if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
-    return;
   }
   codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
+  if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
 }
 
 [[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape,

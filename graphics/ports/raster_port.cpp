@@ -214,7 +214,7 @@ void RasterPort::Stroke() { Paint(nullptr, FillRule::NonZero, true); }
 void RasterPort::RunFill(const Run& run) { Paint(&run, FillRule::NonZero, false); }
 
 void RasterPort::FillClip() {
-  const Run everything{0, RunKind::Spans, kWholeRange, Run::kHeaderSize};
+  const Run everything = RectRun(kWholeRange);
   Paint(&everything, FillRule::NonZero, false);
 }
 
@@ -462,6 +462,12 @@ bool CanBeCached(const BaseGState& state, const Run* run) {
   return run && std::abs(matrix.tx) <= 16383 && std::abs(matrix.ty) <= 16383;
 }
 
+// Soft edges can't be cached. Whether a path has some mustn't depend on the clip, or clients would draw it
+// in another way there: where there may be some, the clip leaves nothing out.
+bool CutsCached(RasterPort& port, bool clipped) {
+  return clipped && !(port.GetPortOptions() & OLMOptionAntiAliasPaths);
+}
+
 size_t CacheSize(const BaseGState& state, const Run* run) {
   return CanBeCached(state, run) && run->kind != RunKind::Coverage ? run->byteSize : 0;
 }
@@ -472,27 +478,23 @@ void CopyBytes(size_t size, const Run* run, void* bytes) {
 
 }  // namespace
 
-// Soft edges can't be cached. Whether a path has some mustn't depend on the clip: clients may draw it
-// in another way then.
 size_t RasterPort::CurrentFillCacheSize(FillRule rule, bool clipped) {
-  const bool antiAlias = GetPortOptions() & OLMOptionAntiAliasPaths;
-  return CacheSize(State(), CurrentFillRun(rule, clipped && !antiAlias));
+  return CacheSize(State(), CurrentFillRun(rule, CutsCached(*this, clipped)));
 }
 size_t RasterPort::CurrentStrokeCacheSize(bool clipped) {
-  const bool antiAlias = GetPortOptions() & OLMOptionAntiAliasPaths;
-  return CacheSize(State(), CurrentStrokeRun(clipped && !antiAlias));
+  return CacheSize(State(), CurrentStrokeRun(CutsCached(*this, clipped)));
 }
 size_t RasterPort::CurrentClipCacheSize() {
   const Run* run = CurrentClipRun();
   return CanBeCached(State(), run) ? run->byteSize : 0;
 }
 void RasterPort::CurrentFillCache(FillRule rule, bool clipped, void* bytes) {
-  const size_t size = CurrentFillCacheSize(rule, clipped);
-  CopyBytes(size, CurrentFillRun(rule, clipped), bytes);
+  const Run* run = CurrentFillRun(rule, CutsCached(*this, clipped));
+  CopyBytes(CacheSize(State(), run), run, bytes);
 }
 void RasterPort::CurrentStrokeCache(bool clipped, void* bytes) {
-  const size_t size = CurrentStrokeCacheSize(clipped);
-  CopyBytes(size, CurrentStrokeRun(clipped), bytes);
+  const Run* run = CurrentStrokeRun(CutsCached(*this, clipped));
+  CopyBytes(CacheSize(State(), run), run, bytes);
 }
 void RasterPort::CurrentClipCache(void* bytes) {
   CopyBytes(CurrentClipCacheSize(), CurrentClipRun(), bytes);

@@ -129,6 +129,17 @@ Ref<ImageObj> RasterPort::FetchPixels(const Ref<ImageObj>& image, const Rect32& 
   return pixels && IsOnPage(*pixels) ? pixels->WithCopyOfRows(needed.top, needed.bottom) : pixels;
 }
 
+// The pixels of `area` that a rectangle covers.
+RunBuffer RasterPort::RunOf(const RectF& rect, const FloatMatrix& matrix, const Rect16& area,
+                            bool antiAlias) {
+  DevicePath outline(State().Path(), DevicePath::Share::Nothing);
+  outline.NewPath();
+  AddOutline(rect, matrix, outline);
+  RunBuffer run;
+  run.SetFromPath(outline, FillRule::NonZero, area, scratch_, antiAlias);
+  return run;
+}
+
 // Painted like any other image, if it isn't too large.
 bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix,
                                    uint32_t flags) {
@@ -143,12 +154,8 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
     ClipPart* clip = FindClip(area);
     if (!clip || !CutToReach(area) || !IntersectRect(ToRect16(RoundOutward(reach)), area, area))
       return true;
-    DevicePath outline(State().Path(), DevicePath::Share::Buffer);
-    outline.NewPath();
-    AddOutline(RectCast<float>(image->Bounds()), matrix, outline);
-    RunBuffer shape;
-    shape.SetFromPath(outline, FillRule::NonZero, area, scratch_,
-                      GetPortOptions() & OLMOptionAntiAliasPaths);
+    const RunBuffer shape = RunOf(RectCast<float>(image->Bounds()), matrix, area,
+                                  GetPortOptions() & OLMOptionAntiAliasPaths);
     if (!IntersectRect(shape.get()->bounds, area, area) || !clip->Shows(*shape.get(), area) ||
         !FindNeeded(*New<ImagePaintServer>(image, matrix, flags), toDevice, GetPortOptions(), area,
                     needed))
@@ -191,15 +198,11 @@ bool RasterPort::ShowsPaint(const ImagePaintServer& color, const Run& run, const
   const RectF pixel = fromDevice.TransformRectBounds({0, 0, 1, 1});
   const float width = pixel.right - pixel.left, height = pixel.bottom - pixel.top;
   const auto [left, top, right, bottom] = RectCast<float>(color.Image()->Bounds());
-  DevicePath outline(State().Path(), DevicePath::Share::Nothing);
-  outline.NewPath();
-  AddOutline({left - width, top - height, right + width, bottom + height}, matrix, outline);
-  RunBuffer around;
-  around.SetFromPath(outline, FillRule::NonZero, area, scratch_, false);
-  const RunRef shape = RunIntersect(run, *around.get());
+  const RunBuffer around =
+      RunOf({left - width, top - height, right + width, bottom + height}, matrix, area, false);
   Rect16 part = area;
   ClipPart* clip = FindClip(part);
-  return clip && IntersectRect(shape->bounds, part, part) && clip->Shows(*shape, part);
+  return clip && clip->Shows(*RunIntersect(run, *around.get()), part);
 }
 
 void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16& area) {

@@ -65,8 +65,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   if (!clip) return;
   PaintState paint = State();
   // A mask isn't drawn for nothing: it may fail.
-  const Run all{0, RunKind::Spans, visible, Run::kHeaderSize};
-  if (paint.HasSoftMask() && !clip->Shows(all, visible)) return;
+  if (paint.HasSoftMask() && !clip->Shows(RectRun(visible), visible)) return;
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   paint.transfer = nullptr;
@@ -85,7 +84,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     const bool hasGamma = !(paint.options & kNoGammaForTransparency);
     paint.color = GroupPaint(*group, hasGamma ? linearization.SamplesFor(family) : nullptr,
                              paint.blendMode == OLMBlendNormal);
-    const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
+    const Run rect = RectRun(area);
     PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), area, paint);
   }
 }

@@ -39,8 +39,6 @@ bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix, const Devic
                          pixels);
 }
 
-Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHeaderSize}; }
-
 }  // namespace
 
 void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {

@@ -132,6 +132,7 @@ class RunRef {
 // A run whose header is set and whose rows are still to be written: byteSize bytes in all.
 RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize);
 RunRef NewRectRun(const Rect16& bounds);
+inline Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHeaderSize}; }
 RunRef NewBitmapRun(const Rect16& bounds);  // no bit is set
 RunRef NewEmptyRun();                       // a rectangle far outside
 RunRef CopyRun(const Run& run);

@@ -194,6 +194,7 @@ class RasterPort : public GStatePort {
   // ---- raster_port_fetched_images.cpp ----
   // False, and nothing painted, when it must be done in parts.
   bool PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix, uint32_t flags);
+  RunBuffer RunOf(const RectF& rect, const FloatMatrix& matrix, const Rect16& area, bool antiAlias);
   bool ShowsPaint(const ImagePaintServer& color, const Run& run, const Rect16& area);
   void PaintWithImages(PaintState& paint, const Run& run, const Rect16& area);
   // Fetches the pixels of soft masks. False when nothing is left to paint.
