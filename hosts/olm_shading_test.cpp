@@ -682,6 +682,30 @@ TEST_F(Shadings, TrianglesAreSampledWithinEachPixel) {
     for (int x = 60; x < 70; ++x) ASSERT_NEAR(At(page, x, y), 8.5 * (y - 9.5), 1) << x << ' ' << y;
 }
 
+// All pixels that hold a corner are painted, and no pixel is darker or brighter than the corners.
+TEST_F(Shadings, SmallTrianglesHaveAllTheirPixelsAndNoOtherColors) {
+  std::mt19937 random(5);
+  const auto share = [&] { return static_cast<float>(random() % 1000) / 999; };
+  for (int i = 0; i < 2000; ++i) {
+    Floats data;
+    for (int corner = 0; corner < 3; ++corner)
+      data.insert(data.end(), {0, 50 + 9 * share(), 50 + 3 * share(), 0.2f + 0.6f * share()});
+    if (std::set{std::floor(data[2]), std::floor(data[6]), std::floor(data[10])}.size() == 1)
+      continue;  // within one row
+    Paint(Mesh(OLMMeshFreeForm, data));
+    const auto [least, most] = std::minmax({data[3], data[7], data[11]});
+    for (size_t corner = 0; corner < 12; corner += 4)
+      ASSERT_NE(At(page, static_cast<int>(data[corner + 1]), static_cast<int>(data[corner + 2])),
+                kPaper)
+          << i;
+    for (const uint8_t value : Pixels())
+      if (value != kPaper) {
+        ASSERT_GE(value, std::floor(255 * least)) << i;
+        ASSERT_LE(value, std::ceil(255 * most)) << i;
+      }
+  }
+}
+
 // A pixel's colour doesn't depend on where a clip lets its row begin, not even by rounding: a blend mode may
 // make much of one level.
 TEST_F(Shadings, MeshesAreEqualInClippedHalves) {

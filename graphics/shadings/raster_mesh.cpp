@@ -13,6 +13,7 @@ namespace olm {
 namespace {
 
 using Span = TriangleScanner::Span;
+using Values = TriangleScanner::Values;
 using FourWords = int32_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 
@@ -20,10 +21,7 @@ using Bytes16 = uint8_t __attribute__((vector_size(16)));
 // the higher one however it was rounded.
 constexpr float kToNearest = 0.501f;
 
-// Truncated, within 0 and `most`.
-int32_t Held(float value, float most) {
-  return static_cast<int32_t>(value > 0 ? std::min(value, most) : 0);
-}
+float Held(float value, float most) { return value > 0 ? std::min(value, most) : 0; }
 
 // The area of a mesh to look at when the next fill isn't within the last one's: both together, and
 // as much again on the sides where it lies outside. So however many fills go over the page, few of
@@ -111,7 +109,7 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
       for (size_t c = 0; c < out.size(); ++c) {
         if (!pixel.decode.empty())
           out[c] = (out[c] - pixel.decode[2 * c]) * pixel.decode[2 * c + 1];
-        out[c] = out[c] * fullScale_ + kToNearest;
+        out[c] = Held(out[c], 1) * fullScale_ + kToNearest;
       }
     }
   }
@@ -136,27 +134,22 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     toDevice_ = toDevice;
   }
 
-  // Calls put(pixel, its steps from the span's start) for the pixels that a span wins.
+  // Calls put(pixel, its steps from where the values start) for the pixels that a span wins.
   template <typename Put>
   void ForPixels(const Span& span, Put put) {
-    const int first = span.first, last = span.end - 1;
-    const auto held = [least = span.least, most = span.most](float along) {
-      return std::min(std::max(along, least), most);
-    };
-    float along = span.along;
+    const int first = span.first, end = span.end;
+    float steps = span.steps;
     if (!hasDepth_) {
-      put(first, held(along));
-      for (int i = first + 1; i < last; ++i) put(i, ++along);
-      if (last > first) put(last, held(++along));
+      for (int i = first; i < end; ++i, ++steps) put(i, steps);
       return;
     }
-    const float start = span.start[kPatchDepth], step = span.step[kPatchDepth];
+    const Values place = *span.values;
     float* depths = depths_.data();
-    for (int i = first; i <= last; ++i, ++along) {
-      const float place = held(along), depth = start + place * step;
+    for (int i = first; i < end; ++i, ++steps) {
+      const float depth = place.At(steps)[kPatchDepth];
       if (!(depth > depths[i])) continue;
       depths[i] = depth;
-      put(i, place);
+      put(i, steps);
     }
   }
 
@@ -179,36 +172,36 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     const auto last = static_cast<float>(Ramp().Entries() - 1);
     scanner_->ForSpans(row.x, row.y, row.count, [&](const Span& span) {
       WithColors(span, [&](auto colorAt) {
-        ForPixels(span, [=](int i, float along) { indexes[i] = Held(colorAt(0, along), last); });
+        ForPixels(span, [=](int i, float steps) {
+          indexes[i] = static_cast<int32_t>(Held(colorAt(0, steps), last));
+        });
       });
     });
     PaintFromRamp(indexes, true, row);
   }
 
-  // Calls paint(colorAt), where colorAt(c, along) is value c of a pixel of the span.
+  // Calls paint(colorAt), where colorAt(c, steps) is value c of a pixel of the span.
   template <typename Paint>
   void WithColors(const Span& span, Paint paint) const {
     if (!hasDepth_)
-      return paint([=](size_t c, float along) { return span.start[c] + along * span.step[c]; });
+      return paint([=](size_t c, float steps) { return span.values[c / 4].At(steps)[c % 4]; });
     const float* terms = TermsFor(span);
-    paint([=, values = values_](size_t c, float along) {
-      const float u = span.start[kPatchU] + along * span.step[kPatchU],
-                  v = span.start[kPatchV] + along * span.step[kPatchV];
+    paint([=, place = *span.values, values = values_](size_t c, float steps) {
+      const FourFloats at = place.At(steps);
+      const float u = at[kPatchU], v = at[kPatchV];
       return terms[c] + u * terms[values + c] +
              v * (terms[2 * values + c] + u * terms[3 * values + c]);
     });
   }
   const float* TermsFor(const Span& span) const {
-    return &colors_[static_cast<size_t>(span.start[kPatchNumber]) * 4 * values_];
+    return &colors_[static_cast<size_t>(span.values->start[kPatchNumber]) * 4 * values_];
   }
 
   void PaintWords(const Span& span, const ShadedRow& row) {
     uint8_t *pixels = row.pixels, *coverage = row.coverage;
     const auto paint = [&](auto colorAt) {
-      ForPixels(span, [=](int i, float along) {
-        FourFloats value = colorAt(along);
-        value = value > 0 ? value : 0;
-        value = value < 255 ? value : 255;
+      ForPixels(span, [=](int i, float steps) {
+        const FourFloats value = colorAt(steps);
         const auto words = reinterpret_cast<Bytes16>(__builtin_convertvector(value, FourWords));
         const Bytes16 bytes =
             __builtin_shufflevector(words, words, 0, 4, 8, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
@@ -216,15 +209,13 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
         coverage[i] = 255;
       });
     };
-    FourFloats start, step;
-    std::memcpy(&start, span.start, sizeof start);
-    std::memcpy(&step, span.step, sizeof step);
-    if (!hasDepth_) return paint([=](float along) { return start + along * step; });
+    const Values values = *span.values;
+    if (!hasDepth_) return paint([=](float steps) { return values.At(steps); });
     FourFloats terms[4];
     std::memcpy(terms, TermsFor(span), sizeof terms);
-    paint([=](float along) {
-      const float u = start[kPatchU] + along * step[kPatchU],
-                  v = start[kPatchV] + along * step[kPatchV];
+    paint([=](float steps) {
+      const FourFloats at = values.At(steps);
+      const float u = at[kPatchU], v = at[kPatchV];
       return terms[0] + u * terms[1] + v * (terms[2] + u * terms[3]);
     });
   }
@@ -232,10 +223,10 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
   void PaintBytes(const Span& span, const ShadedRow& row) {
     WithColors(span, [&](auto colorAt) {
       ForPixels(span, [=, pixels = row.pixels, coverage = row.coverage, values = values_](
-                          int i, float along) {
+                          int i, float steps) {
         coverage[i] = 255;
         for (size_t c = 0; c < values; ++c)
-          pixels[i * values + c] = static_cast<uint8_t>(Held(colorAt(c, along), 255));
+          pixels[i * values + c] = static_cast<uint8_t>(colorAt(c, steps));
       });
     });
   }

@@ -11,12 +11,13 @@ namespace {
 // Values are interpolated four at a time, so their arrays have as many to spare.
 constexpr size_t kLanes = sizeof(FourFloats) / sizeof(float);
 
-FourFloats Between(const float* from, const float* to, float along) {
-  FourFloats a, b;
-  std::memcpy(&a, from, sizeof a);
-  std::memcpy(&b, to, sizeof b);
-  return a + along * (b - a);
+FourFloats Four(const float* values) {
+  FourFloats four;
+  std::memcpy(&four, values, sizeof four);
+  return four;
 }
+FourFloats Least(FourFloats a, FourFloats b) { return a < b ? a : b; }
+FourFloats Most(FourFloats a, FourFloats b) { return a > b ? a : b; }
 
 // Devices have no rows beyond these.
 int16_t ToRow(int y) { return static_cast<int16_t>(std::clamp(y, INT16_MIN, INT16_MAX)); }
@@ -26,9 +27,11 @@ int16_t ToRow(int y) { return static_cast<int16_t>(std::clamp(y, INT16_MIN, INT1
 TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
     : mesh_(std::move(mesh)),
       top_(area.top),
-      spanValues_(2 * kMostSpans * (mesh_.values + kLanes)) {
+      fours_((mesh_.values + kLanes - 1) / kLanes),
+      spanValues_(kMostSpans * fours_) {
   mesh_.colors.resize(mesh_.colors.size() + kLanes);
   triangles_.reserve(mesh_.triangles.size());
+  limits_.reserve(mesh_.triangles.size() * fours_);
   for (const std::array<uint32_t, 3>& corners : mesh_.triangles) AddTriangle(corners, area);
 
   // A counting sort, which keeps the order of the mesh within a row.
@@ -52,9 +55,11 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
   if (std::max({a.x, b.x, c.x}) < area.left || std::min({a.x, b.x, c.x}) >= area.right) return;
 
   Triangle triangle;
-  triangle.firstRow = std::max<int>(FloorToInt(std::min({a.y, b.y, c.y})), area.top);
-  triangle.lastRow = std::min(FloorToInt(std::max({a.y, b.y, c.y})), area.bottom - 1);
-  if (triangle.firstRow > triangle.lastRow) return;
+  const int highest = FloorToInt(std::min({a.y, b.y, c.y})),
+            lowest = FloorToInt(std::max({a.y, b.y, c.y}));
+  triangle.firstRow = std::max<int>(highest, area.top);
+  triangle.lastRow = std::min(lowest, area.bottom - 1);
+  if (triangle.firstRow > triangle.lastRow || highest == lowest) return;
   // A column more on each side, for rounding errors.
   triangle.firstColumn = FloorToInt(std::max(std::min({a.x, b.x, c.x}), -1e6f)) - 1;
   triangle.lastColumn = FloorToInt(std::min(std::max({a.x, b.x, c.x}), 1e6f)) + 1;
@@ -68,8 +73,7 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
     if (isUpwards) std::swap(from, to);
     const float x = points[from].x, endX = points[to].x, top = points[from].y,
                 bottom = points[to].y;
-    const int firstRow = FloorToInt(top), lastRow = FloorToInt(bottom);
-    if (firstRow == lastRow) continue;
+    if (top == bottom) continue;  // its ends are those of the others
     // From an end that lies farther away there would be no digits left for the other.
     const bool isFar = std::abs(x) > kFar && std::abs(x) > std::abs(endX);
     triangle.edge[triangle.edges++] = {top,
@@ -79,11 +83,17 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
                                        isFar ? 1.0 : 0.0,
                                        double{endX} - x,
                                        1 / (double{bottom} - top),
-                                       ToRow(firstRow),
-                                       ToRow(lastRow),
+                                       ToRow(FloorToInt(top)),
+                                       ToRow(FloorToInt(bottom)),
                                        isClockwise != isUpwards};
   }
-  if (triangle.edges > 0) triangles_.push_back(triangle);
+  triangles_.push_back(triangle);
+  for (size_t i = 0; i < mesh_.values; i += kLanes) {
+    const auto at = [&](size_t corner) {
+      return Four(&mesh_.colors[corners[corner] * mesh_.values + i]);
+    };
+    limits_.push_back({Least(Least(at(0), at(1)), at(2)), Most(Most(at(0), at(1)), at(2))});
+  }
 }
 
 size_t TriangleScanner::FirstFrom(int row) const {
@@ -109,91 +119,79 @@ void TriangleScanner::AdvanceToRow(int y) {
   active_.swap(merged_);
 }
 
-// What a triangle has of a row. Its colours are those on the line through the pixels' centres, and where the
-// triangle reaches farther than that line, those along its edges.
+// The colours of a row are those on its middle line, where the pixels have their centres. Where an edge reaches
+// farther than the triangle's part of that line, the pixels have the colours along the edge.
 int TriangleScanner::FindSpans(const Triangle& triangle, int x, int y, int count,
                                Span (&spans)[kMostSpans]) {
-  const double row = y;
-  End left{INFINITY, nullptr, 0}, right{-INFINITY, nullptr, 0};  // the outermost
-  End start{0, nullptr, 0}, end{0, nullptr, 0};                  // of the line
+  EdgePoint left{INFINITY}, right{-INFINITY};  // the outermost of the row
+  EdgePoint lineStart{0}, lineEnd{0};          // of the middle line, if the triangle reaches it
   for (const Edge& edge : std::span(triangle.edge, triangle.edges)) {
     if (y < edge.firstRow || y > edge.lastRow) continue;
-    const double enters = (row - edge.top) * edge.perRow, halfway = enters + edge.perRow / 2,
-                 farthest = std::clamp(enters + edge.ToFarthest(), 0.0, 1.0);
-    const End outer{edge.XAt(farthest), &edge, farthest}, inner{edge.XAt(halfway), &edge, halfway};
-    const bool crosses = (halfway >= 0) & (halfway <= 1);
+    const double enters = (y - double{edge.top}) * edge.perRow, halfway = enters + edge.perRow / 2,
+                 farthest = std::clamp(enters + edge.ToFarthest(), 0.0, 1.0),
+                 farthestX = edge.XAt(farthest);
+    const bool crossesLine = halfway >= 0 && halfway <= 1;
     if (edge.isRight) {
-      right.Become(outer, outer.x > right.x);
-      end.Become(inner, crosses);
+      if (farthestX > right.x) right = {farthestX, &edge, farthest};
+      if (crossesLine) lineEnd = {edge.XAt(halfway), &edge, halfway};
     } else {
-      left.Become(outer, outer.x < left.x);
-      start.Become(inner, crosses);
+      if (farthestX < left.x) left = {farthestX, &edge, farthest};
+      if (crossesLine) lineStart = {edge.XAt(halfway), &edge, halfway};
     }
   }
-  const double first = std::floor(left.x), last = std::floor(right.x);
-  if (first >= x + count || last < x) return 0;
-  const bool hasLine = start.edge && end.edge;
-  start.Become(left, !hasLine);
-  end.Become(right, !hasLine);
+  const double first = std::floor(left.x), end = std::floor(right.x) + 1;
+  if (first >= x + count || end <= x) return 0;
 
-  constexpr double kSteep = 0.51;  // an edge of up to 45 degrees reaches half a pixel farther
-  const bool startsEarlier = start.x - left.x > kSteep, endsLater = right.x - end.x > kSteep;
-  // The outermost pixels have the colour in the middle of their part of the row, others that at their centres.
-  const double beyond = end.x - start.x >= 1 ? kSteep : 0;
-  const double least = std::max((left.x + std::min(first + 1, right.x)) / 2,
-                                startsEarlier ? left.x : start.x - beyond);
-  const double most =
-      std::min((std::max(last, left.x) + right.x) / 2, endsLater ? right.x : end.x + beyond);
-  // The first pixel whose colour isn't one from before a place.
-  const auto pixelFrom = [&](double place) {
-    return least >= place ? first : most < place ? last + 1 : std::ceil(place - 0.5);
-  };
+  // In the middle of what the triangle has of the outermost pixels.
+  const double farthestLeft = (left.x + std::min(first + 1, right.x)) / 2,
+               farthestRight = (std::max(end - 1, left.x) + right.x) / 2;
+  const Limits* limits = &limits_[static_cast<size_t>(&triangle - triangles_.data()) * fours_];
   int found = 0;
-  const auto add = [&](const End& from, const End& to, double pixel, double endPixel) {
-    if (pixel >= endPixel || pixel >= x + count || endPixel <= x) return;
-    Span& span = spans[found];
-    span.first = static_cast<int>(std::max(pixel - x, 0.0));
-    span.end = static_cast<int>(std::min<double>(endPixel - x, count));
-    span.along = static_cast<float>(std::max(x - pixel, 0.0));
-    span.least = static_cast<float>(least - pixel - 0.5);
-    span.most = static_cast<float>(most - pixel - 0.5);
-    span.start = &spanValues_[2 * (mesh_.values + kLanes) * static_cast<size_t>(found++)];
-    span.step = span.start + mesh_.values + kLanes;
-    FindValues(from, to, pixel + 0.5, span);
+  const auto add = [&](double firstPixel, double endPixel, const EdgePoint& from,
+                       const EdgePoint& to) {
+    if (firstPixel >= std::min<double>(endPixel, x + count) || endPixel <= x) return;
+    Values* values = &spanValues_[static_cast<size_t>(found) * fours_];
+    FindValues(from, to, firstPixel + 0.5, farthestLeft, farthestRight, limits, values);
+    spans[found++] = {static_cast<int>(std::max(firstPixel - x, 0.0)),
+                      static_cast<int>(std::min<double>(endPixel - x, count)),
+                      static_cast<float>(std::max(x - firstPixel, 0.0)), values};
   };
-  if (!startsEarlier && !endsLater) {
-    add(start, end, first, last + 1);
+  if (!lineStart.edge || !lineEnd.edge) {
+    add(first, end, left, right);
     return found;
   }
-  const double startPixel = startsEarlier ? pixelFrom(start.x) : first,
-               endPixel = endsLater ? pixelFrom(end.x) : last + 1;
-  add(left, start, first, startPixel);
-  add(start, end, startPixel, endPixel);
-  add(end, right, endPixel, last + 1);
+  // The pixels whose centres lie on the line. A single one beside them isn't worth a span: the line leads on to it.
+  double firstOnLine = std::ceil(lineStart.x - 0.5), endOnLine = std::ceil(lineEnd.x - 0.5);
+  if (firstOnLine <= first + 1) firstOnLine = first;
+  if (endOnLine >= end - 1) endOnLine = end;
+  add(first, firstOnLine, left, lineStart);
+  add(firstOnLine, endOnLine, lineStart, lineEnd);
+  add(endOnLine, end, lineEnd, right);
   return found;
 }
 
-// Those at x, and how they change from pixel to pixel between two ends.
-inline void TriangleScanner::FindValues(const End& from, const End& to, double x,
-                                        const Span& span) const {
-  constexpr double kNarrowest = 0x1p-10;  // between nearer ends the steps would know no bounds
-  const double perPixel = 1 / std::max(to.x - from.x, kNarrowest);
-  const auto wayPerPixel = static_cast<float>(perPixel),
-             way = static_cast<float>((x - from.x) * perPixel);
-  const size_t values = mesh_.values;
+// Those on the line through two points, the first for a pixel whose centre is at x. The line leads on as far as the
+// triangle has the row, but not to colours beyond those of its corners.
+inline void TriangleScanner::FindValues(const EdgePoint& from, const EdgePoint& to, double x,
+                                        double farthestLeft, double farthestRight,
+                                        const Limits* limits, Values* values) const {
+  const double middle = (from.x + to.x) / 2;
+  const auto toFirst = static_cast<float>(x - middle),
+             toLeft = static_cast<float>(farthestLeft - middle),
+             toRight = static_cast<float>(farthestRight - middle);
+  // Within less than a pixel, colours change no more than they do over the whole line.
+  const auto wayPerPixel = static_cast<float>(1 / std::max(to.x - from.x, 1.0));
+  const auto alongFrom = static_cast<float>(from.along), alongTo = static_cast<float>(to.along);
   const float* colors = mesh_.colors.data();
-  const float *leftFrom = colors + from.edge->from * values,
-              *leftTo = colors + from.edge->to * values;
-  const float *rightFrom = colors + to.edge->from * values,
-              *rightTo = colors + to.edge->to * values;
-  const auto alongLeft = static_cast<float>(from.along), alongRight = static_cast<float>(to.along);
-  for (size_t c = 0; c < values; c += kLanes) {
-    const FourFloats atLeft = Between(leftFrom + c, leftTo + c, alongLeft);
-    const FourFloats across = Between(rightFrom + c, rightTo + c, alongRight) - atLeft;
-    const FourFloats steps = across * wayPerPixel;
-    const FourFloats starts = atLeft + across * way;
-    std::memcpy(span.step + c, &steps, sizeof steps);
-    std::memcpy(span.start + c, &starts, sizeof starts);
+  const auto at = [&](uint32_t vertex) { return Four(colors + vertex * mesh_.values); };
+  for (size_t i = 0; i < fours_; ++i, colors += kLanes) {
+    const FourFloats fromStart = at(from.edge->from), toStart = at(to.edge->from),
+                     start = fromStart + alongFrom * (at(from.edge->to) - fromStart),
+                     end = toStart + alongTo * (at(to.edge->to) - toStart),
+                     halfway = (start + end) / 2, step = (end - start) * wayPerPixel,
+                     atLeft = halfway + toLeft * step, atRight = halfway + toRight * step;
+    values[i] = {halfway + toFirst * step, step, Most(Least(atLeft, atRight), limits[i].least),
+                 Least(Most(atLeft, atRight), limits[i].most)};
   }
 }
 

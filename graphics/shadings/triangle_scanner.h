@@ -10,13 +10,22 @@ using FourFloats = float __attribute__((vector_size(16)));
 
 class TriangleScanner {
  public:
-  // Pixels `first` to `end` of a row. The first one's values are `start` + `along` * `step`, and each
-  // further one lies a step farther, but none beyond `least` and `most` steps. `along` counts from a pixel
-  // that may lie before the row: so rounding gives a pixel the same values wherever a row begins.
+  // Four values of a span's pixels. They change evenly, but not beyond `least` and `most`.
+  struct Values {
+    FourFloats start, step, least, most;
+
+    FourFloats At(float steps) const {
+      FourFloats values = start + steps * step;
+      values = values > least ? values : least;
+      return values < most ? values : most;
+    }
+  };
+  // Pixels `first` to `end` of a row. The first one lies `steps` from where the values start, which may be before
+  // the row: so rounding gives a pixel the same values wherever a row begins.
   struct Span {
     int first, end;
-    float along, least, most;
-    float *start, *step;
+    float steps;
+    const Values* values;  // as many as the mesh has, in fours
   };
 
   // Keeps the triangles that touch the area, and aren't within a single row.
@@ -54,35 +63,35 @@ class TriangleScanner {
     uint32_t edges;
     Edge edge[3];
   };
-
-  struct End {  // a point on an edge
-    double x;
-    const Edge* edge;
-    double along;
-
-    void Become(const End& other, bool isWanted) {
-      x = isWanted ? other.x : x;
-      edge = isWanted ? other.edge : edge;
-      along = isWanted ? other.along : along;
-    }
+  struct Limits {  // four values of a triangle's corners
+    FourFloats least, most;
   };
+  struct EdgePoint {  // how far along an edge, and where that is
+    double x;
+    const Edge* edge = nullptr;
+    double along = 0;
+  };
+
   static constexpr int kMostSpans = 3;
 
   void AddTriangle(std::array<uint32_t, 3> corners, const Rect16& area);
   size_t FirstFrom(int row) const;  // the place in byFirstRow_
   void AdvanceToRow(int y);
   int FindSpans(const Triangle& triangle, int x, int y, int count, Span (&spans)[kMostSpans]);
-  void FindValues(const End& from, const End& to, double x, const Span& span) const;
+  void FindValues(const EdgePoint& from, const EdgePoint& to, double x, double farthestLeft,
+                  double farthestRight, const Limits* limits, Values* values) const;
 
   Mesh mesh_;
   Vector<Triangle> triangles_;
+  Vector<Limits> limits_;                    // of each triangle
   Vector<uint32_t> byFirstRow_, rowStarts_;  // the second: where each row begins in the first
   int top_;
   int tallest_ = 0;     // rows from the first to the last of a triangle
   size_t started_ = 0;  // of byFirstRow_
   int row_ = std::numeric_limits<int>::min();
   Vector<uint32_t> active_, merged_;
-  Vector<float> spanValues_;
+  size_t fours_;  // of values
+  Vector<Values> spanValues_;
 };
 
 }  // namespace olm
