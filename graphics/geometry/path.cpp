@@ -194,15 +194,11 @@ void DevicePath::ChooseOrigin(FloatPoint start) {
     origin_ = place;
 }
 
-// A point of the path, given where the matrix leads without its translation.
-inline FloatPoint DevicePath::Moved(FloatPoint way) const {
-  const FloatMatrix& m = matrix_.Get();
-  return OnBorders({way.x + (m.tx - origin_.x), way.y + (m.ty - origin_.y)});
-}
-
+// Where a point of user space lies in the path.
 inline FloatPoint DevicePath::ToOwn(FloatPoint point) const {
+  const FloatMatrix& m = matrix_.Get();
   matrix_.Map(point, true);
-  return Moved(point);
+  return OnBorders({point.x + (m.tx - origin_.x), point.y + (m.ty - origin_.y)});
 }
 
 [[gnu::always_inline]] inline void DevicePath::Add(FloatPoint point, PathCode code) {
@@ -236,16 +232,12 @@ void DevicePath::RMoveTo(float dx, float dy) {
 
 void DevicePath::CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to) {
   CurrentPoint();
-  const FloatMatrix& m = matrix_.Get();
-  AppendCurve(Moved(m.TransformDistance(control1)), Moved(m.TransformDistance(control2)),
-              Moved(m.TransformDistance(to)));
+  AppendCurve(ToOwn(control1), ToOwn(control2), ToOwn(to));
 }
 
 void DevicePath::CurveToV(FloatPoint control2, FloatPoint to) {
   const PathPoint& from = CurrentPoint();
-  const FloatMatrix& m = matrix_.Get();
-  AppendCurve({from.x, from.y}, Moved(m.TransformDistance(control2)),
-              Moved(m.TransformDistance(to)));
+  AppendCurve({from.x, from.y}, ToOwn(control2), ToOwn(to));
 }
 
 void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to) {

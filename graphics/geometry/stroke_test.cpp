@@ -492,9 +492,6 @@ TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
   }
 }
 
-// ---- Dashes ----
-
-// A dash that begins or ends just beside a corner goes round it.
 // How far away it is cut depends on the page.
 TEST(Stroke, HairlinesFromFarAwayLieInTheSamePixels) {
   const auto pixelsAt = [](int16_t place) {
@@ -544,6 +541,9 @@ TEST(Stroke, LooksAlikeWhereverThePageLies) {
   }
 }
 
+// ---- Dashes ----
+
+// A dash that begins or ends just beside a corner goes round it.
 TEST(Dash, CornersAreWhole) {
   for (const float width : {4.0f, 5.0f, 7.0f}) {
     for (const float beside : {0.002f, 0.003f, 0.01f, 0.5f}) {

@@ -5,6 +5,8 @@
 // zero within +-32767.
 #pragma once
 
+#include <smmintrin.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
@@ -38,17 +40,12 @@ inline Fixed DevFixedDiv(Fixed a, Fixed b) {
 Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was clamped. NaN counts as negative.
 inline bool DevFloatToFixedPoint(double x, double y, FixedPoint& point) {
-  constexpr double kFarthest = kDevFixedMax / kFixedOne;
-  // Without branches: this is done for every point of a path.
-  const auto fixed = [=](double v) {
-    const double atLeast = v > -kFarthest ? v : -kFarthest;
-    const double held = atLeast < kFarthest ? atLeast : kFarthest;
-    const double exact = held * kFixedOne + 0.5;
-    const Fixed truncated = static_cast<Fixed>(exact);
-    return truncated - (truncated > exact);
-  };
-  point = {fixed(x), fixed(y)};
-  return (std::abs(x) <= kFarthest) & (std::abs(y) <= kFarthest);
+  // Both at once and without branches: this is done for every point of a path.
+  const __m128d place = {x, y}, farthest = _mm_set1_pd(kDevFixedMax / kFixedOne);
+  const __m128d held = _mm_min_pd(_mm_max_pd(place, -farthest), farthest);
+  const __m128i fixed = _mm_cvttpd_epi32(_mm_floor_pd(held * static_cast<double>(kFixedOne) + 0.5));
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(&point), fixed);
+  return _mm_movemask_pd(_mm_cmpeq_pd(place, held)) == 3;
 }
 
 Fixed FloatToFixed(float x);

@@ -158,7 +158,6 @@ class DevicePath : public Allocated {
 
  private:
   static FloatPoint OnBorders(FloatPoint point);
-  FloatPoint Moved(FloatPoint way) const;
   FloatPoint ToOwn(FloatPoint point) const;
   void ChooseOrigin(FloatPoint start);
   void Add(FloatPoint point, PathCode code);
