@@ -68,13 +68,18 @@ TEST(DevicePath, ReadingChangesNothing) {
 TEST(DevicePath, BoundsHoldWhatIsNotANumber) {
   constexpr float kLowest = std::numeric_limits<float>::lowest();
   for (const bool isFirst : {true, false}) {
-    DevicePath path{TransformMatrix()};
-    path.MoveTo(5, isFirst ? NAN : 6);
-    path.LineTo(9, isFirst ? 6 : NAN);
-    path.LineTo(7, 8);
-    RectF bounds;
-    EXPECT_TRUE(path.GetBounds(bounds));
-    EXPECT_EQ(bounds, (RectF{5, kLowest, 9, 8})) << isFirst;
+    for (const bool isCurve : {true, false}) {
+      DevicePath path{TransformMatrix()};
+      path.MoveTo(5, isFirst ? NAN : 6);
+      const FloatPoint second{9, isFirst ? 6 : NAN};
+      if (isCurve)
+        path.CurveTo(second, {8, 7}, {7, 8});
+      else
+        path.LineTo(second.x, second.y), path.LineTo(7, 8);
+      RectF bounds;
+      EXPECT_TRUE(path.GetBounds(bounds));
+      EXPECT_EQ(bounds, (RectF{5, kLowest, 9, 8})) << isFirst << isCurve;
+    }
   }
 }
 

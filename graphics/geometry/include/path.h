@@ -96,7 +96,7 @@ class DevicePath : public Allocated {
   void Translate(float x, float y);
   void Scale(float sx, float sy);
 
-  // Where a point of user space lies in the path. What comes out at the border of two quarters of a pixel
+  // Where a point of user space lies on the device. What comes out at the border of two quarters of a pixel
   // lies there exactly, under any matrix: a caller's or this one's arithmetic, rounded to floats, may lead
   // beside it, and a shape that ends there would touch one more.
   FloatPoint ToDevice(FloatPoint point) const {
