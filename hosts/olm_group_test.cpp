@@ -211,6 +211,12 @@ TEST_F(Groups, ManyThinLayersGiveTheSameOnThePageAndInAGroup) {
         if (inGroup) Begin(false, false);
         for (int i = 0; i < 50; ++i) Paint(gray, 0.02f, 0, 80);
         for (int i = 0; i < 50; ++i) Paint(1 - gray, 0.06f, 4, 9);
+        for (int i = 0; i < 50; ++i) {
+          draw.SetAlpha(port, 0.3f, 0);
+          Begin(false, false);
+          Paint(gray, 0.1f, 7, 70);
+          End();
+        }
         if (inGroup) End();
         rows[inGroup] = RowOf(0);
       }

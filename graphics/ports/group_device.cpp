@@ -181,6 +181,10 @@ void MergePixels(uint8_t* page, const PixelLayout& to, const uint8_t* group,
   }
 }
 
+void MixRows(const uint8_t* from, uint8_t* to, uint8_t alpha, int count) {
+  for (int i = 0; i < count; ++i) to[i] = MixAlpha(from[i], to[i], alpha);
+}
+
 void MakeOpaqueWords(uint8_t* pixels, int shift, int count) {
   const uint32_t alpha = 255u << shift;
   for (int i = 0; i < count; ++i) {
@@ -201,7 +205,8 @@ bool HoldsAllLevels(const PixelFormat& format) {
 // the processor's cache.
 //
 // With Normal nothing is taken out if the parent is opaque, or painted with the whole group as it is,
-// since it would only be put back: what the group made of the backdrop is what the parent becomes.
+// since it would only be put back: what the group made of the backdrop is what the parent becomes, as far
+// as the group's alpha says.
 class GroupPaintServer : public RasterPaintServer {
  public:
   GroupPaintServer(RasDev& group, const GammaTable* gamma, bool isNormal)
@@ -229,7 +234,7 @@ class GroupPaintServer : public RasterPaintServer {
 
   bool PaintDirect(const DirectTarget& target) override {
     if (group_->Group().isolated) return PaintFromPixels(target, rows_, 0, 0);
-    if (canMerge_ && target.alpha == 255) return Merge(target), true;
+    if (canMerge_ && (target.alpha == 255 || target.onOpaqueBackdrop)) return Merge(target), true;
     if (!PixelTransfer::Knows(target.rows.format, rows_.format)) return false;
     constexpr size_t kStripBytes = 0x8000;
     const int height = static_cast<int>(kStripBytes / rows_.rowBytes) + 1;
@@ -254,6 +259,7 @@ class GroupPaintServer : public RasterPaintServer {
   void RemoveBackdrop(const Rect16& part);
   void MakeOpaque(const Rect16& part) const;
   void Merge(const DirectTarget& target) const;
+  void MergeRow(uint8_t* page, const uint8_t* group, int count) const;
   void RemoveFromWords(const PixelRows& below, const Rect16& area) const;
 
   Ref<RasDev> group_;
@@ -304,10 +310,11 @@ void GroupPaintServer::MakeOpaque(const Rect16& part) const {
   }
 }
 
-// Puts all of the group on a parent with an alpha.
+// Puts the group on a parent with an alpha.
 void GroupPaintServer::Merge(const DirectTarget& target) const {
   Rect16 part;
   if (!IntersectRect(target.band, target.run.bounds, part)) return;
+  Vector<uint8_t> merged;
   SpanRows spans(target.run, part.top);
   for (int y = part.top; y < part.bottom; ++y) {
     for (const RunSpan& span : spans.Next()) {
@@ -316,21 +323,29 @@ void GroupPaintServer::Merge(const DirectTarget& target) const {
       if (count <= 0) continue;
       uint8_t* page = PixelAt(target.rows, start, y);
       const uint8_t* group = PixelAt(rows_, start, y);
-      const bool isOfWords = layout_.bytes == 4 && layout_.alpha == 0;
-      switch (isOfWords ? order_ : PageOrder::Other) {
-        case PageOrder::Same:
-          InWideVectors<MergeWords<PageOrder::Same>>(page, group, count);
-          break;
-        case PageOrder::Reversed:
-          InWideVectors<MergeWords<PageOrder::Reversed>>(page, group, count);
-          break;
-        case PageOrder::AlphaLast:
-          InWideVectors<MergeWords<PageOrder::AlphaLast>>(page, group, count);
-          break;
-        case PageOrder::Other:
-          MergePixels(page, parentLayout_, group, layout_, rows_.format.components, count);
+      if (target.alpha == 255) {
+        MergeRow(page, group, count);
+        continue;
       }
+      const int bytes = count * parentLayout_.bytes;
+      merged.assign(page, page + bytes);
+      MergeRow(merged.data(), group, count);
+      InWideVectors<MixRows>(merged.data(), page, target.alpha, bytes);
     }
+  }
+}
+
+void GroupPaintServer::MergeRow(uint8_t* page, const uint8_t* group, int count) const {
+  const bool isOfWords = layout_.bytes == 4 && layout_.alpha == 0;
+  switch (isOfWords ? order_ : PageOrder::Other) {
+    case PageOrder::Same:
+      return InWideVectors<MergeWords<PageOrder::Same>>(page, group, count);
+    case PageOrder::Reversed:
+      return InWideVectors<MergeWords<PageOrder::Reversed>>(page, group, count);
+    case PageOrder::AlphaLast:
+      return InWideVectors<MergeWords<PageOrder::AlphaLast>>(page, group, count);
+    case PageOrder::Other:
+      MergePixels(page, parentLayout_, group, layout_, rows_.format.components, count);
   }
 }
 
