@@ -8,8 +8,9 @@
 
 namespace olm {
 
-constexpr double kBeyond = 1.0 / 8;  // half of that, in pixels
-constexpr int kFarRows = 1024;       // between the points on a line that is cut
+// Half of how far the left and the upper border lie beyond the largest page, in pixels.
+constexpr double kBeyond = 1.0 / 8;
+constexpr int kFarRows = 1024;  // between the points on a line that is cut
 // Of a step: more than halving and cutting lead astray, less than floats can say.
 constexpr double kCutting = 0x1p-10;
 
@@ -25,12 +26,14 @@ FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& 
   points_.clear();
 }
 
+inline Fixed FixedPathBuilder::ToFixed(double pixels) const {
+  return static_cast<Fixed>(std::floor(pixels * scale_ / step_ + rounding_)) * step_;
+}
+
 void FixedPathBuilder::Append(const Point& point, PathCode code) {
   const auto fixed = [this](double Point::*axis, const Point& p) {
-    const double middle = area_.middle.*axis,
-                 held = std::clamp(p.*axis, middle - area_.reach, middle + area_.reach);
-    return static_cast<Fixed>(std::floor((held - origin_.*axis) * scale_ / step_ + rounding_)) *
-           step_;
+    const double middle = area_.middle.*axis;
+    return ToFixed(std::clamp(p.*axis, middle - area_.reach, middle + area_.reach) - origin_.*axis);
   };
   const FixedPathPoint next{fixed(&Point::x, point), fixed(&Point::y, point), code};
   // A line of no length is left out, but not right after a move, where it is a dot.
@@ -92,11 +95,8 @@ void FixedPathBuilder::PutLines(const Cubic& curve) {
   const Point start(std::floor(curve.p[0].x), std::floor(curve.p[0].y));
   FixedPathPoint points[4];
   for (int i = 0; i < 4; ++i) {
-    const Point place = (curve.p[i] - start) * (scale_ / step_);
-    const auto fixed = [this](double v) {
-      return static_cast<Fixed>(std::floor(v + rounding_)) * step_;
-    };
-    points[i] = {fixed(place.x), fixed(place.y), PathCode::Curve};
+    const Point place = curve.p[i] - start;
+    points[i] = {ToFixed(place.x), ToFixed(place.y), PathCode::Curve};
   }
   const int count = CountCurveLines(points, kWholeRange, static_cast<int>(scale_ / kFixedOne));
   const Fixed step = std::exchange(step_, 1);  // their ends are rounded by now
@@ -115,13 +115,15 @@ void FixedPathBuilder::CurveTo(const Cubic& curve) {
     farthest = std::max(farthest, (p - area_.middle).Reach());
     size = std::max(size, (p - curve.p[3]).Reach());
   }
-  if (farthest <= area_.reach && size <= 4 * far_) {
+  const bool isSmall = size <= 4 * far_;
+  if (isSmall && farthest <= area_.reach) {
     for (int i = 1; i < 4; ++i) Append(curve.p[i], PathCode::Curve);
     last_ = curve.p[3];
     return;
   }
-  if (size <= 4 * far_ && !area_.IsBeside(curve.p)) return PutLines(curve);
-  if (area_.IsBeside(curve.p) || curve.CountLines(std::max(1.0 / 64, farthest * kFinest)) == 1) {
+  const bool isBeside = area_.IsBeside(curve.p);
+  if (isSmall && !isBeside) return PutLines(curve);
+  if (isBeside || curve.CountLines(std::max(1.0 / 64, farthest * kFinest)) == 1) {
     LineTo(curve.p[3], PathCode::Line);
     return;
   }

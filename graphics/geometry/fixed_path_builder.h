@@ -31,6 +31,7 @@ class FixedPathBuilder {
   void CurveTo(const Cubic& curve);
   void PutLines(const Cubic& curve);
   void Append(const Point& point, PathCode code);
+  Fixed ToFixed(double pixels) const;  // a whole number of steps
 
   Vector<FixedPathPoint>& points_;
   const Point origin_;

@@ -490,18 +490,9 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
 }
 
 Vector<Rect16> DevicePath::GetLargeParts(const Rect16& clip) const {
-  constexpr double kFarthest = 16383;  // where the largest devices end
   Vector<Rect16> parts;
-  RectF bounds;
-  if (!GetBounds(bounds)) return parts;
-  const auto held = [&](double v) { return std::clamp(v, -kFarthest, kFarthest); };
-  const Point first(held(bounds.left + double{origin_.x}), held(bounds.top + double{origin_.y})),
-      last(held(bounds.right + double{origin_.x}), held(bounds.bottom + double{origin_.y}));
   Rect16 area;
-  if (!IntersectRect(ToRect16({FloorToInt(first.x), FloorToInt(first.y), FloorToInt(last.x) + 1,
-                               FloorToInt(last.y) + 1}),
-                     clip, area))
-    return parts;
+  if (!IntersectRect(Reach(), clip, area) || !IntersectRect(area, kPageRange, area)) return parts;
   const auto endOfPart = [](int start, int end) {
     return static_cast<int16_t>(std::min(MiddleOfSquare(start) + kSquareSide / 2, end));
   };
