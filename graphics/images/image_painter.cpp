@@ -236,12 +236,8 @@ void ImagePainter::PaintBand(const DirectTarget& target, const RowCompositor& co
                              const CoverageBand& band) {
   const Rect16& bounds = band.bounds;
   if (IsUprightAndNearest()) {
-    const DirectTarget part{target.rows,
-                            bounds,
-                            {0, RunKind::Spans, bounds, Run::kHeaderSize},
-                            target.alpha,
-                            target.onOpaqueBackdrop,
-                            nullptr};
+    const DirectTarget part{
+        target.rows, bounds, RectRun(bounds), target.alpha, target.onOpaqueBackdrop, nullptr};
     return PaintUpright(part, reader_->Grid(), reader_->Layout(), columns_, rows_, true, &band);
   }
   const uint8_t* coverage = band.bytes;
@@ -352,12 +348,8 @@ bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t
   ScanCoverage(path, FillRule::NonZero, band, scratch, covered);
   const Rect16& rectangle = covered.rectangle;
   return rectangle.IsEmpty() || PaintImageDirect(image, matrix, flags, options,
-                                                 {target.rows,
-                                                  rectangle,
-                                                  {0, RunKind::Spans, rectangle, Run::kHeaderSize},
-                                                  target.alpha,
-                                                  target.onOpaqueBackdrop,
-                                                  nullptr});
+                                                 {target.rows, rectangle, RectRun(rectangle),
+                                                  target.alpha, target.onOpaqueBackdrop, nullptr});
 }
 
 }  // namespace olm

@@ -198,7 +198,7 @@ bool PagePixels::Set(const PixelFormat& page, const PixelFormat& own, const uint
   first += -reinterpret_cast<uintptr_t>(first) % kAlignment;
   table_ = {first, bytes, layout.spare < 0 ? 0 : 0xFFu << 8 * layout.spare};
   const Rect16 bounds = ToRect16({0, 0, count, 1});
-  const Run all{0, RunKind::Spans, bounds, Run::kHeaderSize};
+  const Run all = RectRun(bounds);
   return TransferPixels({page, bounds, first, 0}, {own, bounds, const_cast<uint8_t*>(pixels), 0},
                         all, bounds, 0, 0, 255);
 }
