@@ -31,6 +31,20 @@ std::string Stroked(const StrokeParams& stroke, const DevicePath& path, int widt
   return PictureOf(*run.get(), width, height);
 }
 
+std::vector<uint8_t> PixelsOfStroke(const StrokeParams& stroke, const DevicePath& path,
+                                    const Rect16& clip, const Rect16& part,
+                                    const StrokeOptions& options) {
+  ScanScratch scratch;
+  RunBuffer run;
+  stroke.StrokeToRun(run, path, clip, scratch, options);
+  return PixelsOf(*run.get(), part);
+}
+
+std::vector<uint8_t> PixelsOfStroke(const StrokeParams& stroke, const DevicePath& path,
+                                    bool antiAlias) {
+  return PixelsOfStroke(stroke, path, kWholeRange, {0, 0, 60, 60}, {.antiAlias = antiAlias});
+}
+
 struct Text : OLMFloatPathPointStream {
   void PutPoint(const PathPoint& p) override {
     const auto number = [](float v) {
@@ -131,10 +145,7 @@ TEST(Stroke, ABandShowsThePixelsOfTheWhole) {
     }
     if (random() % 2) path.ClosePath();
     const auto pixelsOf = [&](const Rect16& clip) {
-      ScanScratch scratch;
-      RunBuffer run;
-      stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
-      return PixelsOf(*run.get(), band);
+      return PixelsOfStroke(stroke, path, clip, band, {.antiAlias = true});
     };
     EXPECT_EQ(pixelsOf(whole), pixelsOf(band)) << round;
   }
@@ -192,12 +203,8 @@ TEST(Stroke, ThickLinesStayThickUnderAnyMatrix) {
   const FloatMatrix matrix{0.55f, -0.45f, -0.45f, 0.55f, 30, 30};
   StrokeParams stroke;
   stroke.SetLineWidth(10);
-  const std::vector<uint8_t> pixels = [&] {
-    ScanScratch scratch;
-    RunBuffer run;
-    stroke.StrokeToRun(run, Lines({{0, 0}, {100, 100}}, matrix), kWholeRange, scratch, {});
-    return PixelsOf(*run.get(), {0, 0, 60, 60});
-  }();
+  const std::vector<uint8_t> pixels =
+      PixelsOfStroke(stroke, Lines({{0, 0}, {100, 100}}, matrix), false);
   EXPECT_GT(std::ranges::count(pixels, 255), 100);
 }
 
@@ -404,14 +411,6 @@ TEST(Stroke, StraightCurvesStayWhole) {
   }
 }
 
-std::vector<uint8_t> PixelsOfStroke(const StrokeParams& stroke, const DevicePath& path,
-                                    bool antiAlias) {
-  ScanScratch scratch;
-  RunBuffer run;
-  stroke.StrokeToRun(run, path, kWholeRange, scratch, {.antiAlias = antiAlias});
-  return PixelsOf(*run.get(), {0, 0, 60, 60});
-}
-
 // Files round coordinates, so that a frame's last point may lie a little beside its first.
 TEST(Stroke, FramesKeepTheirCorners) {
   for (int halfPixels = 3; halfPixels < 20; ++halfPixels) {
@@ -499,10 +498,7 @@ TEST(Stroke, HairlinesFromFarAwayLieInTheSamePixels) {
     const DevicePath line = Lines({{16, 51}, {7, -3e9f}}, {1, 0, 0, 1, start, start});
     const Rect16 page = {place, place, static_cast<int16_t>(place + 60),
                          static_cast<int16_t>(place + 60)};
-    ScanScratch scratch;
-    RunBuffer run;
-    StrokeParams().StrokeToRun(run, line, page, scratch, {});
-    return PixelsOf(*run.get(), page);
+    return PixelsOfStroke(StrokeParams(), line, page, page, {});
   };
   EXPECT_EQ(pixelsAt(-16383), pixelsAt(0));
 }
@@ -529,11 +525,8 @@ TEST(Stroke, LooksAlikeWhereverThePageLies) {
         else
           path.CurveTo(points[k], points[k + 1], points[k + 2]);
       }
-      ScanScratch scratch;
-      RunBuffer run;
       const Rect16 page = RectCast<int16_t>(Rect32{x, y, x + 60, y + 60});
-      stroke.StrokeToRun(run, path, page, scratch, {.antiAlias = i % 5 > 0});
-      return PixelsOf(*run.get(), page);
+      return PixelsOfStroke(stroke, path, page, page, {.antiAlias = i % 5 > 0});
     };
     const std::vector<uint8_t> pixels = pixelsAt(0, 0);
     for (const auto& [x, y] : {std::pair(-37, 700), {16300, -16383}, {-16383, 16300}})
@@ -625,12 +618,10 @@ TEST(Dash, LookAlikeWhereverTheyLie) {
   stroke.SetLineWidth(5.25f);
   stroke.SetLineDash(0, {{8 + 23 / 36.0f, 2}});
   const auto pixelsAt = [&](int16_t left) {
-    ScanScratch scratch;
-    RunBuffer run;
     const auto x = static_cast<float>(left);
-    stroke.StrokeToRun(run, Lines({{x + 51, 5}, {x + 97, 5}, {x + 97, 11}, {x + 8, 11}}),
-                       kWholeRange, scratch, {.antiAlias = true});
-    return PixelsOf(*run.get(), {left, 0, static_cast<int16_t>(left + 100), 16});
+    return PixelsOfStroke(stroke, Lines({{x + 51, 5}, {x + 97, 5}, {x + 97, 11}, {x + 8, 11}}),
+                          kWholeRange, {left, 0, static_cast<int16_t>(left + 100), 16},
+                          {.antiAlias = true});
   };
   for (const int16_t left : {100, 333, 700, -900}) EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << left;
 }
@@ -652,10 +643,8 @@ TEST(Dash, LookAlikeWhereTheyComeFromFarAway) {
         else
           path.LineTo(x + 40, 13);
         path.LineTo(x + 70, 30);
-        ScanScratch scratch;
-        RunBuffer run;
-        stroke.StrokeToRun(run, path, kWholeRange, scratch, {.antiAlias = true});
-        return PixelsOf(*run.get(), {left, 0, static_cast<int16_t>(left + 100), 40});
+        return PixelsOfStroke(stroke, path, kWholeRange,
+                              {left, 0, static_cast<int16_t>(left + 100), 40}, {.antiAlias = true});
       };
       for (const int16_t left : {100, 333, -900})
         EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << far << ' ' << isCurve << ' ' << left;
@@ -678,10 +667,7 @@ TEST(Dash, OfCurvesShowTheSameUnderAnyClip) {
       path.CurveTo(control, {place(), place()}, {place(), place()});
     }
     const auto pixelsWithin = [&](const Rect16& clip) {
-      ScanScratch scratch;
-      RunBuffer run;
-      stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
-      return PixelsOf(*run.get(), {0, 0, 20, 30});
+      return PixelsOfStroke(stroke, path, clip, {0, 0, 20, 30}, {.antiAlias = true});
     };
     const std::vector<uint8_t> pixels = pixelsWithin({0, 0, 20, 30});
     for (const Rect16& clip : {Rect16{0, 0, 60, 60}, kWholeRange})
@@ -702,10 +688,7 @@ TEST(Dash, JoinedDashesShowTheSameUnderAnyClip) {
   path.CurveTo({14, 32.625f}, {2, 45}, {3, 34});
   const Rect16 part{0, 30, 20, 64};
   const auto pixelsWithin = [&](const Rect16& clip) {
-    ScanScratch scratch;
-    RunBuffer run;
-    stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = true});
-    return PixelsOf(*run.get(), part);
+    return PixelsOfStroke(stroke, path, clip, part, {.antiAlias = true});
   };
   EXPECT_EQ(pixelsWithin(part), pixelsWithin({0, 0, 64, 64}));
 }
