@@ -58,9 +58,10 @@ class FloatDasher : public OLMFloatPathPointStream {
   };
   Vector<double> pattern_;
   double period_ = 0, phase_ = 0;
-  double hiddenGap_ = 0, pixel_ = 0;  // the length of a pixel where it is shortest
-  bool hidesGaps_ = false;            // all of them, within a straight piece
-  double rounding_ = 0;               // that the length of the present segment may be off
+  double hiddenGap_ = 0;
+  bool hidesGaps_ = false;  // no gap of the pattern is longer than hiddenGap_
+  double pixel_ = 0;        // its length where the matrix makes it shortest
+  double rounding_ = 0;     // that the length of the present segment may be off
   Place start_{}, place_{};
 
   Point subpathStart_, current_;

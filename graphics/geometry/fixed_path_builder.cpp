@@ -10,7 +10,7 @@ namespace olm {
 
 // Half of how far the left and the upper border lie beyond the largest page, in pixels.
 constexpr double kBeyond = 1.0 / 8;
-constexpr int kFarRows = 1024;  // between the points on a line that is cut
+constexpr int kFarRows = 1024;  // far_ in rows of the scan converter
 // Of a step: more than halving and cutting lead astray, less than floats can say.
 constexpr double kCutting = 0x1p-10;
 

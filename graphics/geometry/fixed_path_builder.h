@@ -35,7 +35,7 @@ class FixedPathBuilder {
 
   Vector<FixedPathPoint>& points_;
   const Point origin_;
-  const double far_;  // in pixels
+  const double far_;  // between the points put on a line that is cut, in pixels
   const Square area_;
   const double scale_, rounding_;
   Fixed step_;  // of what it writes
