@@ -463,42 +463,51 @@ bool CanBeCached(const BaseGState& state, const Run* run) {
 }
 
 // Soft edges can't be cached. Whether a path has some mustn't depend on the clip, or clients would draw it
-// in another way there: where there may be some, the clip leaves nothing out.
-bool CutsCached(RasterPort& port, bool clipped) {
-  return clipped && !(port.GetPortOptions() & OLMOptionAntiAliasPaths);
+// in another way there: where there may be some, the whole path is looked at.
+bool NeedsWhole(const RasterGState& state, bool clipped) {
+  return !clipped || state.GetStrokeOptions().antiAlias;
 }
 
-size_t CacheSize(const BaseGState& state, const Run* run) {
-  return CanBeCached(state, run) && run->kind != RunKind::Coverage ? run->byteSize : 0;
+// Null when it can't be cached. `run` may be that of the whole path all the same: then the rows beside the
+// clip are left out.
+RunRef CachedRun(RasterGState& state, const Run* run, bool clipped) {
+  if (!CanBeCached(state, run) || run->kind == RunKind::Coverage) return {};
+  if (!clipped) return CopyRun(*run);
+  const Rect16& clip = state.GetWholeClipRun()->bounds;
+  return RunIntersect(*run, RectRun({kWholeRange.left, clip.top, kWholeRange.right, clip.bottom}));
+}
+RunRef CachedFill(RasterGState& state, FillRule rule, bool clipped) {
+  return CachedRun(state, state.GetFillRun(rule, nullptr, NeedsWhole(state, clipped)), clipped);
+}
+RunRef CachedStroke(RasterGState& state, bool clipped) {
+  return CachedRun(state, state.GetStrokeRun(nullptr, NeedsWhole(state, clipped)), clipped);
+}
+const Run* CachedClip(RasterGState& state) {
+  const Run* run = state.GetWholeClipRun();
+  return CanBeCached(state, run) ? run : nullptr;
 }
 
-void CopyBytes(size_t size, const Run* run, void* bytes) {
-  if (size) std::memcpy(bytes, run, size);
+size_t SizeOf(const Run* run) { return run ? run->byteSize : 0; }
+void CopyBytes(const Run* run, void* bytes) {
+  if (run) std::memcpy(bytes, run, run->byteSize);
 }
 
 }  // namespace
 
 size_t RasterPort::CurrentFillCacheSize(FillRule rule, bool clipped) {
-  return CacheSize(State(), CurrentFillRun(rule, CutsCached(*this, clipped)));
+  return SizeOf(CachedFill(State(), rule, clipped).get());
 }
 size_t RasterPort::CurrentStrokeCacheSize(bool clipped) {
-  return CacheSize(State(), CurrentStrokeRun(CutsCached(*this, clipped)));
+  return SizeOf(CachedStroke(State(), clipped).get());
 }
-size_t RasterPort::CurrentClipCacheSize() {
-  const Run* run = CurrentClipRun();
-  return CanBeCached(State(), run) ? run->byteSize : 0;
-}
+size_t RasterPort::CurrentClipCacheSize() { return SizeOf(CachedClip(State())); }
 void RasterPort::CurrentFillCache(FillRule rule, bool clipped, void* bytes) {
-  const Run* run = CurrentFillRun(rule, CutsCached(*this, clipped));
-  CopyBytes(CacheSize(State(), run), run, bytes);
+  CopyBytes(CachedFill(State(), rule, clipped).get(), bytes);
 }
 void RasterPort::CurrentStrokeCache(bool clipped, void* bytes) {
-  const Run* run = CurrentStrokeRun(CutsCached(*this, clipped));
-  CopyBytes(CacheSize(State(), run), run, bytes);
+  CopyBytes(CachedStroke(State(), clipped).get(), bytes);
 }
-void RasterPort::CurrentClipCache(void* bytes) {
-  CopyBytes(CurrentClipCacheSize(), CurrentClipRun(), bytes);
-}
+void RasterPort::CurrentClipCache(void* bytes) { CopyBytes(CachedClip(State()), bytes); }
 
 // ---- Hit tests ----
 

@@ -267,7 +267,7 @@ TEST(RasterPort, CachedRunsPaintAgain) {
   EXPECT_ANY_THROW(port.RunClip(nullptr));
 }
 
-// Where it returns 0 clients fill the path itself, or nothing.
+// Where the size is 0 clients fill the path itself, or nothing.
 TEST(RasterPort, ASoftEdgeBeyondTheClipKeepsAPathFromBeingCached) {
   Page page;
   RasterPort& port = *page.port;
@@ -281,6 +281,36 @@ TEST(RasterPort, ASoftEdgeBeyondTheClipKeepsAPathFromBeingCached) {
     EXPECT_EQ(port.CurrentFillCacheSize(FillRule::NonZero, true) > 0, isCached);
     EXPECT_EQ(port.CurrentFillCacheSize(FillRule::NonZero, false) > 0, isCached);
     port.NewPath();
+  }
+}
+
+// They may be painted under another clip. The whole path may have been asked for before.
+TEST(RasterPort, RunsCachedWithinTheClipEndThere) {
+  for (const bool antiAlias : {false, true}) {
+    for (const bool asksForWhole : {false, true}) {
+      Page page;
+      RasterPort& port = *page.port;
+      if (antiAlias) port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+      port.GSave();
+      port.Rect(0, 0, 8, 3);
+      port.Clip();
+      port.NewPath();
+      port.Rect(1, 1, 3, 5);
+      if (asksForWhole) port.CurrentFillCacheSize(FillRule::NonZero, false);
+      std::vector<std::byte> bytes(port.CurrentFillCacheSize(FillRule::NonZero, true));
+      ASSERT_GE(bytes.size(), olm::Run::kHeaderSize);
+      port.CurrentFillCache(FillRule::NonZero, true, bytes.data());
+      port.GRestore();
+      port.RunFill(*reinterpret_cast<const olm::Run*>(bytes.data()));
+      EXPECT_EQ(page.Draw(),
+                "........\n"
+                ".##.....\n"
+                ".##.....\n"
+                "........\n"
+                "........\n"
+                "........\n")
+          << antiAlias << asksForWhole;
+    }
   }
 }
 
