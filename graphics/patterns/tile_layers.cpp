@@ -62,8 +62,8 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRep
     down_[i] = static_cast<float>(x * perColumn_.down + y * perRow_.down);
     inEdges_[i] = edges.PointAt({across_[i], down_[i]});
   }
-  constexpr double kMoved =
-      0.6;  // a repeated step is moved by whole pixels, and so up to half a pixel
+  // A repeated step is moved by whole pixels, and so up to half a pixel.
+  constexpr double kMoved = 0.6;
   const Columns whole{result.bounds.left, result.bounds.right};
   for (int y = result.bounds.top; y < result.bounds.bottom; ++y)
     seen_.push_back(isRepeated ? Near(grid.PlaceOf(0.5, y + 0.5), {1, 1}, kMoved, whole) : whole);
@@ -145,7 +145,7 @@ void TileLayers::Share(int x, int y, const TileGrid::Place& place, uint32_t samp
   }
   const auto at = static_cast<size_t>(number);
   const TileEdges::Point center = edges_.PointAt(place);
-  const TileEdges::Part part = edges_.Around(center);
+  const TileEdges::Part& part = edges_.Around(center);
   Sums sums{};
   for (; samples != 0; samples &= samples - 1) {
     const auto i = static_cast<size_t>(std::countr_zero(samples));
@@ -176,9 +176,8 @@ void TileLayers::PaintWhole(int x, int y, const uint8_t* from) {
 }
 
 void TileLayers::Add(Tile tile, const PixelRows& layer, Tile shown) {
-  const auto rounded = [](double offset) { return static_cast<int>(std::floor(offset + 0.5)); };
   const TileGrid::Vector2 offset = grid_.OffsetOf(tile.i - shown.i, tile.j - shown.j);
-  const int dx = rounded(offset.x), dy = rounded(offset.y);
+  const int dx = RoundToInt(offset.x), dy = RoundToInt(offset.y);
   Rect16 area;
   if (!IntersectRect(MovedRect(layer.bounds, dx, dy), result_.bounds, area)) return;
   for (int y = area.top; y < area.bottom; ++y) {

@@ -286,28 +286,20 @@ void SolidPainter::PaintBytes(const PixelRows& rows, const Rect16& part, const R
       bounds.bottom = static_cast<int16_t>(std::min<int>(bounds.top + kRows, part.bottom));
       for (int y = bounds.top; y < bounds.bottom; ++y)
         Expand(reader.Next(), bounds.left, bounds.right, bytes[y - bounds.top]);
-      if (run.kind == RunKind::Coverage)
-        PaintBand(rows, band, alpha);
-      else
-        Mix(SpanOf(rows, band, alpha));
+      PaintBand(rows, band, alpha);
     }
   }
 }
 
-CompositeSpan SolidPainter::SpanOf(const PixelRows& rows, const CoverageBand& band,
-                                   uint8_t alpha) const {
-  const Rect16& bounds = band.bounds;
-  return {.to = rows.Row(bounds.top) + (bounds.left - rows.bounds.left) * layout_.bytes,
-          .coverage = band.bytes,
-          .alpha = alpha,
-          .count = bounds.right - bounds.left,
-          .rows = bounds.bottom - bounds.top,
-          .toRowBytes = rows.rowBytes,
-          .coverageRowBytes = band.rowBytes};
-}
-
 void SolidPainter::PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const {
-  Mix(SpanOf(rows, band, alpha));
+  const Rect16& bounds = band.bounds;
+  Mix({.to = rows.Row(bounds.top) + (bounds.left - rows.bounds.left) * layout_.bytes,
+       .coverage = band.bytes,
+       .alpha = alpha,
+       .count = bounds.right - bounds.left,
+       .rows = bounds.bottom - bounds.top,
+       .toRowBytes = rows.rowBytes,
+       .coverageRowBytes = band.rowBytes});
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {

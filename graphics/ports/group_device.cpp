@@ -42,16 +42,12 @@ std::optional<RowCompositor> ColorCopier(const PixelFormat& from, const PixelFor
   return copier;
 }
 
-uint8_t* PixelAt(const PixelRows& rows, int x, int y) {
-  return rows.Row(y) + (x - rows.bounds.left) * (rows.format.bitsPerPixel / 8);
-}
-
 void CopyBackdropColors(RasDev& parent, RasDev& group, const Rect16& area) {
   const PixelRows from = BackdropRows(parent);
   const PixelRows& to = group.Pipeline().Rows();
   if (const auto copier = ColorCopier(from.format, to.format)) {
-    copier->Paint({.to = PixelAt(to, area.left, area.top),
-                   .from = PixelAt(from, area.left, area.top),
+    copier->Paint({.to = to.Pixel(area.left, area.top),
+                   .from = from.Pixel(area.left, area.top),
                    .count = area.right - area.left,
                    .rows = area.bottom - area.top,
                    .toRowBytes = to.rowBytes,
@@ -75,7 +71,7 @@ void ClearRows(uint8_t* start, size_t bytes, size_t rowBytes, int rows) {
 }
 
 void ClearPixels(const PixelRows& rows, const Rect16& area) {
-  ClearRows(PixelAt(rows, area.left, area.top),
+  ClearRows(rows.Pixel(area.left, area.top),
             static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8,
             rows.rowBytes, area.bottom - area.top);
 }
@@ -84,7 +80,7 @@ void ClearPixels(const PixelRows& rows, const Rect16& area) {
 void CopyPixels(const PixelRows& rows, const Rect16& area, uint8_t* block) {
   const size_t bytes = static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8;
   for (int y = area.top; y < area.bottom; ++y) {
-    const uint8_t* from = PixelAt(rows, area.left, y);
+    const uint8_t* from = rows.Pixel(area.left, y);
     std::memcpy(block + (from - rows.base), from, bytes);
   }
 }
@@ -122,7 +118,7 @@ void CopyBackdropAlpha(RasDev& parent, RasDev& group, const Rect16& area) {
   const int width = area.right - area.left;
   uint8_t* to = BackdropAlphaAt(group, area.left, area.top);
   for (int y = area.top; y < area.bottom; ++y, to += BackdropAlphaRowBytes(group)) {
-    const uint8_t* own = PixelAt(from, area.left, y);
+    const uint8_t* own = from.Pixel(area.left, y);
     if (layout.bytes == 4)
       InWideVectors<TakeAlpha>(own, 8 * layout.alpha, to, width);
     else
@@ -252,7 +248,7 @@ class GroupPaintServer : public RasterPaintServer {
     const auto bound = [](int value) { return static_cast<int16_t>(value); };
     RemoveBackdrop({bound(request.x), bound(request.y), bound(request.x + request.width),
                     bound(request.y + 1)});
-    result.SetPixels(PixelAt(rows_, request.x, request.y), layout_);
+    result.SetPixels(rows_.Pixel(request.x, request.y), layout_);
   }
 
  private:
@@ -298,7 +294,7 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
 void GroupPaintServer::MakeOpaque(const Rect16& part) const {
   const int width = part.right - part.left;
   for (int y = part.top; y < part.bottom; ++y) {
-    uint8_t* pixels = PixelAt(rows_, part.left, y);
+    uint8_t* pixels = rows_.Pixel(part.left, y);
     if (layout_.bytes == 4) {
       InWideVectors<MakeOpaqueWords>(pixels, 8 * layout_.alpha, width);
       continue;
@@ -321,8 +317,8 @@ void GroupPaintServer::Merge(const DirectTarget& target) const {
       const int start = std::max(span.start, part.left);
       const int count = std::min(span.end, part.right) - start;
       if (count <= 0) continue;
-      uint8_t* page = PixelAt(target.rows, start, y);
-      const uint8_t* group = PixelAt(rows_, start, y);
+      uint8_t* page = target.rows.Pixel(start, y);
+      const uint8_t* group = rows_.Pixel(start, y);
       if (target.alpha == 255) {
         MergeRow(page, group, count);
         continue;
@@ -354,17 +350,17 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
   constexpr int kStretch = 64;
   const int width = area.right - area.left;
   for (int y = area.top; y < area.bottom; ++y) {
-    uint8_t* own = PixelAt(rows_, area.left, y);
+    uint8_t* own = rows_.Pixel(area.left, y);
     const uint8_t* alpha = group_->BackdropAlpha(area.left, y);
     if (order_ == PageOrder::Same || order_ == PageOrder::Reversed) {
-      RemoveBackdropFromWords(own, PixelAt(below, area.left, y), alpha,
-                              order_ == PageOrder::Reversed, width);
+      RemoveBackdropFromWords(own, below.Pixel(area.left, y), alpha, order_ == PageOrder::Reversed,
+                              width);
       continue;
     }
     uint8_t backdrop[4 * kStretch] = {};
     for (int x = 0; x < width; x += kStretch) {
       const int count = std::min(width - x, kStretch);
-      copier_->Paint({.to = backdrop, .from = PixelAt(below, area.left + x, y), .count = count});
+      copier_->Paint({.to = backdrop, .from = below.Pixel(area.left + x, y), .count = count});
       RemoveBackdropFromWords(own + 4 * x, backdrop, alpha ? alpha + x : nullptr, false, count);
     }
   }

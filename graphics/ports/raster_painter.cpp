@@ -157,8 +157,8 @@ class RasterPass {
   void TakeComponents(const RowResult& row);
   void PaintStretch(int x, int y, int count, const uint8_t* coverage, const uint8_t* shape);
   void LoadColor(PixelPlanes& planes, int first, int count) const;
-  bool SmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
-                   PixelPlanes& smooth, uint8_t* isSmooth) const;
+  bool FindSmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
+                       uint8_t* isSmooth) const;
 
   RasDev& device_;
   RasterPipeline& pipeline_;
@@ -507,7 +507,7 @@ void RasterPass::PaintRow(int y) {
 
   const int x = coverage_.X(), count = coverage_.Count();
   const PixelRows& rows = pipeline_.Rows();
-  uint8_t* to = rows.Row(y) + (x - rows.bounds.left) * (format_.bitsPerPixel / 8);
+  uint8_t* to = rows.Pixel(x, y);
   if (ink_ && ink_->painter && IsPlainNormal() && !format_.hasAlpha)
     return ink_->painter->PaintCoverage(to, coverage_.Bytes(), count);
   if (compositor_) {
@@ -626,10 +626,9 @@ void RasterPass::LoadColor(PixelPlanes& planes, int first, int count) const {
 }
 
 // Dithered, the soft edge of a gray shape on a white page of 16 bits would change from row to row.
-// Its pixels get their gray in `smooth` and a byte in `isSmooth`, to be written without dither.
-// False when there are none.
-bool RasterPass::SmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
-                             PixelPlanes& smooth, uint8_t* isSmooth) const {
+// Its pixels get a byte in `isSmooth`, to be written without dither. False when there are none.
+bool RasterPass::FindSmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
+                                 uint8_t* isSmooth) const {
   if (format_.bitsPerPixel != 16 || format_.components != 3 || !ink_ || state_.HasSoftMask())
     return false;
   const uint8_t gray = ink_->components[0];
@@ -640,7 +639,6 @@ bool RasterPass::SmoothEdges(const uint8_t* coverage, int count, const PixelPlan
         (device.component[0][i] & device.component[1][i] & device.component[2][i]) == 255;
     isSmooth[i] = isWhite && coverage[i] > 0 && coverage[i] < alpha_;
     any |= isSmooth[i];
-    for (int c = 0; c < 3; ++c) smooth.component[c][i] = MixAlpha(gray, 255, coverage[i]);
   }
   return any;
 }
@@ -651,7 +649,7 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   const PixelCodec& codec = pipeline_.Codec();
   const int column = x - rows.bounds.left;
   const uint8_t* backdropAlpha = device_.BackdropAlpha(x, y);
-  PixelPlanes device, color, smooth;
+  PixelPlanes device, color;
   uint8_t isSmooth[PixelPlanes::kWidth];
   bool hasEdges = false;
   codec.Read(rows.Row(y), column, count, device);
@@ -665,11 +663,11 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   } else if (format_.hasAlpha) {
     PaintRowAlpha(rules_, color, coverage, backdropAlpha, count, device);
   } else {
-    hasEdges = IsPlainNormal() && SmoothEdges(coverage, count, device, smooth, isSmooth);
+    hasEdges = IsPlainNormal() && FindSmoothEdges(coverage, count, device, isSmooth);
     PaintRowOpaque(rules_, color, coverage, count, device);
   }
   codec.Write(rows.Row(y), column, count, device, coverage, PhaseOfMixed(x, y));
-  if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
+  if (hasEdges) codec.Write(rows.Row(y), column, count, device, isSmooth, {.on = false});
 }
 
 [[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape,

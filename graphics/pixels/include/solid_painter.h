@@ -55,7 +55,6 @@ class SolidPainter {
     return word;
   }
   void Mix(const CompositeSpan& span) const;
-  CompositeSpan SpanOf(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const;
   template <typename RunRows>
   void PaintBytes(const PixelRows& rows, const Rect16& part, const Run& run, uint8_t alpha) const;
 
