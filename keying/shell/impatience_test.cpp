@@ -286,6 +286,17 @@ TEST_F(ImpatienceTest, AClickRightAfterAChangeOfFrameWaitsForThatFrame) {
   EXPECT_EQ(controls.GetCleanUp(), 100) << "nobody waits for it any more";
 }
 
+TEST_F(ImpatienceTest, AFileDialogTakesInputWhateverWaitsBehindIt) {
+  Start();
+  Do("after 0 {set wasBusy [kvx_isLocked]; between_renders load_settings_file; interrupt kvx_undo};"
+     "bind .ffiledialog.name <ButtonPress-1> {close_file_dialog {}};"
+     "bind .ffiledialog <Map> {event generate .ffiledialog.name <ButtonPress-1> -when tail;"
+     "  after 300 {set isStuck [expr {$openDialogs ne {}}]; close_file_dialog {}}};"
+     "go_to_frame 2; if {![info exists isStuck]} {vwait isStuck}");
+  EXPECT_EQ(Do("set wasBusy"), "1");
+  EXPECT_EQ(Do("set isStuck"), "0");
+}
+
 TEST_F(ImpatienceTest, TheCloseButtonKnowsOfAClickThatWaits) {
   Start();
   window->GetWindow().Define("click_close", "", [&](CommandCall&) {

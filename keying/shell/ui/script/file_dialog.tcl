@@ -52,7 +52,9 @@ proc make_file_dialog {} {
 # closed. Extensions match in either case; a name to save under gets the first if it has none of them.
 proc ask_for_file {mode title extensions {default ""}} {
     global fileDialog
-    if {$::openDialogs ne ""} {return ""}
+    # Does what else has waited for a render: until that is done it may keep the user's input from the dialog.
+    between_renders {}
+    if {![window_is_open] || $::openDialogs ne ""} {return ""}
     array set fileDialog [list mode $mode extensions $extensions name [file tail $default]]
     .ffiledialog.title configure -text $title
     set isPath [expr {[file pathtype $default] eq "absolute"}]
