@@ -180,7 +180,7 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawArea(const FloatMatrix&
       return DrawInLayers(grid, area, context, keepsShape, isRepeated);
   return Draw(area, context, keepsShape, [&](RasterPort& port) {
     // Without a clip, all of a large cell's outline would be scanned for each small fill.
-    const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
+    const Run visible = RectRun(area);
     port.RunClip(&visible);
     pattern_.DrawCells(matrix, port, area);
   });
@@ -216,7 +216,7 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
   const auto drawCell = [&](const FloatMatrix& toDevice, const Rect16& part, uint32_t options) {
     return Draw(part, context, usesShape, [&](RasterPort& port) {
       port.PortOptions(OLMOptionsSet, options);
-      pattern_.DrawTile(toDevice, *NewRectRun(part), port);
+      pattern_.DrawTile(toDevice, RectRun(part), port);
     });
   };
   Vector<std::shared_ptr<DrawnCell>> drawnEdges;

@@ -515,7 +515,7 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
   Rect16 common;
   if (!IntersectRect(rect, run.bounds, common)) return HitResult::Outside;
   if (common == run.bounds) return HitResult::Whole;
-  return RunIntersect(run, *NewRectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
+  return RunIntersect(run, RectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
 }
 
 // Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out takes
@@ -533,7 +533,7 @@ HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
     IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
     const RunBuffer run = state.MakeRunIn(around, rule, stroke);
     const auto covers = [&](const Rect16& pixels) {
-      return !RunIntersect(*run.get(), *NewRectRun(pixels))->IsEmpty();
+      return !RunIntersect(*run.get(), RectRun(pixels))->IsEmpty();
     };
     if (!covers(part)) return HitResult::Outside;
     const Rect16 reach = state.PathReach(stroke);
@@ -572,7 +572,7 @@ ClipResult RasterPort::ClipClassDev(const Rect16& rect) {
   if (!IntersectRect(rect, clip->bounds, common)) return ClipResult::Outside;
   if (clip->IsRect()) return common == rect ? ClipResult::Inside : ClipResult::Partly;
 
-  const RunRef inside = RunIntersect(*clip, *NewRectRun(rect));
+  const RunRef inside = RunIntersect(*clip, RectRun(rect));
   if (inside->IsEmpty()) return ClipResult::Outside;
   if (inside->kind != RunKind::Spans || inside->bounds.top != rect.top ||
       inside->bounds.bottom != rect.bottom)

@@ -68,7 +68,7 @@ bool HaveGaps(const Vector<Rect32>& tiles, const Rect32& area) {
   RunRef covered = NewEmptyRun();
   for (const Rect32& tile : tiles)
     if (Rect32 part; IntersectRect(tile, area, part))
-      covered = RunUnion(*covered, *NewRectRun(ToRect16(part)));
+      covered = RunUnion(*covered, RectRun(ToRect16(part)));
   return !covered->IsRect() || covered->bounds != ToRect16(area);
 }
 
@@ -169,7 +169,7 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
     return true;
   }
   const SavedState saved(*this);
-  RunClip(CutToTiles(*NewRectRun(kWholeRange), tiles, toDevice).get());
+  RunClip(CutToTiles(RectRun(kWholeRange), tiles, toDevice).get());
   Image(pixels, matrix, flags);
   return true;
 }
@@ -226,7 +226,7 @@ void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16
         halves[0].bottom = halves[1].top = static_cast<int16_t>(area.top + height / 2);
       for (const Rect16& half : halves) {
         PaintState part = paint;
-        PaintWithImages(part, *RunIntersect(run, *NewRectRun(half)), half);
+        PaintWithImages(part, *RunIntersect(run, RectRun(half)), half);
       }
       return;
     }

@@ -255,7 +255,7 @@ void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
     paint.color = NewStripedText(glyphs.ToColors(area), paint.color);
     if (!FetchSoftMasks(paint, area)) return;
     const CursorGuard cursor(*this, groupDepth_, area);
-    return PaintRun(*NewRectRun(area), area, paint);
+    return PaintRun(RectRun(area), area, paint);
   }
   const GlyphShape shape = ShapeOf(glyphs, area, false);
   if (!shape.mask) return PaintShape(*shape.run.get());
