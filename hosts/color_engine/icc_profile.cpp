@@ -70,8 +70,8 @@ IccProfile::Ptr IccProfile::Calibrated(const TEQCalLab& cal) {
 
 // Documents name one press again and again, and its inks take milliseconds to find.
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalCMYK& cal) {
-  static TEQCalCMYK latest;
-  static Ptr profile;
+  thread_local TEQCalCMYK latest;
+  thread_local Ptr profile;
   if (!profile || !IsSamePress(cal, latest)) {
     profile = std::make_shared<IccProfile>(NewPressProfile(cal));
     latest = cal;
