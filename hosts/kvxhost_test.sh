@@ -54,8 +54,8 @@ kvxhost -o saved --settings saved.settings deep.png >/dev/null
 cmp plain/deep.png saved/deep.png || failed=1
 
 # The library leaves SIGPIPE to its host: a program whose reader has gone ends quietly.
-exec 3> >(true)
-wait $!
+mkfifo unread
+exec 4<>unread 3>unread 4>&- # Only the writing end stays open.
 code=0
 env --default-signal=PIPE kvxhost --help >&3 2>said || code=$?
 [[ $code == 141 && ! -s said ]] || { echo "With nobody reading, kvxhost ends with $code" && failed=1; }
