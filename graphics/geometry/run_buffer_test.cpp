@@ -184,6 +184,41 @@ TEST(Fill, ShapesOnWholePixelsAreExact) {
   }
 }
 
+// Lines along the boundary of two rows cover neither, also where the path comes from below and goes on there,
+// as at the upper side of a hole whose corners are cut.
+TEST(Fill, IsTheSameTheOtherWayRound) {
+  std::mt19937 random(2);
+  std::vector<FloatPoint> corners{{1, 4},       {2.5f, 2.5f}, {3, 2}, {7, 2},
+                                  {7.5f, 2.5f}, {9, 4},       {5, 7}};
+  for (int round = 0; round < 4000; ++round) {
+    DevicePath ways[] = {Polygon({{0, 0}, {10, 0}, {10, 8}, {0, 8}}),
+                         Polygon({{0, 0}, {10, 0}, {10, 8}, {0, 8}})};
+    for (size_t i = 0; i < corners.size(); ++i) {
+      for (const auto& [way, corner] : {std::pair{0, i}, {1, corners.size() - 1 - i}}) {
+        const auto [x, y] = corners[corner];
+        i == 0 ? ways[way].MoveTo(x, y) : ways[way].LineTo(x, y);
+      }
+    }
+    for (const bool antiAlias : {false, true}) {
+      const std::string picture =
+          PictureOf(Filled(ways[0], FillRule::EvenOdd, antiAlias).Get(), 10, 8);
+      ASSERT_EQ(picture, PictureOf(Filled(ways[1], FillRule::EvenOdd, antiAlias).Get(), 10, 8))
+          << round;
+      if (round == 0 && !antiAlias) {
+        EXPECT_EQ(picture.substr(0, 33), "##########\n##########\n###....###\n");
+      }
+    }
+    corners.resize(4 + random() % 5);
+    for (FloatPoint& corner : corners) {
+      corner.x = static_cast<float>(random() % 21) / 2;
+      if (random() % 2 || &corner == corners.data())
+        corner.y = static_cast<float>(random() % 17) / 2;
+      else
+        corner.y = (&corner)[-1].y;
+    }
+  }
+}
+
 TEST(Fill, Rules) {
   DevicePath nested = Polygon({{0, 0}, {8, 0}, {8, 6}, {0, 6}});
   nested.MoveTo(2, 2);

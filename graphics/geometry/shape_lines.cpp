@@ -110,15 +110,15 @@ void ShapeLines::StartSubpath(FixedPoint start) {
   bottom_.isOpen = false;
   turn_ = 0;
   isEmpty_ = true;
-  crosses_ = false;
+  covers_ = false;
 }
 
 void ShapeLines::EndSubpath() {
   if (!outline_ && last_ != start_) LineTo(start_, SlopeOf(last_, start_));
   if (isEmpty_) return;
   const int row = Row(last_.y);
-  if (!crosses_ && reach_.least >> 16 == End(reach_.most))
-    ++reach_.most;  // a point covers a column
+  if (!covers_ && !reach_.HasWidth() && (turn_ != 0 || !IsOnBoundary(last_.y)))
+    reach_ = {last_.x, last_.x + 1};  // a point covers a column
   LeaveRow(row);
   EndChain();
   if (outline_) return;
@@ -155,9 +155,13 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
     if (outline_ || from.y != to.y || !IsOnBoundary(to.y)) {
       reach_.Add(from.x);
       reach_.Add(to.x);
+    } else {  // along the boundary of two rows it touches neither, also where the path goes on below
+      covers_ |= reach_.HasWidth();
+      LeaveRow(Row(to.y));
+      EndChain();
     }
   } else {
-    crosses_ = true;
+    covers_ = true;
     foot = CrossRows(from, to, slope, rows >= longFrom);
   }
   if (!outline_) WatchBottom(from, to, foot);

@@ -8,11 +8,8 @@
 // 2. Corners: where a line leads down to a corner of four quarters and the next one up again, the lower
 //    right quarter is covered, unless the upper right one is (AddTip). Elsewhere on the boundary of two
 //    rows the lines themselves touch the quarter above.
-// 3. Flat lines along the boundary of two rows touch nothing. But all that a path reaches in a row before
-//    it leaves it counts as one stretch there (Reach), also what lies below a flat line in between. That
-//    can't be when the line before crossed a row, which ends the stretch. Otherwise the shape is refused
-//    unless the quarters below are covered anyway; and always where the path has come down, since the
-//    flat line may then belong to a tip.
+// 3. Flat lines along the boundary of two rows touch nothing. But where the path has come down to one and
+//    another follows, they may lead to a tip beyond the lines around them: such a shape is refused.
 //
 // Corners and tips also arise where a subpath closes, between its last line and its first one.
 #include "small_shape.h"
@@ -127,16 +124,14 @@ class SmallShape {
   int right_, bottom_;  // from there
   __m128i touched_[kRows];
   __m128i crossed_[kPlanes][kRows];  // the bits of the winding numbers
-  // To be looked at when all lines are marked.
-  Few<Stretch> corners_;  // rule 2: the lower right quarters
-  Few<Stretch> below_;    // rule 3: what lies below flat lines
+  Few<Stretch> corners_;  // rule 2: the lower right quarters, looked at when all lines are marked
 
   // ---- The present subpath ----
   FixedPoint start_, last_;
   bool isEmpty_;
   int direction_;          // of the last line that crossed a row: 1 down, -1 up, 0 none yet
-  bool hasCrossed_;        // the last line of all crossed a row
-  bool isAtCorner_;        // and led down to a corner of four quarters
+  bool isFlat_;            // the last line lies along the boundary of two rows
+  bool isAtCorner_;        // it led down to a corner of four quarters
   bool beginsFlat_;        // the first line lies along the boundary of two rows
   bool beginsAtCorner_;    // the first line leads up from a corner of four quarters
   Few<Upright> uprights_;  // rule 1: lines along the boundary of two columns
@@ -173,7 +168,7 @@ void SmallShape<kPlanes>::StartSubpath(FixedPoint start) {
   start_ = last_ = start;
   isEmpty_ = true;
   direction_ = 0;
-  hasCrossed_ = isAtCorner_ = beginsFlat_ = beginsAtCorner_ = false;
+  isFlat_ = isAtCorner_ = beginsFlat_ = beginsAtCorner_ = false;
   uprights_.Clear();
 }
 
@@ -182,7 +177,7 @@ bool SmallShape<kPlanes>::EndSubpath() {
   if (last_ != start_ && !LineTo(start_, SlopeOf(last_, start_))) return false;
   if (isEmpty_) return true;
   if (direction_ == 0) return false;  // it lies within a row, and may be a dot
-  if (beginsFlat_ && !hasCrossed_ && direction_ > 0) return false;  // rule 3
+  if (beginsFlat_ && isFlat_ && direction_ > 0) return false;  // rule 3
   return !isAtCorner_ || !beginsAtCorner_ || corners_.Add(ColumnBehind(start_));
 }
 
@@ -195,15 +190,11 @@ bool SmallShape<kPlanes>::LineTo(FixedPoint to, Fixed slope) {
   const int row = Floor(to.y);
   if (Floor(from.y) != row) return CrossRows(from, to, slope, isFirst);
 
-  const Stretch passed{row, std::min(from.x, to.x), std::max(from.x, to.x)};
-  if (from.y != to.y || !IsOnBoundary(to.y))
-    Touch(passed);
-  else if (isFirst)
-    beginsFlat_ = true;
-  else if (!hasCrossed_ && (direction_ >= 0 || !below_.Add(passed)))  // rule 3
-    return false;
-  hasCrossed_ = isAtCorner_ = false;
-  return true;
+  const bool wasFlat = std::exchange(isFlat_, from.y == to.y && IsOnBoundary(to.y));
+  if (!isFlat_) Touch({row, std::min(from.x, to.x), std::max(from.x, to.x)});
+  beginsFlat_ |= isFirst && isFlat_;
+  isAtCorner_ = false;
+  return !wasFlat || !isFlat_ || direction_ < 0;  // rule 3
 }
 
 template <int kPlanes>
@@ -224,7 +215,7 @@ bool SmallShape<kPlanes>::CrossRows(FixedPoint from, FixedPoint to, Fixed slope,
   beginsAtCorner_ |= isFirst && !isDown && isAtCorner;
   isAtCorner_ = isDown && isAtCorner;
   direction_ = isDown ? 1 : -1;
-  hasCrossed_ = true;
+  isFlat_ = false;
   return slope != 0 || !IsOnBoundary(upper.x) ||
          AddUpright({upper.x, top, end + endsInRow, isDown});
 }
@@ -253,11 +244,9 @@ bool SmallShape<kPlanes>::AddUpright(const Upright& line) {
   return uprights_.Add(line);
 }
 
-// Rules 2 and 3. What one corner covers doesn't count for another: so all open ones are found first.
+// Rule 2. What one corner covers doesn't count for another: so all open ones are found first.
 template <int kPlanes>
 bool SmallShape<kPlanes>::AddCorners() {
-  for (const Stretch& stretch : below_)
-    if (!IsCovered(stretch)) return false;
   Few<Stretch> open;
   for (const Stretch& corner : corners_)
     if (!IsCovered({corner.row - 1, corner.from, corner.to}) && !open.Add(corner)) return false;
