@@ -218,7 +218,11 @@ void DevicePath::AddPoint(float x, float y, PathCode code) {
 void DevicePath::AddOwnPoint(const PathPoint& point) { Add({point.x, point.y}, point.code); }
 
 void DevicePath::MoveTo(float x, float y) {
-  if (IsEmpty()) ChooseOrigin(matrix_.Get().TransformPoint({x, y}));
+  if (IsEmpty()) {
+    const FloatMatrix& m = matrix_.Get();
+    origin_ = {};
+    if (m.tx != 0 || m.ty != 0) ChooseOrigin(m.TransformPoint({x, y}));
+  }
   Add(ToOwn({x, y}), PathCode::Move);
 }
 void DevicePath::LineTo(float x, float y) { Add(ToOwn({x, y}), PathCode::Line); }
