@@ -415,6 +415,42 @@ TEST_F(Patterns, ThinTurnedTilesHaveTheirInk) {
     }
 }
 
+// Whether what is drawn ends with the cell or reaches beyond it, and is opaque or not.
+TEST_F(Patterns, SoftGapsHaveTheirTone) {
+  for (const OLMRect box : {OLMRect{0, 0, 10, 10}, {-5, -5, 15, 15}})
+    for (const float alpha : {1.0f, 0.5f})
+      for (const OLMPoint gaps : {OLMPoint{1, 0}, {2, 2}, {0, 3}}) {
+        ZEVContainer* cell = NewCell();
+        p.SetAlpha(cell, alpha, 0);
+        Fill(cell, 0, box);
+        const OLMPoint steps = {10 + gaps.x, 10 + gaps.y};
+        ZEVContainer* page =
+            Page(NewPattern(cell, {0, 0, 10, 10}, steps, {0.5f, 0, 0, -0.5f, 0, 0}), 429, 429,
+                 OLMOptionAntiAliasPaths);
+        double painted = 0;
+        for (int i = 0; i < 429 * 429; ++i) painted += 1 - At(page, i % 429, i / 429) / 255.0;
+        EXPECT_NEAR(painted / (429 * 429), alpha * 100 / (steps.x * steps.y), 0.005)
+            << box.x0 << ' ' << alpha << ' ' << gaps.x;
+      }
+}
+
+// As the same boxes have when they are drawn on the page.
+TEST_F(Patterns, NarrowJointsOfTurnedTilesAreSeen) {
+  for (const float joint : {0.2f, 0.4f, 0.8f}) {
+    ZEVContainer* cell = NewCell();
+    Fill(cell, 0, {0, 0, 20, 20});
+    Fill(cell, 1, {joint / 2, joint / 2, 20 - joint / 2, 20 - joint / 2});
+    ZEVContainer* page =
+        Page(NewPattern(cell, {0, 0, 20, 20}, {20, 20}, {0.8f, 0.6f, -0.6f, 0.8f, 0, 0}), 200, 200,
+             OLMOptionAntiAliasPaths);
+    float ink = 0;
+    for (int i = 0; i < 200 * 200; ++i)
+      ink += 1 - static_cast<float>(At(page, i % 200, i / 200)) / 255;
+    EXPECT_GT(ink / (200 * 200), 0.5f * joint / 10) << joint;
+    EXPECT_LT(ink / (200 * 200), 1.1f * joint / 10) << joint;
+  }
+}
+
 TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   ZEVContainer* cell = NewCell();
   Fill(cell, {0, 0, 1, 1});

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "cell_edges.h"
 #include "content_digest.h"
 #include "olm.h"
 #include "raster_pattern_paint_server.h"
@@ -135,7 +136,7 @@ void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const Run& clip, 
 }
 
 void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, RasterPort& port,
-                                        const Rect32& area) {
+                                        const Rect32& area, bool areCut) {
   const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
   const auto forRows = [&](const auto& draw) {
     rows.ForEachAsDrawn(area.top - rows.after, area.bottom + rows.before, draw);
@@ -144,9 +145,9 @@ void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, RasterPort& por
     columns.ForEachAsDrawn(area.left - columns.after, area.right + columns.before, draw);
   };
   const auto draw = [&](int left, int right, int top, int bottom) {
-    const FloatMatrix toDevice = tiles.MatrixOf(left, right, top, bottom);
-    DrawTile(toDevice, {}, PixelTiles::WithoutSlivers(toDevice.TransformRectBounds(cellBounds_)),
-             port);
+    const Rect32 pixels{left, top, right, bottom};
+    const RectF cell = tiles.CellOn(pixels, cellBounds_);
+    DrawTile(tiles.MatrixOf(pixels), {}, areCut ? CellEdges::Uncut(cell, pixels) : cell, port);
   };
   if (tiles.AreTurnedByQuarter())  // the rows of the pattern are columns here
     forColumns([&](int left, int right) {
@@ -175,8 +176,8 @@ void PatternPaintServer::ForTiles(const TileGrid& grid, const Rect16& area,
   grid.ForEachIn(area, draw);
 }
 
-void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
-                                   const Rect16& area) {
+void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target, const Rect16& area,
+                                   bool areCut) {
   auto* port = dynamic_cast<RasterPort*>(&target);
   if (!port) throw OLMInternalException();
   port->SetColorServer(tiling_.initialColor ? tiling_.initialColor : GetDefaultColorServer(), {},
@@ -191,7 +192,7 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   if (UsesPixelTiles(grid, port->GetPortOptions())) {
     const NestedCells nested(CountIn(grid, area), area);
     return DrawPixelTiles(PixelTiles(grid, cellBounds_, tiling_.steps), *port,
-                          RectCast<int32_t>(area));
+                          RectCast<int32_t>(area), areCut);
   }
   const bool antiAlias = port->GetPortOptions() & OLMOptionAntiAliasPaths;
   ForTiles(grid, area, [&](double i, double j) {

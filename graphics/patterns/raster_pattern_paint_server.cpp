@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "cell_edges.h"
 #include "color_converter.h"
 #include "color_mgr.h"
 #include "constant_paint_server.h"
@@ -175,34 +176,54 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawArea(const FloatMatrix&
                                                               const Rect16& area,
                                                               const PaintContext& context,
                                                               bool keepsShape, bool isRepeated) {
-  if (pattern_.HasSteps() && context.options & OLMOptionAntiAliasPaths)
-    if (const TileGrid grid = pattern_.GridUnder(matrix); !grid.IsUpright())
-      return DrawInLayers(grid, area, context, keepsShape, isRepeated);
-  return Draw(area, context, keepsShape, [&](RasterPort& port) {
+  Vector<CellEdges> edges;
+  if (pattern_.HasSteps() && context.options & OLMOptionAntiAliasPaths) {
+    const TileGrid grid = pattern_.GridUnder(matrix);
+    if (!grid.IsUpright()) return DrawInLayers(grid, area, context, keepsShape, isRepeated);
+    if (grid.HasGaps())
+      edges.emplace_back(PixelTiles(grid, pattern_.CellBounds(), pattern_.GetTiling().steps),
+                         pattern_.CellBounds(), RectCast<int32_t>(area));
+  }
+  return DrawAndCut(area, edges, context, keepsShape, [&](RasterPort& port) {
     // Without a clip, all of a large cell's outline would be scanned for each small fill.
     const Run visible = RectRun(area);
     port.RunClip(&visible);
-    pattern_.DrawCells(matrix, port, area);
+    pattern_.DrawCells(matrix, port, area, true);
   });
 }
 
 namespace {
 
-std::shared_ptr<DrawnCell> WithoutShape(const DrawnCell& cell, const Ref<ColorSpace>& space) {
-  const PixelRows& from = cell.pixels;
-  const auto bytes = static_cast<size_t>(from.format.bitsPerPixel / 8);
-  const auto image =
-      New<ImageObj>(space, ImageLayout{.bounds = RectCast<int32_t>(from.bounds),
-                                       .bitsPerPixel = 8 * static_cast<int>(bytes - 1)});
-  const PixelRows to = image->Rows();
-  const auto width = static_cast<size_t>(to.bounds.right - to.bounds.left);
-  for (int y = to.bounds.top; y < to.bounds.bottom; ++y)
-    for (size_t i = 0; i < width; ++i)
-      std::memcpy(to.Row(y) + i * (bytes - 1), from.Row(y) + i * bytes + 1, bytes - 1);
-  return std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image, false);
+void RemoveShape(PixelRows& pixels) {
+  const PixelRows from = pixels;
+  const int bytes = from.format.bitsPerPixel / 8 - 1;
+  const int width = from.bounds.right - from.bounds.left;
+  pixels.format.hasShape = false;
+  pixels.format.bitsPerPixel = static_cast<uint16_t>(8 * bytes);
+  pixels.rowBytes = static_cast<size_t>(width * bytes);
+  for (int y = from.bounds.top; y < from.bounds.bottom; ++y) {
+    const uint8_t* pixel = from.Row(y);
+    uint8_t* to = pixels.Row(y);
+    for (int x = 0; x < width; ++x, ++pixel)
+      for (int i = 0; i < bytes; ++i) *to++ = *++pixel;
+  }
 }
 
 }  // namespace
+
+// Without the shapes, it couldn't be told how much of a translucent pixel is covered.
+std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawAndCut(const Rect16& bounds,
+                                                                std::span<const CellEdges> edges,
+                                                                const PaintContext& context,
+                                                                bool keepsShape,
+                                                                const DrawProc& draw) {
+  const bool areSoft = std::ranges::any_of(edges, &CellEdges::AreSoft);
+  const bool usesShape = keepsShape || (areSoft && pattern_.UsesTransparency());
+  const auto drawn = Draw(bounds, context, usesShape, draw);
+  for (const CellEdges& part : edges) part.Cut(drawn->pixels);
+  if (usesShape && !keepsShape) RemoveShape(drawn->pixels);
+  return drawn;
+}
 
 // Without the shapes, the edge of a tile couldn't be told from a translucent colour.
 std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid& grid,
@@ -213,16 +234,15 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
   const auto drawCell = [&](const FloatMatrix& toDevice, const Rect16& part) {
-    return Draw(part, context, usesShape, [&](RasterPort& port) {
-      pattern_.DrawTile(toDevice, RectRun(part), port);
-    });
+    return Draw(part, context, usesShape,
+                [&](RasterPort& port) { pattern_.DrawTile(toDevice, RectRun(part), port); });
   };
   Vector<std::shared_ptr<DrawnCell>> drawnEdges;
-  const TileEdges edges(
-      grid, pattern_.CellBounds(), [&](const FloatMatrix& toSamples, const Rect16& part) {
-        drawnEdges.push_back(drawCell(toSamples, part));
-        return drawnEdges.back()->pixels;
-      });
+  const TileEdges edges(grid, pattern_.CellBounds(),
+                        [&](const FloatMatrix& toSamples, const Rect16& part) {
+                          drawnEdges.push_back(drawCell(toSamples, part));
+                          return drawnEdges.back()->pixels;
+                        });
   TileLayers layers(result->pixels, grid, isRepeated, edges);
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
@@ -245,7 +265,8 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
     });
   }
   layers.Finish();
-  return usesShape && !keepsShape ? WithoutShape(*result, space_) : result;
+  if (usesShape && !keepsShape) RemoveShape(result->pixels);
+  return result;
 }
 
 std::shared_ptr<const DrawnCell> RasterPatternPaintServer::FindOrDraw(
@@ -444,24 +465,33 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
   FloatMatrix key = grid.ToDevice();
   key.tx = key.ty = 0;
   const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};
-  const auto drawAll = [&](RasterPort& port) {
-    const auto draw = [&](int left, int right, int top, int bottom) {
-      if (left == right || top == bottom) return;
-      const Rect32 place{left, top, right, bottom};
-      const SavedState saved(port);
-      port.RunClip(NewRectRun(ToRect16(place)).get());
-      const TileGrid alike(tiles.MatrixOf(left, right, top, bottom), pattern_.CellBounds(),
-                           pattern_.GetTiling().steps);
-      pattern_.DrawPixelTiles(PixelTiles(alike, pattern_.CellBounds(), pattern_.GetTiling().steps),
-                              port, place);
+  const auto drawAll = [&] {
+    struct Part {
+      Rect32 area;
+      PixelTiles tiles;
     };
+    Vector<Part> parts;
+    Vector<CellEdges> edges;
     for (const bool isLow : {false, true})
-      for (const bool isWide : {false, true})
-        draw(isWide ? widths[0] : 0, isWide ? bounds.right : widths[0], isLow ? heights[0] : 0,
-             isLow ? bounds.bottom : heights[0]);
+      for (const bool isWide : {false, true}) {
+        const Rect32 area{isWide ? widths[0] : 0, isLow ? heights[0] : 0,
+                          isWide ? bounds.right : widths[0], isLow ? bounds.bottom : heights[0]};
+        if (area.IsEmpty()) continue;
+        const RectF& cell = pattern_.CellBounds();
+        const FloatPoint steps = pattern_.GetTiling().steps;
+        parts.push_back(
+            {area, PixelTiles(TileGrid(tiles.MatrixOf(area), cell, steps), cell, steps)});
+        if (grid.HasGaps()) edges.emplace_back(parts.back().tiles, cell, area);
+      }
+    return DrawAndCut(ToRect16(bounds), edges, context, keepsShape, [&](RasterPort& port) {
+      for (const Part& part : parts) {
+        const SavedState saved(port);
+        port.RunClip(NewRectRun(ToRect16(part.area)).get());
+        pattern_.DrawPixelTiles(part.tiles, port, part.area, true);
+      }
+    });
   };
-  auto drawn = FindOrDraw(key, context, keepsShape,
-                          [&] { return Draw(ToRect16(bounds), context, keepsShape, drawAll); });
+  auto drawn = FindOrDraw(key, context, keepsShape, drawAll);
   tiler_.emplace(std::move(drawn), piecesOf(tiles.Columns(), widths, band.left, band.right),
                  piecesOf(tiles.Rows(), heights, band.top, band.bottom), band);
   layout_ = PixelLayout::Of(tiler_->Format());

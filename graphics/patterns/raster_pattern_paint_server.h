@@ -12,6 +12,7 @@
 #include <functional>
 #include <optional>
 
+#include "cell_edges.h"
 #include "pattern_paint_server.h"
 #include "raster_paint.h"
 #include "raster_port.h"
@@ -39,6 +40,10 @@ class RasterPatternPaintServer : public RasterPaintServer {
   std::shared_ptr<DrawnCell> DrawArea(const FloatMatrix& matrix, const Rect16& area,
                                       const PaintContext& context, bool keepsShape,
                                       bool isRepeated);
+  // `draw` leaves cells with those edges uncut.
+  std::shared_ptr<DrawnCell> DrawAndCut(const Rect16& bounds, std::span<const CellEdges> edges,
+                                        const PaintContext& context, bool keepsShape,
+                                        const DrawProc& draw);
   std::shared_ptr<DrawnCell> DrawInLayers(const TileGrid& grid, const Rect16& area,
                                           const PaintContext& context, bool keepsShape,
                                           bool isRepeated);

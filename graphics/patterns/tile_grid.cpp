@@ -214,13 +214,14 @@ Rect<double> StepIn(const RectF& cell, FloatPoint steps) {
 
 }  // namespace
 
-RectF PixelTiles::WithoutSlivers(const RectF& cell) {
+RectF PixelTiles::CellOn(const Rect32& pixels, const RectF& cell) const {
   const auto edge = [](float place) {
     const float whole = std::round(place);
     return std::abs(place - whole) <= 2 * kSliver ? whole : place;
   };
-  const RectF rest{edge(cell.left), edge(cell.top), edge(cell.right), edge(cell.bottom)};
-  return rest.IsEmpty() ? cell : rest;
+  const RectF there = MatrixOf(pixels).TransformRectBounds(cell);
+  const RectF rest{edge(there.left), edge(there.top), edge(there.right), edge(there.bottom)};
+  return rest.IsEmpty() ? there : rest;
 }
 
 PixelTiles::Axis::Axis(Stretch first, Stretch cell, bool isReversed)
@@ -250,7 +251,8 @@ PixelTiles::PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps
             Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, RectCast<double>(cell)),
             toDevice_.b + toDevice_.d < 0) {}
 
-FloatMatrix PixelTiles::MatrixOf(int left, int right, int top, int bottom) const {
+FloatMatrix PixelTiles::MatrixOf(const Rect32& pixels) const {
+  const auto& [left, top, right, bottom] = pixels;
   const FloatMatrix& m = toDevice_;
   const double x = (right - left) / columns_.step, y = (bottom - top) / rows_.step;
   const auto scaled = [](float value, double factor) { return static_cast<float>(value * factor); };

@@ -51,6 +51,7 @@ class TileGrid {
   Place PerColumn() const { return {down_.y / determinant_, -across_.y / determinant_}; }
   Place PerRow() const { return {-down_.x / determinant_, across_.x / determinant_}; }
   const Place& CellSteps() const { return cellSteps_; }
+  bool HasGaps() const { return cellSteps_.across < 1 || cellSteps_.down < 1; }
 
   // A gap or an overlap that is narrower than a pixel, while the rest of a step isn't. The pixels have it
   // whose centre lies in it, and not on its border.
@@ -183,10 +184,10 @@ class PixelTiles {
   const Axis& Rows() const { return rows_; }
   bool AreTurnedByQuarter() const { return toDevice_.a == 0 && toDevice_.d == 0; }
   // To the device, for the tile that takes these pixels.
-  FloatMatrix MatrixOf(int left, int right, int top, int bottom) const;
-  // A cell on the device ends on whole pixels where it all but does: a rounding error beyond them would
-  // paint a part of the next tile's pixels.
-  static RectF WithoutSlivers(const RectF& cell);
+  FloatMatrix MatrixOf(const Rect32& pixels) const;
+  // Where the cell lies on the device then. It ends on whole pixels where it all but does: a rounding error
+  // beyond them would paint a part of the next tile's pixels.
+  RectF CellOn(const Rect32& pixels, const RectF& cell) const;
 
  private:
   FloatMatrix toDevice_;

@@ -62,14 +62,18 @@ class PatternPaintServer : public PaintServer {
 
   void AddContent(ContentDigest& digest) const override;
   void DrawCell(BasePort& port) override;
-  void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override;
+  void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override {
+    DrawCells(matrix, port, area, false);
+  }
+  // `areCut`: tiles on whole pixels are drawn for CellEdges to cut.
+  void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area, bool areCut);
   // Its tiles, under a matrix as that of DrawCells.
   TileGrid GridUnder(const FloatMatrix& matrix) const;
   // Calls draw(i, j) for each tile that touches the area, in order. OLMInternalException for too many.
   void ForTiles(const TileGrid& grid, const Rect16& area,
                 const std::function<void(double, double)>& draw) const;
-  // Tiles on whole pixels.
-  void DrawPixelTiles(const PixelTiles& tiles, RasterPort& port, const Rect32& area);
+  // Those on whole pixels alone.
+  void DrawPixelTiles(const PixelTiles& tiles, RasterPort& port, const Rect32& area, bool areCut);
   // One cell, clipped to its bounds, or to a run. The port's state stays as it is.
   void DrawTile(const FloatMatrix& toDevice, RasterPort& port) {
     DrawTile(toDevice, toDevice, cellBounds_, port);
