@@ -779,6 +779,53 @@ TEST_P(CursorTest, ServesThreads) {
   EXPECT_EQ(people.Rows().size(), static_cast<size_t>(kThreads * kRecords / 2));
 }
 
+// Whoever opens a table without a pause would keep others from ever having it alone.
+TEST_P(CursorTest, GivesATableToWhoWantsItAloneBeforeNewcomers) {
+  CreatePeople();
+  std::atomic<bool> isOpen = false, isAwaited = false, hasBeenAlone = false;
+  std::atomic<bool> isNewcomerDone = false, newcomerWaits = false, holderWaits = false;
+  thread_local std::atomic<bool>* waits = nullptr;
+  const auto sleep = std::exchange(SleepBetweenTries, [](std::chrono::microseconds pause) {
+    if (waits) *waits = true;
+    std::this_thread::sleep_for(pause);
+  });
+  std::jthread holder([&] {
+    TKRVLocalSession first, second;
+    ConnectToSame(first);
+    ConnectToSame(second);
+    TKRVLocalCursor people(first, "People");
+    people.Open();
+    isOpen = true;
+    while (!isAwaited) std::this_thread::yield();
+    // Who has it open is waited for, and doesn't wait himself.
+    waits = &holderWaits;
+    for (TKRVLocalSession* session : {&first, &second}) TKRVLocalCursor(*session, "People").Open();
+    while (!newcomerWaits && !isNewcomerDone) std::this_thread::yield();
+  });
+  std::jthread newcomer([&] {
+    TKRVLocalSession session;
+    ConnectToSame(session);
+    while (!isAwaited) std::this_thread::yield();
+    waits = &newcomerWaits;
+    TKRVLocalCursor(session, "People").Open();
+    EXPECT_TRUE(hasBeenAlone);
+    isNewcomerDone = true;
+  });
+  while (!isOpen) std::this_thread::yield();
+  waits = &isAwaited;
+  {
+    TKRVLocalCursor owner(session_, "People");
+    owner.Exclusive = true;
+    owner.Open();
+    hasBeenAlone = true;
+  }
+  holder.join();
+  newcomer.join();
+  SleepBetweenTries = sleep;
+  waits = nullptr;
+  EXPECT_FALSE(holderWaits);
+}
+
 // What a statement reads is of one time, large objects included, though others change the table.
 TEST_P(CursorTest, LetsThreadsSeeWholeStatements) {
   CreatePeople();

@@ -35,6 +35,7 @@ class DiskProcesses : public TProcessesTest {
   void ComeAndGo(bool asThreads);
   void MoveMoney(bool asThreads);
   void ChangeTwoFiles(bool asThreads, bool multiUser = true);
+  void MakeIndexes(bool asThreads);
   void ReadWhileOthersWrite(
       const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read);
 
@@ -500,6 +501,45 @@ TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsOfOneProgram) {
 }
 
 // Who waits for a record to edit it learns what the one before made of it.
+// While others open the table and change it, without a pause.
+void DiskProcesses::MakeIndexes(bool asThreads) {
+  CreateDatabase();
+  {
+    TKRVLocalSession session;
+    Connect(session, true);
+    CreateTable(session, "Log");
+  }
+  TKRVIndexDefs indexes;
+  indexes.AddIndexDef("ByBatch", {{.Name = "Batch"}});
+  const Shared<std::atomic<bool>> isDone;
+  RunAll(asThreads, 4, [&](int user) {
+    const struct Ending {
+      std::atomic<bool>* isDone;
+      ~Ending() {
+        if (isDone) *isDone = true;
+      }
+    } ending{user == 0 ? &*isDone : nullptr};
+    TKRVLocalSession session;
+    Connect(session, true);
+    while (user > 0 && !*isDone) {
+      Cursor log(session, "Log");
+      if (!log.LockTable(TKRVTableLockType::Write))
+        throw EKRVException(csTableLocked, "Not locked");
+      for (int i = 0; i < 20; ++i) log.Insert(user, "x");
+      log.UnlockTable(TKRVTableLockType::Write);
+    }
+    for (int i = 0; user == 0 && i < 10; ++i) {
+      TKRVLocalCursor log(session, "Log");
+      log.Open();
+      log.AddIndex(indexes[0]);
+      log.DeleteIndex("ByBatch");
+    }
+  });
+}
+
+TEST_F(DiskProcesses, MakeIndexesOfABusyTable) { MakeIndexes(false); }
+TEST_F(DiskProcesses, MakeIndexesOfABusyTableAsThreadsToo) { MakeIndexes(true); }
+
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   CreateDatabase();
   const auto open = [this](TKRVLocalSession& session) { Connect(session, true); };

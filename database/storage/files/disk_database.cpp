@@ -195,6 +195,11 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   if (IsShared()) sessionsFile_->Disconnect(SlotOf(session.SessionID));
 }
 
+void TKRVDiskDatabaseData::EndWait(TKRVLockID session) {
+  TKRVDatabaseData::EndWait(session);
+  if (IsShared()) locks_.EndWait(SlotOf(session));
+}
+
 // Transactions
 
 void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {

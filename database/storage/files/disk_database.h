@@ -35,6 +35,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override;
+  void EndWait(TKRVLockID session) override;
   void NoteChange(const TKRVLocalSession& session, const std::string& table) override;
   void Commit(TKRVSessionID session,
               bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked

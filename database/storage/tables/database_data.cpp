@@ -48,6 +48,26 @@ bool TKRVDatabaseData::HasTableLocks(TKRVLockID session) const {
                              [=](const auto& table) { return table->Locks().HasLocks(session); });
 }
 
+void TKRVDatabaseData::AwaitAlone(TKRVLockID session, std::string_view table) {
+  const auto own = std::ranges::find(aloneWaits_, session, &AloneWait::session);
+  if (own == aloneWaits_.end())
+    aloneWaits_.push_back({session, std::string(table)});
+  else
+    own->table = table;
+}
+
+bool TKRVDatabaseData::IsAwaitedAlone(TKRVLockID session, std::string_view table) const {
+  return std::ranges::any_of(aloneWaits_, [&](const AloneWait& wait) {
+    return wait.session != session && EqualIgnoringCase(wait.table, table) &&
+           MayChange(wait.session);
+  });
+}
+
+void TKRVDatabaseData::EndWait(TKRVLockID session) {
+  Turn.EndWait(session);
+  std::erase_if(aloneWaits_, [=](const AloneWait& wait) { return wait.session == session; });
+}
+
 std::vector<std::string> TKRVDatabaseData::GetTablesList() {
   const std::lock_guard lock(lock_);
   std::vector<std::string> names;

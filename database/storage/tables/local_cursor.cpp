@@ -45,9 +45,7 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 void TKRVLocalCursor::WaitForOthers(auto work) {
   std::optional<TKRVTableInUse> refusal;
   const auto endWait = [&] {
-    if (!refusal) return;
-    Database().Turn.EndWait(Session->LockID);
-    if (tableData_) tableData_->Locks().EndWait(Session->LockID);
+    if (refusal) Database().EndWait(Session->LockID);
   };
   const auto isDone = [&] {
     const std::lock_guard lock(Database().Lock());

@@ -34,8 +34,21 @@ bool TKRVProcessLocks::IsInTheWay(const Held& held, TKRVLockID session, TKRVTabl
          held.thread != ThisThread();
 }
 
+// Whether others let one go first who waits to have the table alone: not when somebody has had it open for long, and
+// may go on so, nor who has it open himself.
+bool TKRVProcessLocks::IsWantedAlone(TKRVLockID session) const {
+  constexpr auto kLong = std::chrono::seconds(1);
+  if (!table_.Database.IsAwaitedAlone(session, table_.Name)) return false;
+  const auto now = Clock::now();
+  return std::ranges::none_of(held_, [&](const Held& held) {
+    return held.session == session || held.thread == ThisThread() || now - held.since > kLong;
+  });
+}
+
 // Who has locks already doesn't let others go first: they may be waiting for these.
 bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const {
+  if (type == TKRVTableLockType::Open)
+    return IsWantedAlone(session) && !table_.Database.HasTableLocks(session);
   const auto purpose = PurposeOf(type);
   return purpose && line_.AreOthersFirst(session, *purpose) &&
          !table_.Database.HasTableLocks(session);
@@ -46,7 +59,7 @@ TKRVLockAnswer TKRVProcessLocks::LockTable(TKRVLockID session, TKRVTableLockType
   const int thread = ThisThread();
   auto held = std::ranges::find_if(
       held_, [=](const Held& own) { return own.session == session && own.thread == thread; });
-  if (held == held_.end()) held = held_.insert(held, Held{session, thread});
+  if (held == held_.end()) held = held_.insert(held, Held{session, thread, Clock::now()});
   held->types |= BitOf(type);
   ++held->counts[static_cast<size_t>(type)];
   if (type == TKRVTableLockType::Write)
@@ -92,6 +105,7 @@ TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLoc
     return table_.Database.Turn.Await(session);
   }
   if (const auto purpose = PurposeOf(type)) line_.Join(session, *purpose);
+  if (type == TKRVTableLockType::Exclusive) table_.Database.AwaitAlone(session, table_.Name);
   std::vector<TKRVHolder> holders;
   for (const Held& held : held_)
     if (IsInTheWay(held, session, type)) holders.push_back(TKRVHolder::Thread(held.thread));

@@ -60,12 +60,14 @@ void TKRVTableData::LockForCursor(TKRVCursor& cursor) {
   const TKRVLockID session = cursor.Session->LockID;
   const bool mustWait = cursor.Exclusive && !Database.MayChange(session);
   if (mustWait) RequireEnd(Database.Turn.Await(session));
-  if (mustWait || locks_->LockTable(session, type) != TKRVLockAnswer::Locked)
-    throw TKRVTableInUse(
-        cursor.Exclusive
-            ? EKRVException::CreateFmt(errors::ExclusiveOpenLocked, kNotAlone, Name)
-            : EKRVException::CreateFmt(errors::OpenTableLocked,
-                                       "Cannot open table '%s'. Table is locked", Name));
+  if (mustWait || locks_->LockTable(session, type) != TKRVLockAnswer::Locked) {
+    if (!cursor.Exclusive)
+      throw TKRVTableInUse(EKRVException::CreateFmt(
+          errors::OpenTableLocked, "Cannot open table '%s'. Table is locked", Name));
+    const auto inUse = EKRVException::CreateFmt(errors::ExclusiveOpenLocked, kNotAlone, Name);
+    if (mustWait) throw TKRVTableInUse(inUse);
+    AwaitOthers(cursor, inUse);
+  }
   cursor.OpenLock = type;
   cursor.Opener = ThisThread();
 }
@@ -84,7 +86,16 @@ void TKRVTableData::RequireNoCursors(const TKRVCursor& cursor, int32_t code,
     return other->Session == cursor.Session || other->Opener == ThisThread();
   });
   if (isOwn) throw inUse;
-  throw TKRVTableInUse(inUse);
+  AwaitOthers(cursor, inUse);
+}
+
+void TKRVTableData::AwaitOthers(const TKRVCursor& cursor, const EKRVException& inUse) const {
+  // Who has the table open may be waiting for the same.
+  const TKRVLockID session = cursor.Session->LockID;
+  if (locks_->Await(session, TKRVTableLockType::Exclusive) == TKRVThreadWaits::Answer::GoOn)
+    throw TKRVTableInUse(inUse);
+  Database.EndWait(session);
+  throw inUse;
 }
 
 void TKRVTableData::OpenCursor(TKRVCursor& cursor) {
@@ -142,33 +153,18 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   CommitChanges(kSystemSession, false);
 }
 
-// Before definitions change for good. Other processes read them when they open the table, so none may have it
-// open then.
-void TKRVTableData::RequireAlone(const TKRVCursor& cursor,
-                                 std::optional<TKRVOperationLock>& alone) {
-  if (!Database.IsShared() || alone) return;
-  alone.emplace(*locks_, cursor, TKRVTableLockType::Exclusive, kOneTry);
-  if (*alone) return;
-  const auto inUse = EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name);
-  // Who has the table open may be waiting for the same.
-  const TKRVLockID session = cursor.Session->LockID;
-  if (locks_->Await(session, TKRVTableLockType::Exclusive) != TKRVThreadWaits::Answer::GoOn) {
-    locks_->EndWait(session);
-    throw inUse;
-  }
-  throw TKRVTableInUse(inUse);
-}
-
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
   if (!index.Temporary) RequireNoHandler();
-  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session, auto& alone) {
-    if (!index.Temporary) Database.RequireWritable();
+  const auto requireNew = [&] {
     if (Indexes->Defs.FindByName(index.Name))
       throw EKRVException::CreateFmt(errors::IndexNameTaken,
                                      "Cannot create index '%s'. Index already exists", index.Name);
     CheckName(index.Name);
-    if (!index.Temporary) RequireAlone(cursor, alone);
+  };
+  requireNew();
+  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session) {
+    requireNew();
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
@@ -177,15 +173,10 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
 }
 
 // With what it demands of the records. Returns whether it was a temporary one.
-bool TKRVTableData::RemoveIndex(const TKRVCursor& cursor, const TKRVIndexDef& index,
-                                std::optional<TKRVOperationLock>& alone) {
+bool TKRVTableData::RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index) {
   const int32_t id = index.ObjectID;
   const bool isTemporary = index.Temporary;
-  if (!isTemporary) {
-    Database.RequireWritable();
-    RequireAlone(cursor, alone);
-  }
-  Indexes->DropIndex(cursor.Session->SessionID, id);
+  Indexes->DropIndex(session, id);
   if (!isTemporary) Constraints.RemoveIndexConstraint(id);
   return isTemporary;
 }
@@ -193,29 +184,30 @@ bool TKRVTableData::RemoveIndex(const TKRVCursor& cursor, const TKRVIndexDef& in
 void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](TKRVSessionID, auto& alone) {
-    const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
-    if (!index)
-      throw EKRVException::CreateFmt(errors::DropIndexUnknown,
-                                     "Cannot delete index '%s'. Index not found", name);
-    return RemoveIndex(cursor, *index, alone);
-  });
+  const auto find = [&]() -> const TKRVIndexDef& {
+    if (const TKRVIndexDef* index = Indexes->Defs.FindByName(name)) return *index;
+    throw EKRVException::CreateFmt(errors::DropIndexUnknown,
+                                   "Cannot delete index '%s'. Index not found", name);
+  };
+  ChangeStructure(cursor, find().Temporary,
+                  [&](TKRVSessionID session) { return RemoveIndex(session, find()); });
 }
 
 void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
-  ChangeStructure(cursor, false, [&](TKRVSessionID, auto& alone) {
-    bool areTemporary = true;
-    while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(cursor, Indexes->Defs[0], alone);
-    return areTemporary;
+  const bool areTemporary = std::ranges::all_of(Indexes->Defs, &TKRVIndexDef::Temporary);
+  ChangeStructure(cursor, areTemporary, [&](TKRVSessionID session) {
+    bool wereTemporary = true;
+    while (!Indexes->Defs.IsEmpty()) wereTemporary &= RemoveIndex(session, Indexes->Defs[0]);
+    return wereTemporary;
   });
 }
 
 std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
                                                 std::span<const TKRVIndexColumn> columns) {
   std::string name;
-  ChangeStructure(cursor, true, [&](TKRVSessionID session, auto&) {
+  ChangeStructure(cursor, true, [&](TKRVSessionID session) {
     const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
     name = Indexes->Defs.FindByObjectID(id)->Name;
     return true;
@@ -223,23 +215,29 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
   return name;
 }
 
-// `change` calls RequireAlone before it does what has to be stored, and tells whether all of it was temporary.
+// `change` tells whether all that it changed was temporary.
 void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change) {
+  using Type = TKRVTableLockType;
   const std::lock_guard lock(Database.Lock());
   const TKRVSessionID session = cursor.Session->SessionID;
-  // Between processes, RequireAlone takes the lock for it.
+  if (!isTemporary) Database.RequireWritable();
+  // Other processes read definitions when they open the table: none may have it open while these change for good.
+  const bool mustBeAlone = !isTemporary && Database.IsShared();
   const TKRVOperationLock use(*locks_, cursor,
-                              isTemporary || Database.HasOtherWriters() ? TKRVTableLockType::Read
-                                                                        : TKRVTableLockType::Write);
+                              isTemporary   ? Type::Read
+                              : mustBeAlone ? Type::Exclusive
+                                            : Type::Write,
+                              mustBeAlone ? kOneTry : kLongestWait);
+  if (mustBeAlone && !use)
+    AwaitOthers(cursor, EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name));
   use.Require(errors::TableDataLocked);
-  std::optional<TKRVOperationLock> alone;
   TakeOver(cursor);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
   if (!isTemporary && cursor.Session->InTransaction) NoteChange(*cursor.Session);
   try {
-    isTemporary = change(session, alone);
+    isTemporary = change(session);
     if (!isTemporary) StructureChanged(session);
   } catch (...) {
     Indexes->RestoreDefs(indexes);

@@ -71,7 +71,7 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
 }
 
 void TKRVDatabaseTableLockManager::NoteThread(int32_t session, Held& held, Type type, bool isNew) {
-  if (type == Type::Read) held.reader = ThisThread();
+  if (type == Type::Read || type == Type::Open) held.reader = ThisThread();
   if (type == Type::Read || type == Type::Open) return;
   if (static_cast<size_t>(session) >= changers_.size()) changers_.resize(session + size_t{1});
   Changers& changers = changers_[session];
@@ -106,10 +106,11 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
             (locks.counts[i] > 0 || (i == kRecordLock && locks.record)))
           return false;
 
-    if (type == Type::Read && TryReadLock(table, session)) {
-      if (!yieldsSince_.empty()) yieldsSince_.erase(file.StartPage());
+    const bool isShort = type == Type::Read || type == Type::Open;
+    if (isShort && TryQuickLock(table, session, type)) {
+      if (!yieldsSince_.empty()) yieldsSince_.erase({file.StartPage(), type});
     } else {
-      if (type == Type::Read && MustYield(table, session)) return false;
+      if (isShort && MustYield(table, session, type)) return false;
       FileLock lock(file);
       if (!lock || file.IsExcludedElsewhere(type)) return false;
       if (type == Type::Exclusive)
@@ -123,23 +124,27 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   return true;
 }
 
-// The fast path of short read locks, without the lock of the whole file: a writer either holds
-// that, or has locked its own byte, or will see this one. False when there may be a writer; then
+// The fast path of those who Open a table or Read it, without the lock of the whole file: whoever excludes them
+// either holds that, or has locked his own byte, or will see this one. False when there may be somebody; then
 // the slow path decides.
-bool TKRVDatabaseTableLockManager::TryReadLock(Table& table, int32_t session) const {
-  if (IsRequested(table, session)) return false;
+bool TKRVDatabaseTableLockManager::TryQuickLock(Table& table, int32_t session, Type type) const {
+  if (IsRequested(table, session, type)) return false;
   const TKRVTableLocksFile& file = table.file;
-  constexpr auto kRead = static_cast<size_t>(Type::Read);
-  if (!file.Lock(kRead, session)) return false;
-  // When no other process uses the table, one look at all locks tells.
-  if (table.locksAmongOthers > 0) {
-    --table.locksAmongOthers;
-  } else {
-    if (file.IsUnusedElsewhere()) return true;
-    table.locksAmongOthers = 100;
-  }
-  if (!file.HasWriterElsewhere()) return true;
-  file.Unlock(kRead, session);
+  const auto byte = static_cast<size_t>(type);
+  if (!file.Lock(byte, session)) return false;
+  const auto isFree = [&] {
+    if (type == Type::Open) return !file.IsExclusiveOrRequestedElsewhere();
+    // When no other process uses the table, one look at all locks tells.
+    if (table.locksAmongOthers > 0) {
+      --table.locksAmongOthers;
+    } else {
+      if (file.IsUnusedElsewhere()) return true;
+      table.locksAmongOthers = 100;
+    }
+    return !file.HasWriterElsewhere();
+  };
+  if (isFree()) return true;
+  file.Unlock(byte, session);
   return false;
 }
 

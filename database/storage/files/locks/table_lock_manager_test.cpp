@@ -272,6 +272,32 @@ TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
   a.locks.EndWait(1);
 }
 
+TEST_F(TableLocks, WhoOpensATableLetsOneGoFirstWhoWantsItAlone) {
+  ASSERT_TRUE(b.Lock(2, Type::Open));
+  ASSERT_FALSE(a.Lock(1, Type::Exclusive));
+  const auto await = [&] { a.locks.Await(1, Type::Exclusive, a.table); };
+  await();
+  for (Process* process : {&a, &b}) EXPECT_FALSE(process->Lock(3, Type::Open));
+  // Who has it open may finish.
+  EXPECT_TRUE(b.Lock(2, Type::Open));
+  EXPECT_TRUE(b.Lock(2, Type::Write));
+  b.Unlock(2, Type::Write);
+  b.Unlock(2, Type::Open);
+
+  // But it may take long.
+  std::this_thread::sleep_for(milliseconds(1100));
+  await();
+  for (Process* process : {&a, &b}) {
+    EXPECT_TRUE(process->Lock(3, Type::Open));
+    process->Unlock(3, Type::Open);
+  }
+  b.Unlock(2, Type::Open);
+  EXPECT_TRUE(a.Lock(1, Type::Exclusive));
+  a.locks.EndWait(1);
+  a.Unlock(1, Type::Exclusive);
+  EXPECT_TRUE(b.Lock(3, Type::Open));
+}
+
 TEST_F(TableLocks, EndWithTheProcess) {
   {
     Process c(file, page);

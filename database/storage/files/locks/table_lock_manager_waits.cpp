@@ -9,6 +9,7 @@
 
 #include "krv_exception.h"
 #include "table_lock_manager.h"
+#include "thread_number.h"
 
 namespace krv {
 namespace {
@@ -45,12 +46,14 @@ bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int
          });
 }
 
-// Whether another session of this process waits until the readers of the table are done.
-bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session) const {
+// Whether another session of this process waits until those are done who read the table, or have it open.
+bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session,
+                                               Type newcomers) const {
   return std::ranges::any_of(waiting_, [&](const auto& waiting) {
     const auto& requests = waiting.second.requests;
     const auto request = requests.find(table.file.StartPage());
-    return waiting.first != session && request != requests.end() && request->second.isMade;
+    return waiting.first != session && request != requests.end() && request->second.isMade &&
+           request->second.newcomers == newcomers;
   });
 }
 
@@ -65,54 +68,62 @@ bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
   });
 }
 
-// Whether a reader who is about to begin lets a writer go first. Readers with locks don't, whichever file these
-// are in: the writer may be waiting for them. Writers don't ask for long, unless their program stands still.
-bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session) {
+// Whether one who is about to Read or Open a table lets another go first. Who has locks doesn't, whichever file
+// these are in, nor does a thread that has the table open already: the other one may be waiting for them. Nobody
+// asks for long, unless his program stands still.
+bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session, Type type) {
   constexpr auto kLongest = std::chrono::seconds(10);
-  const int32_t page = table.file.StartPage();
-  if (!IsRequested(table, session) && !table.file.IsRequestedElsewhere()) {
-    yieldsSince_.erase(page);
+  const std::pair yielding(table.file.StartPage(), type);
+  if (!IsRequested(table, session, type) && !table.file.IsRequestedElsewhere(type)) {
+    yieldsSince_.erase(yielding);
     return false;
   }
   const auto own = waiting_.find(session);
   if (HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks)) return false;
+  if (type == Type::Open && std::ranges::any_of(table.sessions, [](const auto& other) {
+        return other.second.Has(Type::Open) && other.second.reader == ThisThread();
+      }))
+    return false;
   const auto now = Clock::now();
-  return now - yieldsSince_.try_emplace(page, now).first->second < kLongest;
+  return now - yieldsSince_.try_emplace(yielding, now).first->second < kLongest;
 }
 
-void TKRVDatabaseTableLockManager::AskReaders(int32_t session, const TKRVTableLocksFile& file,
-                                              const std::vector<Holder>& holders) {
+void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTableLocksFile& file,
+                                                const std::vector<Holder>& holders) {
   Waiting& waiting = waiting_.at(session);
-  // Only when they alone are in the way: otherwise they would wait for nothing.
-  const bool isForReaders =
-      waiting.wait->type == Type::Write &&
-      std::ranges::all_of(holders, [](const Holder& holder) { return holder.type == Type::Read; });
+  const Type type = waiting.wait->type;
+  // Writers only when readers alone are in the way: otherwise these would wait for nothing.
+  const bool isUseful =
+      type == Type::Exclusive ||
+      (type == Type::Write && std::ranges::all_of(holders, [](const Holder& holder) {
+         return holder.type == Type::Read;
+       }));
   const auto found = waiting.requests.find(file.StartPage());
-  if (!isForReaders) {
+  if (!isUseful) {
     if (found == waiting.requests.end()) return;
-    if (found->second.isShown) file.UnlockRequest();
+    if (found->second.isShown) file.UnlockRequest(found->second.newcomers);
     waiting.requests.erase(found);
     return;
   }
   const bool isNew = found == waiting.requests.end();
-  Request& request =
-      waiting.requests.try_emplace(file.StartPage(), Request{.file = file}).first->second;
+  const Request first{.file = file, .newcomers = type == Type::Exclusive ? Type::Open : Type::Read};
+  Request& request = waiting.requests.try_emplace(file.StartPage(), first).first->second;
   const auto now = Clock::now();
   const bool isOver = request.isMade && now - request.since > request.length;
   if (isOver) {
-    if (std::exchange(request.isShown, false)) file.UnlockRequest();
+    if (std::exchange(request.isShown, false)) file.UnlockRequest(request.newcomers);
     request.isMade = false;
     request.length *= 2;
   }
-  // Writers who have been waiting already have asked for the end of those who read now.
-  if (isOver || (isNew && IsAwaited(file, session, Type::Write)))
-    for (const Holder& reader : holders) request.longReaders.push_back(reader.session);
-  std::erase_if(request.longReaders, [&](int32_t reader) {
-    return std::ranges::find(holders, reader, &Holder::session) == holders.end();
+  // Others who have been waiting already have asked for the end of those who are there now.
+  if (isOver || (isNew && IsAwaited(file, session, type)))
+    for (const Holder& holder : holders) request.longHolders.push_back(holder.session);
+  std::erase_if(request.longHolders, [&](int32_t holder) {
+    return std::ranges::find(holders, holder, &Holder::session) == holders.end();
   });
-  if (!request.longReaders.empty()) return;
+  if (!request.longHolders.empty()) return;
   if (!std::exchange(request.isMade, true)) request.since = now;
-  if (!request.isShown) request.isShown = file.LockRequest();
+  if (!request.isShown) request.isShown = file.LockRequest(request.newcomers);
 }
 
 // Who has a lock that keeps `session` from getting the one it waits for.
@@ -163,7 +174,7 @@ std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t sessio
     waiting.wait = wait;
   }
   const std::vector<Holder> holders = FindHolders(session, wait, file);
-  AskReaders(session, file, holders);
+  AskNewcomers(session, file, holders);
   std::vector<TKRVHolder> users;
   for (const Holder& holder : holders) users.push_back(holder.user);
   return users;
@@ -177,7 +188,7 @@ void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
   const Waiting& waiting = found->second;
   if (waiting.wait) TKRVTableWaits(waiting.file.Pages()).End(session, *waiting.wait);
   for (const auto& [page, request] : waiting.requests)
-    if (request.isShown) request.file.UnlockRequest();
+    if (request.isShown) request.file.UnlockRequest(request.newcomers);
   waiting_.erase(found);
 }
 

@@ -91,6 +91,14 @@ class TKRVDatabaseData {
   int32_t TransactionNo() const { return transactionNo_; }
   bool HasTableLocks(TKRVLockID session) const;  // besides those of open tables
   void RequireNoHandler() const;                 // in any table: see TKRVTableData
+
+  // Sessions that wait to have a table alone. Whoever is about to open it lets them go first. They are known by its
+  // name, since its object may end with the last of those that they wait for.
+  void AwaitAlone(TKRVLockID session, std::string_view table);
+  // Whether another one does, who is kept from it by nothing else.
+  bool IsAwaitedAlone(TKRVLockID session, std::string_view table) const;
+  virtual void EndWait(TKRVLockID session);  // for a table, or for the turn
+
   virtual void Commit(TKRVSessionID session, bool flushBuffers);
   virtual void Rollback(TKRVSessionID session);
   virtual void FlushBuffers() {}
@@ -109,7 +117,13 @@ class TKRVDatabaseData {
   std::vector<std::unique_ptr<TKRVTableData>> tables_;
 
  private:
+  struct AloneWait {
+    TKRVLockID session;
+    std::string table;
+  };
+
   int32_t lastObjectID_ = 0;
+  std::vector<AloneWait> aloneWaits_;
 };
 
 }  // namespace krv

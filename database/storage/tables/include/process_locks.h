@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -43,9 +44,11 @@ class TKRVProcessLocks : public TKRVTableLocks {
   void Explain(TKRVLockID session, TKRVTableLockType type) const override;
 
  private:
+  using Clock = std::chrono::steady_clock;
   struct Held {  // by one thread for a session
     TKRVLockID session;
     int thread;
+    Clock::time_point since;
     uint8_t types = 0;  // those whose count isn't 0, as bits
     std::array<int32_t, kTableLockTypes> counts = {};
   };
@@ -56,6 +59,7 @@ class TKRVProcessLocks : public TKRVTableLocks {
   };
 
   bool IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const;
+  bool IsWantedAlone(TKRVLockID session) const;
   static bool IsInTheWay(const Held& held, TKRVLockID session, TKRVTableLockType type);
 
   std::vector<Held> held_;

@@ -198,6 +198,8 @@ class TKRVTableData {
   // Throws while cursors have the table open: a TKRVTableInUse if they may soon be closed, since they
   // are those of other threads. `format` has a place for the table's name.
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
+  // For who wants the table alone, and will try again: throws `inUse`, as a TKRVTableInUse unless that is hopeless.
+  [[noreturn]] void AwaitOthers(const TKRVCursor& cursor, const EKRVException& inUse) const;
 
   // Definitions changed: a table of a file stores them, and keeps the lock under which they were changed until
   // they are committed.
@@ -246,9 +248,7 @@ class TKRVTableData {
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);
-  void RequireAlone(const TKRVCursor& cursor, std::optional<TKRVOperationLock>& alone);
-  bool RemoveIndex(const TKRVCursor& cursor, const TKRVIndexDef& index,
-                   std::optional<TKRVOperationLock>& alone);
+  bool RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 

@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "record_buffer.h"
@@ -35,7 +36,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
                            const TKRVTableLocksFile& table);
 
   // Between the tries of a session that waits for such a lock. Readers who are about to begin let a
-  // waiting writer go first, as long as that may help.
+  // waiting writer go first, as long as that may help; and who is about to open a table, one that wants it alone.
   TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type,
                                 const TKRVTableLocksFile& table);
   void EndWait(int32_t session);  // with the lock or without
@@ -76,7 +77,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     std::array<int, kTableLockTypes> counts = {};    // by type
     std::array<bool, kTableLockTypes> isShown = {};  // others are covered by one that is
     std::optional<TKRVRecordID> record;
-    int reader = 0;             // the thread that last took a lock to read
+    int reader = 0;             // the thread that last opened the table, or took a lock to read
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
@@ -91,14 +92,16 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     int locksAmongOthers = 0;  // to come, before it is worth while to hope that the others are gone
   };
 
-  // To let a writer go first. It makes newcomers wait for those who are reading: for a moment, and no more if
-  // these go on for long. When they have ended, it begins anew, and lasts longer.
+  // To let a writer go first, or one that wants a table alone. It makes newcomers wait for those who are reading,
+  // or have it open: for a moment, and no more if these go on for long. When they have ended, it begins anew, and
+  // lasts longer.
   struct Request {
     TKRVTableLocksFile file;
+    TKRVTableLockType newcomers;           // Read or Open
     bool isMade = false, isShown = false;  // to this process, to others
     Clock::time_point since = {};
     Clock::duration length = std::chrono::seconds(1);
-    std::vector<int32_t> longReaders = {};
+    std::vector<int32_t> longHolders = {};
   };
   struct Waiting {
     std::optional<TKRVTableWait> wait;
@@ -127,18 +130,18 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
                                   const TKRVTableLocksFile& file);
   std::vector<TKRVHolder> AwaitInFile(int32_t session, TKRVTableLockType type,
                                       const TKRVTableLocksFile& file);
-  void AskReaders(int32_t session, const TKRVTableLocksFile& file,
-                  const std::vector<Holder>& holders);
+  void AskNewcomers(int32_t session, const TKRVTableLocksFile& file,
+                    const std::vector<Holder>& holders);
   bool IsAwaited(const TKRVTableLocksFile& file, int32_t session,
                  std::optional<TKRVTableLockType> type = {}) const;
   bool HasLocks(int32_t session) const;
   void NoteThread(int32_t session, Held& held, TKRVTableLockType type, bool isNew);
   void NoteEnd(int32_t session, TKRVTableLockType type);
-  bool MustYield(const Table& table, int32_t session);
+  bool MustYield(const Table& table, int32_t session, TKRVTableLockType type);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
-  bool TryReadLock(Table& table, int32_t session) const;
+  bool TryQuickLock(Table& table, int32_t session, TKRVTableLockType type) const;
   bool GivesWay(const Table& table, int32_t session, TKRVTableLockType type) const;
-  bool IsRequested(const Table& table, int32_t session) const;
+  bool IsRequested(const Table& table, int32_t session, TKRVTableLockType newcomers) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);
   static bool IsOnlyEditor(const Table& table, int32_t session, Held& held);
@@ -153,8 +156,8 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   std::vector<Changers> changers_;      // by session
   std::map<int32_t, Waiting> waiting_;  // by session
   std::vector<Told> told_;
-  // Since when readers who are about to begin let writers of a table go first: by its locks file.
-  std::map<int32_t, Clock::time_point> yieldsSince_;
+  // Since when newcomers who Read or Open a table let others go first: by its locks file.
+  std::map<std::pair<int32_t, TKRVTableLockType>, Clock::time_point> yieldsSince_;
   TKRVDiskPageManager* pages_ = nullptr;
   uint64_t number_ = 0;
 };

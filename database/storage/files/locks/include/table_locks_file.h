@@ -37,23 +37,34 @@ class TKRVTableLocksFile {
   bool LockFile() const { return file_.LockFile(); }
   bool UnlockFile() const { return file_.UnlockFile(); }
 
-  // A writer's request to readers who are about to begin: to let it go first.
-  bool LockRequest() const { return file_.LockRequest(); }
-  bool UnlockRequest() const { return file_.UnlockRequest(); }
-  bool IsRequestedElsewhere() const { return file_.IsRequestedElsewhere(); }
+  // A request to let somebody go first: a writer's to newcomers who Read, or to those who Open the table from
+  // who wants it alone.
+  bool LockRequest(TKRVTableLockType newcomers) const {
+    return file_.LockRequest(KindOf(newcomers));
+  }
+  bool UnlockRequest(TKRVTableLockType newcomers) const {
+    return file_.UnlockRequest(KindOf(newcomers));
+  }
+  bool IsRequestedElsewhere(TKRVTableLockType newcomers) const {
+    return file_.IsRequestedElsewhere(KindOf(newcomers));
+  }
 
   // What sessions of other processes show.
   bool IsLockedElsewhere(size_t type) const;
   std::vector<int32_t> FindSessionsElsewhere(size_t type) const;
   bool IsExcludedElsewhere(TKRVTableLockType type) const;  // by a lock that doesn't go with it
   bool IsRecordLockedElsewhere(TKRVRecordID record) const;
-  bool HasWriterElsewhere() const;  // or a request, or an exclusive lock
+  bool HasWriterElsewhere() const;  // or a writer's request, or an exclusive lock
+  bool IsExclusiveOrRequestedElsewhere() const { return file_.IsFileLockedOrRequestedElsewhere(2); }
   // One look at all of that. False also where the locks don't fit into one page.
   bool IsUnusedElsewhere() const;
 
  private:
   static constexpr int32_t kBytesPerSession = 12;
 
+  static size_t KindOf(TKRVTableLockType newcomers) {
+    return newcomers == TKRVTableLockType::Open ? 1 : 0;
+  }
   int32_t ByteOf(size_t type, int32_t session) const {
     return static_cast<int32_t>(type) * Sessions() + session;
   }

@@ -93,14 +93,14 @@ class TKRVInternalDBDirectAccessFile {
   bool AreLockedElsewhere(int32_t position, int32_t count) const;
   std::vector<int32_t> FindLockedElsewhere(int32_t position, int32_t count) const;  // which ones
 
-  // A byte for whoever waits until the file's other users are done: a request to let it go first.
-  bool LockRequest() const { return manager_.LockPageByte(StartPage(), 1); }
-  bool UnlockRequest() const { return manager_.UnlockPageByte(StartPage(), 1); }
-  bool IsRequestedElsewhere() const {
-    return manager_.IsPageByteLockedElsewhere(StartPage(), 1, 1);
+  // Bytes for whoever waits until the file's other users are done: requests to let it go first, of kinds 0 and 1.
+  bool LockRequest(size_t kind) const { return manager_.LockPageByte(StartPage(), 1 + kind); }
+  bool UnlockRequest(size_t kind) const { return manager_.UnlockPageByte(StartPage(), 1 + kind); }
+  bool IsRequestedElsewhere(size_t kind) const {
+    return manager_.IsPageByteLockedElsewhere(StartPage(), 1 + kind, 1);
   }
-  bool IsFileLockedOrRequestedElsewhere() const {
-    return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 2);
+  bool IsFileLockedOrRequestedElsewhere(size_t kinds = 1) const {  // by that many of the first ones
+    return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 1 + kinds);
   }
 
   // Whether another process has any lock before the byte `end`, the whole file and a request
