@@ -198,10 +198,10 @@ void FloatDasher::DashLine() {
   };
   cut(from.x, way.x, visible_.left, visible_.right);
   cut(from.y, way.y, visible_.top, visible_.bottom);
-  if (first >= last) return Walk(0, 1, length, false, false);
-  Walk(0, first, first * length, false, true);
-  Walk(first, last, (last - first) * length, true, last < 1);
-  Walk(last, 1, (1 - last) * length, false, false);
+  if (first >= last) return Walk(0, 1, length, false, 0);
+  Walk(0, first, first * length, false, (1 - first) * length);
+  Walk(first, last, (last - first) * length, true, (1 - last) * length);
+  Walk(last, 1, (1 - last) * length, false, 0);
 }
 
 void FloatDasher::DashCurve() {
@@ -218,24 +218,23 @@ void FloatDasher::DashCurve() {
     if (IsTooFine(length, (to - from).Reach()))
       PassUndashed((i - 1.0) / count, t);
     else
-      Walk((i - 1.0) / count, t, length, isSeen, i < count);
+      Walk((i - 1.0) / count, t, length, isSeen, i < count ? INFINITY : 0);
     from = to;
   }
 }
 
 // Goes on by a length in user space, from one parameter of the segment to another. A hidden gap may lead on
-// into the part of the segment that follows.
-void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool hasMore) {
+// into the part of the segment that follows, which is so long.
+void FloatDasher::Walk(double from, double to, double length, bool isSeen, double following) {
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
-  bool mayPass = !isSeen && length > period_;
   while (length - done >= place_.remaining - rounding_) {
     // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
-    // curve depends a little on where that ends.
-    if (mayPass && (place_.on ? hidesGaps_ : pattern_[place_.element] > hiddenGap_)) {
-      mayPass = false;
-      done = length - std::fmod(length - done, period_);
+    // curve depends a little on where that ends. So the last one stays, in which a gap may lead over a corner.
+    if (!isSeen && length - done > 2 * period_ &&
+        (place_.on ? hidesGaps_ : pattern_[place_.element] > hiddenGap_)) {
+      done = length - period_ - std::fmod(length - done, period_);
       continue;
     }
     done += place_.remaining;
@@ -243,12 +242,12 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, bool 
     const double beyond = std::abs(done - length) <= rounding_ ? done - length : 0;
     done -= beyond;
     const double gap = place_.on ? pattern_[place_.element + 1] : INFINITY;
-    if (gap <= hiddenGap_ && (hasMore || gap < length - done)) {
+    if (gap <= hiddenGap_ && gap < length - done + following) {
       done += gap;
       NextElement();
       NextElement();
     } else {
-      Switch(std::min(from + done * step, to));
+      Switch(done < length ? std::min(from + done * step, to) : to);
     }
     place_.remaining += beyond;
   }

@@ -36,7 +36,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   void PassUndashed(double from, double to);
   void DashLine();
   void DashCurve();
-  void Walk(double from, double to, double length, bool isSeen, bool hasMore);
+  void Walk(double from, double to, double length, bool isSeen, double following);
   void Switch(double t);
   void NextElement();
 

@@ -122,8 +122,8 @@ class SmallShape {
 
   const int left_, top_;
   int right_, bottom_;  // from there
-  alignas(
-      64) __m128i touched_[kRows];   // whole cache lines are cleared, so that no row waits for two
+  // Whole cache lines are cleared, so that no row waits for two.
+  alignas(64) __m128i touched_[kRows];
   __m128i crossed_[kPlanes][kRows];  // the bits of the winding numbers
   Few<Stretch> corners_;  // rule 2: the lower right quarters, looked at when all lines are marked
 

@@ -693,6 +693,43 @@ TEST(Dash, JoinedDashesShowTheSameUnderAnyClip) {
   EXPECT_EQ(pixelsWithin(part), pixelsWithin({0, 0, 64, 64}));
 }
 
+// Where the clip cuts a line, a gap may lead over the corner behind it, or a dash may end or begin there.
+TEST(Dash, OfLinesShowTheSameUnderAnyClip) {
+  const struct {
+    float width;
+    int cap;
+    std::array<float, 2> dash;
+    float phase;
+    std::initializer_list<FloatPoint> corners;
+    Rect16 part;
+  } cases[] = {
+      {2,
+       2,
+       {4.263889f, 1.4f},
+       0.2f,
+       {{5, 61.125f}, {60.875f, -2.5f}, {22, 6.5f}},
+       {20, 32, 64, 64}},
+      {3.5f,
+       2,
+       {1.2142857f, 2.8f},
+       7.7f,
+       {{5.125f, -5}, {16.875f, 53.25f}, {37, 49}},
+       {7, 0, 64, 17}},
+      {1, 1, {6.8f, 1.4f}, 4.7f, {{18, -9}, {13.75f, 51.75f}}, {0, 44, 30, 64}},
+  };
+  for (const auto& c : cases) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(c.width);
+    stroke.SetLineCap(c.cap);
+    stroke.SetLineDash(c.phase, c.dash);
+    const DevicePath path = Lines(c.corners);
+    const auto pixelsWithin = [&](const Rect16& clip) {
+      return PixelsOfStroke(stroke, path, clip, c.part, {.antiAlias = true});
+    };
+    EXPECT_EQ(pixelsWithin(c.part), pixelsWithin({0, 0, 64, 64})) << &c - cases;
+  }
+}
+
 TEST(Dash, FinePatternsAreMadeCoarser) {
   const FloatMatrix tenth{0.1f, 0, 0, 0.1f, 0, 0};
   const DevicePath line = Lines({{0, 0}, {40, 0}}, tenth);
