@@ -5,6 +5,7 @@
 // one before, in 8 bits as in 16: that is what the time goes into.
 
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "backing_model.h"
@@ -341,6 +342,9 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
                   const ClassicState<T>& state) {
   const double full = pass.maxValue;
   const int blur = std::clamp(pass.controls.GetClassicBlurRaw(), 0, 5);
+  // Inside the subject nothing is blurred. That is told by whole levels of 8 bits, however deep the
+  // pixels are: a trace of clearness in its middle would blur all around.
+  constexpr int32_t kLeastSoft = std::numeric_limits<T>::max() / 255;
   pass.workers.ForRows(pass.height, [&](int first, int last) {
     ClassicShot<T> shot(pass, images);
     ClassicRun run;
@@ -361,10 +365,9 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
         for (int role = 0; role < 3; ++role) {
           const T* const color = state.colors[role].Row(y) + x;
           const T* const soft = blur > 0 ? softColors[role].data() + x : color;
-          // Inside the subject nothing is blurred.
           for (int i = 0; i < count; ++i) {
             const double blurred = soft[i], sharp = color[i];
-            run.color[role][i] = level[i] ? blurred : sharp;
+            run.color[role][i] = level[i] >= kLeastSoft ? blurred : sharp;
           }
         }
         if (shot.settings.cleansUp) CleanUp(shot.settings, run);

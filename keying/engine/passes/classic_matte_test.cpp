@@ -108,6 +108,28 @@ TEST_F(ClassicMatteTest, ShrinkAndBlurFollowTheTrims) {
               ElementsAre(66, 50, 30));
 }
 
+TEST_F(ClassicMatteTest, ATraceOfClearnessBlursNoSubjectInDeepPixels) {
+  constexpr uint16_t kStep = 257;  // a level of 8 bits
+  controls.SetBackingColorRaw(30 * kStep, 60 * kStep, 200 * kStep);
+  controls.SetClassicBlurRaw(1);
+  const auto leftOf = [&](uint16_t blue) {
+    const Words row(3, KEL_RGBA,
+                    {200 * kStep, 150 * kStep, 90 * kStep, 100 * kStep, 100 * kStep, blue,
+                     100 * kStep, 100 * kStep, 100 * kStep});
+    const Words output(3, 1, 3), opacity(3, 1, 1);
+    ClassicRender(Context(row.image), {.foreground = row.image,
+                                       .cleanPlate = nullptr,
+                                       .background = nullptr,
+                                       .garbage = nullptr,
+                                       .holdout = nullptr,
+                                       .matte = &opacity.image,
+                                       .output = output.image});
+    return output.values[0] / kStep;
+  };
+  EXPECT_EQ(leftOf(100 * kStep + 100), 200);
+  EXPECT_LT(leftOf(120 * kStep), 180);
+}
+
 TEST_F(ClassicMatteTest, OutputsForHostsThatWantOneImage) {
   const Bytes background(3, KEL_RGBA, {10, 20, 30, 10, 20, 30, 10, 20, 30, 10, 20,
                                        30, 10, 20, 30, 10, 20, 30, 10, 20, 30});
