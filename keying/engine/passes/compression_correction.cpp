@@ -95,6 +95,7 @@ class Reconstruction {
         }
       }
     });
+    noise_ = MeasureNoise();
   }
 
   // Groups of `size` neighbours in a row.
@@ -112,6 +113,26 @@ class Reconstruction {
  private:
   Bgr& At(int x, int y) { return picture_.Row(top_ + y)[left_ + x]; }
   uint8_t& LumaAt(int x, int y) { return lumas_[size_t(y) * width_ + x]; }
+
+  // The standard deviation of the noise in the brightness: at most places, that is all by which a
+  // pixel stands out from its neighbours. One row in eight is enough to tell.
+  float MeasureNoise() const {
+    constexpr float kLeast = 1.5f;     // colours are whole numbers
+    constexpr float kMedian = 1.652f;  // of |a - 2 b + c|, for normal noise with a deviation of 1
+    std::array<int, 2 * 255 + 1> counts{};
+    int all = 0;
+    for (int y = 0; y < height_; y += 8) {
+      const uint8_t* const luma = &lumas_[size_t(y) * width_];
+      for (int x = 1; x < width_ - 1; ++x) {
+        if (luma[x] == 0) continue;  // black, such as the bars around a wide picture
+        ++counts[std::abs(luma[x - 1] - 2 * luma[x] + luma[x + 1])];
+        ++all;
+      }
+    }
+    int median = 0;
+    for (int below = counts[0]; 2 * below < all; below += counts[median]) ++median;
+    return std::max(static_cast<float>(median) / kMedian, kLeast);
+  }
 
   // Groups of size x rows pixels, in every `apart`th row from `first` on.
   void Run(int size, int rows, int first, int apart, double siteDown) {
@@ -179,14 +200,13 @@ class Reconstruction {
   // brightness comes near to that of the pixel.
   void Recolor(Bgr& pixel, float luma, const std::array<const Sample*, 4>& samples,
                std::array<float, 4> shares) const {
-    constexpr float kNoise = 3;  // brightness that differs less tells nothing
     float mean = 0, variance = 0;
     for (size_t i = 0; i < 4; ++i) mean += shares[i] * samples[i]->luma;
     for (size_t i = 0; i < 4; ++i) {
       const float distance = samples[i]->luma - mean;
       variance += shares[i] * distance * distance;
     }
-    const float shift = (luma - mean) / (variance + kNoise * kNoise);
+    const float shift = (luma - mean) / (variance + noise_ * noise_);
     float sum = 0;
     for (size_t i = 0; i < 4; ++i) {
       shares[i] *= std::max(1 + shift * (samples[i]->luma - mean), 0.0f);
@@ -206,6 +226,7 @@ class Reconstruction {
   const bool isInterlaced_;
   const double darkLevel_;
   std::vector<uint8_t> lumas_;
+  float noise_ = 0;  // brightness that differs by less tells nothing
 };
 
 void Store(const CompressionFindings& found, ControlTable& controls) {

@@ -1,4 +1,5 @@
 #include <cmath>
+#include <random>
 
 #include "compression_detection.h"
 #include "pass_test.h"
@@ -139,6 +140,30 @@ TEST_F(CompressedShotTest, TheFactorySettingsBringColoursBack) {
       EXPECT_EQ(controls.GetWhichSample(), c.averages ? kAverageSample : kLeftSample);
     }
     EXPECT_LT(Error(output, original, 1), 0.3 * Error(shot, original, 0));
+  }
+}
+
+TEST_F(CompressedShotTest, NoiseInBrightnessIsNoChangeOfColour) {
+  Bytes original = Original();
+  std::mt19937 random;
+  std::normal_distribution<double> noise(0, 12);
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) {
+      const double more = noise(random);
+      const auto pixel = original.Pixel(x, y);
+      const auto byte = [&](int c) {
+        return static_cast<uint8_t>(std::clamp(pixel[c] + more, 1.0, 253.0));
+      };
+      original.SetPixel(x, y, {byte(0), byte(1), byte(2)});
+    }
+  }
+  for (const auto& [size, apart] : {std::pair{2, 0}, {4, 0}, {2, 1}}) {
+    SCOPED_TRACE(testing::PrintToString(std::pair(size, apart)));
+    const Bytes shot = Compressed(original, size, apart, true);
+    Bytes output(kWidth, kHeight, 3);
+    controls.ResetAll();
+    CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+    EXPECT_LT(Error(output, original, 1), 0.8 * Error(shot, original, 0));
   }
 }
 
