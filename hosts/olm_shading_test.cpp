@@ -27,8 +27,7 @@ class Shadings : public GraphicsManager {
     UsePage(gray, 8);
   }
 
-  void UsePage(ZEVContainer* space, int32_t bits) {
-    const OLMIntRect bounds = {0, 0, kSide, kSide};
+  void UsePage(ZEVContainer* space, int32_t bits, const OLMIntRect& bounds = {0, 0, kSide, kSide}) {
     page = Keep(OLMNewImageInterface.NewAlloc(space, &bounds, bits, 0, 0, nullptr, nullptr, nullptr,
                                               nullptr));
     port = NewPort(page);
@@ -168,16 +167,13 @@ TEST_F(Shadings, StripesStayInPlace) {
     return Keep(OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params));
   };
   constexpr int kWidth = 3000;
-  const OLMIntRect bounds = {0, 0, kWidth, 1};
   for (const int count : {40, 200, 300}) {
     const float half = 0.5f;
     const OLMStitchFunctionParams nested = {
         NewFunctionList({stripes(count / 2), stripes(count / 2)}), &half, nullptr};
     for (ZEVContainer* function : {stripes(count), Keep(OLMNewFunctionInterface.NewStitchFunction(
                                                        1, nullptr, 1, nullptr, &nested))}) {
-      page = Keep(OLMNewImageInterface.NewAlloc(rgb, &bounds, 24, 0, 0, nullptr, nullptr, nullptr,
-                                                nullptr));
-      port = NewPort(page);
+      UsePage(rgb, 24, {0, 0, kWidth, 1});
       Paint(Axial({0, 0, kWidth, 0, 0, 1, 0, 0},
                   NewFunctionList({NewBlend({1}, {1}), function, NewBlend({0}, {0})}), rgb));
       const int width = kWidth / count;
@@ -186,6 +182,18 @@ TEST_F(Shadings, StripesStayInPlace) {
           ASSERT_EQ(At(page, 3 * x + 1, 0), x / width % 2 * 255) << count << ' ' << x;
         }
     }
+  }
+}
+
+// However many pixels have the same entry of the ramp.
+TEST_F(Shadings, LongShadingsEndWhereTheySay) {
+  UsePage(gray, 8, {0, 0, 3500, 2});
+  for (ZEVContainer* paint :
+       {Axial({100, 0, 3400, 30, 0, 1, 0, 0}), Axial({3400, 0, 100, 30, 0, 1, 0, 0}),
+        Radial({0, 0, 100, 0, 0, 3400, 0, 1, 0, 0}), Radial({0, 0, 3400, 0, 0, 100, 0, 1, 0, 0})}) {
+    Paint(paint);
+    EXPECT_THAT(Row(0, {97, 3402}), ElementsAre(kPaper, kPaper));
+    for (const int x : {101, 3399}) EXPECT_NE(At(page, x, 0), kPaper) << x;
   }
 }
 
@@ -503,6 +511,25 @@ TEST_F(Gradients, RepeatAndReflect) {
   }
 }
 
+// A gradient that begins again, or changes its colour at once, on a line through corners of pixels.
+TEST_F(Gradients, ColorsThatMeetBetweenPixelsAreTheSameAnywhereOnAPage) {
+  const std::vector<Stop> stops = {
+      {0, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {1}}, {1, 0.5f, gray, {1}}};
+  for (const int32_t extend : {3, 4}) {
+    for (int angle = 0; angle < 360; angle += 45) {
+      Bytes pages[2];
+      for (const int place : {0, 1}) {
+        const int x = 700 * place, y = -90 * place;
+        UsePage(gray, 8, {x, y, x + kSide, y + kSide});
+        OLMPortInterface.Translate(port, static_cast<float>(x), static_cast<float>(y));
+        Paint(NewPaint(0, extend, stops, static_cast<float>(angle)));
+        pages[place] = Pixels();
+      }
+      EXPECT_TRUE(pages[0] == pages[1]) << extend << ' ' << angle;
+    }
+  }
+}
+
 TEST_F(Gradients, OuterStopsWithoutWidthShowOnlyBeyondTheEnds) {
   const std::vector<Stop> stops = {
       {0, 0.5f, gray, {1}}, {0, 0.5f, gray, {0}}, {1, 0.5f, gray, {0}}, {1, 0.5f, gray, {0.8f}}};
@@ -557,12 +584,9 @@ TEST_F(Gradients, PaintsStayAsTheyWereMade) {
 
 // Black and dark gray have 52 levels between them.
 TEST_F(Gradients, DarkColorsHaveAllTheirLevelsInLinearLight) {
-  const OLMIntRect bounds = {0, 0, 600, 1};
   for (ZEVContainer* space : {gray, NewSpace(OLMFamilyCMYK)}) {
     const bool isInk = space != gray;
-    page = Keep(OLMNewImageInterface.NewAlloc(space, &bounds, isInk ? 32 : 8, 0, 0, nullptr,
-                                              nullptr, nullptr, nullptr));
-    port = NewPort(page);
+    UsePage(space, isInk ? 32 : 8, {0, 0, 600, 1});
     OLMPortInterface.SetBlendingGamma(port, 2.2f);
     const Floats black = {0, 0, 0, 1}, dark = {0, 0, 0, 0.8f};
     std::vector<Stop> stops = {{0, 0.5f, gray, {0}}, {1, 0.5f, gray, {0.2f}}};

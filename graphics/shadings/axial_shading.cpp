@@ -32,13 +32,13 @@ struct AxialSteps {
 };
 
 // The entries that FindEntries finds, without a period. Integers are some 65536ths off: where one
-// lies that near to the border of two entries, the formula decides for the few around it.
+// lies that near to the border of two entries, the formula decides for the few around it. What
+// is outside has the entry of the nearest end.
 void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
                        const RampRange& givenRange, const EntryArea& area) {
   AxialFormula formula = given;
   const RampRange range = givenRange;
   const int32_t last = static_cast<int32_t>(range.last);
-  const bool endsBefore = range.least == 0, endsAfter = std::isfinite(range.most);
   // Two sums that were rounded towards 0 are less than 2 off. The formula's positions end in single
   // precision, which takes what lies closely below a border for the next entry.
   const uint32_t below = 2 + 1 + static_cast<uint32_t>(last) / 256, doubtful = below + 1;
@@ -56,19 +56,11 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
           return (static_cast<uint32_t>(base + steps.offsets[i]) + below) << 16;
         };
         uint32_t nearest = ~0u;
-        const auto find = [&](auto entryAt) {
-          for (int i = 0; i < count; ++i) {
-            entries[i] = entryAt((base + steps.offsets[i]) >> 16);
-            nearest = std::min(nearest, distance(i));
-          }
-        };
-        if (endsBefore || endsAfter)
-          find([=](int32_t entry) {
-            const bool isOutside = (endsBefore & (entry < 0)) | (endsAfter & (entry > last));
-            return isOutside ? last + 1 : std::clamp(entry, 0, last);
-          });
-        else
-          find([=](int32_t entry) { return std::min(std::max(entry, 0), last); });
+        for (int i = 0; i < count; ++i) {
+          const int32_t entry = (base + steps.offsets[i]) >> 16;
+          entries[i] = std::min(std::max(entry, 0), last);
+          nearest = std::min(nearest, distance(i));
+        }
 
         constexpr int kFew = EntryArea::kMultiple;
         for (int few = 0; nearest <= doubtful << 16 && few < count; few += kFew) {
@@ -82,6 +74,22 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
       }
       entries += count;
     }
+  }
+}
+
+// In a row all pixels before one, and from another on, lie beyond the ends.
+void MarkOutside(AxialFormula formula, const RampRange& range, const EntryArea& area) {
+  const int32_t outside = static_cast<int32_t>(range.last) + 1;
+  int32_t* row = area.entries;
+  for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride()) {
+    formula.StartRow(area.x, y);
+    const auto placeOf = [&](double position) {
+      const double pixel = std::ceil((position - 0.5 - formula.first) / formula.perColumn);
+      return row + static_cast<int>(std::clamp<double>(pixel, 0, area.width));
+    };
+    const auto [start, end] = std::minmax({placeOf(range.least), placeOf(range.most)});
+    std::fill(row, start, outside);
+    std::fill(end, row + area.width, outside);
   }
 }
 
@@ -102,8 +110,13 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       const double scale = LastIndex() / squaredLength;
       perColumn_ = (m.a * dx + m.b * dy) * scale;
       perRow_ = (m.c * dx + m.d * dy) * scale;
-      atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale;
+      atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale +
+                  kInside * (perColumn_ + 0.6 * perRow_);  // isn't 0 at 45 degrees
     }
+    const double step = std::max(std::abs(perColumn_), std::abs(perRow_));
+    for (double* slight : {&perColumn_, &perRow_})  // which is what quarter turns leave
+      if (std::abs(*slight) < step * 0x1p-32) *slight = 0;
+    SetRange(step);
 
     // Along an axis of the device one line of pixels is all there is to compute.
     line_.reset();
@@ -136,7 +149,9 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
     const AxialFormula formula{atOrigin_, perColumn_, perRow_};
     if (!line_) {
       if (!steps_->areUsable || Range().period != 0) return FindBy(formula, area);
-      return InWideVectors<FindLinearEntries>(formula, *steps_, Range(), area);
+      InWideVectors<FindLinearEntries>(formula, *steps_, Range(), area);
+      if (MayBeOutside()) MarkOutside(formula, Range(), area);
+      return;
     }
     int32_t* row = area.entries;
     for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride()) {

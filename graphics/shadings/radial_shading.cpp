@@ -35,6 +35,9 @@ struct CenteredRow {
   double startX = 0, startY = 0;
 };
 
+// How long a pixel is in the shading's space.
+double PixelIn(const FloatMatrix& fromDevice) { return std::hypot(fromDevice.a, fromDevice.b); }
+
 template <typename Formula>
 class RasterRadialPaintServer final : public RasterGradientPaintServer {
  public:
@@ -44,6 +47,7 @@ class RasterRadialPaintServer final : public RasterGradientPaintServer {
  private:
   void SetUpPainting(const Rect16&, const FloatMatrix&, const FloatMatrix& fromDevice) override {
     formula_.emplace(shading_, fromDevice, LastIndex());
+    SetRange(std::abs(formula_->scale) * PixelIn(fromDevice));
   }
   void FindEntries(const EntryArea& area) const override { FindBy(*formula_, area); }
 
@@ -69,11 +73,11 @@ struct DistanceFormula {
       : points(paint.Coords(), false, fromDevice) {
     // The inner circle gives way by a pixel, so that rings that meet leave no gap.
     double r0 = paint.Coords().r0, r1 = paint.Coords().r1;
-    (r0 <= r1 ? r0 : r1) -= std::hypot(fromDevice.a, fromDevice.b);
+    (r0 <= r1 ? r0 : r1) -= PixelIn(fromDevice);
     r0 = std::max(r0, 0.0);
     r1 = std::max(r1, 0.0);
     if (!(std::abs(r1 - r0) >= kTiny)) return;
-    base = r0;
+    base = r0 - kInside * PixelIn(fromDevice);
     scale = lastIndex / (r1 - r0);
   }
 
@@ -155,7 +159,7 @@ struct ConeFormula {
         beyondEnd(cone.fillsPlane ? 1 : kOutside) {
     // Circles a little wider have the pixels on their common tangents inside, however those are rounded.
     constexpr double kWider = 0x1p-8;  // pixels
-    if (cone.a > 0) cone.radius += kWider * std::hypot(fromDevice.a, fromDevice.b);
+    if (cone.a > 0) cone.radius += kWider * PixelIn(fromDevice);
   }
 
   void StartRow(int x, int y) { points.Start(x, y); }

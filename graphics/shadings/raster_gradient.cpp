@@ -14,13 +14,15 @@ constexpr int kTilePixels = 2048;  // which stay in the nearest cache, beside th
 constexpr size_t kMostBytes = 4;   // of pixels that are painted directly
 constexpr int32_t kNowhere = -1;   // no entry
 
-RampRange RangeFor(ExtendMode mode, float last) {
+// Half of an end's entry lies beyond it, and reaches the pixel whose corner is the end, but not the next.
+RampRange RangeFor(ExtendMode mode, float last, double step) {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
+  const float beyond = static_cast<float>(std::clamp(0.5, 2 * kInside * step, 15 * step / 16));
   const bool endsBefore = mode == ExtendMode::None || mode == ExtendMode::After;
   const bool endsAfter = mode == ExtendMode::None || mode == ExtendMode::Before;
   return {.last = last,
-          .least = endsBefore ? 0 : -kEndless,
-          .most = endsAfter ? std::nextafter(last + 1, 0.0f) : kEndless,
+          .least = endsBefore ? 0.5f - beyond : -kEndless,
+          .most = endsAfter ? std::nextafter(last + 0.5f + beyond, 0.0f) : kEndless,
           .period = mode == ExtendMode::Repeat    ? last
                     : mode == ExtendMode::Reflect ? 2 * last
                                                   : 0};
@@ -144,8 +146,11 @@ void RasterGradientPaintServer::SetUpColors(const PaintContext& context, Channel
     SetRamp(ColorRamp(functions->Objects(), *space, t0_, t1_, ends, gamma));
     if (linear) ForgetColors();  // the port's gamma may change without notice
   }
-  range_ = RangeFor(FormulaMode(), static_cast<float>(LastIndex()));
   pageLayout_ = {};
+}
+
+void RasterGradientPaintServer::SetRange(double step) {
+  range_ = RangeFor(FormulaMode(), static_cast<float>(LastIndex()), step);
 }
 
 void RasterGradientPaintServer::PaintPixels(ShadedRow& row) {

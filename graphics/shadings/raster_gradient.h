@@ -11,10 +11,14 @@
 
 namespace olm {
 
+// A pixel has the colour of a point this far from its corner, in pixels: where colours meet on a line or a
+// circle through corners, rounding can't choose between them.
+constexpr double kInside = 1.0 / 256;
+
 // How positions become entries: 0 is the first, `last` the last.
 struct RampRange {
   float last = 0;
-  float least = 0, most = 0;  // half an entry beyond a position's place; others are outside
+  float least = 0, most = 0;  // of positions half an entry further on; others are outside
   double period = 0;  // not 0: positions repeat, or are reflected when it is longer than `last`
 
   // Without the period.
@@ -83,6 +87,8 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
             pixels, static_cast<size_t>(area.width) * Pixel().bytes};
   }
   const RampRange& Range() const { return range_; }
+  // For SetUpPainting. `step` is how far positions of neighbouring pixels are apart.
+  void SetRange(double step);
   template <typename Formula>
   void FindBy(const Formula& formula, const EntryArea& area) const {
     InWideVectors<olm::FindEntries<Formula>>(formula, range_, area);
