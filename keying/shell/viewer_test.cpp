@@ -360,6 +360,22 @@ TEST_F(ViewerTest, ADragThatEndsBesideThePictureLeavesNoPoints) {
   EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(30, 60, 200));
 }
 
+TEST_F(ViewerTest, ADragSamplesItsWholeTrailHoweverFewMovesTheWindowHearsOf) {
+  Open();
+  const auto backingAfter = [&](int step) {
+    Mouse("Motion", {150, 130});
+    controls.SetMouseTool(kSampleBacking);
+    Mouse("ButtonPress-1", {150, 130});
+    for (int x = 150 + step; x <= 250; x += step) Mouse("B1-Motion", {x, 130});
+    Mouse("B1-ButtonRelease-1", {250, 130});
+    return controls.GetBackingColorRaw();
+  };
+  const Triple slow = backingAfter(1);
+  EXPECT_THAT(slow, testing::Contains(100));
+  EXPECT_EQ(backingAfter(20), slow);
+  EXPECT_EQ(backingAfter(100), slow);
+}
+
 TEST_F(ViewerTest, WhatWasKeyedWhileZoomedInHasNoSeams) {
   for (int y = 0; y < shot.image.height; ++y)
     for (int x = 0; x < 100; ++x) shot.SetPixel(x, y, {30, 60, uint8_t(150 + y / 4)});

@@ -82,7 +82,6 @@ void kvxEventHandler::RenderAndRedraw() {
 }
 
 void kvxEventHandler::InitDisplay(Size canvas) {
-  lastPointer_ = {};
   view_.image = {renderer_.GetWidth(), renderer_.GetHeight()};
   view_.Resize(canvas);
   painted_.reset();

@@ -2,7 +2,9 @@
 // which guide or dot is being dragged.
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
+#include <utility>
 
 #include "event_handler.h"
 #include "log.h"
@@ -48,6 +50,12 @@ Point kvxEventHandler::PixelUnder(Point pointer) const {
   if (controls_.GetInvertDisplay()) pixel.y = view_.FlippedRow(pointer.y);
   const int step = controls_.ProxyStep();
   return {pixel.x / step * step, pixel.y / step * step};
+}
+
+// The same, or the pixel at the edge of the frame for a position beside it.
+Point kvxEventHandler::NearestPixel(Point pointer) const {
+  const auto [x, y] = PixelUnder(pointer);
+  return {std::clamp(x, 0, renderer_.GetWidth() - 1), std::clamp(y, 0, renderer_.GetHeight() - 1)};
 }
 
 bool kvxEventHandler::IsInFrame(Point pixel) const {
@@ -274,14 +282,11 @@ void kvxEventHandler::Motion(Point pointer, Canvas canvas) {
     return;
   }
   if (controls_.GetCancel() || !renderer_.GetFullImage(kForeground)) return;
-  const Point under = PixelUnder(pointer), last = lastPointer_;
-  const Point pixel{std::clamp(under.x, 0, renderer_.GetWidth() - 1),
-                    std::clamp(under.y, 0, renderer_.GetHeight() - 1)};
-  lastPointer_ = pointer;
+  const Point last = std::exchange(lastPointer_, pointer);
   const int tool = controls_.GetMouseTool();
-  if (CollectsPath(tool)) operations_.AddSamplePoint(pixel.x, pixel.y);
+  if (CollectsPath(tool)) SampleLine(last, pointer);
   if (tool == kPan) PanBy(pointer.x - last.x, pointer.y - last.y);
-  if (tool == kDragWiper && MoveWiper(pixel)) PaintWiperStrip();
+  if (tool == kDragWiper && MoveWiper(NearestPixel(pointer))) PaintWiperStrip();
 
   if (controls_.GetSampleRect()) {
     script_.Send(".cdisplay coords sample_rect %d %d %d %d", std::min(anchor_.x, pointer.x),
@@ -291,6 +296,17 @@ void kvxEventHandler::Motion(Point pointer, Canvas canvas) {
   if (controls_.GetSnailTrail() && tool != kDragWiper) {
     script_.Send(".cdisplay create line %d %d %d %d -width 3 -fill #FF0000 -tag snail_trail",
                  last.x, last.y, pointer.x, pointer.y);
+  }
+}
+
+// Samples what the trail of a drag covers: when a render is running, or the hand is quick, the window
+// tells of few places along the way.
+void kvxEventHandler::SampleLine(Point from, Point to) {
+  const int x = to.x - from.x, y = to.y - from.y;
+  const int steps = std::max({std::abs(x), std::abs(y), 1});
+  for (int i = 1; i <= steps; ++i) {
+    const Point pixel = NearestPixel({from.x + x * i / steps, from.y + y * i / steps});
+    operations_.AddSamplePoint(pixel.x, pixel.y);
   }
 }
 

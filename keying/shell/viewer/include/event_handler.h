@@ -117,6 +117,7 @@ class kvxEventHandler {
 
   // mouse.cpp
   Point PixelUnder(Point pointer) const;
+  Point NearestPixel(Point pointer) const;
   bool IsInFrame(Point pixel) const;
   void Press(int tool, Point pointer);
   void OpenBufferMenu(Point pointer);
@@ -131,6 +132,7 @@ class kvxEventHandler {
   void ShowResult(int slot);
   void Zoom(int tool, Point pointer);
   void ClickColorBox(Point pointer);
+  void SampleLine(Point from, Point to);
   void PanBy(int dx, int dy);
   bool MoveWiper(Point pixel);
   void FollowZoomWithProxy();
