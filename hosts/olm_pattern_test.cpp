@@ -434,20 +434,32 @@ TEST_F(Patterns, SoftGapsHaveTheirTone) {
       }
 }
 
-// As the same boxes have when they are drawn on the page.
-TEST_F(Patterns, NarrowJointsOfTurnedTilesAreSeen) {
-  for (const float joint : {0.2f, 0.4f, 0.8f}) {
-    ZEVContainer* cell = NewCell();
-    Fill(cell, 0, {0, 0, 20, 20});
-    Fill(cell, 1, {joint / 2, joint / 2, 20 - joint / 2, 20 - joint / 2});
-    ZEVContainer* page =
-        Page(NewPattern(cell, {0, 0, 20, 20}, {20, 20}, {0.8f, 0.6f, -0.6f, 0.8f, 0, 0}), 200, 200,
-             OLMOptionAntiAliasPaths);
-    float ink = 0;
-    for (int i = 0; i < 200 * 200; ++i)
-      ink += 1 - static_cast<float>(At(page, i % 200, i / 200)) / 255;
-    EXPECT_GT(ink / (200 * 200), 0.5f * joint / 10) << joint;
-    EXPECT_LT(ink / (200 * 200), 1.1f * joint / 10) << joint;
+// As those do that are drawn on the page.
+TEST_F(Patterns, ThinLinesRunThroughTurnedTiles) {
+  const auto drawLine = [&](ZEVContainer* target, float from, float to, float y) {
+    p.SetLineWidth(target, 0);
+    p.MoveTo(target, from, y);
+    p.LineTo(target, to, y);
+    errors.Release(p.Stroke(target));
+  };
+  const auto inkOf = [&](ZEVContainer* page) {
+    int ink = 0;
+    for (int i = 0; i < 200 * 200; ++i) ink += 255 - At(page, i % 200, i / 200);
+    return ink;
+  };
+  ZEVContainer* cell = NewCell();
+  drawLine(cell, -1, 11, 5);
+  for (const float angle : {0.05f, 0.7f}) {
+    const float x = std::cos(angle), y = std::sin(angle);
+    const OLMMatrix matrix = {x, y, -y, x, 0.3f, 0.6f};
+    ZEVContainer *tiles = Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, matrix), 200, 200,
+                               OLMOptionAntiAliasPaths),
+                 *lines = NewGrayImage(200, 200);
+    port = NewPort(lines);
+    p.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    p.Concat(port, &matrix);
+    for (float line = -295; line < 300; line += 10) drawLine(port, -300, 300, line);
+    EXPECT_NEAR(inkOf(tiles), inkOf(lines), 0.08 * inkOf(lines)) << angle;
   }
 }
 

@@ -233,16 +233,19 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
                                                                   bool isRepeated) {
   const bool usesShape = keepsShape || pattern_.UsesTransparency();
   const auto result = Draw(area, context, usesShape, [](RasterPort&) {});
-  const auto drawCell = [&](const FloatMatrix& toDevice, const Rect16& part) {
-    return Draw(part, context, usesShape,
-                [&](RasterPort& port) { pattern_.DrawTile(toDevice, RectRun(part), port); });
+  constexpr uint32_t kAntiAlias = OLMOptionAntiAliasPaths | OLMOptionAntiAliasText;
+  const auto drawCell = [&](const FloatMatrix& toDevice, const Rect16& part, uint32_t options) {
+    return Draw(part, context, usesShape, [&](RasterPort& port) {
+      port.PortOptions(OLMOptionsSet, options);
+      pattern_.DrawTile(toDevice, RectRun(part), port);
+    });
   };
   Vector<std::shared_ptr<DrawnCell>> drawnEdges;
-  const TileEdges edges(grid, pattern_.CellBounds(),
-                        [&](const FloatMatrix& toSamples, const Rect16& part) {
-                          drawnEdges.push_back(drawCell(toSamples, part));
-                          return drawnEdges.back()->pixels;
-                        });
+  const TileEdges edges(
+      grid, pattern_.CellBounds(), [&](const FloatMatrix& toSamples, const Rect16& part) {
+        drawnEdges.push_back(drawCell(toSamples, part, context.options & ~kAntiAlias));
+        return drawnEdges.back()->pixels;
+      });
   TileLayers layers(result->pixels, grid, isRepeated, edges);
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
@@ -254,14 +257,14 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
   constexpr double kLargestLayer = 0x100000;
   const Rect16 first = reachOf(0, 0);
   if (isRepeated && Contains(kPageRange, first) && AreaOf(first) <= kLargestLayer) {
-    const auto layer = drawCell(grid.ToDevice(), first);
+    const auto layer = drawCell(grid.ToDevice(), first, context.options);
     pattern_.ForTiles(grid, area, [&](double i, double j) {
       layers.Add({i, j}, layer->pixels, {0, 0});
     });
   } else {
     pattern_.ForTiles(grid, area, [&](double i, double j) {
       if (Rect16 bounds; IntersectRect(reachOf(i, j), area, bounds))
-        layers.Add({i, j}, drawCell(grid.MatrixOf(i, j), bounds)->pixels, {i, j});
+        layers.Add({i, j}, drawCell(grid.MatrixOf(i, j), bounds, context.options)->pixels, {i, j});
     });
   }
   layers.Finish();

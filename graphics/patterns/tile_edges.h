@@ -1,7 +1,7 @@
 // What a tile shows along its edges. There anti-aliased objects cover the pixels in part, each the ones below
-// it, so that of a white box on a black one some black would be seen. So the cell is drawn once more, upright
-// and at several times its size, with its edges between pixels. Each pixel of that drawing is a sample, which
-// whatever fills the cell covers wholly.
+// it, so that of a white box on a black one some black would be seen. So the cell is drawn once more, without
+// anti-aliasing, upright and at several times its size. Each pixel of that drawing is a sample, which an object
+// covers wholly or not at all. Thin lines are as wide there as where they are anti-aliased.
 #pragma once
 
 #include <functional>
