@@ -155,7 +155,8 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
     if (outline_ || from.y != to.y || !IsOnBoundary(to.y)) {
       reach_.Add(from.x);
       reach_.Add(to.x);
-    } else {  // along the boundary of two rows it touches neither, also where the path goes on below
+    } else if (reach_.least <= reach_.most) {
+      // Along the boundary of two rows it touches neither, also between pieces that lie below.
       covers_ |= reach_.HasWidth();
       LeaveRow(Row(to.y));
       EndChain();
