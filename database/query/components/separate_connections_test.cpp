@@ -7,6 +7,7 @@
 #include <atomic>
 #include <filesystem>
 #include <thread>
+#include <vector>
 
 #include "cursor.h"
 #include "database.h"
@@ -203,6 +204,33 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
     EXPECT_EQ(me_.Ask("SELECT v FROM " + place + "list"), "1 2 3 ") << place;
     me_.Run("DROP TABLE " + place + "list");
   }
+}
+
+TEST_P(SeparateConnections, ATableIsAlteredBesideOthersWhoNeverPause) {
+  std::atomic<bool> isDone = false;
+  std::atomic<int> added = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 5; ++i)
+    threads.emplace_back([&, i] {
+      User user("user" + std::to_string(i), file_);
+      user.Database.Open();
+      while (!isDone) try {
+          if (i % 2 == 0) user.Database.StartTransaction();
+          user.Run("UPDATE purse SET money = money + 1");
+          if (i % 2 == 0) user.Database.Commit();
+          ++added;
+        } catch (const EKRVException& error) {
+          EXPECT_EQ(error.NativeError, 20273) << error.what();
+          if (user.Database.InTransaction()) user.Database.Rollback();
+        }
+    });
+  for (int i = 0; i < 10; ++i)
+    for (const char* sql :
+         {"ALTER TABLE purse ADD (note INTEGER)", "ALTER TABLE purse DROP (note)"})
+      EXPECT_NO_THROW(me_.Run(sql)) << sql;
+  isDone = true;
+  threads.clear();
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse"), std::to_string(10 + added) + " ");
 }
 
 // Other processes read the definitions when they open a table. Where they can't be there, nobody waits.

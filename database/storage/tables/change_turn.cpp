@@ -24,6 +24,12 @@ bool TKRVChangeTurn::IsInTransactionBesides(TKRVLockID session) const {
   });
 }
 
+bool TKRVChangeTurn::IsOwn(TKRVLockID session) const {
+  return std::ranges::any_of(holders_, [=](const Holder& holder) {
+    return holder.session == session || holder.lastThread == ThisThread();
+  });
+}
+
 // Who has it already goes on.
 bool TKRVChangeTurn::IsAnyFirst(TKRVLockID session) const {
   return line_.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change) &&

@@ -49,17 +49,15 @@ bool TKRVDatabaseData::HasTableLocks(TKRVLockID session) const {
 }
 
 void TKRVDatabaseData::AwaitAlone(TKRVLockID session, std::string_view table) {
-  const auto own = std::ranges::find(aloneWaits_, session, &AloneWait::session);
-  if (own == aloneWaits_.end())
-    aloneWaits_.push_back({session, std::string(table)});
-  else
-    own->table = table;
+  if (std::ranges::find(aloneWaits_, session, &AloneWait::session) == aloneWaits_.end())
+    aloneWaits_.push_back({session, std::string(table), std::chrono::steady_clock::now()});
 }
 
 bool TKRVDatabaseData::IsAwaitedAlone(TKRVLockID session, std::string_view table) const {
+  constexpr auto kLong = std::chrono::seconds(1);
   return std::ranges::any_of(aloneWaits_, [&](const AloneWait& wait) {
     return wait.session != session && EqualIgnoringCase(wait.table, table) &&
-           MayChange(wait.session);
+           (std::chrono::steady_clock::now() - wait.since < kLong || MayChange(wait.session));
   });
 }
 

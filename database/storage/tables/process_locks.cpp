@@ -48,7 +48,8 @@ bool TKRVProcessLocks::IsWantedAlone(TKRVLockID session) const {
 // Who has locks already doesn't let others go first: they may be waiting for these.
 bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const {
   if (type == TKRVTableLockType::Open)
-    return IsWantedAlone(session) && !table_.Database.HasTableLocks(session);
+    return IsWantedAlone(session) && !table_.Database.HasTableLocks(session) &&
+           !table_.Database.Turn.IsOwn(session);
   const auto purpose = PurposeOf(type);
   return purpose && line_.AreOthersFirst(session, *purpose) &&
          !table_.Database.HasTableLocks(session);

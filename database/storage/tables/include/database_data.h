@@ -5,6 +5,7 @@
 // waits for one, or for another's transaction, has none that others need for their work.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -95,7 +96,7 @@ class TKRVDatabaseData {
   // Sessions that wait to have a table alone. Whoever is about to open it lets them go first. They are known by its
   // name, since its object may end with the last of those that they wait for.
   void AwaitAlone(TKRVLockID session, std::string_view table);
-  // Whether another one does, who is kept from it by nothing else.
+  // Whether another one does. For long only if no transaction keeps it from that, which may take any time.
   bool IsAwaitedAlone(TKRVLockID session, std::string_view table) const;
   virtual void EndWait(TKRVLockID session);  // for a table, or for the turn
 
@@ -120,6 +121,7 @@ class TKRVDatabaseData {
   struct AloneWait {
     TKRVLockID session;
     std::string table;
+    std::chrono::steady_clock::time_point since;
   };
 
   int32_t lastObjectID_ = 0;
