@@ -85,7 +85,8 @@ void MarkOutside(AxialFormula formula, const RampRange& range, const EntryArea& 
     formula.StartRow(area.x, y);
     const auto placeOf = [&](double position) {
       const double pixel = std::ceil((position - 0.5 - formula.first) / formula.perColumn);
-      return row + static_cast<int>(std::clamp<double>(pixel, 0, area.width));
+      // A matrix may leave no number here.
+      return row + (pixel > 0 ? static_cast<int>(std::min<double>(pixel, area.width)) : 0);
     };
     const auto [start, end] = std::minmax({placeOf(range.least), placeOf(range.most)});
     std::fill(row, start, outside);
