@@ -241,11 +241,11 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
     });
   };
   Vector<std::shared_ptr<DrawnCell>> drawnEdges;
-  const TileEdges edges(
-      grid, pattern_.CellBounds(), [&](const FloatMatrix& toSamples, const Rect16& part) {
-        drawnEdges.push_back(drawCell(toSamples, part, context.options & ~kAntiAlias));
-        return drawnEdges.back()->pixels;
-      });
+  TileEdges edges(grid, pattern_.CellBounds(),
+                  [&](const FloatMatrix& toSamples, const Rect16& part) {
+                    drawnEdges.push_back(drawCell(toSamples, part, context.options & ~kAntiAlias));
+                    return drawnEdges.back()->pixels;
+                  });
   TileLayers layers(result->pixels, grid, isRepeated, edges);
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell

@@ -2,7 +2,8 @@
 
 namespace olm {
 
-TileEdges::TileEdges(const TileGrid& grid, const RectF& cell, const DrawProc& draw) {
+TileEdges::TileEdges(const TileGrid& grid, const RectF& cell, DrawProc draw)
+    : draw_(std::move(draw)) {
   constexpr double kMostSamples = 0x3FFF;  // along a side of a larger cell they lie farther apart
   constexpr int kSmallCell = 128;          // in samples: it is drawn whole
   const TileGrid::Place& size = grid.CellSteps();
@@ -18,15 +19,14 @@ TileEdges::TileEdges(const TileGrid& grid, const RectF& cell, const DrawProc& dr
 
   const double x = width / (double{cell.right} - cell.left),
                y = height / (double{cell.bottom} - cell.top);
-  const FloatMatrix toSamples{static_cast<float>(x),
-                              0,
-                              0,
-                              static_cast<float>(y),
-                              static_cast<float>(-x * cell.left),
-                              static_cast<float>(-y * cell.top)};
+  toSamples_ = {static_cast<float>(x),
+                0,
+                0,
+                static_cast<float>(y),
+                static_cast<float>(-x * cell.left),
+                static_cast<float>(-y * cell.top)};
   const auto add = [&](int left, int top, int right, int bottom) {
-    const Rect16 area = ToRect16({left, top, right, bottom});
-    parts_.push_back({draw(toSamples, area),
+    parts_.push_back({{},
                       {static_cast<float>(left), static_cast<float>(top)},
                       {static_cast<float>(right - 1), static_cast<float>(bottom - 1)}});
   };
@@ -38,6 +38,13 @@ TileEdges::TileEdges(const TileGrid& grid, const RectF& cell, const DrawProc& dr
   add(0, height - kDeep, width, height);
   add(0, 0, kDeep, height);
   add(width - kDeep, 0, width, height);
+}
+
+void TileEdges::Draw(Part& part) {
+  const auto& [first, last] = std::tie(part.first, part.last);
+  part.pixels =
+      draw_(toSamples_, ToRect16({static_cast<int>(first.x), static_cast<int>(first.y),
+                                  static_cast<int>(last.x) + 1, static_cast<int>(last.y) + 1}));
 }
 
 }  // namespace olm

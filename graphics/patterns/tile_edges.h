@@ -17,9 +17,10 @@ class TileEdges {
  public:
   static constexpr int kSide = 4;  // samples along a pixel
 
-  // `draw(toSamples, area)` draws the cell there. The pixels stay valid as long as the edges.
+  // `draw(toSamples, area)` draws the cell there, when it is first needed. The pixels stay valid as long as
+  // the edges.
   using DrawProc = std::function<PixelRows(const FloatMatrix& toSamples, const Rect16& area)>;
-  TileEdges(const TileGrid& grid, const RectF& cell, const DrawProc& draw);
+  TileEdges(const TileGrid& grid, const RectF& cell, DrawProc draw);
 
   // A point of the tile, in samples from its corner. `place`: the same in steps.
   struct Point {
@@ -41,16 +42,24 @@ class TileEdges {
     }
   };
   // The part that has the samples of a pixel, which lies on an edge or no more than half a pixel beside it.
-  const Part& Around(const Point& center) const {
-    if (parts_.size() == 1) return parts_[0];
-    if (center.y < kDeep / 2) return parts_[0];
-    if (center.y > height_ - kDeep / 2) return parts_[1];
-    return parts_[center.x < width_ / 2 ? 2 : 3];
+  const Part& Around(const Point& center) {
+    Part& part = parts_[NumberOfPart(center)];
+    if (!part.pixels.base) Draw(part);
+    return part;
   }
 
  private:
   static constexpr int kDeep = 3 * kSide;  // the width of a strip, in samples
 
+  size_t NumberOfPart(const Point& center) const {
+    if (parts_.size() == 1 || center.y < kDeep / 2) return 0;
+    if (center.y > height_ - kDeep / 2) return 1;
+    return center.x < width_ / 2 ? 2 : 3;
+  }
+  void Draw(Part& part);
+
+  DrawProc draw_;
+  FloatMatrix toSamples_;
   TileGrid::Place samplesPerStep_;
   float width_, height_;  // of the cell, in samples
   Vector<Part> parts_;    // along the top, the bottom, the left and the right, or one

@@ -40,7 +40,7 @@ void NarrowTo(double at, double step, double from, double to, Columns& row) {
 }  // namespace
 
 TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated,
-                       const TileEdges& edges)
+                       TileEdges& edges)
     : result_(result),
       grid_(grid),
       edges_(edges),
@@ -135,6 +135,18 @@ TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, const TileGri
   return row;
 }
 
+// Then there are no samples to look at. A layer that serves for several tiles was moved by a part of a pixel.
+bool TileLayers::IsEmptyAt(const PixelRows& layer, int x, int y) const {
+  const int beside = isRepeated_ ? 1 : 0;
+  const Rect16& bounds = layer.bounds;
+  for (int row = std::max(y - beside, +bounds.top); row < std::min(y + beside + 1, +bounds.bottom);
+       ++row)
+    for (int column = std::max(x - beside, +bounds.left);
+         column < std::min(x + beside + 1, +bounds.right); ++column)
+      if (*layer.Pixel(column, row) != 0) return false;
+  return true;
+}
+
 // Paints the tile over those samples of a pixel.
 void TileLayers::Share(int x, int y, const TileGrid::Place& place, uint32_t samples) {
   int32_t& number = SharedAt(x, y);
@@ -197,7 +209,8 @@ void TileLayers::Add(Tile tile, const PixelRows& layer, Tile shown) {
     const auto share = [&](int x) {
       const TileGrid::Place here{place.across + x * perColumn_.across,
                                  place.down + x * perColumn_.down};
-      if (const uint32_t samples = SamplesIn(here)) Share(x, y, here, samples);
+      if (const uint32_t samples = SamplesIn(here); samples && !IsEmptyAt(layer, x - dx, y - dy))
+        Share(x, y, here, samples);
     };
     for (int x = near.first; x < within.first; ++x) share(x);
     if (mayOverlap_)

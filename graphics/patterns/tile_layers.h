@@ -18,8 +18,7 @@ class TileLayers {
  public:
   // `result` is transparent at first. Its pixels, and those of the layers, begin with their alpha, or with
   // their shape and then their alpha. If it is repeated, only what one step shows counts.
-  TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated,
-             const TileEdges& edges);
+  TileLayers(const PixelRows& result, const TileGrid& grid, bool isRepeated, TileEdges& edges);
 
   struct Tile {
     double i, j;
@@ -61,13 +60,14 @@ class TileLayers {
     return sharedAt_[static_cast<size_t>((y - bounds.top) * (bounds.right - bounds.left) +
                                          (x - bounds.left))];
   }
+  bool IsEmptyAt(const PixelRows& layer, int x, int y) const;
   void Share(int x, int y, const TileGrid::Place& place, uint32_t samples);
   void PaintWhole(int x, int y, const uint8_t* from);
   void FillUnseen();
 
   PixelRows result_;
   const TileGrid& grid_;
-  const TileEdges& edges_;
+  TileEdges& edges_;
   const bool isRepeated_;
   const int bytes_, colors_;  // of a pixel, and where its colours begin
   const TileGrid::Place perColumn_, perRow_, size_;
