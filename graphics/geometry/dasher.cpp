@@ -229,12 +229,14 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, doubl
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
+  // The last period before a corner stays: a gap may lead over that.
+  const double kept = following < period_ ? period_ : 0;
   while (length - done >= place_.remaining - rounding_) {
     // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
-    // curve depends a little on where that ends. So the last one stays, in which a gap may lead over a corner.
-    if (!isSeen && length - done > 2 * period_ &&
+    // curve depends a little on where that ends.
+    if (!isSeen && length - done > period_ + kept &&
         (place_.on ? hidesGaps_ : pattern_[place_.element] > hiddenGap_)) {
-      done = length - period_ - std::fmod(length - done, period_);
+      done = length - kept - std::fmod(length - done, period_);
       continue;
     }
     done += place_.remaining;
