@@ -243,13 +243,38 @@ TEST_F(Kvxhost, SmallScreensReachAllButtons) {
   EXPECT_TRUE(std::filesystem::exists(Path("keyed/f2.png")));
 }
 
-TEST_F(Kvxhost, TextsFitTheirFieldsOnDenseScreens) {
-  machine_.Write(Path("resources"), "Xft.dpi: 192");
-  setenv("XENVIRONMENT", Path("resources").c_str(), 1);
-  Open();
-  unsetenv("XENVIRONMENT");
+TEST_F(Kvxhost, TextsFitTheirFieldsOnDenseScreensWithoutRoom) {
+  OpenAt(192);
   for (const char* font : {"textFont", "smallvetica", "TkDefaultFont"})
     EXPECT_LT(std::stoi(Ask(std::string("font metrics ") + font + " -linespace")), 16) << font;
+}
+
+struct LargeScreen : EditSession {
+  LargeScreen() : EditSession("2560x1600") {}
+};
+
+TEST_F(LargeScreen, ControlsAreTwiceAsLargeWhereItIsDense) {
+  OpenAt(192, "--set More=1");
+  EXPECT_EQ(Ask("list [winfo width .cLess] [winfo height .cLess] [winfo width .frammc]"),
+            "2048 170 908");
+  const std::string bank = ".frammc", value = "getMatteDensity";
+  Act(At(bank, "rockMatteDensity", 5) + kClick);
+  EXPECT_EQ(Ask(value), "105");
+  Act(At(bank, "markMatteDensity") + "mousedown 1 " + At(bank, "dMatteDensity", -100) +
+      "mouseup 1");
+  EXPECT_NEAR(std::stoi(Ask(value)), 500, 15);
+  Click(bank, "txtMatteDensity");
+  Enter("120");
+  EXPECT_EQ(Ask(value), "120");
+  Click(".cLess", "softreset");
+  Click(".cresets", "resetmm");
+  EXPECT_EQ(Ask(value), "100");
+
+  Click(".cLess", "clr");
+  Act(At(".ccolorbox", "base", -100, 70) + kClick);
+  EXPECT_EQ(Ask("getSolidBGColor"),
+            Ask("lassign [.ccolorbox bbox base] left top right bottom;"
+                ".color_picker_lg get [expr {$right - 202}] [expr {$bottom + 140}]"));
 }
 
 TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {

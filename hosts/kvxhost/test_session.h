@@ -24,7 +24,7 @@ class EditSession : public testing::Test {
   static constexpr const char* kClick = "mousedown 1 mouseup 1 ";  // "click" would sleep
 
   // The folder holds f0.png to f2.png, which differ, and background.png.
-  EditSession() {
+  explicit EditSession(const std::string& screen = "1280x1024") : display_(screen) {
     StudioShot studio = DrawStudioShot(kWidth, kHeight);
     WritePng(Path("background.png"), studio.background);
     for (const char* name : {"f0.png", "f1.png", "f2.png"}) {
@@ -66,6 +66,14 @@ class EditSession : public testing::Test {
       throw std::runtime_error("no window: " + Read("said"));
   }
 
+  // The same where the user has chosen a resolution for all texts.
+  void OpenAt(int dotsPerInch, const std::string& options = "") {
+    machine_.Write(Path("resources"), "Xft.dpi: " + std::to_string(dotsPerInch));
+    setenv("XENVIRONMENT", Path("resources").c_str(), 1);
+    Open(options);
+    unsetenv("XENVIRONMENT");
+  }
+
   // Waits for the end of kvxhost; -1 if it crashes or stays.
   int ExitStatus() {
     int status = 0;
@@ -86,16 +94,16 @@ class EditSession : public testing::Test {
     Settle();
   }
 
-  // The xdotool command that moves the pointer to the middle of a canvas item, or so far from it.
+  // The xdotool command that moves the pointer to the middle of a canvas item, or so far from it, in the
+  // pixels of the canvas.
   std::string At(const std::string& canvas, const std::string& tag, int right = 0, int down = 0) {
-    const std::string middle =
-        Ask("apply {{c tag} {update idletasks; lassign [$c bbox $tag] l t r b\n"
-            "  list [expr {int([winfo rootx $c] + ($l + $r) / 2 - [$c canvasx 0])}]"
-            "       [expr {int([winfo rooty $c] + ($t + $b) / 2 - [$c canvasy 0])}]}} " +
-            canvas + " " + tag);
     return "mousemove " +
-           Ask("lassign {" + middle + "} testX testY; list [incr testX " + std::to_string(right) +
-               "] [incr testY " + std::to_string(down) + "]") +
+           Ask("apply {{c tag right down} {update idletasks; lassign [$c bbox $tag] l t r b\n"
+               "  set scale [expr {$c eq {.cdisplay} ? 1 : $::density}]\n"
+               "  set x [expr {$scale * (($l + $r) / 2 - [$c canvasx 0] + $right)}]\n"
+               "  set y [expr {$scale * (($t + $b) / 2 - [$c canvasy 0] + $down)}]\n"
+               "  list [expr {int([winfo rootx $c] + $x)}] [expr {int([winfo rooty $c] + $y)}]}} " +
+               canvas + " " + tag + " " + std::to_string(right) + " " + std::to_string(down)) +
            " ";
   }
 

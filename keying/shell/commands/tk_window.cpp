@@ -48,7 +48,7 @@ TkWindow::TkWindow() {
   if (Tcl_Init(Handle()) != TCL_OK || Tk_Init(Handle()) != TCL_OK)
     throw std::runtime_error(Tcl_GetStringResult(Handle()));
   main_ = Tk_MainWindow(Handle());
-  KeepPixelSizes();
+  FollowResolution();
   connection_.Watch(Tk_Display(main_));
   // Other programs can destroy the window. Its widgets then are errors to the X server, and Xlib
   // would end the host's process for the first of them.
@@ -64,11 +64,17 @@ TkWindow::TkWindow() {
 
 // Fonts have to fit the pictures around them, so their sizes are in pixels. Tk turns these into points
 // by the resolution of the display, and Xft those into pixels by the one that the user has set for all
-// texts: Tk gets the same.
-void TkWindow::KeepPixelSizes() {
+// texts: Tk gets the same. Where that is twice the usual one, so are the pictures, if the screen has room.
+void TkWindow::FollowResolution() {
+  constexpr int kUsual = 96, kLeastWidth = 1024, kLeastHeight = 768;
   const char* const resolution = XGetDefault(Tk_Display(main_), "Xft", "dpi");
   const int dots = resolution ? std::atoi(resolution) : 0;
   if (dots > 0) Evaluate(FormatText("tk scaling [expr {%d / 72.0}]", dots));
+  const Screen* const screen = Tk_Screen(main_);
+  const int most =
+      std::min(WidthOfScreen(screen) / kLeastWidth, HeightOfScreen(screen) / kLeastHeight);
+  density_ = std::max(std::min((dots + kUsual / 2) / kUsual, most), 1);
+  Evaluate(FormatText("set density %d", density_));
 }
 
 TkWindow::~TkWindow() {

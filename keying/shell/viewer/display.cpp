@@ -233,12 +233,13 @@ void kvxEventHandler::PlaceLabels() {
                  buffer.image ? renderer_.GetBufferNames().GetName(buffer.slot) : "", "");
     script_.Send(".cdisplay coords %s %d %d", item, x, y);
   };
-  const int width = view_.display.width, bottom = view_.display.height - kLabelMargin;
+  const int width = view_.display.width, margin = kLabelMargin * window_.Density();
+  const int bottom = view_.display.height - margin;
   if (!controls_.GetSplit()) {
     label("cur_buf_text", Current(), width / 2, bottom);
     script_.Send(".cdisplay itemconfigure comp_buf_text -text {}");
   } else if (controls_.GetSplit() == kHorizontalWiper) {
-    label("cur_buf_text", Current(), width / 2, kLabelMargin);
+    label("cur_buf_text", Current(), width / 2, margin);
     label("comp_buf_text", Comparison(), width / 2, bottom);
   } else {
     label("cur_buf_text", Current(), width / 4 * 3, bottom);

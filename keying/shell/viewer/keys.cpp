@@ -151,11 +151,11 @@ void kvxEventHandler::ToggleOutline() {
 void kvxEventHandler::ToggleCompactWindow() {
   Toggle(Control::MiniGUI);
   const bool compact = controls_.GetMiniGUI();
-  const char* const width = compact ? "1024" : "[winfo screenwidth .]";
-  const char* const height = compact ? "768" : "[winfo screenheight .]";
+  const char* const width = compact ? "[enlarged 1024]" : "[winfo screenwidth .]";
+  const char* const height = compact ? "[enlarged 768]" : "[winfo screenheight .]";
   script_.Send("wm attributes . -fullscreen %d", !compact);
   script_.Send("wm geometry . %sx%s%s", width, height, compact ? "+10+10" : "+0+0");
-  script_.Send(".cdisplay configure -width %s -height [expr {%s - %d}]", width, height,
+  script_.Send(".cdisplay configure -width %s -height [expr {%s - [enlarged %d]}]", width, height,
                controls_.GetMore() ? kPanelsHeight : kToolbarHeight);
   script_.Send(".idisplay configure -height [.cdisplay cget -height]");
   script_.Send(".idisplay configure -width [.cdisplay cget -width]");

@@ -97,7 +97,9 @@ void kvxEventHandler::UpdateThumbs() {
     if (slot < 0 || slot >= kBuffers || !renderer_.GetBufferNames().IsValid(slot)) return;
     window_.BlankPhoto(photo);
     if (!view_.placed) return;
-    ThumbnailTransfer({static_cast<size_t>(slot), renderer_.GetFullImage(slot)}, box, controls_)
+    const Size enlarged{box.width * window_.Density(), box.height * window_.Density()};
+    ThumbnailTransfer({static_cast<size_t>(slot), renderer_.GetFullImage(slot)}, enlarged,
+                      controls_)
         .Put(window_, photo, scratch_);
   };
   for (const auto& [photo, control] : kIcons) draw(photo, controls_.Get(control)[0], kIconBox);
@@ -106,7 +108,7 @@ void kvxEventHandler::UpdateThumbs() {
 
 void kvxEventHandler::DrawPicker(const Color& base) {
   swatch_.Fill(base);
-  window_.PutBlock(".color_picker_lg", swatch_.Block());
+  window_.PutBlock(".color_picker_lg", swatch_.Block(window_.Density()));
 }
 
 void kvxEventHandler::DrawPickerFor(const ShownBuffer& buffer, Point pixel) {

@@ -34,18 +34,19 @@ void Swatch::Fill(const Color& base) {
   }
 }
 
-PhotoBlock Swatch::Block() const {
+PhotoBlock Swatch::Block(int density) const {
   return {.pixels = pixels_.data(),
           .width = kWidth,
           .height = kRows,
           .pitch = kWidth * 3,
           .pixelSize = 3,
           .offsets = {0, 1, 2},
-          .zoomY = kRowHeight,
-          .x = kPlace.x,
-          .y = kPlace.y,
-          .shownWidth = kWidth,
-          .shownHeight = kRows * kRowHeight};
+          .zoomX = density,
+          .zoomY = kRowHeight * density,
+          .x = kPlace.x * density,
+          .y = kPlace.y * density,
+          .shownWidth = kWidth * density,
+          .shownHeight = kRows * kRowHeight * density};
 }
 
 std::optional<Point> Swatch::PixelAt(Point position) {

@@ -47,6 +47,10 @@ class TkWindow : public TclInterp {
   // Destroys the main window, which runs scripts of its widgets.
   void Destroy();
 
+  // The whole number by which pictures and fonts are enlarged on a dense screen. The script has it in
+  // the variable `density`.
+  int Density() const { return density_; }
+
   // While a copy of the result lives, what the user does with mouse and keyboard waits, and so do the
   // window manager's close button and scripts that other programs send.
   std::shared_ptr<void> HoldInput();
@@ -68,12 +72,13 @@ class TkWindow : public TclInterp {
  private:
   static void OnStructureEvent(void* window, _XEvent* event);
   static void OnLoss(void* window);
-  void KeepPixelSizes();
+  void FollowResolution();
   void Invoke(std::span<Tcl_Obj* const> words);
 
   std::weak_ptr<void> hold_;
   DisplayConnection connection_{OnLoss, this};
   Tk_Window_* main_ = nullptr;
+  int density_ = 1;
   Tk_ErrorHandler_* errors_ = nullptr;
 };
 

@@ -88,7 +88,7 @@ proc row_pitch {basicHeight rows} {
 }
 
 proc make_bank {name pitch rows} {
-    set canvas [canvas .fra$name -width 454 -yscrollcommand [list .scroll$name set] \
+    set canvas [control_canvas .fra$name -width 454 -yscrollcommand [list .scroll$name set] \
         -yscrollincrement 1]
     scrollbar .scroll$name -command [list scroll_bank $canvas]
     bind $canvas <Button-4> {scroll_bank %W scroll -1 units}

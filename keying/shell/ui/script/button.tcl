@@ -48,6 +48,7 @@ proc face_image {faces face} {
     if {[info exists ::waitingFace($name)]} {
         image create photo $name -format png -data $::waitingFace($name)
         unset ::waitingFace($name)
+        enlarge_picture $name
     }
     return $name
 }

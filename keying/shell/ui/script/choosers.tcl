@@ -70,7 +70,8 @@ proc make_color_chooser {name prefix canvas y} {
 }
 
 proc choose_overlay_color {x} {
-    set rgb [.SSHue get [clamp [expr {$x - $::hueLeft}] 0 [expr {[image width .SSHue] - 1}]] 4]
+    set column [clamp [expr {$x - $::hueLeft}] 0 [expr {[picture_width .SSHue] - 1}]]
+    set rgb [.SSHue get [enlarged $column] [enlarged 4]]
     setOverlayRGB {*}$rgb
     sync_overlay_color
     render

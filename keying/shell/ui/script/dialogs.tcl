@@ -49,7 +49,7 @@ proc focus_dialog {} {
 
 proc make_question {frame text} {
     make_dialog $frame Corvane
-    label $frame.text -text $text -wraplength 360 -padx 28 -pady 18
+    label $frame.text -text $text -wraplength [enlarged 360] -padx 28 -pady 18
     button $frame.yes -text Yes -width 7 -command [list answer $frame 1]
     button $frame.no -text No -width 7 -command [list answer $frame 0]
     grid $frame.title - -sticky ew

@@ -87,7 +87,7 @@ proc sample_dot {} {
 }
 
 proc position_sample_dot {x y} {
-    .cdisplay coords sampleDot [expr {$x - 6}] [expr {$y - 6}]
+    .cdisplay coords sampleDot [expr {$x - [enlarged 6]}] [expr {$y - [enlarged 6]}]
     .cdisplay raise sampleDot wiper
     update_item .cdisplay sampleDot -state [expr {[getSampleDot] == 1 ? "normal" : "hidden"}]
 }

@@ -74,7 +74,7 @@ set quickStart {
 proc make_about {} {
     global color
     frame .about -relief solid -borderwidth 1
-    set text [text .about.text -wrap word -padx 18 -pady 12 -font {"DejaVu Sans" -12} -spacing2 3 \
+    set text [text .about.text -wrap word -padx 18 -pady 12 -font [list "DejaVu Sans" [enlarged -12]] -spacing2 3 \
         -background $color(field) -cursor {} -takefocus 0 -yscrollcommand {.about.scroll set}]
     scrollbar .about.scroll -command [list $text yview]
     button .about.close -text "Close Help" -takefocus 0 -command close_help
@@ -83,13 +83,13 @@ proc make_about {} {
     pack $text -fill both -expand 1
     bind $text <ButtonRelease-1> {close_popups; focus .cdisplay}
 
-    $text tag configure title -font {"DejaVu Sans" -20 bold} -spacing3 4
-    $text tag configure heading -font {"DejaVu Sans" -12 bold} -foreground $color(chosen) -spacing1 14 \
+    $text tag configure title -font [list "DejaVu Sans" [enlarged -20] bold] -spacing3 4
+    $text tag configure heading -font [list "DejaVu Sans" [enlarged -12] bold] -foreground $color(chosen) -spacing1 14 \
         -spacing3 4
     $text tag configure paragraph -spacing3 6
-    $text tag configure keys -font textFont -tabs {108 296 348} -spacing3 2 -wrap none
-    $text tag configure name -font {"DejaVu Sans" -12 bold}
-    $text tag configure key -font {"DejaVu Sans Mono" -11 bold}
+    $text tag configure keys -font textFont -tabs [lmap stop {108 296 348} {enlarged $stop}] -spacing3 2 -wrap none
+    $text tag configure name -font [list "DejaVu Sans" [enlarged -12] bold]
+    $text tag configure key -font [list "DejaVu Sans Mono" [enlarged -11] bold]
     write_help $text
     $text configure -state disabled
 }
@@ -125,7 +125,7 @@ proc show_help {} {
 proc restore_about {} {
     set width [.cdisplay cget -width]
     .cdisplay coords myabout $width 0
-    .cdisplay itemconfigure myabout -width [expr {max($width / 2, 640)}] \
+    .cdisplay itemconfigure myabout -width [expr {max($width / 2, [enlarged 640])}] \
         -height [.cdisplay cget -height]
 }
 

@@ -2,16 +2,16 @@
 # right. Showing it takes height from the display.
 
 # What the display leaves of the window's height, without and with the panel.
-array set reservedHeight {0 162  1 390}
+array set reservedHeight [list 0 [enlarged 162] 1 [enlarged 390]]
 
 proc make_more {} {
     pack [frame .fspacer] [frame .fmore] -in .fbottom
-    pack [canvas .cspacer -width 1024 -height 5 -background $::kvx_dark] -in .fspacer
+    pack [control_canvas .cspacer -width 1024 -height 5 -background $::kvx_dark] -in .fspacer
     pack [picture_canvas .cmore .more_base mo_base] -in .fmore
 }
 
 proc make_more_subwindows {} {
-    frame .fmiddle -width 472 -height $::bankHeight
+    frame .fmiddle -width [enlarged 472] -height [enlarged $::bankHeight]
     pack propagate .fmiddle 0
     show_on .cmore middle .fmiddle 278 20
     foreach {tag x palette tooltip} {
@@ -58,7 +58,7 @@ proc preferred_configuration {} {
 # The history: the library writes a line for each step, which begins with the step's number.
 
 proc make_history {} {
-    frame .fhist -width 268 -height 197
+    frame .fhist -width [enlarged 268] -height [enlarged 197]
     pack propagate .fhist 0
     listbox .list -width 40 -height 11 -yscrollcommand {.scrollhist set} -takefocus 0
     scrollbar .scrollhist -command {.list yview}

@@ -21,6 +21,7 @@ foreach key {<Control-a> <Control-Lock-A>} {
     event delete <<LineStart>> $key
     event add <<SelectAll>> $key
 }
+foreach picture [image names] {enlarge_picture $picture}
 make_fonts
 set_widget_defaults
 foreach frame {.ftop .fbottom .fright} {frame $frame -background $kvx_dark}

@@ -8,13 +8,13 @@ set closedMenu ""   ;# the one that the present click has closed
 # under which the entry is marked.
 proc make_menu {name entries} {
     frame .f$name -background $::color(edge)
-    pack [canvas .c$name] -in .f$name -padx 1 -pady 1
+    pack [control_canvas .c$name] -in .f$name -padx 1 -pady 1
     set y 0
     foreach {tag tooltip action selected} $entries {
         image_button .c$name $tag 0 $y $tooltip $action -selected $selected
-        incr y [image height .${tag}_flat]
+        incr y [picture_height .${tag}_flat]
     }
-    .c$name configure -width [image width .${tag}_flat] -height $y
+    .c$name configure -width [picture_width .${tag}_flat] -height $y
 }
 
 # Opens a menu below its button, or above it where the window is too short. A second click on the
@@ -25,8 +25,8 @@ proc toggle_menu {menu canvas tag} {
     sync_buttons
     lassign [$canvas bbox $tag] left top right bottom
     set edge [$canvas canvasx [winfo width $canvas]]
-    set left [expr {min($left, $edge - [winfo reqwidth $menu])}]
-    set below [expr {[winfo rooty .] + [winfo height .] - [winfo rooty $canvas] - $bottom}]
+    set left [expr {min($left, $edge - [reduced [winfo reqwidth $menu]])}]
+    set below [expr {[winfo rooty .] + [winfo height .] - [winfo rooty $canvas] - [enlarged $bottom]}]
     if {[winfo reqheight $menu] <= $below} {
         show_on $canvas menu $menu $left $bottom
     } else {

@@ -42,7 +42,7 @@ proc node_box {name} {
     lassign [dict get $::nodeTable $name] title column row thumbnail
     list [expr {[.cdisplay cget -width] / 8.0 * ($column + 0.5 + $row % 2 / 3.0)}] \
         [expr {[.cdisplay cget -height] / 5.0 * ($row + 0.5)}] \
-        40 [expr {$thumbnail eq "" ? 15 : 26}]
+        [enlarged 40] [enlarged [expr {$thumbnail eq "" ? 15 : 26}]]
 }
 
 proc make_node {name} {
@@ -65,8 +65,8 @@ proc create_node {name} {
     .cdisplay create rectangle [expr {$x - $halfWidth}] [expr {$y - $halfHeight}] \
         [expr {$x + $halfWidth}] [expr {$y + $halfHeight}] -fill $::color(row) {*}$options
     if {$thumbnail ne ""} {
-        .cdisplay create image $x [expr {$y - 9}] -image .${thumbnail}_thumb {*}$options
-        set y [expr {$y + 15}]
+        .cdisplay create image $x [expr {$y - [enlarged 9]}] -image .${thumbnail}_thumb {*}$options
+        set y [expr {$y + [enlarged 15]}]
     }
     .cdisplay create text $x $y -text $title -font textFont {*}$options
 }

@@ -13,7 +13,7 @@ set dockedPalette ""  ;# the one that belongs into the lower panel, even while i
 # The viewer draws the thumbnails.
 proc make_thumbnails {} {
     foreach name {fg bg cp gr ho pfg pfga mat shad comp oly snp} {
-        image create photo .${name}_thumb -width 38 -height 26
+        image create photo .${name}_thumb -width [enlarged 38] -height [enlarged 26]
     }
 }
 
@@ -48,13 +48,14 @@ proc toggle_palette {tag} {
 # Where the display is too short for the column of palettes, the rest go to its right edge.
 proc float_palette {tag} {
     lassign $::palette($tag) frame canvas y
-    set fits [expr {$y + [$canvas cget -height] <= [.cdisplay cget -height]}]
+    set fits [expr {[enlarged [expr {$y + [$canvas cget -height]}]] <= [.cdisplay cget -height]}]
     .cmore delete $tag
     $canvas itemconfigure close -state normal
     if {$fits} {
-        show_on .cdisplay $tag $frame 0 $y
+        show_on .cdisplay $tag $frame 0 [enlarged $y]
     } else {
-        show_on .cdisplay $tag $frame [.cdisplay cget -width] [expr {$tag eq "colorbar" ? 32 : 250}] ne
+        show_on .cdisplay $tag $frame [.cdisplay cget -width] \
+            [enlarged [expr {$tag eq "colorbar" ? 32 : 250}]] ne
         keep_on_display $tag
     }
 }
@@ -175,7 +176,8 @@ proc make_colorbox {} {
         <ButtonPress-1> {mouse 1 1 %x %y 1}   <Double-Button-1> render
         <B1-Motion> {motion %x %y 1}          <Motion> {passive %x %y 1}
     } {
-        bind .ccolorbox $event "if {%y >= \$pickerTop && \[color_picker_is_shown\]} {$script}"
+        bind .ccolorbox $event \
+            [at_pictures "if {%y >= \$pickerTop && \[color_picker_is_shown\]} {$script}"]
     }
 }
 
@@ -187,7 +189,7 @@ proc show_color_picker {shown} {
     set picture [expr {$shown ? ".color_picker_lg" : ".color_picker_sm"}]
     .ccolorbox itemconfigure base -image $picture
     .ccolorbox itemconfigure cbspin -image [expr {$shown ? ".spin_open" : ".spin_shut"}]
-    .ccolorbox configure -height [image height $picture]
+    .ccolorbox configure -height [picture_height $picture]
 }
 
 proc reveal_color_picker {} {

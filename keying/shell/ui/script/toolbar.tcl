@@ -138,7 +138,7 @@ proc make_view_icons {} {
         imai 574 MatteView      "Show Matte"
         icoi 652 CompositeView  "Show Composite"
     } {
-        image create photo .$icon -width 74 -height 48
+        image create photo .$icon -width [enlarged 74] -height [enlarged 48]
         .cLess create image $x 33 -anchor nw -image .$icon -tags $icon
         bind_help .cLess $icon $tooltip
         .cLess bind $icon <ButtonRelease-1> "close_popups; display \[get$key\]"

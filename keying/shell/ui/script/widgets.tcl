@@ -3,20 +3,22 @@
 
 proc make_fonts {} {
     foreach name {tinyvetica smallvetica plainvetica} {
-        font create $name -family helvetica -size -10 -weight normal
+        font create $name -family helvetica -size [enlarged -10] -weight normal
     }
     constrain_font
     # The family of the pictures' captions.
-    font create textFont -family "DejaVu Sans" -size -11
-    font create boldFont -family "DejaVu Sans" -size -11 -weight bold
+    font create textFont -family "DejaVu Sans" -size [enlarged -11]
+    font create boldFont -family "DejaVu Sans" -size [enlarged -11] -weight bold
     # Tk's own message boxes have it on their buttons.
-    font configure TkDefaultFont -family "DejaVu Sans" -size -11
+    font configure TkDefaultFont -family "DejaVu Sans" -size [enlarged -11]
 }
 
 # Shrinks the small fonts where the system substitutes a family too wide for their fields.
 proc constrain_font {} {
-    for {set size -9} {$size < -5 && [font measure smallvetica OOOO] > 32} {incr size} {
-        foreach name {tinyvetica smallvetica plainvetica} {font configure $name -size $size}
+    for {set size -9} {$size < -5 && [font measure smallvetica OOOO] > [enlarged 32]} {incr size} {
+        foreach name {tinyvetica smallvetica plainvetica} {
+            font configure $name -size [enlarged $size]
+        }
     }
 }
 
@@ -32,7 +34,7 @@ proc set_widget_defaults {} {
             *Listbox.relief flat  *Listbox.borderWidth 3  *Scrollbar.borderWidth 0 \
             *Scrollbar.elementBorderWidth 1  *Listbox.activeStyle none \
             *Canvas.takeFocus 0  *Scrollbar.takeFocus 0 \
-            *Scrollbar.width 12  *Dialog.msg.font textFont  *Dialog.msg.wrapLength 420] {
+            *Scrollbar.width [enlarged 12]  *Dialog.msg.font textFont  *Dialog.msg.wrapLength [enlarged 420]] {
         option add $pattern $value
     }
 }
@@ -61,9 +63,9 @@ proc typed_integer {text} {
 
 # A canvas that has the size of its background picture.
 proc picture_canvas {canvas picture {tag base}} {
-    set width [image width $picture]
-    set height [image height $picture]
-    canvas $canvas -width $width -height $height -scrollregion [list 0 0 $width $height] \
+    set width [picture_width $picture]
+    set height [picture_height $picture]
+    control_canvas $canvas -width $width -height $height -scrollregion [list 0 0 $width $height] \
         -background $::color(window)
     $canvas create image 0 0 -anchor nw -image $picture -tags $tag
     return $canvas
@@ -75,11 +77,12 @@ proc pan_to_pointer {x y state} {
     set anyButton 0x1F00
     if {$state & $anyButton} return
     foreach canvas {.cLess .cmore .cStatus} {
-        set hidden [expr {[$canvas cget -width] - [winfo width $canvas]}]
+        set width [enlarged [$canvas cget -width]]
+        set hidden [expr {$width - [winfo width $canvas]}]
         set below [expr {$y - [winfo rooty $canvas]}]
         if {$hidden <= 0 || $below < 0 || $below >= [winfo height $canvas]} continue
         set offset [expr {double($hidden) * ($x - [winfo rootx $canvas]) / [winfo width $canvas]}]
-        $canvas xview moveto [expr {$offset / [$canvas cget -width]}]
+        $canvas xview moveto [expr {$offset / $width}]
     }
 }
 

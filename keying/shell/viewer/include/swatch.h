@@ -25,8 +25,8 @@ class Swatch {
   void Fill(const Color& base);
   const KelImg& Image() const { return image_; }
 
-  // The swatch as the colour box shows it.
-  PhotoBlock Block() const;
+  // The swatch as the colour box shows it, whose pictures are enlarged by `density`.
+  PhotoBlock Block(int density) const;
   // The pixel under a position of the colour box; none beside the swatch.
   static std::optional<Point> PixelAt(Point position);
 
