@@ -511,22 +511,40 @@ TEST_F(Gradients, RepeatAndReflect) {
   }
 }
 
-// A gradient that begins again, or changes its colour at once, on a line through corners of pixels.
+// A gradient that begins again, or changes its colour at once, on a line through corners of pixels; and
+// stripes of a function.
 TEST_F(Gradients, ColorsThatMeetBetweenPixelsAreTheSameAnywhereOnAPage) {
   const std::vector<Stop> stops = {
       {0, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {1}}, {1, 0.5f, gray, {1}}};
-  for (const int32_t extend : {3, 4}) {
-    for (int angle = 0; angle < 360; angle += 45) {
-      Bytes pages[2];
-      for (const int place : {0, 1}) {
-        const int x = 700 * place, y = -90 * place;
-        UsePage(gray, 8, {x, y, x + kSide, y + kSide});
-        OLMPortInterface.Translate(port, static_cast<float>(x), static_cast<float>(y));
-        Paint(NewPaint(0, extend, stops, static_cast<float>(angle)));
-        pages[place] = Pixels();
-      }
-      EXPECT_TRUE(pages[0] == pages[1]) << extend << ' ' << angle;
+  std::vector<ZEVContainer*> paints;
+  for (const int32_t extend : {3, 4})
+    for (float angle = 0; angle < 360; angle += 45)
+      paints.push_back(Keep(NewPaint(0, extend, stops, angle)));
+
+  const OLMCalculatorItem items[] = {{OLMItemOperator, {OLMOpPop}}, {OLMItemReal, {.real = 4}},
+                                     {OLMItemOperator, {OLMOpMul}}, {OLMItemOperator, {OLMOpFloor}},
+                                     {OLMItemReal, {.real = 4}},    {OLMItemOperator, {OLMOpDiv}}};
+  const OLMCalculatorBlock program = {std::size(items), items};
+  const float range[] = {0, 1};
+  ZEVContainer* stripes =
+      NewFunctionList({OLMNewFunctionInterface.NewPCFunction(2, nullptr, 1, range, &program)});
+  for (const float side : {20.0f, 28.0f, 60.0f, 100.0f}) {
+    OLMMatrix matrix = {side, 0, 0, side, 3, 0};
+    const FunctionShadingDomain domain = {&matrix, 0, 1, 0, 1};
+    paints.push_back(Keep(OLMNewPaintInterface.NewFunctionShadingServer(
+        gray, &domain, stripes, nullptr, nullptr, nullptr, 0)));
+  }
+
+  for (size_t i = 0; i < paints.size(); ++i) {
+    Bytes pages[2];
+    for (const int place : {0, 1}) {
+      const int x = 700 * place, y = -90 * place;
+      UsePage(gray, 8, {x, y, x + kSide, y + kSide});
+      OLMPortInterface.Translate(port, static_cast<float>(x), static_cast<float>(y));
+      Paint(paints[i]);
+      pages[place] = Pixels();
     }
+    EXPECT_TRUE(pages[0] == pages[1]) << i;
   }
 }
 

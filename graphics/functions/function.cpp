@@ -42,11 +42,8 @@ void FunctionRun::PutAll(int output, const float* values) const {
   for (int i = words; i < length; ++i) to[i * step] = ToByte((values[i] - least) * scale);
 }
 
-FunctionRow::FunctionRow(int x, int y, const FloatMatrix& m)
-    : startX(double{m.a} * x + double{m.c} * y + m.tx),
-      startY(double{m.b} * x + double{m.d} * y + m.ty),
-      stepX(m.a),
-      stepY(m.b) {}
+FunctionRow::FunctionRow(double x, double y, const FloatMatrix& m)
+    : startX(m.a * x + m.c * y + m.tx), startY(m.b * x + m.d * y + m.ty), stepX(m.a), stepY(m.b) {}
 
 Function::Function(FunctionType type, const FunctionSignature& signature)
     : OLMObject(ObjectClass::Function),

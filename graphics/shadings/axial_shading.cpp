@@ -112,7 +112,7 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       perColumn_ = (m.a * dx + m.b * dy) * scale;
       perRow_ = (m.c * dx + m.d * dy) * scale;
       atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale +
-                  kInside * (perColumn_ + 0.6 * perRow_);  // isn't 0 at 45 degrees
+                  kInsideX * perColumn_ + kInsideY * perRow_;
     }
     const double step = std::max(std::abs(perColumn_), std::abs(perRow_));
     for (double* slight : {&perColumn_, &perRow_})  // which is what quarter turns leave

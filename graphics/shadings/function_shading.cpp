@@ -41,7 +41,7 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
     Clear(row);
     if (isFlat_) return;
     // The domain is convex, so a row crosses it once.
-    FunctionRow points(row.x, row.y, toDomain_);
+    FunctionRow points(row.x + kInsideX, row.y + kInsideY, toDomain_);
     const auto isInside = [&, &domain = reach_](int pixel) {
       const FloatPoint p = points.At(pixel);
       return p.x >= domain.left && p.x <= domain.right && p.y >= domain.top && p.y <= domain.bottom;

@@ -77,7 +77,7 @@ struct DistanceFormula {
     r0 = std::max(r0, 0.0);
     r1 = std::max(r1, 0.0);
     if (!(std::abs(r1 - r0) >= kTiny)) return;
-    base = r0 - kInside * PixelIn(fromDevice);
+    base = r0 - kInsideX * PixelIn(fromDevice);
     scale = lastIndex / (r1 - r0);
   }
 

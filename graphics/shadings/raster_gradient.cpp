@@ -17,7 +17,7 @@ constexpr int32_t kNowhere = -1;   // no entry
 // Half of an end's entry lies beyond it, and reaches the pixel whose corner is the end, but not the next.
 RampRange RangeFor(ExtendMode mode, float last, double step) {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
-  const float beyond = static_cast<float>(std::clamp(0.5, 2 * kInside * step, 15 * step / 16));
+  const float beyond = static_cast<float>(std::clamp(0.5, 2 * kInsideX * step, 15 * step / 16));
   const bool endsBefore = mode == ExtendMode::None || mode == ExtendMode::After;
   const bool endsAfter = mode == ExtendMode::None || mode == ExtendMode::Before;
   return {.last = last,

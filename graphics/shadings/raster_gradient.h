@@ -11,10 +11,6 @@
 
 namespace olm {
 
-// A pixel has the colour of a point this far from its corner, in pixels: where colours meet on a line or a
-// circle through corners, rounding can't choose between them.
-constexpr double kInside = 1.0 / 256;
-
 // How positions become entries: 0 is the first, `last` the last.
 struct RampRange {
   float last = 0;

@@ -10,6 +10,10 @@
 
 namespace olm {
 
+// A pixel has the colour of a point this far from its corner, in pixels: where colours meet on a line or a
+// circle through corners, even a line at 45 degrees, rounding can't choose between them.
+constexpr double kInsideX = 1.0 / 256, kInsideY = 0.6 * kInsideX;
+
 // A row as a subclass paints it. It may move `x` right and lessen `count`, with the pointers.
 struct ShadedRow {
   int x, y, count;

@@ -64,8 +64,8 @@ struct FunctionRun {
 
 // The inputs of a row of device pixels, for functions of two inputs.
 struct FunctionRow {
-  // From pixel (x, y) on, under a matrix from the device to the inputs.
-  FunctionRow(int x, int y, const FloatMatrix& matrix);
+  // From the point (x, y) on, under a matrix from the device to the inputs.
+  FunctionRow(double x, double y, const FloatMatrix& matrix);
 
   void Skip(int pixels) {
     startX += pixels * stepX;
