@@ -206,6 +206,29 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
   }
 }
 
+TEST_P(SeparateConnections, ATableIsMadeWhileAnotherOneIsAltered) {
+  if (!GetParam()) GTEST_SKIP() << "two threads don't change one file";
+  struct Dialogs : TKRVDialogs {
+    explicit Dialogs(std::function<void()> work) : work(std::move(work)) {}
+    bool ShowProgress(int) override {
+      if (!hasBegun.exchange(true)) InOtherThread(work);
+      return true;
+    }
+    const std::function<void()> work;
+    std::atomic<bool> hasBegun = false;
+  };
+  std::chrono::microseconds slept{0};
+  SleepBetweenTries = [&](std::chrono::microseconds pause) { slept += pause; };
+  bool isMade = false;
+  SetDialogs(std::make_unique<Dialogs>([&] {
+    other_.Run("SELECT * INTO wallet FROM safe");
+    isMade = true;
+  }));
+  me_.Run("ALTER TABLE purse ADD (note INTEGER)");
+  EXPECT_TRUE(isMade);
+  EXPECT_LT(slept, std::chrono::seconds(1));
+}
+
 TEST_P(SeparateConnections, ATableIsAlteredBesideOthersWhoNeverPause) {
   std::atomic<bool> isDone = false;
   std::atomic<int> added = 0;
@@ -262,6 +285,24 @@ TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
   open();
   EXPECT_EQ(other_.Ask("SELECT money FROM purse"), "10 10 ");
   purse.Close();
+}
+
+TEST_P(SeparateConnections, SeveralMakeIndexesOfABusyTableAtOnce) {
+  constexpr int kMakers = 3, kReaders = 2;
+  std::atomic<int> makers = kMakers;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kMakers + kReaders; ++i)
+    threads.emplace_back([&, i] {
+      const std::string number = std::to_string(i);
+      User user("user" + number, file_);
+      user.Database.Open();
+      while (i >= kMakers && makers > 0) EXPECT_EQ(user.Ask("SELECT money FROM purse"), "10 ");
+      for (int rounds = 0; i < kMakers && rounds < 20; ++rounds) {
+        EXPECT_NO_THROW(user.Run("CREATE INDEX i" + number + " ON purse (money)"));
+        EXPECT_NO_THROW(user.Run("DROP INDEX purse.i" + number));
+      }
+      if (i < kMakers) --makers;
+    });
 }
 
 TEST_P(SeparateConnections, OfTwoWhoWantATableForThemselvesOneGivesUpAtOnce) {

@@ -160,7 +160,8 @@ void TKRVSQLTables::Keep(TOpenTable* returned) {
   constexpr size_t kMaxIdle = 16;
   std::unique_ptr<TOpenTable> table(returned);
   // A cursor whose view of the table was changed isn't put back into the pool.
-  if (idle_.size() == kMaxIdle || table->Cursor.InImplicitTransaction()) return;
+  if (idle_.size() == kMaxIdle || !table->Cursor.IsOpen() || table->Cursor.InImplicitTransaction())
+    return;
   table->Cursor.SetSQLFilterExpression(nullptr);
   table->Cursor.SetIndexName({});
   table->Cursor.CancelRange();

@@ -1,7 +1,11 @@
 #include "ddl_statements.h"
 
+#include <chrono>
+#include <exception>
+
 #include "column_names.h"
 #include "krv_exception.h"
+#include "retry.h"
 #include "table_maintenance.h"
 #include "utf8.h"
 
@@ -52,6 +56,27 @@ void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
     TKRVIndexDef& added = structure.Indexes.Add(index);
     if (added.Name.empty()) added.Name = names.Take(GetUsualName(added));
   }
+}
+
+// Runs `change`, which needs the table alone. Of two who have it open and want that, one is told at once that it
+// waits in vain: it closes the table, so that the other one gets it, and begins anew.
+void ChangeIndexes(TKRVLocalCursor& cursor, auto change) {
+  std::exception_ptr refusal;
+  const auto isDone = [&] {
+    try {
+      change();
+      return true;
+    } catch (const TKRVTableInUse&) {
+      throw;  // it has waited
+    } catch (const EKRVException& error) {
+      if (error.NativeError != errors::TableDataLocked) throw;
+      refusal = std::current_exception();
+    }
+    cursor.Close();
+    cursor.Open();
+    return false;
+  };
+  if (!RetryWithSleep(std::chrono::seconds(5), isDone)) std::rethrow_exception(refusal);
 }
 
 }  // namespace
@@ -191,13 +216,13 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
                                      "Cannot find index field '%s'", column.Name);
     CheckIndexable(*field);
   }
-  table->Cursor.AddIndex(Index);
+  ChangeIndexes(table->Cursor, [&] { table->Cursor.AddIndex(Index); });
 }
 
 void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
   const auto table = tables.OpenToChange(Table);
   CheckNoTransaction(*table->Cursor.Session, errors::DropIndexInTransaction, "DeleteIndex");
-  table->Cursor.DeleteIndex(IndexName);
+  ChangeIndexes(table->Cursor, [&] { table->Cursor.DeleteIndex(IndexName); });
 }
 
 }  // namespace krv

@@ -2,6 +2,7 @@
 
 #include "beyond_memory_limit.h"
 #include "database_data.h"
+#include "retry.h"
 #include "unique_name.h"
 #include "utf8.h"
 
@@ -9,14 +10,15 @@ namespace krv {
 
 namespace {
 
-// What programs left that were killed while they built a table.
+// What programs left that were killed while they built a table. Who is at work on one isn't waited for: that may take
+// long, and he may need a table that this session has open.
 void DeleteUnfinishedTables(TKRVLocalSession& session) {
   for (const std::string& name : session.DatabaseData()->GetTablesList()) {
     if (!name.starts_with(TKRVLocalSession::kUnfinishedTable)) continue;
     try {
-      TKRVLocalCursor(session, name).DeleteTable();
+      TKRVLocalCursor(session, name).DeleteTable(kOneTry);
     } catch (const EKRVException&) {
-      // Somebody is at work on it.
+      // It stays.
     }
   }
 }

@@ -40,9 +40,9 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 
 // Tables
 
-// Runs `work` with the lock of the database, and again as long as others have the table open: they have
-// five seconds to finish.
-void TKRVLocalCursor::WaitForOthers(auto work) {
+// Runs `work` with the lock of the database, and again as long as others have the table open, until the `limit` is
+// over.
+void TKRVLocalCursor::WaitForOthers(auto work, std::chrono::milliseconds limit) {
   std::optional<TKRVTableInUse> refusal;
   const auto endWait = [&] {
     if (refusal) Database().EndWait(Session->LockID);
@@ -61,7 +61,7 @@ void TKRVLocalCursor::WaitForOthers(auto work) {
       throw;
     }
   };
-  if (RetryUnlocked(std::chrono::seconds(5), isDone)) return;
+  if (RetryUnlocked(limit, isDone)) return;
   const std::lock_guard lock(Database().Lock());
   endWait();
   throw *refusal;
@@ -117,11 +117,13 @@ void TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDe
   if (isReplaced) old.DeleteTable();
 }
 
-void TKRVLocalCursor::DeleteTable() {
-  WaitForOthers([&] {
-    RequireTable(errors::DeleteTableUnknown);
-    ChangeTable([&](TKRVTableData& table) { table.DeleteTable(*this); });
-  });
+void TKRVLocalCursor::DeleteTable(std::chrono::milliseconds limit) {
+  WaitForOthers(
+      [&] {
+        RequireTable(errors::DeleteTableUnknown);
+        ChangeTable([&](TKRVTableData& table) { table.DeleteTable(*this); });
+      },
+      limit);
 }
 
 void TKRVLocalCursor::EmptyTable() {

@@ -115,8 +115,8 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
     request.isMade = false;
     request.length *= 2;
   }
-  // Others who have been waiting already have asked for the end of those who are there now.
-  if (isOver || (isNew && IsAwaited(file, session, type)))
+  // Writers who have been waiting already have asked for the end of those who read now.
+  if (isOver || (isNew && type == Type::Write && IsAwaited(file, session, type)))
     for (const Holder& holder : holders) request.longHolders.push_back(holder.session);
   std::erase_if(request.longHolders, [&](int32_t holder) {
     return std::ranges::find(holders, holder, &Holder::session) == holders.end();

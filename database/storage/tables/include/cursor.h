@@ -232,10 +232,11 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Operations on whole tables; the cursor ends closed. CreateTable replaces a table of that name.
   // They throw when there is no such table (DeleteTableUnknown, EmptyTableUnknown, TableUnknown)
-  // and when another cursor has it open (DeleteTableInUse, TableInUse).
+  // and when another cursor has it open (DeleteTableInUse, TableInUse). Others have a while to close theirs.
+  static constexpr std::chrono::milliseconds kTimeToClose{5000};
   void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
-  void DeleteTable();
+  void DeleteTable(std::chrono::milliseconds limit = kTimeToClose);
   void EmptyTable();
   // TableExists, RenameTableTaken for a name that is taken.
   void RenameTable(std::string_view newName);
@@ -388,7 +389,7 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVDatabaseData& Database() const;
   TKRVTableData& Table(int32_t code) const;
   void RequireTable(int32_t code) const;
-  void WaitForOthers(auto work);
+  void WaitForOthers(auto work, std::chrono::milliseconds limit = kTimeToClose);
   static void FreeIfUnused(TKRVTableData& table);
   void ChangeTable(auto change);
   void Rename(std::string_view newName);
