@@ -5,6 +5,7 @@
 
 #include "olm_memory.h"
 #include "pixel_format.h"
+#include "run.h"
 #include "tile_grid.h"
 
 namespace olm {
@@ -16,23 +17,25 @@ class CellEdges {
   // What the cell of a tile with those pixels is clipped to, until it is cut. `cell`: where it lies.
   static RectF Uncut(const RectF& cell, const Rect32& tile);
 
-  bool AreSoft() const { return !columns_.empty() || !rows_.empty(); }
-  // Each pixel begins with its alpha, or with its shape and then its alpha.
-  void Cut(const PixelRows& pixels) const;
+  // Those of the area that a cell covers in part.
+  const Run& SoftPixels() const { return *softPixels_; }
+  // Whether any of them is painted. Each pixel begins with its alpha, or with its shape and then its alpha.
+  bool ShowIn(const PixelRows& pixels) const;
+  // `shapes` has at least the soft pixels of the same drawing, which begin with their shapes.
+  void Cut(const PixelRows& pixels, const PixelRows& shapes) const;
 
  private:
-  struct SoftPixel {
-    int place;
-    float covered;
-  };
-  // Along one axis of the area. `cellOn(start, end)`: from where to where the cell reaches whose tile has
-  // those pixels.
+  // How much is covered of each column, or row, from `first` on. `cellOn(start, end)`: from where to where the
+  // cell reaches whose tile has those pixels.
   template <typename CellOn>
-  static Vector<SoftPixel> SoftPixelsOf(const PixelTiles::Axis& axis, int first, int end,
-                                        CellOn cellOn);
+  static Vector<float> CoveredAlong(const PixelTiles::Axis& axis, int first, int end,
+                                    CellOn cellOn);
+  template <typename Visit>
+  void ForSoftPixels(Visit visit) const;
 
-  Rect32 area_;
-  Vector<SoftPixel> columns_, rows_;
+  Rect16 area_;
+  Vector<float> columns_, rows_;
+  RunRef softPixels_;
 };
 
 }  // namespace olm

@@ -192,6 +192,29 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawArea(const FloatMatrix&
   });
 }
 
+std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawAndCut(const Rect16& bounds,
+                                                                std::span<const CellEdges> edges,
+                                                                const PaintContext& context,
+                                                                bool keepsShape,
+                                                                const DrawProc& draw) {
+  const auto drawn = Draw(bounds, context, keepsShape, draw);
+  if (std::ranges::none_of(edges,
+                           [&](const CellEdges& part) { return part.ShowIn(drawn->pixels); }))
+    return drawn;
+  // How much of a translucent pixel is covered only its shape tells. To keep that takes several times as long.
+  auto shapes = drawn;
+  if (!keepsShape && pattern_.UsesTransparency()) {
+    RunRef soft = NewEmptyRun();
+    for (const CellEdges& part : edges) soft = RunUnion(*soft, part.SoftPixels());
+    shapes = Draw(bounds, context, true, [&](RasterPort& port) {
+      port.RunClip(soft.get());
+      draw(port);
+    });
+  }
+  for (const CellEdges& part : edges) part.Cut(drawn->pixels, shapes->pixels);
+  return drawn;
+}
+
 namespace {
 
 void RemoveShape(PixelRows& pixels) {
@@ -210,20 +233,6 @@ void RemoveShape(PixelRows& pixels) {
 }
 
 }  // namespace
-
-// Without the shapes, it couldn't be told how much of a translucent pixel is covered.
-std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawAndCut(const Rect16& bounds,
-                                                                std::span<const CellEdges> edges,
-                                                                const PaintContext& context,
-                                                                bool keepsShape,
-                                                                const DrawProc& draw) {
-  const bool areSoft = std::ranges::any_of(edges, &CellEdges::AreSoft);
-  const bool usesShape = keepsShape || (areSoft && pattern_.UsesTransparency());
-  const auto drawn = Draw(bounds, context, usesShape, draw);
-  for (const CellEdges& part : edges) part.Cut(drawn->pixels);
-  if (usesShape && !keepsShape) RemoveShape(drawn->pixels);
-  return drawn;
-}
 
 // Without the shapes, the edge of a tile couldn't be told from a translucent colour.
 std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid& grid,

@@ -36,7 +36,8 @@ class RasterPatternPaintServer : public RasterPaintServer {
   using DrawProc = std::function<void(RasterPort&)>;
   std::shared_ptr<DrawnCell> Draw(const Rect16& bounds, const PaintContext& context,
                                   bool keepsShape, const DrawProc& draw);
-  // What the pattern shows there, as a step that is repeated or as an area of the device. `matrix` leads to the device from where its own leads to.
+  // What the pattern shows there, as a step that is repeated or as an area of the device. `matrix` leads to
+  // the device from where its own leads to.
   std::shared_ptr<DrawnCell> DrawArea(const FloatMatrix& matrix, const Rect16& area,
                                       const PaintContext& context, bool keepsShape,
                                       bool isRepeated);
