@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <random>
@@ -216,6 +217,19 @@ TEST(Fill, IsTheSameTheOtherWayRound) {
       else
         corner.y = (&corner)[-1].y;
     }
+  }
+}
+
+// Those without width along the boundary of two columns cover the column behind it, up to where they end.
+TEST(Fill, UprightLinesReachTheirEndsFromAnyPoint) {
+  for (const bool antiAlias : {false, true}) {
+    std::array<float, 3> y{2, 4, 4.125f};
+    do {
+      const DevicePath line = Polygon({{1, y[0]}, {1, y[1]}, {1, y[2]}});
+      EXPECT_EQ(PictureOf(Filled(line, FillRule::NonZero, antiAlias).Get(), 2, 6),
+                antiAlias ? "..\n..\n.e\n.e\n.b\n..\n" : "..\n..\n.#\n.#\n.#\n..\n")
+          << y[0] << ' ' << y[1];
+    } while (std::ranges::next_permutation(y).found);
   }
 }
 

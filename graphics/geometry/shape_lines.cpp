@@ -110,15 +110,14 @@ void ShapeLines::StartSubpath(FixedPoint start) {
   bottom_.isOpen = false;
   turn_ = 0;
   isEmpty_ = true;
-  covers_ = false;
 }
 
 void ShapeLines::EndSubpath() {
   if (!outline_ && last_ != start_) LineTo(start_, SlopeOf(last_, start_));
   if (isEmpty_) return;
   const int row = Row(last_.y);
-  if (!covers_ && !reach_.HasWidth() && (turn_ != 0 || !IsOnBoundary(last_.y)))
-    reach_ = {last_.x, last_.x + 1};  // a point covers a column
+  if (turn_ == 0 && !IsOnBoundary(last_.y) && reach_.least >> 16 == End(reach_.most))
+    ++reach_.most;  // a point covers a column
   LeaveRow(row);
   EndChain();
   if (outline_) return;
@@ -155,14 +154,16 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
     if (outline_ || from.y != to.y || !IsOnBoundary(to.y)) {
       reach_.Add(from.x);
       reach_.Add(to.x);
+      const int row = Row(to.y);
+      const bool isUpright = from.x == to.x && from.y != to.y && IsOnBoundary(to.x);
+      if (isUpright && !outline_ && row >= firstRow_ && row < endRow_)
+        columns_.push_back({to.x, row, row + 1, from.y < to.y ? 1 : -1});
     } else if (reach_.least <= reach_.most) {
       // Along the boundary of two rows it touches neither, also between pieces that lie below.
-      covers_ |= reach_.HasWidth();
       LeaveRow(Row(to.y));
       EndChain();
     }
   } else {
-    covers_ = true;
     foot = CrossRows(from, to, slope, rows >= longFrom);
   }
   if (!outline_) WatchBottom(from, to, foot);

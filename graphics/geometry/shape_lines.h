@@ -149,7 +149,6 @@ class ShapeLines {
 
     void Add(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
     void Add(const Reach& r) { least = std::min(least, r.least), most = std::max(most, r.most); }
-    bool HasWidth() const { return least >> 16 < End(most); }
   };
   void TouchRow(int row, const Reach& reach);
   void LeaveRow(int row);
@@ -188,7 +187,6 @@ class ShapeLines {
   Bottom bottom_, first_;  // where it is now, and where it began
   int turn_;               // of the last line that isn't flat; 0: none yet
   bool isEmpty_;
-  bool covers_;  // some column, already before it ends
 
   // Its lines along the boundary of two columns.
   struct Column {

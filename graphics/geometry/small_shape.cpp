@@ -195,6 +195,7 @@ bool SmallShape<kPlanes>::LineTo(FixedPoint to, Fixed slope) {
   if (!isFlat_) Touch({row, std::min(from.x, to.x), std::max(from.x, to.x)});
   beginsFlat_ |= isFirst && isFlat_;
   isAtCorner_ = false;
+  if (from.x == to.x && IsOnBoundary(to.x)) return AddUpright({to.x, row, row + 1, from.y < to.y});
   return !wasFlat || !isFlat_ || direction_ < 0;  // rule 3
 }
 
