@@ -195,6 +195,8 @@ TEST_F(Shadings, LongShadingsEndWhereTheySay) {
     EXPECT_THAT(Row(0, {97, 3402}), ElementsAre(kPaper, kPaper));
     for (const int x : {101, 3399}) EXPECT_NE(At(page, x, 0), kPaper) << x;
   }
+  Paint(Axial({-3e9f, 0, 1700, 0, 0, 1, 0, 0}));
+  EXPECT_THAT(Row(0, {0, 1699, 1701}), ElementsAre(255, 255, kPaper));
 }
 
 TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
@@ -519,7 +521,8 @@ TEST_F(Gradients, ColorsThatMeetBetweenPixelsAreTheSameAnywhereOnAPage) {
   std::vector<ZEVContainer*> paints;
   for (const int32_t extend : {3, 4})
     for (float angle = 0; angle < 360; angle += 45)
-      paints.push_back(Keep(NewPaint(0, extend, stops, angle)));
+      for (const int32_t kind : {0, 1})
+        paints.push_back(Keep(NewPaint(kind, extend, stops, angle, 0.5f)));
 
   const OLMCalculatorItem items[] = {{OLMItemOperator, {OLMOpPop}}, {OLMItemReal, {.real = 4}},
                                      {OLMItemOperator, {OLMOpMul}}, {OLMItemOperator, {OLMOpFloor}},
@@ -545,6 +548,29 @@ TEST_F(Gradients, ColorsThatMeetBetweenPixelsAreTheSameAnywhereOnAPage) {
       pages[place] = Pixels();
     }
     EXPECT_TRUE(pages[0] == pages[1]) << i;
+  }
+}
+
+TEST_F(Gradients, StripesAreAsWideAsTheySayOnTurnedAndMirroredPages) {
+  constexpr int kStripes = 5, kStart = 10, kWidth = 10;
+  std::vector<Stop> stops;
+  for (int i = 0; i < kStripes; ++i)
+    for (const int end : {i, i + 1})
+      stops.push_back(
+          {static_cast<float>(end) / kStripes, 0.5f, gray, {static_cast<float>(i % 2)}});
+  for (const float scale : {1.0f, 2.0f, 7.0f, -1.0f, -2.0f, -7.0f}) {
+    const float start = scale < 0 ? kSide : 0;
+    for (const bool isDown : {false, true}) {
+      const OLMMatrix across = {scale, 0, 0, 1, start, 0}, down = {0, scale, 1, 0, 0, start};
+      UsePage(gray, 8);
+      OLMPortInterface.Concat(port, isDown ? &down : &across);
+      Paint(NewPaint(0, 3, stops));
+      for (int i = 0; i < kSide; ++i) {
+        const float place = (static_cast<float>(i) + 0.5f - start) / scale;
+        const int stripe = std::clamp(static_cast<int>(place - kStart) / kWidth, 0, kStripes - 1);
+        ASSERT_EQ(isDown ? At(page, 0, i) : At(page, i, 0), stripe % 2 * 255) << scale << ' ' << i;
+      }
+    }
   }
 }
 

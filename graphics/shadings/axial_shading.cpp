@@ -84,7 +84,7 @@ void MarkOutside(AxialFormula formula, const RampRange& range, const EntryArea& 
   for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride()) {
     formula.StartRow(area.x, y);
     const auto placeOf = [&](double position) {
-      const double pixel = std::ceil((position - 0.5 - formula.first) / formula.perColumn);
+      const double pixel = std::ceil((position - formula.first) / formula.perColumn);
       // A matrix may leave no number here.
       return row + (pixel > 0 ? static_cast<int>(std::min<double>(pixel, area.width)) : 0);
     };
@@ -111,13 +111,18 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       const double scale = LastIndex() / squaredLength;
       perColumn_ = (m.a * dx + m.b * dy) * scale;
       perRow_ = (m.c * dx + m.d * dy) * scale;
-      atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale +
-                  kInsideX * perColumn_ + kInsideY * perRow_;
+      atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale;
     }
     const double step = std::max(std::abs(perColumn_), std::abs(perRow_));
     for (double* slight : {&perColumn_, &perRow_})  // which is what quarter turns leave
       if (std::abs(*slight) < step * 0x1p-32) *slight = 0;
-    SetRange(step);
+
+    // A leap of the colours lies up to half an entry of the longest ramps off. It must not pass a corner.
+    const double halfEntry = LastIndex() / (2 * (ColorRamp::kMostEntries - 1));
+    double inside = kInsideX * perColumn_ + kInsideY * perRow_;
+    inside += std::copysign(std::min(halfEntry, step / 2), inside);
+    atOrigin_ += inside;
+    SetRange(step, inside);
 
     // Along an axis of the device one line of pixels is all there is to compute.
     line_.reset();

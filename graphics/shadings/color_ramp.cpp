@@ -9,13 +9,11 @@
 namespace olm {
 namespace {
 
-constexpr int kMostEntries = 4096;
-
 int EntriesFor(std::span<const Ref<Function>> functions, float t0, float t1) {
   double steps = 0;
   for (const Ref<Function>& function : functions)
     steps = std::max(steps, function->StepsBetween(t0, t1));
-  return static_cast<int>(std::min<double>(steps, kMostEntries));
+  return static_cast<int>(std::min<double>(steps, ColorRamp::kMostEntries));
 }
 
 // Bytes of linear light would be too coarse in the dark, so the values are taken one by one.

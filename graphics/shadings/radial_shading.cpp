@@ -5,7 +5,6 @@
 // infinity.
 
 #include <cmath>
-#include <limits>
 
 #include "raster_gradient.h"
 
@@ -13,7 +12,6 @@ namespace olm {
 namespace {
 
 constexpr double kTiny = 0.0001;
-constexpr double kOutside = std::numeric_limits<double>::quiet_NaN();
 
 // The pixels of a row in the shading's space, relative to the centre of the first circle, or the second.
 struct CenteredRow {
@@ -47,7 +45,8 @@ class RasterRadialPaintServer final : public RasterGradientPaintServer {
  private:
   void SetUpPainting(const Rect16&, const FloatMatrix&, const FloatMatrix& fromDevice) override {
     formula_.emplace(shading_, fromDevice, LastIndex());
-    SetRange(std::abs(formula_->scale) * PixelIn(fromDevice));
+    const double step = formula_->scale * PixelIn(fromDevice);
+    SetRange(std::abs(step), kInsideX * step);
   }
   void FindEntries(const EntryArea& area) const override { FindBy(*formula_, area); }
 
@@ -157,9 +156,9 @@ struct ConeFormula {
         floor(cone.fillsPlane ? 0 : -1),
         belowStart(cone.fillsPlane ? 0 : kOutside),
         beyondEnd(cone.fillsPlane ? 1 : kOutside) {
-    // Circles a little wider have the pixels on their common tangents inside, however those are rounded.
-    constexpr double kWider = 0x1p-8;  // pixels
-    if (cone.a > 0) cone.radius += kWider * PixelIn(fromDevice);
+    // Circles a little wider have the corners inside through which they or their common tangents pass,
+    // however those are rounded.
+    cone.radius += kInsideX * PixelIn(fromDevice);
   }
 
   void StartRow(int x, int y) { points.Start(x, y); }

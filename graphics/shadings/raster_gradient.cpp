@@ -15,14 +15,14 @@ constexpr size_t kMostBytes = 4;   // of pixels that are painted directly
 constexpr int32_t kNowhere = -1;   // no entry
 
 // Half of an end's entry lies beyond it, and reaches the pixel whose corner is the end, but not the next.
-RampRange RangeFor(ExtendMode mode, float last, double step) {
-  constexpr float kEndless = std::numeric_limits<float>::infinity();
-  const float beyond = static_cast<float>(std::clamp(0.5, 2 * kInsideX * step, 15 * step / 16));
+RampRange RangeFor(ExtendMode mode, float last, double step, double inside) {
+  constexpr double kEndless = std::numeric_limits<double>::infinity();
+  const double beyond = std::clamp(0.5, 2 * kInsideX * step, 15 * step / 16);
   const bool endsBefore = mode == ExtendMode::None || mode == ExtendMode::After;
   const bool endsAfter = mode == ExtendMode::None || mode == ExtendMode::Before;
   return {.last = last,
-          .least = endsBefore ? 0.5f - beyond : -kEndless,
-          .most = endsAfter ? std::nextafter(last + 0.5f + beyond, 0.0f) : kEndless,
+          .least = endsBefore ? inside - beyond : -kEndless,
+          .most = endsAfter ? last + inside + beyond : kEndless,
           .period = mode == ExtendMode::Repeat    ? last
                     : mode == ExtendMode::Reflect ? 2 * last
                                                   : 0};
@@ -149,8 +149,8 @@ void RasterGradientPaintServer::SetUpColors(const PaintContext& context, Channel
   pageLayout_ = {};
 }
 
-void RasterGradientPaintServer::SetRange(double step) {
-  range_ = RangeFor(FormulaMode(), static_cast<float>(LastIndex()), step);
+void RasterGradientPaintServer::SetRange(double step, double inside) {
+  range_ = RangeFor(FormulaMode(), static_cast<float>(LastIndex()), step, inside);
 }
 
 void RasterGradientPaintServer::PaintPixels(ShadedRow& row) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "gradient_paint_server.h"
 #include "raster_shading.h"
@@ -11,19 +12,20 @@
 
 namespace olm {
 
+constexpr double kOutside = std::numeric_limits<double>::quiet_NaN();  // the position of no entry
+
 // How positions become entries: 0 is the first, `last` the last.
 struct RampRange {
   float last = 0;
-  float least = 0, most = 0;  // of positions half an entry further on; others are outside
+  double least = 0, most = 0;  // of positions; others are outside
   double period = 0;  // not 0: positions repeat, or are reflected when it is longer than `last`
 
-  // Without the period.
+  // Without the ends and the period.
   int32_t EntryAt(double exact) const {
     const float position = static_cast<float>(exact + 0.5);
     const float atLeast = position > 0 ? position : 0;
     const float held = atLeast < last ? atLeast : last;
-    const bool isInside = (position >= least) & (position <= most);
-    return static_cast<int32_t>(isInside ? held : last + 1);
+    return static_cast<int32_t>(position == position ? held : last + 1);
   }
 };
 
@@ -40,8 +42,7 @@ struct EntryArea {
   EntryArea Into(int32_t* place) const { return {x, y, width, rows, place}; }
 };
 
-// After `formula.StartRow(x, y)`, `formula.At(i)` is the position of pixel x + i; one that is no
-// number is outside.
+// After `formula.StartRow(x, y)`, `formula.At(i)` is the position of pixel x + i, or kOutside.
 template <typename Formula>
 void FindEntries(const Formula& given, const RampRange& givenRange, const EntryArea& area) {
   Formula formula = given;
@@ -54,7 +55,13 @@ void FindEntries(const Formula& given, const RampRange& givenRange, const EntryA
       for (int i = 0; i < stride; ++i) entries[i] = range.EntryAt(fold(formula.At(i)));
     }
   };
-  if (range.period == 0) return find([](double position) { return position; });
+  const double least = range.least, most = range.most;
+  if (range.period == 0 && !(std::isfinite(least) || std::isfinite(most)))
+    return find([](double position) { return position; });
+  if (range.period == 0)
+    return find([=](double position) {
+      return (position >= least) & (position <= most) ? position : kOutside;
+    });
   const double last = range.last, period = range.period, perPeriod = 1 / period;
   find([=](double position) {
     const double rest = position - std::floor(position * perPeriod) * period;
@@ -83,8 +90,9 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
             pixels, static_cast<size_t>(area.width) * Pixel().bytes};
   }
   const RampRange& Range() const { return range_; }
-  // For SetUpPainting. `step` is how far positions of neighbouring pixels are apart.
-  void SetRange(double step);
+  // For SetUpPainting. `step` is how far positions of neighbouring pixels are apart, `inside` how far they
+  // are from those of the pixels' corners.
+  void SetRange(double step, double inside);
   template <typename Formula>
   void FindBy(const Formula& formula, const EntryArea& area) const {
     InWideVectors<olm::FindEntries<Formula>>(formula, range_, area);

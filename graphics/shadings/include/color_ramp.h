@@ -50,6 +50,8 @@ struct RampEnds {
 
 class ColorRamp {
  public:
+  static constexpr int kMostEntries = 4096;
+
   ColorRamp() = default;
   // The first entry is the colour at t0, the last that at t1. There are 256, or up to 4096 where the
   // colours change in smaller steps, or by leaps. With `gamma` the functions give linear light.
