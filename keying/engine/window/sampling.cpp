@@ -30,6 +30,14 @@ struct Mean {
   }
 };
 
+// Leaves at most so many of the points from `first` on, evenly spread.
+void KeepEvenly(std::vector<ClearPoint>& points, size_t first, size_t most) {
+  const size_t step = (points.size() - first + most - 1) / most;
+  size_t end = first;
+  for (size_t i = first; i < points.size(); i += step) points[end++] = points[i];
+  points.resize(end);
+}
+
 // The last made of the buffers that a tool reads; none when it doesn't sample.
 std::optional<Buffer> LastBufferRead(int tool) {
   switch (tool) {
@@ -235,13 +243,18 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   LogPrintf("samplesToIntelligence Sample Clear Begin...");
   if (cleanPlate_.image) LogPrintf("samplesToIntelligence will use clean plate sample points");
   const size_t before = w_.StateOfSamples(RotoYesPoints);
-  std::vector<ClearPoint> yes = w_.yesPoints_.At(before), no = w_.noPoints_.At(before), added;
+  std::vector<ClearPoint> yes = w_.yesPoints_.At(before), no = w_.noPoints_.At(before);
+  std::vector<ClearPoint>& extended = add ? yes : no;
+  const size_t known = extended.size();
   // Points that the region treats right already tell nothing new.
   for (const Point at : clicked_) {
     if (IsClear(at) == add && !yes.empty() && !no.empty()) continue;
-    added.push_back({RolesAt(foreground_, at), BackingAt(at)});
-    (add ? yes : no).push_back(added.back());
+    extended.push_back({RolesAt(foreground_, at), BackingAt(at)});
   }
+  // The set-up compares each point of one list with each of the other.
+  constexpr size_t kMostOfDrag = 500;
+  KeepEvenly(extended, known, kMostOfDrag);
+  std::vector<ClearPoint> added(extended.begin() + known, extended.end());
   w_.CountSamples(RotoYesPoints, yes.size(), RotoNoPoints, no.size());
   const size_t after = w_.StateOfSamples(RotoYesPoints);
   (add ? w_.noPoints_ : w_.yesPoints_).AddStep(before, after, {});

@@ -283,6 +283,16 @@ TEST_F(MouseToolTest, SampledPointsGrowAndShrinkTheClearRegion) {
   EXPECT_FALSE(isClear(kWidth - 5));
 }
 
+TEST_F(MouseToolTest, LongDragsLeaveNoMorePointsThanAreQuicklyCompared) {
+  Key({45, 185, 60});
+  controls.SetMouseTool(kAddClear);
+  for (int i = 0; i < 10 * kWidth * kHeight; ++i)
+    operations.AddSamplePoint(i % kMiddle, i / kMiddle % kHeight);
+  operations.samplesToIntelligence(operations.TakeSamplePoints());
+  EXPECT_GT(controls.GetRotoYesPoints(), 250);
+  EXPECT_LE(controls.GetRotoYesPoints(), 500);
+}
+
 TEST_F(MouseToolTest, SampledSpillIsRemoved) {
   Key({120, 160, 110});
   const auto green = [&] {
