@@ -114,11 +114,11 @@ class Reconstruction {
   Bgr& At(int x, int y) { return picture_.Row(top_ + y)[left_ + x]; }
   uint8_t& LumaAt(int x, int y) { return lumas_[size_t(y) * width_ + x]; }
 
-  // The standard deviation of the noise in the brightness: at most places, that is all by which a
-  // pixel stands out from its neighbours. One row in eight is enough to tell.
+  // The standard deviation that noise gives the difference of two brightnesses: at most places, it is
+  // all by which a pixel stands out from its neighbours. One row in eight is enough to tell.
   float MeasureNoise() const {
     constexpr float kLeast = 1.5f;     // colours are whole numbers
-    constexpr float kMedian = 1.652f;  // of |a - 2 b + c|, for normal noise with a deviation of 1
+    constexpr float kMedian = 1.168f;  // of |a - 2 b + c|, where a - b has a deviation of 1
     std::array<int, 2 * 255 + 1> counts{};
     int all = 0;
     for (int y = 0; y < height_; y += 8) {
