@@ -229,14 +229,14 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, doubl
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
-  // The last period before a corner stays: a gap may lead over that.
-  const double kept = following < period_ ? period_ : 0;
   while (length - done >= place_.remaining - rounding_) {
     // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
-    // curve depends a little on where that ends.
-    if (!isSeen && length - done > period_ + kept &&
-        (place_.on ? hidesGaps_ : pattern_[place_.element] > hiddenGap_)) {
-      done = length - kept - std::fmod(length - done, period_);
+    // curve depends a little on where that ends. Nor is a hidden gap left so: the last one like it shows if it
+    // leads over a corner.
+    const double element = pattern_[place_.element];
+    if (!isSeen && length - done > period_ &&
+        (place_.on ? hidesGaps_ && place_.remaining <= element : element > hiddenGap_)) {
+      done = length - std::fmod(length - done, period_);
       continue;
     }
     done += place_.remaining;
