@@ -463,6 +463,19 @@ TEST_F(Patterns, ThinLinesRunThroughTurnedTiles) {
   }
 }
 
+// Hatches may have steps that are wider than any page.
+TEST_F(Patterns, WideStepsShowAtEveryZoom) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, {0, 0, 32767, 2});
+  for (const float scale : {1.0f, 0.7f, 0.4f, 0.3f, 0.26f})
+    for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}}) {
+      ZEVContainer* page =
+          Page(NewPattern(cell, {0, 0, 32767, 4}, {32767, 4}, {scale, 0, 0, scale, 0, 0}), 8, 8,
+               options);
+      EXPECT_LT(At(page, 4, 0), 255) << scale << ' ' << options;
+    }
+}
+
 TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   ZEVContainer* cell = NewCell();
   Fill(cell, {0, 0, 1, 1});

@@ -33,11 +33,8 @@ double AreaOf(const Rect<T>& rect) {
 // a cell of which the cache holds several: the next fill will find it.
 bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
   constexpr double kCacheBytesPerPixel = 16;  // four cells of four bytes a pixel
-  constexpr double kLargestSide = 32766;      // of a device around the origin
   constexpr double kSmallArea = 8192, kMostExcess = 0x40000, kMostRatio = 4;
-  if (double(cell.right) - cell.left > kLargestSide ||
-      double(cell.bottom) - cell.top > kLargestSide)
-    return false;
+  if (!Contains(RectCast<int32_t>(kPageRange), cell)) return false;
   const double area = AreaOf(cell), wanted = AreaOf(band);
   return area < kSmallArea || area * kCacheBytesPerPixel <= static_cast<double>(cacheLimit) ||
          (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
