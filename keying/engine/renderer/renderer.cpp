@@ -208,7 +208,13 @@ void kvxRenderer::Record(Control control) {
     history_.AddChange(info.entries[i], controls_.GetValue(info.entries[i]));
 }
 
-void kvxRenderer::RecordChanges() { history_.AddChanges(controls_.GetBlock()); }
+void kvxRenderer::RecordChanges() {
+  ControlBlock changed;
+  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, changed);
+  // A shadow that waits for the screen correction is on: the next render of the step has it wait again.
+  if (controls_.GetShadowResume()) changed[static_cast<size_t>(Control::Shadow)] = 1;
+  history_.AddChanges(changed);
+}
 
 size_t kvxRenderer::MatteBufferIndex() const { return NewestStage(&Pass::matte, controls_); }
 

@@ -19,6 +19,7 @@ void WindowOperations::Replay(Move&& move) {
   for (size_t entry = 0; entry < before.size(); ++entry) {
     if (!IsHistoryControl(entry)) block[entry] = before[entry];
   }
+  controls_.SetShadowResume(0);  // of the step that is left
   renderer_.InvalidateAll();
 }
 

@@ -88,7 +88,7 @@ void WindowOperations::ResetDefaults() {
 
   controls_.SetFlare(1);
   for (const Control control : {Algorithm, ColorConform, ScreenCorrect, CompressionCorrection,
-                                RedCorrect, Shadow, Cleanup}) {
+                                RedCorrect, Shadow, ShadowResume, Cleanup}) {
     controls_.Set(control, {0});
   }
   const int inputs = controls_.GetInputFlagBits();

@@ -384,6 +384,34 @@ TEST_F(MouseToolTest, MatchedColoursAreUsedUpWhereverTheHistoryReturnsTo) {
 }
 
 // After any walk through the history, the controls are what the steps in force make of a fresh shot.
+TEST_F(WindowOperationsTest, StepsKeepTheShadowThatWaitsForTheScreenCorrection) {
+  operations.setBackingColor(30, 200, 40);
+  constexpr struct {
+    Control changed;
+    int value;
+    bool hasShadow;
+  } steps[] = {{Control::ScreenCorrect, 1, false}, {Control::Shadow, 1, true},
+               {Control::ScreenCorrect, 0, false}, {Control::Hue, 5, false},
+               {Control::ScreenCorrect, 1, true},  {Control::Hue, 7, true}};
+  for (const auto& [changed, value, hasShadow] : steps) {
+    controls.Set(changed, {value});
+    renderer.RecordChanges();
+    renderer.GetHistory().Checkpoint();
+    renderer.process();
+    EXPECT_EQ(controls.GetShadow(), hasShadow);
+  }
+  for (const size_t step : {4, 0, 3, 0, 2, 5, 1, 3, 4}) {
+    operations.GoToBookmark(step);
+    EXPECT_EQ(controls.GetShadow(), steps[step].hasShadow) << step;
+  }
+
+  operations.GoToBookmark(3);
+  operations.ResetDefaults();
+  controls.SetScreenCorrect(1);
+  renderer.process();
+  EXPECT_FALSE(controls.GetShadow());
+}
+
 TEST_F(MouseToolTest, UndoneStepsLeaveNoTrace) {
   for (int i = 0; i < kWidth * kHeight; ++i) {
     const int patch = i % kWidth / 8;
