@@ -55,7 +55,7 @@ proc sync_cursors {} {
 
 proc make_display {} {
     image create photo .idisplay
-    canvas .cdisplay -background #545454 -closeenough 3
+    canvas .cdisplay -background #545454 -closeenough [enlarged 3]
     .cdisplay create rectangle 0 0 0 0 -outline white -dash {4 4} -tags sample_rect
     .cdisplay create image 0 0 -anchor nw -image .idisplay -tags idis
     .cdisplay create rectangle 0 0 0 0 -width 0 -fill $::kvx_dark -tags divider
