@@ -720,6 +720,43 @@ TEST_P(CursorTest, GoesOnWhenOthersChangeIndexes) {
   EXPECT_THAT(mine.Rows(), ElementsAre("1 Bo 1", "2 Ann 1", "3 Bo 1"));
 }
 
+// The handler of a filter lets other threads work.
+TEST_P(CursorTest, KeepsATemporaryIndexWhileAThreadReadsByIt) {
+  if (GetParam() == Place::SharedFile) GTEST_SKIP() << "each session has its own";
+  CreatePeople();
+  People mine(session_);
+  for (const char* name : {"Bo", "Ann"}) mine.Insert(name, "1");
+  const std::vector<TKRVIndexColumn> byAge = {{.Name = "age"}};
+  const std::string index = mine.CreateTemporaryIndex(byAge);
+  std::atomic<bool> waits = false, isDone = false;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) {
+    waits = true;
+    std::this_thread::sleep_for(pause);
+  });
+  std::jthread other;
+  mine.SetIndexName(index);
+  mine.SetFilterCallback([&](const std::byte*) {
+    if (other.joinable()) return true;
+    other = std::jthread([&] {
+      TKRVLocalSession session;
+      ConnectToSame(session);
+      TKRVLocalCursor people(session, "People");
+      people.Open();
+      people.DeleteIndex(index);
+      isDone = true;
+    });
+    while (!waits && !isDone) std::this_thread::yield();
+    EXPECT_FALSE(isDone);
+    return true;
+  });
+  mine.SetToBegin();
+  EXPECT_EQ(mine.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  other.join();
+  SleepBetweenTries = sleep;
+  mine.SetFilterCallback(nullptr);
+  EXPECT_KRV_ERROR(mine.GetRecord(TKRVGetMode::Next), 20018, "Index not found");
+}
+
 TEST_P(CursorTest, ShowsNothingOfWhatWasRolledBack) {
   if (GetParam() == Place::Memory) GTEST_SKIP() << "nothing is rolled back there";
   CreatePeople();

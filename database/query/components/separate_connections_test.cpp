@@ -305,6 +305,17 @@ TEST_P(SeparateConnections, SeveralMakeIndexesOfABusyTableAtOnce) {
     });
 }
 
+TEST_P(SeparateConnections, NobodyWaitsLongForATableThatHisThreadHasOpen) {
+  if (!GetParam()) GTEST_SKIP() << "nobody waits";
+  TKRVTable purse;
+  purse.SetDatabaseName("other");
+  purse.SetTableName("purse");
+  purse.Open();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_KRV_ERROR(me_.Run("CREATE INDEX i ON purse (money)"), 20228, "");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+}
+
 TEST_P(SeparateConnections, OfTwoWhoWantATableForThemselvesOneGivesUpAtOnce) {
   if (!GetParam()) GTEST_SKIP() << "nobody waits";
   std::atomic<int> opened = 0, refused = 0;

@@ -58,22 +58,19 @@ void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
   }
 }
 
-// Runs `change`, which needs the table alone. Of two who have it open and want that, one is told at once that it
-// waits in vain: it closes the table, so that the other one gets it, and begins anew.
-void ChangeIndexes(TKRVLocalCursor& cursor, auto change) {
+// Runs `change` on the open table, which it needs alone. Of two who want that one has to close the table, so that the
+// other one gets it, and begins anew: the table may have changed.
+void ChangeIndexes(TKRVSQLTables& tables, const TKRVTableName& name, auto change) {
   std::exception_ptr refusal;
   const auto isDone = [&] {
+    const auto table = tables.OpenToChange(name);
     try {
-      change();
+      change(table->Cursor);
       return true;
-    } catch (const TKRVTableInUse&) {
-      throw;  // it has waited
-    } catch (const EKRVException& error) {
-      if (error.NativeError != errors::TableDataLocked) throw;
+    } catch (const TKRVTableWantedByOthers&) {
       refusal = std::current_exception();
     }
-    cursor.Close();
-    cursor.Open();
+    table->Cursor.Close();
     return false;
   };
   if (!RetryWithSleep(std::chrono::seconds(5), isDone)) std::rethrow_exception(refusal);
@@ -207,22 +204,24 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
 }
 
 void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
-  const auto table = tables.OpenToChange(Table);
-  CheckNoTransaction(*table->Cursor.Session, errors::AddIndexInTransaction, "AddIndex");
-  for (const TKRVIndexColumn& column : Index.Columns) {
-    const TKRVFieldDef* const field = table->Cursor.TableFieldDefs.FindByName(column.Name);
-    if (!field)
-      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
-                                     "Cannot find index field '%s'", column.Name);
-    CheckIndexable(*field);
-  }
-  ChangeIndexes(table->Cursor, [&] { table->Cursor.AddIndex(Index); });
+  ChangeIndexes(tables, Table, [this](TKRVLocalCursor& table) {
+    CheckNoTransaction(*table.Session, errors::AddIndexInTransaction, "AddIndex");
+    for (const TKRVIndexColumn& column : Index.Columns) {
+      const TKRVFieldDef* const field = table.TableFieldDefs.FindByName(column.Name);
+      if (!field)
+        throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
+                                       "Cannot find index field '%s'", column.Name);
+      CheckIndexable(*field);
+    }
+    table.AddIndex(Index);
+  });
 }
 
 void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
-  const auto table = tables.OpenToChange(Table);
-  CheckNoTransaction(*table->Cursor.Session, errors::DropIndexInTransaction, "DeleteIndex");
-  ChangeIndexes(table->Cursor, [&] { table->Cursor.DeleteIndex(IndexName); });
+  ChangeIndexes(tables, Table, [this](TKRVLocalCursor& table) {
+    CheckNoTransaction(*table.Session, errors::DropIndexInTransaction, "DeleteIndex");
+    table.DeleteIndex(IndexName);
+  });
 }
 
 }  // namespace krv

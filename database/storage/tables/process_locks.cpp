@@ -116,7 +116,7 @@ TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLoc
 
 void TKRVProcessLocks::EndWait(TKRVLockID session) {
   line_.Leave(session);
-  table_.Database.Turn.EndWait(session);
+  table_.Database.EndWait(session);
 }
 
 void TKRVProcessLocks::Explain(TKRVLockID session, TKRVTableLockType type) const {

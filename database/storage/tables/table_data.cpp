@@ -90,11 +90,11 @@ void TKRVTableData::RequireNoCursors(const TKRVCursor& cursor, int32_t code,
 }
 
 void TKRVTableData::AwaitOthers(const TKRVCursor& cursor, const EKRVException& inUse) const {
-  // Who has the table open may be waiting for the same.
   const TKRVLockID session = cursor.Session->LockID;
-  if (locks_->Await(session, TKRVTableLockType::Exclusive) == TKRVThreadWaits::Answer::GoOn)
-    throw TKRVTableInUse(inUse);
+  const auto answer = locks_->Await(session, TKRVTableLockType::Exclusive);
+  if (answer == TKRVThreadWaits::Answer::GoOn) throw TKRVTableInUse(inUse);
   Database.EndWait(session);
+  if (answer == TKRVThreadWaits::Answer::IsInCircle) throw TKRVTableWantedByOthers(inUse);
   throw inUse;
 }
 
@@ -163,7 +163,8 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
     CheckName(index.Name);
   };
   requireNew();
-  ChangeStructure(cursor, index.Temporary, [&](TKRVSessionID session) {
+  const auto type = index.Temporary ? TKRVTableLockType::Read : LockToStoreDefinitions();
+  ChangeStructure(cursor, type, [&](TKRVSessionID session) {
     requireNew();
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
@@ -189,7 +190,7 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
     throw EKRVException::CreateFmt(errors::DropIndexUnknown,
                                    "Cannot delete index '%s'. Index not found", name);
   };
-  ChangeStructure(cursor, find().Temporary,
+  ChangeStructure(cursor, LockToDropIndexes(find().Temporary),
                   [&](TKRVSessionID session) { return RemoveIndex(session, find()); });
 }
 
@@ -197,7 +198,7 @@ void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   RequireNoHandler();
   const bool areTemporary = std::ranges::all_of(Indexes->Defs, &TKRVIndexDef::Temporary);
-  ChangeStructure(cursor, areTemporary, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, LockToDropIndexes(areTemporary), [&](TKRVSessionID session) {
     bool wereTemporary = true;
     while (!Indexes->Defs.IsEmpty()) wereTemporary &= RemoveIndex(session, Indexes->Defs[0]);
     return wereTemporary;
@@ -207,7 +208,7 @@ void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
 std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
                                                 std::span<const TKRVIndexColumn> columns) {
   std::string name;
-  ChangeStructure(cursor, true, [&](TKRVSessionID session) {
+  ChangeStructure(cursor, TKRVTableLockType::Read, [&](TKRVSessionID session) {
     const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
     name = Indexes->Defs.FindByObjectID(id)->Name;
     return true;
@@ -215,19 +216,24 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
   return name;
 }
 
+// Other processes read the definitions when they open the table: none may have it open while these change.
+TKRVTableLockType TKRVTableData::LockToStoreDefinitions() const {
+  Database.RequireWritable();
+  return Database.IsShared() ? TKRVTableLockType::Exclusive : TKRVTableLockType::Write;
+}
+
+// Where sessions have the same ID, they have the same temporary indexes, and others may be reading by them.
+TKRVTableLockType TKRVTableData::LockToDropIndexes(bool areTemporary) const {
+  if (!areTemporary) return LockToStoreDefinitions();
+  return Database.HasOtherWriters() ? TKRVTableLockType::Read : TKRVTableLockType::Write;
+}
+
 // `change` tells whether all that it changed was temporary.
-void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change) {
-  using Type = TKRVTableLockType;
+void TKRVTableData::ChangeStructure(TKRVCursor& cursor, TKRVTableLockType type, auto change) {
   const std::lock_guard lock(Database.Lock());
   const TKRVSessionID session = cursor.Session->SessionID;
-  if (!isTemporary) Database.RequireWritable();
-  // Other processes read definitions when they open the table: none may have it open while these change for good.
-  const bool mustBeAlone = !isTemporary && Database.IsShared();
-  const TKRVOperationLock use(*locks_, cursor,
-                              isTemporary   ? Type::Read
-                              : mustBeAlone ? Type::Exclusive
-                                            : Type::Write,
-                              mustBeAlone ? kOneTry : kLongestWait);
+  const bool mustBeAlone = type == TKRVTableLockType::Exclusive;
+  const TKRVOperationLock use(*locks_, cursor, type, mustBeAlone ? kOneTry : kLongestWait);
   if (mustBeAlone && !use)
     AwaitOthers(cursor, EKRVException::CreateFmt(errors::TableDataLocked, kNotAlone, Name));
   use.Require(errors::TableDataLocked);
@@ -235,7 +241,8 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto c
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
-  if (!isTemporary && cursor.Session->InTransaction) NoteChange(*cursor.Session);
+  if (type != TKRVTableLockType::Read && cursor.Session->InTransaction) NoteChange(*cursor.Session);
+  bool isTemporary;
   try {
     isTemporary = change(session);
     if (!isTemporary) StructureChanged(session);

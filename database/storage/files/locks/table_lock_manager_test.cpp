@@ -284,12 +284,14 @@ TEST_F(TableLocks, WhoOpensATableLetsOneGoFirstWhoWantsItAlone) {
   b.Unlock(2, Type::Write);
   b.Unlock(2, Type::Open);
 
-  // But it may take long.
-  std::this_thread::sleep_for(milliseconds(1100));
-  await();
-  for (Process* process : {&a, &b}) {
-    EXPECT_TRUE(process->Lock(3, Type::Open));
-    process->Unlock(3, Type::Open);
+  // But it may take long, and the one that waits may have been stopped.
+  std::this_thread::sleep_for(milliseconds(2100));
+  for (const bool isStopped : {true, false}) {
+    if (!isStopped) await();
+    for (Process* process : {&a, &b}) {
+      EXPECT_TRUE(process->Lock(3, Type::Open));
+      process->Unlock(3, Type::Open);
+    }
   }
   b.Unlock(2, Type::Open);
   EXPECT_TRUE(a.Lock(1, Type::Exclusive));

@@ -70,9 +70,10 @@ bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
 
 // Whether one who is about to Read or Open a table lets another go first. Who has locks doesn't, whichever file
 // these are in, nor does a thread that has the table open already: the other one may be waiting for them. Nobody
-// asks for long, unless his program stands still.
+// asks for long, unless his program stands still, or others go on asking: then the newcomer still has time to get the
+// lock before he gives up, which is after five seconds for an open table.
 bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session, Type type) {
-  constexpr auto kLongest = std::chrono::seconds(10);
+  const auto longest = std::chrono::seconds(type == Type::Open ? 2 : 10);
   const std::pair yielding(table.file.StartPage(), type);
   if (!IsRequested(table, session, type) && !table.file.IsRequestedElsewhere(type)) {
     yieldsSince_.erase(yielding);
@@ -85,7 +86,7 @@ bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session
       }))
     return false;
   const auto now = Clock::now();
-  return now - yieldsSince_.try_emplace(yielding, now).first->second < kLongest;
+  return now - yieldsSince_.try_emplace(yielding, now).first->second < longest;
 }
 
 void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTableLocksFile& file,

@@ -198,7 +198,8 @@ class TKRVTableData {
   // Throws while cursors have the table open: a TKRVTableInUse if they may soon be closed, since they
   // are those of other threads. `format` has a place for the table's name.
   void RequireNoCursors(const TKRVCursor& cursor, int32_t code, std::string_view format) const;
-  // For who wants the table alone, and will try again: throws `inUse`, as a TKRVTableInUse unless that is hopeless.
+  // For who wants the table alone, and will try again: throws `inUse`, as a TKRVTableInUse, or as a
+  // TKRVTableWantedByOthers if he has to close it first, or as it is if all that is hopeless.
   [[noreturn]] void AwaitOthers(const TKRVCursor& cursor, const EKRVException& inUse) const;
 
   // Definitions changed: a table of a file stores them, and keeps the lock under which they were changed until
@@ -247,7 +248,9 @@ class TKRVTableData {
   void TakeOverToRead(TKRVCursor& cursor);  // IndexMissing when its order is gone
 
   void Change(TKRVCursor& cursor, auto change);
-  void ChangeStructure(TKRVCursor& cursor, bool isTemporary, auto change);
+  TKRVTableLockType LockToStoreDefinitions() const;  // DatabaseReadOnly
+  TKRVTableLockType LockToDropIndexes(bool areTemporary) const;
+  void ChangeStructure(TKRVCursor& cursor, TKRVTableLockType type, auto change);
   bool RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);

@@ -59,4 +59,10 @@ class TKRVTableInUse : public EKRVException {
   explicit TKRVTableInUse(const EKRVException& failure) : EKRVException(failure) {}
 };
 
+// Thrown to one of several who have a table open and want it alone. When he closes it, another one gets it.
+class TKRVTableWantedByOthers : public EKRVException {
+ public:
+  explicit TKRVTableWantedByOthers(const EKRVException& failure) : EKRVException(failure) {}
+};
+
 }  // namespace krv
