@@ -59,6 +59,14 @@ FloatMatrix::Scales FloatMatrix::GetScales() const {
   return {(turned + mirrored) / 2, std::abs(turned - mirrored) / 2};
 }
 
+bool FloatMatrix::IsUpright() const {
+  const auto vanishes = [](float part, float beside) {
+    constexpr float kRounding = 1e-6f;
+    return std::abs(part) <= kRounding * std::abs(beside);
+  };
+  return (vanishes(b, a) && vanishes(c, d)) || (vanishes(a, b) && vanishes(d, c));
+}
+
 FloatPoint FloatMatrix::TransformPoint(FloatPoint p) const {
   return {c * p.y + a * p.x + tx, d * p.y + b * p.x + ty};
 }

@@ -92,8 +92,7 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
   FloatPoint width{lineWidth, lineWidth};
   matrix.Map(width, true);
   const FloatMatrix& m = matrix.Get();
-  const bool isUpright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
-  if (strokeAdjust || !isUpright)  // the thickest line decides
+  if (strokeAdjust || !m.IsUpright())  // the thickest line decides
     width.x = width.y = static_cast<float>(lineWidth * m.GetScales().largest);
   if (!strokeAdjust && !options.hint) {
     const float pixel = options.antiAlias ? 0.25f : 1.0f;

@@ -209,6 +209,25 @@ TEST(Stroke, ThickLinesStayThickUnderAnyMatrix) {
 }
 
 // Shearing must not make them wider.
+// The cosine of a quarter turn is what rounding leaves of 0.
+TEST(Stroke, LinesOnTurnedPagesAreAsThick) {
+  StrokeParams stroke;
+  for (const float cosine : {6.123234e-17f, -4.371139e-8f}) {
+    for (const float width : {0.35f, 0.7f, 1.4f, 3.0f}) {
+      stroke.SetLineWidth(width);
+      for (const bool antiAlias : {false, true}) {
+        const auto pixels = [&](float c) {
+          DevicePath frame =
+              Lines({{3, 4}, {20, 4}, {20, 30.25f}, {3, 30.25f}}, {c, 1, -1, c, 40, 0});
+          frame.ClosePath();
+          return PixelsOfStroke(stroke, frame, antiAlias);
+        };
+        EXPECT_EQ(pixels(cosine), pixels(0)) << cosine << ", " << width << ", " << antiAlias;
+      }
+    }
+  }
+}
+
 TEST(Stroke, AdjustedWidthsUnderShear) {
   StrokeParams stroke;
   stroke.SetLineWidth(2);

@@ -33,7 +33,7 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
   style_ = style;
   sink_ = &sink;
   const FloatMatrix& m = style.matrix;
-  const bool isUpright = (m.b == 0 && m.c == 0) || (m.a == 0 && m.d == 0);
+  const bool isUpright = m.IsUpright();
   const double scale = std::max(Length({m.a, m.b}), Length({m.c, m.d}));
   double width = style.width;
   if (style.adjust && isUpright) {

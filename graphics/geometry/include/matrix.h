@@ -31,6 +31,9 @@ struct FloatMatrix {
     double largest, smallest;
   };
   Scales GetScales() const;
+  // Whether level and upright lines stay so or change places. Quarter turns are such, though the cosine of 90
+  // degrees is rarely quite 0.
+  bool IsUpright() const;
 
   FloatPoint TransformPoint(FloatPoint point) const;
   FloatPoint TransformDistance(FloatPoint vector) const;  // without tx and ty
