@@ -287,6 +287,23 @@ TEST_P(SeparateConnections, AnIndexIsMadeWhenOthersHaveClosedItsTable) {
   purse.Close();
 }
 
+TEST_P(SeparateConnections, AnIndexIsMadeAfterALongChange) {
+  TKRVLocalCursor purse(*other_.Database.Handle(), "purse");
+  InOtherThread([&] {
+    purse.Open();
+    EXPECT_TRUE(purse.LockTable(TKRVTableLockType::Write));
+  });
+  std::chrono::microseconds slept{0};
+  SleepBetweenTries = [&](std::chrono::microseconds pause) {
+    slept += pause;
+    if (slept > std::chrono::seconds(20) && purse.IsOpen()) {
+      purse.UnlockTable(TKRVTableLockType::Write);
+      purse.Close();
+    }
+  };
+  EXPECT_NO_THROW(me_.Run("CREATE INDEX i ON purse (money)"));
+}
+
 TEST_P(SeparateConnections, SeveralMakeIndexesOfABusyTableAtOnce) {
   constexpr int kMakers = 3, kReaders = 2;
   std::atomic<int> makers = kMakers;

@@ -8,6 +8,7 @@
 #include "names.h"
 #include "retry.h"
 #include "table_data.h"
+#include "table_locks.h"
 #include "table_scan.h"
 #include "thread_number.h"
 #include "unique_name.h"
@@ -253,22 +254,29 @@ void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view new
   InitFieldDefs();
 }
 
-void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
+// Others may have the table open for five seconds more, once they have written what they are writing: that is waited
+// for as by readers.
+void TKRVLocalCursor::ChangeIndexes(auto change) {
   TKRVTableData& table = Table(errors::CursorClosed);
-  WaitForOthers([&] { table.CreateIndex(*this, index); });
+  {
+    const std::lock_guard lock(table.Database.Lock());
+    TKRVOperationLock(table.Locks(), *this, TKRVTableLockType::Read)
+        .Require(errors::TableDataLocked);
+  }
+  WaitForOthers([&] { change(table); });
   UpdateIndexDefs();
+}
+
+void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
+  ChangeIndexes([&](TKRVTableData& table) { table.CreateIndex(*this, index); });
 }
 
 void TKRVLocalCursor::DeleteIndex(std::string_view name) {
-  TKRVTableData& table = Table(errors::CursorClosed);
-  WaitForOthers([&] { table.DropIndex(*this, name); });
-  UpdateIndexDefs();
+  ChangeIndexes([&](TKRVTableData& table) { table.DropIndex(*this, name); });
 }
 
 void TKRVLocalCursor::DeleteAllIndexes() {
-  TKRVTableData& table = Table(errors::CursorClosed);
-  WaitForOthers([&] { table.DropAllIndexes(*this); });
-  UpdateIndexDefs();
+  ChangeIndexes([&](TKRVTableData& table) { table.DropAllIndexes(*this); });
 }
 
 std::string TKRVLocalCursor::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {

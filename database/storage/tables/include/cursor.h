@@ -390,6 +390,7 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVTableData& Table(int32_t code) const;
   void RequireTable(int32_t code) const;
   void WaitForOthers(auto work, std::chrono::milliseconds limit = kTimeToClose);
+  void ChangeIndexes(auto change);
   static void FreeIfUnused(TKRVTableData& table);
   void ChangeTable(auto change);
   void Rename(std::string_view newName);
