@@ -332,7 +332,7 @@ bool SharedFile::TryLock(int64_t position, int64_t count) {
   if (next != locked_.end() && next->first < position + count) return false;
   if (next != locked_.begin() && std::prev(next)->second > position) return false;
   const short type = access_ == Access::Read ? F_RDLCK : F_WRLCK;
-  if (!TrySetLock(handle_, type, position, count)) return false;
+  if (!locksOnlyHere_ && !TrySetLock(handle_, type, position, count)) return false;
   locked_.emplace_hint(next, position, position + count);
   return true;
 }
@@ -341,17 +341,18 @@ bool SharedFile::Unlock(int64_t position, int64_t count) {
   const std::lock_guard guard(mutex_);
   const auto held = locked_.find(position);
   if (held == locked_.end() || held->second != position + count) return false;
-  TrySetLock(handle_, F_UNLCK, position, count);
+  if (!locksOnlyHere_) TrySetLock(handle_, F_UNLCK, position, count);
   locked_.erase(held);
   return true;
 }
 
 bool SharedFile::IsLockedElsewhere(int64_t position, int64_t count) const {
-  return HasLock(handle_, position, count);
+  return !locksOnlyHere_ && HasLock(handle_, position, count);
 }
 
 std::vector<SharedFile::ByteRange> SharedFile::FindLocksElsewhere(int64_t position,
                                                                   int64_t count) const {
+  if (locksOnlyHere_) return {};
   std::vector<ByteRange> found, open = {{position, position + count}};
   while (!open.empty()) {
     const ByteRange part = open.back();

@@ -87,6 +87,8 @@ class SharedFile {
   bool IsLockedElsewhere(int64_t position, int64_t count) const;
   // What others have locked there, in no order. One who has neighbouring bytes has one range.
   std::vector<ByteRange> FindLocksElsewhere(int64_t position, int64_t count) const;
+  // For a file system without locks, where all of these fail: from now on they know this object alone.
+  void LockOnlyHere() { locksOnlyHere_ = true; }
 
  private:
   void OpenHandle(const std::string& path, Access access, int flags);
@@ -96,6 +98,7 @@ class SharedFile {
   Access access_ = Access::Read;
   std::mutex mutex_;                   // for locked_
   std::map<int64_t, int64_t> locked_;  // end of each range by its start
+  bool locksOnlyHere_ = false;
 };
 
 }  // namespace quennel

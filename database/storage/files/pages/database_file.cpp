@@ -143,10 +143,12 @@ bool TKRVDatabaseFile::Locking(Action action) {
   try {
     const bool isDone = action();
     if (!hasLocks_) hasLocks_ = true;
-    return isDone || !*hasLocks_;
+    return isDone;
   } catch (const std::system_error&) {
-    if (!hasLocks_) hasLocks_ = false;
-    return !*hasLocks_;
+    if (hasLocks_) return false;
+    hasLocks_ = false;
+    file_.LockOnlyHere();
+    return action();
   }
 }
 

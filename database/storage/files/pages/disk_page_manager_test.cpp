@@ -68,6 +68,24 @@ TEST(DatabaseFile, ALockThatFailsIsNotHeld) {
   EXPECT_TRUE(other.HasLocks());
 }
 
+// There, processes can't be kept apart, but the threads of one can.
+TEST(DatabaseFile, LocksBytesAgainstItselfWhereTheFileSystemHasNoLocks) {
+  const TestFile name;
+  Create(name);
+  TKRVDatabaseFile file, other;
+  for (TKRVDatabaseFile* each : {&file, &other}) {
+    each->OpenFile(name.path, TKRVDatabaseFile::Access::ReadWrite,
+                   TKRVDatabaseFile::Others::ReadWrite);
+    EXPECT_TRUE(each->LockByte(-5)) << "the first one fails";
+    EXPECT_FALSE(each->HasLocks());
+    EXPECT_TRUE(each->LockByte(5));
+    EXPECT_FALSE(each->LockByte(5));
+    EXPECT_FALSE(each->IsLockedElsewhere(5, 1));
+  }
+  EXPECT_TRUE(file.UnlockByte(5));
+  EXPECT_TRUE(file.LockByte(5));
+}
+
 TEST(DiskPageManager, WritesTheFormatToTheByte) {
   const TestFile file;
   {

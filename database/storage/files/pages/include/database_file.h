@@ -51,7 +51,7 @@ class TKRVDatabaseFile {
   void CheckRoomToOverwrite(std::span<const platform::SharedFile::ByteRange> parts);
 
   // Locks of bytes between all who have the file open, this object included. On a file system
-  // without such locks, where processes can't be kept apart, everything is granted.
+  // without such locks, where processes can't be kept apart, they are those of this object alone.
   bool HasLocks() const { return hasLocks_ != false; }  // as found by the first that was tried
   bool LockByte(int64_t position, int64_t count = 1);
   bool UnlockByte(int64_t position, int64_t count = 1);
