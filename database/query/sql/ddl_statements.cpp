@@ -1,6 +1,5 @@
 #include "ddl_statements.h"
 
-#include <chrono>
 #include <exception>
 
 #include "column_names.h"
@@ -73,7 +72,7 @@ void ChangeIndexes(TKRVSQLTables& tables, const TKRVTableName& name, auto change
     table->Cursor.Close();
     return false;
   };
-  if (!RetryWithSleep(std::chrono::seconds(5), isDone)) std::rethrow_exception(refusal);
+  if (!RetryWithSleep(TKRVLocalCursor::kTimeToClose, isDone)) std::rethrow_exception(refusal);
 }
 
 }  // namespace

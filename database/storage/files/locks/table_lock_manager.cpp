@@ -71,7 +71,7 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
 }
 
 void TKRVDatabaseTableLockManager::NoteThread(int32_t session, Held& held, Type type, bool isNew) {
-  if (type == Type::Read || type == Type::Open) held.reader = ThisThread();
+  if (type == Type::Read || type == Type::Open) held.thread = ThisThread();
   if (type == Type::Read || type == Type::Open) return;
   if (static_cast<size_t>(session) >= changers_.size()) changers_.resize(session + size_t{1});
   Changers& changers = changers_[session];

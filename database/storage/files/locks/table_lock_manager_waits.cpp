@@ -82,7 +82,7 @@ bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session
   const auto own = waiting_.find(session);
   if (HasLocks(session) || (own != waiting_.end() && own->second.hasOtherLocks)) return false;
   if (type == Type::Open && std::ranges::any_of(table.sessions, [](const auto& other) {
-        return other.second.Has(Type::Open) && other.second.reader == ThisThread();
+        return other.second.Has(Type::Open) && other.second.thread == ThisThread();
       }))
     return false;
   const auto now = Clock::now();
@@ -141,7 +141,7 @@ auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wa
         holders.push_back(
             {other, type,
              isChanger ? TKRVHolder{.first = changers_[other].first, .last = changers_[other].last}
-                       : TKRVHolder::Thread(locks.reader)});
+                       : TKRVHolder::Thread(locks.thread)});
       }
   for (size_t i = 0; i < kRecordLock; ++i)
     if (Excludes(wait.type, i))
@@ -230,7 +230,7 @@ bool TKRVDatabaseTableLockManager::TellOfWait(int thread, const TKRVWaitOrder& o
     for (const auto& [session, held] : table.sessions)
       if (held.HasLocks() && (session != order.who || order.file != number_) &&
           std::ranges::find(sessions, session) == sessions.end() &&
-          ((held.Has(Type::Read) && held.reader == thread) ||
+          ((held.Has(Type::Read) && held.thread == thread) ||
            (static_cast<size_t>(session) < changers_.size() && changers_[session].locks > 0 &&
             changers_[session].last == thread)))
         sessions.push_back(session);

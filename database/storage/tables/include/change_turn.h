@@ -23,8 +23,8 @@ class TKRVChangeTurn {
   bool IsFree(TKRVLockID session) const;
   bool IsAnyFirst(TKRVLockID session) const;  // of those who have waited longer
   bool IsInTransactionBesides(TKRVLockID session) const;
-  bool IsOwn(
-      TKRVLockID session) const;  // whether it has the turn, or this thread, through another one
+  // Whether the session has the turn, or this thread through another session.
+  bool IsOwn(TKRVLockID session) const;
 
   // Counted.
   void Take(TKRVLockID session, Use use);

@@ -77,7 +77,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     std::array<int, kTableLockTypes> counts = {};    // by type
     std::array<bool, kTableLockTypes> isShown = {};  // others are covered by one that is
     std::optional<TKRVRecordID> record;
-    int reader = 0;             // the thread that last opened the table, or took a lock to read
+    int thread = 0;             // the thread that last opened the table, or took a lock to read
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }

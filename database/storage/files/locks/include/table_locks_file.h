@@ -55,15 +55,18 @@ class TKRVTableLocksFile {
   bool IsExcludedElsewhere(TKRVTableLockType type) const;  // by a lock that doesn't go with it
   bool IsRecordLockedElsewhere(TKRVRecordID record) const;
   bool HasWriterElsewhere() const;  // or a writer's request, or an exclusive lock
-  bool IsExclusiveOrRequestedElsewhere() const { return file_.IsFileLockedOrRequestedElsewhere(2); }
+  bool IsExclusiveOrRequestedElsewhere() const {
+    return file_.IsFileLockedOrRequestedElsewhere(kRequestKinds);
+  }
   // One look at all of that. False also where the locks don't fit into one page.
   bool IsUnusedElsewhere() const;
 
  private:
   static constexpr int32_t kBytesPerSession = 12;
+  enum RequestKind : size_t { kToReaders, kToOpeners, kRequestKinds };
 
-  static size_t KindOf(TKRVTableLockType newcomers) {
-    return newcomers == TKRVTableLockType::Open ? 1 : 0;
+  static RequestKind KindOf(TKRVTableLockType newcomers) {
+    return newcomers == TKRVTableLockType::Open ? kToOpeners : kToReaders;
   }
   int32_t ByteOf(size_t type, int32_t session) const {
     return static_cast<int32_t>(type) * Sessions() + session;
