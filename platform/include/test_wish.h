@@ -8,9 +8,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "test_display.h"
@@ -46,6 +48,14 @@ class TestWish {
 
   // Not by `winfo interps`, which erases for good a name that is just being registered.
   bool IsApplicationThere() { return Send("expr 1") == "1"; }
+
+  // After the application was killed. Until the display forgets its window, a script for the next one of that name
+  // could get lost there.
+  void AwaitEnd() {
+    for (int tries = 0;
+         tries < 1000 && Run("expr {{" + application_ + "} in [winfo interps]}") != "0"; ++tries)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
 
   // The result of a script in the application; "error: " and the message if it fails. Throws
   // std::runtime_error when no answer comes. The script may run in the middle of other work, if

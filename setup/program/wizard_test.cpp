@@ -291,9 +291,10 @@ class WizardInTk : public Wizard {
     return child;
   }
 
-  static void End(pid_t child) {
+  void End(pid_t child) {
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
+    wish.AwaitEnd();
   }
 
   const platform::TestDisplay display;
