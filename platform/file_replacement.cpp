@@ -16,6 +16,8 @@
 #include <filesystem>
 #include <memory>
 
+#include "standard_streams.h"
+
 namespace platform {
 inline namespace quennel {
 namespace {
@@ -39,6 +41,7 @@ bool IsStandardOutput(const struct stat& file) {
 }  // namespace
 
 FileReplacement::FileReplacement(const std::string& path, Devices devices) {
+  OccupyStandardStreams();
   errno = 0;
   Open(path, devices);
   if (!file_) error_ = LastError();

@@ -25,6 +25,8 @@
 #include <system_error>
 #include <utility>
 
+#include "standard_streams.h"
+
 namespace platform {
 inline namespace quennel {
 namespace {
@@ -178,6 +180,7 @@ bool SharedFile::Reserve(const std::string& path) {
 
 void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
   // O_NONBLOCK: a pipe of that name must not stop the program.
+  OccupyStandardStreams();
   flags |= (access == Access::Read ? O_RDONLY : O_RDWR) | O_CLOEXEC | O_NONBLOCK;
   handle_ = Retry([&] { return open(path.c_str(), flags, 0666); });
   if (handle_ < 0) Fail(errno, "open");

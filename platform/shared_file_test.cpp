@@ -39,6 +39,23 @@ class SharedFileTest : public testing::Test {
   const std::string path = testing::TempDir() + "shared_file_" + std::to_string(getpid()) + ".test";
 };
 
+// As in a program that was started by `program >&-`.
+TEST_F(SharedFileTest, TakesNoNumberOfAStandardStream) {
+  const pid_t program = fork();
+  if (program == 0) {
+    close(STDIN_FILENO);
+    close(STDOUT_FILENO);
+    SharedFile file;
+    file.Create(path);
+    const bool isPrinted =
+        write(STDOUT_FILENO, "text", 4) >= 0 || write(STDIN_FILENO, "text", 4) >= 0;
+    _exit(isPrinted || file.GetSize() != 0);
+  }
+  int status = -1;
+  waitpid(program, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
 TEST_F(SharedFileTest, OpensOnlyWhereTheOthersAllow) {
   SharedFile().Create(path);
   const struct {

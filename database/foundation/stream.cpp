@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "krv_exception.h"
+#include "standard_streams.h"
 #include "temporary_file.h"
 
 namespace krv {
@@ -69,6 +70,7 @@ void TKRVStream::LoadFromStreamRange(TKRVStream& source, int64_t count, int64_t 
   source.SetPosition(from);
   SetSize(0);
   SetPosition(0);
+  Reserve(std::clamp<int64_t>(count, 0, source.GetSize()));
   CopyBytes(source, *this, count, BlockSize, errors::LoadStreamRead, errors::LoadStreamWrite);
 }
 
@@ -101,6 +103,7 @@ size_t TKRVMemoryStream::Write(std::span<const std::byte> data) {
 }
 
 TKRVFileStream::TKRVFileStream(const std::string& fileName, Mode mode) {
+  platform::OccupyStandardStreams();
   if (mode == Mode::Create) {
     handle_ = open(fileName.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (handle_ < 0) {
@@ -117,9 +120,9 @@ TKRVFileStream::TKRVFileStream(const std::string& fileName, Mode mode) {
   }
 }
 
-std::unique_ptr<TKRVFileStream> TKRVFileStream::CreateTemporary() {
+std::unique_ptr<TKRVFileStream> TKRVFileStream::CreateTemporary(const std::string& folder) {
   std::string name;
-  const int handle = OpenTemporaryFile(name);
+  const int handle = OpenTemporaryFile(name, folder);
   if (handle < 0) {
     throw EKRVWriteFailure(EKRVException::CreateFmt(errors::FileNotCreated,
                                                     "Cannot create file. FileName = %s", name));
@@ -172,6 +175,11 @@ size_t TKRVFileStream::Write(std::span<const std::byte> data) {
 void TKRVTemporaryStream::SetSize(int64_t size) {
   LeaveMemoryFor(size);
   data_->SetSize(size);
+}
+
+void TKRVTemporaryStream::Reserve(int64_t size) {
+  LeaveMemoryFor(size);
+  data_->Reserve(size);
 }
 
 size_t TKRVTemporaryStream::Write(std::span<const std::byte> data) {

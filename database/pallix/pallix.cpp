@@ -1,6 +1,5 @@
 // Pallix runs an SQL script on a database file and prints the rows of its last statement.
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -22,6 +21,7 @@
 #include "heap.h"
 #include "lexer.h"
 #include "query.h"
+#include "standard_streams.h"
 #include "string_formats.h"
 
 namespace {
@@ -38,7 +38,8 @@ constexpr const char* kUsage =
   --password-file FILE  the database's password is the first line of this file; without it you are
                         asked when one is needed
   --repair              repairs the database first, whether it asks for that or not; it does after a
-                        program was killed while it wrote. Nobody else may use it meanwhile
+                        program was killed while it wrote. Nobody else may use it meanwhile. No
+                        script is needed then. Where data is lost, Pallix ends with 1
 
 The first line of the output has the names of the fields; then each row is a line, its values
 separated by |, those that are NULL as <null>. Statements that change or copy data say how many rows
@@ -125,6 +126,8 @@ std::string ReadFile(const std::string& name) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> closer(file, std::fclose);
   return ReadAll(file, name);
 }
+
+bool HasStatements(const std::string& script) { return TKRVLexer(script, nullptr).NextCommand(); }
 
 // Whether a script makes tables: without any, a new database is of no use to it, and the name of
 // the file is probably mistyped.
@@ -233,36 +236,66 @@ bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   }
 }
 
-void Repair(TKRVDatabase& database) {
+// False when it has left something out, and said what.
+bool Repair(TKRVDatabase& database) {
   database.Close();
   std::string errors;
   const bool isRepaired = database.RepairDatabase(errors);
   if (!isRepaired) throw std::runtime_error("Cannot repair the database. " + errors);
   if (!errors.empty()) Dialogs().ShowMessage(errors);
   database.Open();
+  return errors.empty();
 }
 
-// Repairs the file if the user has `wanted` it, or if it needs that and the user agrees.
-void Open(TKRVDatabase& database, bool wanted) {
-  std::optional<bool> isRepaired;
-  database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
-    isRepaired = repair = wanted || Dialogs().Confirm(database.RepairQuestion());
+// Repairs the file if the user has `wanted` it, or if it needs that and the user agrees. False when the repair
+// couldn't save all.
+bool Open(TKRVDatabase& database, bool wanted) {
+  bool isNeeded = false;
+  database.OnNeedRepair = [&](TKRVDatabase&, bool&) {
+    isNeeded = true;
+    wanted = wanted || Dialogs().Confirm(database.RepairQuestion());
   };
   try {
     database.Open();
   } catch (const std::exception&) {
-    if (!wanted || isRepaired) throw;  // else the repair makes do with less than all users need
+    if (!wanted) throw;  // else the repair makes do with less than all users need
   }
   database.OnNeedRepair = nullptr;
-  if (!isRepaired) {
-    if (!wanted) return;
-    Repair(database);  // damage that no interrupted commit left
-    std::fputs("The database is repaired.\n", stderr);
-    return;
+  const bool isWhole = !wanted || Repair(database);
+  if (wanted)
+    std::fputs(isNeeded ? "The database is repaired. Its last transaction may be half applied.\n"
+                        : "The database is repaired.\n",
+               stderr);
+  else if (isNeeded)
+    std::fputs("The database is used as it is; --repair repairs it.\n", stderr);
+  return isWhole;
+}
+
+// `isNew`: the file was made for the script.
+void RunAndPrint(const std::string& script, TKRVDatabase& database, bool isNew) {
+  TKRVQuery query;
+  query.SetDatabaseName(database.DatabaseName());
+  query.ParamCheck = false;  // a script has no parameters
+  query.SetSQL(script);
+  bool hasRows = false;
+  try {
+    hasRows = RunScript(query, database);
+  } catch (...) {
+    if (isNew) DeleteWhenEmpty(database);
+    throw;
   }
-  std::fputs(*isRepaired ? "The database is repaired. Its last transaction may be half applied.\n"
-                         : "The database is used as it is; --repair repairs it.\n",
-             stderr);
+  if (hasRows && !query.IsResultStored()) {
+    PrintRows(query);
+  } else {
+    std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));
+  }
+  if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
+    throw std::runtime_error(std::string("Cannot write the result: ") + std::strerror(errno));
+  }
+  if (database.InTransaction()) {
+    throw std::runtime_error(
+        "The script ended without a COMMIT: what it changed since START TRANSACTION is undone");
+  }
 }
 
 void Run(const Options& options) {
@@ -289,47 +322,15 @@ void Run(const Options& options) {
     }
     isNew = CreateDatabaseFile(options.database, database.Settings);
   }
-  Open(database, options.repair);
-
-  TKRVQuery query;
-  query.SetDatabaseName(database.DatabaseName());
-  query.ParamCheck = false;  // a script has no parameters
-  query.SetSQL(script);
-  bool hasRows = false;
-  try {
-    hasRows = RunScript(query, database);
-  } catch (...) {
-    if (isNew) DeleteWhenEmpty(database);
-    throw;
-  }
-  if (hasRows && !query.IsResultStored()) {
-    PrintRows(query);
-  } else {
-    std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));
-  }
-  if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
-    throw std::runtime_error(std::string("Cannot write the result: ") + std::strerror(errno));
-  }
-  if (database.InTransaction()) {
-    throw std::runtime_error(
-        "The script ended without a COMMIT: what it changed since START TRANSACTION is undone");
-  }
-}
-
-// Opens /dev/null for each standard stream that the caller has closed. Otherwise the database could
-// get that descriptor, and results would be written into it. It is opened in the opposite mode, so
-// that using the stream still fails.
-void OccupyStandardStreams() {
-  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
-    if (fcntl(stream, F_GETFD) >= 0) continue;
-    if (open("/dev/null", stream == STDIN_FILENO ? O_WRONLY : O_RDONLY) != stream) std::abort();
-  }
+  const bool isWhole = Open(database, options.repair);
+  if (!options.repair || HasStatements(script)) RunAndPrint(script, database, isNew);
+  if (!isWhole) throw std::runtime_error("The repair could not save all data");
 }
 
 }  // namespace
 
 int main(int count, char** words) {
-  OccupyStandardStreams();
+  platform::OccupyStandardStreams();
   PrepareHeap();
   const std::vector<std::string> arguments(words + 1, words + count);
   const bool wantsHelp = std::ranges::count(arguments, "--help") != 0;

@@ -173,6 +173,36 @@ TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   // Other damage doesn't make a file ask for it.
   EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
             "The database is repaired.\nid\n7\n");
+  const Outcome alone = Run("--repair " + file, "");
+  EXPECT_EQ(alone.output, "The database is repaired.\n");
+  EXPECT_EQ(alone.status, 0);
+}
+
+TEST_F(Pallix, FailsWhenARepairLosesATable) {
+  const std::string file = Path("a.krv");
+  Run(file, "CREATE TABLE t (id INTEGER); CREATE TABLE lost (id INTEGER)");
+  std::string bytes;
+  {
+    std::ifstream stream(file, std::ios::binary);
+    bytes.assign(std::istreambuf_iterator<char>(stream), {});
+  }
+  // The definitions of one of them.
+  constexpr size_t kFirstPage = 380, kPageSize = 4096, kType = 8, kHeader = 40;
+  constexpr char kDefinitions = 8;
+  size_t page = kFirstPage;
+  while (page < bytes.size() && bytes[page + kType] != kDefinitions) page += kPageSize;
+  ASSERT_LT(page, bytes.size());
+  std::fstream(file, std::ios::in | std::ios::out | std::ios::binary)
+          .seekp(static_cast<std::streamoff>(page + kHeader))
+      << std::string(200, '\xFF');
+  for (const char* script : {"", "CREATE TABLE other (id INTEGER)"}) {
+    Write("copy", "");
+    std::filesystem::copy_file(file, Path("copy"),
+                               std::filesystem::copy_options::overwrite_existing);
+    const Outcome run = Run("--repair " + Path("copy"), script);
+    EXPECT_EQ(run.status, 1) << run.output;
+    EXPECT_NE(run.output.find("could not save all data"), std::string::npos) << run.output;
+  }
 }
 
 // What remains of the condition would delete other rows.

@@ -113,6 +113,10 @@ void TKRVLocalSession::MarkComplete() {
   if (databaseData_) databaseData_->MarkComplete();
 }
 
+void TKRVLocalSession::SaveLastCommit(TKRVStream& copy) {
+  if (databaseData_) databaseData_->SaveLastCommit(copy);
+}
+
 void TKRVLocalSession::TruncateDatabaseFile() {
   if (databaseData_) databaseData_->TruncateFreeTail();
 }

@@ -161,6 +161,10 @@ void TKRVCompressedBLOBStream::Flush() {
   changed_ = false;
 }
 
+void TKRVCompressedBLOBStream::Check() {
+  for (size_t i = 0; i < blocks_.size(); ++i) OpenBlock(i);
+}
+
 const TKRVBlobDescriptor& TKRVCompressedBLOBStream::Descriptor() {
   Flush();
   return descriptor_;

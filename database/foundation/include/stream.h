@@ -34,6 +34,8 @@ class TKRVStream {
 
   // Copies this whole stream to where `dest` stands. Both positions end where they began.
   void SaveToStream(TKRVStream& dest);
+  // So many bytes will be written: a stream in memory needn't grow step by step.
+  virtual void Reserve(int64_t /*size*/) {}
   // Replaces this stream's content; the position of `source` ends where it began.
   void LoadFromStream(TKRVStream& source);
   void LoadFromStreamRange(TKRVStream& source, int64_t count, int64_t from);
@@ -63,6 +65,8 @@ class TKRVMemoryStream : public TKRVStream {
     if (position >= 0) position_ = position;
   }
 
+  void Reserve(int64_t size) override { content_.reserve(static_cast<size_t>(size)); }
+
   std::span<std::byte> Memory() { return content_; }
 
  private:
@@ -76,9 +80,11 @@ class TKRVFileStream : public TKRVStream {
 
   // Throws when the file can't be created (FileNotCreated) or opened (FileNotOpened).
   TKRVFileStream(const std::string& fileName, Mode mode);
-  // A file without a name, which no other process can open, that ends with the stream.
-  static std::unique_ptr<TKRVFileStream> CreateTemporary();
+  // A file without a name in a folder, or in TMPDIR, which no other process can open. It ends with the stream.
+  static std::unique_ptr<TKRVFileStream> CreateTemporary(const std::string& folder = {});
   ~TKRVFileStream() override;
+  // By which this process opens the file once more, as long as the stream lives.
+  std::string Path() const { return "/proc/self/fd/" + std::to_string(handle_); }
 
   int64_t GetSize() override;
   void SetSize(int64_t size) override;
@@ -110,6 +116,7 @@ class TKRVTemporaryStream : public TKRVStream {
   size_t Write(std::span<const std::byte> data) override;
   int64_t GetPosition() override { return data_->GetPosition(); }
   void SetPosition(int64_t position) override { data_->SetPosition(position); }
+  void Reserve(int64_t size) override;
 
   bool InMemory() const { return inMemory_; }
   void SetMemoryLimit(int64_t size) { memoryLimit_ = size; }  // instead of InMemoryLimit

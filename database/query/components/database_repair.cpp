@@ -1,5 +1,7 @@
 // A backup is a copy, table by table, and so is the repair of a damaged database or one of an older
 // format. The file whose name it gets is replaced only when the copy is complete and on the disk.
+//
+// A backup reads a file of its own, which has what was committed when it began: so others go on storing.
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -8,6 +10,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <initializer_list>
 #include <memory>
 #include <stdexcept>
 #include <system_error>
@@ -25,6 +28,7 @@
 #include "retry.h"
 #include "session.h"
 #include "shared_file.h"
+#include "stream.h"
 #include "table_maintenance.h"
 
 namespace krv {
@@ -37,6 +41,15 @@ std::string FreeFileName(const std::string& name) {
   for (int number = 2; std::filesystem::exists(file); file = name + std::to_string(number++)) {
   }
   return file;
+}
+
+// Keeps what a file has under another name, before a copy without all of its original takes its place.
+void KeepOldFile(const std::string& file, const char* ending, std::string& errors) {
+  const std::string kept = FreeFileName(file + ending);
+  std::error_code hasNoLinks;  // some file systems, as those of memory sticks
+  std::filesystem::create_hard_link(file, kept, hasNoLinks);
+  if (hasNoLinks) std::filesystem::copy_file(file, kept);
+  errors += "The old file is kept as '" + kept + "'.\r\n";
 }
 
 // Whether a killed program has left the file: a database that nobody has finished, nor uses. It may not
@@ -170,6 +183,27 @@ class TablesAtRest {
   std::vector<std::unique_ptr<TKRVLocalCursor>> tables_;
 };
 
+// A file without a name beside one of these, with what the last commit left. Null where there is no room for it and
+// the copy that is to be made.
+std::unique_ptr<TKRVFileStream> SaveLastCommit(
+    TKRVLocalSession& source, std::initializer_list<std::filesystem::path> places) {
+  for (const std::filesystem::path& place : places) {
+    const std::filesystem::path folder = place.has_parent_path() ? place.parent_path() : ".";
+    std::error_code isUnknown;
+    const uintmax_t size = std::filesystem::file_size(source.DatabaseFileName, isUnknown);
+    if (isUnknown || std::filesystem::space(folder, isUnknown).available / 3 < size || isUnknown)
+      continue;
+    try {
+      auto copy = TKRVFileStream::CreateTemporary(folder);
+      source.SaveLastCommit(*copy);
+      return copy;
+    } catch (const std::exception&) {
+      // Others may write there.
+    }
+  }
+  return {};
+}
+
 [[noreturn]] void RaiseNotCreated(const std::exception& error) {
   throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",
                                  std::string_view(error.what()));
@@ -192,6 +226,14 @@ void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
   if (!RetryWithSleep(std::chrono::milliseconds(500), isKept))
     RaiseNotCreated(
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
+}
+
+// Messages of a backup name the file that is read, which is no file of the user's.
+std::string WithName(const std::string& name, const std::string& read, std::string_view message) {
+  std::string text(message);
+  for (size_t at = 0; name != read && (at = text.find(read, at)) != text.npos; at += name.size())
+    text.replace(at, read.size(), name);
+  return text;
 }
 
 // Each line with the name of the table.
@@ -256,13 +298,9 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   }
   const int64_t start = source->DatabaseData()->StartInFile();
   if (start > 0) PutInFront(file, start, copy.Name);
-  if (!errors.empty()) {
-    const std::string kept = FreeFileName(file + ".damaged");
-    std::error_code hasNoLinks;  // some file systems, as those of memory sticks
-    std::filesystem::create_hard_link(file, kept, hasNoLinks);
-    if (hasNoLinks) std::filesystem::copy_file(file, kept);
-    errors += "The old file is kept as '" + kept + "'.\r\n";
-  }
+  if (!errors.empty()) KeepOldFile(file, ".damaged", errors);
+  // It was open to its user while it was made.
+  std::filesystem::permissions(copy.Name, std::filesystem::status(file).permissions());
   // The old file is still open, so that nobody begins to work on it now.
   copy.TakePlace();
   return true;
@@ -276,18 +314,22 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     DatabaseError(fileName.empty() ? "The name of the file for the copy is missing"
                                    : "Cannot copy to '" + fileName + "': it is a folder",
                   this);
-  const auto source = OpenForCopy(false);
+  auto source = OpenForCopy(false);
   std::error_code isMissing;
   if (std::filesystem::equivalent(fileName, fileName_, isMissing))
     RaiseNotCreated(std::runtime_error("'" + fileName + "' is the original"));
   platform::SharedFile old, latest;
   KeepFromChanges(fileName, old);
   NewFile copy(fileName, settings ? settings->Password : source->Password);
+  const auto asItIsNow = SaveLastCommit(*source, {fileName_, copy.Target});
+  if (asItIsNow) source = OpenForCopy(false, asItIsNow->Path());
   {
     const TablesAtRest unchanged(*source);
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   }
   KeepFromChanges(fileName, latest);  // another copy may have taken the place since
+  if (!errors.empty() && std::filesystem::exists(copy.Target))
+    KeepOldFile(copy.Target, ".old", errors);
   copy.TakePlace();
   return true;
 }
@@ -299,15 +341,17 @@ void TKRVDatabase::CheckNotInUse(std::string_view operation) const {
                 this);
 }
 
-std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced) {
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy(bool isReplaced,
+                                                            const std::string& fileName) {
   CheckDatabaseName();
   CheckClosed();
   {
     const std::lock_guard lock(SessionListLock());
     BindSession(true);
   }
-  const auto connect = [this](bool isMultiUser, bool isExclusive, bool isAlone) {
+  const auto connect = [&](bool isMultiUser, bool isExclusive, bool isAlone) {
     auto source = MakeHandle();
+    if (!fileName.empty()) source->DatabaseFileName = fileName;
     source->MultiUser = isMultiUser;
     source->Exclusive = isExclusive;
     source->IsAlone = isAlone;
@@ -342,7 +386,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
     dest.CreateDatabase();
     // Before there is anything to read. It is for those who may use the original.
     const platform::FileDescriptor file(open(fileName.c_str(), O_WRONLY | O_CLOEXEC));
-    platform::TakeRights(file.Get(), source.DatabaseFileName);
+    platform::TakeRights(file.Get(), fileName_);
     dest.SetConnected(true);
   } catch (const std::exception& error) {
     RaiseNotCreated(error);
@@ -363,14 +407,17 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
       return !ended;
     };
     std::string problems;
+    const auto inUsersFile = [&](std::string_view message) {
+      return WithName(fileName_, source.DatabaseFileName, message);
+    };
     try {
       CopyTable(source, table, dest, table, options, problems);
-      AddProblems(table, problems, errors);
+      AddProblems(table, inUsersFile(problems), errors);
     } catch (const std::exception& error) {
-      AddProblems(table, problems, errors);
+      AddProblems(table, inUsersFile(problems), errors);
       const auto problem = EKRVException::CreateFmt(
           errors::RepairTableFailed, "Problem occured while copying table '%s': '%s'", table,
-          std::string_view(error.what()));
+          inUsersFile(error.what()));
       if (!ignoreErrors || IsWriteFailure(error)) throw problem;
       errors += problem.what();
       errors += "\r\n";

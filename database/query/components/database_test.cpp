@@ -435,15 +435,16 @@ TEST_F(DatabaseTest, IsRepairedWhereItLies) {
   AddPeople(3);
   database.Close();
   using std::filesystem::perms;
-  const perms rights = perms::owner_read | perms::owner_write;
-  std::filesystem::permissions(file, rights);
   const std::string link = folder / "link";
   std::filesystem::create_symlink(file, link);
   database.SetDatabaseFileName(link);
-  std::string errors;
-  EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
-  EXPECT_TRUE(std::filesystem::is_symlink(link));
-  EXPECT_EQ(std::filesystem::status(file).permissions(), rights) << "others may read it";
+  for (const perms rights : {perms::owner_read | perms::owner_write, perms::owner_read}) {
+    std::filesystem::permissions(file, rights);
+    std::string errors;
+    EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(std::filesystem::status(file).permissions(), rights) << "others may read it";
+  }
   database.SetDatabaseFileName(file);
   EXPECT_EQ(CountPeople(), 3);
 }
@@ -869,6 +870,45 @@ TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
   copy.SetDatabaseFileName(backup);
   EXPECT_EQ(CountPeople("Copy"), 40);
   EXPECT_FALSE(isAsked);
+}
+
+// Compressed pictures are copied as they are stored, but not unseen.
+TEST_F(DatabaseTest, KeepsTheBackupOfBeforeBesideOneThatLacksSomething) {
+  database.CreateDatabase();
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("Pictures");
+  TKRVAdvFieldDef& picture = table.AdvFieldDefs.AddFieldDef("Picture", AdvancedType::Blob);
+  picture.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
+  picture.BlobCompressionMode = 1;
+  table.CreateTable();
+  table.Open();
+  std::string text;
+  for (int i = 0; i < 30000; ++i) text += std::to_string(i * i);
+  table.Append();
+  table.FieldByName("Picture").SetAsString(text);
+  table.Post();
+  table.Close();
+  database.Close();
+  const std::string backup = folder / "backup.krv";
+  std::string errors;
+  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, false, errors)) << errors;
+  DamagePage(file, PageType::Blobs, 2000, 20);
+  EXPECT_ANY_THROW(database.CopyDatabase(backup, {}, {}, false, errors));
+  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors));
+  EXPECT_NE(errors.find("kept as '" + backup + ".old'"), std::string::npos) << errors;
+  EXPECT_EQ(errors.find("/proc"), std::string::npos) << errors;
+
+  table.SetDatabaseName("Copy");
+  TKRVDatabase copy;
+  copy.SetDatabaseName("Copy");
+  for (const auto& [name, has] : {std::pair(backup, std::string()), {backup + ".old", text}}) {
+    copy.SetDatabaseFileName(name);
+    table.Open();
+    EXPECT_EQ(table.FieldByName("Picture").AsString(), has) << name;
+    table.Close();
+    copy.Close();
+  }
 }
 
 TEST_F(DatabaseTest, IsCopiedToOneNameBySeveralAtOnce) {

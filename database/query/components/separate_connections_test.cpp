@@ -96,32 +96,31 @@ class SeparateConnections : public testing::TestWithParam<bool> {
 };
 INSTANTIATE_TEST_SUITE_P(MultiUser, SeparateConnections, testing::Bool());
 
-TEST_P(SeparateConnections, ABackupLetsATransactionGoOn) {
+TEST_P(SeparateConnections, ABackupHasWhatWasCommittedAndLetsOthersStore) {
   InOtherThread([&] {
     other_.Database.StartTransaction();
     other_.Run("UPDATE purse SET money = 3");
   });
-  // Where others see what isn't committed, the copy waits for that; otherwise it has the state before.
-  const auto goOn = [&] { other_.Run("UPDATE safe SET money = 7"); };
-  WhenSomebodyWaits([&] {
-    goOn();
+  NoteWaiting();
+  const auto goOn = [&] {
+    other_.Run("UPDATE safe SET money = 7");
     other_.Database.Commit();
-  });
+  };
   bool isFirst = true;
   const auto progress = [&](int) {
-    if (GetParam() && std::exchange(isFirst, false)) InOtherThread(goOn);
+    if (std::exchange(isFirst, false)) InOtherThread(goOn);
     return true;
   };
   User source("source", file_), copy("copy", file_ + ".copy");
   std::string errors;
   ASSERT_TRUE(source.Database.CopyDatabase(file_ + ".copy", {}, progress, false, errors)) << errors;
-  EXPECT_EQ(hasWaited_, !GetParam());
+  EXPECT_FALSE(hasWaited_);
+  const std::string sums = "SELECT money FROM purse UNION ALL SELECT money FROM safe";
   copy.Database.Open();
-  EXPECT_EQ(copy.Ask("SELECT money FROM purse") + copy.Ask("SELECT money FROM safe"),
-            GetParam() ? "10 0 " : "3 7 ");
+  EXPECT_EQ(copy.Ask(sums), "10 0 ");
+  EXPECT_EQ(me_.Ask(sums), "3 7 ");
   copy.Database.Close();
   copy.Database.DeleteDatabase();
-  if (GetParam()) other_.Database.Commit();
 }
 
 // By another name, a file is opened as by another process.

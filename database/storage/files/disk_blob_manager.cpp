@@ -384,6 +384,7 @@ void TKRVDiskBlobManager::ReadLarge(TKRVSessionID session, TKRVBlobReference ref
                                     TKRVBlobImage& image) {
   const LargeValue value = FindLarge(session, reference);
   value.header.Describe(image);
+  image.Stream->Reserve(value.header.imageSize);
   constexpr size_t kTogether = 64;
   int64_t rest = value.header.imageSize;
   size_t at = kFirstImage;

@@ -286,6 +286,13 @@ int32_t TKRVDiskDatabaseData::GetNextObjectID() {
   return pages.GetNextObjectID(known);
 }
 
+// Through a handle of its own, which keeps commits of this process off like those of others. So nobody is kept from
+// reading, which takes the lock of this object.
+void TKRVDiskDatabaseData::SaveLastCommit(TKRVStream& copy) {
+  TKRVDiskPageManager::OpenMode mode{.multiUser = true, .readOnly = true};
+  TKRVDiskPageManager::OpenDatabaseFile(Name, Pages().GetPassword(), mode)->SaveLastCommit(copy);
+}
+
 void TKRVDiskDatabaseData::TruncateFreeTail() {
   RequireWritable();
   const std::lock_guard lock(lock_);

@@ -42,6 +42,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void Rollback(TKRVSessionID session) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
+  void SaveLastCommit(TKRVStream& copy) override;
   void TruncateFreeTail() override;
   void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) override;
   bool ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;

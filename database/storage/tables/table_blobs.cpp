@@ -16,6 +16,27 @@ TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKR
                                    : TKRVBlobReference::Read(record + field.MemoryOffset);
 }
 
+// For a stored value on its way: a picture needs no temporary file.
+std::unique_ptr<TKRVStream> MakeStreamToRead(bool inMemoryOnly = false) {
+  constexpr int64_t kLargestInMemory = 64 << 20;
+  auto stream = std::make_unique<TKRVTemporaryStream>(inMemoryOnly);
+  stream->SetMemoryLimit(kLargestInMemory);
+  return stream;
+}
+
+// Whether the value can be unpacked, and has the size that is stored with it.
+bool IsWhole(const TKRVBlobImage& image, TKRVBlobDescriptor descriptor) {
+  descriptor.BlockCount = image.BlockCount;
+  descriptor.UncompressedSize = image.UncompressedSize;
+  try {
+    TKRVCompressedBLOBStream value(*image.Stream, false, descriptor);
+    value.Check();
+    return value.GetSize() == image.UncompressedSize;
+  } catch (const EKRVException&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 // Gives the values that were written for a record a place, and their references to the record,
@@ -55,7 +76,7 @@ void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
     return;
   } else if (now.IsValue()) {
     // The record was copied from another one: so is the value, which has one owner.
-    TKRVBlobImage copy{std::make_unique<TKRVTemporaryStream>()};
+    TKRVBlobImage copy{MakeStreamToRead()};
     store.ReadBlob(session_, now, copy);
     next = store.WriteBlob(session_, copy);
   }
@@ -128,7 +149,15 @@ void TKRVTableData::ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, s
   if (field.BlobCompressionAlgorithm == TKRVCompressionAlgorithm::None && reference.IsValue() &&
       PendingBlobs::NumberIn(slot) == 0) {
     const std::lock_guard lock(Database.Lock());
-    const auto view = Blobs()->ViewBlob(cursor.Session->SessionID, reference);
+    auto view = Blobs()->ViewBlob(cursor.Session->SessionID, reference);
+    TKRVBlobImage image;
+    if (!view) {
+      auto content = std::make_unique<TKRVMemoryStream>();
+      TKRVMemoryStream& bytes = *content;
+      image.Stream = std::move(content);
+      Blobs()->ReadBlob(cursor.Session->SessionID, reference, image);
+      view = TKRVBlobView{bytes.Memory(), image.BlockCount, image.UncompressedSize};
+    }
     // The image begins with the value, unless that is damaged.
     if (view && view->UncompressedSize >= 0 &&
         std::cmp_less_equal(view->UncompressedSize, view->Image.size()))
@@ -167,7 +196,9 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                                                              const std::byte* slot) {
   const std::lock_guard lock(Database.Lock());
   TKRVBlobDescriptor descriptor = DescribeBlob(fieldNo);
-  TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
+  TKRVBlobImage image{mode == TKRVBlobOpenMode::Read
+                          ? MakeStreamToRead(cursor.InMemory)
+                          : std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
   if (slot) {
     if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
       image.Stream->LoadFromStream(*pending->Stream);
@@ -253,9 +284,7 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
   const TKRVFieldDef& from = source.TableFieldDefs[sourceFieldNo];
   const auto reference = TKRVBlobReference::Read(slot);
   TKRVTableData& table = source.scan_->Table();
-  // A repair unpacks all values, to find those that are damaged.
-  if (!reference.IsValue() || source.Session->GetIgnorePageOwner() ||
-      from.BlobCompressionAlgorithm != to.BlobCompressionAlgorithm ||
+  if (!reference.IsValue() || from.BlobCompressionAlgorithm != to.BlobCompressionAlgorithm ||
       from.BlobCompressionMode != to.BlobCompressionMode || from.BlobBlockSize != to.BlobBlockSize)
     return false;
   TKRVBlobImage image;
@@ -266,10 +295,13 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
     if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
       image = view->Copy();
     } else {
-      image.Stream = std::make_unique<TKRVTemporaryStream>(source.InMemory);
+      image.Stream = MakeStreamToRead(source.InMemory);
       table.Blobs()->ReadBlob(session, reference, image);
     }
   }
+  // Backups and repairs tell of damaged values.
+  if (source.Session->GetIgnorePageOwner() && !IsWhole(image, table.DescribeBlob(sourceFieldNo)))
+    return false;
   const std::lock_guard lock(Database.Lock());
   pendingBlobs_.Put(record + to.MemoryOffset, std::move(image));
   SetBitValue(false, fieldNo, record);

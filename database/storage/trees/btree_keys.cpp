@@ -61,6 +61,27 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
   numberOffset_ = 1;
 }
 
+TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVRecordKeyRef& keys, size_t longest)
+    : TKRVBTreeKeyRef(keys),
+      columns_(keys.columns_),
+      records_(keys.records_),
+      recordSize_(keys.recordSize_) {
+  const auto cut = static_cast<size_t>(std::ranges::count_if(columns_, &Column::IsCut));
+  if (cut == 0 || longest <= KeySize) return;
+  const size_t more = (longest - KeySize) / cut / 2 * 2;  // whole characters of wide text
+  KeySize = 0;
+  for (Column& column : columns_) {
+    column.KeyOffset = KeySize;
+    if (column.IsCut) {
+      column.Size = std::min(column.Size + more, column.FieldSize);
+      column.IsCut = column.Size < column.FieldSize;
+      column.MayHaveLetters &= column.IsCut;
+      column.IsPart &= column.IsCut;
+    }
+    KeySize += 1 + column.Size + (column.IsCut ? 2 : 0);
+  }
+}
+
 void TKRVRecordKeyRef::MakeKey(const std::byte* record, std::byte* key) const {
   std::memset(key, 0, KeySize);
   for (const Column& column : columns_) {

@@ -31,13 +31,24 @@ bool TKRVBTreeRecordIndex::Create(TKRVSessionID session) {
 }
 
 // Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
-// there be more, they go into the tree one by one, which their order still makes quick.
+// there be more, they go into the tree one by one, which their order still makes quick. Where fields are cut in
+// the tree, they are sorted by longer keys: those that begin alike would have their records read again and again.
+//
+// An entry is the tree's key, the record's ID and the longer key.
 bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
-  constexpr size_t kBatchBytes = size_t{128} << 20;
-  const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
+  constexpr size_t kBatchBytes = size_t{128} << 20, kLongestKey = 256;
+  const size_t sizeInTree = keys_.KeySize + TKRVRecordID::kSize;
+  const size_t room = kBatchBytes / static_cast<size_t>(std::max<int64_t>(records_.RecordCount, 1));
+  const TKRVRecordKeyRef longer(keys_, std::min(room - std::min(room, sizeInTree), kLongestKey));
+  const bool hasLonger = longer.KeySize > keys_.KeySize;
+  const TKRVRecordKeyRef& sorted = hasLonger ? longer : keys_;
+  const size_t sortedAt = hasLonger ? sizeInTree : 0;
+  const size_t entrySize = sizeInTree + (hasLonger ? longer.KeySize : 0);
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;
   const OwnedRecord record = AllocBytes(keys_.RecordSize());
   std::vector<std::byte> entries;
+  entries.reserve(std::min(
+      batchBytes, static_cast<size_t>(std::max<int64_t>(records_.RecordCount, 0)) * entrySize));
   struct TEntry {
     uint32_t number;
     uint64_t prefix;
@@ -47,7 +58,7 @@ bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
   const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
   const auto compare = [&](uint32_t a, uint32_t b) {
     const std::byte *left = keyOf(a), *right = keyOf(b);
-    const int result = keys_.Compare(keys_.ProbeFor(left), right);
+    const int result = sorted.Compare(sorted.ProbeFor(left + sortedAt), right + sortedAt);
     if (result != TKRVBTreeKeyRef::kUndecided) return result;
     return keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
   };
@@ -59,9 +70,10 @@ bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
     return compare(a.number, b.number) == 0;
   };
   const auto sort = [&](std::span<TEntry> entriesToSort, size_t from, auto&& self) -> void {
-    for (TEntry& entry : entriesToSort) entry.prefix = keys_.GetPrefix(keyOf(entry.number), from);
+    for (TEntry& entry : entriesToSort)
+      entry.prefix = sorted.GetPrefix(keyOf(entry.number) + sortedAt, from);
     SortByPrefix(entriesToSort, spare);
-    const size_t next = keys_.GetNextPrefix(from);
+    const size_t next = sorted.GetNextPrefix(from);
     ForEachRun(entriesToSort, [&](std::span<TEntry> run) {
       constexpr size_t kFew = 16;
       if (next > 0 && run.size() > kFew)
@@ -80,6 +92,7 @@ bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
       entries.resize(entries.size() + entrySize);
       std::byte* entry = entries.data() + entries.size() - entrySize;
       keys_.MakeKey(record.get(), entry);
+      if (hasLonger) longer.MakeKey(record.get(), entry + sortedAt);
       place.RecordID.Write(entry + keys_.KeySize);
     }
     order.resize(entries.size() / entrySize);

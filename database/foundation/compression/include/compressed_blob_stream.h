@@ -44,6 +44,7 @@ class TKRVCompressedBLOBStream : public TKRVStream {
   void SetPosition(int64_t position) override;
 
   void Flush();
+  void Check();  // unpacks the whole value, to find damage
 
   // Both flush first. The descriptor is what to store with the image.
   const TKRVBlobDescriptor& Descriptor();

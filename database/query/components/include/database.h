@@ -162,7 +162,8 @@ class TKRVDatabase : public TComponent {
   bool WantsRepair(bool isOldFormat);
   bool isCutShort_ = false;  // the file that was opened last
   void RepairBeforeUse();
-  std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced);
+  // Of a file in place of this component's, if there is a name.
+  std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced, const std::string& fileName = {});
   void CheckNotInUse(std::string_view operation) const;
   bool CopyTables(TKRVLocalSession& source, const std::string& fileName,
                   const std::optional<TKRVDatabaseSettings>& settings,

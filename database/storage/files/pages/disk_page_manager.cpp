@@ -22,6 +22,7 @@
 #include "little_endian.h"
 #include "memory_manager.h"
 #include "retry.h"
+#include "stream.h"
 #include "termination_delay.h"
 #include "thread_number.h"
 
@@ -142,6 +143,18 @@ void TKRVDiskPageManager::AllowCommits() {
   if (!holdCommitsOff_.empty()) return;
   --headerUses_;
   file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
+}
+
+// To the end of the file: a header that is older than the pages, after a loss of power, doesn't count all.
+void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
+  constexpr int64_t kTogether = 1 << 20;
+  const NoCommits unchanged(*this);
+  std::vector<std::byte> bytes;
+  for (int64_t at = start_, end = file_->GetSize(); at < end; at += std::ssize(bytes)) {
+    bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
+    ReadCommitted(bytes, errors::LoadPage, at);
+    SaveDataToStream(bytes, copy, errors::SavePage);
+  }
 }
 
 // Creating and opening

@@ -22,6 +22,7 @@ namespace krv {
 
 class TKRVLocalCursor;
 class TKRVPageManager;
+class TKRVStream;
 class TKRVTableData;
 
 // Who writes a database. That is decided when it is opened.
@@ -103,6 +104,7 @@ class TKRVDatabaseData {
   virtual void Commit(TKRVSessionID session, bool flushBuffers);
   virtual void Rollback(TKRVSessionID session);
   virtual void FlushBuffers() {}
+  virtual void SaveLastCommit(TKRVStream&) {}  // see TKRVLocalSession
   virtual void TruncateFreeTail() {}
 
  protected:

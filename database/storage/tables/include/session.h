@@ -23,6 +23,7 @@
 namespace krv {
 
 class TKRVDatabaseData;
+class TKRVStream;
 
 // What tables see of a session.
 class TKRVBaseSession {
@@ -98,6 +99,9 @@ class TKRVLocalSession : public TKRVBaseSession {
   void FlushBuffers();
 
   // Of a database file; nothing for the others.
+  // Copies the file as it was after the last commit, without what goes on now. For whoever reads all of it:
+  // the others can't commit while it is copied, but they can while the copy is read.
+  void SaveLastCommit(TKRVStream& copy);
   void TruncateDatabaseFile();  // gives unused pages at its end back
   // Set before connecting, for a session that only copies: it reads all that can be read of a damaged file,
   // also records from pages that seem another table's, and joins those who have the file open with MultiUser

@@ -75,6 +75,9 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   // Throws (IndexFieldMissing) when a column names no field.
   TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
                    TKRVBaseRecordManager& records);
+  // Keys of the same columns and order, of which fewer are undecided: cut columns have more of their fields. They
+  // have `longest` bytes at most, or as many as those of `keys`.
+  TKRVRecordKeyRef(const TKRVRecordKeyRef& keys, size_t longest);
 
   size_t RecordSize() const { return recordSize_; }
   size_t FieldOf(size_t column) const { return columns_[column].FieldNo; }

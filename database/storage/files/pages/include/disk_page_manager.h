@@ -27,6 +27,8 @@
 
 namespace krv {
 
+class TKRVStream;
+
 class TKRVDiskPageManager : public TKRVPageManager {
   class HeaderUse;
 
@@ -106,6 +108,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool HoldOffCommits();
   void AllowCommits();
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
+
+  // Writes the database to a stream, as its last commit left it. Nobody can commit meanwhile.
+  void SaveLastCommit(TKRVStream& copy);
 
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
   void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
