@@ -1,31 +1,43 @@
 #include "data_link.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "data_set.h"
+#include "observers.h"
 
 namespace krv {
 
 TDataSource::~TDataSource() {
-  SetDataSet(nullptr);
+  LoseDataSet();
   while (!links_.empty()) links_.back()->SetDataSource(nullptr);
 }
 
 void TDataSource::SetDataSet(TDataSet* dataSet) {
-  if (dataSet && dataSet->IsLinkedTo(this))
-    DatabaseError("Circular datalinks are not allowed", this);
+  if (dataSet == dataSet_) return;
+  if (dataSet && dataSet->Follows(*this)) DatabaseError("Circular datalinks are not allowed", this);
+  DataEvent(deCheckBrowseMode, nullptr);
+  Show(dataSet);
+}
+
+void TDataSource::Show(TDataSet* dataSet) {
   if (dataSet_) std::erase(dataSet_->sources_, this);
   dataSet_ = dataSet;
   if (dataSet_) dataSet_->sources_.push_back(this);
   DataEvent(deUpdateState, nullptr);
 }
 
-void TDataSource::DataEvent(TDataEvent event, TField* field) {
-  // A link may leave while it hears of an event.
-  const std::vector<TDataLink*> links = links_;
-  for (TDataLink* link : links) {
-    if (std::ranges::find(links_, link) != links_.end()) link->DataEvent(event, field);
+// Where the source or its data set ends, nobody can refuse that.
+void TDataSource::LoseDataSet() noexcept {
+  try {
+    Show(nullptr);
+  } catch (...) {
+    // All links were told.
   }
+}
+
+void TDataSource::DataEvent(TDataEvent event, TField* field) {
+  TellAll(links_, [=](TDataLink& link) { link.DataEvent(event, field); });
 }
 
 TDataLink::~TDataLink() {
@@ -33,6 +45,8 @@ TDataLink::~TDataLink() {
 }
 
 void TDataLink::SetDataSource(TDataSource* dataSource) {
+  if (dataSource == dataSource_) return;
+  if (Active()) CheckBrowseMode();
   if (dataSource_) std::erase(dataSource_->links_, this);
   dataSource_ = dataSource;
   if (dataSource_) dataSource_->links_.push_back(this);
@@ -40,16 +54,14 @@ void TDataLink::SetDataSource(TDataSource* dataSource) {
 }
 
 void TDataLink::UpdateActive() {
-  const bool active = DataSet() && DataSet()->Active();
-  if (active == active_) return;
-  active_ = active;
-  ActiveChanged();
+  const uint64_t opening = DataSet() ? DataSet()->Opening() : 0;
+  if (std::exchange(opening_, opening) != opening) ActiveChanged();
 }
 
 void TDataLink::DataEvent(TDataEvent event, TField* field) {
   if (event == deUpdateState) {
     UpdateActive();
-  } else if (!active_) {
+  } else if (!Active()) {
     return;
   } else if (event == deCheckBrowseMode) {
     CheckBrowseMode();
@@ -59,22 +71,22 @@ void TDataLink::DataEvent(TDataEvent event, TField* field) {
 }
 
 void TMasterDataLink::SetFieldNames(std::string_view names) {
+  if (Active()) CheckBrowseMode();
   fieldNames_ = names;
-  ActiveChanged();
+  if (Active()) ActiveChanged();
 }
 
 void TMasterDataLink::ActiveChanged() {
+  const std::vector<std::string> names =
+      Active() ? SplitNameList(fieldNames_) : std::vector<std::string>();
   fields_.clear();
-  if (Active()) {
-    for (const std::string& name : SplitNameList(fieldNames_)) {
-      fields_.push_back(&DataSet()->FieldByName(name));
-    }
-  }
-  if (!fields_.empty()) {
-    if (OnMasterChange) OnMasterChange();
-  } else if (OnMasterDisable) {
-    OnMasterDisable();
-  }
+  for (const std::string& name : names)
+    if (TField* const field = DataSet()->FindField(name)) fields_.push_back(field);
+  const bool isWhole = fields_.size() == names.size();
+  if (!isWhole) fields_.clear();
+  if (const auto& tell = fields_.empty() ? OnMasterDisable : OnMasterChange) tell();
+  if (isWhole) return;
+  for (const std::string& name : names) DataSet()->FieldByName(name);  // raises for the missing one
 }
 
 void TMasterDataLink::RecordChanged(TField* field) {

@@ -4,22 +4,39 @@
 #include "data_set.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 
 #include "code_page.h"
+#include "observers.h"
 
 namespace krv {
 
+namespace {
+
+uint64_t NextOpening() {
+  static std::atomic<uint64_t> last = 0;
+  return ++last;
+}
+
+}  // namespace
+
 TDataSet::~TDataSet() {
-  while (!sources_.empty()) sources_.back()->SetDataSet(nullptr);
+  for (const auto& field : fields_)
+    if (TDataSet* const lookup = field->Lookup.DataSet) std::erase(lookup->lookedUpBy_, this);
+  for (const TDataSet* const other : lookedUpBy_)
+    for (const auto& field : other->fields_)
+      if (field->Lookup.DataSet == this) field->Lookup.DataSet = nullptr;
+  while (!sources_.empty()) sources_.back()->LoseDataSet();
 }
 
 void TDataSet::Open() {
   if (Active()) return;
+  if (isEnding_) DatabaseError("Cannot open a dataset while it closes", this);
   Notify(BeforeOpen);
   std::vector<TDataSet*> lookups;
   for (const auto& field : fields_) {
-    if (field->FieldKind == TFieldKind::fkLookup) lookups.push_back(field->Lookup.DataSet);
+    if (field->Lookup.DataSet) lookups.push_back(field->Lookup.DataSet);
   }
   for (TDataSet* lookup : lookups) lookup->Open();
   if (Active()) return;  // a handler has opened it
@@ -35,11 +52,9 @@ void TDataSet::Open() {
     hasRecord_ = Fetch(gmNext);
     bof_ = true;
     eof_ = !hasRecord_;
+    opening_ = NextOpening();
   } catch (...) {
-    state_ = dsInactive;
-    FreeRecordBuffer(active_);
-    FreeRecordBuffer(spare_);
-    CloseCursor();
+    CloseRecords();
     throw;
   }
   DataEvent(deUpdateState);
@@ -49,9 +64,7 @@ void TDataSet::Open() {
 void TDataSet::Close() {
   if (!Active()) return;
   if (IsInherited()) {
-    state_ = dsInactive;
-    bof_ = eof_ = true;
-    hasRecord_ = modified_ = false;
+    SetInactive();
     return AbandonCursor();
   }
   const Operation operation(*this, false);
@@ -60,14 +73,43 @@ void TDataSet::Close() {
   Notify(BeforeClose);
   if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
+  CloseRecords();
+  DataEvent(deUpdateState);  // last: whoever hears of it may open the data set again
+  Notify(AfterClose);
+}
+
+void TDataSet::SetInactive() {
   state_ = dsInactive;
+  opening_ = 0;
   bof_ = eof_ = true;
   hasRecord_ = modified_ = false;
+}
+
+void TDataSet::CloseRecords() {
+  SetInactive();
   FreeRecordBuffer(active_);
   FreeRecordBuffer(spare_);
   CloseCursor();
-  DataEvent(deUpdateState);  // last: whoever hears of it may open the data set again
-  Notify(AfterClose);
+}
+
+void TDataSet::CloseAnyway() noexcept {
+  // An operation that this interrupts would go on without its records: the program ends here instead.
+  if (Active() && !IsInherited()) CheckCanClose();
+  const auto attempt = [](auto operation) {
+    try {
+      operation();
+    } catch (...) {
+      // It ends all the same.
+    }
+  };
+  isEnding_ = true;
+  attempt([this] { Close(); });
+  if (Active()) {  // a handler has refused that
+    if (state_ == dsEdit || state_ == dsInsert) attempt([this] { InternalCancel(); });
+    CloseRecords();
+    attempt([this] { DataEvent(deUpdateState); });
+  }
+  isEnding_ = false;
 }
 
 void TDataSet::CheckActive() const {
@@ -106,18 +148,28 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
   }
   // Opening and closing are broadcast even while controls are disabled.
   if (disabled_ > 0 && event != deUpdateState) return;
-  for (TDataSource* source : std::vector(sources_)) source->DataEvent(event, field);
+  TellAll(sources_, [=](TDataSource& source) { source.DataEvent(event, field); });
 }
 
 void TDataSet::EnableControls() {
   if (disabled_ > 0 && --disabled_ == 0) DataEvent(deDataSetChange);
 }
 
+TDataSet* TDataSet::Master() const {
+  const TDataSource* const source = GetDataSource();
+  return source ? source->DataSet() : nullptr;
+}
+
 bool TDataSet::IsLinkedTo(const TDataSource* source) const {
-  while (source && source->DataSet() != this) {
-    source = source->DataSet() ? source->DataSet()->GetDataSource() : nullptr;
-  }
-  return source != nullptr;
+  const TDataSet* each = source ? source->DataSet() : nullptr;
+  while (each && each != this) each = each->Master();
+  return each != nullptr;
+}
+
+bool TDataSet::Follows(const TDataSource& source) const {
+  const TDataSet* each = this;
+  while (each && each->GetDataSource() != &source) each = each->Master();
+  return each != nullptr;
 }
 
 // Moving
@@ -335,6 +387,7 @@ void TDataSet::Store(void (TDataSet::*operation)()) {
   SetState(dsBrowse);
   UpdateCursorPos();
   Resync();
+  EditEnded();
   Notify(AfterPost);
 }
 
@@ -349,6 +402,7 @@ void TDataSet::EndEdit() {
   }
   UpdateCursorPos();
   Resync();
+  EditEnded();
 }
 
 // False when there is none, or the handler has ended it.
@@ -375,6 +429,8 @@ void TDataSet::Delete() {
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
   if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
   CheckCanModify();
+  DataEvent(deCheckBrowseMode);
+  CheckActive();
   const bool wasEdited = state_ == dsEdit;
   const TBookmark edited = wasEdited ? GetBookmark() : TBookmark();
   Notify(BeforeDelete);
@@ -438,6 +494,7 @@ TField& TDataSet::AddLookupField(const TFieldDef& def, TFieldLookup lookup) {
   }
   if (lookup.DataSet->LooksUpIn(*this)) DatabaseError("Circular datalinks are not allowed", this);
   TField& field = AddFieldBehindRecord(def, TFieldKind::fkLookup);
+  lookup.DataSet->lookedUpBy_.push_back(this);
   field.Lookup = std::move(lookup);
   return field;
 }
@@ -456,10 +513,10 @@ bool TDataSet::IsLookupKey(const TField& key) const {
   });
 }
 
-// The field stays NULL when there is no such record, or the other data set was closed.
+// The field stays NULL when there is no such record, or the other data set was closed or destroyed.
 void TDataSet::LookUpValue(TField& field) {
   const TFieldLookup& lookup = field.Lookup;
-  if (!lookup.DataSet->Active()) return;
+  if (!lookup.DataSet || !lookup.DataSet->Active()) return;
   std::vector<TKRVVariant> keys;
   for (const std::string& name : SplitNameList(lookup.KeyFields)) {
     keys.push_back(FieldByName(name).GetValue());

@@ -1,6 +1,11 @@
 // Data sources and data links: observers of a data set.
+//
+// A link is told whenever the records that it shows are others than before: the data set was opened, closed or opened
+// anew, its source got another data set, or the link another source. Of what changed, all links are told, whatever one
+// of them raises; the first failure then reaches whoever made the change.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -27,12 +32,16 @@ class TDataSource : public TComponent {
   ~TDataSource() override;
 
   TDataSet* DataSet() const { return dataSet_; }
+  // EDatabaseError when the data set follows this very source. What was typed into details is stored first; where
+  // that is refused, the source keeps its data set.
   void SetDataSet(TDataSet* dataSet);
 
  private:
   friend class TDataLink;
   friend class TDataSet;
   void DataEvent(TDataEvent event, TField* field);
+  void Show(TDataSet* dataSet);
+  void LoseDataSet() noexcept;
 
   TDataSet* dataSet_ = nullptr;
   std::vector<TDataLink*> links_;
@@ -46,13 +55,13 @@ class TDataLink {
   TDataLink& operator=(const TDataLink&) = delete;
 
   TDataSource* DataSource() const { return dataSource_; }
-  virtual void SetDataSource(TDataSource* dataSource);
+  virtual void SetDataSource(TDataSource* dataSource);  // as TDataSource::SetDataSet
 
   TDataSet* DataSet() const { return dataSource_ ? dataSource_->DataSet() : nullptr; }
-  bool Active() const { return active_; }  // the data set is open
+  bool Active() const { return opening_ != 0; }  // the data set is open
 
  protected:
-  virtual void ActiveChanged() {}
+  virtual void ActiveChanged() {}  // also from one open data set to another
   virtual void RecordChanged(TField* /*field; null: all*/) {}
   virtual void CheckBrowseMode() {}
 
@@ -62,7 +71,7 @@ class TDataLink {
   void UpdateActive();
 
   TDataSource* dataSource_ = nullptr;
-  bool active_ = false;
+  uint64_t opening_ = 0;  // of the data set, as the link was told last
 };
 
 // The link of a detail data set to its master: watches some of the master's fields.

@@ -106,6 +106,9 @@ class TDataSet : public TComponent {
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
   void Close();  // an unfinished edit is dropped
+  // For ends that nobody can refuse, as in destructors. What handlers and details raise is lost, and none of them can
+  // open the data set meanwhile.
+  void CloseAnyway() noexcept;
   virtual void CheckCanClose() const { CheckCanMove(); }
 
   // Moving posts an edit that changed something.
@@ -201,7 +204,11 @@ class TDataSet : public TComponent {
 
   // The source whose records this data set follows.
   virtual TDataSource* GetDataSource() const { return nullptr; }
+  TDataSet* Master() const;  // that the source shows; null: none
+  // Whether the source shows this data set, or one that follows it, directly or through others.
   bool IsLinkedTo(const TDataSource* source) const;
+  bool Follows(const TDataSource& source) const;  // directly or through others
+  uint64_t Opening() const { return opening_; }   // another number after each Open; 0 while closed
 
   // Data links get no events between these two calls, which may be nested.
   void DisableControls() { ++disabled_; }
@@ -251,6 +258,7 @@ class TDataSet : public TComponent {
   virtual void InternalCancel() {}  // after an edit, ActiveBuffer has the record as it was before
   virtual void InternalDelete() = 0;
   virtual void InternalRefresh() {}
+  virtual void EditEnded() {}  // stored or cancelled; what had to wait for it can be done
 
   virtual void DoOnNewRecord();
   virtual bool FindRecord(bool /*restart*/, bool /*forward*/) { return false; }
@@ -325,6 +333,8 @@ class TDataSet : public TComponent {
 
   bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
   void MoveToEnd(bool first);
+  void SetInactive();
+  void CloseRecords();
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
@@ -340,7 +350,9 @@ class TDataSet : public TComponent {
   void Attempt(void (TDataSet::*operation)(), ErrorEvent onError);
 
   TDataSetState state_ = dsInactive;  // never dsCalcFields or dsFilter
-  RecordInHand* inHand_ = nullptr;    // the innermost
+  uint64_t opening_ = 0;
+  bool isEnding_ = false;           // within CloseAnyway
+  RecordInHand* inHand_ = nullptr;  // the innermost
   bool isWalked_ = false, mayWalk_ = false;
   bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;
   TRecordBuffer active_, spare_;  // the current record, and room for the next one
@@ -351,6 +363,7 @@ class TDataSet : public TComponent {
   std::vector<std::unique_ptr<TField>> fields_;
   bool hasPersistentDataFields_ = false;
   std::vector<TDataSource*> sources_;
+  std::vector<TDataSet*> lookedUpBy_;  // whose lookup fields find their values here
 
   std::string filter_;
   TFilterOptions filterOptions_;

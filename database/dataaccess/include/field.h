@@ -19,7 +19,8 @@ enum class TFieldKind : uint8_t { fkData, fkCalculated, fkLookup };
 // `LookupKeyFields` equal the `KeyFields` of the field's own record.
 struct TFieldLookup {
   std::string KeyFields;
-  TDataSet* DataSet = nullptr;  // outlives the field; opened with the field's own data set
+  TDataSet* DataSet =
+      nullptr;  // opened with the field's own data set; null again once it was destroyed
   std::string LookupKeyFields, ResultField;
 };
 

@@ -52,6 +52,17 @@ class OpeningInProgress {
   const Opening opening_;
 };
 
+// True while this lives.
+class FlagWhile {
+ public:
+  explicit FlagWhile(bool& flag) : flag_(flag) { flag_ = true; }
+  ~FlagWhile() { flag_ = false; }
+  FlagWhile(const FlagWhile&) = delete;
+
+ private:
+  bool& flag_;
+};
+
 // Threads that were left behind by a fork open nothing any more.
 bool IsAnyOpenedElsewhere(auto isMeant) {
   return std::ranges::any_of(Openings(), [&](const Opening& opening) {
@@ -251,7 +262,7 @@ void TKRVDatabase::Open() {
     BindSession(true);
     AwaitOpening(lists);
   }
-  if (closing_) DatabaseError("Cannot use a database while it closes", this);
+  if (closing_ && !isStoringDetails_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return handle_->Turn->RequireOwn();
   if (HandleShared) {
     for (TKRVDatabase* other : session_->Databases()) {
@@ -327,15 +338,13 @@ void TKRVDatabase::CloseFor(bool isLast) {
   if (closing_) return;
   CheckCanClose(held, isLast);
   if (!handle_) return;
-  // The data sets that close now would close it again.
-  closing_ = true;
-  const std::unique_ptr<bool, void (*)(bool*)> end(&closing_,
-                                                   [](bool* closing) { *closing = false; });
+  const FlagWhile closing(closing_);  // the data sets that close now would close it again
+  StoreDetails(isLast);
   if (!IsInherited()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
-  CloseDataSets();
+  CloseDataSets(isLast);
   // Components that share this connection must close too.
   for (TKRVDatabase* other : std::vector(session_->Databases())) {
-    if (ownHandle_ && other != this && other->handle_ == handle_) other->Close();
+    if (ownHandle_ && other != this && other->handle_ == handle_) other->CloseFor(isLast);
   }
   handle_ = nullptr;
   ended = std::move(ownHandle_);
@@ -356,11 +365,44 @@ TKRVLocalSession& TKRVDatabase::MemoryHandle() {
   return *memoryHandle_;
 }
 
+// Details come before their masters. `work` may end data sets.
+void TKRVDatabase::ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const {
+  const auto countMasters = [](const TDataSet* dataSet) {
+    int count = 0;
+    while ((dataSet = dataSet->Master())) ++count;
+    return count;
+  };
+  std::vector<TKRVDataSet*> dataSets = dataSets_;
+  std::ranges::stable_sort(dataSets, std::greater(), countMasters);
+  for (TKRVDataSet* const dataSet : dataSets)
+    if (std::ranges::find(dataSets_, dataSet) != dataSets_.end()) work(*dataSet);
+}
+
+// What was typed into details, as where their master closes alone. With `isLast`, what can't be stored is lost.
+void TKRVDatabase::StoreDetails(bool isLast) {
+  if (IsInherited()) return;
+  const FlagWhile storing(
+      isStoringDetails_);  // their own details follow them, which may open queries anew
+  ForEachDataSet([isLast](TKRVDataSet& dataSet) {
+    if (!dataSet.Active() || !dataSet.Master()) return;
+    try {
+      dataSet.CheckBrowseMode();
+    } catch (const std::exception&) {
+      if (!isLast) throw;
+    }
+  });
+}
+
 void TKRVDatabase::CloseDataSets() {
-  for (TKRVDataSet* dataSet : std::vector(dataSets_)) {
-    // Closing one may have ended another.
-    if (std::ranges::find(dataSets_, dataSet) != dataSets_.end()) dataSet->Disconnect();
-  }
+  StoreDetails(false);
+  CloseDataSets(false);
+}
+
+void TKRVDatabase::CloseDataSets(bool isLast) {
+  ForEachDataSet([isLast](TKRVDataSet& dataSet) {
+    if (isLast) dataSet.CloseAnyway();
+    dataSet.Disconnect();
+  });
 }
 
 // The file

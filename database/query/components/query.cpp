@@ -18,7 +18,10 @@ struct TKRVQuery::Context {
 
 TKRVQuery::TKRVQuery(TComponent* owner) : TKRVDataSet(owner) {}
 
-TKRVQuery::~TKRVQuery() { Disconnect(); }
+TKRVQuery::~TKRVQuery() {
+  CloseAnyway();
+  Disconnect();
+}
 
 void TKRVQuery::SetSQL(std::string_view text) {
   if (text == sql_) return;
@@ -172,7 +175,10 @@ TKRVLocalCursor* TKRVQuery::CreateHandle() {
   return rows;
 }
 
-void TKRVQuery::DestroyHandle() { EndRun(); }
+void TKRVQuery::DestroyHandle() {
+  isBehindMaster_ = false;
+  EndRun();
+}
 
 bool TKRVQuery::GetCanModify() const {
   return TKRVDataSet::GetCanModify() && context_ && !context_->processor.ResultReadOnly();
@@ -188,8 +194,16 @@ void TKRVQuery::InternalRefresh() {
   Open();
 }
 
+void TKRVQuery::EditEnded() {
+  if (isBehindMaster_) RefreshParams();
+}
+
 void TKRVQuery::RefreshParams() {
   if (!Active() || !masterLink_.Active() || masterLink_.DataSet()->State() == dsSetKey) return;
+  // Closing would drop an edit. One that can't be stored goes on first.
+  isBehindMaster_ = true;
+  CheckBrowseMode();
+  if (!isBehindMaster_) return;
   DisableControls();
   try {
     Close();

@@ -38,7 +38,7 @@ TKRVTable::TKRVTable(TComponent* owner) : TKRVDataSet(owner) {
 
 TKRVTable::~TKRVTable() {
   masterLink_.OnMasterLeave = masterLink_.OnMasterChange = masterLink_.OnMasterDisable = {};
-  Close();
+  CloseAnyway();
 }
 
 void TKRVTable::SetTableName(std::string_view name) {
@@ -93,6 +93,7 @@ void TKRVTable::DestroyHandle() {
   ForgetRange();
   appliedStart_ = {};
   appliedEnd_ = {};
+  temporaryIndexes_.clear();
   ownCursor_.reset();
 }
 
@@ -160,8 +161,13 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   Resync();
 }
 
+// Without the temporary indexes that others have made, as queries do to sort: they are no orders of this table.
 void TKRVTable::ReadIndexDefs(const TKRVLocalCursor& cursor) {
-  RestructureIndexDefs = AdvIndexDefs = EngineIndexDefsToAdvIndexDefs(cursor.IndexDefs);
+  AdvIndexDefs = EngineIndexDefsToAdvIndexDefs(cursor.IndexDefs);
+  std::erase_if(AdvIndexDefs, [this](const TKRVAdvIndexDef& index) {
+    return index.Temporary && std::ranges::count(temporaryIndexes_, index.Name) == 0;
+  });
+  RestructureIndexDefs = AdvIndexDefs;
   IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
   indexDefsVersion_ = cursor.IndexDefsVersion();
 }
@@ -194,6 +200,7 @@ std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> col
   if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexNotOpen, "Nil pointer occured");
   CheckCanMove();
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
+  temporaryIndexes_.push_back(name);
   ReadIndexDefs(*Cursor());
   return name;
 }
@@ -218,19 +225,25 @@ void TKRVTable::ForgetRange() {
 }
 
 void TKRVTable::EditKey(KeyBuffer& key) {
-  CheckBrowseMode();
+  State() == dsSetKey ? KeepKey() : CheckBrowseMode();
   UpdateIndexDefs();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
   key.FieldCount = 0;
   editedKey_ = &key;
   SetState(dsSetKey);
+  DataEvent(deDataSetChange);
+}
+
+void TKRVTable::KeepKey() {
+  if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
+  SetState(dsBrowse);
 }
 
 void TKRVTable::Post() {
   if (State() != dsSetKey) return TKRVDataSet::Post();
-  if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
-  SetState(dsBrowse);
+  KeepKey();
+  DataEvent(deDataSetChange);  // the fields show the record again
 }
 
 void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
@@ -311,14 +324,28 @@ bool TKRVTable::CheckMasterRange() {
   return SetCursorRange();
 }
 
+// The range comes first: an edit that can't be stored then ends among the records of the new one.
 void TKRVTable::MasterChanged() {
   if (!Active()) return;
+  const bool isOther = CheckMasterRange();
   CheckBrowseMode();
-  if (CheckMasterRange()) First();
+  if (!isOther) return;
+  try {
+    First();
+  } catch (...) {
+    InternalFirst();  // a handler can't keep a record of the old one
+    Resync();
+    throw;
+  }
 }
 
 void TKRVTable::MasterDisabled() {
-  if (Active()) CancelRange();
+  if (!Active()) return;
+  ForgetRange();
+  const bool isOther = SetCursorRange();
+  CheckBrowseMode();
+  UpdateCursorPos();
+  if (isOther) Resync();
 }
 
 void TKRVTable::DoOnNewRecord() {

@@ -96,7 +96,7 @@ class TKRVDatabase : public TComponent {
   void Open();
   // With all its data sets. EDatabaseError while one of them is in use: an operation is under way, or
   // another thread has its records open, whose fields it may be reading. As a program ends, the destructor
-  // and CloseAll close those too.
+  // and CloseAll close those too. What was typed into details is stored; where that is refused, all stay open.
   void Close();
   void CloseDataSets();
 
@@ -115,8 +115,8 @@ class TKRVDatabase : public TComponent {
   // and on the disk; a link goes on pointing there. Without `settings` it gets those of this one.
   // With `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is
   // raised. False when `progress` ended it, or no table could be copied.
-  // Others may have the file open and go on working: the copy has whole transactions only, since
-  // theirs end when it is done.
+  // This component must be closed; others may have the file open and go on working: the copy has whole
+  // transactions only, since theirs end when it is done.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,
@@ -149,6 +149,9 @@ class TKRVDatabase : public TComponent {
   TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
   bool IsInherited() const;
   void CloseFor(bool isLast);
+  void ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const;
+  void StoreDetails(bool isLast);
+  void CloseDataSets(bool isLast);
   void CloseUnused();
   void EndTransaction(const std::function<void(TKRVLocalSession&)>& end);
   void CheckDuplicateName(std::string_view name);
@@ -175,7 +178,7 @@ class TKRVDatabase : public TComponent {
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets
   bool closesAfterTransaction_ = false;
-  bool closing_ = false;
+  bool closing_ = false, isStoringDetails_ = false;
   TKRVSession* session_;
   std::unique_ptr<TKRVLocalSession> ownHandle_;
   std::unique_ptr<TKRVLocalSession> memoryHandle_;  // of MEMORY tables beside the file's

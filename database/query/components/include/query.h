@@ -88,6 +88,7 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
   void InternalRefresh() override;
+  void EditEnded() override;
   int RestingUses() const override;
   void HoldConnections(TKRVHeldConnections& held) const override;
   bool TryToHoldOthers(TKRVHeldConnections& held) const override;
@@ -124,6 +125,7 @@ class TKRVQuery : public TKRVDataSet {
   int64_t rowsAffected_ = -1;
   std::vector<std::string> notes_;
   int32_t failedLine_ = 0;
+  bool isBehindMaster_ = false;  // has rows of another record than the master's
   MasterLink masterLink_{*this};
 };
 

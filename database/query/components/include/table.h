@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "dialogs.h"
 #include "engine_data_set.h"
@@ -75,7 +76,8 @@ class TKRVTable : public TKRVDataSet {
   void SetFieldData(TField& field, const TKRVVariant& value) override;
 
   // Only the records whose first index fields equal these fields of the master's current record;
-  // new records start with them. EDatabaseError when the index has fewer fields.
+  // new records start with them. EDatabaseError when the index has fewer fields. A new master must be posted before
+  // details are added: until then it may have no key yet, and they would stay when it is cancelled.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
@@ -163,13 +165,15 @@ class TKRVTable : public TKRVDataSet {
 
   void ForgetRange();
   void EditKey(KeyBuffer& key);
+  void KeepKey();  // that was edited
   bool SetCursorRange();
   bool CheckMasterRange();
   void MasterChanged();
   void MasterDisabled();
 
   std::string tableName_, indexName_, indexFieldNames_;
-  bool isOrderTemporary_ = false;  // the index that these stand for isn't stored
+  bool isOrderTemporary_ = false;              // the index that these stand for isn't stored
+  std::vector<std::string> temporaryIndexes_;  // that CreateTemporaryIndex gave
   bool temporary_ = false;
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read

@@ -1,0 +1,26 @@
+// Observers that may come and go while they are told of something.
+#pragma once
+
+#include <algorithm>
+#include <exception>
+#include <vector>
+
+namespace krv {
+
+// Calls `tell` with each observer that is still in the list when its turn comes. All are told, whatever one of them
+// raises; the first failure is raised at the end.
+template <class Observer>
+void TellAll(const std::vector<Observer*>& observers, auto tell) {
+  std::exception_ptr failure;
+  for (Observer* const observer : std::vector(observers)) {
+    if (std::ranges::find(observers, observer) == observers.end()) continue;
+    try {
+      tell(*observer);
+    } catch (...) {
+      if (!failure) failure = std::current_exception();
+    }
+  }
+  if (failure) std::rethrow_exception(failure);
+}
+
+}  // namespace krv

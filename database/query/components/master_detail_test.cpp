@@ -1,0 +1,313 @@
+// A form of patients, their visits, and the items of a visit: details follow their master, whatever was switched,
+// refused or closed before.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <memory>
+
+#include "engine_error.h"
+#include "query.h"
+#include "table.h"
+
+namespace krv {
+namespace {
+
+class Control : public TDataLink {
+ public:
+  std::string Shown;
+
+ protected:
+  void ActiveChanged() override { Read(); }
+  void RecordChanged(TField*) override { Read(); }
+
+ private:
+  void Read() { Shown = Active() ? DataSet()->FieldByName("id").AsString() : "closed"; }
+};
+
+class MasterDetail : public testing::Test {
+ protected:
+  void SetUp() override {
+    database.SetDatabaseName("practice");
+    database.SetDatabaseFileName(file_);
+    database.CreateDatabase();
+    Run("CREATE TABLE patients (id INTEGER PRIMARY KEY, name VARCHAR(20));"
+        "CREATE TABLE visits (id INTEGER PRIMARY KEY, patient INTEGER, reason VARCHAR(20) NOT NULL,"
+        " INDEX byPatient (patient), INDEX newest (id DESC));"
+        "CREATE TABLE items (id INTEGER PRIMARY KEY, visit INTEGER);"
+        "INSERT INTO patients VALUES (1, 'Anna'); INSERT INTO patients VALUES (2, 'Ben');"
+        "INSERT INTO patients VALUES (3, 'Carl')");
+    for (const int visit : {11, 12, 21, 31})
+      Run("INSERT INTO visits VALUES (" + std::to_string(visit) + ", " +
+          std::to_string(visit / 10) + ", 'check'); INSERT INTO items VALUES (" +
+          std::to_string(visit * 10) + ", " + std::to_string(visit) + ")");
+    patients = std::make_unique<TKRVTable>();
+    source = std::make_unique<TDataSource>();
+    UseTable(*patients, "patients");
+    patients->Open();
+    UseTable(today, "patients");
+    today.SetFilter("id > 1");
+    today.SetFiltered(true);
+    today.Open();
+    UseTable(visits, "visits");
+    visits.SetIndexFieldNames("patient");
+    visits.SetMasterFields("id");
+    items.SetDatabaseName("practice");
+    items.SetSQL("SELECT * FROM items WHERE visit = :id");
+    items.RequestLive = true;
+    items.SetDataSource(&visitSource);
+    source->SetDataSet(patients.get());
+    visits.SetMasterSource(source.get());
+    visits.Open();
+    visitSource.SetDataSet(&visits);
+    items.Open();
+  }
+  void TearDown() override {
+    database.Close();
+    std::filesystem::remove(file_);
+  }
+
+  static void UseTable(TKRVTable& table, const char* name) {
+    table.SetDatabaseName("practice");
+    table.SetTableName(name);
+  }
+  static void Run(const std::string& sql) {
+    TKRVQuery query;
+    query.SetDatabaseName("practice");
+    query.SetSQL(sql);
+    query.ExecSQL();
+  }
+  static std::string Ids(TDataSet& set) {
+    std::string ids;
+    for (set.First(); !set.Eof(); set.Next()) ids += set.FieldByName("id").AsString() + " ";
+    set.First();
+    return ids;
+  }
+  // A record that can't be stored before it gets a reason.
+  void BeginVisit(int id) {
+    visits.Append();
+    visits.FieldByName("id").SetAsInteger(id);
+  }
+
+  TKRVDatabase database;
+  std::unique_ptr<TKRVTable> patients;
+  std::unique_ptr<TDataSource> source;
+  TKRVTable today, visits;
+  TDataSource visitSource;
+  TKRVQuery items;
+
+ private:
+  const std::string file_ =
+      std::filesystem::temp_directory_path() / ("master_detail_" + std::to_string(getpid()));
+};
+
+TEST_F(MasterDetail, FollowsTheListThatIsShownNow) {
+  TDataSource other;
+  other.SetDataSet(&today);
+  const std::function<void()> ways[] = {[&] { source->SetDataSet(&today); },
+                                        [&] { visits.SetMasterSource(&other); }};
+  for (const auto& change : ways) {
+    source->SetDataSet(patients.get());
+    visits.SetMasterSource(source.get());
+    EXPECT_EQ(Ids(visits), "11 12 ");
+    change();
+    EXPECT_EQ(Ids(visits), "21 ");
+    EXPECT_EQ(Ids(items), "210 ");
+    patients->Close();  // has nothing to do with them any more
+    visits.Append();
+    EXPECT_EQ(visits.FieldByName("patient").AsInteger(), 2);
+    visits.Cancel();
+    today.Next();
+    EXPECT_EQ(Ids(visits), "31 ");
+    today.First();
+    patients->Open();
+  }
+}
+
+TEST_F(MasterDetail, StaysWhereARecordCannotBeStored) {
+  TDataSource other;
+  other.SetDataSet(&today);
+  const std::function<void()> ways[] = {[&] { source->SetDataSet(&today); },
+                                        [&] { visits.SetMasterSource(&other); },
+                                        [&] { visits.SetMasterSource(nullptr); }};
+  for (const auto& change : ways) {
+    source->SetDataSet(patients.get());
+    visits.SetMasterSource(source.get());
+    BeginVisit(13);
+    EXPECT_THROW(change(), EDatabaseError);
+    EXPECT_EQ(visits.State(), dsInsert);
+    visits.Cancel();
+    EXPECT_EQ(Ids(visits), "11 12 ");
+    change();
+    EXPECT_EQ(Ids(visits), visits.MasterSource() ? "21 " : "11 12 21 31 ");
+  }
+}
+
+TEST_F(MasterDetail, LosesItsMasterWhileARecordIsTyped) {
+  const std::function<void()> ways[] = {[&] { source.reset(); }, [&] { patients.reset(); }};
+  for (const auto& end : ways) {
+    if (!source) source = std::make_unique<TDataSource>();
+    source->SetDataSet(patients.get());
+    visits.SetMasterSource(source.get());
+    BeginVisit(13);
+    end();
+    EXPECT_EQ(visits.State(), dsInsert);
+    EXPECT_EQ(visits.FieldByName("patient").AsInteger(), 1);
+    visits.Cancel();
+    EXPECT_EQ(Ids(visits), "11 12 21 31 ");
+  }
+}
+
+TEST_F(MasterDetail, EndsWhateverHandlersDo) {
+  const TDataSet::NotifyEvent refuse = [](TDataSet&) { throw EDatabaseError("not yet"); },
+                              reopen = [](TDataSet&self) { self.Open(); };
+  for (const auto& [before, after] : {std::pair(refuse, reopen), std::pair(reopen, reopen)}) {
+    for (const bool endsWithDatabase : {true, false}) {
+      auto second = std::make_unique<TKRVDatabase>();
+      second->SetDatabaseName("second");
+      second->SetDatabaseFileName(database.DatabaseFileName());
+      auto list = std::make_unique<TKRVTable>();
+      UseTable(*list, "patients");
+      list->SetDatabaseName("second");
+      list->Open();
+      list->Edit();
+      list->BeforeClose = before;
+      list->AfterClose = after;
+      endsWithDatabase ? second.reset() : list.reset();
+      EXPECT_FALSE(list && list->Active());
+    }
+  }
+  patients->Edit();
+  patients->Cancel();
+}
+
+TEST_F(MasterDetail, ClosesWithItsDatabase) {
+  BeginVisit(13);
+  EXPECT_THROW(database.Close(), EDatabaseError);
+  EXPECT_TRUE(patients->Active() && items.Active());
+  visits.FieldByName("reason").SetAsString("cough");
+  database.Close();
+  EXPECT_FALSE(patients->Active() || visits.Active() || items.Active());
+  visits.Open();
+  EXPECT_TRUE(visits.Locate("id", {13})) << "a closing master stores what was typed into details";
+}
+
+TEST_F(MasterDetail, RefusesCirclesAlone) {
+  source->SetDataSet(patients.get());
+  EXPECT_THROW(source->SetDataSet(&visits), EDatabaseError);
+  EXPECT_THROW(source->SetDataSet(&items), EDatabaseError);
+  EXPECT_THROW(patients->SetMasterSource(&visitSource), EDatabaseError);
+  EXPECT_EQ(source->DataSet(), patients.get());
+  visitSource.SetDataSet(patients.get());  // the items follow their master's master
+  EXPECT_EQ(items.Params[0].Value.GetAsInteger(), 1);
+}
+
+TEST_F(MasterDetail, FollowsThoughAnotherDetailFails) {
+  TKRVTable failing;
+  UseTable(failing, "visits");
+  TDataSource first;  // hears of its data set before the others
+  patients->Close();
+  source->SetDataSet(nullptr);
+  first.SetDataSet(patients.get());
+  source->SetDataSet(patients.get());
+  failing.SetMasterFields("id");
+  failing.SetMasterSource(&first);
+  failing.Open();
+  EXPECT_THROW(patients->Open(), EDatabaseError) << "its order has no field for the master's";
+  EXPECT_EQ(Ids(visits), "11 12 ");
+  EXPECT_EQ(Ids(items), "110 ");
+}
+
+TEST_F(MasterDetail, LeavesTheOldRecordsThoughAHandlerFails) {
+  visits.BeforeScroll = [](TDataSet&) { throw EDatabaseError("not now"); };
+  EXPECT_THROW(patients->Next(), EDatabaseError);
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
+}
+
+// Otherwise a handler that deletes the details of a patient would miss it.
+TEST_F(MasterDetail, StoresWhatWasTypedBeforeItsMasterIsDeleted) {
+  BeginVisit(13);
+  EXPECT_THROW(patients->Delete(), EDatabaseError);
+  EXPECT_EQ(patients->GetRecordCount(), 3);
+  visits.FieldByName("reason").SetAsString("cough");
+  patients->BeforeDelete = [&](TDataSet&) { EXPECT_TRUE(visits.Locate("id", {13})); };
+  patients->Delete();
+  EXPECT_EQ(Ids(visits), "21 ");
+}
+
+// What a query shows after a refusal is what belongs to its master now.
+TEST_F(MasterDetail, CatchesUpWithItsMasterAfterARefusedRecord) {
+  TKRVQuery query;
+  query.SetDatabaseName("practice");
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM visits WHERE patient = :id ORDER BY id");
+  query.SetDataSource(source.get());
+  query.Open();
+  query.Append();
+  query.FieldByName("id").SetAsInteger(13);
+  BeginVisit(14);
+  patients->DisableControls();
+  patients->Next();
+  EXPECT_THROW(patients->EnableControls(), EDatabaseError);
+  EXPECT_EQ(query.FieldByName("id").AsInteger(), 13);
+  query.Cancel();
+  visits.Cancel();
+  EXPECT_EQ(query.FieldByName("id").AsInteger(), 21);
+  EXPECT_EQ(visits.FieldByName("id").AsInteger(), 21);
+}
+
+TEST_F(MasterDetail, ShowsTheRecordAgainBehindAKey) {
+  Control control;
+  control.SetDataSource(&visitSource);
+  visits.SetMasterSource(nullptr);
+  for (int i = 0; i < 2; ++i) {
+    visits.SetRangeStart();
+    EXPECT_EQ(control.Shown, "");
+    visits.FieldByName("patient").SetAsInteger(2);
+    visits.SetRangeEnd();
+    visits.FieldByName("patient").SetAsInteger(3);
+    visits.ApplyRange();
+    EXPECT_EQ(control.Shown, "21");
+  }
+}
+
+TEST_F(MasterDetail, StoresWhatWasTypedIntoALiveQuery) {
+  const std::function<void()> ways[] = {[&] {
+                                          visits.Close();
+                                          visits.Open();
+                                        },
+                                        [&] { visitSource.SetDataSet(&today); },
+                                        [&] { items.SetDataSource(source.get()); }};
+  int id = 110;
+  for (const auto& change : ways) {
+    ASSERT_TRUE(items.GetCanModify());
+    items.Append();
+    items.FieldByName("id").SetAsInteger(++id);
+    change();
+    TKRVTable stored;
+    UseTable(stored, "items");
+    stored.Open();
+    EXPECT_TRUE(stored.Locate("id", {id}));
+  }
+}
+
+// A query that sorts leaves a temporary index, which would serve the same fields.
+TEST_F(MasterDetail, KeepsItsOrderBesideALiveQuery) {
+  TKRVQuery sorted;
+  sorted.SetDatabaseName("practice");
+  sorted.RequestLive = true;
+  sorted.SetSQL("SELECT * FROM visits ORDER BY reason, id");
+  sorted.Open();
+  EXPECT_TRUE(sorted.GetCanModify());
+  TKRVTable newest;
+  UseTable(newest, "visits");
+  newest.Open();
+  EXPECT_THROW(newest.SetIndexFieldNames("reason"), EDatabaseError);
+  const TKRVIndexColumn byReason[] = {{.Name = "reason"}};
+  newest.CreateTemporaryIndex(byReason);
+  newest.SetIndexFieldNames("reason");
+}
+
+}  // namespace
+}  // namespace krv
