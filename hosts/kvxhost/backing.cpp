@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <limits>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kvx32.h"
@@ -247,7 +248,6 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
   int& mono = controls[KEL_MONO] = 0;
   int& index = controls[KEL_COLOR_INDEX];
-  const int indexBefore = index;
   if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
     mono = (r + g + b) / 3 < fullScale / 2 ? kBlack : kWhite;
   } else if (b > r && b > g) {
@@ -261,9 +261,6 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
   if (mono) controls[KEL_ALGORITHM] = 0;
 
-  for (const Default& each : kDefaults)
-    if (controls[each.entry] == each.For(indexBefore)) controls[each.entry] = each.For(index);
-
   int32_t* backing = controls + KEL_BACKING_COLOR;
   std::ranges::copy(InRoles(color, index), backing);
   // Settings may have been made for pixels of another depth. The next render converts them all.
@@ -274,8 +271,24 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
   }
 }
 
-BackingDefaults::BackingDefaults(int32_t* controls) : controls_(controls) {
-  for (const Default& each : kDefaults) controls[each.entry] = kOpen;
+BackingDefaults::BackingDefaults(int32_t* controls) : controls_(controls) { ForgetDefaults(); }
+
+void BackingDefaults::ForgetDefaults() const {
+  for (const Default& each : kDefaults)
+    if (controls_[each.entry] == each.For(controls_[KEL_COLOR_INDEX]))
+      controls_[each.entry] = kOpen;
+}
+
+void BackingDefaults::LoadSettings(const std::string& path) const {
+  int32_t& index = controls_[KEL_COLOR_INDEX];
+  const int32_t before = std::exchange(index, kOpen);
+  ::LoadSettings(controls_, path);
+  if (index == kOpen) {
+    index = before;
+  } else {
+    // A file that was saved names every setting: those that its backing has by default nobody chose.
+    ForgetDefaults();
+  }
 }
 
 void BackingDefaults::Fill() const {

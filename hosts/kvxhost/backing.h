@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
 
 #include "kvx32.h"
 #include "png_file.h"
@@ -15,8 +16,7 @@ using Color = std::array<int, 3>;
 Color GuessBacking(const Picture& frame);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when
-// it is grey. Spill and noise settings that nobody has changed become those for the new backing.
-// Throws UserError for a colour outside 0 to `fullScale`.
+// it is grey. Throws UserError for a colour outside 0 to `fullScale`.
 void SetBacking(int32_t* controls, const Color& color, int fullScale);
 
 // Whether the settings are for a green screen, and the picture has a blue one, or the like.
@@ -29,13 +29,16 @@ const char* NameOfBacking(const int32_t* controls);
 // channels, then that of the backing.
 Color InRoles(const Color& color, int colorIndex);
 
-// Green backings want other spill and noise settings than the factory's. A settings file may set
-// them between construction and Fill; what it leaves open gets the default for its backing.
+// Green backings want other spill and noise settings than the factory's. Between construction and Fill
+// a settings file is loaded and the backing chosen; what nobody has set by then gets its default.
 class BackingDefaults {
  public:
   explicit BackingDefaults(int32_t* controls);
+  void LoadSettings(const std::string& path) const;  // throws UserError
   void Fill() const;
 
  private:
+  void ForgetDefaults() const;
+
   int32_t* controls_;
 };

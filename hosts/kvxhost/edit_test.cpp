@@ -95,6 +95,8 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   EXPECT_TRUE(key("--settings blue.kvx") == key("")) << "nobody has set that";
   EXPECT_TRUE(key("--settings gate.kvx") == key("--set Gate2=80"));
   EXPECT_TRUE(key("--settings green.kvx") == key("--set Gate2=100"));
+  machine_.Write(Path("warm.kvx"), "setGate2 100\n");  // as blue ones have it by default
+  EXPECT_TRUE(key("--settings warm.kvx") == key("--set Gate2=100"));
   EXPECT_TRUE(key("--set Gate2=100") != key(""));
 
   // Colours are told as they look.
@@ -113,6 +115,33 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr("for a blue backing"));
   EXPECT_TRUE(ReadPng(Path("keyed/skin.png")).pixels == ReadPng(Path("plain/skin.png")).pixels);
+}
+
+TEST_F(Kvxhost, WhatAFrameHasTransparentShowsTheBackground) {
+  // A subject that fills the frame, but for the margin that stabilising has left.
+  Picture frame{.width = 64, .height = 40, .channels = 4, .depth = 8, .pixels = {}};
+  Picture background{.width = 64, .height = 40, .channels = 3, .depth = 8, .pixels = {}};
+  Picture garbage{.width = 64, .height = 40, .channels = 1, .depth = 8, .pixels = {}};
+  constexpr uint8_t kEmpty[4] = {}, kSubject[4] = {200, 150, 100, 255}, kSky[3] = {90, 160, 210};
+  for (int i = 0; i < 64 * 40; ++i) {
+    frame.pixels.insert(frame.pixels.end(), i % 64 < 9 ? kEmpty : kSubject,
+                        (i % 64 < 9 ? kEmpty : kSubject) + 4);
+    background.pixels.insert(background.pixels.end(), kSky, kSky + 3);
+    garbage.pixels.push_back(i / 64 < 20 ? 255 : 0);
+  }
+  WritePng(Path("margin.png"), frame);
+  WritePng(Path("sky.png"), background);
+  WritePng(Path("garbage.png"), garbage);
+  machine_.Write(Path("saved.kvx"), "setGarbage 0\n");  // of a shot without a margin
+  for (const char* options : {"", "--settings saved.kvx", "--garbage garbage.png"}) {
+    Start(std::string("-o keyed margin.png --backing 30,60,200 --background sky.png ") + options);
+    EXPECT_EQ(ExitStatus(), 0) << Read("said");
+    const Picture result = ReadPng(Path("keyed/margin.png"));
+    const auto red = [&](int x, int y) { return result.At(size_t(y * 64 + x) * 3); };
+    EXPECT_EQ(red(2, 2), kSky[0]) << options;
+    EXPECT_EQ(red(40, 2), kSubject[0]) << options;
+    EXPECT_EQ(red(40, 38), *options && options[2] == 'g' ? kSky[0] : kSubject[0]) << options;
+  }
 }
 
 TEST_F(Kvxhost, SettingsForABackgroundGiveTheSubjectAloneWithoutOne) {

@@ -148,7 +148,8 @@ const char* WhyUnkeyed(Shot& shot) {
   const bool classic = shot.controls[KEL_ALGORITHM] == kClassicAlgorithm;
   switch (KelGetOutputBufferIndex(shot.controls)) {
     case kShadowMatte:
-      if (shot.controls[KEL_SHADOW] && !classic) return nullptr;
+      if (shot.controls[KEL_SHADOW] && shot.controls[KEL_SCREEN_CORRECT] && !classic)
+        return nullptr;
       return "a shadow matte needs ScreenCorrect=1 and Shadow=1, and not the classic algorithm";
     case kComposite: {
       const int background = KelInputIsEnabled(shot.controls, KEL_BACKGROUND);
@@ -231,8 +232,9 @@ void DisableMissingInputs(Shot& shot) {
 
 void ApplyOptions(Shot& shot, const Options& options) {
   const BackingDefaults defaults(shot.controls);
-  if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
-  defaults.Fill();
+  if (!options.settings.empty()) defaults.LoadSettings(options.settings);
+  // The settings may be of a shot without a garbage matte. What a frame has transparent is cut all the same.
+  if (shot.Has(KEL_GARBAGE_MATTE)) KelEnableInput(shot.controls, KEL_GARBAGE_MATTE);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
     if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
   }
@@ -249,6 +251,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
                  NameOfBacking(shot.controls));
     ChooseBacking(shot);
   }
+  defaults.Fill();
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
   DisableMissingInputs(shot);
@@ -258,7 +261,11 @@ void Edit(Shot& shot) {
   // Where there is no display, the library has said so.
   if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
   // To reset all controls forgets the backing, and without one nothing would be keyed.
-  if (KelNoBacking(shot.controls)) ChooseBacking(shot);
+  if (KelNoBacking(shot.controls)) {
+    const BackingDefaults defaults(shot.controls);
+    ChooseBacking(shot);
+    defaults.Fill();
+  }
   DisableMissingInputs(shot);  // it may have loaded settings too
 }
 

@@ -61,7 +61,7 @@ Shot::Shot(std::vector<std::string> frames) : frames_(std::move(frames)) {
 
 void Shot::GoTo(size_t index) {
   Picture frame = ahead_.valid() && index == current_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
-  Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
+  PutFrame(std::move(frame), index);
   current_ = index;
   const int last = static_cast<int>(frames_.size()) - 1;
   KelSetFrameInfo(controls, 0, static_cast<int>(index), last);
@@ -73,13 +73,45 @@ void Shot::GoTo(size_t index) {
 void Shot::Show(int offset) {
   const size_t index = current_ + static_cast<size_t>(offset);
   if (index >= frames_.size()) throw UserError("the shot has no such frame");
-  Put(KEL_FOREGROUND, InColor(ReadPng(frames_[index])), frames_[index]);
+  PutFrame(ReadPng(frames_[index]), index);
 }
 
 void Shot::Load(int slot, const std::string& path) {
   const bool isMatte = slot == KEL_GARBAGE_MATTE || slot == KEL_HOLDOUT_MATTE;
   Put(slot, isMatte ? AsMatte(ReadPng(path)) : ReadPng(path), path);
+  if (slot == KEL_GARBAGE_MATTE) {
+    garbage_ = pictures_[slot];
+    CutTransparency(path);
+  }
   KelEnableInput(controls, slot);
+}
+
+void Shot::PutFrame(Picture frame, size_t index) {
+  Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
+  CutTransparency(frames_[index]);
+}
+
+// The library keys opaque frames. What is transparent in this one, such as the margin that stabilising
+// leaves, goes into the garbage matte, together with what the user's own covers.
+void Shot::CutTransparency(const std::string& name) {
+  const bool isNew = !Has(KEL_GARBAGE_MATTE);
+  Picture matte;
+  if (HasAlpha(Frame())) {
+    matte = AsMatte(Frame());
+    const size_t bytes = matte.depth / 8;
+    for (size_t i = 0; i * bytes < garbage_.pixels.size(); ++i)
+      if (garbage_.At(i) < matte.At(i))
+        std::copy_n(&garbage_.pixels[i * bytes], bytes, &matte.pixels[i * bytes]);
+  } else if (isNew) {
+    return;
+  } else if (garbage_.pixels.empty()) {  // only frames before this one had something to cut
+    matte = pictures_[KEL_GARBAGE_MATTE];
+    std::ranges::fill(matte.pixels, uint8_t{0xFF});
+  } else {
+    matte = garbage_;
+  }
+  Put(KEL_GARBAGE_MATTE, std::move(matte), name);
+  if (isNew) KelEnableInput(controls, KEL_GARBAGE_MATTE);
 }
 
 // The composite of a frame that is cropped away entirely is the background alone.

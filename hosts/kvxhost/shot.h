@@ -63,11 +63,14 @@ class Shot {
   };
 
   void Put(int slot, Picture picture, const std::string& name);
+  void PutFrame(Picture frame, size_t index);
+  void CutTransparency(const std::string& name);
 
   std::vector<std::string> frames_;
   size_t current_ = 0;
   std::future<Picture> ahead_;  // the frame after the current one
   std::array<Picture, KEL_OUTPUT + 1> pictures_;
+  Picture garbage_;  // the user's own matte, without what is transparent in the frame
   std::array<std::unique_ptr<KelImg, DestroyImage>, KEL_OUTPUT + 1> records_;
   ImageSlotArray slots_{};
 };

@@ -255,6 +255,14 @@ Picture InColor(Picture picture) {
   return picture;
 }
 
+bool HasAlpha(const Picture& picture) {
+  if (picture.channels != 4) return false;
+  const size_t count = size_t(picture.width) * picture.height;
+  for (size_t i = 1; i < count; ++i)
+    if (picture.At(4 * i + 3) != picture.At(3)) return true;
+  return false;
+}
+
 Picture AsMatte(const Picture& picture) {
   Picture matte{.width = picture.width,
                 .height = picture.height,
@@ -262,10 +270,7 @@ Picture AsMatte(const Picture& picture) {
                 .depth = picture.depth,
                 .pixels = {}};
   const size_t count = size_t(picture.width) * picture.height;
-  size_t channel = 0;
-  for (size_t i = 0; picture.channels == 4 && i < count && channel == 0; ++i) {
-    if (picture.At(4 * i + 3) != picture.At(3)) channel = 3;
-  }
+  const size_t channel = HasAlpha(picture) ? 3 : 0;
   const size_t bytes = picture.depth / 8;
   matte.pixels.reserve(count * bytes);
   for (size_t i = 0; i < count; ++i) {

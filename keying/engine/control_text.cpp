@@ -107,7 +107,11 @@ std::string ValuesText(const ControlTable& controls, Control control) {
   return text;
 }
 
-std::string WriteSettings(const ControlTable& controls) {
+std::string WriteSettings(const ControlTable& present) {
+  ControlBlock block;
+  std::copy_n(present.GetBlock(), KEL_CONTROLS, block);
+  ControlTable controls(block);
+  controls.ResumeShadow();
   std::string text;
   for (const Control control : kSaved) {
     text.append("set").append(InfoOf(control).key).append(" ");

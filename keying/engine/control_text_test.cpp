@@ -29,7 +29,7 @@ class ControlTextTest : public testing::Test {
 
 TEST_F(ControlTextTest, SettingsAreCommandsInAFixedOrder) {
   const std::string text = WriteSettings(controls);
-  EXPECT_EQ(text.size(), 2594u);
+  EXPECT_EQ(text.size(), 2602u);
   EXPECT_THAT(text,
               testing::StartsWith("setPixMax 255\nsetOutBuff 15\nsetMonoRotoGloss 100 100 100\n"));
   EXPECT_THAT(text, testing::EndsWith("setInvertMattes 0\nsetNoOutputMatte 0\n"));

@@ -169,6 +169,21 @@ void InvertAlpha(const KelImg& image) {
   ChangeAlpha(image, [](auto alpha) { return kFullScale<decltype(alpha)> - alpha; });
 }
 
+bool IsOpaque(const KelImg& image) {
+  bool isOpaque = image.channels == 4;
+  WithAnyType(image, [&](auto zero) {
+    using T = decltype(zero);
+    const Pixels<const T> pixels(image);
+    const int alpha = GetChannelOffsets(image).a;
+    for (int y = 0; isOpaque && y < image.height; ++y) {
+      const T* row = pixels.Row(y) + alpha;
+      for (int x = 0; isOpaque && x < image.width; ++x)
+        isOpaque = row[x * pixels.step] >= kFullScale<T>;
+    }
+  });
+  return isOpaque;
+}
+
 void SetOpaque(const KelImg& image) {
   if (image.channels < 4) return;
   ChangeAlpha(image, [](auto alpha) { return kFullScale<decltype(alpha)>; });

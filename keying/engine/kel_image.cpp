@@ -71,6 +71,7 @@ double ReadComponent(const KelImg& image, int x, int y, int component) {
 int ChannelOffset(int order, int channel) {
   static constexpr int kOffsets[][4] = {
       {0, 1, 2, 3}, {1, 2, 3, 0}, {3, 2, 1, 0}, {2, 1, 0, 3}, {1, 0, 3, 2}};
+  if (order & kGrayIsAlpha) return ChannelOffset(order & ~kGrayIsAlpha, channel == 3 ? 0 : channel);
   if (channel < 0 || channel > 3 || order < KEL_RGBA || order > KEL_GRAB) return channel;
   return kOffsets[order][channel];
 }

@@ -52,7 +52,9 @@ typedef struct KelImg {
 } KelImg;
 
 /* The images of a render; a null pointer is an absent image. All have the size of the foreground;
- * their pixels may differ in type and order. */
+ * their pixels may differ in type and order. A matte is read from its alpha, or from its red, as gray,
+ * when it has no alpha or one that is opaque everywhere. The garbage matte is black where nothing of the
+ * shot is to remain, the holdout matte white where all is. An alpha of the foreground is ignored. */
 enum KelSlot {
   KEL_FOREGROUND = 0,
   KEL_CLEAN_PLATE = 1, /* the backing without the subject */
@@ -76,10 +78,16 @@ enum KelControl {
   KEL_MONO = 24,          /* 0 for a coloured backing; 3 black, 4 grey, 5 white */
   KEL_BACKING_COLOR = 75, /* three entries in the range of the pixels: the two other channels, then
                              that of the backing; -1, -1, -1 until it is known: no keying then */
-  KEL_SHADOW = 99,        /* 1: shadows are kept; a render clears it without screen correction */
-  KEL_COMPOSITE = 199,    /* 1: the composite can be made. 0: a render that is to put it out copies
+  /* The size of the frames that blur, shrink and kernels were set for, in thousandths of a pixel. In
+   * frames of another size, such as a preview's, these scale with it; with 0 they count the pixels at
+   * hand. The first render without a backing colour sets both. */
+  KEL_REFERENCE_WIDTH = 14,
+  KEL_REFERENCE_HEIGHT = 15,
+  KEL_SCREEN_CORRECT = 123, /* 1: the backing is evened out */
+  KEL_SHADOW = 99,          /* 1: and shadows on it are kept */
+  KEL_COMPOSITE = 199,   /* 1: the composite can be made. 0: a render that is to put it out copies
                              the frame instead */
-  KEL_COLOR_INDEX = 120,  /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
+  KEL_COLOR_INDEX = 120, /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
                              in the order red, green, blue, or blue, green for a red backing */
   KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable
                         KVX_LOG_FILE names */
@@ -131,7 +139,8 @@ void KelSetFrameInfo(ControlBlock controls, int start, int current, int finish);
 /* 1 while no backing colour is known. */
 int KelNoBacking(ControlBlock controls);
 
-/* 1 when two blocks differ. */
+/* 1 when two blocks differ in a setting. What a render notes for itself, such as the pixels of the crop,
+ * is none. */
 int KelControlsChanged(ControlBlock a, ControlBlock b);
 
 /* The value of a component at full scale: 255 or 65535. Colours and thresholds that were set, before or

@@ -64,7 +64,15 @@ void KelSetFrameInfo(ControlBlock block, int start, int current, int finish) {
 int KelNoBacking(ControlBlock block) { return !ControlTable(block).HasBacking(); }
 
 int KelControlsChanged(ControlBlock a, ControlBlock b) {
-  return !std::equal(a, a + KEL_CONTROLS, b);
+  // What each render writes. It finds the pixels of a crop from their share of the frame.
+  static constexpr kvx::Control kWritten[] = {
+      kvx::Control::Virgin,     kvx::Control::Abort,      kvx::Control::OK,
+      kvx::Control::Cancel,     kvx::Control::GUI,        kvx::Control::SuspendRendering,
+      kvx::Control::CropLeft,   kvx::Control::CropTop,    kvx::Control::CropRight,
+      kvx::Control::CropBottom, kvx::Control::DetailRect, kvx::Control::Dirty};
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry)
+    if (a[entry] != b[entry] && !std::ranges::count(kWritten, kvx::Control(entry))) return 1;
+  return 0;
 }
 
 void KelSetPixMax(ControlBlock block, int value) {

@@ -210,6 +210,85 @@ TEST_F(RenderTest, NoCropIsTheWholeFrameAlsoForSettingsSavedFromIt) {
               testing::ElementsAre(-1, kWidth, kHeight, 10000, 10000));
 }
 
+// Each side of a crop by itself, in a new block and in one that was rendered before.
+TEST_F(RenderTest, SidesAreCroppedByThemselves) {
+  constexpr struct {
+    Control side;
+    int share, left, top, right, bottom;
+  } kSides[] = {{Control::CropLeftPer10K, 5000, 8, 0, kWidth, kHeight},
+                {Control::CropTopPer10K, 5000, 0, 2, kWidth, kHeight},
+                {Control::CropRightPer10K, 7500, 0, 0, 12, kHeight},
+                {Control::CropBottomPer10K, 5000, 0, 0, kWidth, 2}};
+  KelSetOutputBufferIndex(16, block);
+  for (const auto& [side, share, left, top, right, bottom] : kSides) {
+    for (const bool isNew : {true, false}) {
+      if (isNew) KelInitControls(block);
+      KelSetOutputBufferIndex(16, block);
+      controls.SetBackingColor(30, 40, 200);
+      if (!isNew) EXPECT_EQ(KelRender(images, block), 1);
+      controls.Set(side, {share});
+      EXPECT_EQ(KelRender(images, block), 1);
+      for (int i = 0; i < kWidth * kHeight; ++i) {
+        const int x = i % kWidth, y = i / kWidth;
+        const bool isIn = x >= left && x < right && y >= top && y < bottom && x >= kWidth / 2;
+        ASSERT_EQ(result[i][0], isIn ? 255 : 0) << InfoOf(side).key << " " << x << "," << y;
+      }
+    }
+  }
+}
+
+TEST_F(RenderTest, ARenderChangesNoSetting) {
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetShadow(1);  // waits for the screen correction
+  controls.SetCropLeftPer10K(1000);
+  ControlBlock before;
+  std::ranges::copy(block, before);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(KelControlsChanged(block, before), 0);
+}
+
+// A host may show the frame before its user chooses the backing.
+TEST_F(RenderTest, SettingsOutlastTheChoiceOfTheBacking) {
+  using enum Control;
+  constexpr std::pair<Control, Triple> kSet[] = {
+      {CropLeftPer10K, {2500}},     {OuterShrink, {5}},     {KernelRadius, {4}},
+      {SolidBGColor, {10, 20, 30}}, {Reflected, {1, 2, 3}}, {ShadowHi, {200}}};
+  for (const auto& [control, values] : kSet) controls.Set(control, values);
+  EXPECT_EQ(KelRender(images, block), 1);
+  for (const auto& [control, values] : kSet) EXPECT_EQ(controls.Get(control), values);
+}
+
+TEST_F(RenderTest, SettingsWithoutAShadowBringNone) {
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetShadow(1);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(Execute("setShadow 0\nsetScreenCorrect 1\n"), 0);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(controls.GetShadow(), 0);
+}
+
+TEST_F(RenderTest, OpaqueMattesAreReadFromTheirGrays) {
+  controls.SetBackingColor(30, 40, 200);
+  KelSetOutputBufferIndex(16, block);
+  KelEnableInput(block, KEL_GARBAGE_MATTE);
+  std::array<uint8_t, 4> matte[kWidth * kHeight];
+  for (const int order : {KEL_RGBA, KEL_ARGB, KEL_BGRA}) {
+    for (const bool isOpaque : {true, false}) {
+      // The lower half is to go.
+      for (int i = 0; i < kWidth * kHeight; ++i) {
+        const uint8_t value = i < kWidth * kHeight / 2 ? 255 : 0;
+        matte[i].fill(isOpaque ? value : 255 - value);
+        matte[i][order == KEL_ARGB ? 0 : 3] = isOpaque ? 255 : value;
+      }
+      KelDestroyImage(images[KEL_GARBAGE_MATTE]);
+      images[KEL_GARBAGE_MATTE] = KelMakeImage(matte, KEL_8_BIT, kWidth, kHeight, 4, 0, order);
+      EXPECT_EQ(KelRender(images, block), 1);
+      EXPECT_EQ(result[kWidth - 1][0], 255) << order << isOpaque;
+      EXPECT_EQ(result[kWidth * kHeight - 1][0], 0) << order << isOpaque;
+    }
+  }
+}
+
 TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {
   std::array<uint16_t, 3> deepShot[kWidth * kHeight], deepResult[kWidth * kHeight];
   for (int i = 0; i < kWidth * kHeight; ++i)

@@ -43,5 +43,6 @@ int KelRender(ImageSlotArray images, ControlBlock block) {
   const int result = kvx::Guarded(0, [&] { return Render(images, controls); });
   kvx::EndKeptFrame();
   controls.SetVirgin(1);  // the render may have cleared it
+  controls.ResumeShadow();
   return result;
 }

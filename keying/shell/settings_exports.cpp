@@ -20,6 +20,7 @@ int KelExecuteCommands(void*, ControlBlock block, const char* path) {
     const std::optional<std::string> text = kvx::ReadTextFile(path);
     if (!text) return 1;
     kvx::ControlTable controls(block);
+    controls.ResumeShadow();
     controls.SetAlgorithm(kvx::kMainAlgorithm);
     controls.SetBGMode(kvx::kOverImage);
     const auto result = kvx::Interpreter(controls).Evaluate(*text);

@@ -38,6 +38,7 @@ int KelOpenUI(ImageSlotArray images, ControlBlock block) {
     if (opened && kvx::hostCallbacks.changeFrame) kvx::hostCallbacks.changeFrame(images, 0);
   }
   if (accepted && controls.GetDynaProxy()) controls.SetProxy(1);  // it followed the window's zoom
+  controls.ResumeShadow();
   controls.SetControlsValid(accepted);
   controls.SetDetailRect(0);
   controls.SetFrameOffsetRaw(0);

@@ -48,6 +48,9 @@ Picture WithDepth(Picture picture, int depth);
 // A grey picture as a colour picture; any other as it is.
 Picture InColor(Picture picture);
 
+// Whether a picture has an alpha that says something: one that isn't the same everywhere.
+bool HasAlpha(const Picture& picture);
+
 // What a picture says as a matte, in grey: its alpha when that is not the same everywhere, else its
 // red, which in grey pictures is their brightness.
 Picture AsMatte(const Picture& picture);

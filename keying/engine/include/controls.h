@@ -117,6 +117,13 @@ class ControlTable {
   // for the new one. What somebody has set stays.
   void FollowBacking(int32_t colorIndexBefore);
 
+  // While the screen correction is off, the renderer switches the shadow off as well, and notes in
+  // ShadowResume that it waits. Whoever hands the controls on calls this: then the shadow is on.
+  void ResumeShadow() {
+    if (GetShadowResumeRaw()) SetShadowRaw(1);
+    SetShadowResumeRaw(0);
+  }
+
   // Whether a backing colour has been chosen. Nothing is keyed without one.
   bool HasBacking() const { return GetBackingColorRaw() != kUnsetColor; }
   // Whether both samples for a colour match are taken. The next render makes it.

@@ -57,6 +57,9 @@ void ScaleTo(const KelImg& source, const KelImg& destination);
 
 void InvertAlpha(const KelImg& image);
 
+// Whether an image has an alpha that says nothing: full scale everywhere.
+bool IsOpaque(const KelImg& image);
+
 // Alpha := full scale, in images that have one.
 void SetOpaque(const KelImg& image);
 

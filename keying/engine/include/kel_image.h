@@ -48,6 +48,9 @@ double ReadComponent(const KelImg& image, int x, int y, int component);
 
 // Components
 
+// Joined to the order of a matte whose own alpha is opaque: its red, as gray, is read for the alpha.
+constexpr int kGrayIsAlpha = 0x10;
+
 // The place in a pixel of channel 0 red, 1 green, 2 blue, 3 alpha. Other channels are their own.
 int ChannelOffset(int order, int channel);
 

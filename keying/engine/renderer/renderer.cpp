@@ -48,7 +48,10 @@ kvxRenderer::~kvxRenderer() {
 bool kvxRenderer::Take(const KelImg* image, size_t slot) {
   if (!image || !IsHostSlot(slot) || !IsImage(*image)) return false;
   LogPrintf("loading %s", buffers_.names.GetName(slot));
-  buffers_.Adopt(slot, *image);
+  KelImg taken = *image;
+  const bool isMatte = slot == kGarbageMatte || slot == kHoldoutMatte;
+  if (isMatte && kvxImgUtils::IsOpaque(taken)) taken.order |= kGrayIsAlpha;
+  buffers_.Adopt(slot, taken);
   buffers_.names.SetValid(slot);
   NotePixelsChanged();
   return true;
@@ -121,28 +124,28 @@ uint64_t kvxRenderer::PixelRevision(const ImgRect& part) const {
   return inView ? revision_ : revision_ + offscreenRevision_;
 }
 
-// Settings for a shot that nobody has worked on.
+// Until its backing is known, a shot gives their starting values to the controls that nobody has set.
 void kvxRenderer::StartShot(const KelImg& foreground) {
   const int kernel = std::max(width_, height_) / 256;
   const int full = FullScale(foreground), half = full / 2;
-  controls_.SetOuterShrink(kernel);
-  controls_.SetInnerShrink(kernel);
   if (controls_.GetGUI()) controls_.SetCurrBuff(kForeground);  // there is nothing else yet
-  ResetCrop();
+  FitCrop();
   controls_.FitPixelValues(full);
   controls_.SetPixelOrder(foreground.order);
-  controls_.SetKernelRadius(2);
+  const auto start = [&](Control control, const Triple& value) {
+    if (controls_.GetRaw(control) == controls_.FactorySetting(control, controls_.GetColorIndex()))
+      controls_.SetRaw(control, value);
+  };
+  start(Control::OuterShrink, {kernel});
+  start(Control::InnerShrink, {kernel});
+  start(Control::ReferenceWidth, {width_ * 1000});
+  start(Control::ReferenceHeight, {height_ * 1000});
+  start(Control::SolidBGColor, controls_.Storable({half, half, half}));
+  start(Control::Reflected, {half, half, half});
+  start(Control::ClassicReflected, {half, half, half});
   messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));
-  controls_.SetReferenceWidth(width_ * 1000);
-  controls_.SetReferenceHeight(height_ * 1000);
   messenger_.Send("helpabout_proc");
   messenger_.Send("kvx_load_prefs [getPrefsPath]/interface.prefs");
-  controls_.SetRaw(Control::SolidBGColor, controls_.Storable({half, half, half}));
-  controls_.SetReflectedRaw(half, half, half);
-  controls_.SetClassicReflectedRaw(half, half, half);
-  controls_.SetClassicAutoDensityColorRaw(full, full, full);
-  controls_.SetShadowHiRaw(full);
-  controls_.SetBackingColorRaw(-1, -1, -1);
 }
 
 // A frame of a shot that has been set up.
@@ -155,15 +158,7 @@ void kvxRenderer::ContinueShot() {
 void kvxRenderer::FitControls() {
   const int full = FullScale(*buffers_.Full(kForeground)), old = controls_.GetPixMax();
   LogPrintf("Foreground: max pixel = %f, controls PixMax = %d", double(full), old);
-  if (controls_.GetCropRightPer10K() == 0 && controls_.GetCropBottomPer10K() == 0) {
-    // Nobody has set a crop in controls fresh from the factory.
-    ResetCrop();
-  } else {
-    controls_.SetCropLeftFromDouble(controls_.GetCropLeftPer10K() / 10000.0 * width_);
-    controls_.SetCropTopFromDouble(controls_.GetCropTopPer10K() / 10000.0 * height_);
-    controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
-    controls_.SetCropBottomFromDouble(controls_.GetCropBottomPer10K() / 10000.0 * height_);
-  }
+  FitCrop();
   // The window draws the sample dot where it lies in this frame.
   if (controls_.GetGUI()) {
     sampleIsFitted_ = true;
@@ -191,15 +186,28 @@ void kvxRenderer::ScaleSample(bool toPresent) {
   controls_.SetSampleY(scaled(controls_.GetSampleY(), controls_.GetReferenceHeight(), height_));
 }
 
+// Finds the pixels of the crop. A side that isn't cropped lies at the edge of the frame: the left and
+// the upper one just outside, where the window can show its guide. A right or lower side of 0, as in
+// the blocks and files of older releases, has not been cropped either.
+void kvxRenderer::FitCrop() {
+  constexpr int kWhole = 10000;
+  const auto first = [](int share, int size) {
+    return share <= 0 ? -1 : ToInt(double(share) / kWhole * size);
+  };
+  const auto last = [](int share, int size) {
+    return share <= 0 || share >= kWhole ? size : ToInt(double(share) / kWhole * size);
+  };
+  controls_.SetCropLeft(first(controls_.GetCropLeftPer10K(), width_));
+  controls_.SetCropTop(first(controls_.GetCropTopPer10K(), height_));
+  controls_.SetCropRight(last(controls_.GetCropRightPer10K(), width_));
+  controls_.SetCropBottom(last(controls_.GetCropBottomPer10K(), height_));
+}
+
 void kvxRenderer::ResetCrop() {
-  controls_.SetCropLeft(-1);
-  controls_.SetCropTop(-1);
-  controls_.SetCropRight(width_);
-  controls_.SetCropBottom(height_);
-  controls_.SetCropLeftPer10KFromDouble(-10000.0 / width_);
-  controls_.SetCropTopPer10KFromDouble(-10000.0 / height_);
-  controls_.SetCropRightPer10K(10000);
-  controls_.SetCropBottomPer10K(10000);
+  for (const Control side : {Control::CropLeftPer10K, Control::CropTopPer10K,
+                             Control::CropRightPer10K, Control::CropBottomPer10K})
+    controls_.Reset(side);
+  FitCrop();
 }
 
 void kvxRenderer::Record(Control control) {
@@ -211,8 +219,7 @@ void kvxRenderer::Record(Control control) {
 void kvxRenderer::RecordChanges() {
   ControlBlock changed;
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, changed);
-  // A shadow that waits for the screen correction is on: the next render of the step has it wait again.
-  if (controls_.GetShadowResume()) changed[static_cast<size_t>(Control::Shadow)] = 1;
+  ControlTable(changed).ResumeShadow();  // the next render of the step has it wait again
   history_.AddChanges(changed);
 }
 

@@ -176,6 +176,7 @@ class kvxRenderer {
   void NotePixelsChanged() { ++(muted_ ? offscreenRevision_ : revision_); }
 
   bool Take(const KelImg* image, size_t slot);
+  void FitCrop();
   void StartShot(const KelImg& foreground);
   void ContinueShot();
   // The controls hold the sampled place as in the frame that they were made for, in the window as in
