@@ -7,14 +7,17 @@
 #include "cursor_record.h"
 #include "engine_error.h"
 #include "field_value.h"
+#include "memory_manager.h"
 #include "table_data.h"
 
 namespace krv {
 
 namespace {
 
-// Changes that are kept in memory until they are committed together.
+// Changes that are kept in memory until they are committed together. A few pictures of a database with a password
+// may be much.
 constexpr int64_t kRecordsPerCommit = 10000;
+constexpr size_t kMemoryPerCommit = 64 << 20;
 
 void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
   const auto tableField = static_cast<size_t>(source.FieldDefs[field].TableFieldNo);
@@ -175,6 +178,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
     }
   };
   int64_t number = 1;
+  size_t memory = MemoryManager.AllocatedSize();
   bool isEnded = false;
   for (; next(); ++number) {
     record.Select();
@@ -204,7 +208,11 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       dest.Cancel();
       complete = false;
     }
-    if (number % kRecordsPerCommit == 0) transaction.CommitSoFar();
+    if (number % kRecordsPerCommit == 0 ||
+        MemoryManager.AllocatedSize() > memory + kMemoryPerCommit) {
+      transaction.CommitSoFar();
+      memory = MemoryManager.AllocatedSize();
+    }
     if ((number - 1) % step == 0 && options.Progress) {
       const double part = count > 0 ? static_cast<double>(number) / static_cast<double>(count) : 1;
       const int percent =

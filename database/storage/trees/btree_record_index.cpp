@@ -5,6 +5,7 @@
 
 #include "btree_builder.h"
 #include "prefix_sort.h"
+#include "row_arena.h"
 
 namespace krv {
 namespace {
@@ -44,37 +45,28 @@ bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
   const TKRVRecordKeyRef& sorted = hasLonger ? longer : keys_;
   const size_t sortedAt = hasLonger ? sizeInTree : 0;
   const size_t entrySize = sizeInTree + (hasLonger ? longer.KeySize : 0);
-  const size_t batchBytes = kBatchBytes / entrySize * entrySize;
+  const size_t mostEntries = kBatchBytes / entrySize;
   const OwnedRecord record = AllocBytes(keys_.RecordSize());
-  std::vector<std::byte> entries;
-  entries.reserve(std::min(
-      batchBytes, static_cast<size_t>(std::max<int64_t>(records_.RecordCount, 0)) * entrySize));
+  TRowArena memory(false);
   struct TEntry {
-    uint32_t number;
+    const std::byte* key;
     uint64_t prefix;
   };
   std::vector<TEntry> order, spare;
 
-  const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
-  const auto compare = [&](uint32_t a, uint32_t b) {
-    const std::byte *left = keyOf(a), *right = keyOf(b);
-    const int result = sorted.Compare(sorted.ProbeFor(left + sortedAt), right + sortedAt);
+  const auto compare = [&](const TEntry& left, const TEntry& right) {
+    const int result = sorted.Compare(sorted.ProbeFor(left.key + sortedAt), right.key + sortedAt);
     if (result != TKRVBTreeKeyRef::kUndecided) return result;
-    return keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
+    return keys_.CompareStored(session, left.key + keys_.KeySize, right.key + keys_.KeySize);
   };
   // Entries come in the order of their record IDs, and keep it when they are equal.
-  const auto isBefore = [&](const TEntry& a, const TEntry& b) {
-    return compare(a.number, b.number) < 0;
-  };
-  const auto isSame = [&](const TEntry& a, const TEntry& b) {
-    return compare(a.number, b.number) == 0;
-  };
-  const auto sort = [&](std::span<TEntry> entriesToSort, size_t from, auto&& self) -> void {
-    for (TEntry& entry : entriesToSort)
-      entry.prefix = sorted.GetPrefix(keyOf(entry.number) + sortedAt, from);
-    SortByPrefix(entriesToSort, spare);
+  const auto isBefore = [&](const TEntry& a, const TEntry& b) { return compare(a, b) < 0; };
+  const auto isSame = [&](const TEntry& a, const TEntry& b) { return compare(a, b) == 0; };
+  const auto sort = [&](std::span<TEntry> entries, size_t from, auto&& self) -> void {
+    for (TEntry& entry : entries) entry.prefix = sorted.GetPrefix(entry.key + sortedAt, from);
+    SortByPrefix(entries, spare);
     const size_t next = sorted.GetNextPrefix(from);
-    ForEachRun(entriesToSort, [&](std::span<TEntry> run) {
+    ForEachRun(entries, [&](std::span<TEntry> run) {
       constexpr size_t kFew = 16;
       if (next > 0 && run.size() > kFew)
         self(run, next, self);
@@ -86,30 +78,28 @@ bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
   TKRVBookmark place;
   place.Bof = true;
   for (bool isFirstBatch = true; !place.Eof; isFirstBatch = false) {
-    entries.clear();
-    while (entries.size() < batchBytes &&
+    order.clear();
+    memory.Clear();
+    while (order.size() < mostEntries &&
            records_.Step(session, place, true, record.get()) == TKRVGetResult::Ok) {
-      entries.resize(entries.size() + entrySize);
-      std::byte* entry = entries.data() + entries.size() - entrySize;
+      std::byte* const entry = memory.Allocate(entrySize);
       keys_.MakeKey(record.get(), entry);
-      if (hasLonger) longer.MakeKey(record.get(), entry + sortedAt);
       place.RecordID.Write(entry + keys_.KeySize);
+      if (hasLonger) longer.MakeKey(record.get(), entry + sortedAt);
+      order.push_back({entry, 0});
     }
-    order.resize(entries.size() / entrySize);
     if (order.empty()) break;
-    for (size_t i = 0; i < order.size(); ++i) order[i].number = static_cast<uint32_t>(i);
     sort(order, 0, sort);
     if (IsUnique && std::ranges::adjacent_find(order, isSame) != order.end()) return false;
 
     if (isFirstBatch) {
       TKRVBTreeBuilder builder(Tree, session);
-      for (const TEntry& entry : order)
-        builder.Add(keyOf(entry.number), keyOf(entry.number) + keys_.KeySize);
+      for (const TEntry& entry : order) builder.Add(entry.key, entry.key + keys_.KeySize);
       builder.Finish();
       continue;
     }
     for (const TEntry& entry : order) {
-      const auto id = TKRVRecordID::Read(keyOf(entry.number) + keys_.KeySize);
+      const auto id = TKRVRecordID::Read(entry.key + keys_.KeySize);
       if (!records_.ReadRecord(session, id, record.get()))
         throw EKRVException(errors::IndexRecordUnreadable, "Cannot retreive record for index");
       if (!CanInsertKey(session, record.get())) return false;

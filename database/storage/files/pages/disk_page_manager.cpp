@@ -932,30 +932,45 @@ void TKRVDiskPageManager::PrepareWrites(std::span<TKRVPage* const> pages) {
     throw EKRVException(errors::EncryptionFailed, "Cannot encrypt pages");
 }
 
+std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::MakeValueHeader() {
+  std::array<std::byte, PageHeader::kSize> bytes;
+  PageHeader{.changeCounter = RandomChangeCounter(), .type = PageType::Blobs}.Write(bytes.data());
+  return bytes;
+}
+
 bool TKRVDiskPageManager::StoreEarly(std::span<TKRVPage* const> pages) {
   if (header_.encrypted) return false;
   std::vector<int32_t> numbers;
   for (const TKRVPage* page : pages) numbers.push_back(page->PageNo);
+  const auto dataOf = [&](size_t i) { return std::span(pages[i]->Buffer, PageSize()); };
+  // A file that needs a repair, as a copy does until it is complete, is no better for marks.
+  const bool isFinal = commit_.IsKnownDamaged();
   try {
-    MarkUncommitted(numbers, [&](size_t i) { return std::span(pages[i]->Buffer, PageSize()); });
+    isFinal ? WritePages(numbers, MakeValueHeader(), dataOf) : MarkUncommitted(numbers, dataOf);
   } catch (const EKRVException&) {
     return false;  // the commit will try again, and say why it fails
   }
+  if (isFinal)
+    for (TKRVPage* page : pages) page->ChangedEnd = 0;
   return true;
 }
 
-// Writes pages with the mark in place of their headers; `dataOf`(i) is a whole page. Neighbours are
-// written at once.
 void TKRVDiskPageManager::MarkUncommitted(std::span<const int32_t> pages, auto dataOf) {
+  WritePages(pages, GetUncommittedMark(), dataOf);
+}
+
+// `dataOf`(i) is a whole page, and has `header` in place of its own. Neighbours are written at once.
+void TKRVDiskPageManager::WritePages(std::span<const int32_t> pages,
+                                     std::span<const std::byte, PageHeader::kSize> header,
+                                     auto dataOf) {
   constexpr size_t kMost = 64;
-  const std::span mark = GetUncommittedMark();
   for (size_t first = 0, end; first < pages.size(); first = end) {
     neighbours_.clear();
     for (end = first; end < pages.size() && end - first < kMost &&
                       pages[end] == pages[first] + static_cast<int32_t>(end - first);
          ++end) {
-      neighbours_.insert(neighbours_.end(), mark.begin(), mark.end());
-      const std::span<const std::byte> data = dataOf(end).subspan(mark.size());
+      neighbours_.insert(neighbours_.end(), header.begin(), header.end());
+      const std::span<const std::byte> data = dataOf(end).subspan(header.size());
       neighbours_.insert(neighbours_.end(), data.begin(), data.end());
     }
     file_->WriteBuffer(neighbours_, errors::SavePageCounter, GetPagePosition(pages[first]));
@@ -964,10 +979,8 @@ void TKRVDiskPageManager::MarkUncommitted(std::span<const int32_t> pages, auto d
 
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
   if (!page.Buffer) {
-    std::array<std::byte, PageHeader::kSize> header;
-    PageHeader{.changeCounter = RandomChangeCounter(), .type = PageType::Blobs}.Write(
-        header.data());
-    file_->WriteBuffer(header, errors::SavePage, GetPagePosition(page.PageNo));
+    if (page.ChangedEnd > 0)
+      file_->WriteBuffer(MakeValueHeader(), errors::SavePage, GetPagePosition(page.PageNo));
     return;
   }
   CountChange(page);

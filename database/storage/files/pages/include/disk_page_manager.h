@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -199,7 +200,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReturnReservedPages();
   void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
   void ReadPlainPage(TKRVPage& page);
+  static std::array<std::byte, PageHeader::kSize> MakeValueHeader();
   void MarkUncommitted(std::span<const int32_t> pages, auto dataOf);
+  void WritePages(std::span<const int32_t> pages,
+                  std::span<const std::byte, PageHeader::kSize> header, auto dataOf);
   static void CountChange(TKRVPage& page);
 
   // For the free-space manager, whose maps pass the cache by.
