@@ -139,10 +139,18 @@ bool HasLock(int handle, int64_t position, int64_t count) {
 }  // namespace
 
 void SharedFile::Open(const std::string& path, Access access, Others others) {
-  OpenHandle(path, access, 0);
-  if (Announce(others)) return;
-  Close();
-  Fail(ETXTBSY, "open");
+  // On a file system that numbers its files anew each time, no try would ever do.
+  constexpr int kMostTries = 10;
+  for (int tries = 1;; ++tries) {
+    OpenHandle(path, access, 0);
+    if (!Announce(others)) {
+      Close();
+      Fail(ETXTBSY, "open");
+    }
+    // Until then, whoever deletes or replaces the file knows nothing of this user.
+    if (IsNamed(path) || tries == kMostTries) return;
+    Close();
+  }
 }
 
 void SharedFile::Create(const std::string& path) {
@@ -169,13 +177,15 @@ bool SharedFile::Reserve(const std::string& path) {
     isMine = TrySetLock(handle_, F_WRLCK, kModes + kReserves, 1);
   } catch (const std::system_error&) {
   }
-  // Who had it may just have renamed or deleted it.
-  struct stat own, named;
-  if (isMine && fstat(handle_, &own) == 0 && stat(path.c_str(), &named) == 0 &&
-      own.st_dev == named.st_dev && own.st_ino == named.st_ino)
-    return true;
+  if (isMine && IsNamed(path)) return true;  // who had it may just have renamed or deleted it
   Close();
   return false;
+}
+
+bool SharedFile::IsNamed(const std::string& path) const {
+  struct stat own, named;
+  return fstat(handle_, &own) == 0 && stat(path.c_str(), &named) == 0 &&
+         own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
 void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {

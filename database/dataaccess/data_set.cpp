@@ -177,11 +177,24 @@ bool TDataSet::Follows(const TDataSource& source) const {
 bool TDataSet::Fetch(TGetMode mode) {
   if (!Active()) return false;  // whoever heard of the last change has closed it
   if (GetRecord(spare_.get(), mode) != grOK) return false;
+  ShowSpare();
+  return true;
+}
+
+void TDataSet::ShowSpare() {
   if (calcFieldsSize_ > 0) {
     GetCalcFields(spare_.get());
     InternalSetToRecord(spare_.get());  // the handler may have looked at others
   }
   active_.swap(spare_);
+}
+
+bool TDataSet::GoToFound(const std::function<bool(std::byte* buffer)>& find) {
+  if (!find(spare_.get())) return false;
+  ShowSpare();
+  hasRecord_ = true;
+  bof_ = eof_ = false;
+  DataEvent(deDataSetChange);
   return true;
 }
 

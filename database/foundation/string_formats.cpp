@@ -206,23 +206,28 @@ class LinesFormat final : public AlphabetFormat {
   static constexpr size_t kLine = 45;
 };
 
-const CopyFormat kCopy;
-const HexFormat kHex(kFormatHex, "Hexadecimal",
-                     "0123456789ABCDEFX$ abcdefhHx()[]{},;:-_/\\*+\"'\t\n\r");
-const HexFormat kHexLowercase(kFormatHexLowercase, "Hexadecimal lowercase",
-                              "0123456789abcdefX$ ABCDEFhHx()[]{},;:-_/\\*+\"'\t\n\r");
-const Mime64Format kMime64(kFormatMime64, "MIME Base 64",
-                           "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/="
-                           " $()[]{},;:-_\\*\"'\t\n\r");
-const LinesFormat kUU(kFormatUU, "UU Coding",
-                      "`!\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_"
-                      " \t\n\r");
-const LinesFormat kXX(kFormatXX, "XX Coding",
-                      "+-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
-                      " \"()[]'\t\n\r");
+// Never destroyed, like the list below: threads may go on to the very end of the program.
+const CopyFormat& kCopy = *new CopyFormat;
+const HexFormat& kHex = *new HexFormat(kFormatHex, "Hexadecimal",
+                                       "0123456789ABCDEFX$ abcdefhHx()[]{},;:-_/\\*+\"'\t\n\r");
+const HexFormat& kHexLowercase =
+    *new HexFormat(kFormatHexLowercase, "Hexadecimal lowercase",
+                   "0123456789abcdefX$ ABCDEFhHx()[]{},;:-_/\\*+\"'\t\n\r");
+const Mime64Format& kMime64 =
+    *new Mime64Format(kFormatMime64, "MIME Base 64",
+                      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/="
+                      " $()[]{},;:-_\\*\"'\t\n\r");
+const LinesFormat& kUU =
+    *new LinesFormat(kFormatUU, "UU Coding",
+                     "`!\"#$%&'()*+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_"
+                     " \t\n\r");
+const LinesFormat& kXX =
+    *new LinesFormat(kFormatXX, "XX Coding",
+                     "+-0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
+                     " \"()[]'\t\n\r");
 
 std::map<int32_t, const TStringFormat*>& Formats() {
-  static std::map<int32_t, const TStringFormat*> formats = {
+  static auto& formats = *new std::map<int32_t, const TStringFormat*>{
       {kFormatCopy, &kCopy},     {kFormatHex, &kHex}, {kFormatHexLowercase, &kHexLowercase},
       {kFormatMime64, &kMime64}, {kFormatUU, &kUU},   {kFormatXX, &kXX}};
   return formats;

@@ -2,10 +2,12 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <mutex>
 #include <set>
 
 #include "forks.h"
+#include "program_end.h"
 
 namespace krv {
 namespace {
@@ -45,6 +47,16 @@ bool IsThreadAlive(int thread) {
   TThreads& all = OfThisProcess<TThreads>();
   const std::lock_guard guard(all.mutex);
   return all.living.contains(thread);
+}
+
+// The objects of the main thread itself end before the static ones.
+bool IsProgramEnding() { return ThisThread() == getpid() && !IsThreadAlive(getpid()); }
+
+bool AreOtherThreadsAlive() {
+  const int own = ThisThread();
+  TThreads& all = OfThisProcess<TThreads>();
+  const std::lock_guard guard(all.mutex);
+  return std::ranges::any_of(all.living, [own](int thread) { return thread != own; });
 }
 
 }  // namespace krv

@@ -145,27 +145,6 @@ bool MakesTables(const std::string& script) {
   return false;
 }
 
-// The new file gets its name when it is complete, and only if no other program was first: then it is false.
-bool CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& settings) {
-  const std::string unfinished = name + "." + std::to_string(getpid());
-  TKRVDatabase database;
-  database.SetDatabaseName("NewDatabase");
-  database.SetDatabaseFileName(unfinished);
-  database.Settings = settings;
-  database.CreateDatabase();
-  std::error_code error;
-  std::filesystem::create_hard_link(unfinished, name, error);
-  if (error && !std::filesystem::exists(name)) {  // some file systems have no links
-    std::filesystem::rename(unfinished, name, error);
-  }
-  std::error_code isGone;
-  std::filesystem::remove(unfinished, isGone);
-  if (error && error != std::errc::file_exists) {
-    throw std::runtime_error("Cannot create '" + name + "': " + error.message());
-  }
-  return !error;
-}
-
 // After a script that has failed: a typing error shall leave no file. Others may have tables in it by now.
 void DeleteWhenEmpty(TKRVDatabase& database) {
   try {
@@ -298,6 +277,31 @@ void RunAndPrint(const std::string& script, TKRVDatabase& database, bool isNew) 
   }
 }
 
+struct OpenedFile {
+  bool isNew, isWhole;
+};
+
+// A file that another program has made for nothing may go again before it is open here.
+OpenedFile OpenOrCreate(TKRVDatabase& database, const std::string& file, const std::string& script,
+                        bool repair) {
+  constexpr int kMostTries = 10;
+  for (int tries = 1;; ++tries) {
+    // Looks for it: CreateDatabase replaces none that comes later.
+    database.SetDatabaseFileName({});
+    database.SetDatabaseFileName(file);
+    const bool isNew = !std::filesystem::exists(file);
+    if (isNew && !MakesTables(script))
+      throw std::runtime_error("There is no file '" + file +
+                               "', and the script makes no tables for a new one");
+    if (isNew) database.CreateDatabase();
+    try {
+      return {isNew, Open(database, repair)};
+    } catch (const std::exception&) {
+      if (std::filesystem::exists(file) || tries == kMostTries) throw;
+    }
+  }
+}
+
 void Run(const Options& options) {
   SetDialogs(MakeTerminalDialogs());
   if (options.script.empty() && isatty(STDIN_FILENO)) {
@@ -308,21 +312,12 @@ void Run(const Options& options) {
 
   TKRVDatabase database;
   database.SetDatabaseName("Pallix");
-  database.SetDatabaseFileName(options.database);
   database.MultiUser = true;
   if (options.passwordFile) {
     const std::string text = ReadFile(*options.passwordFile);
     database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
   }
-  bool isNew = false;
-  if (!std::filesystem::exists(options.database)) {
-    if (!MakesTables(script)) {
-      throw std::runtime_error("There is no file '" + options.database +
-                               "', and the script makes no tables for a new one");
-    }
-    isNew = CreateDatabaseFile(options.database, database.Settings);
-  }
-  const bool isWhole = Open(database, options.repair);
+  const auto [isNew, isWhole] = OpenOrCreate(database, options.database, script, options.repair);
   if (!options.repair || HasStatements(script)) RunAndPrint(script, database, isNew);
   if (!isWhole) throw std::runtime_error("The repair could not save all data");
 }

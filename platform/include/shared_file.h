@@ -48,6 +48,9 @@ class SharedFile {
   // opens it by another object.
   bool Reserve(const std::string& path);
 
+  // Whether this is still the file of that name: nobody has deleted or replaced it since.
+  bool IsNamed(const std::string& path) const;
+
   // Whether anyone has the file open now. Nobody notices the question.
   static bool IsInUse(const std::string& path);
 

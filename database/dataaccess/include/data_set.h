@@ -326,12 +326,16 @@ class TDataSet : public TComponent {
   }
   void UpdateCursorPos();  // the descendant's place becomes the current record
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
+  // The record that `find` puts into the buffer becomes the current one, as it was found: read anew, it might
+  // be gone or another user's, and a neighbour would take its place. False when `find` is.
+  bool GoToFound(const std::function<bool(std::byte* buffer)>& find);
 
  private:
   friend class TDataSource;
   friend class TDataSetWalk;
 
   bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
+  void ShowSpare();
   void MoveToEnd(bool first);
   void SetInactive();
   void CloseRecords();

@@ -119,7 +119,7 @@ std::unique_ptr<TCipher> TCipherClass::Create(std::string_view password,
 namespace {
 
 std::vector<TCipherEntry>& Entries() {
-  static std::vector<TCipherEntry> entries = {{"Rijndael", "", &TCipher_Rijndael}};
+  static auto& entries = *new std::vector<TCipherEntry>{{"Rijndael", "", &TCipher_Rijndael}};
   return entries;
 }
 

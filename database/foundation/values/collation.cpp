@@ -187,7 +187,7 @@ char32_t Fold(char32_t c) {
 class TornLetters {
  public:
   static const TornLetters& Get() {
-    static const TornLetters letters;
+    static const TornLetters& letters = *new TornLetters;
     return letters;
   }
 
@@ -413,7 +413,7 @@ std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view
     return !IsApart(weights, c) && (c & 0xF800) != 0xD800;
   };
   // For each letter, by its number, a character of the next one; 0 behind the last letter.
-  static const auto kNextLetter = [&] {
+  static const auto& kNextLetter = *new std::vector<char16_t>([&] {
     std::vector<char16_t> next(0x10001);
     for (size_t c = 0xFFFF; c > 0; --c) {
       const uint16_t letter = GetWideTextWeights()[c].letter;
@@ -423,7 +423,7 @@ std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view
     for (size_t letter = next.size() - 1; letter-- > 0;)
       if (next[letter] == 0) next[letter] = next[letter + 1];
     return next;
-  }();
+  }());
   std::u16string first(prefix.begin(), std::ranges::find_if_not(prefix, isInPlace)), behind = first;
   const auto nextOfLast = [&] { return kNextLetter[GetWideTextWeights()[behind.back()].letter]; };
   while (!behind.empty() && nextOfLast() == 0) behind.pop_back();

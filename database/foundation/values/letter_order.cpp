@@ -52,7 +52,7 @@ std::vector<TTextWeight> ReadOrder() {
 }  // namespace
 
 const TTextWeight* GetWideTextWeights() {
-  static const std::vector<TTextWeight> weights = ReadOrder();
+  static const auto& weights = *new std::vector<TTextWeight>(ReadOrder());
   return weights.data();
 }
 

@@ -33,6 +33,10 @@ bool TKRVDataSetContext::TryToHoldConnections(TKRVHeldConnections& held) const {
   });
 }
 
+void TKRVDataSetContext::ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other) {
+  std::ranges::replace(others_, const_cast<TKRVDatabase*>(&old), &other);
+}
+
 TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName) {
   TKRVLocalSession& found = FindSessionOf(databaseName);
   running_.Add(found.Turn);
@@ -54,14 +58,14 @@ TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseNam
 }
 
 // The statement has the connection already.
-void TKRVDataSetContext::StartTransaction() { TKRVDatabase::StartTransaction(GetSession()); }
+void TKRVDataSetContext::StartTransaction() { dataSet_.Database().BeginTransaction(GetSession()); }
 void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }
 void TKRVDataSetContext::Rollback() { GetSession().Rollback(); }
 
 void TKRVDataSetContext::RunLongWork(std::string_view what,
                                      const std::function<void(const TProgress&)>& work) {
-  static const TKRVNotifyEvent kNoEvent;
-  static const TKRVProgressEvent kNoProgressEvent;
+  const TKRVNotifyEvent kNoEvent;
+  const TKRVProgressEvent kNoProgressEvent;
   TKRVProgressReport report(dataSet_, kNoEvent, kNoProgressEvent, kNoEvent, what, isSilent_);
   work([&report](int percent) { return report.Show(percent); });
 }

@@ -24,6 +24,8 @@ class TKRVDataSetContext : public TKRVSQLContext {
   void HoldConnections(TKRVHeldConnections& held) const;
   bool TryToHoldConnections(TKRVHeldConnections& held) const;  // without waiting
 
+  void ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other);  // see TKRVDataSet
+
   TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
   TKRVLocalSession& GetMemorySession() override { return dataSet_.Database().MemoryHandle(); }
   TKRVLocalSession& GetSessionOf(std::string_view databaseName) override;

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 
 #include "database_error.h"
 #include "database_session.h"
 #include "engine_data_set.h"
 #include "held_connections.h"
 #include "krv_exception.h"
+#include "program_end.h"
 #include "retry.h"
 #include "session.h"
+#include "thread_number.h"
 
 namespace krv {
 
@@ -73,6 +76,13 @@ bool IsAnyOpenedElsewhere(auto isMeant) {
 
 }  // namespace
 
+struct TKRVDatabase::Connection {
+  explicit Connection(std::unique_ptr<TKRVLocalSession> file) : File(std::move(file)) {}
+  std::unique_ptr<TKRVLocalSession> File;
+  std::unique_ptr<TKRVLocalSession> Memory;  // for MEMORY tables beside the file's
+  const TKRVDatabase* Beginner = nullptr;    // of the last transaction
+};
+
 TKRVDatabase::TKRVDatabase(TComponent* owner)
     : TComponent(owner), sessionName_(SessionNameFor(owner)) {
   auto* session = dynamic_cast<TKRVSession*>(owner);
@@ -82,7 +92,7 @@ TKRVDatabase::TKRVDatabase(TComponent* owner)
 }
 
 TKRVDatabase::~TKRVDatabase() {
-  CloseFor(true);
+  CloseFor(Ending::LeavesThemToOthers);
   session_->RemoveDatabase(*this);
 }
 
@@ -106,29 +116,30 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
   if (!other || other == this || (other->HandleShared && HandleShared)) return;
   if (other->IsInherited()) return;
   if (!other->temporary_ || other->useCount_ > 0) {
-    DatabaseError("Cannot perform this operation on an open database", this);
+    DatabaseError(
+        "Cannot perform this operation on an open database: another component of the session is "
+        "named '" +
+            std::string(name) +
+            "'. Each needs a name of its own, also those of different threads, unless both have "
+            "HandleShared",
+        this);
   }
   delete other;
 }
 
-// Before anything is closed: a component that shares the connection closes with this one. Until `held`
-// ends, no other thread begins to work with any of them. With `isLast`, what threads have open and don't
-// use at the moment is closed.
-void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, bool isLast) const {
+// Before anything is closed. Until `held` ends, no other thread begins to work with the data sets.
+void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how) const {
+  const bool mayBeRefused = how == Ending::MayBeRefused;
   const auto isThis = [this](const TKRVDatabase& database) { return &database == this; };
-  if (!isLast && IsAnyOpenedElsewhere(isThis))
+  if (mayBeRefused && IsAnyOpenedElsewhere(isThis))
     DatabaseError("Cannot close a database while another thread opens it", this);
   if (!handle_ || IsInherited()) return;
-  if (ownHandle_ && !held.TryToAdd(handle_->Turn))
+  if (!FindPartner() && !held.TryToAdd(handle_->Turn))
     DatabaseError("Cannot close a database while an operation uses it", this);
-  for (const TKRVDatabase* database : session_->Databases()) {
-    const bool closesToo = ownHandle_ && database->handle_ == handle_;
-    if (database != this && !closesToo) continue;
-    for (const TKRVDataSet* dataSet : database->dataSets_) {
-      dataSet->CheckCanCloseDatabase(held);
-      if (!isLast && dataSet->OtherUser())
-        DatabaseError("Cannot close a database while another thread has a data set open", this);
-    }
+  for (const TKRVDataSet* dataSet : dataSets_) {
+    dataSet->CheckCanCloseDatabase(held);
+    if (mayBeRefused && dataSet->OtherUser())
+      DatabaseError("Cannot close a database while another thread has a data set open", this);
   }
 }
 
@@ -184,6 +195,7 @@ void TKRVDatabase::SetDatabaseFileName(std::string_view name) {
   if (name == fileName_) return;
   Close();
   fileName_ = name;
+  isFileMissed_ = !std::filesystem::exists(fileName_);
 }
 
 void TKRVDatabase::SetSessionName(std::string_view name) {
@@ -265,9 +277,10 @@ void TKRVDatabase::Open() {
   if (closing_ && !isStoringDetails_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return handle_->Turn->RequireOwn();
   if (HandleShared) {
-    for (TKRVDatabase* other : session_->Databases()) {
-      if (other->ownHandle_ && other->HandleShared &&
+    for (const TKRVDatabase* other : session_->Databases()) {
+      if (other->handle_ && other->HandleShared && !other->IsInherited() &&
           EqualIgnoringCase(other->databaseName_, databaseName_)) {
+        connection_ = other->connection_;
         handle_ = other->handle_;
         return;
       }
@@ -280,8 +293,9 @@ void TKRVDatabase::Open() {
   if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
     DatabaseError("No database is named '" + databaseName_ + "'", this);
   }
-  ownHandle_ = Connect(lists);
-  handle_ = ownHandle_.get();
+  connection_ = std::make_shared<Connection>(Connect(lists));
+  handle_ = connection_->File.get();
+  isFileMissed_ = false;
   session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
 }
 
@@ -326,29 +340,92 @@ bool TKRVDatabase::AskPassword() {
   return password.has_value();
 }
 
-void TKRVDatabase::Close() { CloseFor(false); }
+void TKRVDatabase::Close() { CloseFor(Ending::MayBeRefused); }
 
-void TKRVDatabase::CloseFor(bool isLast) {
+// Another open component with this connection, or null.
+TKRVDatabase* TKRVDatabase::FindPartner() const {
+  for (TKRVDatabase* other : session_->Databases())
+    if (other != this && connection_ && other->connection_ == connection_) return other;
+  return nullptr;
+}
+
+// One that lives as long as it is used; or `stays`, and is found by the name of this one.
+TKRVDatabase& TKRVDatabase::MakeHeir(bool stays) {
+  auto* const heir = new TKRVDatabase(session_);
+  if (stays) heir->databaseName_ = databaseName_;
+  heir->keepConnection_ = stays;
+  heir->temporary_ = true;
+  heir->fileName_ = fileName_;
+  heir->SilentMode = true;
+  heir->DisableTempFiles = DisableTempFiles;
+  heir->connection_ = connection_;
+  heir->handle_ = handle_;
+  return *heir;
+}
+
+// What other threads have open goes on with another component of the same connection. When the program ends,
+// they may also be about to look for this one.
+void TKRVDatabase::LeaveDataSets(Ending how) {
+  std::vector<TKRVDataSet*> used;
+  std::ranges::copy_if(dataSets_, std::back_inserter(used), &TKRVDataSet::IsUsedElsewhere);
+  TKRVDatabase* heir = FindPartner();
+  if (!heir && how == Ending::LeavesThemToOthers) {
+    const bool stays = IsProgramEnding() && AreOtherThreadsAlive();
+    if (stays || !used.empty()) heir = &MakeHeir(stays);
+  }
+  if (!heir) return;
+  for (TKRVDataSet* dataSet : used) {
+    dataSets_.erase(std::ranges::find(dataSets_, dataSet));
+    heir->dataSets_.push_back(dataSet);
+    dataSet->ReplaceDatabase(*this, *heir);
+    --useCount_;
+    ++heir->useCount_;
+  }
+}
+
+// Waits until no other thread uses the connection, if that has to be. One that goes on without this component
+// keeps nothing of a transaction that was begun here.
+void TKRVDatabase::PrepareToClose(TKRVHeldConnections& held) {
+  const auto isInTransaction = [this] {
+    return handle_->InTransaction && connection_->Beginner == this;
+  };
+  {
+    const std::lock_guard lock(SessionListLock());
+    if (!handle_ || IsInherited()) return;
+    if (FindPartner() && dataSets_.empty() && !isInTransaction()) return;
+  }
+  held.Add(handle_->Turn);
+  {
+    const std::lock_guard lock(SessionListLock());
+    if (!FindPartner() || !isInTransaction()) return;
+  }
+  try {
+    handle_->Rollback();
+  } catch (const std::exception&) {
+    // A handler is at work, and the others have the transaction.
+  }
+}
+
+void TKRVDatabase::CloseFor(Ending how) {
   TKRVHeldConnections held(false);
-  // A destructor can't refuse: it waits for what others are doing.
-  if (isLast && handle_ && !IsInherited()) held.Add(handle_->Turn);
   // Ends last, as a transaction that it rolls back may have to wait for readers.
-  std::unique_ptr<TKRVLocalSession> ended;
+  std::shared_ptr<Connection> ended;
+  // A destructor can't refuse, and who shares the connection with other threads need not: they wait for what
+  // these are doing.
+  if (how != Ending::MayBeRefused || HandleShared) PrepareToClose(held);
   const std::lock_guard lock(SessionListLock());
   if (closing_) return;
-  CheckCanClose(held, isLast);
+  if (handle_ && !IsInherited() && how != Ending::ClosesAll) LeaveDataSets(how);
+  CheckCanClose(held, how);
   if (!handle_) return;
+  const bool isLast = how != Ending::MayBeRefused;
   const FlagWhile closing(closing_);  // the data sets that close now would close it again
   StoreDetails(isLast);
-  if (!IsInherited()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
+  if (!IsInherited() && !FindPartner()) session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets(isLast);
-  // Components that share this connection must close too.
-  for (TKRVDatabase* other : std::vector(session_->Databases())) {
-    if (ownHandle_ && other != this && other->handle_ == handle_) other->CloseFor(isLast);
-  }
+  if (connection_->Beginner == this) connection_->Beginner = nullptr;
   handle_ = nullptr;
-  ended = std::move(ownHandle_);
-  memoryHandle_.reset();
+  ended = std::move(connection_);
   useCount_ = 0;
   closesAfterTransaction_ = false;
 }
@@ -356,13 +433,14 @@ void TKRVDatabase::CloseFor(bool isLast) {
 TKRVLocalSession& TKRVDatabase::MemoryHandle() {
   constexpr std::string_view kMemory = "MEMORY";
   if (handle_->DatabaseName == kMemory) return *handle_;
-  if (!memoryHandle_) {
+  std::unique_ptr<TKRVLocalSession>& memory = connection_->Memory;
+  if (!memory) {
     auto session = std::make_unique<TKRVLocalSession>();
     session->DatabaseName = kMemory;
     session->SetConnected(true);
-    memoryHandle_ = std::move(session);
+    memory = std::move(session);
   }
-  return *memoryHandle_;
+  return *memory;
 }
 
 // Details come before their masters. `work` may end data sets.
@@ -405,26 +483,7 @@ void TKRVDatabase::CloseDataSets(bool isLast) {
   });
 }
 
-// The file
-
-void TKRVDatabase::CreateDatabase() {
-  CheckDatabaseName();
-  CheckClosed();
-  {
-    const std::lock_guard lock(SessionListLock());
-    BindSession(true);
-  }
-  MakeHandle()->CreateDatabase();
-}
-
-void TKRVDatabase::DeleteDatabase() {
-  CheckDatabaseName();
-  CheckClosed();
-  CheckNotInUse("delete");
-  std::error_code error;
-  std::filesystem::remove(fileName_, error);
-  if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);
-}
+// The file (database_repair.cpp has what makes or deletes a whole one)
 
 void TKRVDatabase::TruncateDatabaseFile() {
   CheckClosed();
@@ -463,12 +522,13 @@ bool TKRVDatabase::InTransaction() const {
 
 void TKRVDatabase::StartTransaction() {
   TKRVHeldConnections held;
-  StartTransaction(Hold(held));
+  BeginTransaction(Hold(held));
 }
 
-void TKRVDatabase::StartTransaction(TKRVLocalSession& session) {
+void TKRVDatabase::BeginTransaction(TKRVLocalSession& session) {
   if (session.InTransaction) DatabaseError("Database already in transaction");
   session.StartTransaction();
+  connection_->Beginner = this;
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {

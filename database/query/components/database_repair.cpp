@@ -14,6 +14,7 @@
 #include <memory>
 #include <stdexcept>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 #include "cursor.h"
@@ -96,9 +97,18 @@ class NewFile {
   NewFile(const NewFile&) = delete;
 
   const std::string Target, Name;
+  bool IsPossible() const {
+    return reservation_.IsOpen();
+  }  // else there can be no file in that folder
   void TakePlace() {
     std::filesystem::rename(Name, Target);
     isInPlace_ = true;
+  }
+  // Unless there is a file now: then that has come later, and replaced this one.
+  void TakeFreePlace() {
+    std::error_code error;
+    std::filesystem::create_hard_link(Name, Target, error);
+    if (error && !std::filesystem::exists(Target)) TakePlace();  // some file systems have no links
   }
 
  private:
@@ -209,6 +219,9 @@ std::unique_ptr<TKRVFileStream> SaveLastCommit(
                                  std::string_view(error.what()));
 }
 
+// For somebody who just looks whether a file is there.
+constexpr std::chrono::milliseconds kTimeToLook{500};
+
 // Nobody may write to a file that is replaced: it would be lost. Other copies may take its place too. There may
 // be none.
 void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
@@ -222,8 +235,7 @@ void KeepFromChanges(const std::string& fileName, platform::SharedFile& file) {
       return false;
     }
   };
-  // Somebody may just be looking whether the backup is there.
-  if (!RetryWithSleep(std::chrono::milliseconds(500), isKept))
+  if (!RetryWithSleep(kTimeToLook, isKept))
     RaiseNotCreated(
         std::runtime_error("'" + fileName + "' is " + platform::DescribeUsers(fileName)));
 }
@@ -282,6 +294,46 @@ void TKRVDatabase::RepairBeforeUse() {
   if (!errors.empty()) Dialogs().ShowMessage(errors);
 }
 
+void TKRVDatabase::CreateDatabase() {
+  CheckDatabaseName();
+  CheckClosed();
+  {
+    const std::lock_guard lock(SessionListLock());
+    BindSession(true);
+  }
+  const auto handle = MakeHandle();
+  std::error_code isMissing;
+  const auto size = std::filesystem::file_size(fileName_, isMissing);
+  const bool mayReplace = !std::exchange(isFileMissed_, false) || size == 0;
+  if (!isMissing && !mayReplace) return;
+  if (!isMissing || fileName_.empty()) return handle->CreateDatabase();
+  // Others may be about to open it: they find a whole database or no file.
+  NewFile made(fileName_, Settings.Password);
+  if (!made.IsPossible()) return handle->CreateDatabase();  // says what is wrong
+  handle->DatabaseFileName = made.Name;
+  handle->CreateDatabase();
+  made.TakeFreePlace();
+}
+
+void TKRVDatabase::DeleteDatabase() {
+  CheckDatabaseName();
+  CheckClosed();
+  platform::SharedFile file;  // nobody else opens it until it is gone
+  const auto isKept = [&] {
+    try {
+      file.Open(fileName_, platform::SharedFile::Access::Read,
+                platform::SharedFile::Others::Nothing);
+      return true;
+    } catch (const std::system_error& error) {
+      return error.code() != std::errc::text_file_busy;
+    }
+  };
+  if (!RetryWithSleep(kTimeToLook, isKept)) RaiseInUse("delete");
+  std::error_code error;
+  std::filesystem::remove(fileName_, error);
+  if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);
+}
+
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
   CheckNotInUse("repair");
   auto opened = OpenForCopy(true);
@@ -335,7 +387,10 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
 }
 
 void TKRVDatabase::CheckNotInUse(std::string_view operation) const {
-  if (!platform::SharedFile::IsInUse(fileName_)) return;
+  if (platform::SharedFile::IsInUse(fileName_)) RaiseInUse(operation);
+}
+
+void TKRVDatabase::RaiseInUse(std::string_view operation) const {
   DatabaseError("Cannot " + std::string(operation) + " '" + fileName_ + "': it is " +
                     platform::DescribeUsers(fileName_),
                 this);

@@ -13,6 +13,8 @@
 #include "engine_data_set.h"
 #include "forks.h"
 #include "krv_exception.h"
+#include "program_end.h"
+#include "thread_number.h"
 
 namespace krv {
 
@@ -24,7 +26,7 @@ struct SessionList {
 };
 
 SessionList& List() {
-  static SessionList list;
+  static SessionList& list = *new SessionList;  // also while the program ends
   return list;
 }
 
@@ -63,9 +65,22 @@ std::recursive_mutex& SessionListLock() {
   return OfThisProcess<std::recursive_mutex>();
 }
 
+// Closes what the program has left open, if no other thread may still be using that.
+struct ProgramEnd {
+  ~ProgramEnd() {
+    if (AreOtherThreadsAlive()) return;
+    try {
+      CloseAll();
+    } catch (const std::exception&) {
+      // The next one who opens the files finds them as after a kill.
+    }
+  }
+};
+
 TKRVSession& DefaultSession() {
   const std::lock_guard lock(SessionListLock());
-  static TKRVSession session;
+  static TKRVSession& session = *new TKRVSession;  // other threads may look for it to the very end
+  static const ProgramEnd end;
   if (session.SessionName().empty()) session.SetSessionName("Default");
   return session;
 }
@@ -112,8 +127,8 @@ TKRVSession::~TKRVSession() {
     // Other threads are at work, as when the program ends before them.
   }
   SetAutoSessionName(false);
-  // Databases that outlive their session go over to the default one, which ends with the program.
-  while (!databases_.empty() && this != &DefaultSession()) {
+  // Databases that outlive their session go over to the default one.
+  while (!databases_.empty()) {
     databases_.back()->sessionName_.clear();
     databases_.back()->BindSession(false);
   }
@@ -135,10 +150,13 @@ void TKRVSession::SetActive(bool active) {
 }
 
 void TKRVSession::Deactivate(bool isLast) {
+  const auto how = isLast ? TKRVDatabase::Ending::ClosesAll : TKRVDatabase::Ending::MayBeRefused;
   TKRVHeldConnections held;
-  for (const TKRVDatabase* database : databases_) database->CheckCanClose(held, isLast);
+  for (const TKRVDatabase* database : databases_) database->CheckCanClose(held, how);
   for (size_t i = databases_.size(); i-- > 0;) {
-    databases_[i]->temporary_ ? delete databases_[i] : databases_[i]->CloseFor(isLast);
+    TKRVDatabase* const database = databases_[i];
+    database->CloseFor(how);
+    if (database->temporary_) delete database;
   }
   active_ = false;
 }
@@ -297,12 +315,14 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
       return database;
     }
   }
+  // Several share a name only with their connection: one that has it is sure to stay for the moment.
+  TKRVDatabase* closed = nullptr;
   for (TKRVDatabase* database : databases_) {
-    if ((!database->DatabaseName().empty() || database->temporary_) && isNamed(database)) {
-      return database;
-    }
+    if ((database->DatabaseName().empty() && !database->temporary_) || !isNamed(database)) continue;
+    if (database->Connected()) return database;
+    if (!closed) closed = database;
   }
-  return inherited;
+  return closed ? closed : inherited;
 }
 
 void TKRVSession::AddDatabase(TKRVDatabase& database) {

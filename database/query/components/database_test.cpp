@@ -14,6 +14,7 @@
 #include <memory>
 #include <random>
 #include <thread>
+#include <vector>
 
 #include "database_session.h"
 #include "engine_error.h"
@@ -226,7 +227,29 @@ TEST_F(DatabaseTest, SharesItsConnection) {
   EXPECT_TRUE(database.Connected());
   other.Open();
   database.Close();
-  EXPECT_FALSE(other.Connected());
+  EXPECT_TRUE(other.Connected());
+}
+
+TEST_F(DatabaseTest, IsMadeByWhoeverComesFirst) {
+  for (int i = 0; i < 20; ++i) {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+      threads.emplace_back([&, thread] {
+        TKRVDatabase own;
+        own.SetDatabaseName("Own" + std::to_string(thread));
+        own.SetDatabaseFileName(file);
+        own.MultiUser = true;
+        try {
+          if (!std::filesystem::exists(file)) own.CreateDatabase();
+        } catch (const std::exception&) {
+          // Another one uses it already.
+        }
+        EXPECT_NO_THROW(own.Open());
+      });
+    threads.clear();
+    database.DeleteDatabase();
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
 }
 
 TEST_F(DatabaseTest, ClosesItsDataSets) {

@@ -5,7 +5,7 @@ namespace krv {
 namespace {
 
 std::unique_ptr<TKRVDialogs>& Current() {
-  static std::unique_ptr<TKRVDialogs> dialogs = std::make_unique<TKRVDialogs>();
+  static auto& dialogs = *new std::unique_ptr<TKRVDialogs>(std::make_unique<TKRVDialogs>());
   return dialogs;
 }
 

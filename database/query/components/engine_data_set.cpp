@@ -137,6 +137,7 @@ void TKRVDataSet::AcquireDatabase() {
     database_ = &database;
     database.dataSets_.push_back(this);
     connection_ = database.Handle()->Turn;
+    user_ = ThisThread();
     databaseUses_ = 1;
   });
 }
@@ -168,8 +169,13 @@ void TKRVDataSet::CheckCanCloseDatabase(TKRVHeldConnections& held) const {
   CheckCanClose();
 }
 
-int TKRVDataSet::OtherUser() const {
-  return Active() && user_ != ThisThread() && IsThreadAlive(user_) ? user_ : 0;
+bool TKRVDataSet::IsUsedElsewhere() const { return user_ != ThisThread() && IsThreadAlive(user_); }
+
+int TKRVDataSet::OtherUser() const { return Active() && IsUsedElsewhere() ? user_ : 0; }
+
+void TKRVDataSet::ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other) {
+  if (database_ == &old) database_ = &other;
+  if (filterHost_) filterHost_->context.ReplaceDatabase(old, other);
 }
 
 bool TKRVDataSet::IsInherited() const { return databaseUses_ > 0 && connection_->IsInherited(); }
@@ -270,8 +276,7 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
   cursor_->WantedRecords = cursor_->Bof || cursor_->Eof;
   switch (cursor_->GetRecord(kModes[mode])) {
     case TKRVGetResult::Ok:
-      cursor_->CurrentRecordID.Write(buffer + cursor_->DataSize);
-      buffer[cursor_->FullRecordSize()] = std::byte{0};
+      MarkStored(buffer);
       return grOK;
     case TKRVGetResult::Bof:
       return grBOF;
@@ -280,6 +285,12 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
     default:
       return grError;
   }
+}
+
+// Notes in the buffer which record it has.
+void TKRVDataSet::MarkStored(std::byte* buffer) const {
+  cursor_->CurrentRecordID.Write(buffer + cursor_->DataSize);
+  buffer[cursor_->FullRecordSize()] = std::byte{0};
 }
 
 void TKRVDataSet::InternalFirst() { cursor_->SetToBegin(); }
@@ -700,8 +711,8 @@ void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)>
 
 // Searches
 
-bool TKRVDataSet::FindNextRecord(TKRVGetMode mode) {
-  const CursorRecord record(*cursor_);
+bool TKRVDataSet::FindNextRecord(TKRVGetMode mode, std::byte* buffer) {
+  cursor_->RecordBuffer = buffer;
   const auto read = [&] { return cursor_->GetRecord(mode) == TKRVGetResult::Ok; };
   if (Filtered()) return read();
   if (cursor_->DistinctKeyCount() > 0) {
@@ -709,8 +720,8 @@ bool TKRVDataSet::FindNextRecord(TKRVGetMode mode) {
     FilterHost host(*this);
     const auto filter = MakeFilter(host);
     while (read()) {
-      if (filter) filter->AssignRecordBuffer(record.Bytes());
-      if ((!filter || filter->IsTrue()) && AcceptRecord(record.Bytes())) return true;
+      if (filter) filter->AssignRecordBuffer(buffer);
+      if ((!filter || filter->IsTrue()) && AcceptRecord(buffer)) return true;
     }
     return false;
   }
@@ -732,13 +743,13 @@ bool TKRVDataSet::FindRecord(bool restart, bool forward) {
   UpdateCursorPos();
   if (restart) forward ? InternalFirst() : InternalLast();
   const TKRVBookmark before = cursor_->GetBookmark();
-  if (!FindNextRecord(forward ? TKRVGetMode::Next : TKRVGetMode::Prior)) {
-    cursor_->SetBookmark(before);
-    return false;
-  }
-  Resync();
-  Notify(AfterScroll);
-  return true;
+  const bool isFound = GoToFound([&](std::byte* buffer) {
+    if (!FindNextRecord(forward ? TKRVGetMode::Next : TKRVGetMode::Prior, buffer)) return false;
+    MarkStored(buffer);
+    return true;
+  });
+  isFound ? Notify(AfterScroll) : cursor_->SetBookmark(before);
+  return isFound;
 }
 
 bool TKRVDataSet::LocateRecord(std::string_view keyFields, const std::vector<TKRVVariant>& values,
@@ -756,13 +767,13 @@ bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVaria
     throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
-  {
-    const CursorRecord record(*cursor_);
-    if (!LocateRecord(keyFields, values, options, record.Bytes())) return false;
-  }
-  Resync();
-  Notify(AfterScroll);
-  return true;
+  const bool isFound = GoToFound([&](std::byte* buffer) {
+    if (!LocateRecord(keyFields, values, options, buffer)) return false;
+    MarkStored(buffer);
+    return true;
+  });
+  if (isFound) Notify(AfterScroll);
+  return isFound;
 }
 
 std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,

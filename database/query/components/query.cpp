@@ -147,6 +147,11 @@ bool TKRVQuery::TryToHoldOthers(TKRVHeldConnections& held) const {
   return !context_ || context_->context.TryToHoldConnections(held);
 }
 
+void TKRVQuery::ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other) {
+  TKRVDataSet::ReplaceDatabase(old, other);
+  if (context_) context_->context.ReplaceDatabase(old, other);
+}
+
 void TKRVQuery::AbandonHandle() {
   rows_ = nullptr;
   LeaveToOtherProcess(context_);

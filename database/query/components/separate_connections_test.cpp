@@ -753,5 +753,78 @@ TEST_P(SeparateConnections, ATransactionThatNeedsABusyConnectionIsNotWaitedFor) 
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "1 ");
 }
 
+TEST_P(SeparateConnections, AQueryIsStillTrueWhenItsRowsAreInserted) {
+  constexpr int kTimes = 40;
+  me_.Run("CREATE TABLE bills (number INTEGER PRIMARY KEY); INSERT INTO bills VALUES (0)");
+  const auto work = [](User& user) {
+    for (int i = 0; i < kTimes; ++i) {
+      user.Run(i % 2 ? "INSERT INTO bills SELECT MAX(number) + 1 FROM bills"
+                     : "INSERT INTO bills VALUES ((SELECT MAX(number) + 1 FROM bills))");
+      const std::string money = std::to_string(i);
+      user.Run("INSERT INTO safe SELECT " + money +
+               " FROM purse WHERE NOT EXISTS (SELECT * FROM safe WHERE money = " + money + ")");
+    }
+  };
+  std::jthread thread([&] { InOtherThread([&] { work(other_); }); });
+  work(me_);
+  thread.join();
+  EXPECT_EQ(me_.Ask("SELECT MAX(number) FROM bills"), std::to_string(2 * kTimes) + " ");
+  EXPECT_EQ(me_.Ask("SELECT COUNT(*) FROM safe"), std::to_string(kTimes) + " ");
+}
+
+TEST_P(SeparateConnections, ARecordThatWasFoundIsTheOneThatIsShown) {
+  me_.Run("CREATE TABLE t (id INTEGER); INSERT INTO t VALUES (1); INSERT INTO t VALUES (3)");
+  std::atomic<bool> isDone = false;
+  std::jthread thread([&] {
+    InOtherThread([&] {
+      while (!isDone) other_.Run("INSERT INTO t VALUES (2); DELETE FROM t WHERE id = 2");
+    });
+  });
+  TKRVTable table;
+  table.SetDatabaseName("me");
+  table.SetTableName("t");
+  table.Open();
+  table.SetFilter("id = 2");
+  int found = 0;
+  for (int i = 0; i < 2000 || (found < 20 && i < 100000); ++i) {
+    if (!(i % 2 ? table.FindFirst() : table.Locate("id", {2}))) continue;
+    ++found;
+    ASSERT_EQ(table.FieldByName("id").AsInteger(), 2);
+  }
+  isDone = true;
+  thread.join();
+  EXPECT_GT(found, 0);
+}
+
+TEST_P(SeparateConnections, ATableThatTwoDropIsGone) {
+  for (int i = 0; i < 30; ++i) {
+    me_.Run("CREATE TABLE t (id INTEGER)");
+    std::jthread thread(
+        [&] { InOtherThread([&] { other_.Run("TRUNCATE TABLE t; DROP TABLE t"); }); });
+    me_.Run("TRUNCATE TABLE t; DROP TABLE IF EXISTS t");
+    thread.join();
+    ASSERT_FALSE(me_.Database.TableExists("t"));
+  }
+}
+
+TEST_P(SeparateConnections, ATableThatIsMadeOfItselfLosesNoRow) {
+  std::atomic<bool> isDone = false;
+  int stored = 0;
+  std::jthread thread([&] {
+    InOtherThread([&] {
+      for (; !isDone || stored < 10; ++stored) other_.Run("INSERT INTO safe VALUES (1)");
+    });
+  });
+  for (int i = 0; i < 20; ++i) {
+    TKRVQuery query;
+    query.SetDatabaseName("me");
+    query.SetSQL("SELECT * INTO safe FROM safe");
+    query.ExecSQL();
+  }
+  isDone = true;
+  thread.join();
+  EXPECT_EQ(me_.Ask("SELECT SUM(money) FROM safe"), std::to_string(stored) + " ");
+}
+
 }  // namespace
 }  // namespace krv

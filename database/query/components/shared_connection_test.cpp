@@ -10,8 +10,10 @@
 #include <cstdlib>
 #include <functional>
 #include <iostream>
+#include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "database.h"
 #include "engine_error.h"
@@ -258,6 +260,77 @@ TEST_P(SharedConnectionTest, IsClosedThoughAForkedProcessLivesOn) {
   waitpid(child, nullptr, 0);
   close(isRunning[0]);
   close(isRunning[1]);
+}
+
+// As in a server whose requests come in threads of their own.
+TEST_P(SharedConnectionTest, ServesComponentsOfThreadsThatComeAndGo) {
+  constexpr int kThreads = 4, kRequests = 50;
+  database.Close();
+  database.HandleShared = true;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; ++i)
+    threads.emplace_back([&, i] {
+      for (int request = 0; request < kRequests; ++request) {
+        TKRVDatabase own;
+        own.HandleShared = true;
+        Name(own);
+        own.Open();
+        Run("INSERT INTO t VALUES (" + std::to_string(1000 * (i + 1) + request) + ", 1)");
+        EXPECT_GE(Ask("SELECT COUNT(*) FROM t"), 3 + request);
+      }
+    });
+  threads.clear();
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), kThreads * kRequests);
+}
+
+TEST_P(SharedConnectionTest, StaysUntilItsLastComponentCloses) {
+  database.Close();
+  database.HandleShared = true;
+  auto first = std::make_unique<TKRVDatabase>(), second = std::make_unique<TKRVDatabase>();
+  for (TKRVDatabase* const each : {first.get(), second.get()}) {
+    each->HandleShared = true;
+    Name(*each);
+    each->Open();
+  }
+  second->StartTransaction();
+  Run("INSERT INTO t VALUES (3, 5)");
+  first.reset();
+  Run("INSERT INTO t VALUES (4, 5)");
+  EXPECT_TRUE(second->InTransaction());
+  second->Rollback();
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM t"), 2);
+
+  database.Open();
+  second->StartTransaction();
+  Run("UPDATE t SET v = 9");
+  second.reset();
+  EXPECT_FALSE(database.InTransaction()) << "nobody else would end it";
+  EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
+}
+
+TEST_P(SharedConnectionTest, LetsThreadsGoOnToTheEndOfTheProgram) {
+  const auto leave = [this] {
+    alarm(60);
+    static TKRVDatabase common;
+    common.SetDatabaseName("Common");
+    common.SetDatabaseFileName(file.path);
+    common.MultiUser = GetParam();
+    common.Open();
+    std::atomic<int> done = 0;
+    for (int i = 0; i < 3; ++i)
+      std::thread([&] {
+        for (;;) {
+          TKRVQuery query;
+          query.SetDatabaseName("Common");
+          query.SetSQL("SELECT * FROM t");
+          for (query.Open(); !query.Eof(); query.Next()) ++done;
+        }
+      }).detach();
+    while (done < 50) std::this_thread::yield();
+    std::exit(0);
+  };
+  database.Close();
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -145,10 +145,21 @@ void TKRVSQLTables::UnlockAll() noexcept {
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
-  if (found == idle_.end()) return {OpenAlone(name).release(), TReturn{this}};
-  TTablePtr table(found->release(), TReturn{this});
-  idle_.erase(found);
-  return table;
+  std::unique_ptr<TOpenTable> table;
+  if (found == idle_.end()) {
+    table = OpenAlone(name);
+  } else {
+    table = std::move(*found);
+    idle_.erase(found);
+  }
+  used_.push_back(table.get());
+  return {table.release(), TReturn{this}};
+}
+
+bool TKRVSQLTables::IsRead(const TKRVLocalCursor& table) const {
+  return std::ranges::any_of(used_, [&](const TOpenTable* used) {
+    return used->Cursor.IsOpen() && used->Cursor.TableData() == table.TableData();
+  });
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::OpenToChange(const TKRVTableName& name) {
@@ -159,6 +170,7 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::OpenToChange(const TKRVTableName& name) 
 void TKRVSQLTables::Keep(TOpenTable* returned) {
   constexpr size_t kMaxIdle = 16;
   std::unique_ptr<TOpenTable> table(returned);
+  std::erase(used_, returned);
   // A cursor whose view of the table was changed isn't put back into the pool.
   if (idle_.size() == kMaxIdle || !table->Cursor.IsOpen() || table->Cursor.InImplicitTransaction())
     return;

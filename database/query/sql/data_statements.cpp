@@ -5,6 +5,7 @@
 #include <cstring>
 #include <deque>
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "beyond_memory_limit.h"
@@ -195,33 +196,54 @@ void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
 void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   if (!Query) {
-    InsertValues(*tables.OpenToChange(Table));
+    InsertValues(tables, *tables.OpenToChange(Table));
     return;
   }
-  const TKRVAO::Ptr rows = Query->ExecuteFor(Table, tables);
+  if (Query->MakesTable()) {
+    Query->Execute(tables);
+    const auto target = tables.OpenToChange(Table);
+    TKRVLocalCursor* const made = Query->GetResultCursor();
+    if (made) AsOneChange(tables, target->Cursor, [&] { InsertFrom(*target, *made); });
+    return;
+  }
+  const bool isCopy = Query->OnlyCopiesRecordsTo(Table);
+  const TKRVAO::Ptr rows = Query->BuildRows(tables);
   const auto target = tables.OpenToChange(Table);
-  std::vector<TKRVColumn> columns;
-  if (rows) {
-    for (const TKRVFieldLink& field : rows->Fields) columns.push_back(field.Column);
+  // What the query says of the target, as its largest number, must still be true when the rows are there. A
+  // second try forgets what the first one has read.
+  if (isCopy) {
     AsOneChange(tables, target->Cursor, [&] {
+      rows->Bind({});
+      std::vector<TKRVColumn> columns;
+      for (const TKRVFieldLink& field : rows->Fields) columns.push_back(field.Column);
       rows->First();
       InsertRows(*target, columns, [&] { return rows->Next() ? rows->Row()[0] : nullptr; });
     });
     return;
   }
-  TKRVLocalCursor& result = *Query->GetResultCursor();
-  TKRVTableRows resultRows(result, {});
-  for (size_t i = 0; i < result.TableFieldDefs.GetCount(); ++i) {
-    columns.push_back(DescribeColumn(result.TableFieldDefs[i], i));
-    columns.back().Rows = &resultRows;
+  std::optional<TResultTable> result;
+  const auto read = [&] {
+    rows->Bind({});
+    result.emplace(tables.GetTempSession(), *rows);
+    result->TakeRows(*rows);
+  };
+  AsOneChange(
+      tables, target->Cursor, [&] { InsertFrom(*target, result->Cursor()); }, read);
+}
+
+// All records of a table.
+void TKRVSQLInsert::InsertFrom(TOpenTable& target, TKRVLocalCursor& source) {
+  std::vector<TKRVColumn> columns;
+  TKRVTableRows sourceRows(source, {});
+  for (size_t i = 0; i < source.TableFieldDefs.GetCount(); ++i) {
+    columns.push_back(DescribeColumn(source.TableFieldDefs[i], i));
+    columns.back().Rows = &sourceRows;
   }
-  AsOneChange(tables, target->Cursor, [&] {
-    const TReadingOrder storageOrder;
-    TKRVExpression all;
-    TTableReader reader(result);
-    reader.Start(storageOrder, all);
-    InsertRows(*target, columns, [&] { return reader.Next(); });
-  });
+  const TReadingOrder storageOrder;
+  TKRVExpression all;
+  TTableReader reader(source);
+  reader.Start(storageOrder, all);
+  InsertRows(target, columns, [&] { return reader.Next(); });
 }
 
 std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t valueCount) const {
@@ -238,15 +260,26 @@ std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t v
   return fields;
 }
 
-void TKRVSQLInsert::InsertValues(TOpenTable& target) {
+void TKRVSQLInsert::InsertValues(TKRVSQLTables& tables, TOpenTable& target) {
   const std::vector<size_t> fields = FindFields(target.Cursor, Values.size());
-  StartRecord(target);
-  for (size_t i = 0; i < Values.size(); ++i) {
-    Values[i].Bind({});
-    AssignValueToField(target.Cursor, fields[i], Values[i].GetValue());
+  const auto fill = [&] {
+    StartRecord(target);
+    for (size_t i = 0; i < Values.size(); ++i) {
+      Values[i].Bind({});
+      AssignValueToField(target.Cursor, fields[i], Values[i].GetValue());
+    }
+  };
+  if (std::ranges::any_of(Values, &TKRVExpression::HasSubquery)) {
+    AsOneChange(tables, target.Cursor, [&] {
+      fill();
+      target.Cursor.Add();
+      CheckCursor(target.Cursor);
+    });
+  } else {
+    fill();
+    target.Cursor.Post(true);
+    CheckCursor(target.Cursor);
   }
-  target.Cursor.Post(true);
-  CheckCursor(target.Cursor);
   RowsAffected = 1;
 }
 

@@ -25,7 +25,8 @@ class TKRVSQLInsert final : public TKRVSQLCommand {
  private:
   // The fields that take the values, in their order.
   std::vector<size_t> FindFields(const TKRVCursor& target, size_t valueCount) const;
-  void InsertValues(TOpenTable& target);
+  void InsertValues(TKRVSQLTables& tables, TOpenTable& target);
+  void InsertFrom(TOpenTable& target, TKRVLocalCursor& source);
   // `next` gives records with these columns, and null behind the last one.
   void InsertRows(TOpenTable& target, const std::vector<TKRVColumn>& columns,
                   const std::function<const std::byte*()>& next);

@@ -1,6 +1,8 @@
 #include "ddl_statements.h"
 
+#include <algorithm>
 #include <exception>
+#include <iterator>
 
 #include "column_names.h"
 #include "krv_exception.h"
@@ -25,6 +27,23 @@ void CheckNoTransaction(const TKRVLocalSession& session, int code, std::string_v
   if (!session.InTransaction) return;
   throw EKRVException::CreateFmt(code, "Cannot perform '%s' operation on a database in transaction",
                                  operation);
+}
+
+// Whether somebody else has dropped the table that was still there a moment ago.
+bool IsTableGone(const EKRVException& error) {
+  constexpr int32_t kGone[] = {errors::DeleteTableUnknown, errors::EmptyTableUnknown,
+                               errors::OpenTableMissing};
+  return std::ranges::find(kGone, error.NativeError) != std::end(kGone);
+}
+
+// Runs `work` on a whole table. Where there is none, nothing is to be done.
+void WithTable(TKRVLocalSession& session, std::string_view name, auto work) {
+  if (!session.TableExists(name)) return;
+  try {
+    work(TKRVLocalCursor(session, name));
+  } catch (const EKRVException& error) {
+    if (!IsTableGone(error)) throw;
+  }
 }
 
 // Keys and indexes without a name are named after their columns.
@@ -116,18 +135,19 @@ void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
 
 void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
-  if (!session.TableExists(Table.TableName)) return;
   Wrapped(errors::DropTableFailed, "Error dropping table: '%s'", [&] {
-    CheckNoTransaction(session, errors::DeleteTableInTransaction, "DeleteTable");
-    TKRVLocalCursor(session, Table.TableName).DeleteTable();
+    WithTable(session, Table.TableName, [&](TKRVLocalCursor&& table) {
+      CheckNoTransaction(session, errors::DeleteTableInTransaction, "DeleteTable");
+      table.DeleteTable();
+    });
   });
 }
 
 void TKRVDDLTruncateTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
-  if (!session.TableExists(Table.TableName)) return;
-  Wrapped(errors::TruncateTableFailed, "Error truncating table: '%s'",
-          [&] { TKRVLocalCursor(session, Table.TableName).EmptyTable(); });
+  Wrapped(errors::TruncateTableFailed, "Error truncating table: '%s'", [&] {
+    WithTable(session, Table.TableName, [](TKRVLocalCursor&& table) { table.EmptyTable(); });
+  });
 }
 
 void TKRVDDLAlterTable::Execute(TKRVSQLTables& tables) {

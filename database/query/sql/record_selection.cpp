@@ -120,15 +120,31 @@ std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor) {
   return cursor.RemoveAll();
 }
 
-void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
-                 const std::function<void()>& work) {
+void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work,
+                 const std::function<void()>& prepare) {
   tables.RunChange([&] {
-    const TTableLock writing(cursor, cursor.LockForChange());
+    // In a file of one program, changes take turns, and the lock to write waits for this one's: what it reads
+    // before may still be taken back.
+    const bool mayOthersRead = prepare && cursor.TableData()->Database.IsShared();
+    std::optional<TTableLock> preparing, writing;
+    if (mayOthersRead) {
+      preparing.emplace(cursor, TKRVTableLockType::Transaction);
+      prepare();
+    }
+    try {
+      writing.emplace(cursor, cursor.LockForChange());
+    } catch (const EKRVException& error) {
+      // Two may have read each other's tables. This one gives up what it has read, and begins anew.
+      if (!preparing || cursor.Session->InTransaction || error.NativeError != errors::WaitInCircle)
+        throw;
+      throw TKRVTableInUse(error);
+    }
     // Saves every single read taking it.
     const TTableLock reading(cursor, TKRVTableLockType::Read);
     cursor.BeginImplicitTransaction();
     cursor.BeginChanges();
     try {
+      if (prepare && !mayOthersRead) prepare();
       work();
       cursor.EndChanges();
     } catch (...) {

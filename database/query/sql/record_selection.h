@@ -34,7 +34,9 @@ std::optional<int64_t> RemoveAllRecords(TKRVLocalCursor& cursor);
 
 // Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
 // changes the table meanwhile. ScanTableLocked when the table stays locked. `work` starts anew when
-// others keep it from a table that it reads, or edit a record that it changes.
-void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work);
+// others keep it from a table that it reads, or edit a record that it changes. Before it, `prepare` finds out what
+// is to be changed: meanwhile others may go on reading the table, where that is possible.
+void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work,
+                 const std::function<void()>& prepare = {});
 
 }  // namespace krv

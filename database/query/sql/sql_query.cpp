@@ -24,9 +24,15 @@ class TQueryRecords final : public TRecordSource {
   }
   bool Next() override {
     if (!std::exchange(isStarted_, true)) rows_.First();
-    return rows_.Next();
+    const bool isThere = rows_.Next();
+    count_ += isThere;
+    return isThere;
   }
-  void Restart() override { isStarted_ = false; }
+  void Restart() override {
+    isStarted_ = false;
+    count_ = 0;
+  }
+  int64_t Count() const { return count_; }  // of those that were read
   std::string_view FieldName(size_t field) const override { return rows_.Fields[field].FieldName; }
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
     const TKRVColumn& column = rows_.Fields[field].Column;
@@ -38,6 +44,7 @@ class TQueryRecords final : public TRecordSource {
  private:
   TKRVAO& rows_;
   bool isStarted_ = false;
+  int64_t count_ = 0;
 };
 
 }  // namespace
@@ -50,18 +57,15 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
       return;
     }
   }
-  const TKRVIntoTable into = query_->Select ? query_->Select->Into : TKRVIntoTable();
-  TKRVAO::Ptr rows = BuildRows(tables);
-  if (!IsResultWanted && into.TableName.empty()) {
+  if (MakesTable()) return WriteInto(tables);
+  const TKRVAO::Ptr rows = BuildRows(tables);
+  if (!IsResultWanted) {
     for (rows->First(); rows->Next();) {
     }
     return;
   }
   result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
-  if (into.TableName.empty())
-    result_->TakeRows(*rows);
-  else
-    WriteInto(tables, std::move(rows), into);
+  result_->TakeRows(*rows);
 }
 
 TKRVAO::Ptr TKRVSQLQuery::BuildRows(TKRVSQLTables& tables) {
@@ -76,8 +80,8 @@ bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
   const TKRVSelect& select = *query_->Select;
   if (select.TableRefs.size() != 1 || select.TableRefs[0].IsJoin() ||
       select.TableRefs[0].Subquery || select.Distinct || select.TopCount >= 0 ||
-      !select.Into.TableName.empty() || !select.GroupByFields.empty() ||
-      !select.HavingCondition.IsEmpty() || !select.SortSpecs.empty()) {
+      !select.GroupByFields.empty() || !select.HavingCondition.IsEmpty() ||
+      !select.SortSpecs.empty()) {
     return false;
   }
   // Another file may turn out to be the target's own.
@@ -98,21 +102,28 @@ bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
          std::ranges::all_of(select.SelectList, readsOnlyRecords, &TKRVSelectListItem::Expression);
 }
 
-TKRVAO::Ptr TKRVSQLQuery::ExecuteFor(const TKRVTableName& target, TKRVSQLTables& tables) {
-  if (!OnlyCopiesRecordsTo(target)) {
-    Execute(tables);
-    return nullptr;
-  }
-  return BuildRows(tables);
-}
-
 // The rows go into a table that nobody sees yet: its name may be that of one which they come from.
-void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRVIntoTable& into) {
+void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   TKRVSQLContext& context = tables.Context();
+  const TKRVIntoTable into = query_->Select->Into;
   TKRVTableName target;
   target.TableName = into.TableName;
   target.InMemory = into.InMemory;
   TKRVLocalSession& session = tables.GetSessionOf(into.DatabaseName, target);
+
+  // Where the rows come from the very table, others can't store more there until it is replaced.
+  TKRVLocalCursor replaced(session, target.TableName);
+  replaced.Exclusive = replaced.IsReplaced = true;
+  const bool mayReadIt = into.DatabaseName.empty() || &session == &context.GetSession();
+  if (mayReadIt && !session.InTransaction && session.TableExists(target.TableName)) {
+    tables.CloseIdle();
+    replaced.Open();
+  }
+  TKRVAO::Ptr rows = BuildRows(tables);
+  if (!tables.IsRead(replaced)) replaced.Close();
+  const TKRVTableStructure structure =
+      ReadStructure(TResultTable(tables.GetTempSession(), *rows).Cursor());
+
   context.RunLongWork("Copy Table...", [&](const TKRVSQLContext::TProgress& progress) {
     TKRVTableCopyOptions options;
     options.Overwrite = true;
@@ -124,15 +135,18 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRV
       tables.CloseIdle();
     };
     tables.UnlockAll();
-    if (!MakeTableOf(records, ReadStructure(result_->Cursor()), session, target.TableName, options,
-                     log, closeSources))
+    if (!MakeTableOf(records, structure, session, target.TableName, options, log, closeSources,
+                     replaced.IsOpen() ? &replaced : nullptr))
       throw std::runtime_error(log);
+    RowsAffected = records.Count();
   });
-  result_ = nullptr;
-  into_ = std::make_unique<TOpenTable>(session, target);
   IsResultStored = true;
-  RowsAffected = into_->Cursor.GetRecordCount();
   ResultReadOnly = !RequestLive;
+  try {
+    into_ = std::make_unique<TOpenTable>(session, target);
+  } catch (const EKRVException&) {
+    // Somebody else has dropped it already, or has it alone.
+  }
 }
 
 TKRVLocalCursor* TKRVSQLQuery::GetResultCursor() {

@@ -22,14 +22,14 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
     if (live_) live_->Refresh();
   }
 
-  // For INSERT INTO `target`. Rows that only copy records of another table needn't be kept in
-  // between: then they are returned, still to be read. Otherwise null, and the result cursor has them.
-  TKRVAO::Ptr ExecuteFor(const TKRVTableName& target, TKRVSQLTables& tables);
+  // For INSERT INTO `target`, which reads the rows itself.
+  bool MakesTable() const { return query_->Select && !query_->Select->Into.TableName.empty(); }
+  // Whether each row may be inserted before the next one is read. To be asked before BuildRows.
+  bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
+  TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);  // once; the query is used up
 
  private:
-  bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
-  TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);
-  void WriteInto(TKRVSQLTables& tables, TKRVAO::Ptr rows, const TKRVIntoTable& into);
+  void WriteInto(TKRVSQLTables& tables);
 
   std::unique_ptr<TKRVQueryExpression> query_;
   std::unique_ptr<TResultTable> result_;

@@ -92,7 +92,7 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
 bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  TKRVLocalSession& dest, std::string_view newName,
                  const TKRVTableCopyOptions& options, std::string& log,
-                 const std::function<void()>& onRead) {
+                 const std::function<void()>& onRead, TKRVLocalCursor* replaced) {
   const std::string& file = dest.DatabaseFileName;
   if (!options.Overwrite && dest.TableExists(newName)) {
     return Fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
@@ -126,7 +126,8 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
   std::iota(destFields.begin(), destFields.end(), 0);
   const bool complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
   onRead();
-  return !isEnded && tryTo([&] { table->TakeName(); }) && complete;
+  return !isEnded && tryTo([&] { replaced ? table->TakePlaceOf(*replaced) : table->TakeName(); }) &&
+         complete;
 }
 
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,

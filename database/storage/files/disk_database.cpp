@@ -136,6 +136,11 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
                                        ? "Cannot replace file:'%s'. This program has it open"
                                        : "Cannot open file:'%s'. This program is repairing it",
                                    Name);
+  if (!isFirst && !pages_->File().IsNamed())
+    throw EKRVException::CreateFmt(errors::DatabaseFileNotOpened,
+                                   "Cannot open file:'%s'. It was deleted or replaced while this "
+                                   "program has it open. Close it everywhere first",
+                                   Name);
   const bool isCopying = session.GetIgnorePageOwner(), wantsMultiUser = session.MultiUser;
   try {
     isFirst ? OpenFile(session) : pages_->CheckPassword(session.Password.Text);

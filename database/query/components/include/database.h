@@ -41,6 +41,14 @@ struct TKRVDatabaseSettings {
 // With MultiUser they can't edit two records of one table at once either. Who wants more needs his own component.
 // A handler must not wait for a thread that uses the same connection: both would hang.
 //
+// Data sets find a component by its name, so components of threads need names of their own, as the thread's
+// number in them, or sessions of their own. Only with HandleShared may several have one name: these have one
+// connection, with its one transaction, which stays until the last of them closes. Who closes a component in a
+// transaction that it has begun itself rolls that back.
+//
+// Threads may go on using a common component that ends, also with the program: what they have open keeps the
+// connection.
+//
 // A process that was forked off can't use the databases that were open then (ConnectionInherited),
 // since both processes would write under the same locks. It may close them, which the other one doesn't
 // notice, and open any anew. So a daemon opens its database after forking, and so does each worker.
@@ -95,14 +103,17 @@ class TKRVDatabase : public TComponent {
   // Another thread that opens the same file meanwhile waits until this is done, with questions and a repair.
   void Open();
   // With all its data sets. EDatabaseError while one of them is in use: an operation is under way, or
-  // another thread has its records open, whose fields it may be reading. As a program ends, the destructor
-  // and CloseAll close those too. What was typed into details is stored; where that is refused, all stay open.
+  // another thread has its records open, whose fields it may be reading. Where another component has the same
+  // connection, that one takes them over instead; the destructor leaves them open in any case. What was typed into
+  // details is stored; where that is refused, all stay open.
   void Close();
   void CloseDataSets();
 
   // While closed. A file that anybody else has open, this program included, is neither deleted nor
   // repaired: what they store in it would be lost.
-  void CreateDatabase();  // replaces a file of that name, with all its data
+  // Replaces a file of that name, with all its data; but none that has come since the component was given the
+  // name, and missed it: so the first one stays of several programs that find no file, and make one each.
+  void CreateDatabase();
   void DeleteDatabase();
   void TruncateDatabaseFile();  // gives unused pages back to the file system
 
@@ -141,14 +152,25 @@ class TKRVDatabase : public TComponent {
   friend class TKRVDataSetContext;
   friend class TKRVSession;
 
+  struct Connection;
+  enum class Ending : uint8_t {
+    MayBeRefused,       // Close
+    ClosesAll,          // also what other threads have open
+    LeavesThemToOthers  // the component itself ends
+  };
+
   void CheckDatabaseName() const;
   void CheckClosed() const;
   void CheckActive() const;
-  void CheckCanClose(TKRVHeldConnections& held, bool isLast = false) const;
-  static void StartTransaction(TKRVLocalSession& session);
+  void CheckCanClose(TKRVHeldConnections& held, Ending how) const;
+  void BeginTransaction(TKRVLocalSession& session);  // for who holds the connection
+  void PrepareToClose(TKRVHeldConnections& held);
+  TKRVDatabase* FindPartner() const;
+  TKRVDatabase& MakeHeir(bool stays);
+  void LeaveDataSets(Ending how);
   TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
   bool IsInherited() const;
-  void CloseFor(bool isLast);
+  void CloseFor(Ending how);
   void ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const;
   void StoreDetails(bool isLast);
   void CloseDataSets(bool isLast);
@@ -168,21 +190,22 @@ class TKRVDatabase : public TComponent {
   // Of a file in place of this component's, if there is a name.
   std::unique_ptr<TKRVLocalSession> OpenForCopy(bool isReplaced, const std::string& fileName = {});
   void CheckNotInUse(std::string_view operation) const;
+  [[noreturn]] void RaiseInUse(std::string_view operation) const;
   bool CopyTables(TKRVLocalSession& source, const std::string& fileName,
                   const std::optional<TKRVDatabaseSettings>& settings,
                   const std::function<bool(int percent)>& progress, bool ignoreErrors,
                   std::string& errors);
 
   std::string databaseName_, fileName_, sessionName_;
+  bool isFileMissed_ = false;  // when it was last looked for
   bool keepConnection_ = true;
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets
   bool closesAfterTransaction_ = false;
   bool closing_ = false, isStoringDetails_ = false;
   TKRVSession* session_;
-  std::unique_ptr<TKRVLocalSession> ownHandle_;
-  std::unique_ptr<TKRVLocalSession> memoryHandle_;  // of MEMORY tables beside the file's
-  TKRVLocalSession* handle_ = nullptr;              // may be another component's
+  std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
+  TKRVLocalSession* handle_ = nullptr;      // its session
   std::vector<TKRVDataSet*> dataSets_;
 };
 

@@ -60,6 +60,10 @@ class TKRVDataSet : public TDataSet {
   // EDatabaseError while anything but the open records needs the database, as a copy does, or another
   // thread works with the data set. Until `held` ends, none can begin to.
   void CheckCanCloseDatabase(TKRVHeldConnections& held) const;
+  // Whether another living thread was the last to use it, or is about to.
+  bool IsUsedElsewhere() const;
+  // Goes on with the `other` component, which has the same connection. The caller holds that, and the lists.
+  virtual void ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other);
   // The living thread, besides this one, that has the records open; 0: none.
   int OtherUser() const;
 
@@ -205,7 +209,8 @@ class TKRVDataSet : public TDataSet {
   void ActivateFilters();
   void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
-  bool FindNextRecord(TKRVGetMode mode);
+  bool FindNextRecord(TKRVGetMode mode, std::byte* buffer);
+  void MarkStored(std::byte* buffer) const;
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
   void GoTo(const std::byte* record);

@@ -75,6 +75,7 @@ class TKRVQuery : public TKRVDataSet {
 
   void Disconnect() override;
   void CheckCanClose() const override;
+  void ReplaceDatabase(const TKRVDatabase& old, TKRVDatabase& other) override;
   bool GetCanModify() const override;
 
   void PSExecute() { ExecSQL(); }

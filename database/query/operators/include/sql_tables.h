@@ -66,6 +66,9 @@ class TKRVSQLTables {
   // fails then, gives up all of its locks and runs again.
   void RunChange(const std::function<void()>& change);
 
+  // Whether a statement has this table open, too.
+  bool IsRead(const TKRVLocalCursor& table) const;
+
   // For statements that make, alter or delete whole tables: nothing stays open. As OpenToChange.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
   // For tables of the database component with that name; empty: as GetSession.
@@ -84,6 +87,7 @@ class TKRVSQLTables {
   TKRVLocalSession temp_;
   std::map<std::string, TKRVLocalSession> files_;
   std::vector<std::unique_ptr<TOpenTable>> idle_;
+  std::vector<const TOpenTable*> used_;   // that Open has given, and has not back yet
   std::vector<TKRVLocalCursor*> locked_;  // for reading
   bool isChanging_ = false;
 };

@@ -22,11 +22,11 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
                std::string_view newName, const TKRVTableCopyOptions& options, std::string& log);
 
 // The same for records from anywhere. `onRead` is called when all were read, before the
-// new table takes the place of another one.
+// new table takes the place of another one: that of `replaced`, if the caller has it open already, exclusively.
 bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  TKRVLocalSession& dest, std::string_view newName,
                  const TKRVTableCopyOptions& options, std::string& log,
-                 const std::function<void()>& onRead);
+                 const std::function<void()>& onRead, TKRVLocalCursor* replaced = nullptr);
 
 // Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
 // name. The old table stays until the new one is complete; when that fails, or Progress ends it,

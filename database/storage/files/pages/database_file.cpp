@@ -1,7 +1,9 @@
 #include "database_file.h"
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <optional>
 #include <string_view>
 #include <system_error>
 #include <vector>
@@ -10,6 +12,7 @@
 #include "file_users.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "retry.h"
 
 namespace krv {
 
@@ -44,8 +47,21 @@ void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
 
 void TKRVDatabaseFile::OpenFile(const std::string& fileName, Access access, Others others) {
   name_ = fileName;
+  // Somebody may have it alone for a moment, as whoever makes it, or deletes it because it is still empty.
+  constexpr std::chrono::milliseconds kMoment{500};
+  std::optional<std::system_error> refusal;
+  const auto isOpen = [&] {
+    try {
+      file_.Open(fileName, access, others);
+      return true;
+    } catch (const std::system_error& failure) {
+      if (failure.code() != std::errc::text_file_busy) throw;
+      refusal = failure;
+      return false;
+    }
+  };
   try {
-    file_.Open(fileName, access, others);
+    if (!RetryWithSleep(kMoment, isOpen)) throw std::system_error(*refusal);
   } catch (const std::system_error& failure) {
     throw EKRVException::CreateFmt(errors::DatabaseFileNotOpened,
                                    "Cannot open file:'%s' Error code: %d. ErrorMessage: %s",

@@ -43,6 +43,7 @@ class TKRVDatabaseFile {
   }
 
   uint64_t GetNumber() const { return file_.GetNumber(); }
+  bool IsNamed() const { return file_.IsNamed(name_); }  // else it was deleted or replaced since
 
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
