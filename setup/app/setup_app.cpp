@@ -129,9 +129,8 @@ void CSetupApp::RelaunchFromTemp() {
   // The next start deletes the copies, also those of a run that is killed here. A file that waits for
   // no deletion is somebody else's, perhaps of a package that was unpacked there.
   const auto copy = [](const std::string& from, const std::string& to, CopyMode mode) {
-    return (!FileExists(to) || RestartTargetOf(to)) &&
-           Succeeds([&] { ScheduleDeleteAtRestart(to); }) &&
-           CopyFile(from, to, mode) == CopyResult::Done;
+    return FileAfterRestart(to).empty() && Succeeds([&] { ScheduleDeleteAtRestart(to, ""); }) &&
+           CopyFile(from, to, mode) == CopyResult::Done && !Failed(NoteFileForRestart(to));
   };
   if (!copy(ModuleFile(), program, CopyMode::PrivateProgram)) return;
   const LanguageModules modules(ModuleFile(), kInternalName, false);

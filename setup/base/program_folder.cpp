@@ -13,6 +13,8 @@
 #include "machine.h"
 #include "paths.h"
 #include "profile_file.h"
+#include "restart_changes.h"
+#include "restart_list.h"
 #include "system_helpers.h"
 
 namespace dorwin {
@@ -58,8 +60,8 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
                                        const std::string& target) {
   std::string path = AppendPath(folder_, name + ".lnk");
   const auto isTaken = [&] {
-    const std::string other = TargetOf(path);
-    return FileExists(path) && (other.empty() || FileExists(other));
+    const std::string file = FileAfterRestart(path), other = TargetOf(file);
+    return !file.empty() && (other.empty() || !FileAfterRestart(other).empty());
   };
   for (int number = 2; isTaken(); ++number)
     path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
@@ -79,7 +81,9 @@ std::vector<CBsrProgramFolder::Shortcut> CBsrProgramFolder::ListShortcuts() cons
   for (const FolderEntry& link : links) {
     const std::string path = AppendPath(folder_, link.name);
     FileInfo info;
-    if (link.kind != FileKind::Regular || Failed(GetFileInfo(path, info))) continue;
+    if (link.kind != FileKind::Regular || Failed(GetFileInfo(path, info)) ||
+        FileAfterRestart(path).empty())
+      continue;
     const std::string target = TargetOf(path);
     if (!target.empty() || info.size == 0)
       shortcuts.push_back({path, PathPart(link.name, kName), target});
@@ -89,12 +93,11 @@ std::vector<CBsrProgramFolder::Shortcut> CBsrProgramFolder::ListShortcuts() cons
 
 bool CBsrProgramFolder::DeleteShortcut(const std::string& name) const {
   const std::string path = AppendPath(folder_, name + ".lnk");
-  SetReadOnly(path, false);
-  return !Failed(RemoveFile(path));
+  return FileExists(path) && DeleteNowOrAtRestart(path) != Deletion::Failed;
 }
 
 void CBsrProgramFolder::RemoveIfEmpty() {
-  if (IsOnSystemDrive(folder_) && folder_ != programs_) RemoveEmptyFolder(folder_);
+  if (IsOnSystemDrive(folder_) && folder_ != programs_) RemoveFolderNowOrAtRestart(folder_);
   ResetFolder();
 }
 

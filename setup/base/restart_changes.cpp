@@ -25,29 +25,37 @@ std::string WaitingName(const std::string& target) {
   return !isOurs(longer) && (isFree || isOurs(usual)) ? usual : longer;
 }
 
-}  // namespace
-
-void ScheduleRenamesAtRestart(const std::string& lines) {
-  const int failure = FileExists(kWininitFile) ? kCannotWrite : kCannotCreate;
-  if (Failed(AddWininitLines(lines))) throw CBsrException(failure, kWininitFile);
+void Check(SystemError error, const std::string& path) {
+  if (!Failed(error)) return;
+  if (GetOsInfo().isNT) throw CBsrException(kCannotWrite, path);
+  throw CBsrException(FileExists(kWininitFile) ? kCannotWrite : kCannotCreate, kWininitFile);
 }
 
-void ScheduleDeleteAtRestart(const std::string& path) {
-  if (!GetOsInfo().isNT)
-    ScheduleRenamesAtRestart("NUL = " + path + "\r\n");
-  else if (Failed(DeleteFileAtRestart(path)))
-    throw CBsrException(kCannotWrite, path);
+}  // namespace
+
+void ScheduleDeleteAtRestart(const std::string& path) { Check(DeleteFileAtRestart(path), path); }
+
+void ScheduleDeleteAtRestart(const std::string& path, const std::string& file) {
+  Check(DeleteFileAtRestart(path, file), path);
 }
 
 void ScheduleMoveAtRestart(const std::string& from, const std::string& to) {
-  if (!GetOsInfo().isNT)
-    ScheduleRenamesAtRestart(to + " = " + from + "\r\n");
-  else if (Failed(MoveFileAtRestart(from, to)))
-    throw CBsrException(kCannotWrite, to);
+  Check(MoveFileAtRestart(from, to), to);
 }
 
-bool CancelDeleteAtRestart(const std::string& path) {
-  return (GetOsInfo().isNT || !FileExists(WaitingName(path))) && CancelRestartOperations(path);
+Deletion DeleteNowOrAtRestart(const std::string& path) {
+  SetReadOnly(path, false);
+  if (!Failed(RemoveFile(path)) || !FileExists(path)) {
+    CancelRestartOperations(path);
+    return Deletion::Done;
+  }
+  return Succeeds([&] { ScheduleDeleteAtRestart(path); }) ? Deletion::AtRestart : Deletion::Failed;
+}
+
+bool RemoveFolderNowOrAtRestart(const std::string& folder) {
+  if (!FolderExists(folder) || !Failed(RemoveEmptyFolder(folder))) return true;
+  if (HasRestartOperationIn(folder)) Succeeds([&] { ScheduleDeleteAtRestart(folder); });
+  return false;
 }
 
 void ScheduleReplaceAtRestart(const std::string& target, const std::string& source) {
@@ -56,19 +64,18 @@ void ScheduleReplaceAtRestart(const std::string& target, const std::string& sour
   // What an earlier run left under that name may still be in use, which a move doesn't mind.
   if (Failed(RemoveFile(waiting)) && FileExists(waiting)) {
     const std::string aside = TempFileName(PathPart(target, kParentFolder));
+    ScheduleDeleteAtRestart(aside, waiting);
     MoveFile(waiting, aside, IfExists::Replace);
-    ScheduleDeleteAtRestart(aside);
   }
-  CancelRestartOperations(target);  // they were meant for the old file
   // In an order that a kill may cut short anywhere: at worst a change waits for a missing file.
   try {
-    if (isNT) ScheduleDeleteAtRestart(waiting);
+    if (isNT) ScheduleDeleteAtRestart(waiting, target);
     if (isNT && Failed(BackUpFile(target, waiting)))
       throw CBsrException(kCannotRenameTempFile, waiting);
-    if (!isNT)
-      ScheduleRenamesAtRestart("NUL = " + target + "\r\n" + target + " = " + waiting + "\r\n");
+    if (!isNT) Check(ReplaceFileAtRestart(target, waiting), target);
     if (CopyFile(source, isNT ? target : waiting) != CopyResult::Done)
       throw CBsrException(kCannotCreate, target);
+    if (!isNT) Check(NoteFileForRestart(waiting), target);
   } catch (const CBsrException&) {
     UndoReplaceAtRestart(target);
     throw;

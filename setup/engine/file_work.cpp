@@ -1,6 +1,7 @@
 #include "file_work.h"
 
 #include "file_record.h"
+#include "file_system.h"
 #include "install_classes.h"
 
 namespace dorwin {
@@ -57,7 +58,7 @@ bool FileWork::Run(const FileTableEntry& entry, const std::string& sourceFolder,
 void FileWork::GainAccess(CInstallFile& file) {
   const auto check = [&] {
     try {
-      file.CheckAccess();
+      if (FileExists(file.TargetPath())) file.CheckAccess();
     } catch (const CInstallException& error) {
       if (error.code != InUse || !report_.restartRequired) throw;
       file.restartNeeded = true;

@@ -51,8 +51,10 @@ std::vector<std::string> MakeFolders(const SetupOptions& options) {
     const std::vector<std::string> missing = MissingFolders(folder);
     made.insert(made.end(), missing.rbegin(), missing.rend());
     if (IsOnSystemDrive(folder) && Succeeds([&] { CreateFolderChain(folder); }) &&
-        FolderExists(folder))
+        FolderExists(folder)) {
+      CancelRestartOperations(folder);  // a removal has left its deletion for the restart
       continue;
+    }
     UndoFolders(made);
     throw CBsrException(status::kCannotCreateFolder, folder);
   }
@@ -78,15 +80,11 @@ std::vector<std::string> RecordedFolders() {
 }
 
 bool RemoveFolders(const SetupOptions& options, const std::vector<std::string>& foldersAbove) {
-  const auto remove = [](const std::string& folder) {
-    if (!FolderExists(folder) || !Failed(RemoveEmptyFolder(folder))) return true;
-    if (HasRestartOperationIn(folder)) ScheduleDeleteAtRestart(folder);
-    return false;
-  };
   bool allGone = true;
   for (const std::string& folder : std::views::reverse(OwnFolders(options)))
-    if (IsOnSystemDrive(folder) && FullPath(folder) != kSystemDrive) allGone &= remove(folder);
-  for (const std::string& folder : foldersAbove) remove(folder);
+    if (IsOnSystemDrive(folder) && FullPath(folder) != kSystemDrive)
+      allGone &= RemoveFolderNowOrAtRestart(folder);
+  for (const std::string& folder : foldersAbove) RemoveFolderNowOrAtRestart(folder);
   return allGone;
 }
 

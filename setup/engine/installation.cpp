@@ -86,9 +86,8 @@ void Installation::Plan() {
 }
 
 bool Installation::AwaitsRestart() const {
-  return std::ranges::any_of(replacedAtRestart_, [](const std::string& path) {
-    return ReplacementAtRestart(path).has_value();
-  });
+  return std::ranges::any_of(
+      replacedAtRestart_, [](const std::string& path) { return FileAfterRestart(path) != path; });
 }
 
 int Installation::Run() {
@@ -222,10 +221,12 @@ bool Installation::ClaimFiles() {
     allDone &= entry.selected;
     if (!entry.selected) continue;
     const FileMark mark = MarkOfProgram(AppendPath(tempFolder_.Path(), entry.name));
+    const bool isKnown = IsRecordedForeign(entry.TargetPath());
     entry.isForeign = ClaimPath(entry.TargetPath(), mark) == Holder::Other;
     if (!entry.isForeign) continue;
     kFoundFiles.Add(entry.name);
-    if (file->IsForeignOneInstalled()) NoteForeignInstalled(entry.TargetPath());
+    // Since then, its service may be one that the setup has made.
+    if (!isKnown && file->IsForeignOneInstalled()) NoteForeignInstalled(entry.TargetPath());
   }
   if (report_.Do(CInstallFile::CommitOwners)) return allDone;
   for (FileTableEntry& entry : files) entry.selected = false;
@@ -240,61 +241,74 @@ void Installation::ReleaseClaims() {
 }
 
 InstallCode Installation::InstallOneFile(const FileTableEntry& entry, CInstallFile& file) {
+  Verdict verdict;
+  if (const InstallCode fault = CompareWithInstalled(entry, file, verdict); fault != None)
+    return fault;
+  return verdict == Verdict::Keep ? KeepInstalled(entry, file) : ReplaceInstalled(entry, file);
+}
+
+// Decides what becomes of the installed file. Returns a fault of the source that the user has ignored.
+InstallCode Installation::CompareWithInstalled(const FileTableEntry& entry, CInstallFile& file,
+                                               Verdict& verdict) {
+  using Versions = CInstallFile::Versions;
+  const bool isProgram = entry.kind == EntryKind::Program;
   file.CheckTarget();
-  const InstallCode verdict = CompareWithInstalled(entry, file);
-  InstallCode failure = None;
-  if (verdict == SameFile && entry.isForeign) {
-    RecordForeignFile(file.TargetPath());  // and it stays so, whatever becomes of it
-    return None;
-  }
-  if (verdict == SameFile) {
-    // A removal that had to leave the file for the next start has unregistered it already. A run
-    // that was killed may have copied it and not yet registered it. The user may have lost the rest.
-    if (!CancelDeleteAtRestart(file.TargetPath()) && !file.WasInterrupted() && file.IsInstalled())
+  for (;;) {
+    try {
+      verdict = file.CompareFileVersions(isProgram ? Versions::OfProgram : Versions::OfAnyFile);
+      // A run that was killed may have copied the file and not yet registered it.
+      if (file.WasInterrupted()) verdict = Verdict::Replace;
       return None;
-    failure = report_.Attempt([&] { file.Install(); });
-    if (failure == None) file.DeleteLeftovers();
-  } else if (verdict != None) {
-    return verdict;
-  } else {
+    } catch (const CInstallException& error) {
+      verdict = Verdict::Replace;
+      // A program without a version that isn't the setup's is the user's own.
+      if (error.code == Corrupt && error.first == file.InstalledPath() && entry.isForeign)
+        return None;
+      const Answer answer = report_.Ask(error);
+      if (answer == Answer::Abort) throw;
+      if (answer == Answer::Yes) verdict = Verdict::Keep;
+      if (answer != Answer::Retry)
+        return verdict == Verdict::Keep || file.SourceIsSound() ? None : error.code;
+    }
+  }
+}
+
+// The installed file stays. Its service or INF may be lost, or never have been there.
+InstallCode Installation::KeepInstalled(const FileTableEntry& entry, CInstallFile& file) {
+  if (entry.isForeign)  // and it stays so, whatever becomes of it
+    RecordForeignFile(file.TargetPath(), file.InstalledPath());
+  NoteWaiting(file);
+  if (!file.WasInterrupted() && file.IsInstalled()) return None;
+  const InstallCode failure = report_.Attempt([&] { file.Install(); });
+  if (failure == None) file.DeleteLeftovers();
+  return failure;
+}
+
+InstallCode Installation::ReplaceInstalled(const FileTableEntry& entry, CInstallFile& file) {
+  InstallCode failure = None;
+  if (!file.KeepWaitingTarget()) {
     if (entry.isForeign)
       failure = report_.Attempt([&] { report_.log.SetAsideForeign(file.TargetPath()); });
     if (failure != None) return failure;
-    if (file.CheckTarget()) {
-      work_.GainAccess(file);
-      if (!work_.DriverMustStay(file)) report_.ReportOnly([&] { file.Uninstall(); });
-    }
+    work_.GainAccess(file);
+    if (file.CheckTarget() && !work_.DriverMustStay(file))
+      report_.ReportOnly([&] { file.Uninstall(); });
     failure = PutInPlace(file);
-    if (failure == None && !work_.DriverMustStay(file))
-      failure = report_.Attempt([&] { file.Install(); });
   }
+  if (failure == None && !work_.DriverMustStay(file))
+    failure = report_.Attempt([&] { file.Install(); });
   if (failure != None) return failure;
-  if (verdict == None) kFoundFiles.Remove(entry.name);  // the setup's file has the name now
+  kFoundFiles.Remove(entry.name);  // the setup's file has the name now
   report_.restartRequired |= file.restartNeeded;
-  if (file.restartNeeded) replacedAtRestart_.push_back(file.TargetPath());
+  NoteWaiting(file);
   return None;
 }
 
-// None to put the new file in place, SameFile to keep the installed one, or else the fault of the
-// source.
-InstallCode Installation::CompareWithInstalled(const FileTableEntry& entry, CInstallFile& file) {
-  using Versions = CInstallFile::Versions;
-  const bool isProgram = entry.kind == EntryKind::Program;
-  for (;;) {
-    try {
-      const InstallCode verdict =
-          file.CompareFileVersions(isProgram ? Versions::OfProgram : Versions::OfAnyFile);
-      // A run that was killed may have copied the file and not yet registered it.
-      return file.WasInterrupted() ? None : verdict;
-    } catch (const CInstallException& error) {
-      // A program without a version that isn't the setup's is the user's own.
-      if (error.code == Corrupt && error.first == file.TargetPath() && entry.isForeign) return None;
-      const Answer answer = report_.Ask(error);
-      if (answer == Answer::Abort) throw;
-      if (answer == Answer::Yes) return SameFile;
-      if (answer != Answer::Retry) return file.SourceIsSound() ? None : error.code;
-    }
-  }
+// Where a file in use can't be replaced at once, the new one waits for the restart.
+void Installation::NoteWaiting(const CInstallFile& file) {
+  if (FileAfterRestart(file.TargetPath()) == file.TargetPath()) return;
+  report_.restartRequired = true;
+  replacedAtRestart_.push_back(file.TargetPath());
 }
 
 InstallCode Installation::PutInPlace(CInstallFile& file) {

@@ -52,13 +52,13 @@ bool CheckInstalledModules(std::span<const LanguageEntry> languages,
   for (const FileTableEntry& entry : files) {
     const std::string target = entry.TargetPath();
     // A program in use is replaced at the machine's start, and its modules have to fit the new one.
-    const std::string file = ReplacementAtRestart(target).value_or(target);
-    if (entry.category != Category::HasModules || !FileExists(file)) continue;
+    const std::string file = FileAfterRestart(target);
+    if (entry.category != Category::HasModules || file.empty()) continue;
     LanguageModules modules(file, entry.name, entry.is16Bit);
     for (const LanguageEntry& language : languages) {
       const std::string module = modules.Path(language.code);
       if (language.id == kEnglish || HolderOf(module) != Holder::Setup ||
-          ReplacementAtRestart(module))
+          FileAfterRestart(module) != module)
         continue;
       const int fault = CheckModule(modules, language.code, report.log);
       if (fault == 0) continue;
@@ -66,9 +66,7 @@ bool CheckInstalledModules(std::span<const LanguageEntry> languages,
       const Answer answer = fault == kModuleVersionWrong ? report.Ask(outOfDate) : Answer::Yes;
       if (answer == Answer::Abort) throw outOfDate;
       if (answer != Answer::Yes) continue;
-      SetReadOnly(module, false);
-      if (Failed(RemoveFile(module)))  // it is in use
-        report.restartRequired |= Succeeds([&] { ScheduleDeleteAtRestart(module); });
+      report.restartRequired |= DeleteNowOrAtRestart(module) == Deletion::AtRestart;
       const bool isNew = std::ranges::any_of(files, [&](const FileTableEntry& other) {
         return other.selected && other.category == Category::LanguageModule &&
                other.language == language.id && &files[other.parent] == &entry;

@@ -80,8 +80,9 @@ void Removal::RemovePackage() {
 
   const bool isLast =
       allGone && !driverShared_ && !toolsShared_ && !OthersAreInstalled(options_.appId);
-  report_.GuardedStep(kUninstallingIcons, kNoText, status::kCannotCreateGroup,
-                      [&] { RemoveShortcuts(options_.installFolder, !isLast); });
+  report_.GuardedStep(kUninstallingIcons, kNoText, status::kCannotCreateGroup, [&] {
+    report_.restartRequired |= !RemoveShortcuts(options_.installFolder, !isLast);
+  });
   // While a file of this application remains, so does its means of trying again.
   if (!allGone) return;
   for (const std::string& path : ControlPanelHelpFiles())
@@ -93,7 +94,9 @@ void Removal::RemovePackage() {
     guarded(kNoText, [&] { RemoveKeys(options_.appId, Leaving::Application); });
     return;
   }
-  if (!guarded(kNoText, [&] { RemoveSupportFiles(options_.installFolder); })) return;
+  if (!guarded(kNoText,
+               [&] { report_.restartRequired |= !RemoveSupportFiles(options_.installFolder); }))
+    return;
   const std::vector<std::string> foldersAbove = RecordedFolders();
   guarded(kUninstallingRegistry, [&] { RemoveKeys(options_.appId, Leaving::Settings); });
   bool foldersGone = false;
@@ -132,13 +135,16 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
       kept = true;
     }
   };
-  const bool isForeign = HolderOf(file.TargetPath()) == Holder::Other;
+  const std::string& path = file.TargetPath();
+  const bool isForeign = HolderOf(path) == Holder::Other;
+  // The setup may have made the service for a driver that was there without one.
+  const bool isOwnService = !isForeign || (IsRecordedForeign(path) && !WasForeignInstalled(path));
   const bool present = !isForeign && file.CheckTarget();
   if (present) work_.GainAccess(file);
   // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
   // service needs no file to be removed.
   const bool registered =
-      present || (!isForeign && index == slot::kKernelDriver && HasKernelDriverService());
+      present || (isOwnService && index == slot::kKernelDriver && HasKernelDriverService());
   file.mustStayLoaded = work_.DriverMustStay(file);
   const auto unregister = [&] {
     try {
@@ -156,8 +162,6 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
   }
-  if (isForeign && !kept && ReplacementAtRestart(file.TargetPath()))
-    UndoReplaceAtRestart(file.TargetPath());
   if (kept || failure != None) return failure;
 
   file.DeleteLeftovers();
@@ -172,9 +176,7 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
   GiveBack(file.TargetPath());
   // What is registered is the path. Where the setup's file keeps it until the next start, it is the one that
   // registers it for the other.
-  const bool comesBack =
-      file.restartNeeded ? ReplacementAtRestart(file.TargetPath()).has_value() : file.CheckTarget();
-  if (!comesBack || !WasForeignInstalled(file.TargetPath())) return None;
+  if (!file.CheckTarget() || !WasForeignInstalled(file.TargetPath())) return None;
   try {
     file.Install();
   } catch (const CInstallException&) {  // then it wasn't in service before

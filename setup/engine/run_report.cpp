@@ -137,7 +137,7 @@ bool RunReport::GuardedStep(int text, int logText, int failureStatus, const Step
 }
 
 Answer RunReport::Ask(const CInstallException& error) {
-  if (error.code == None || error.code == SameFile) return Answer::None;
+  if (error.code == None) return Answer::None;
   const bool hasOwnDialog = error.code == InUse && options_.errorMessages && options_.gui;
   if (!hasOwnDialog) log.WriteLog(MessageOf(error, GetProgramText), true);
   if (error.code == Shared) return Answer::None;

@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 
+#include "file_copy.h"
 #include "file_record.h"
 #include "install_exception.h"
 #include "paths.h"
+#include "restart_list.h"
 #include "setup_options.h"
 #include "system_helpers.h"
 #include "texts.h"
@@ -29,10 +31,9 @@ bool SetupLog::IsOwn(const std::string& path) {
 
 bool SetupLog::OpenLog(const std::string& installFolder) {
   if (file_) return true;
-  const std::string path = PathIn(installFolder);
-  const bool isOwn = IsOwn(path);
-  if (isOwn) SetReadOnly(path, false);
-  bool hasName = isOwn || !FileExists(path);
+  const std::string path = PathIn(installFolder), unfinished = path + kUnfinishedCopy;
+  const std::string earlier = FileAfterRestart(path);
+  bool hasName = earlier.empty() || IsOwn(earlier);
   if (!hasName) {
     try {
       SetAsideForeign(path);
@@ -42,7 +43,11 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
   }
   opened_ = true;
   if (!hasName) return false;
-  if (Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_))) {
+  // An earlier log may be in use, which a move doesn't mind.
+  if (Failed(OpenFile(unfinished, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) ||
+      Failed(MoveFile(unfinished, path, IfExists::Replace))) {
+    file_ = {};
+    RemoveFile(unfinished);
     GiveBack(path);
     return false;
   }

@@ -54,12 +54,16 @@ bool IsOwn(const CBsrProgramFolder::Shortcut& shortcut, const std::string& insta
          });
 }
 
-void DeleteOwnShortcuts(const CBsrProgramFolder& group, const std::string& installFolder,
+// False when one is in use, and goes at the restart.
+bool DeleteOwnShortcuts(const CBsrProgramFolder& group, const std::string& installFolder,
                         bool (*isDoomed)(const std::string& target)) {
+  bool allGone = true;
   for (const CBsrProgramFolder::Shortcut& shortcut : group.ListShortcuts()) {
     if (!IsOwn(shortcut, installFolder) || !isDoomed(shortcut.target)) continue;
     if (group.DeleteShortcut(shortcut.name)) ForgetPath(shortcut.path);
+    allGone &= !FileExists(shortcut.path);
   }
+  return allGone;
 }
 
 }  // namespace
@@ -73,7 +77,7 @@ void CreateShortcuts(const std::string& installFolder) {
   bool complete = true;
   const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
     const std::string folder = AppendPath(installFolder, subfolder);
-    if (!FileExists(AppendPath(folder, file))) return;
+    if (FileAfterRestart(AppendPath(folder, file)).empty()) return;
     const bool created = group.CreateShortcut(name, folder, AppendPath(folder, file));
     if (created) AdoptFile(group.GetLastPath(), MarkOfCopy(group.GetLastPath()));
     complete &= created;
@@ -84,15 +88,14 @@ void CreateShortcuts(const std::string& installFolder) {
   if (!complete) throw CBsrException(status::kCannotCreateGroup);
 }
 
-void RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
+bool RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   CBsrProgramFolder group;
-  if (!group.EnterSubfolder(kProductName)) return;
-  const auto isGoing = [](const std::string& target) {
-    return !FileExists(target) || (RestartTargetOf(target) == "" && !ReplacementAtRestart(target));
-  };
-  DeleteOwnShortcuts(
+  if (!group.EnterSubfolder(kProductName)) return true;
+  const auto isGoing = [](const std::string& target) { return FileAfterRestart(target).empty(); };
+  const bool allGone = DeleteOwnShortcuts(
       group, installFolder, anythingShared ? isGoing : [](const std::string&) { return true; });
   group.RemoveIfEmpty();
+  return allGone;
 }
 
 }  // namespace dorwin

@@ -11,6 +11,7 @@ void CreateShortcuts(const std::string& installFolder);
 
 // Deletes the setup's shortcuts, or only those to files that are gone, or go at the machine's start, when
 // something is shared. An empty group goes too. In both functions, whatever else is in the group stays.
-void RemoveShortcuts(const std::string& installFolder, bool anythingShared);
+// False when one is in use, and goes at the machine's start.
+bool RemoveShortcuts(const std::string& installFolder, bool anythingShared);
 
 }  // namespace dorwin

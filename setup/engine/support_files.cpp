@@ -79,21 +79,18 @@ void ClaimSupportFiles(const SetupOptions& options, std::vector<SupportFile>& su
 void CopySupportFile(const SupportFile& file, RunReport& report) {
   const bool copied = report.Do([&] {
     if (file.holder == Holder::Other) report.log.SetAsideForeign(file.target);
-    if (file.holder == Holder::Setup) SetReadOnly(file.target, false);
+    if (file.holder != Holder::Other) SetReadOnly(file.target, false);
     CInstallFile::CopyExpanded(file.source, file.target);
   });
-  if (copied)
-    CancelDeleteAtRestart(file.target);  // it was meant for the old file
-  else if (file.holder == Holder::Other)
-    GiveBack(file.target);
+  if (!copied && file.holder == Holder::Other) GiveBack(file.target);
 }
 
 // A copy of the setup that this very process runs is moved out of the way of its folder, unless
 // somebody else's file is there.
 bool RemoveOwnProgram(const std::string& path) {
   const std::string aside = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
-  return IsSameFile(path, ModuleFile()) && (!FileExists(aside) || RestartTargetOf(aside)) &&
-         Succeeds([&] { ScheduleDeleteAtRestart(aside); }) &&
+  return IsSameFile(path, ModuleFile()) && FileAfterRestart(aside).empty() &&
+         Succeeds([&] { ScheduleDeleteAtRestart(aside, path); }) &&
          !Failed(MoveFile(path, aside, IfExists::Replace));
 }
 
@@ -108,7 +105,7 @@ void CopySupportFiles(const SetupOptions& options, std::span<const LanguageEntry
 }
 
 // The installed program comes last: it is what a removal is started with.
-void RemoveSupportFiles(const std::string& installFolder) {
+bool RemoveSupportFiles(const std::string& installFolder) {
   RestoreKeyProfile();
   const std::string log = SetupLog::PathIn(installFolder);
   std::vector<std::string> paths = RecordedPaths();
@@ -116,19 +113,19 @@ void RemoveSupportFiles(const std::string& installFolder) {
     return !platform::EqualIgnoringCase(PathPart(path, kFileName), kProgramFile);
   });
   paths.insert(paths.begin(), log);
+  bool allGone = true;
   for (const std::string& path : paths) {
     RemoveFile(path + kUnfinishedCopy);
-    const bool isOwn = path == log ? SetupLog::IsOwn(log) : HolderOf(path) == Holder::Setup;
-    if (isOwn) {
-      SetReadOnly(path, false);
-      if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
-        Succeeds([&] { ScheduleDeleteAtRestart(path); });
-    }
+    const bool isOwn =
+        path == log ? SetupLog::IsOwn(FileAfterRestart(log)) : HolderOf(path) == Holder::Setup;
+    if (isOwn && !RemoveOwnProgram(path))
+      allGone &= DeleteNowOrAtRestart(path) != Deletion::AtRestart;
     GiveBack(path);
     // The other records go with the key. A removal that is repeated after a kill needs them until then.
     if (!IsRecordedForeign(path)) ForgetPath(path);
   }
   if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);
+  return allGone;
 }
 
 }  // namespace dorwin

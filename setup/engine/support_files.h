@@ -15,9 +15,9 @@ namespace dorwin {
 void CopySupportFiles(const SetupOptions& options, std::span<const LanguageEntry> languages,
                       KeyFiles& keyFiles, RunReport& report);
 
-// Deletes all that the setup has put anywhere and is still there; a file in use goes at the next start.
-// Then the files that had their names before get them back. Throws CBsrException with
-// status::kRegistryError.
-void RemoveSupportFiles(const std::string& installFolder);
+// Deletes all that the setup has put anywhere and is still there. Then the files that had their names
+// before get them back. False when a file is in use, and goes at the next start. Throws CBsrException
+// with status::kRegistryError.
+bool RemoveSupportFiles(const std::string& installFolder);
 
 }  // namespace dorwin

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <sstream>
 
 #include "drive_path.h"
 #include "ignoring_case.h"
@@ -140,6 +141,21 @@ bool FolderExists(std::string_view path) { return S_ISDIR(Locate(path).status.st
 bool IsSameFile(std::string_view a, std::string_view b) { return Same(Locate(a), Locate(b)); }
 
 bool IsInUse(std::string_view path) { return Busy(Locate(path)); }
+
+// The number of a deleted file is soon given to a new one, which the time of its birth tells apart.
+std::string FileStamp(std::string_view path) {
+  const Place place = Locate(path);
+  struct statx file = {};
+  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
+  if (!place.Exists() || S_ISDIR(place.status.st_mode) ||
+      statx(AT_FDCWD, place.host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &file) != 0)
+    return {};
+  std::ostringstream stamp;
+  stamp << file.stx_ino << ':' << file.stx_size;
+  for (const statx_timestamp& time : {file.stx_btime, file.stx_mtime})
+    stamp << ':' << time.tv_sec << '.' << time.tv_nsec;
+  return std::move(stamp).str();
+}
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,
                      FileDescriptor& file) {

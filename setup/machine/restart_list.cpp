@@ -1,6 +1,10 @@
 // NT's list is the value "PendingFileRenameOperations": pairs of source and target, each text
-// ending with a zero byte, an empty target meaning deletion. WININIT.INI is read line by line and
-// not as a profile file, because its key "NUL" repeats.
+// ending with a zero byte, an empty target meaning deletion. WININIT.INI has lines of the forms
+// "NUL = path" and "target = source". It is read line by line and not as a profile file, because its
+// key "NUL" repeats.
+//
+// The notes of the files that are meant are values of a key beside NT's list, on all systems: the name is
+// a path, and the text that of FileStamp. A change of others has no note, and goes by the name.
 
 #include "restart_list.h"
 
@@ -22,15 +26,52 @@ using platform::Trimmed;
 constexpr char kListKey[] =
     "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager";
 constexpr char kListName[] = "PendingFileRenameOperations";
+constexpr char kNotesKey[] =
+    "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager\\PendingFiles";
 constexpr std::string_view kRenameSection = "[rename]";
 
 struct Operation {
   std::string source, target;  // no target: a deletion
   bool finished = false;       // to be taken from its list
+  bool changed = false;        // to be written anew
 
   const std::string& Affected() const { return target.empty() ? source : target; }
   bool IsIn(std::string_view folder) const { return IsInFolder(Affected(), folder); }
+  bool IsFor(const std::string& fullPath) const {
+    return EqualIgnoringCase(FullPath(Affected()), fullPath);
+  }
 };
+
+// Adds the note of the path, which is to tell of the file; removes it when there is no such file.
+void Note(std::string_view path, std::string_view file) {
+  if (const std::string stamp = FileStamp(file); !stamp.empty())
+    MachineRegistry().SetText(kNotesKey, FullPath(path), stamp);
+  else
+    MachineRegistry().DeleteValue(kNotesKey, FullPath(path));
+}
+
+// Whether the setup has noted the file that has this name now.
+bool IsNoted(std::string_view path) {
+  const std::string stamp = FileStamp(path);
+  return !stamp.empty() && MachineRegistry().GetText(kNotesKey, FullPath(path)) == stamp;
+}
+
+// Whether the change must not be done: it was meant for another file, or reaches beyond C:.
+bool IsVoid(const Operation& operation) {
+  const std::string& affected = operation.Affected();
+  return !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected) ||
+         (FileExists(affected) && MachineRegistry().Find(kNotesKey, FullPath(affected)) &&
+          !IsNoted(affected));
+}
+
+// Takes the change from its list. A new file that waits for the name is the setup's own, and goes too, if
+// need be at the restart; one without a note comes from elsewhere, and keeps its present name.
+void Drop(Operation& operation) {
+  operation.changed = !operation.target.empty() && IsNoted(operation.source) &&
+                      Failed(RemoveFile(operation.source));
+  operation.finished = !operation.changed;
+  if (operation.changed) operation.target.clear();
+}
 
 using Visitor = std::function<void(std::vector<Operation>&)>;
 
@@ -97,6 +138,10 @@ size_t DividerOf(std::string_view line) {
   return line.find('=');
 }
 
+std::string WininitLine(const Operation& operation) {
+  return (operation.target.empty() ? "NUL" : operation.target) + " = " + operation.source;
+}
+
 void VisitWininit(const Visitor& visit) {
   Wininit file;
   if (Failed(file.Read())) return;
@@ -113,24 +158,26 @@ void VisitWininit(const Visitor& visit) {
   }
   visit(operations);
   const size_t before = file.lines.size();
-  for (size_t i = operations.size(); i--;)
+  for (size_t i = operations.size(); i--;) {
+    if (operations[i].changed) file.lines[places[i]] = WininitLine(operations[i]);
     if (operations[i].finished)
       file.lines.erase(file.lines.begin() + static_cast<ptrdiff_t>(places[i]));
-  if (file.lines.size() == before) return;
-  if (file.lines.size() == 1)
-    RemoveFile(kWininitFile);
-  else
-    file.Write();
+  }
+  if (file.lines.size() == before && std::ranges::none_of(operations, &Operation::changed)) return;
+  if (file.lines.size() > 1 || Failed(RemoveFile(kWininitFile))) file.Write();
 }
 
-// What killed processes have left when they wrote WININIT.INI.
-void RemoveUnfinishedWininit() {
+// What killed processes have left when they wrote WININIT.INI, and that file itself if it was in use when
+// it lost its last change.
+void RemoveOldWininit() {
   const std::string path = kWininitFile, folder = path.substr(0, path.rfind('\\') + 1);
   std::vector<FolderEntry> entries;
   ListFolder(folder, "*.*", entries);
   for (const FolderEntry& entry : entries)
     if (platform::IsUnfinishedReplacement(entry.name, path.substr(folder.size())))
       RemoveFile(folder + entry.name);
+  Wininit file;
+  if (!Failed(file.Read()) && file.begin && file.lines.size() == 1) RemoveFile(kWininitFile);
 }
 
 // Whether this is a deletion that only makes room for the move after it. It is left to that move:
@@ -142,7 +189,7 @@ bool MakesRoom(const std::vector<Operation>& operations, size_t place) {
 
 // True when the operation is done or has become pointless, and false when a later start may do it.
 bool CarryOut(const Operation& operation) {
-  const auto& [source, target, finished] = operation;
+  const std::string &source = operation.source, &target = operation.target;
   if (!target.empty())
     return !Failed(MoveFile(source, target, IfExists::Replace)) || !FileExists(source);
   if (!FolderExists(source)) return !Failed(RemoveFile(source)) || !FileExists(source);
@@ -150,100 +197,151 @@ bool CarryOut(const Operation& operation) {
   return !Failed(error) || error == SystemError::FolderNotEmpty;
 }
 
-SystemError AddOperation(const std::string& source, const std::string& target) {
-  if (!IsOnSystemDrive(source)) return SystemError::WriteProtected;
-  std::vector<Operation> operations = ReadRegistryList();
-  operations.push_back({source, target});
-  return WriteRegistryList(operations);
-}
-
 void VisitBothLists(const Visitor& visit) {
   std::vector<Operation> operations = ReadRegistryList();
   visit(operations);
-  if (std::ranges::any_of(operations, &Operation::finished)) WriteRegistryList(operations);
+  const auto isEdited = [](const Operation& each) { return each.finished || each.changed; };
+  if (std::ranges::any_of(operations, isEdited)) WriteRegistryList(operations);
   VisitWininit(visit);
 }
 
-}  // namespace
-
-SystemError DeleteFileAtRestart(std::string_view path) { return AddOperation(FullPath(path), ""); }
-
-SystemError MoveFileAtRestart(std::string_view from, std::string_view to) {
-  return AddOperation(FullPath(from), FullPath(to));
+// All that waits, without what is void.
+std::vector<Operation> ListOperations() {
+  std::vector<Operation> all;
+  VisitBothLists([&](const std::vector<Operation>& operations) {
+    std::ranges::remove_copy_if(operations, std::back_inserter(all), IsVoid);
+  });
+  return all;
 }
 
-SystemError AddWininitLines(std::string_view lines) {
+// Adds the changes to the list of the machine's system.
+SystemError AddOperations(const std::vector<Operation>& added) {
+  if (!std::ranges::all_of(added, IsOnSystemDrive, &Operation::source))
+    return SystemError::WriteProtected;
+  if (MachineVersion().isNT) {
+    std::vector<Operation> operations = ReadRegistryList();
+    operations.insert(operations.end(), added.begin(), added.end());
+    return WriteRegistryList(operations);
+  }
+  if (const SystemError error = CommitRegistry(); Failed(error)) return error;  // the notes
   Wininit file;
   if (const SystemError error = file.Read(); Failed(error)) return error;
   if (!file.begin) {
     file.lines.emplace_back(kRenameSection);
     file.end = file.lines.size();
   }
-  while (!lines.empty())
-    file.lines.emplace(file.lines.begin() + static_cast<ptrdiff_t>(file.end++),
-                       platform::TakeLine(lines));
+  for (const Operation& operation : added)
+    file.lines.insert(file.lines.begin() + static_cast<ptrdiff_t>(file.end++),
+                      WininitLine(operation));
   return file.Write();
+}
+
+// Forgets the notes of files for which nothing waits any more.
+void RemoveOldNotes() {
+  const std::vector<platform::RegistryValue> notes = MachineRegistry().Values(kNotesKey);
+  if (notes.empty()) return;
+  std::set<std::string, platform::LessIgnoringCase> waiting;
+  for (const Operation& operation : ListOperations())
+    waiting.insert({FullPath(operation.source), FullPath(operation.Affected())});
+  if (waiting.empty())
+    MachineRegistry().DeleteKey(kNotesKey);
+  else
+    for (const platform::RegistryValue& note : notes)
+      if (!waiting.contains(note.name)) MachineRegistry().DeleteValue(kNotesKey, note.name);
+  CommitRegistry();
+}
+
+}  // namespace
+
+SystemError DeleteFileAtRestart(std::string_view path) { return DeleteFileAtRestart(path, path); }
+
+SystemError DeleteFileAtRestart(std::string_view path, std::string_view file) {
+  CancelRestartOperations(path);
+  Note(path, file);
+  return AddOperations({{FullPath(path), ""}});
+}
+
+SystemError ReplaceFileAtRestart(std::string_view path, std::string_view newFile) {
+  CancelRestartOperations(path);
+  CancelRestartOperations(newFile);
+  Note(path, path);
+  return AddOperations({{FullPath(path), ""}, {FullPath(newFile), FullPath(path)}});
+}
+
+SystemError MoveFileAtRestart(std::string_view from, std::string_view to) {
+  Note(to, to);
+  return AddOperations({{FullPath(from), FullPath(to)}});
+}
+
+SystemError NoteFileForRestart(std::string_view path) {
+  Note(path, path);
+  return CommitRegistry();
 }
 
 bool CancelRestartOperations(std::string_view path) {
   bool cancelled = false;
   VisitBothLists([&, full = FullPath(path)](std::vector<Operation>& operations) {
     for (Operation& operation : operations) {
-      operation.finished = EqualIgnoringCase(FullPath(operation.Affected()), full);
-      cancelled |= operation.finished;
+      if (!operation.IsFor(full)) continue;
+      Drop(operation);
+      cancelled = true;
     }
   });
   return cancelled;
 }
 
-bool HasRestartOperationIn(std::string_view folder) {
-  bool found = false;
-  VisitBothLists([&](std::vector<Operation>& operations) {
-    found |= std::ranges::any_of(operations, [&](auto& waiting) { return waiting.IsIn(folder); });
-  });
-  return found;
+std::string FileAfterRestart(const std::string& path) {
+  const std::string full = FullPath(path);
+  std::string file = FileExists(path) ? path : "";
+  const std::vector<Operation> operations = ListOperations();
+  for (size_t i = 0; i < operations.size(); ++i) {
+    const Operation& operation = operations[i];
+    if (MakesRoom(operations, i)) continue;
+    if (!operation.target.empty() && operation.IsFor(full) && FileExists(operation.source))
+      file = operation.source;
+    else if (EqualIgnoringCase(FullPath(operation.source), full))
+      file.clear();
+  }
+  return file;
 }
 
 std::optional<std::string> RestartTargetOf(std::string_view source) {
   std::optional<std::string> target;
-  VisitBothLists([&, full = FullPath(source)](std::vector<Operation>& operations) {
-    for (const Operation& operation : operations)
-      if (EqualIgnoringCase(FullPath(operation.source), full))
-        target = operation.target.empty() ? "" : FullPath(operation.target);
-  });
+  for (const Operation& operation : ListOperations())
+    if (EqualIgnoringCase(FullPath(operation.source), FullPath(source)))
+      target = operation.target.empty() ? "" : FullPath(operation.target);
   return target;
 }
 
-std::optional<std::string> ReplacementAtRestart(std::string_view path) {
-  std::optional<std::string> source;
-  VisitBothLists([&, full = FullPath(path)](std::vector<Operation>& operations) {
-    for (const Operation& operation : operations)
-      if (!operation.target.empty() && EqualIgnoringCase(FullPath(operation.target), full))
-        source = FullPath(operation.source);
-  });
-  return source;
+bool HasRestartOperationIn(std::string_view folder) {
+  return std::ranges::any_of(ListOperations(),
+                             [&](const Operation& waiting) { return waiting.IsIn(folder); });
 }
 
 void ApplyRestartOperations() {
-  RemoveUnfinishedWininit();
+  RemoveOldWininit();
   VisitBothLists([&](std::vector<Operation>& operations) {
     // The files whose change has to wait. What is listed for them later waits too.
     std::set<std::string, platform::LessIgnoringCase> held;
     for (size_t i = 0; i < operations.size(); ++i) {
-      if (MakesRoom(operations, i)) continue;
       Operation& operation = operations[i];
+      if (IsVoid(operation)) {
+        Drop(operation);
+        continue;
+      }
+      if (MakesRoom(operations, i)) continue;
       const std::string& affected = operation.Affected();
-      const bool refused = !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected);
       const bool holdsWaitingFile =
           operation.target.empty() &&
           std::any_of(operations.begin(), operations.begin() + static_cast<ptrdiff_t>(i),
                       [&](auto& other) { return !other.finished && other.IsIn(affected); });
-      operation.finished = refused || (!held.contains(affected) && !holdsWaitingFile &&
-                                       !IsInUse(affected) && CarryOut(operation));
+      operation.finished = !held.contains(affected) && !holdsWaitingFile && !IsInUse(affected) &&
+                           CarryOut(operation);
       if (!operation.finished) held.insert(affected);
       if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = operation.finished;
     }
   });
+  RemoveOldNotes();
 }
 
 }  // namespace dorwin

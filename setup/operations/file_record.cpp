@@ -103,15 +103,15 @@ bool IsDamagedCopy(const std::string& path, const std::string& digest, const Rec
          (version == record.version && std::ranges::any_of(record.own, hasSize));
 }
 
-Holder HolderOf(const std::string& path, const std::string& digest, const Record& record) {
-  if (!FileExists(path)) return Holder::Nobody;
-  // It has been set aside, and not yet been replaced.
+// `file` is where the path's file lies (FileAfterRestart).
+Holder HolderOf(const std::string& path, const std::string& file, const std::string& digest,
+                const Record& record) {
+  if (file.empty()) return Holder::Nobody;
+  // It has been set aside, and not yet been replaced, or is to return.
   const std::string kept = KeptName(path);
-  if (IsSameFile(path, kept)) return Holder::Other;
-  // What waits for its deletion is the rest of an earlier installation.
-  if (RestartTargetOf(path)) return Holder::Setup;
+  if (IsSameFile(file, kept)) return Holder::Other;
   if (record.own.empty() || (digest == record.found && !FileExists(kept))) return Holder::Other;
-  return record.Owns(digest) || IsDamagedCopy(path, digest, record) ? Holder::Setup : Holder::Other;
+  return record.Owns(digest) || IsDamagedCopy(file, digest, record) ? Holder::Setup : Holder::Other;
 }
 
 // The path with the name in the spelling that its file has.
@@ -129,12 +129,18 @@ std::vector<std::string> RecordedPrograms() {
   return paths;
 }
 
+// Whether the file was set aside, and gets the name back at the restart.
+bool IsReturning(const std::string& file, const std::string& path) {
+  return file != path && IsSameFile(file, KeptName(path));
+}
+
 std::string FoundMark(const std::string& digest) { return digest.empty() ? kUnreadable : digest; }
 
 }  // namespace
 
 Holder HolderOf(const std::string& path) {
-  return HolderOf(path, CopyDigest(path), ReadRecord(path));
+  const std::string file = FileAfterRestart(path);
+  return HolderOf(path, file, CopyDigest(file), ReadRecord(path));
 }
 
 FileMark MarkOfText(std::string_view text) { return {TextDigest(text), ""}; }
@@ -149,16 +155,19 @@ FileMark MarkOfProgram(const std::string& source) {
 
 Holder ClaimPath(const std::string& path, const FileMark& mark) {
   Record record = ReadRecord(path);
-  const std::string digest = CopyDigest(path);
-  const Holder holder = HolderOf(path, digest, record);
-  record.own.clear();
-  if (holder == Holder::Setup && !digest.empty()) record.own.push_back(digest);
+  const std::string file = FileAfterRestart(path), digest = CopyDigest(file);
+  const Holder holder = HolderOf(path, file, digest, record);
+  // A file in use has the name until the restart, and keeps it if that change is taken back.
+  std::erase_if(record.own, [held = CopyDigest(path)](auto& own) { return own != held; });
+  if (holder == Holder::Setup && !digest.empty() && !record.Owns(digest))
+    record.own.push_back(digest);
   if (!mark.digest.empty() && !record.Owns(mark.digest)) record.own.push_back(mark.digest);
   record.version = mark.version;
   // Only the first foreign file gets the name back.
-  if (!FileExists(KeptName(path))) {
-    record.found = holder == Holder::Other ? FoundMark(digest) : "";
-    record.foundInstalled = false;
+  if (!FileExists(KeptName(path)) || IsReturning(file, path)) {
+    const std::string found = holder == Holder::Other ? FoundMark(digest) : "";
+    record.foundInstalled &= found == record.found;
+    record.found = found;
   }
   WriteRecord(path, record);
   return holder;
@@ -243,6 +252,7 @@ bool HasFileRecords() { return MachineRegistry().HasKey(kRecordsKey); }
 // A backup keeps the first name too until the setup's file replaces it. A read-only file would never
 // be replaced, so it gives that name up at once.
 std::string SetAside(const std::string& path) {
+  if (const std::string file = FileAfterRestart(path); IsReturning(file, path)) return file;
   const std::string spelled = AsSpelled(path);
   // An earlier file of the user may be kept already. So may this one, by a run that was killed, or
   // another with the same content.
@@ -274,9 +284,10 @@ void GiveBack(const std::string& path) {
       MoveFile(KeptName(path, number), path, IfExists::Replace);
   const std::string kept = AsSpelled(KeptName(path));
   const std::string first = kept.substr(0, kept.size() - std::string_view(kSetAside).size());
+  if (IsSameFile(path, kept)) CancelRestartOperations(path);  // it was to be replaced
   if (!FileExists(path) || IsSameFile(path, kept))
     MoveFile(kept, first, IfExists::Replace);
-  else if (FileExists(kept) && RestartTargetOf(path) == "" && !RestartTargetOf(kept))
+  else if (FileExists(kept) && FileAfterRestart(path).empty())
     Succeeds([&] { ScheduleMoveAtRestart(kept, first); });
 }
 

@@ -11,6 +11,8 @@
 #include "machine.h"
 #include "paths.h"
 #include "processes.h"
+#include "restart_changes.h"
+#include "restart_list.h"
 #include "service.h"
 #include "settings.h"
 #include "system_helpers.h"
@@ -85,20 +87,21 @@ class OemInfRemover : public CBsrFinder {
   }
 };
 
-void RemoveOldInfFiles() {
+// False when the driver's INF is in use, and waits for the restart.
+bool RemoveOldInfFiles() {
   for (const char* name :
        {"OTHER\\DUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVO-S~1.INF",
         "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.PNF"})
     RemoveFile(AppendPath(InfFolder(), name));
-  if (HolderOf(DriverInfPath()) == Holder::Setup) {
-    SetReadOnly(DriverInfPath(), false);
-    RemoveFile(DriverInfPath());
-  }
+  const bool isGone = HolderOf(DriverInfPath()) != Holder::Setup ||
+                      DeleteNowOrAtRestart(DriverInfPath()) == Deletion::Done;
   GiveBack(DriverInfPath());
-  if (!GetOsInfo().Is2000OrLater()) return;
-  OemInfRemover remover;
-  remover.Start({InfFolder(), true, {{"OEM*.inf"}}}, {});
-  remover.Run();
+  if (GetOsInfo().Is2000OrLater()) {
+    OemInfRemover remover;
+    remover.Start({InfFolder(), true, {{"OEM*.inf"}}}, {});
+    remover.Run();
+  }
+  return isGone;
 }
 
 void RemoveClassKeys() {
@@ -167,7 +170,7 @@ void CInstallKernelDriver::OnUninstall() {
 }
 
 bool CInstallDriverInf::IsInstalled() const {
-  return !NeedsVxdInf() || FileExists(DriverInfPath());
+  return !NeedsVxdInf() || !FileAfterRestart(DriverInfPath()).empty();
 }
 
 void CInstallDriverInf::OnInstall() {
@@ -179,11 +182,11 @@ void CInstallDriverInf::OnUninstall() {
   const SystemError error = DeleteKeyTree(AppendPath(kServicesKey, "Vxd", kVxdName));
   if (Failed(error) && error != SystemError::FileNotFound)
     throw CInstallException(InstallCode::CannotUninstall, TargetPath(), "RegDeleteKey");
-  RemoveOldInfFiles();
+  restartNeeded |= !RemoveOldInfFiles();
   RemoveClassKeys();
 }
 
-bool CInstallDeviceInf::IsInstalled() const { return FileExists(DriverInfPath()); }
+bool CInstallDeviceInf::IsInstalled() const { return !FileAfterRestart(DriverInfPath()).empty(); }
 
 void CInstallDeviceInf::OnInstall() {
   OnUninstall();
@@ -192,7 +195,7 @@ void CInstallDeviceInf::OnInstall() {
 
 void CInstallDeviceInf::OnUninstall() {
   if (RemoveKeyDevices(TargetPath()) && GetOsInfo().Is98OrLater()) restartNeeded = true;
-  RemoveOldInfFiles();
+  restartNeeded |= !RemoveOldInfFiles();
   RemoveClassKeys();
   restartNeeded |= !Succeeds([&] {
     CBsrService(DriverService("DUVOKEY2", TargetPath(), "")).SetState(State::NotInstalled);

@@ -75,10 +75,12 @@ bool CInstallFile::NameIs(std::string_view name) const {
   return platform::EqualIgnoringCase(name_, name);
 }
 
-bool CInstallFile::CheckTarget() { return targetExists_ = FileExists(target_); }
+bool CInstallFile::CheckTarget() {
+  installed_ = FileAfterRestart(target_);
+  return !installed_.empty();
+}
 
 void CInstallFile::CheckAccess() {
-  if (!targetExists_) throw CInstallException(InstallCode::NotFound, target_);
   platform::FileDescriptor file;
   FileInfo info;
   if (Failed(OpenFile(target_, FileAccess::Read, Disposition::OpenExisting, file)) ||
@@ -118,15 +120,15 @@ CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path,
   throw CInstallException(denied ? InstallCode::AccessDenied : InstallCode::Internal, path);
 }
 
-InstallCode CInstallFile::CompareFileVersions(Versions versions) {
+Verdict CInstallFile::CompareFileVersions(Versions versions) {
   sourceIsSound_ = false;
-  if (!targetExists_) {
+  if (installed_.empty()) {
     ReadFacts(source_, std::nullopt, true);
-    return InstallCode::None;
+    return Verdict::Replace;
   }
   // Finding a version may take reading the whole file, so both files are read at once.
   std::future<FileFacts> reading = std::async(
-      std::launch::async, [this, versions] { return ReadFacts(target_, versions, false); });
+      std::launch::async, [this, versions] { return ReadFacts(installed_, versions, false); });
   const FileFacts source = ReadFacts(source_, versions, true);
   sourceIsSound_ = true;
   const FileFacts target = reading.get();
@@ -148,7 +150,7 @@ InstallCode CInstallFile::CompareFileVersions(Versions versions) {
     throw newer;
   }
   const bool same = age(target) == age(source) && target.size == source.size;
-  return same ? InstallCode::SameFile : InstallCode::None;
+  return same ? Verdict::Keep : Verdict::Replace;
 }
 
 InstallCode CInstallFile::CheckSource() try {
@@ -182,13 +184,19 @@ void CInstallFile::Replace() {
     throw CInstallException(InstallCode::CannotCopy, source_, target_);
   }
   done_.copied = true;
-  CancelRestartOperations(target_);  // they were meant for the old file
 }
 
 InstallCode CInstallFile::DeleteTarget() {
   const bool remains = FileExists(target_) && Failed(RemoveFile(target_));
+  if (!remains) CancelRestartOperations(target_);
   done_.readOnlyCleared &= remains;  // another file may get the name
   return remains ? InstallCode::CannotDelete : InstallCode::None;
+}
+
+bool CInstallFile::KeepWaitingTarget() {
+  if (!CheckTarget() && IsInUse(target_) && CopyDigest(source_) == CopyDigest(target_))
+    return CancelRestartOperations(target_);
+  return false;
 }
 
 void CInstallFile::DeleteLeftovers() {
@@ -263,6 +271,7 @@ void CInstallFile::Finish() {
   if (done_.readOnlyCleared) SetReadOnly(target_, true);
   if ((done_.backedUp || done_.marked) && FileExists(backup_) && Failed(RemoveFile(backup_)))
     throw CInstallException(InstallCode::CannotDelete, backup_);
+  if (done_.copied) CancelRestartOperations(target_);  // they were meant for the old file
   done_ = {};
 }
 

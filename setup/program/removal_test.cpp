@@ -425,7 +425,7 @@ TEST_F(Removal, OfAHelpFileInUseIsForgottenWithTheNextInstallation) {
   ASSERT_EQ(Install(), 0);
   {
     const auto reader = Use(kInstalled / "Help/VIRUDUS.CHM");
-    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Remove(), 255) << "it needs a restart";
     EXPECT_EQ(Install(), 0);
   }
   Run({"no such configuration"});

@@ -31,13 +31,13 @@ class CBsrProgramFolder {
   struct Shortcut {
     std::string path, name, target;  // no target: a crash of the machine has emptied the file
   };
-  // Those of this folder.
+  // Those of this folder, without any that wait for their deletion.
   std::vector<Shortcut> ListShortcuts() const;
-  // Also a read-only one. False when there is none of this name.
+  // Also a read-only one; one in use goes at the restart. False when there is none of this name.
   bool DeleteShortcut(const std::string& name) const;
 
-  // Deletes the group that the object stands on if it is empty, and never "Programs" itself. The
-  // object then stands on "Programs".
+  // Deletes the group that the object stands on if it is empty, or at the restart if it will be then,
+  // and never "Programs" itself. The object then stands on "Programs".
   void RemoveIfEmpty();
 
  private:

@@ -48,7 +48,11 @@ class Installation {
   bool ClaimFiles();
   void ReleaseClaims();
   InstallCode InstallOneFile(const FileTableEntry& entry, CInstallFile& file);
-  InstallCode CompareWithInstalled(const FileTableEntry& entry, CInstallFile& file);
+  InstallCode CompareWithInstalled(const FileTableEntry& entry, CInstallFile& file,
+                                   Verdict& verdict);
+  InstallCode KeepInstalled(const FileTableEntry& entry, CInstallFile& file);
+  InstallCode ReplaceInstalled(const FileTableEntry& entry, CInstallFile& file);
+  void NoteWaiting(const CInstallFile& file);
   InstallCode PutInPlace(CInstallFile& file);
   void RegisterInstallation(const KeyFiles& keyFiles);
 

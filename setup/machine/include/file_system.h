@@ -48,6 +48,9 @@ bool FileExists(std::string_view path);  // and is no folder
 bool FolderExists(std::string_view path);
 bool IsSameFile(std::string_view a, std::string_view b);
 bool IsInUse(std::string_view path);
+// Tells a file from any other that gets its name, and from itself with another content. It keeps its
+// stamp when it is moved. Empty when there is no such file.
+std::string FileStamp(std::string_view path);
 
 enum class FileAccess { Read, ReadWrite };
 enum class Disposition { OpenExisting, OpenAlways, CreateNew, CreateAlways };

@@ -33,7 +33,6 @@ enum class InstallCode {
   WrongProcessor = 214,
   TargetNewer = 230,
   ModuleOutOfDate = 231,
-  SameFile = 500,
 };
 
 class CInstallException : public std::exception {

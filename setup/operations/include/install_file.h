@@ -17,6 +17,9 @@ namespace dorwin {
 inline constexpr char kSharedFilesKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Files";
 
+// What is to become of an installed file.
+enum class Verdict { Replace, Keep };
+
 class CInstallFile {
  public:
   CInstallFile(const std::string& name, const std::string& sourceFolder,
@@ -28,18 +31,20 @@ class CInstallFile {
   // The id, in braces, under which the list of owners knows this application.
   void SetOwner(std::string owner) { owner_ = std::move(owner); }
 
-  // Whether an earlier file is in place.
+  // Whether an earlier file is installed. One that waits for its deletion isn't, and one that waits to
+  // take the name is.
   bool CheckTarget();
-  // Fails when that file is read-only, in use or out of reach.
+  // Where that file lies: elsewhere than the target while it waits.
+  const std::string& InstalledPath() const { return installed_; }
+  // Fails when the file that has the name now is read-only, in use or out of reach.
   void CheckAccess();
 
   // A program must have a version resource or record. Any other file may do without: one that has a
   // version counts as newer then, and of two without the time stamps decide.
   enum class Versions { OfProgram, OfAnyFile };
-  // None when the source is to be put in place, SameFile when the target equals it in version and
-  // size. A newer target is the failure TargetNewer. Without a target only the source's size and
-  // processor are checked.
-  InstallCode CompareFileVersions(Versions versions);
+  // A target is kept that equals the source in version and size. A newer one is the failure TargetNewer.
+  // Without a target only the source's size and processor are checked.
+  Verdict CompareFileVersions(Versions versions);
   // Whether the last comparison got as far as the target, having found no fault in the source.
   bool SourceIsSound() const { return sourceIsSound_; }
   // The source's fault as a code. Here level 0 counts as corrupt.
@@ -53,6 +58,8 @@ class CInstallFile {
   void Replace();
   // CannotDelete or None; a missing target is deleted already.
   InstallCode DeleteTarget();
+  // Whether an equal file, in use and waiting for its deletion, can stay in place of the source.
+  bool KeepWaitingTarget();
   // Deletes the backup and the unfinished copy of a run that was killed.
   void DeleteLeftovers();
   void ReplaceAtRestart();
@@ -115,7 +122,7 @@ class CInstallFile {
   };
 
   std::string name_, source_, target_, backup_, owner_;
-  bool targetExists_ = false;
+  std::string installed_;  // where the earlier file lies
   bool sourceIsSound_ = false;
   Done done_;
 };

@@ -1,0 +1,131 @@
+// Whatever is done while installed files are in use, the next start leaves the machine as it would be if none
+// had been: each history here is played on two machines, with the files in use and without.
+
+#include <functional>
+#include <sstream>
+
+#include "system_version.h"
+#include "test_package.h"
+
+namespace dorwin {
+namespace {
+
+using Files = std::map<std::string, std::string>;
+
+class Restart : public PackageTest {
+ protected:
+  // NT 5.0, else Windows 98.
+  void BeginMachine(bool isNT) {
+    fs::remove_all(machine.Root());
+    if (!isNT) SetText(platform::kWindowsVersionKey, "VersionNumber", "4.10");
+    runtime = isNT ? kRuntime : fs::path("C/WINDOWS/SYSTEM/NqWin32.dll");
+  }
+
+  void Package(int minor, const std::string& id = kIdA) {
+    for (const char* name : {"NqWin32.dll", "Duvokey2.sys", "RaVeDiv.exe"})
+      Add(name, Versioned(minor, name));
+    machine.Write(package / "ViRudUs.chm", "help " + std::to_string(minor));
+    Install("[Tools]\nShortcuts=1", id);
+  }
+
+  // All files of the machine are in use until Free.
+  void Hold() {
+    if (!areUsed) return;
+    for (const auto& entry : fs::recursive_directory_iterator(machine.Root() / "C"))
+      if (entry.is_regular_file()) users.push_back(Use(entry.path()));
+  }
+  void Free() { users.clear(); }
+  // By a file of the user.
+  void Replace(const fs::path& path) {
+    fs::remove(machine.Root() / path);
+    machine.Write(path, "the user's");
+  }
+
+  // After a restart. Of a log only which files it tells of, and nothing of the setup program itself.
+  Files Restarted() {
+    Free();
+    Run({"no such configuration"});
+    Files files;
+    for (const auto& entry : fs::recursive_directory_iterator(machine.Root() / "C"))
+      if (entry.is_regular_file())
+        files[entry.path().lexically_relative(machine.Root())] = machine.Read(entry.path());
+    std::string told;
+    std::istringstream log(Log());
+    for (std::string line; std::getline(log, line);)
+      if (line.starts_with("Installing file")) told += line + '\n';
+    for (auto& [path, content] : files) {
+      if (path.ends_with("SETUP.LOG")) content = told;
+      if (path.ends_with("DORWIN32.EXE")) content.clear();
+    }
+    return files;
+  }
+
+  std::vector<platform::FileDescriptor> users;
+  const fs::path tool = kInstalled / "Bin/RaVeDiv.exe";
+  fs::path runtime;
+  bool areUsed = false;
+};
+
+TEST_F(Restart, EndsAsIfNoFileHadBeenInUse) {
+  const std::pair<const char*, std::function<void()>> histories[] = {
+      {"removed and installed again", [&] { Remove(), Package(12); }},
+      {"removed, and an older one installed", [&] { Remove(), Package(9); }},
+      {"updated, then an older one of another application",
+       [&] { Package(14), Package(13, kIdB); }},
+      {"updated and removed", [&] { Package(14), Package(13, kIdB), Remove(), Remove(kIdB); }},
+      {"removed twice", [&] { Remove(), Package(14), Hold(), Remove(); }},
+      {"removed, and the user has put a file there",
+       [&] {
+         Remove();
+         Free();
+         Replace(runtime);
+       }},
+      {"updated, and the user has put a file there",
+       [&] {
+         Package(14);
+         Free();
+         Replace(runtime);
+       }},
+  };
+  bool hasForeign = false;
+  for (const bool isNT : {true, false})
+    for (const auto& [name, history] : histories) {
+      hasForeign = !hasForeign;
+      SCOPED_TRACE(std::string(name) + (isNT ? ", NT" : ", 98") +
+                   (hasForeign ? ", another program's tool" : ""));
+      Files expected;
+      for (const bool used : {false, true}) {
+        areUsed = used;
+        BeginMachine(isNT);
+        if (hasForeign) machine.Write(tool, Versioned(11, "another's"));
+        Package(12);
+        Hold();
+        history();
+        const Files files = Restarted();
+        if (used)
+          EXPECT_EQ(files, expected);
+        else
+          expected = files;
+      }
+    }
+}
+
+// The driver's file may have been copied there, or the registry was lost. A driver of another program stays, and
+// goes out of service with the setup that has put it there.
+TEST_F(Restart, ADriverWithoutServiceGetsOne) {
+  const fs::path driver = kSystem / "DRIVERS/Duvokey.sys";
+  Add("Duvokey.sys", Versioned(10, "driver"));
+  for (const int minor : {10, 11}) {
+    machine.Write(driver, Versioned(minor, "driver"));
+    for (int run = 0; run < 2; ++run) {
+      EXPECT_EQ(Install(), 0);
+      EXPECT_TRUE(HasKey(kServices + "\\DUVOKEY"));
+    }
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
+    EXPECT_EQ(machine.Read(driver), Versioned(minor, "driver"));
+  }
+}
+
+}  // namespace
+}  // namespace dorwin
