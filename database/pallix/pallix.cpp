@@ -45,7 +45,7 @@ The first line of the output has the names of the fields; then each row is a lin
 separated by |, those that are NULL as <null>. Statements that change or copy data say how many rows
 they affected. Other programs may use the database at the same time.
 
-The SQL dialect is described in sql.md, in docs/ or, installed, in share/doc/Quennel/.
+The SQL dialect is described in sql.md, in docs/ or, installed, in share/doc/Quennel/docs/.
 )";
 
 struct Options {

@@ -1,7 +1,7 @@
 /*
  * What the graphics manager asks of a colour engine. A host that wants colour management registers
  * "TEQInterface2" with the binder before OLMInitialize, and the four OPP interfaces if it wants
- * spot colours mixed too; they stay until the last profile is gone. hosts/color_engine is such an
+ * spot colours mixed too; they stay until OLMTerminate has returned. hosts/color_engine is such an
  * engine.
  *
  * Without one the library reports "Missing Interface" once as it starts, and converts colours by

@@ -22,7 +22,8 @@ constexpr Verb kVerbs[] = {
     {"print", "FONT SIZE TEXT -o OUT [OPTIONS]", "a PostScript page of the text", Print},
     {"download", "FONT -o OUT [--glyphs ID,...] [OPTIONS]",
      "the font as PostScript, with the codes of Windows-1252; glyphs from --glyphs have codes from "
-     "32 on",
+     "32 on. CID-keyed fonts, and --tt-download 2, become CIDFonts, which take their codes from a "
+     "CMap",
      Download},
 };
 

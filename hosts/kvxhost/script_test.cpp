@@ -145,6 +145,17 @@ TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
   EXPECT_EQ(Ask("getOverlayRGB"), Ask(".SSHue get 92 4"));
 }
 
+// After a render the library tells each row its control's value. What it tells is a list of its own.
+TEST_F(Script, ARenderTellsEveryRowItsValue) {
+  Open();
+  Do(R"(
+    proc note_row {name args} {set ::told($name) 1}
+    foreach name $row(all) {trace add execution sync_slider_$name enter [list note_row $name]}
+    setHue 7
+    press_key R)");
+  EXPECT_EQ(Ask("lmap name $row(all) {expr {[info exists told($name)] ? [continue] : $name}}"), "");
+}
+
 TEST_F(Script, TheToolbarSetsControlsAndShowsThem) {
   Open();
   const struct {

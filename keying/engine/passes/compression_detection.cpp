@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <tuple>
 
 namespace kvx {
 namespace {
@@ -48,6 +49,28 @@ std::optional<int> FindPhase(const Changes& changes, int period, IsWithin isWith
   }
   return std::nullopt;
 }
+
+// What follows from the class of a colour (ColorClass).
+struct ClassInfo {
+  int partner;  // the class with the two weaker channels exchanged, or itself
+  std::tuple<int, int, int> channels;  // from the strongest to the weakest
+  bool isScreen = false;               // as of a blue or green backing
+};
+constexpr int kBlue = 0, kGreen = 1, kRed = 2;
+constexpr ClassInfo kClasses[kColorClasses] = {
+    {0, {kBlue, kGreen, kRed}},        // black
+    {2, {kBlue, kGreen, kRed}, true},  // blue > green >= red
+    {1, {kBlue, kRed, kGreen}, true},  // blue > red > green
+    {3, {kRed, kBlue, kGreen}},        // blue = red > green
+    {4, {kBlue, kGreen, kRed}},        // blue = green > red
+    {6, {kGreen, kRed, kBlue}, true},  // green > red >= blue
+    {5, {kGreen, kBlue, kRed}, true},  // green > blue > red
+    {7, {kGreen, kRed, kBlue}},        // green = red > blue
+    {9, {kRed, kGreen, kBlue}},        // red > green >= blue
+    {8, {kRed, kBlue, kGreen}},        // red > blue > green
+    {10, {kBlue, kGreen, kRed}},       // white
+    {11, {kBlue, kGreen, kRed}},       // gray
+};
 
 struct ClassSums {
   int64_t sum[3] = {}, count = 0;
@@ -150,28 +173,23 @@ class Detection {
 
   void ChooseDominant(bool greenBlue) {
     int best = 0;
-    for (int i = 0; i < 12; ++i) {
-      if (greenBlue && i != 1 && i != 2 && i != 5 && i != 6) continue;
+    for (int i = 0; i < kColorClasses; ++i) {
+      if (greenBlue && !kClasses[i].isScreen) continue;
       if (classes_[i].count > classes_[best].count || (greenBlue && best == 0)) best = i;
     }
     const ClassSums& sums = classes_[best];
     if (best == 0 || sums.count == 0) return;
 
-    constexpr int kBlue = 0, kGreen = 1, kRed = 2;
-    const auto isOneOf = [&](std::initializer_list<int> classes) {
-      return std::ranges::find(classes, best) != classes.end();
-    };
+    const ClassInfo& info = kClasses[best];
     found_.dominant = best;
-    found_.partner = isOneOf({1, 5, 8}) ? best + 1 : isOneOf({2, 6, 9}) ? best - 1 : best;
+    found_.partner = info.partner;
     for (int c = 0; c < 3; ++c) found_.average[c] = static_cast<uint8_t>(sums.sum[c] / sums.count);
-    found_.first = isOneOf({3, 8, 9}) ? kRed : best < 5 || best > 7 ? kBlue : kGreen;
-    found_.second = isOneOf({2, 5, 7}) ? kRed : isOneOf({3, 6, 9}) ? kBlue : kGreen;
-    found_.third = isOneOf({2, 3, 9}) ? kGreen : isOneOf({5, 7, 8}) ? kBlue : kRed;
+    std::tie(found_.first, found_.second, found_.third) = info.channels;
   }
 
   const SmallPicture& picture_;
   CompressionFindings found_;
-  std::array<ClassSums, 12> classes_;
+  std::array<ClassSums, kColorClasses> classes_;
 };
 
 }  // namespace

@@ -48,6 +48,7 @@ constexpr int kTolerance = 2, kMinimumPercent = 95;
 CompressionFindings DetectCompression(const SmallPicture& picture, bool greenBlue);
 
 // 1 to 9 by which channels are the largest and the smallest; 10 white, 11 grey, 0 black.
+constexpr int kColorClasses = 12;
 int ColorClass(const Bgr& pixel);
 
 }  // namespace kvx

@@ -70,7 +70,12 @@ int kvxRenderer::outputResult() {
 
 void kvxRenderer::WriteOutput(size_t choice) {
   const KelImg* const output = FindOutput();
-  if (!output || choice < kMainForeground || choice > kShadowMatte) return;
+  const auto isStage = [&](Buffer Pass::*stage) {
+    return choice != kForeground && std::ranges::count(Passes(), choice, stage) != 0;
+  };
+  const bool isMatte = isStage(&Pass::matte), isProcessed = isStage(&Pass::processed);
+  if (!output || (!isMatte && !isProcessed && choice != kComposite && choice != kShadowMatte))
+    return;
   // A host may key in place: then the passes must be through with the shot.
   if (IsInput(*output)) workers_->Finish();
   const size_t matte = MatteBufferIndex(), foreground = ForegroundBufferIndex();
@@ -91,34 +96,32 @@ void kvxRenderer::WriteOutput(size_t choice) {
     });
   };
 
-  switch (choice) {
-    case kCleanupMatte:
-    case kShadowedMatte:
-      if (!buffers_.names.IsValid(matte)) break;
-      LogPrintf("outputResult::outputting MATTE");
-      return expand(matte);
-    case kComposite:
-      if (!buffers_.names.IsValid(kComposite)) break;
-      LogPrintf("outputResult::outputting KVX_COMPOSITE");
-      return copy(kComposite);
-    case kShadowMatte:
-      if (!buffers_.names.IsValid(kShadowMatte)) break;
-      LogPrintf("outputResult::outputting filtered shadow channel");
-      return expand(kShadowMatte);
-    default:
-      if (!buffers_.names.IsValid(foreground) || !buffers_.names.IsValid(matte)) break;
-      LogPrintf("outputResult::outputting %s (%d), and %s (%d)", buffers_.names.GetName(foreground),
-                int(foreground), buffers_.names.GetName(matte), int(matte));
-      return inBands(foreground,
-                     [alpha = *buffers_.Full(matte), isOpaque = controls_.GetNoOutputMatte() != 0](
-                         const KelImg& from, const KelImg& to, int first, int last) {
-                       if (isOpaque) {
-                         kvxImgUtils::Copy(from, to);
-                         kvxImgUtils::SetOpaque(to);
-                       } else {
-                         kvxImgUtils::CombineColorAndMatte(from, RowsOf(alpha, first, last), to);
-                       }
-                     });
+  const auto isValid = [&](size_t slot) { return buffers_.names.IsValid(slot); };
+  if (isMatte && isValid(matte)) {
+    LogPrintf("outputResult::outputting MATTE");
+    return expand(matte);
+  }
+  if (choice == kComposite && isValid(kComposite)) {
+    LogPrintf("outputResult::outputting KVX_COMPOSITE");
+    return copy(kComposite);
+  }
+  if (choice == kShadowMatte && isValid(kShadowMatte)) {
+    LogPrintf("outputResult::outputting filtered shadow channel");
+    return expand(kShadowMatte);
+  }
+  if (isProcessed && isValid(foreground) && isValid(matte)) {
+    LogPrintf("outputResult::outputting %s (%d), and %s (%d)", buffers_.names.GetName(foreground),
+              int(foreground), buffers_.names.GetName(matte), int(matte));
+    return inBands(foreground,
+                   [alpha = *buffers_.Full(matte), isOpaque = controls_.GetNoOutputMatte() != 0](
+                       const KelImg& from, const KelImg& to, int first, int last) {
+                     if (isOpaque) {
+                       kvxImgUtils::Copy(from, to);
+                       kvxImgUtils::SetOpaque(to);
+                     } else {
+                       kvxImgUtils::CombineColorAndMatte(from, RowsOf(alpha, first, last), to);
+                     }
+                   });
   }
   LogPrintf("outputResult::copying fg to output");
   copy(kForeground);

@@ -250,11 +250,28 @@ constexpr Pass kPasses[] = {
      .run = RunClassic},
 };
 
+static_assert(std::ranges::all_of(kPasses,
+                                  [](const Pass& pass) {
+                                    for (size_t slot = 0; slot < kBuffers; ++slot)
+                                      if (pass.Writes(slot) && !HasMemory(slot)) return false;
+                                    return true;
+                                  }),
+              "What a pass writes has a shape in buffer_list.def");
+
 }  // namespace
 
 std::span<const Pass> Passes() { return kPasses; }
 
 size_t CompositePlace() { return std::size(kPasses); }
+
+size_t FirstStageOf(size_t buffer) {
+  for (const auto stage : {&Pass::matte, &Pass::processed}) {
+    const auto isStage = [&](const Pass& pass) { return pass.*stage != kForeground; };
+    const auto isIt = [&](const Pass& pass) { return buffer && pass.*stage == buffer; };
+    if (std::ranges::any_of(kPasses, isIt)) return std::ranges::find_if(kPasses, isStage)->*stage;
+  }
+  return buffer;
+}
 
 size_t FirstPlaceOf(size_t buffer) {
   if (buffer == kComposite) return CompositePlace();

@@ -1,6 +1,6 @@
 // The passes that key a frame, in the order in which they run: when each is on, what it makes and
 // what makes that stale. All that the renderer knows of a pass is its row in pass_table.cpp; a new
-// one needs no other place besides its function (passes.h) and its buffers (buffer_names.h).
+// one needs no other place besides its function (passes.h) and its buffers (buffer_list.def).
 #pragma once
 
 #include <algorithm>
@@ -43,7 +43,7 @@ struct Pass {
   bool IsUsed(const ControlTable& controls) const {
     return isClassic == controls.IsClassic() && isOn(controls);
   }
-  bool Writes(size_t slot) const {
+  constexpr bool Writes(size_t slot) const {
     return slot != kForeground &&
            (slot == image || slot == matte || slot == processed || slot == reworks ||
             std::ranges::find(alsoWrites, slot) != alsoWrites.end());
@@ -56,6 +56,9 @@ std::span<const Pass> Passes();
 // pass among Passes(), or one of these.
 size_t CompositePlace();  // after all passes
 constexpr size_t kNoPlace = SIZE_MAX;
+
+// Of the stages that a buffer is one of, the first; the buffer itself when it is no stage.
+size_t FirstStageOf(size_t buffer);
 
 // The place from which on a change is felt that concerns a buffer: that of the first pass that can
 // make it. kNoPlace for buffers that are not made by the render.

@@ -190,8 +190,12 @@ void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
     LogPrintf("kvxRenderer::draw_garbage_area() setting matte");
     LogPrintf("kvxRenderer::draw_garbage_area() setting pfg (%d)", int(processed));
     // All stages, not only the last: which one is that may change without another call of this.
-    for (size_t slot = kSubjectRegion; slot <= kShadowMatte; ++slot) {
-      if (slot == kOverlay || slot == kComposite || !buffers_.IsOwn(slot)) continue;
+    for (size_t slot = 0; slot < kBuffers; ++slot) {
+      // These show the shot or the background there.
+      if (slot == kOverlay || slot == kComposite || slot == kCorrectedForeground ||
+          slot == kCorrectedCleanPlate || slot == kSnapshot)
+        continue;
+      if (!HasMemory(slot) || !buffers_.IsOwn(slot)) continue;
       InBands(
           [to = At(slot)](int first, int last) { kvxImgUtils::Clear(RowsOf(to, first, last)); });
     }

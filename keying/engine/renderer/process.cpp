@@ -243,7 +243,7 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
   size_t stale = WithReworked(std::min(change.stale, NextStalePlace()));
   // Passes after a buffer that garbage or holdout matte went into would take them in twice.
   if (stale < CompositePlace()) {
-    for (size_t slot = kMainForeground; slot < kComposite; ++slot)
+    for (size_t slot = 0; slot < kBuffers; ++slot)
       if (merged_[slot] && buffers_.names.IsValid(slot))
         stale = std::min(stale, PlaceOf(slot, controls_));
     merged_.reset();

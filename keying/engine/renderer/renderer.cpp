@@ -13,9 +13,7 @@ namespace {
 int FullScale(const KelImg& foreground) { return foreground.type == KEL_8_BIT ? 255 : 65535; }
 
 // Whether the host decides what is in a slot.
-bool IsHostSlot(size_t slot) {
-  return slot <= kHoldoutMatte || slot == kOutput || slot == kAuxiliaryDisplay;
-}
+bool IsHostSlot(size_t slot) { return kBufferList[slot].shape == BufferShape::Host; }
 
 // Whether the same buffers serve both foregrounds.
 bool AreAlike(const KelImg& a, const KelImg& b) {

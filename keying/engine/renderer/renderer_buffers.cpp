@@ -9,50 +9,6 @@
 #include "renderer.h"
 
 namespace kvx {
-namespace {
-
-enum class Shape {
-  Color,      // as the foreground
-  Matte,      // one component, as deep as the foreground's
-  Composite,  // always with an alpha
-  Distance,   // one component of 16 bits
-};
-
-constexpr struct Need {
-  Buffer slot;
-  Shape shape;
-  int progress;                  // percent, told once the buffer is there; 0: nothing is told
-  Buffer stageOf = kForeground;  // the first of the stages that this is one of
-} kNeeds[] = {
-    {kCorrectedForeground, Shape::Color, 25},
-    {kCorrectedCleanPlate, Shape::Color, 35},
-    {kOverlay, Shape::Color, 0},
-    {kSnapshot, Shape::Color, 40},
-    {kReference, Shape::Color, 45},
-    {kDistance, Shape::Distance, 0},
-    {kShadowChannel, Shape::Matte, 48},
-    {kCleanPlateReference, Shape::Color, 53},
-    {kMainMatte, Shape::Matte, 0},
-    {kMainForeground, Shape::Color, 59},
-    {kFlareForeground, Shape::Color, 0, kMainForeground},
-    {kConformForeground, Shape::Color, 0, kMainForeground},
-    {kCleanupMatte, Shape::Matte, 0, kMainMatte},
-    {kCleanupForeground, Shape::Color, 65, kMainForeground},
-    {kShadowMatte, Shape::Matte, 0},
-    {kShadowedMatte, Shape::Matte, 0, kMainMatte},
-    {kShadowForeground, Shape::Color, 68, kMainForeground},
-    {kComposite, Shape::Composite, 95},
-};
-
-// One byte a pixel holds a bit of each of these.
-constexpr struct {
-  Buffer slot;
-  uint8_t mask;
-} kRegions[] = {{kClearRegion, 0x40},  {kSubjectRegion, 0x20}, {kCrudeMatte, 0x04},
-                {kOpaqueRegion, 0x08}, {kBackingRegion, 0x10}, {kBetweenRegion, 0x80}};
-
-}  // namespace
-
 // Makes the inputs fit the foreground: passes read them at the same place, as the same type. So do
 // the tools of the window, also before anything is rendered.
 bool kvxRenderer::PrepareInputs() {
@@ -88,11 +44,16 @@ bool kvxRenderer::IsNeeded(size_t slot) const {
                              [&](const Pass& pass) { return pass.Writes(slot) && IsUsed(pass); });
 }
 
+bool kvxRenderer::NeedsRegions() const {
+  for (size_t slot = 0; slot < kBuffers; ++slot)
+    if (kBufferList[slot].shape == BufferShape::Region && IsNeeded(slot)) return true;
+  return false;
+}
+
 bool kvxRenderer::HasBuffers() const {
-  const auto isThere = [&](const auto& need) {
-    return buffers_.Full(need.slot) || !IsNeeded(need.slot);
-  };
-  return std::ranges::all_of(kRegions, isThere) && std::ranges::all_of(kNeeds, isThere);
+  for (size_t slot = 0; slot < kBuffers; ++slot)
+    if (!buffers_.Full(slot) && IsNeeded(slot)) return false;
+  return true;
 }
 
 // Makes the buffers that are missing. False when there is no memory, or the user cancelled.
@@ -110,36 +71,38 @@ bool kvxRenderer::AllocateBuffers() {
       foreground.order == KEL_ARGB || foreground.order == KEL_ABGR || foreground.order == KEL_GRAB;
 
   UpdateProgress("Loading", 5, 100);
-  const auto isNeeded = [&](const auto& region) { return IsNeeded(region.slot); };
-  if (!buffers_.Full(kClearRegion) && std::ranges::any_of(kRegions, isNeeded)) {
-    if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT, kRegions[0].mask))
+  if (!buffers_.Full(kClearRegion) && NeedsRegions()) {
+    if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT,
+                         kBufferList[kClearRegion].mask))
       return false;
     KelImg region = *buffers_.Full(kClearRegion);
     std::memset(region.data, 0, size_t(region.rowStride) * height_);
-    for (const auto& [slot, mask] : kRegions) {
-      region.order = mask;
-      if (slot != kClearRegion) buffers_.Adopt(slot, region);
+    for (size_t slot = 0; slot < kBuffers; ++slot) {
+      region.order = kBufferList[slot].mask;
+      if (region.order && slot != kClearRegion) buffers_.Adopt(slot, region);
     }
   }
   UpdateProgress("Loading", 15, 100);
 
-  for (const Need& need : kNeeds) {
+  for (size_t slot = 0; slot < kBuffers; ++slot) {
+    const auto& [name, shape, progress, mask] = kBufferList[slot];
     if (controls_.GetCancel()) return false;
-    if (IsNeeded(need.slot) && !buffers_.Full(need.slot)) {
-      const bool isColor = need.shape == Shape::Color;
-      const int channels = need.shape == Shape::Composite ? 4 : isColor ? (wide ? 4 : 3) : 1;
-      const int order = need.shape == Shape::Matte ? KEL_ARGB : foreground.order;
-      if (need.slot == kComposite && AdoptOutput(type, order)) continue;
-      if (!KeepsStages() && need.stageOf && buffers_.Full(need.stageOf)) {
-        buffers_.Adopt(need.slot, *buffers_.Full(need.stageOf));
+    if (IsNeeded(slot) && !buffers_.Full(slot)) {
+      const bool isColor = shape == BufferShape::Color;
+      const int channels = shape == BufferShape::Composite ? 4 : isColor ? (wide ? 4 : 3) : 1;
+      const int order = shape == BufferShape::Matte ? KEL_ARGB : foreground.order;
+      if (slot == kComposite && AdoptOutput(type, order)) continue;
+      const KelImg* const firstStage = buffers_.Full(FirstStageOf(slot));
+      if (!KeepsStages() && firstStage) {
+        buffers_.Adopt(slot, *firstStage);
         continue;
       }
-      if (!buffers_.Create(need.slot, width_, height_, channels,
-                           need.shape == Shape::Distance ? KEL_16_BIT : type, order))
+      if (!buffers_.Create(slot, width_, height_, channels,
+                           shape == BufferShape::Distance ? KEL_16_BIT : type, order))
         return false;
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
       if (controls_.GetGUI()) {
-        const KelImg& image = *buffers_.Full(need.slot);
+        const KelImg& image = *buffers_.Full(slot);
         // The window may show a buffer before it is computed: opaque black, not old memory.
         workers_->ForRows(height_, [&image](int first, int last) {
           kvxImgUtils::Clear(RowsOf(image, first, last));
@@ -147,7 +110,7 @@ bool kvxRenderer::AllocateBuffers() {
         });
       }
     }
-    if (need.progress) UpdateProgress("Loading", need.progress, 100);
+    if (progress) UpdateProgress("Loading", progress, 100);
   }
   UpdateProgress("Loading", 100, 100);
   return true;

@@ -1,6 +1,7 @@
 // The 48 images of a renderer: their names and their state.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -10,47 +11,60 @@
 
 namespace kvx {
 
-// The images besides those in KelSlot that the code calls by name. Every stage of the key writes
-// images of its own, so that a change of controls only repeats the stages after it.
+// All images by name. Every stage of the key writes images of its own, so that a change of controls
+// only repeats the stages after it.
 enum Buffer {
-  kForeground = KEL_FOREGROUND,
-  kCleanPlate = KEL_CLEAN_PLATE,
-  kBackground = KEL_BACKGROUND,
-  kGarbageMatte = KEL_GARBAGE_MATTE,
-  kHoldoutMatte = KEL_HOLDOUT_MATTE,
-  kCorrectedForeground = 5,
-  kCorrectedCleanPlate = 6,
-  kSubjectRegion = 7,
-  kClearRegion = 8,
-  kCrudeMatte = 9,
-  kOverlay = 10,
-  kReference = 11,
-  kShadowChannel = 12,
-  kCleanPlateReference = 13,
-  kDistance = 14,
-  kMainForeground = 15,
-  kMainMatte = 16,
-  kFlareForeground = 17,
-  kConformForeground = 18,
-  kCleanupForeground = 19,
-  kCleanupMatte = 20,
-  kShadowForeground = 21,
-  kShadowedMatte = 22,
-  kComposite = 23,
-  kShadowMatte = 24,
-  kOutput = KEL_OUTPUT,
-  kSnapshot = 26,
-  kOpaqueRegion = 44,
-  kBackingRegion = 45,
-  kBetweenRegion = 46,
-  kAuxiliaryDisplay = KEL_AUXILIARY_DISPLAY,
+#define BUFFER(number, key, ...) key = number,
+#define REGION(number, key, ...) key = number,
+#include "buffer_list.def"
   kBuffers = KEL_SLOTS
 };
 
+enum class BufferShape : uint8_t {
+  None,       // nothing is kept there
+  Host,       // the host's own image
+  Color,      // as the foreground
+  Matte,      // one component, as deep as the foreground's
+  Composite,  // as the foreground, always with an alpha
+  Distance,   // one component of 16 bits
+  Region,     // one bit a pixel
+};
+
+struct BufferInfo {
+  const char* name;
+  BufferShape shape;
+  int progress = 0;  // percent
+  uint8_t mask = 0;  // of a region's bit
+};
+
+// By their numbers.
+inline constexpr BufferInfo kBufferList[] = {
+#define BUFFER(number, key, name, shape, progress) {name, BufferShape::shape, progress},
+#define REGION(number, key, name, mask) {name, BufferShape::Region, 0, mask},
+#define RESERVED(number, name) {name, BufferShape::None},
+#include "buffer_list.def"
+};
+static_assert(int{kOutput} == KEL_OUTPUT && int{kAuxiliaryDisplay} == KEL_AUXILIARY_DISPLAY);
+static_assert(
+    [] {
+      size_t next = 0;
+      bool isSorted = true;
+#define BUFFER(number, ...) isSorted = isSorted && number == next++;
+#define REGION(number, ...) isSorted = isSorted && number == next++;
+#define RESERVED(number, ...) isSorted = isSorted && number == next++;
+#include "buffer_list.def"
+      return isSorted && next == kBuffers;
+    }(),
+    "buffer_list.def has a row for each number, in their order");
+
+// Whether a renderer makes the buffer itself.
+constexpr bool HasMemory(size_t slot) {
+  const BufferShape shape = kBufferList[slot].shape;
+  return shape != BufferShape::None && shape != BufferShape::Host;
+}
+
 class BufferNameTable {
  public:
-  BufferNameTable();
-
   // Present: there is an image. Valid: it holds what the controls ask for. Full resolution: it was
   // computed for every pixel. Clean: ready for display; the display asks before it shows an image.
   bool IsPresent(size_t slot) const { return Test(slot, kPresent); }
@@ -80,7 +94,11 @@ class BufferNameTable {
   bool Test(size_t slot, uint8_t flag) const { return flags_[slot] & flag; }
 
   std::array<uint8_t, kBuffers> flags_{};
-  std::array<std::string, kBuffers> names_;
+  std::array<std::string, kBuffers> names_ = [] {
+    std::array<std::string, kBuffers> names;
+    std::ranges::transform(kBufferList, names.begin(), &BufferInfo::name);
+    return names;
+  }();
 };
 
 }  // namespace kvx

@@ -187,6 +187,7 @@ class kvxRenderer {
   // renderer_buffers.cpp
   bool PrepareInputs();
   bool IsNeeded(size_t slot) const;
+  bool NeedsRegions() const;
   bool HasBuffers() const;  // all that the controls call for
   bool AllocateBuffers();
   bool AdoptOutput(KelPixelType type, int order);
