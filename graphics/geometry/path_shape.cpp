@@ -1,5 +1,7 @@
 #include "path_shape.h"
 
+#include <smmintrin.h>
+
 #include <algorithm>
 
 namespace olm {
@@ -12,15 +14,35 @@ std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> po
   return points;
 }
 
-Rect32 FixedBounds(std::span<const FixedPathPoint> points) {
-  Rect32 bounds{points[0].x, points[0].y, points[0].x, points[0].y};
+PathOutline FindOutline(std::span<const FixedPathPoint> points) {
+  const auto place = [&](size_t i) {
+    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i]));
+  };
+  __m128i least = place(0), most = least;
+  int turns = 0, direction = 0;
+  bool isOneSubpath = true;
   for (size_t i = 1; i < points.size(); ++i) {
-    if (IsIdleMove(points, i)) continue;
-    const FixedPathPoint& point = points[i];
-    bounds = {std::min(bounds.left, point.x), std::min(bounds.top, point.y),
-              std::max(bounds.right, point.x), std::max(bounds.bottom, point.y)};
+    const PathCode code = points[i].code;
+    if (code == PathCode::Move) {
+      isOneSubpath = false;
+      direction = 0;
+      if (IsIdleMove(points, i)) continue;
+    } else {
+      const Fixed from = points[i - 1].y, to = points[i].y;
+      const int next = to == from ? direction : to > from ? 1 : -1;
+      turns += next != direction;
+      direction = next;
+    }
+    least = _mm_min_epi32(least, place(i));
+    most = _mm_max_epi32(most, place(i));
+    if (code == PathCode::Close && i + 1 < points.size()) {
+      isOneSubpath = false;
+      direction = 0;
+    }
   }
-  return bounds;
+  PathOutline outline{{}, turns, isOneSubpath};
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(&outline.bounds), _mm_unpacklo_epi64(least, most));
+  return outline;
 }
 
 bool IsRectangle(std::span<const FixedPathPoint> points) {

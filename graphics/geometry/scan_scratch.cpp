@@ -15,6 +15,7 @@ ScanScratch::Room& ScanScratch::Get() {
 bool ScanScratch::GiveBack() {
   if (!room_ || !room_->kept.IsFarTooLarge(std::exchange(room_->points, 0))) return false;
   room_->lines = {};
+  room_->stretches = {};
   room_->tiles = {};
   return true;
 }

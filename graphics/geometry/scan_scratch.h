@@ -10,6 +10,7 @@ namespace olm {
 
 struct ScanScratch::Room {
   ShapeLines lines;
+  RowStretches stretches;
   TileRoom tiles;
   size_t points = 0;  // of the largest path since GiveBack was called
   KeptRoom kept;

@@ -1,9 +1,11 @@
 #include "shape_lines.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "fixed_curve.h"
+#include "vector_width.h"
 
 namespace olm {
 namespace {
@@ -13,10 +15,6 @@ constexpr int Row(Fixed y) { return y >> 16; }
 constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
 // Whether a slope is one of the two at which SlopeOf saturates.
 constexpr bool IsSaturated(Fixed slope) { return slope == INT_MAX || slope == INT_MIN; }
-
-int BandOfTip(const ShapeLines::Touch& tip) {
-  return std::max(tip.row - 1, 0) / ShapeLines::kBandRows;
-}
 
 using Four = uint32_t __attribute__((vector_size(16), aligned(4)));
 
@@ -47,7 +45,9 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   direction_ = 0;
   turns = 0;
   touchesTop = false;
-  bands = static_cast<size_t>((area.bottom - area.top) / kBandRows + 1);
+  bandRows = vectorWidth == VectorWidth::Bits128 ? kMostBandRows / 2 : kMostBandRows;
+  bandBits_ = std::countr_zero(static_cast<unsigned>(bandRows));
+  bands = static_cast<size_t>(BandOf(area.bottom - area.top) + 1);
   chains.Begin(bands);
   touches.Begin(bands);
   tips.Begin(bands);
@@ -95,9 +95,9 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
     }
   }
   EndSubpath();
-  chains.Sort([](const Chain& chain) { return chain.top / kBandRows; });
-  touches.Sort([](const Touch& touch) { return touch.row / kBandRows; });
-  tips.Sort(BandOfTip);
+  chains.Sort([this](const Chain& chain) { return BandOf(chain.top); });
+  touches.Sort([this](const Touch& touch) { return BandOf(touch.row); });
+  tips.Sort([this](const Touch& tip) { return BandOfTip(tip); });
 }
 
 void ShapeLines::StartSubpath(FixedPoint start) {
@@ -340,7 +340,7 @@ void ShapeLines::EndChain() {
 
 // The record is filled where it lies: a copy would wait for its parts.
 ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
-  Chain& chain = chains.Add(top / kBandRows);
+  Chain& chain = chains.Add(BandOf(top));
   chain.top = top;
   chain.end = chain.reached = end;
   chain.turn = outline_ ? 0 : turn;
@@ -377,7 +377,7 @@ void ShapeLines::TouchRow(int row, const Reach& reach) {
   if (row < firstRow_ || row >= endRow_) return;
   const int start = reach.least >> 16, end = End(reach.most);
   if (start >= end) return;
-  Touch& touch = touches.Add(row / kBandRows);
+  Touch& touch = touches.Add(BandOf(row));
   touch.row = row;
   touch.start = start;
   touch.end = end;

@@ -29,7 +29,8 @@ namespace olm {
 // known: where there are many, links from one to the next would cost a wait for memory each.
 class ShapeLines {
  public:
-  static constexpr int kBandRows = 16;
+  // As many rows as are read at once, which depends on how wide the vectors are.
+  static constexpr int kMostBandRows = 32;
 
   // A long line is a chain by itself: its places follow from its slope, and it keeps what it reaches
   // in the row where it ends.
@@ -97,7 +98,8 @@ class ShapeLines {
     return (chain.place < 0 ? places_.data() + places_.size() : places_.data()) + chain.place;
   }
 
-  Rect32 area;  // its rows begin with those of a pixel
+  Rect32 area;   // its rows begin with those of a pixel
+  int bandRows;  // a power of two
   size_t bands;
   ByBand<Chain> chains;  // each in the band in which it begins
   ByBand<Touch> touches;
@@ -110,7 +112,7 @@ class ShapeLines {
  private:
   // Lines of so many rows are kept as lines. Those of a curve are better joined to chains.
   static constexpr int kLong = 8, kLongInCurve = 32;
-  static constexpr size_t kSpare = kBandRows + 4;
+  static constexpr size_t kSpare = kMostBandRows + 4;
 
   void StartSubpath(FixedPoint start);
   void EndSubpath();
@@ -170,7 +172,10 @@ class ShapeLines {
   };
   void AddTip(const Bottom& bottom, int row);
   void AddTip(const Touch& tip);
+  int BandOf(int row) const { return row >> bandBits_; }
+  int BandOfTip(const Touch& tip) const { return BandOf(std::max(tip.row - 1, 0)); }
 
+  int bandBits_;           // a row's are those above
   int firstRow_, endRow_;  // of the clip
   bool outline_;
   Vector<Fixed> places_;  // of chains that go down from the start on, of the others from the end

@@ -9,13 +9,14 @@
 // refused.
 #pragma once
 
+#include "path_shape.h"
 #include "scan_converter.h"
 
 namespace olm {
 
 // Hands out the coverage of a path in quarter pixels whose points, all belonging to segments, have
-// these bounds. False, and nothing handed out, when it must be scanned the long way.
+// this outline. False, and nothing handed out, when it must be scanned the long way.
 bool ScanSmallShape(const SquarePath& path, std::span<const FixedPathPoint> points,
-                    const Rect32& bounds, FillRule rule, CoverageSink& sink);
+                    const PathOutline& outline, FillRule rule, CoverageSink& sink);
 
 }  // namespace olm

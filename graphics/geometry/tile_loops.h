@@ -1,124 +1,27 @@
-// The loops of the tile scanner, written once for vectors of any width. Each source file that
-// includes it brings an instruction set: a type `Isa` with
-//
-//     Vector       of int32_t
-//     Above(n)     for each row the bits from column n on; none where n isn't a column of the tile
-//     IsZero, Least, Most
-//     PutSums      adds the four words of each 128-bit part of a tile as bytes, up to 255, and writes
-//                  them row by row: in turn one of `even` and one of `odd`
+// The loops of the tile scanner, written once for vectors of any width (tile_rows.h).
 #pragma once
-
-#include <smmintrin.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <utility>
 
+#include "tile_rows.h"
 #include "tile_scanner.h"
 
 namespace olm {
 
-// A number for each row of a tile.
-template <typename Vector>
-struct TileRows {
-  static constexpr int kParts = static_cast<int>(TileMemory::kTileBytes / sizeof(Vector));
-  using Stored [[gnu::may_alias]] = Vector;
-  // Numbers of rows that aren't crossed may leave the range.
-  using Wrapping [[gnu::vector_size(sizeof(Vector))]] = uint32_t;
-
-  Vector part[kParts];
-
-  // Written out part by part, since compilers keep what loops index in memory.
-  template <typename Operation, typename... Rows>
-  static TileRows Each(Operation operation, const Rows&... rows) {
-    if constexpr (kParts == 1)
-      return {{operation(rows.part[0]...)}};
-    else if constexpr (kParts == 2)
-      return {{operation(rows.part[0]...), operation(rows.part[1]...)}};
-    else
-      return {{operation(rows.part[0]...), operation(rows.part[1]...), operation(rows.part[2]...),
-               operation(rows.part[3]...)}};
-  }
-  static TileRows All(int32_t number) {
-    return Each([number] { return Vector{} + number; });
-  }
-  static TileRows Load(const void* from) {
-    const auto* at = static_cast<const Stored*>(from);
-    return Each([&at] { return Vector(*at++); });
-  }
-  static TileRows Read(const void* from) {  // from wherever
-    struct [[gnu::packed, gnu::may_alias]] Anywhere {
-      Vector vector;
-    };
-    const auto* at = static_cast<const Anywhere*>(from);
-    return Each([&at] { return (at++)->vector; });
-  }
-  void Store(void* to) const {
-    auto* at = static_cast<Stored*>(to);
-    for (const Vector& vector : part) *at++ = vector;
-  }
-
-  friend TileRows operator+(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) + Wrapping(y)); }, a, b);
-  }
-  friend TileRows operator-(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) - Wrapping(y)); }, a, b);
-  }
-  friend TileRows operator*(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) * Wrapping(y)); }, a, b);
-  }
-  friend TileRows operator&(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x & y; }, a, b);
-  }
-  friend TileRows operator|(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x | y; }, a, b);
-  }
-  friend TileRows operator^(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x ^ y; }, a, b);
-  }
-  friend TileRows operator~(const TileRows& a) {
-    return Each([](Vector x) { return ~x; }, a);
-  }
-  friend TileRows operator<(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return Vector(x < y); }, a, b);
-  }
-  friend TileRows operator>>(const TileRows& a, int count) {
-    return Each([count](Vector x) { return x >> count; }, a);
-  }
-  friend TileRows Least(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x < y ? x : y; }, a, b);
-  }
-  friend TileRows Most(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x < y ? y : x; }, a, b);
-  }
-  friend TileRows Choose(const TileRows& where, const TileRows& a, const TileRows& b) {
-    return Each([](Vector w, Vector x, Vector y) { return w ? x : y; }, where, a, b);
-  }
-};
-
-inline int LeastOf(__m128i v) {
-  v = _mm_min_epi32(v, _mm_shuffle_epi32(v, 0x4E));
-  return _mm_cvtsi128_si32(_mm_min_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
-}
-inline int MostOf(__m128i v) {
-  v = _mm_max_epi32(v, _mm_shuffle_epi32(v, 0x4E));
-  return _mm_cvtsi128_si32(_mm_max_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
-}
-
 template <typename Isa>
 class TileScanner {
-  using Rows = TileRows<typename Isa::Vector>;
+  using Rows = typename Isa::Rows;
   using Chain = ShapeLines::Chain;
 
-  static constexpr int kColumns = TileMemory::kColumns, kRows = ShapeLines::kBandRows;
+  static constexpr int kColumns = TileMemory::kColumns, kRows = Rows::kCount;
   static constexpr int kColumnBits = std::countr_zero(unsigned{kColumns});
   static constexpr int kPixels = kColumns / 4, kPixelRows = kRows / 4;
-  static constexpr size_t kTileBytes = TileMemory::kTileBytes;
+  static constexpr size_t kTileBytes = kRows * sizeof(uint32_t);
   static constexpr int kMostPlanes = 32;
   static constexpr int kNowhere = 1 << 30;  // no column
-  alignas(64) static constexpr int32_t kCounting[kRows] = {0, 1, 2,  3,  4,  5,  6,  7,
-                                                           8, 9, 10, 11, 12, 13, 14, 15};
 
  public:
   [[gnu::flatten]] static void Scan(const TileScan& scan, int planes) {
@@ -129,7 +32,7 @@ class TileScanner {
   TileScanner(const TileScan& scan, int planes)
       : scan_(scan),
         lines_(scan.lines),
-        counting_(Rows::Load(kCounting)),
+        counting_(Rows::Load(kCounting.of)),
         goingOn_(scan.room.goingOn),
         tips_(scan.room.tips),
         touched_(scan.room.touched.Get()),
@@ -560,16 +463,7 @@ class TileScanner {
     return begin;
   }
 
-  // The coverage of 8 pixels in 4 rows: 16 for each bit, but 255 for all.
-  void Put(int tile, const Rows& bits) {
-    const auto mask = [](int32_t value) { return Rows::All(value); };
-    const Rows pairs = bits - ((bits >> 1) & mask(0x55555555));
-    const Rows counts = (pairs & mask(0x33333333)) + ((pairs >> 2) & mask(0x33333333));
-    constexpr auto kOdd = static_cast<int32_t>(0xF0F0F0F0);
-    const Rows odd = counts & mask(kOdd);
-    const Rows even = Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd);
-    Isa::PutSums(even, odd, band_ + tile * kPixels, rowBytes_);
-  }
+  void Put(int tile, const Rows& bits) { PutPixels<Isa>(bits, band_ + tile * kPixels, rowBytes_); }
 
   enum class Part { Any, Inner };  // wholly covered
 
@@ -582,15 +476,11 @@ class TileScanner {
   }
   void Paint(int begin, int end, int firstBand, int bands, const uint8_t* pixels, size_t rowBytes) {
     const int left = scan_.x, top = scan_.y + firstBand * kPixelRows;
-    Rect32 common;  // tiles may end beyond the last column that a device can have
-    if (!IntersectRect(
-            {left + begin * kPixels, top, left + end * kPixels, top + bands * kPixelRows},
-            RectCast<int32_t>(scan_.visible), common))
-      return;
-    const auto bounds = RectCast<int16_t>(common);
-    if (!pixels) return scan_.sink.PutBand({bounds, nullptr, 0});
-    pixels += bounds.left - left + static_cast<size_t>(bounds.top - top) * rowBytes;
-    scan_.sink.PutBand({bounds, pixels, rowBytes, false, scan_.room.repeats});
+    PutVisible(
+        {left + begin * kPixels, top, left + end * kPixels, top + bands * kPixelRows},
+        scan_.visible,
+        {{}, pixels ? pixels + begin * kPixels : nullptr, rowBytes, false, scan_.room.repeats},
+        scan_.sink);
   }
 
   const TileScan& scan_;

@@ -31,7 +31,24 @@ void Choose(const TileScan& scan, int planes) {
   }
 }
 
+// Bands that are handed out together are few tiles wide, but many.
+size_t PixelRoom(size_t tiles) {
+  const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
+  constexpr size_t kPixelRows = ShapeLines::kMostBandRows / 4, kPixels = TileMemory::kColumns / 4;
+  return bands * kPixelRows * (tiles * kPixels + CoverageBand::kSlack);
+}
+
 }  // namespace
+
+void PutVisible(const Rect32& area, const Rect16& visible, CoverageBand band, CoverageSink& sink) {
+  Rect32 common;
+  if (!IntersectRect(area, RectCast<int32_t>(visible), common)) return;
+  if (band.bytes)
+    band.bytes +=
+        common.left - area.left + static_cast<size_t>(common.top - area.top) * band.rowBytes;
+  band.bounds = RectCast<int16_t>(common);
+  sink.PutBand(band);
+}
 
 void ScanTiles(const TileScan& scan) {
   // One more takes what lies to the right of all.
@@ -43,11 +60,9 @@ void ScanTiles(const TileScan& scan) {
   room.covered.Reserve(tiles);
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));
   if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
-  const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
-  constexpr size_t kPixelRows = ShapeLines::kBandRows / 4, kPixels = TileMemory::kColumns / 4;
-  const size_t bytes = bands * kPixelRows * (tiles * kPixels + CoverageBand::kSlack);
+  const size_t bytes = PixelRoom(tiles);
   if (!scan.spans && room.pixels.size() < bytes) room.pixels.resize(bytes);
-  const size_t changes = ShapeLines::kBandRows * tiles * (TileMemory::kColumns + 1);
+  const size_t changes = ShapeLines::kMostBandRows * tiles * (TileMemory::kColumns + 1);
   if (scan.spans && room.changes.size() < changes) room.changes.resize(changes);
   try {
     Choose(scan, planes);
@@ -56,6 +71,21 @@ void ScanTiles(const TileScan& scan) {
     room.crossed.Clear();
     std::ranges::fill(room.marked, 0);
     throw;
+  }
+}
+
+void ScanStretches(StretchScan scan, TileRoom& room) {
+  const size_t bytes =
+      PixelRoom(static_cast<size_t>((scan.area.right - scan.area.left) / TileMemory::kColumns + 1));
+  if (room.pixels.size() < bytes) room.pixels.resize(bytes);
+  scan.pixels = room.pixels.data();
+  switch (vectorWidth) {
+    case VectorWidth::Bits512:
+      return ScanStretchesAvx512(scan);
+    case VectorWidth::Bits256:
+      return ScanStretchesAvx2(scan);
+    default:
+      return ScanStretchesSse4(scan);
   }
 }
 

@@ -1,7 +1,7 @@
 // Which quarter pixels a shape covers, found tile by tile.
 //
-// A tile has a bit for each quarter of 8 by 4 pixels: 32 columns in each of 16 rows, which fit into
-// the widest vectors. The lines of a shape leave two things in the tiles that they pass: the bits
+// A tile has a bit for each quarter of 8 by 8 pixels: 32 columns in each of 32 rows, which fit into
+// two of the widest vectors. The lines of a shape leave two things in the tiles that they pass: the bits
 // that they touch, and from where they cross a row on all bits behind, which tells inside from
 // outside:
 //
@@ -17,6 +17,7 @@
 #include <cstdint>
 
 #include "coverage_band.h"
+#include "row_stretches.h"
 #include "shape_lines.h"
 
 namespace olm {
@@ -25,7 +26,7 @@ namespace olm {
 class TileMemory {
  public:
   static constexpr int kColumns = 32;  // of a tile: one bit each
-  static constexpr size_t kTileBytes = kColumns / 8 * ShapeLines::kBandRows;
+  static constexpr size_t kTileBytes = kColumns / 8 * ShapeLines::kMostBandRows;
 
   std::byte* Get() const { return tiles_; }
   void Reserve(size_t tiles);
@@ -86,6 +87,25 @@ void ScanTiles(const TileScan& scan);
 void ScanTilesSse4(const TileScan& scan, int planes);
 void ScanTilesAvx2(const TileScan& scan, int planes);
 void ScanTilesAvx512(const TileScan& scan, int planes);
+
+// The same for a shape of which each row has one stretch.
+struct StretchScan {
+  const RowStretches::Rows& rows;
+  const Rect32& area;  // of the stretches, in squares
+  CoverageSink& sink;
+  Rect16 visible;             // pixels outside aren't handed out
+  int x, y;                   // the pixel in which the area begins
+  uint8_t* pixels = nullptr;  // room for what is handed out at once
+};
+void ScanStretches(StretchScan scan, TileRoom& room);
+
+void ScanStretchesSse4(const StretchScan& scan);
+void ScanStretchesAvx2(const StretchScan& scan);
+void ScanStretchesAvx512(const StretchScan& scan);
+
+// Hands out what can be seen of an area of pixels, whose band has no bounds yet. Tiles may end beyond the last
+// column that a device can have.
+void PutVisible(const Rect32& area, const Rect16& visible, CoverageBand band, CoverageSink& sink);
 
 // How many bits winding numbers need where so many lines cross a row. Since a shape is closed, they
 // are at most half of that.

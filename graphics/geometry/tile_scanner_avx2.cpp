@@ -1,4 +1,4 @@
-// The tile scanner for processors with AVX2: a tile is two vectors.
+// The tile scanner for processors with AVX2: a tile has 32 rows, four vectors.
 
 #include <algorithm>
 #include <bit>
@@ -10,6 +10,7 @@
 
 // clang-format off: in this order
 #include "begin_avx2.h"
+#include "stretch_loops.h"
 #include "tile_loops.h"
 // clang-format on
 
@@ -18,23 +19,23 @@ namespace {
 
 struct Avx2 {
   using Vector = int32_t __attribute__((vector_size(32)));
+  using Rows = TileRows<Vector, 32>;
 
   static Vector Above(Vector n) {
     return Vector(_mm256_sllv_epi32(_mm256_set1_epi32(-1), __m256i(n)));
   }
   static bool IsZero(Vector v) { return _mm256_testz_si256(__m256i(v), __m256i(v)); }
-  static int Least(const TileRows<Vector>& rows) {
-    const __m256i least = _mm256_min_epi32(__m256i(rows.part[0]), __m256i(rows.part[1]));
+  static int Least(const Rows& rows) {
+    const auto least = __m256i(rows.Joined([](Vector a, Vector b) { return a < b ? a : b; }));
     return LeastOf(
         _mm_min_epi32(_mm256_castsi256_si128(least), _mm256_extracti128_si256(least, 1)));
   }
-  static int Most(const TileRows<Vector>& rows) {
-    const __m256i most = _mm256_max_epi32(__m256i(rows.part[0]), __m256i(rows.part[1]));
+  static int Most(const Rows& rows) {
+    const auto most = __m256i(rows.Joined([](Vector a, Vector b) { return a < b ? b : a; }));
     return MostOf(_mm_max_epi32(_mm256_castsi256_si128(most), _mm256_extracti128_si256(most, 1)));
   }
-  static void PutSums(const TileRows<Vector>& even, const TileRows<Vector>& odd, uint8_t* to,
-                      size_t rowBytes) {
-    for (int i = 0; i < 2; ++i) {
+  static void PutSums(const Rows& even, const Rows& odd, uint8_t* to, size_t rowBytes) {
+    for (int i = 0; i < Rows::kParts; ++i) {
       const auto a = __m256i(even.part[i]), b = __m256i(odd.part[i]);
       const __m256i pairs =
           _mm256_adds_epu8(_mm256_unpacklo_epi32(a, b), _mm256_unpackhi_epi32(a, b));
@@ -52,6 +53,7 @@ struct Avx2 {
 }  // namespace
 
 void ScanTilesAvx2(const TileScan& scan, int planes) { TileScanner<Avx2>::Scan(scan, planes); }
+void ScanStretchesAvx2(const StretchScan& scan) { StretchScanner<Avx2>::Scan(scan); }
 
 }  // namespace olm
 

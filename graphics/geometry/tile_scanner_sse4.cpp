@@ -1,7 +1,8 @@
-// The tile scanner for every processor: a tile is four vectors.
+// The tile scanner for every processor: a tile has 16 rows, four vectors.
 
 #include <memory>
 
+#include "stretch_loops.h"
 #include "tile_loops.h"
 
 namespace olm {
@@ -9,6 +10,7 @@ namespace {
 
 struct Sse4 {
   using Vector = int32_t __attribute__((vector_size(16)));
+  using Rows = TileRows<Vector, 16>;
 
   // Powers of two, by way of the exponent of floating-point numbers.
   static Vector Above(Vector n) {
@@ -17,23 +19,14 @@ struct Sse4 {
     return Vector(_mm_sub_epi32(_mm_setzero_si128(), power)) & Vector((n & 31) == n);
   }
   static bool IsZero(Vector v) { return _mm_testz_si128(__m128i(v), __m128i(v)); }
-  static int Least(const TileRows<Vector>& rows) {
-    const auto least = [](Vector a, Vector b) {
-      return Vector(_mm_min_epi32(__m128i(a), __m128i(b)));
-    };
-    return LeastOf(
-        __m128i(least(least(rows.part[0], rows.part[1]), least(rows.part[2], rows.part[3]))));
+  static int Least(const Rows& rows) {
+    return LeastOf(__m128i(rows.Joined([](Vector a, Vector b) { return a < b ? a : b; })));
   }
-  static int Most(const TileRows<Vector>& rows) {
-    const auto most = [](Vector a, Vector b) {
-      return Vector(_mm_max_epi32(__m128i(a), __m128i(b)));
-    };
-    return MostOf(
-        __m128i(most(most(rows.part[0], rows.part[1]), most(rows.part[2], rows.part[3]))));
+  static int Most(const Rows& rows) {
+    return MostOf(__m128i(rows.Joined([](Vector a, Vector b) { return a < b ? b : a; })));
   }
-  static void PutSums(const TileRows<Vector>& even, const TileRows<Vector>& odd, uint8_t* to,
-                      size_t rowBytes) {
-    for (int i = 0; i < 4; ++i, to += rowBytes) {
+  static void PutSums(const Rows& even, const Rows& odd, uint8_t* to, size_t rowBytes) {
+    for (int i = 0; i < Rows::kParts; ++i, to += rowBytes) {
       const auto a = __m128i(even.part[i]), b = __m128i(odd.part[i]);
       const __m128i pairs = _mm_adds_epu8(_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b));
       const __m128i sums = _mm_adds_epu8(pairs, _mm_shuffle_epi32(pairs, 0x4E));
@@ -46,5 +39,6 @@ struct Sse4 {
 }  // namespace
 
 void ScanTilesSse4(const TileScan& scan, int planes) { TileScanner<Sse4>::Scan(scan, planes); }
+void ScanStretchesSse4(const StretchScan& scan) { StretchScanner<Sse4>::Scan(scan); }
 
 }  // namespace olm

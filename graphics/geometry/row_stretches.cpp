@@ -1,0 +1,112 @@
+#include "row_stretches.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "path_marker.h"
+#include "shape_lines.h"
+
+namespace olm {
+namespace {
+
+// A shape that begins on the way down or up comes back to that side.
+constexpr int kMostTurns = 3;
+
+using Four = uint32_t __attribute__((vector_size(16)));
+
+class SideMarker : public PathMarker<SideMarker> {
+ public:
+  // `count`: of the rows, of which all arrays have a few more.
+  SideMarker(int left, int top, int count, RowStretches::Rows& rows)
+      : PathMarker(left, top), count_(count), rows_(rows) {
+    std::fill_n(rows.least, count, INT_MAX);
+    std::fill_n(rows.most, count, INT_MIN);
+  }
+
+  bool Cross(const CrossingLine& line) {
+    const int direction = line.isDown ? 1 : -1;
+    if (direction != direction_) {
+      (line.isDown ? rows_.first : rows_.end) = line.isDown ? line.top : line.end;
+      if (++turns_ > kMostTurns) return false;
+      direction_ = direction;
+    }
+    PutPlaces(line);
+    if (line.reached > line.end) {
+      const Fixed foot = line.ExitOf(line.end - 1);
+      Touch(line.end, std::min(foot, line.last), std::max(foot, line.last));
+    }
+    return true;
+  }
+  void Touch(int row, Fixed from, Fixed to) {
+    if (row < 0 || row >= count_) return;
+    rows_.least[row] = std::min(rows_.least[row], from);
+    rows_.most[row] = std::max(rows_.most[row], to);
+  }
+  void Cover(int row, int column) { Touch(row, column * kFixedOne, (column + 1) * kFixedOne); }
+  bool IsCovered(int row, int column) {
+    needsRowAbove_ |= row < 0;
+    if (row < 0 || row >= count_) return false;
+    Fixed least = rows_.least[row], most = rows_.most[row];
+    for (const RowStretches::Side& side : rows_.sides) {
+      least = std::min({least, side.entry[row], side.exit[row]});
+      most = std::max({most, side.entry[row], side.exit[row]});
+    }
+    return least >> 16 <= column && column * kFixedOne < most;
+  }
+  // Of the area: only the long way looks there.
+  bool NeedsRowAbove() const { return needsRowAbove_; }
+
+ private:
+  // Four rows at a time. What is written too much belongs to the next line of the side, or is put back where
+  // that has been there before.
+  void PutPlaces(const CrossingLine& line) {
+    const int top = std::max(line.top, 0), end = std::min(line.end, count_);
+    if (top >= end) return;
+    const auto [entries, exits] = rows_.sides[line.isDown ? 0 : 1];
+    const auto slope = static_cast<uint32_t>(line.slope);
+    Four exit = static_cast<uint32_t>(line.ExitOf(top)) + Four{0, 1, 2, 3} * slope;
+    const Four entryBelow = Load(entries + end), exitBelow = Load(exits + end);
+    for (int row = top; row < end; row += 4, exit += 4 * slope) {
+      Store(exit - slope, entries + row);
+      Store(exit, exits + row);
+    }
+    if (top == line.top) entries[top] = line.begin;
+    if (line.isDown && turns_ < kMostTurns) return;
+    Store(entryBelow, entries + end);
+    Store(exitBelow, exits + end);
+  }
+  static Four Load(const Fixed* from) {
+    Four places;
+    std::memcpy(&places, from, sizeof places);
+    return places;
+  }
+  static void Store(const Four& places, Fixed* to) { std::memcpy(to, &places, sizeof places); }
+
+  const int count_;
+  RowStretches::Rows& rows_;
+  int direction_ = 0, turns_ = 0;  // of the lines that cross rows
+  bool needsRowAbove_ = false;
+};
+
+}  // namespace
+
+bool RowStretches::Find(std::span<const FixedPathPoint> points, const PathOutline& outline,
+                        const Rect16& clip, const Rect32& area, int squaresPerPixel) {
+  if (!outline.isOneSubpath || outline.turns > kMostTurns) return false;
+  // Arrays begin where whole vectors lie in a cache line. Behind each is room for what is written too much.
+  constexpr size_t kBand = ShapeLines::kMostBandRows, kLine = 64 / sizeof(Fixed), kArrays = 6;
+  const size_t count = (static_cast<size_t>(area.bottom - area.top) / kBand + 1) * kBand,
+               size = count + kLine;
+  if (room_.size() < kArrays * size + kLine) room_.resize(kArrays * size + kLine);
+  Fixed* next =
+      room_.data() + (-(reinterpret_cast<uintptr_t>(room_.data()) / sizeof(Fixed)) & (kLine - 1));
+  for (Fixed** array : {&rows_.sides[0].entry, &rows_.sides[0].exit, &rows_.sides[1].entry,
+                        &rows_.sides[1].exit, &rows_.least, &rows_.most})
+    *array = std::exchange(next, next + size);
+  SideMarker marker(area.left, area.top, static_cast<int>(count), rows_);
+  return marker.Mark(points, clip, squaresPerPixel) && marker.AddCorners() &&
+         !marker.NeedsRowAbove();
+}
+
+}  // namespace olm
