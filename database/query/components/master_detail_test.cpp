@@ -159,6 +159,19 @@ TEST_F(MasterDetail, LosesItsMasterWhileARecordIsTyped) {
   }
 }
 
+TEST_F(MasterDetail, LosesATableInWhichFieldsAreLookedUp) {
+  auto names = std::make_unique<TKRVTable>();
+  UseTable(*names, "patients");
+  today.Close();
+  TField& name = today.AddLookupField({.Name = "same", .DataType = ftString, .Size = 20},
+                                      {"id", names.get(), "id", "name"});
+  today.Open();
+  EXPECT_EQ(name.AsString(), "Ben");
+  names.reset();
+  today.Next();
+  EXPECT_TRUE(name.IsNull());
+}
+
 TEST_F(MasterDetail, EndsWhateverHandlersDo) {
   const TDataSet::NotifyEvent refuse = [](TDataSet&) { throw EDatabaseError("not yet"); },
                               reopen = [](TDataSet&self) { self.Open(); };

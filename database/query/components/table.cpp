@@ -225,7 +225,7 @@ void TKRVTable::ForgetRange() {
 }
 
 void TKRVTable::EditKey(KeyBuffer& key) {
-  State() == dsSetKey ? KeepKey() : CheckBrowseMode();
+  LeaveKey();
   UpdateIndexDefs();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
@@ -235,15 +235,19 @@ void TKRVTable::EditKey(KeyBuffer& key) {
   DataEvent(deDataSetChange);
 }
 
-void TKRVTable::KeepKey() {
+// Data links aren't told yet that the fields show the record again. False when they showed no key: then it ends an
+// edit, as CheckBrowseMode does.
+bool TKRVTable::LeaveKey() {
+  if (State() != dsSetKey) return CheckBrowseMode(), false;
   if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
   SetState(dsBrowse);
+  return true;
 }
 
 void TKRVTable::Post() {
   if (State() != dsSetKey) return TKRVDataSet::Post();
-  KeepKey();
-  DataEvent(deDataSetChange);  // the fields show the record again
+  LeaveKey();
+  DataEvent(deDataSetChange);
 }
 
 void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
@@ -283,8 +287,11 @@ bool TKRVTable::SetCursorRange() {
 
 void TKRVTable::ApplyRange() {
   const Operation operation(*this);
-  CheckBrowseMode();
-  if (SetCursorRange()) First();
+  const bool showedKey = LeaveKey();
+  if (SetCursorRange())
+    First();
+  else if (showedKey)
+    DataEvent(deDataSetChange);
 }
 
 void TKRVTable::CancelRange() {

@@ -165,7 +165,7 @@ class TKRVTable : public TKRVDataSet {
 
   void ForgetRange();
   void EditKey(KeyBuffer& key);
-  void KeepKey();  // that was edited
+  bool LeaveKey();
   bool SetCursorRange();
   bool CheckMasterRange();
   void MasterChanged();
