@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
+#include "index_filler.h"
 #include "table_data.h"
 #include "unique_name.h"
 
@@ -47,9 +48,12 @@ void TKRVBaseIndexManager::BuildIndex(TKRVSessionID session, TKRVIndexDef& def) 
 
 void TKRVBaseIndexManager::Fill(TKRVSessionID session) {
   arePostponed_ = false;
-  for (const TKRVIndexDef& def : Defs)
-    if (!GetIndex(def.ObjectID).Fill(session))
-      TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
+  std::vector<TKRVBTreeRecordIndex*> indexes;
+  for (const TKRVIndexDef& def : Defs) indexes.push_back(&GetIndex(def.ObjectID));
+  if (const auto* const refused = FillIndexes(indexes, *table_.Records, session)) {
+    const TKRVIndexDef* const def = Defs.FindByObjectID(refused->ID);
+    TKRVBaseConstraintManager::RefuseDuplicate(def->Primary, def->Name);
+  }
 }
 
 int32_t TKRVBaseIndexManager::AddIndex(TKRVSessionID session, const TKRVIndexDef& def) {

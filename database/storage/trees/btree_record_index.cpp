@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "btree_builder.h"
-#include "prefix_sort.h"
-#include "row_arena.h"
+#include "index_filler.h"
 
 namespace krv {
 namespace {
@@ -31,82 +29,9 @@ bool TKRVBTreeRecordIndex::Create(TKRVSessionID session) {
   return records_.RecordCount == 0 || Fill(session);
 }
 
-// Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
-// there be more, they go into the tree one by one, which their order still makes quick. Where fields are cut in
-// the tree, they are sorted by longer keys: those that begin alike would have their records read again and again.
-//
-// An entry is the tree's key, the record's ID and the longer key.
 bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
-  constexpr size_t kBatchBytes = size_t{128} << 20, kLongestKey = 256;
-  const size_t sizeInTree = keys_.KeySize + TKRVRecordID::kSize;
-  const size_t room = kBatchBytes / static_cast<size_t>(std::max<int64_t>(records_.RecordCount, 1));
-  const TKRVRecordKeyRef longer(keys_, std::min(room - std::min(room, sizeInTree), kLongestKey));
-  const bool hasLonger = longer.KeySize > keys_.KeySize;
-  const TKRVRecordKeyRef& sorted = hasLonger ? longer : keys_;
-  const size_t sortedAt = hasLonger ? sizeInTree : 0;
-  const size_t entrySize = sizeInTree + (hasLonger ? longer.KeySize : 0);
-  const size_t mostEntries = kBatchBytes / entrySize;
-  const OwnedRecord record = AllocBytes(keys_.RecordSize());
-  TRowArena memory(false);
-  struct TEntry {
-    const std::byte* key;
-    uint64_t prefix;
-  };
-  std::vector<TEntry> order, spare;
-
-  const auto compare = [&](const TEntry& left, const TEntry& right) {
-    const int result = sorted.Compare(sorted.ProbeFor(left.key + sortedAt), right.key + sortedAt);
-    if (result != TKRVBTreeKeyRef::kUndecided) return result;
-    return keys_.CompareStored(session, left.key + keys_.KeySize, right.key + keys_.KeySize);
-  };
-  // Entries come in the order of their record IDs, and keep it when they are equal.
-  const auto isBefore = [&](const TEntry& a, const TEntry& b) { return compare(a, b) < 0; };
-  const auto isSame = [&](const TEntry& a, const TEntry& b) { return compare(a, b) == 0; };
-  const auto sort = [&](std::span<TEntry> entries, size_t from, auto&& self) -> void {
-    for (TEntry& entry : entries) entry.prefix = sorted.GetPrefix(entry.key + sortedAt, from);
-    SortByPrefix(entries, spare);
-    const size_t next = sorted.GetNextPrefix(from);
-    ForEachRun(entries, [&](std::span<TEntry> run) {
-      constexpr size_t kFew = 16;
-      if (next > 0 && run.size() > kFew)
-        self(run, next, self);
-      else if (!std::ranges::is_sorted(run, isBefore))
-        std::ranges::stable_sort(run, isBefore);
-    });
-  };
-
-  TKRVBookmark place;
-  place.Bof = true;
-  for (bool isFirstBatch = true; !place.Eof; isFirstBatch = false) {
-    order.clear();
-    memory.Clear();
-    while (order.size() < mostEntries &&
-           records_.Step(session, place, true, record.get()) == TKRVGetResult::Ok) {
-      std::byte* const entry = memory.Allocate(entrySize);
-      keys_.MakeKey(record.get(), entry);
-      place.RecordID.Write(entry + keys_.KeySize);
-      if (hasLonger) longer.MakeKey(record.get(), entry + sortedAt);
-      order.push_back({entry, 0});
-    }
-    if (order.empty()) break;
-    sort(order, 0, sort);
-    if (IsUnique && std::ranges::adjacent_find(order, isSame) != order.end()) return false;
-
-    if (isFirstBatch) {
-      TKRVBTreeBuilder builder(Tree, session);
-      for (const TEntry& entry : order) builder.Add(entry.key, entry.key + keys_.KeySize);
-      builder.Finish();
-      continue;
-    }
-    for (const TEntry& entry : order) {
-      const auto id = TKRVRecordID::Read(entry.key + keys_.KeySize);
-      if (!records_.ReadRecord(session, id, record.get()))
-        throw EKRVException(errors::IndexRecordUnreadable, "Cannot retreive record for index");
-      if (!CanInsertKey(session, record.get())) return false;
-      InsertKey(session, record.get(), id);
-    }
-  }
-  return true;
+  TKRVBTreeRecordIndex* const self = this;
+  return FillIndexes({&self, 1}, records_, session) == nullptr;
 }
 
 void TKRVBTreeRecordIndex::InsertKey(TKRVSessionID session, const std::byte* record,
