@@ -23,9 +23,7 @@ void TField::SetValue(const TKRVVariant& value) {
     const bool isWide = IsBaseWideStringType(ValueType());
     CheckCharacters(value, isWide ? AdvancedType::WideString : FieldTypeToAdvancedType(DataType),
                     DisplayName());
-    TKRVVariant whole;
-    if (FieldKind == TFieldKind::fkData)
-      converted = WithoutFraction(converted, ValueType(), DisplayName(), whole);
+    if (FieldKind == TFieldKind::fkData) RefuseFraction(value, ValueType(), DisplayName());
     converted.ConvertToType(ValueType());
   } else if (!value.IsNull() && value.IsBlob() && dataSet_.StoredType(*this) == BaseType::Blob) {
     // Of a memo, the text that the program sees.

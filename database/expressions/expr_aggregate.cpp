@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "amount.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -34,6 +35,20 @@ void TKRVExprNodeAggregated::TGroup::AddFraction(double value) {
   total.Put(BaseType::Float, sum);
 }
 
+// A sum of amounts is one, too.
+TKRVVariant TKRVExprNodeAggregated::TGroup::GetSum() const {
+  if (total.IsNull() || total.DataType() != BaseType::Float) return total;
+  const double sum = total.As<double>() + cutOff;
+  TKRVVariant result;
+  if (!hasAmounts) {
+    result.Put(BaseType::Float, sum);
+  } else {
+    result.PutAmount(hasMoney ? BaseType::Currency : BaseType::Float,
+                     ToShortDecimal(sum, GetAmountError(size)));
+  }
+  return result;
+}
+
 // Whole numbers add up in 64 bits and SINGLE in double precision, so that a long column doesn't
 // run over or lose its small values.
 void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) const {
@@ -61,8 +76,14 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
     total.Add(value);
   } else {
-    group.AddFraction(type == BaseType::Single ? WidenDecimal(value.As<float>())
-                                               : value.GetAsDouble());
+    const bool isDouble = type == BaseType::Float || type == BaseType::Currency;
+    const double number = isDouble                   ? value.As<double>()
+                          : type == BaseType::Single ? WidenDecimal(value.As<float>())
+                                                     : value.GetAsDouble();
+    group.size += std::abs(number);
+    group.hasAmounts |= value.IsAmount();
+    group.hasMoney |= type == BaseType::Currency;
+    group.AddFraction(number);
   }
 }
 
@@ -120,17 +141,20 @@ const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
       value_.Put(BaseType::LargeInt, group.count);
       return value_;
     case TKRVExprOperator::Average:
-      if (group.total.IsNull()) {
+      value_ = group.GetSum();
+      if (value_.IsNull()) {
         value_.Clear(BaseType::Float);
-      } else {
-        value_.Put(BaseType::Float,
-                   (group.total.GetAsDouble() + group.cutOff) / static_cast<double>(group.count));
+        return value_;
       }
+      if (value_.IsAmount()) {
+        value_.PutAmount(BaseType::Float, value_.GetAsDouble());
+      } else {
+        value_.Put(BaseType::Float, value_.GetAsDouble());
+      }
+      value_.Divide(TKRVVariant(static_cast<double>(group.count)));
       return value_;
     case TKRVExprOperator::SumOf:
-      if (group.total.IsNull() || group.total.DataType() != BaseType::Float) return group.total;
-      value_.Put(BaseType::Float, group.total.GetAsDouble() + group.cutOff);
-      return value_;
+      return value_ = group.GetSum();
     default:
       return group.total;
   }

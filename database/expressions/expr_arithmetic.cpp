@@ -60,7 +60,8 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
   using enum TKRVExprOperator;
   const bool isRounding = Operator == Ceil || Operator == Floor || Operator == Round;
   if (isRounding && IsIntegerType(value_.DataType())) return;
-  const double x = value_.GetAsDouble();
+  if (!value_.IsNumeric()) value_.ConvertToType(BaseType::Float);
+  const double x = isRounding ? static_cast<double>(ReadShownNumber(value_)) : value_.GetAsDouble();
   const auto putWhole = [this](double result) {
     constexpr double kLimit = 9223372036854775808.0;
     if (!(result >= -kLimit && result < kLimit)) RaiseOutOfRange(Operator);

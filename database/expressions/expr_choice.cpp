@@ -19,7 +19,7 @@ bool IsNullConstant(const TKRVExprNode& node) {
 
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node) {
   if (node->Operator == TKRVExprOperator::Cast || node->GetDataType() == type) return;
-  node = std::make_unique<TKRVExprNodeCast>(type, std::move(node), nullptr);
+  node = std::make_unique<TKRVExprNodeCast>(type, std::move(node), nullptr, TPurpose::Mixture);
 }
 
 const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
@@ -51,10 +51,12 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
     }
     case TKRVExprOperator::ToString: {
       value_.Clear(AdvancedTypeToBaseType(formatter_.TextType()));
-      const TKRVVariant& moment = Children[0]->GetValue();
-      if (!moment.IsNull()) {
-        value_.SetAsString(formatter_.DateTimeToText(moment.GetAsDateTime()));
-      }
+      TKRVVariant moment = Children[0]->GetValue();
+      if (moment.IsNull()) break;
+      // What lies between two times or moments, as a clock shows it.
+      if (moment.IsNumeric() && formatter_.ResultType() == AdvancedType::Time)
+        moment.ConvertToType(BaseType::Time);
+      value_.SetAsString(formatter_.DateTimeToText(moment.GetAsDateTime()));
       break;
     }
     default:
@@ -88,7 +90,7 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
   // A memo takes the bytes of a BLOB as they are.
   const bool keepsBytes = value_.IsBlob() && IsAdvancedBlobType(type_);
   if (HoldsBytes(value_.DataType()) && !keepsBytes) value_.ReadAsText();
-  value_.ConvertToType(AdvancedTypeToBaseType(type_));
+  value_.ConvertToType(AdvancedTypeToBaseType(type_), purpose_);
   if (!IsAdvancedStringType(type_) || value_.IsNull()) return value_;
   const size_t maxLength =
       Children.size() > 1 ? static_cast<size_t>(GetCount(Children[1]->GetValue())) : kLongestCast;

@@ -75,8 +75,8 @@ constexpr size_t kLongestCast = 4096;
 // CAST(value AS type [(length)]): the children are the value and, when given, the length.
 class TKRVExprNodeCast final : public TKRVExprNode {
  public:
-  TKRVExprNodeCast(AdvancedType type, Ptr operand, Ptr length)
-      : TKRVExprNode(TKRVExprOperator::Cast, std::move(operand)), type_(type) {
+  TKRVExprNodeCast(AdvancedType type, Ptr operand, Ptr length, TPurpose purpose = TPurpose::Value)
+      : TKRVExprNode(TKRVExprOperator::Cast, std::move(operand)), type_(type), purpose_(purpose) {
     if (length) Children.push_back(std::move(length));
   }
   const TKRVVariant& GetValue() override;
@@ -85,6 +85,7 @@ class TKRVExprNodeCast final : public TKRVExprNode {
 
  private:
   const AdvancedType type_;
+  const TPurpose purpose_;
   TKRVVariant value_;
 };
 
@@ -124,7 +125,7 @@ class TKRVExprNodeRowNumber final : public TKRVExprNode {
   int32_t count_ = 0;
 };
 
-// Puts a CAST to `type` around a node that yields another type.
+// Puts a CAST to `type`, which is that of several nodes, around one that yields another type.
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node);
 
 // The column that holds the values of the nodes, joined to one text (text_column.cpp): its type,

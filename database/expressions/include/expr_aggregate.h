@@ -63,8 +63,11 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
     int64_t count = 0;
     TKRVVariant total;  // the sum, or the extreme of MIN and MAX
     double cutOff = 0;  // what rounding has taken from a sum of fractions
+    double size = 0;    // the sum of their absolute values
+    bool hasAmounts = false, hasMoney = false;
 
     void AddFraction(double value);
+    TKRVVariant GetSum() const;
   };
   bool IsNew(size_t group, const TKRVVariant& value);
   void AddNumber(TGroup& group, const TKRVVariant& value) const;

@@ -97,8 +97,7 @@ void AppendDate(std::string& text, int32_t day) {
 }
 
 void AppendTime(std::string& text, int32_t milliseconds) {
-  milliseconds %= kMillisecondsPerDay;
-  if (milliseconds < 0) milliseconds += kMillisecondsPerDay;
+  milliseconds = ToTimeOfDay(milliseconds);
   const int32_t seconds = milliseconds / 1000;
   AppendNumber(text, seconds / 3600, 2);
   AppendNumber(text += ':', seconds / 60 % 60, 2);
@@ -112,6 +111,11 @@ TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp) {
   if (stamp.Date < 1 || stamp.Time >= 0 || stamp.Time <= -kMillisecondsPerDay) return stamp;
   if (stamp.Date <= kFirstDateTime) return {stamp.Date, -stamp.Time};
   return {stamp.Date - 1, stamp.Time + kMillisecondsPerDay};
+}
+
+int32_t ToTimeOfDay(int64_t milliseconds) {
+  milliseconds %= kMillisecondsPerDay;
+  return static_cast<int32_t>(milliseconds < 0 ? milliseconds + kMillisecondsPerDay : milliseconds);
 }
 
 TDateTime DateToDateTime(int32_t day) { return {static_cast<double>(day) - kFirstDateTime}; }

@@ -66,6 +66,7 @@ TKRVVariant& TKRVVariant::operator=(const TKRVVariant& other) {
   }
   type_ = other.type_;
   null_ = other.null_;
+  isAmount_ = other.isAmount_;
   return *this;
 }
 
@@ -76,6 +77,7 @@ TKRVVariant& TKRVVariant::operator=(TKRVVariant&& other) noexcept {
   size_ = other.size_;
   type_ = other.type_;
   null_ = other.null_;
+  isAmount_ = other.isAmount_;
   place_ = other.place_;
   other.place_ = Place::Inline;
   other.size_ = 0;
@@ -110,6 +112,7 @@ void TKRVVariant::Clear(BaseType type) {
   size_ = 0;
   type_ = type;
   null_ = true;
+  isAmount_ = false;
 }
 
 void TKRVVariant::SetData(std::span<const std::byte> data, BaseType type) {
@@ -125,6 +128,7 @@ void TKRVVariant::SetData(std::span<const std::byte> data, BaseType type) {
   size_ = static_cast<uint32_t>(size + terminator);
   type_ = type;
   null_ = false;
+  isAmount_ = false;
 }
 
 void TKRVVariant::SetReference(std::span<const std::byte> data, BaseType type) {
@@ -140,6 +144,7 @@ void TKRVVariant::SetReference(std::span<const std::byte> data, BaseType type) {
   size_ = static_cast<uint32_t>(data.size());
   type_ = type;
   null_ = false;
+  isAmount_ = false;
 }
 
 bool TKRVVariant::GetData(std::span<std::byte> buffer) const {
@@ -154,10 +159,10 @@ int64_t TKRVVariant::GetStringLength() const {
   return IsWideString() ? size_ / 2 - 1 : size_ - 1;
 }
 
-void TKRVVariant::ConvertToType(BaseType type) {
+void TKRVVariant::ConvertToType(BaseType type, TPurpose purpose) {
   if (type == type_) return;
   if (null_) return Clear(type);
-  *this = Converted(type);
+  *this = ConvertValue(*this, type, purpose);
 }
 
 void TKRVVariant::SetDataType(BaseType type) {
@@ -189,6 +194,11 @@ TKRVVariant TKRVVariant::Converted(BaseType type) const {
 }
 
 void TKRVVariant::SetConverted(const TKRVVariant& given) { *this = ConvertValue(given, type_); }
+
+TKRVTimeStamp TKRVVariant::GetAsTimeStamp() const {
+  if (type_ == BaseType::Time && !null_) return {kEmptyDate, As<int32_t>()};
+  return Get<TKRVTimeStamp>(BaseType::DateTime);
+}
 
 long double TKRVVariant::GetAsExtended() const {
   if (type_ != BaseType::Extended || null_) return Converted(BaseType::Extended).GetAsExtended();

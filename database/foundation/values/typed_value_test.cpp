@@ -106,7 +106,10 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Text("n"), Logical, "LOGICAL False"},
       {Make(Date, kEmptyDate), String, "STRING "},
       {Make(Time, 0), String, "STRING 00:00:00"},
-      {Make(Time, 1000), DateTime, "DATETIME 00:00:01"},
+      {Double(0.29 * 100), Integer, "INTEGER 29"},
+      {Double(0.5 + 1.0 / 3), Time, "TIME 20:00:00"},  // a part of a day
+      {Int(-57'600'000), Time, "TIME 08:00:00"},       // from 22:00 to 06:00
+      {Make(Single, 19.99f), Currency, "CURRENCY 19.99"},
       {Make(Logical, int16_t{-1}), Integer, "INTEGER 1"},
       {Text("abc"), Memo, "MEMO abc"},
       {Text("Жук", WideString), Blob, "BLOB Жук"},
@@ -141,6 +144,11 @@ TEST(TypedValue, RefusesWhatCannotBeConverted) {
                {Double(1e30), LargeInt, 30610},
                {Text("maybe"), Logical, 30051},
                {Make(Time, 1000), Date, 30051},
+               {Make(Time, 1000), DateTime, 30051},
+               {Int(20260301), Date, 30610},
+               {Int(0), DateTime, 30610},
+               {Int(kMillisecondsPerDay), Time, 30610},
+               {Double(1.25), Time, 30610},
                {Int(1), Bytes, 30052},
                {Int(1), Blob, 30052},
                {Make(Logical, int16_t{-1}), Date, 30052},

@@ -3,6 +3,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "amount.h"
 #include "typed_value.h"
 #include "value_conversion.h"
 
@@ -112,12 +113,6 @@ int32_t CheckDay(Operation operation, int64_t day) {
   throw EKRVException(kOperations[static_cast<size_t>(operation)].error, "Date out of range");
 }
 
-// A clock goes on at midnight.
-int32_t ToTimeOfDay(int64_t time) {
-  time %= kMillisecondsPerDay;
-  return static_cast<int32_t>(time < 0 ? time + kMillisecondsPerDay : time);
-}
-
 TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp right) {
   left = ToClockTime(left);
   right = ToClockTime(right);
@@ -152,15 +147,30 @@ TKRVVariant Difference(const TKRVVariant& left, const TKRVVariant& right) {
     result.Put(BaseType::DateTime, Calculate(Operation::Add, from, {kEmptyDate, -to.Time}));
     return result;
   }
-  const int64_t days = int64_t{from.Date} - to.Date;
-  result.Put(BaseType::Float, static_cast<double>(days) +
-                                  static_cast<double>(from.Time - to.Time) / kMillisecondsPerDay);
+  // One quotient, so that equal spans are equal numbers on every day.
+  const int64_t span =
+      (int64_t{from.Date} - to.Date) * kMillisecondsPerDay + (int64_t{from.Time} - to.Time);
+  result.Put(BaseType::Float, static_cast<double>(span) / kMillisecondsPerDay);
   return result;
 }
 
 template <class T>
 void CalculateIn(Operation operation, TKRVVariant& value, const TKRVVariant& other) {
   value.Put(value.DataType(), Calculate(operation, value.As<T>(), other.As<T>()));
+}
+
+constexpr bool IsDouble(BaseType type) {
+  return type == BaseType::Float || type == BaseType::Currency;
+}
+
+// What is reckoned from amounts is an amount, and the decimal number that it stands for.
+void CalculateAmount(Operation operation, BaseType type, TKRVVariant& value,
+                     const TKRVVariant& other) {
+  const double left = value.As<double>(), right = other.As<double>();
+  const double result = Calculate(operation, left, right);
+  const double size =
+      operation == Operation::Add ? std::abs(left) + std::abs(right) : 2 * std::abs(result);
+  value.PutAmount(type, ToShortDecimal(result, GetAmountError(size)));
 }
 
 void Join(TKRVVariant& value, const TKRVVariant& other) {
@@ -188,10 +198,13 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
   if (common == BaseType::None) throw fail();
   if (IsBaseStringType(common) && operation != Operation::Add) throw fail();
 
+  const bool isAmount = value.IsAmount() || given.IsAmount();
+  if (isAmount && IsDouble(common) && IsDouble(value.DataType()) && IsDouble(given.DataType()))
+    return CalculateAmount(operation, common, value, given);
   TKRVVariant converted;
-  if (given.DataType() != common) converted = ConvertValue(given, common);
+  if (given.DataType() != common) converted = ConvertValue(given, common, TPurpose::Operand);
   const TKRVVariant& other = given.DataType() != common ? converted : given;
-  value.ConvertToType(common);
+  if (value.DataType() != common) value = ConvertValue(value, common, TPurpose::Operand);
   switch (common) {
     case BaseType::Char:
     case BaseType::String:
@@ -210,6 +223,7 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
       return CalculateIn<float>(operation, value, other);
     case BaseType::Float:
     case BaseType::Currency:
+      if (isAmount) return CalculateAmount(operation, common, value, other);
       return CalculateIn<double>(operation, value, other);
     case BaseType::Extended:
       return value.SetAsExtended(
@@ -281,6 +295,13 @@ AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right) {
   const auto isFraction = [](BaseType type) {
     return IsBetween(BaseType::Single, type, BaseType::Extended);
   };
+  // A SINGLE has no room for all whole numbers of more than 16 bits.
+  const auto isLong = [](BaseType type) {
+    return type == BaseType::Integer || type == BaseType::Cardinal || type == BaseType::LargeInt;
+  };
+  if ((leftBase == BaseType::Single && isLong(rightBase)) ||
+      (rightBase == BaseType::Single && isLong(leftBase)))
+    return AdvancedType::Float;
   const BaseType beside = leftBase == BaseType::Currency ? rightBase : leftBase;
   if ((leftBase == BaseType::Currency || rightBase == BaseType::Currency) && isFraction(beside)) {
     return beside == BaseType::Extended ? AdvancedType::Extended : AdvancedType::Float;
@@ -327,7 +348,11 @@ void TKRVVariant::Subtract(const TKRVVariant& other) {
     return;
   }
   TKRVVariant negative = other;
-  negative.Negate();
+  if (IsNumeric() && other.type_ == BaseType::Time && !other.null_) {
+    negative.Put(BaseType::Time, -other.As<int32_t>());  // from the time between two others
+  } else {
+    negative.Negate();
+  }
   Add(negative);
 }
 
@@ -354,7 +379,7 @@ void TKRVVariant::Negate() {
       return Put(type_, 0 - As<float>());
     case BaseType::Float:
     case BaseType::Currency:
-      return Put(type_, 0 - As<double>());
+      return isAmount_ ? PutAmount(type_, 0 - As<double>()) : Put(type_, 0 - As<double>());
     case BaseType::Extended:
       return SetAsExtended(0 - GetAsExtended());
     case BaseType::Logical:

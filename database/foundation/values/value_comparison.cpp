@@ -158,7 +158,8 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
                                    BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
   }
   if (common == BaseType::Blob) return CompareAsBytes(*this, other);
-  return ConvertValue(*this, common).Compare(ConvertValue(other, common), ignoreCase, partial);
+  return ConvertValue(*this, common, TPurpose::Operand)
+      .Compare(ConvertValue(other, common, TPurpose::Operand), ignoreCase, partial);
 }
 
 int TKRVVariant::CompareInAnyCase(const TKRVVariant& other, bool partial) const {

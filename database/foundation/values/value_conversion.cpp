@@ -214,7 +214,7 @@ long double FloatOf(TKRVTimeStamp stamp) {
 int64_t IntegerOf(const TKRVVariant& value) {
   const Kind kind = KindOf(value.DataType());
   if (IsText(kind)) return IntegerFromText(TextOf(value));
-  if (kind == Kind::Float) return Truncate(ReadFloat(value));
+  if (kind == Kind::Float) return Truncate(ReadShownNumber(value));
   if (kind == Kind::Stamp) return value.As<TKRVTimeStamp>().Date;
   return ReadInteger(value);
 }
@@ -262,8 +262,15 @@ int32_t TimeOf(const TKRVVariant& value) {
     return *time;
   }
   if (kind == Kind::Date) return 0;  // when the day begins
-  if (kind == Kind::Integer) return IntegerAs<int32_t>(value);
-  return static_cast<int32_t>(IntegerOf(value) % kMillisecondsPerDay);
+  if (kind == Kind::Float) {
+    // A number below 1 is the part of a day that lies between two moments, and others are milliseconds. But
+    // those of less than a second have no fraction: such a number is one of days, too many for a clock.
+    constexpr long double kSecond = 1000;
+    const long double number = ReadShownNumber(value), size = std::abs(number);
+    if (size < 1) return static_cast<int32_t>(std::nearbyint(number * kMillisecondsPerDay));
+    if (size < kSecond && number != std::trunc(number)) throw OutOfRange();
+  }
+  return IntegerAs<int32_t>(value);
 }
 
 TKRVTimeStamp StampOf(const TKRVVariant& value) {
@@ -274,9 +281,10 @@ TKRVTimeStamp StampOf(const TKRVVariant& value) {
     if (!stamp) throw NoConversion();
     return *stamp;
   }
-  TKRVTimeStamp stamp{IntegerAs<int32_t>(value), 0};
-  if (kind != Kind::Float) return stamp;
+  if (kind != Kind::Float) return {IntegerAs<int32_t>(value), 0};
   const long double number = ReadFloat(value);
+  if (!(std::abs(number) < INT32_MAX)) throw OutOfRange();
+  TKRVTimeStamp stamp{static_cast<int32_t>(number), 0};
   stamp.Time =
       static_cast<int32_t>(std::nearbyint((number - std::trunc(number)) * kMillisecondsPerDay));
   return stamp.Time < kMillisecondsPerDay ? stamp : TKRVTimeStamp{stamp.Date + 1, 0};
@@ -395,9 +403,10 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
       result.Put(type, FloatAs<double>(value));
       break;
     case BaseType::Currency: {
-      const auto number = FloatAs<double>(value);
       const bool isStamp = KindOf(value.DataType()) == Kind::Stamp;
-      result.Put(type, isStamp ? RoundCurrency(FloatOf(value)) : number);
+      result.Put(type, isStamp                                ? RoundCurrency(FloatOf(value))
+                       : value.DataType() == BaseType::Single ? WidenDecimal(value.As<float>())
+                                                              : FloatAs<double>(value));
       break;
     }
     case BaseType::Extended: {
@@ -421,6 +430,48 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
       throw NoConversion();
   }
   return result;
+}
+
+// A date, a time of day or a moment, as a column has it, from a value that counts days or milliseconds.
+void CheckMoment(const TKRVVariant& given, TKRVVariant& moment) {
+  const BaseType type = moment.DataType();
+  if (type == BaseType::DateTime && given.DataType() == BaseType::Time) throw NoConversion();
+  if (!given.IsNumeric()) return;
+  if (type == BaseType::Time) {
+    const auto time = moment.As<int32_t>();
+    if (std::abs(int64_t{time}) >= kMillisecondsPerDay) throw OutOfRange();
+    moment.Put(type, ToTimeOfDay(time));  // that of a night began before midnight
+  } else if (moment.IsDateTime() && !IsDay(moment.As<int32_t>())) {  // a moment begins with its day
+    throw OutOfRange();
+  }
+}
+
+// How a text is written that is a value of the type; empty where there is no one form.
+std::string_view FormOf(BaseType type) {
+  switch (type) {
+    case BaseType::Date:
+      return "YYYY-MM-DD";
+    case BaseType::Time:
+      return "HH:MM:SS";
+    case BaseType::DateTime:
+      return "YYYY-MM-DD HH:MM:SS";
+    default:
+      return {};
+  }
+}
+
+// The number that the value shows, which is `number` but for the digits that are hidden.
+template <std::floating_point T>
+long double ShownNumber(const TKRVVariant& value, T number) {
+  constexpr T kEndOfShown = 1e15;  // longer numbers are shown without their fraction
+  constexpr T kHiddenPart = 1e-14, kHiddenMoney = 0.0002;
+  const bool isMoney = value.DataType() == BaseType::Currency;
+  if (!isMoney && std::abs(number) >= kEndOfShown) return std::nearbyint(number);
+  // Hidden digits matter only close to a whole number, or to a half, from which it is rounded.
+  const T distance = std::abs(2 * number - std::nearbyint(2 * number));
+  const T hidden = isMoney ? kHiddenMoney : kHiddenPart * std::abs(2 * number);
+  if (!(distance > 0 && distance <= hidden)) return number;
+  return isMoney ? RoundCurrency(number) : FloatFromText(TextOf(value), true);
 }
 
 }  // namespace
@@ -498,18 +549,32 @@ std::string_view ReadUtf8(const TKRVVariant& value, std::string& room) {
   return room = TextToUtf8(bytes);
 }
 
-TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
+long double ReadShownNumber(const TKRVVariant& value) {
+  const BaseType type = value.DataType();
+  if (type == BaseType::Single) return WidenDecimal(value.As<float>());
+  if (type == BaseType::Extended) return ShownNumber(value, ReadFloat(value));
+  return IsInteger(type) ? ReadFloat(value) : ShownNumber(value, value.As<double>());
+}
+
+TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type, TPurpose purpose) {
   if (value.DataType() == type) return value;
+  if (purpose == TPurpose::Mixture && value.DataType() == BaseType::Single)
+    return ConvertValue(TKRVVariant(WidenDecimal(value.As<float>())), type);
   if (!CanConvert(value.DataType(), type)) {
     throw EKRVException::CreateFmt(errors::ConversionImpossible, "Cannot cast from '%s' to '%s'",
                                    BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type));
   }
   try {
-    return Convert(value, type);
+    TKRVVariant result = Convert(value, type);
+    if (purpose != TPurpose::Operand) CheckMoment(value, result);
+    return result;
   } catch (const NoConversion&) {
+    const std::string_view form = FormOf(type);
+    const bool hasForm = !form.empty() && IsText(KindOf(value.DataType()));
     throw EKRVException::CreateFmt(
-        errors::ConversionFailedForValue, "Cannot cast from '%s' to '%s': '%.40s'",
-        BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type), value.GetAsString());
+        errors::ConversionFailedForValue, "Cannot cast from '%s' to '%s': '%.40s'%s",
+        BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type), value.GetAsString(),
+        hasForm ? FormatText(" (%s is expected)", {form}) : "");
   } catch (const OutOfRange&) {
     throw EKRVException::CreateFmt(errors::ValueOutOfRange, "%s is out of range for %s",
                                    value.GetAsString(), BaseTypeToSQLName(type));

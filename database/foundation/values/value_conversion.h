@@ -12,7 +12,8 @@ namespace krv {
 // `value`, which isn't null, as a value of another type. Throws when this value can't be converted,
 // such as text that is no number (ConversionFailedForValue) or a number that the type can't hold
 // (ValueOutOfRange), and when the two types never can (ConversionImpossible).
-TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type);
+TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type,
+                         TPurpose purpose = TPurpose::Value);
 
 // Whether a BLOB may hold text. Bytes with a zero among them do only if they are UTF-8.
 bool HoldsText(const TKRVVariant& blob);

@@ -53,7 +53,8 @@ std::span<const std::byte> TextKey(std::u16string_view text, std::string& room) 
 
 template <class T>
 T ReadAs(const TKRVVariant& value, BaseType type) {
-  return value.DataType() == type ? value.As<T>() : ConvertValue(value, type).As<T>();
+  return value.DataType() == type ? value.As<T>()
+                                  : ConvertValue(value, type, TPurpose::Operand).As<T>();
 }
 
 }  // namespace

@@ -1,30 +1,21 @@
 #include "whole_number.h"
 
 #include <cmath>
-#include <string>
+
+#include "value_conversion.h"
 
 namespace krv {
 
-const TKRVVariant& WithoutFraction(const TKRVVariant& value, BaseType type, std::string_view field,
-                                   TKRVVariant& whole) {
+void RefuseFraction(const TKRVVariant& value, BaseType type, std::string_view field) {
   const auto isWhole = [](BaseType any) {
     return IsBetween(BaseType::ShortInt, any, BaseType::Cardinal);
   };
-  if (value.IsNull() || !isWhole(type) || !value.IsNumeric() || isWhole(value.DataType())) {
-    return value;
-  }
-  constexpr long double kShownDigits = 1e15L;  // longer numbers are shown without their fraction
-  const long double number = value.GetAsExtended(), rounded = std::nearbyint(number);
-  if (number == rounded) return value;
-  const std::string text = value.GetAsString();
-  const bool isShown = rounded == 0 || text.find('.') != std::string::npos;
-  if (isShown && std::abs(number) < kShownDigits) {
-    throw EKRVException::CreateFmt(errors::FractionInWholeNumber,
-                                   "%s is no whole number, which field '%s' of type %s needs", text,
-                                   field, BaseTypeToSQLName(type));
-  }
-  whole.SetAsExtended(rounded);
-  return whole;
+  if (value.IsNull() || !isWhole(type) || !value.IsNumeric() || isWhole(value.DataType())) return;
+  const long double number = ReadShownNumber(value);
+  if (number == std::trunc(number)) return;
+  throw EKRVException::CreateFmt(errors::FractionInWholeNumber,
+                                 "%s is no whole number, which field '%s' of type %s needs",
+                                 value.GetAsString(), field, BaseTypeToSQLName(type));
 }
 
 }  // namespace krv

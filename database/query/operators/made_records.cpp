@@ -164,7 +164,7 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
   TKRVVariant converted;
   if (given.DataType() != column.Type) {
     converted = given;
-    converted.ConvertToType(column.Type);
+    converted.ConvertToType(column.Type, purpose_);
     if (converted.IsNull()) return SetBitValue(true, number, record);
     value = &converted;
   }

@@ -80,7 +80,7 @@ void TKRVDataParser::ParseValues(TKRVSQLInsert& insert) {
     RequireToken(errors::InsertValueEndsEarly);
     TKRVExpression value = ParseValue();
     if (value.IsEmpty())
-      FailAtValue(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
+      FailAtValue(errors::ParameterInvalid, "Value expected, but '%s' found at line %d, column %d");
     insert.Values.push_back(std::move(value));
   } while (Is(tktComma));
   if (!insert.FieldNames.empty() && insert.FieldNames.size() != insert.Values.size()) {
@@ -128,7 +128,7 @@ void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
   }
   TKRVExpression value = ParseValue();
   if (value.IsEmpty())
-    FailAtValue(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
+    FailAtValue(errors::ParameterInvalid, "Value expected, but '%s' found at line %d, column %d");
   AddFieldName(update.FieldNames, std::move(field));
   update.Values.push_back(std::move(value));
 }

@@ -94,6 +94,19 @@ void ChangeIndexes(TKRVSQLTables& tables, const TKRVTableName& name, auto change
   if (!RetryWithSleep(TKRVLocalCursor::kTimeToClose, isDone)) std::rethrow_exception(refusal);
 }
 
+// Texts have another order than numbers: '5' is greater than '300'.
+void CheckBounds(const TSQLFieldDef& column, const TKRVAdvFieldDef& field) {
+  const bool keepsBounds = (!column.MinValue && !field.MinValue.IsNull()) ||
+                           (!column.MaxValue && !field.MaxValue.IsNull());
+  const bool isText = IsAdvancedStringType(column.DataType) || IsAdvancedBlobType(column.DataType);
+  if (!keepsBounds || !isText || !IsBaseNumericType(field.Type)) return;
+  throw EKRVException::CreateFmt(
+      errors::BoundsOfNumbers,
+      "Field '%s' has a MINVALUE or MAXVALUE, which texts can't keep to: "
+      "add NOMINVALUE NOMAXVALUE",
+      field.Name);
+}
+
 }  // namespace
 
 void TSQLFieldDef::ApplyTo(TKRVAdvFieldDef& field) const {
@@ -209,6 +222,7 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
       if (!field)
         throw EKRVException::CreateFmt(errors::AlterFieldUnknown, "Field '%s' not found",
                                        column.Name);
+      CheckBounds(column, *field);
       field->SetDataType(column.DataType, column.Size);
     } else if (field) {
       if (column.IfNotExists) continue;

@@ -35,7 +35,9 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"SELECT id FROM t WHERE name", "= TRUE"},
       {"SELECT ROUND(id / 3.0, 2) FROM t", "ROUND(a * 100) / 100.0"},
       {"SELECT id FROM t WERE id = 3", "line 1, column 23 - Native"},
-      {"INSERT INTO t (d) VALUES ('31.12.2024')", "'DATE': '31.12.2024' for field 'd' - Native"},
+      {"INSERT INTO t (d) VALUES ('31.12.2024')",
+       "'31.12.2024' (YYYY-MM-DD is expected) for field 'd' - Native"},
+      {"UPDATE t SET id = = 3", "Value expected, but '='"},
   };
   for (const auto& c : cases) {
     EXPECT_THAT(sql.RunSQL(c.script), testing::StartsWith("error ")) << c.script;

@@ -281,6 +281,69 @@ TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
   });
 }
 
+// A night shift, an hour by day and by night, and one of 25 hours.
+TEST_F(SqlValues, HoursAreWhatAClockShows) {
+  Check({
+      {"CREATE TABLE w (id INTEGER, came DATETIME, went DATETIME, began TIME, ended TIME, pause "
+       "TIME);"
+       "INSERT INTO w VALUES (1, '2026-03-01 22:00', '2026-03-02 06:00', '22:00', '06:00', "
+       "'00:30');"
+       "INSERT INTO w VALUES (2, '2026-03-01 08:01', '2026-03-01 09:01', '08:01', '09:01', "
+       "'00:00');"
+       "INSERT INTO w VALUES (3, '2026-03-01 23:31', '2026-03-02 00:31', '23:31', '00:31', "
+       "'00:00');"
+       "SELECT CAST(went - came AS TIME), CAST(ended - began AS TIME), ended - began - pause,"
+       "TOSTRING(went - came, 'HH24:NN'), TOSTRING(ended - began, 'HH24:NN') FROM w",
+       "08:00:00|08:00:00|07:30:00|08:00|08:00; 01:00:00|01:00:00|01:00:00|01:00|01:00; "
+       "01:00:00|01:00:00|01:00:00|01:00|01:00"},
+      {"UPDATE w SET pause = ended - began; SELECT id FROM w WHERE pause = '08:00' OR pause < "
+       "'00:30'",
+       "1"},
+      {"ALTER TABLE w ADD (minutes INTEGER); UPDATE w SET minutes = (went - came) * 1440;"
+       "SELECT minutes, CAST((went - came) * 1440 AS INTEGER) FROM w",
+       "480|480; 60|60; 60|60"},
+      {"SELECT COUNT(*) FROM (SELECT DISTINCT went - came AS h FROM w) d", "2"},
+      {"SELECT CAST(went + 1 - came AS TIME) FROM w", "error 30610"},
+      {"UPDATE w SET came = began", "error 30051"},
+      {"SELECT id FROM w WHERE came > 0 AND came - 14 < '2026-02-16'", "1; 2; 3"},
+      {"SELECT CASE WHEN id = 1 THEN 0 ELSE came END FROM w", "error 30610"},
+  });
+}
+
+TEST_F(SqlValues, AmountsAreTheDecimalsThatTheyShow) {
+  Check({
+      {"CREATE TABLE a (v MONEY MINVALUE 0, s SINGLE, f FLOAT); INSERT INTO a VALUES (100.3, "
+       "19.99, 0.1);"
+       "UPDATE a SET v = v - 50.1; UPDATE a SET v = v - 50.2; SELECT v FROM a WHERE v = 0",
+       "0"},
+      {"UPDATE a SET v = s; SELECT v * 100 - 1999, CAST(v * 100 AS INTEGER), ROUND(2.5 * v * 100),"
+       "ROUND(v * 2.5 * 100), v - s FROM a WHERE v = 19.99 AND 59.97 - 3 * v = 0 AND v * 1.5 - "
+       "29.985 = 0",
+       "0|1999|4998|4998|0"},
+      {"SELECT COUNT(*) FROM a WHERE s = 19.99 OR s = v", "0"},
+      {"INSERT INTO a VALUES (19.99, 0, 0.2); INSERT INTO a VALUES (19.99, 0, 0);"
+       "SELECT SUM(v), AVG(v), SUM(v * 0.1) FROM a HAVING SUM(v) = 59.97 AND AVG(v) = 19.99 AND "
+       "SUM(v * 0.1) = 5.997 AND SUM(f) > 0.3",
+       "59.97|19.99|5.997"},
+  });
+}
+
+TEST_F(SqlValues, WholeNumbersBesideFractionsKeepTheirDigits) {
+  Check({
+      {"CREATE TABLE n (id INTEGER, s SINGLE); INSERT INTO n VALUES (20000001, 0.1);"
+       "SELECT id AS v FROM n UNION ALL SELECT s FROM n",
+       "20000001; 0.1"},
+      {"SELECT CASE WHEN s > 1 THEN s ELSE id END, CASE WHEN s IS NULL THEN 0 ELSE s END FROM n",
+       "20000001|0.1"},
+      {"CREATE TABLE l (v INTEGER DEFAULT 5 MINVALUE 2 MAXVALUE 300); ALTER TABLE l MODIFY (v "
+       "VARCHAR(9))",
+       "error 30265"},
+      {"ALTER TABLE l MODIFY (v VARCHAR(9) NOMINVALUE NOMAXVALUE); INSERT INTO l (v) VALUES ('x');"
+       "SELECT v FROM l",
+       "x"},
+  });
+}
+
 TEST_F(SqlValues, ASumWithoutItsDateIsNull) {
   Check({
       {"CREATE TABLE m (id INTEGER, d DATE, s DATETIME, t TIME, n INTEGER);"

@@ -46,9 +46,9 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
 }
 
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
-  TKRVVariant whole;
   try {
-    value = ConvertToFieldType(WithoutFraction(value, field.Type, field.Name, whole), field);
+    RefuseFraction(value, field.Type, field.Name);
+    value = ConvertToFieldType(value, field);
   } catch (const EKRVException& error) {
     RaiseNamingField(error, field);
   }
@@ -72,9 +72,9 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
       field < cursor.FieldDefs.GetCount() && IsBaseBlobType(cursor.FieldDefs[field].Type);
   if (!isLarge || value.IsNull()) {
     const TKRVFieldDef& def = cursor.FieldDefs[field];
-    TKRVVariant whole;
     try {
-      cursor.SetFieldValue(WithoutFraction(value, def.Type, def.Name, whole), field);
+      RefuseFraction(value, def.Type, def.Name);
+      cursor.SetFieldValue(value, field);
     } catch (const EKRVException& error) {
       RaiseNamingField(error, def);
     }

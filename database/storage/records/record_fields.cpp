@@ -9,12 +9,6 @@ namespace krv {
 
 namespace {
 
-// Only the days of the years 1 to 9999 can be written.
-bool IsDay(int32_t day) {
-  static const int32_t kLast = *DayFromCalendar({9999, 12, 31});
-  return IsBetween(1, day, kLast);
-}
-
 EKRVException OnlyThroughStream(std::string_view how, const TKRVFieldDef& field) {
   return EKRVException::CreateFmt(errors::BlobFieldWrittenDirectly,
                                   "Field '%s' can be %s only through a BLOB stream", field.Name,
@@ -33,20 +27,14 @@ void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& f
 
 TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field) {
   TKRVVariant converted = value;
-  const auto fail = [&] {
-    return EKRVException::CreateFmt(errors::ValueOutOfRange,
-                                    "%s is out of range for field '%s' of type %s",
-                                    value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
-  };
   try {
     converted.ConvertToType(field.Type);
   } catch (const EKRVException& error) {
     if (error.NativeError != errors::ValueOutOfRange) throw;
-    throw fail();
+    throw EKRVException::CreateFmt(errors::ValueOutOfRange,
+                                   "%s is out of range for field '%s' of type %s",
+                                   value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
   }
-  if (!value.IsNull() && value.IsNumeric() && field.Type == BaseType::Date &&
-      !IsDay(converted.As<int32_t>()))
-    throw fail();
   CheckCharacters(value, field.Declared, field.Name);
   return converted;
 }

@@ -25,6 +25,9 @@ inline constexpr int32_t kMillisecondsPerDay = 86400000;
 // as the difference of two moments, stays as it is.
 TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp);
 
+// The time that a clock shows after so many milliseconds: it starts again at midnight.
+int32_t ToTimeOfDay(int64_t milliseconds);
+
 // The date-time number of data sets: whole days since 30 December 1899, and the part of the day as
 // a fraction. Both parts have the number's sign, so that -1.25 is 29 December, 06:00. It is no plain
 // number, since those that become a date count its days from the year 1.

@@ -19,6 +19,15 @@ namespace krv {
 
 class TKRVStream;
 
+// What a value is converted for.
+enum class TPurpose : uint8_t {
+  Value,    // to be one of the type, which must have such a value
+  Mixture,  // the same, in a column for several types, where a SINGLE is the decimal that it shows
+  // To be reckoned or compared with values of the type. A number beside a date needn't be one itself: -14 are
+  // the days of `placed - 14`. A time has no day beside a moment.
+  Operand,
+};
+
 // The bytes have the form of a record field of that type (sql_types.h), so that a value moves into
 // and out of records without conversion; a large object is simply its bytes, a text ends with the
 // only zero character it has. Numbers and short texts lie inside the object: no heap block.
@@ -100,6 +109,14 @@ class TKRVVariant {
     size_ = sizeof value;
     type_ = type;
     null_ = false;
+    isAmount_ = false;
+  }
+  // MONEY, or a fraction that was reckoned from it. Results that are reckoned from an amount are the short
+  // decimals that they stand for (amount.h); PutAmount notes that one is.
+  bool IsAmount() const { return type_ == BaseType::Currency || isAmount_; }
+  void PutAmount(BaseType type, double value) {
+    Put(type, value);
+    isAmount_ = true;
   }
   template <class T>
   T As() const {
@@ -125,7 +142,7 @@ class TKRVVariant {
   // Converts the value. ConvertToType raises ConversionFailedForValue or ConversionImpossible and
   // leaves it untouched when that can't be done; SetDataType makes it a null of the new type
   // instead.
-  void ConvertToType(BaseType type);
+  void ConvertToType(BaseType type, TPurpose purpose = TPurpose::Value);
   void SetDataType(BaseType type);
 
   // Makes a large object the text that it holds, up to its first zero. That of a BLOB is UTF-8 or,
@@ -146,14 +163,14 @@ class TKRVVariant {
   //
   // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
   // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
-  // makes a null. Conversions to whole numbers drop a fraction, and raise ValueOutOfRange when the
-  // type can't hold the number.
+  // makes a null. Conversions to whole numbers drop the fraction that is shown, so that 0.29 * 100 is 29,
+  // and raise ValueOutOfRange when the type can't hold the number.
   int32_t GetAsInteger() const { return Get<int32_t>(BaseType::Integer); }
   int64_t GetAsLargeInt() const { return Get<int64_t>(BaseType::LargeInt); }
   double GetAsDouble() const { return Get<double>(BaseType::Float); }
   long double GetAsExtended() const;
   bool GetAsBoolean() const { return Get<int16_t>(BaseType::Logical) != 0; }
-  TKRVTimeStamp GetAsTimeStamp() const { return Get<TKRVTimeStamp>(BaseType::DateTime); }
+  TKRVTimeStamp GetAsTimeStamp() const;  // that of a TIME has no day
   TDateTime GetAsDateTime() const { return TimeStampToDateTime(GetAsTimeStamp()); }
   std::string GetAsString() const;
   std::string GetLargeObject() const;   // all of it: a memo's text, or the bytes of a BLOB
@@ -234,6 +251,7 @@ class TKRVVariant {
   uint32_t size_ = 0;
   BaseType type_;
   bool null_ = true;
+  bool isAmount_ = false;
   Place place_ = Place::Inline;
 };
 
@@ -252,6 +270,10 @@ constexpr bool KeepsBytes(BaseType from, BaseType to) {
 
 // A SINGLE as the number that it is shown as: 0.1 and not 0.100000001490116.
 double WidenDecimal(float number);
+
+// A fraction by the digits that are shown of it, which hide what binary fractions add to decimal ones. Whole
+// numbers are made from these, so that 0.29 * 100 is 29. The value IsNumeric and not null.
+long double ReadShownNumber(const TKRVVariant& value);
 
 // The type in which two types are combined by arithmetic, or compared; None when they don't go
 // together. Arithmetic follows a fixed table; comparison takes a type that holds every value of

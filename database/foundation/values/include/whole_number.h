@@ -7,10 +7,8 @@
 
 namespace krv {
 
-// The value, or `whole` with the number next to it: what a fraction of binary digits adds to a whole
-// number isn't shown, and doesn't count, so that 0.29 * 100 is 29. Other fractions are refused, unless
-// `type` has room for them: FractionInWholeNumber.
-const TKRVVariant& WithoutFraction(const TKRVVariant& value, BaseType type, std::string_view field,
-                                   TKRVVariant& whole);
+// Throws FractionInWholeNumber when the value shows a fraction for which a field of `type` has no room. What
+// a fraction of binary digits adds to a whole number isn't shown, and doesn't count: 0.29 * 100 is 29.
+void RefuseFraction(const TKRVVariant& value, BaseType type, std::string_view field);
 
 }  // namespace krv

@@ -45,7 +45,7 @@ class TKRVAOConverted : public TKRVAO {
 
   const Ptr input_;
   const std::vector<TKRVColumn> columns_;  // of the input
-  TRecordLayout layout_;
+  TRecordLayout layout_{TPurpose::Operand};
   std::vector<std::byte> record_;
 };
 

@@ -26,7 +26,7 @@ TColumnType CombineTypes(const TColumnType& left, const TColumnType& right);
 
 class TRecordLayout {
  public:
-  TRecordLayout() = default;
+  explicit TRecordLayout(TPurpose purpose = TPurpose::Mixture) : purpose_(purpose) {}
   TRecordLayout(const TRecordLayout&) = delete;  // columns point into it
 
   // All columns are added before the first record is made. `record` is where the address of the
@@ -59,6 +59,7 @@ class TRecordLayout {
     std::deque<TKRVVariant> values;
   };
 
+  const TPurpose purpose_;  // of conversions
   std::vector<TKRVColumn> columns_;
   std::vector<TKRVColumn> objectColumns_;  // by column: how `objects_` gives them
   TObjects objects_;
