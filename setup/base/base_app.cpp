@@ -49,7 +49,7 @@ void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language)
   if (PrimaryLanguage(language_) != kEnglish &&
       (code.empty() || !LoadLanguageModule(expectedName, code)))
     language_ = kEnglish | kDefaultSublanguage;
-  SetWindowLanguage(LanguageCode(language_));
+  SetWindowLanguage(FindLanguage(language_)->locale);
 }
 
 bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::string& code) {

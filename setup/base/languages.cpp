@@ -12,21 +12,29 @@ namespace {
 using namespace message;
 
 uint16_t ProfileLanguage() {
-  constexpr std::pair<const char*, uint16_t> kPrefixes[] = {
-      {"ar", 1},  {"dan", 6},  {"nl", 19}, {"fr", 12},  {"de", 7},  {"ell", 8}, {"hun", 14},
-      {"it", 16}, {"jpn", 17}, {"pt", 22}, {"esm", 10}, {"es", 10}, {"svc", 29}};
   const std::string name = platform::ProfileFile("WIN.INI").Get("Intl", "sLanguage").value_or("");
-  for (const auto& [prefix, id] : kPrefixes)
-    if (platform::StartsWithIgnoringCase(name, prefix)) return id;
+  for (const Language& language : kLanguages)
+    if (platform::StartsWithIgnoringCase(name, language.profileName)) return language.id;
   return kEnglish;
+}
+
+// 0 for a language that isn't the product's.
+uint16_t UserLanguage() {
+  const std::string locale = UserLocale();
+  const auto* found = std::ranges::find(kLanguages, locale, &Language::locale);
+  return found != std::end(kLanguages) ? found->id : 0;
 }
 
 }  // namespace
 
+const Language* FindLanguage(uint16_t id) {
+  const auto* found = std::ranges::find(kLanguages, PrimaryLanguage(id), &Language::id);
+  return found != std::end(kLanguages) ? found : nullptr;
+}
+
 std::string LanguageCode(uint16_t id) {
-  for (const Language& language : kLanguages)
-    if (language.id == PrimaryLanguage(id)) return language.code;
-  return {};
+  const Language* language = FindLanguage(id);
+  return language ? language->code : "";
 }
 
 uint16_t LanguageFromCode(std::string_view code) {

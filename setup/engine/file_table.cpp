@@ -1,5 +1,8 @@
 #include "file_table.h"
 
+#include <algorithm>
+
+#include "ignoring_case.h"
 #include "paths.h"
 #include "setup_options.h"
 
@@ -37,16 +40,22 @@ std::vector<FileTableEntry> BuildFileTable() {
                                                     {"NQWIN32", slot::kRuntime32},
                                                     {"ZoVaV32", slot::kServer},
                                                     {"RaVeDiv", slot::kMonitor}};
-  for (const char* code : {"DE", "FR", "NL", "SA", "DK", "GR", "IT", "HU", "JP", "BR", "ES", "SE"})
+  // The three oldest languages come first.
+  std::vector<const Language*> languages = {FindLanguage(7), FindLanguage(12), FindLanguage(19)};
+  for (const Language& language : kLanguages)
+    if (language.id != kEnglish && !std::ranges::count(languages, &language))
+      languages.push_back(&language);
+  for (const Language* language : languages)
     for (const auto& [name, parent] : modules)
-      table.push_back({name + ".L" + code, Program, LanguageModule, "", table[parent].is16Bit,
-                       parent, LanguageFromCode(code)});
+      table.push_back({name + ".L" + platform::UpperCase(language->code), Program, LanguageModule,
+                       "", table[parent].is16Bit, parent, language->id});
   return table;
 }
 
 std::vector<LanguageEntry> BuildLanguageTable() {
   std::vector<LanguageEntry> table;
-  for (const auto& [id, nameText, code] : kLanguages) table.push_back({id, nameText, code});
+  for (const Language& language : kLanguages)
+    table.push_back({language.id, language.nameText, language.code});
   table.front().selected = true;
   return table;
 }

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "file_system.h"
@@ -73,17 +74,12 @@ bool IsAdministrator() {
          (status.st_mode & S_IWUSR) && access(root.c_str(), W_OK) == 0;
 }
 
-uint16_t UserLanguage() {
-  constexpr std::pair<std::string_view, uint16_t> kLanguages[] = {
-      {"C", 9},   {"POSIX", 9}, {"en", 9},  {"ar", 1},  {"da", 6},
-      {"de", 7},  {"el", 8},    {"es", 10}, {"fr", 12}, {"hu", 14},
-      {"it", 16}, {"ja", 17},   {"nl", 19}, {"pt", 22}, {"sv", 29}};
-  std::string_view locale = "C";
+std::string UserLocale() {
+  std::string locale;
   for (const char* variable : {"LANG", "LC_ALL"})
     if (const char* value = std::getenv(variable); value && *value) locale = value;
-  for (const auto& [name, id] : kLanguages)
-    if (locale.substr(0, locale.find_first_of("_.@")) == name) return id;
-  return 0;
+  locale.resize(std::min(locale.find_first_of("_.@"), locale.size()));
+  return locale.empty() || locale == "C" || locale == "POSIX" ? "en" : locale;
 }
 
 std::string MachineName() {

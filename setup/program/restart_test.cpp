@@ -60,13 +60,15 @@ class Restart : public PackageTest {
     return files;
   }
 
+  void CompareHistories(bool isNT);
+
   std::vector<platform::FileDescriptor> users;
   const fs::path tool = kInstalled / "Bin/RaVeDiv.exe";
   fs::path runtime;
   bool areUsed = false;
 };
 
-TEST_F(Restart, EndsAsIfNoFileHadBeenInUse) {
+void Restart::CompareHistories(bool isNT) {
   const std::pair<const char*, std::function<void()>> histories[] = {
       {"removed and installed again", [&] { Remove(), Package(12); }},
       {"removed, and an older one installed", [&] { Remove(), Package(9); }},
@@ -87,28 +89,30 @@ TEST_F(Restart, EndsAsIfNoFileHadBeenInUse) {
          Replace(runtime);
        }},
   };
-  bool hasForeign = false;
-  for (const bool isNT : {true, false})
-    for (const auto& [name, history] : histories) {
-      hasForeign = !hasForeign;
-      SCOPED_TRACE(std::string(name) + (isNT ? ", NT" : ", 98") +
-                   (hasForeign ? ", another program's tool" : ""));
-      Files expected;
-      for (const bool used : {false, true}) {
-        areUsed = used;
-        BeginMachine(isNT);
-        if (hasForeign) machine.Write(tool, Versioned(11, "another's"));
-        Package(12);
-        Hold();
-        history();
-        const Files files = Restarted();
-        if (used)
-          EXPECT_EQ(files, expected);
-        else
-          expected = files;
-      }
+  bool hasForeign = isNT;
+  for (const auto& [name, history] : histories) {
+    hasForeign = !hasForeign;
+    SCOPED_TRACE(name + std::string(hasForeign ? ", another program's tool" : ""));
+    Files expected;
+    for (const bool used : {false, true}) {
+      areUsed = used;
+      BeginMachine(isNT);
+      if (hasForeign) machine.Write(tool, Versioned(11, "another's"));
+      Package(12);
+      Hold();
+      history();
+      const Files files = Restarted();
+      if (used)
+        EXPECT_EQ(files, expected);
+      else
+        expected = files;
     }
+  }
 }
+
+TEST_F(Restart, OfNtEndsAsIfNoFileHadBeenInUse) { CompareHistories(true); }
+
+TEST_F(Restart, Of98EndsAsIfNoFileHadBeenInUse) { CompareHistories(false); }
 
 // The driver's file may have been copied there, or the registry was lost. A driver of another program stays, and
 // goes out of service with the setup that has put it there.

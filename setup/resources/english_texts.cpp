@@ -2,6 +2,7 @@
 // %s, %d, %ld and %u.
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "texts.h"
@@ -9,7 +10,6 @@
 namespace dorwin {
 namespace {
 
-// Sorted by number.
 constexpr std::pair<int, const char*> kTexts[] = {
     // Window titles
     {129, "DUVO-KEY Setup"},
@@ -318,6 +318,9 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {57089, "Module ignored. Embedded English language is used."},
     {57344, "DUVO-KEY Setup"},
 };
+static_assert(std::ranges::adjacent_find(kTexts, std::ranges::greater_equal(),
+                                         &std::pair<int, const char*>::first) == std::end(kTexts),
+              "the texts are found by their numbers, which must rise");
 
 }  // namespace
 

@@ -52,8 +52,8 @@ bool Apply(const Event& event, Dialog& dialog) {
 
 bool CanOpenWindows() { return TheFront(); }
 
-void SetWindowLanguage(const std::string& code) {
-  language = code;
+void SetWindowLanguage(const std::string& locale) {
+  language = locale;
   languageChanged = true;
 }
 

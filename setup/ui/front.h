@@ -24,7 +24,7 @@ class Front {
   virtual ~Front() = default;
 
   // The language of the front's own texts, by its code.
-  virtual void SetLanguage(const std::string& code) = 0;
+  virtual void SetLanguage(const std::string& locale) = 0;
   // Makes the screen agree with these windows, the main one first.
   virtual void Show(std::span<Dialog* const> windows) = 0;
   // The next event of the top window. It may name a control that is missing or disabled. With a

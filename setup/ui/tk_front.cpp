@@ -77,7 +77,7 @@ class TkFront : public Front {
     return false;
   }
 
-  void SetLanguage(const std::string& code) override { Call("setLanguage", code); }
+  void SetLanguage(const std::string& locale) override { Call("setLanguage", locale); }
 
   void Show(std::span<Dialog* const> windows) override {
     while (shown_.size() > windows.size()) {

@@ -55,10 +55,8 @@ foreach {english japanese} {
 }
 proc textOfTk {english} {namespace eval ::tk [list ::msgcat::mc $english]}
 
-# `code` is that of a language module.
-proc setLanguage {code} {
-  set locales {Us en Dk da Gr el Jp ja Br pt Se sv}
-  ::msgcat::mclocale [expr {[dict exists $locales $code] ? [dict get $locales $code] : $code}]
+proc setLanguage {locale} {
+  ::msgcat::mclocale $locale
   ::msgcat::mcload [file join $::tk_library msgs]
 }
 

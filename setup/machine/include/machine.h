@@ -36,9 +36,8 @@ platform::SystemVersion MachineVersion();
 // Whether the root may be written.
 bool IsAdministrator();
 
-// The primary language id for $LC_ALL or $LANG: English for "C" and when neither is set, 0 for a
-// language that the setup doesn't know.
-uint16_t UserLanguage();
+// The language of $LC_ALL or $LANG, such as "de": English for "C" and when neither is set.
+std::string UserLocale();
 
 // The host's name, in capitals and at most 15 characters long.
 std::string MachineName();

@@ -14,9 +14,8 @@ namespace dorwin {
 
 bool CanOpenWindows();
 
-// The language of what the front itself says, as on the buttons of message boxes: the code of a
-// language module. It is English at first.
-void SetWindowLanguage(const std::string& code);
+// The language of what the front itself says, as on the buttons of message boxes: "en" at first.
+void SetWindowLanguage(const std::string& locale);
 
 // Keeps a dialog on top of the other windows while it lives. The first window is the main one.
 class OpenWindow {
