@@ -253,13 +253,11 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   InternalGotoBookmark(bookmark);
-  if (!Fetch(gmCurrent)) {
+  const auto read = [this](std::byte* buffer) { return GetRecord(buffer, gmCurrent) == grOK; };
+  if (!GoToFound(read)) {
     UpdateCursorPos();
     DatabaseError("Record not found", this);
   }
-  hasRecord_ = true;
-  bof_ = eof_ = false;
-  DataEvent(deDataSetChange);
   Notify(AfterScroll);
 }
 

@@ -49,8 +49,8 @@ bool IsThreadAlive(int thread) {
   return all.living.contains(thread);
 }
 
-// The objects of the main thread itself end before the static ones.
-bool IsProgramEnding() { return ThisThread() == getpid() && !IsThreadAlive(getpid()); }
+// exit() ends the objects of its own thread before the static ones.
+bool IsProgramEnding() { return !IsThreadAlive(ThisThread()); }
 
 bool AreOtherThreadsAlive() {
   const int own = ThisThread();

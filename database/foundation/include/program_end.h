@@ -3,7 +3,9 @@
 
 namespace krv {
 
-bool IsProgramEnding();       // asked by a destructor: static objects are being destroyed
+// For the destructor of an object whose thread had called ThisThread() before it was made: whether it is a static
+// one, and the program ends.
+bool IsProgramEnding();
 bool AreOtherThreadsAlive();  // that have used a database
 
 }  // namespace krv

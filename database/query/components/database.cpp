@@ -85,6 +85,7 @@ struct TKRVDatabase::Connection {
 
 TKRVDatabase::TKRVDatabase(TComponent* owner)
     : TComponent(owner), sessionName_(SessionNameFor(owner)) {
+  ThisThread();  // for IsProgramEnding
   auto* session = dynamic_cast<TKRVSession*>(owner);
   session_ = session ? session : &GetSession(sessionName_);
   sessionName_ = session_->SessionName();

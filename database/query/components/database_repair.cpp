@@ -97,9 +97,7 @@ class NewFile {
   NewFile(const NewFile&) = delete;
 
   const std::string Target, Name;
-  bool IsPossible() const {
-    return reservation_.IsOpen();
-  }  // else there can be no file in that folder
+  bool IsPossible() const { return reservation_.IsOpen(); }  // in that folder
   void TakePlace() {
     std::filesystem::rename(Name, Target);
     isInPlace_ = true;
