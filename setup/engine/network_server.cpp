@@ -4,6 +4,7 @@
 
 #include "exceptions.h"
 #include "paths.h"
+#include "restart_list.h"
 #include "service.h"
 #include "settings.h"
 #include "settings_transfer.h"
@@ -108,7 +109,7 @@ bool IsServiceLeftBehind(const std::string& serverProgram) {
   const std::string named = service ? Unquoted(service->imagePath) : "";
   return platform::EqualIgnoringCase(PathPart(named, kFileName),
                                      PathPart(serverProgram, kFileName)) &&
-         !FileExists(named) && FileExists(serverProgram);
+         FileAfterRestart(named).empty() && !FileAfterRestart(serverProgram).empty();
 }
 
 void RemoveService(const std::string& serverProgram) {
