@@ -17,10 +17,14 @@ void TComponent::DestroyComponents() {
   while (!components_.empty()) delete components_.back();
 }
 
-void DatabaseError(std::string_view message, const TComponent* component) {
+std::string WithName(std::string_view message, const TComponent* component) {
   std::string text;
   if (component && !component->Name().empty()) text = component->Name() + ": ";
-  throw EDatabaseError(text.append(message));
+  return text.append(message);
+}
+
+void DatabaseError(std::string_view message, const TComponent* component) {
+  throw EDatabaseError(WithName(message, component));
 }
 
 }  // namespace krv

@@ -378,15 +378,14 @@ TEST_P(CursorTest, ChangesTables) {
   }
   other.RenameTable("People");
   EXPECT_KRV_ERROR(other.RenameTable("People"), 30452, "Cannot rename table");
-  // A table is replaced by one that works, or not at all.
   TKRVIndexDefs noSuchField;
   noSuchField.AddIndexDef("I", {{.Name = "x"}});
   TKRVFieldDefs oneField;
   oneField.AddFieldDef("only", AdvancedType::Integer);
-  EXPECT_KRV_ERROR(other.CreateTable(oneField, noSuchField), 20043, "Cannot find index field 'x'");
+  EXPECT_KRV_ERROR(TKRVLocalCursor(session_, "New").CreateTable(oneField, noSuchField), 20043,
+                   "Cannot find index field 'x'");
+  EXPECT_FALSE(other.CreateTable(oneField)) << "the table stays";
   EXPECT_EQ(People(session_).GetRecordCount(), 2);
-  other.CreateTable(oneField);
-  EXPECT_EQ(People(session_).FieldDefs.GetCount(), 1u);
   EXPECT_EQ(session_.GetTablesList().size(), 1u);
 
   other.EmptyTable();

@@ -692,6 +692,7 @@ TEST_F(DiskProcesses, OpenATableAsAnotherHasMadeIt) {
         fields.AddFieldDef("F" + std::to_string(i + round), AdvancedType::Integer);
       TKRVIndexDefs indexes;
       if (round % 3 == 0) indexes.AddIndexDef("I", {{.Name = fields[0].Name}});
+      if (round > 1) TKRVLocalCursor(session, "T").DeleteTable();
       TKRVLocalCursor(session, "T").CreateTable(fields, indexes);
       Cursor cursor(session, "T");
       cursor.InitRecord(cursor.RecordBuffer);

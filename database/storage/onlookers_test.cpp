@@ -120,6 +120,7 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
     Cursor(session, "Log").AddIndex({{.Name = "ByBatch"}, {{.Name = "Batch"}}});
     steps.Reach(3);
     steps.Await(4);
+    TKRVLocalCursor(session, "Log").DeleteTable();
     create(2);
     steps.Reach(5);
   });

@@ -14,14 +14,15 @@ int main(int argc, char** argv) {
     if (!std::filesystem::exists(argv[1])) database.CreateDatabase();
     database.Open();
 
+    krv::TKRVQuery query;
+    query.SetDatabaseName("shop");
+    // Of several programs that start at once, one makes the table.
+    query.SetSQL("CREATE TABLE IF NOT EXISTS Sales (Thing VARCHAR(30) NOT NULL, Price CURRENCY)");
+    query.ExecSQL();
+
     krv::TKRVTable sales;
     sales.SetDatabaseName("shop");
     sales.SetTableName("Sales");
-    if (!sales.Exists()) {
-      sales.FieldDefs = {{.Name = "Thing", .DataType = krv::ftString, .Size = 30, .Required = true},
-                         {.Name = "Price", .DataType = krv::ftCurrency}};
-      sales.CreateTable();
-    }
     database.StartTransaction();  // both sales or, after an error, none
     sales.Open();
     sales.AppendRecord({"Käse", 4.5});
@@ -31,8 +32,6 @@ int main(int argc, char** argv) {
     sales.Post();
     database.Commit();
 
-    krv::TKRVQuery query;
-    query.SetDatabaseName("shop");
     query.SetSQL("SELECT Thing, COUNT(*) AS Sold FROM Sales WHERE Price > :Least GROUP BY Thing");
     query.Params.ParamByName("Least").SetValue(1);
     for (query.Open(); !query.Eof(); query.Next()) {

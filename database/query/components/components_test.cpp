@@ -899,6 +899,23 @@ TEST_F(TableTest, IsRestructuredWithItsData) {
   EXPECT_EQ(table.Fields().size(), 4u);
 }
 
+TEST_F(TableTest, GivesAFieldOfAnotherTypeANewDefault) {
+  table.Close();
+  TKRVAdvFieldDef& year = table.RestructureFieldDefs[2];
+  year.DefaultValue = 1990;
+  std::string log;
+  ASSERT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureFieldDefs[2].SetDataType(AdvancedType::String, 9);
+  table.RestructureFieldDefs[2].DefaultValue.SetAsString("long ago");
+  ASSERT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureFieldDefs[2].SetDataType(AdvancedType::SmallInt, 0);
+  EXPECT_FALSE(table.RestructureTable(log)) << "the default is no number";
+  table.Open();
+  table.Append();
+  EXPECT_EQ(table.FieldByName("Year").AsString(), "long ago");
+  table.Cancel();
+}
+
 TEST_F(TableTest, KeepsTheDataOfAFieldThatTakesTheNameOfADroppedOne) {
   table.Close();
   table.RestructureFieldDefs.Delete("Notes");

@@ -197,6 +197,7 @@ void TKRVDatabase::SetDatabaseFileName(std::string_view name) {
   Close();
   fileName_ = name;
   isFileMissed_ = !std::filesystem::exists(fileName_);
+  looks_ = {};
 }
 
 void TKRVDatabase::SetSessionName(std::string_view name) {
@@ -288,11 +289,11 @@ void TKRVDatabase::Open() {
     }
   }
   if (!temporary_ && !std::filesystem::exists(fileName_)) {
-    DatabaseError("Database file '" + fileName_ + "' does not exist", this);
+    throw EDatabaseMissing(WithName("Database file '" + fileName_ + "' does not exist", this));
   }
   // Only the databases of the process are there without a component that knows their file.
   if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
-    DatabaseError("No database is named '" + databaseName_ + "'", this);
+    throw EDatabaseMissing(WithName("No database is named '" + databaseName_ + "'", this));
   }
   connection_ = std::make_shared<Connection>(Connect(lists));
   handle_ = connection_->File.get();
@@ -503,6 +504,7 @@ std::vector<std::string> TKRVDatabase::GetTablesList() {
   Open();
   TKRVHeldConnections held;
   std::vector<std::string> tables = Hold(held).GetTablesList();
+  looks_.NoteAll(tables);
   held.Release();
   if (!wasOpen) Close();
   return tables;
@@ -511,7 +513,9 @@ std::vector<std::string> TKRVDatabase::GetTablesList() {
 bool TKRVDatabase::TableExists(std::string_view name) {
   Open();
   TKRVHeldConnections held;
-  return Hold(held).TableExists(name);
+  const bool isThere = Hold(held).TableExists(name);
+  looks_.Note(name, isThere);
+  return isThere;
 }
 
 // Transactions

@@ -197,6 +197,37 @@ TEST_F(DatabaseTest, AsksForThePassword) {
   EXPECT_NO_THROW(other.Open());
 }
 
+TEST_F(DatabaseTest, KeepsTablesThatAProgramCouldNotSee) {
+  database.Settings.Password.Text = "secret";
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(3);
+  database.Close();
+
+  database.Settings.Password = {};
+  bool isAnswered = false;
+  database.OnPassword = [&](TKRVDatabase& self, bool& retry) {
+    self.Settings.Password.Text = "secret";
+    retry = isAnswered;
+  };
+  using Look = void (*)(TKRVTable&);
+  for (const Look look : {Look([](TKRVTable& people) { people.Exists(); }),
+                          Look([](TKRVTable& people) { people.Open(); }),
+                          Look([](TKRVTable& people) { people.UpdateDefs(); })}) {
+    TKRVTable people;
+    people.SetDatabaseName("Company");
+    people.SetTableName("People");
+    people.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+    isAnswered = false;
+    EXPECT_KRV_ERROR(look(people), 30445, "Cannot open database");
+    isAnswered = true;
+    EXPECT_KRV_ERROR(people.CreateTable(), 30247, "Cannot create table");
+    EXPECT_EQ(CountPeople(), 3);
+    database.Close();
+    database.Settings.Password = {};
+  }
+}
+
 TEST_F(DatabaseTest, RunsTransactions) {
   database.CreateDatabase();
   EXPECT_THROW(database.StartTransaction(), EDatabaseError) << "closed";

@@ -96,7 +96,9 @@ TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes) {
   return TIndexDefs(indexes.begin(), indexes.end());
 }
 
-TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields) {
+namespace {
+
+TKRVIndexDef ToEngineIndexDef(const TKRVAdvIndexDef& index) {
   if (index.Name.empty())
     throw EKRVException::CreateFmt(errors::IndexDefinitionNameInvalid, "Invalid index name '%s'",
                                    "");
@@ -115,10 +117,6 @@ TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs&
   def.Unique = index.Unique;
   std::string_view sizes = index.MaxIndexedSizes;
   for (const std::string& name : names) {
-    if (!fields.Find(name)) {
-      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
-                                     "Cannot find index field '%s'", name);
-    }
     def.Columns.push_back(
         {.Name = name,
          .Descending = index.Descending || isIn(index.DescFields, name),
@@ -126,6 +124,24 @@ TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs&
     TakeIndexedSize(sizes, def.Columns.back().MaxIndexedSize);
   }
   return def;
+}
+
+}  // namespace
+
+TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields) {
+  TKRVIndexDef def = ToEngineIndexDef(index);
+  for (const TKRVIndexColumn& column : def.Columns)
+    if (!fields.Find(column.Name))
+      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
+                                     "Cannot find index field '%s'", column.Name);
+  return def;
+}
+
+TKRVIndexDefs AdvIndexDefsToEngineIndexDefs(const TKRVAdvIndexDefs& indexes) {
+  TKRVIndexDefs defs;
+  for (const TKRVAdvIndexDef& index : indexes)
+    if (!index.Temporary) defs.Add(ToEngineIndexDef(index));
+  return defs;
 }
 
 TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,

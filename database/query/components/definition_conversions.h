@@ -23,7 +23,8 @@ TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes);
 // (IndexDefinitionFieldUnknown), or with a field that isn't among `fields`
 // (IndexOptionFieldUnknown); EDatabaseError for a size that is no positive number.
 TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields);
-// Likewise. Temporary indexes are left out.
+// The same, whatever fields there are. Temporary indexes are left out.
+TKRVIndexDefs AdvIndexDefsToEngineIndexDefs(const TKRVAdvIndexDefs& indexes);
 TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,
                                       const TKRVAdvIndexDefs& indexes);
 

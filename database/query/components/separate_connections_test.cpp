@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <barrier>
 #include <filesystem>
 #include <thread>
 #include <vector>
@@ -203,6 +204,176 @@ TEST_P(SeparateConnections, ATableThatIsAlteredLosesNoChange) {
     EXPECT_EQ(me_.Ask("SELECT v FROM " + place + "list"), "1 2 3 ") << place;
     me_.Run("DROP TABLE " + place + "list");
   }
+}
+
+// Each makes sure that there is a table, and stores a row in it.
+TEST_P(SeparateConnections, ATableThatSeveralMakeAtOnceKeepsTheRowsOfAll) {
+  constexpr int kUsers = 4, kTables = 30;
+  std::vector<std::unique_ptr<User>> users;
+  for (int i = 0; i < kUsers; ++i)
+    users.push_back(std::make_unique<User>("user" + std::to_string(i), file_));
+  for (const auto& user : users) user->Database.Open();
+  std::barrier start(kUsers);
+  {
+    std::vector<std::jthread> threads;
+    for (const auto& user : users)
+      threads.emplace_back([&] {
+        for (int i = 0; i < kTables; ++i) {
+          const std::string table = "t" + std::to_string(i);
+          start.arrive_and_wait();
+          user->Run("CREATE TABLE IF NOT EXISTS " + table + " (n INTEGER); INSERT INTO " + table +
+                    " VALUES (1)");
+        }
+      });
+  }
+  for (int i = 0; i < kTables; ++i)
+    EXPECT_EQ(me_.Ask("SELECT COUNT(*) FROM t" + std::to_string(i)), std::to_string(kUsers) + " ");
+}
+
+TEST_P(SeparateConnections, ATableStaysThatCameAfterALookForIt) {
+  const auto make = [&] {
+    other_.Run("CREATE TABLE gifts (money INTEGER); INSERT INTO gifts VALUES (5)");
+  };
+  const auto set = [](TKRVTable& table, std::string_view name) {
+    table.SetDatabaseName("me");
+    table.SetTableName(name);
+    table.FieldDefs = {{.Name = "money", .DataType = ftInteger}};
+  };
+  TKRVTable gifts, purse;
+  set(gifts, "gifts");
+  set(purse, "purse");
+  std::string log;
+  EXPECT_FALSE(gifts.Exists());
+  make();
+  EXPECT_KRV_ERROR(gifts.CreateTable(), 30247, "Cannot create table");
+  purse.Open();
+  EXPECT_FALSE(gifts.ImportTable(purse, log));
+  purse.Close();
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
+
+  gifts.DeleteTable();
+  make();
+  EXPECT_KRV_ERROR(gifts.CreateTable(), 30247, "Cannot create table");
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
+
+  EXPECT_TRUE(gifts.Exists());
+  gifts.CreateTable();
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "");
+
+  if (!GetParam()) return;  // nobody else gets his turn while a table is copied
+  gifts.DeleteTable();
+  bool isFirst = true;
+  purse.OnCopyProgress = [&](TComponent&, int, bool&) {
+    if (std::exchange(isFirst, false)) InOtherThread(make);
+  };
+  EXPECT_KRV_ERROR(purse.CopyTable("gifts", "", {}, {}, log), 30448, "Table");
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
+}
+
+// What a program has read of a table is old when it asks for another structure.
+TEST_P(SeparateConnections, ATableIsRestructuredAsItIsThen) {
+  struct Case {
+    const char* meanwhile;
+    std::function<void(TKRVAdvFieldDefs& fields)> change;
+    const char* columns;  // and what they hold
+  };
+  const auto add = [](TKRVAdvFieldDefs& fields) {
+    fields.AddFieldDef("new", AdvancedType::Integer);
+  };
+  const auto move = [](TKRVAdvFieldDefs& fields) {
+    fields.FindByName("street")->Name = "road";
+    fields.Delete("city");
+  };
+  const Case cases[] = {
+      {"", add, "id=1 street=a city=b new= "},
+      {"ALTER TABLE people ADD (mail VARCHAR(9) DEFAULT 'm')", add,
+       "id=1 street=a city=b mail=m new= "},
+      {"ALTER TABLE people ADD (mail VARCHAR(9) DEFAULT 'm')", move, "id=1 road=a mail=m "},
+      {"ALTER TABLE people ADD (new INTEGER); UPDATE people SET new = 7", add,
+       "id=1 street=a city=b new=7 "},
+      {"ALTER TABLE people MODIFY (city VARCHAR(40)); UPDATE people SET city = 'a long name of "
+       "one'",
+       add, "id=1 street=a city=a long name of one new= "},
+      {"ALTER TABLE people DROP COLUMN city", add, "id=1 street=a new= "},
+      {"ALTER TABLE people RENAME COLUMN street TO x; ALTER TABLE people RENAME COLUMN city TO "
+       "street; "
+       "ALTER TABLE people RENAME COLUMN x TO city",
+       move, "id=1 road=a "},
+      {"SELECT * INTO copy FROM people; DROP TABLE people; RENAME TABLE copy TO people", move,
+       "id=1 road=a "},
+      // Whose column "street" is this?
+      {"ALTER TABLE people DROP COLUMN street; ALTER TABLE people RENAME COLUMN city TO street",
+       move, "id=1 street=b "},
+  };
+  for (const auto& [meanwhile, change, columns] : cases) {
+    SCOPED_TRACE(meanwhile);
+    me_.Run(
+        "DROP TABLE people; CREATE TABLE people (id INTEGER PRIMARY KEY, street VARCHAR(9), city "
+        "VARCHAR(9)); INSERT INTO people VALUES (1, 'a', 'b')");
+    TKRVTable people;
+    people.SetDatabaseName("me");
+    people.SetTableName("people");
+    people.UpdateDefs();
+    if (*meanwhile) other_.Run(meanwhile);
+    change(people.RestructureFieldDefs);
+    std::string log;
+    try {
+      EXPECT_TRUE(people.RestructureTable(log)) << log;
+    } catch (const EKRVException& error) {
+      EXPECT_EQ(error.NativeError, 30625) << error.what();
+    }
+    people.Open();
+    std::string found;
+    for (const auto& field : people.Fields())
+      found += field->FieldName + "=" + field->AsString() + " ";
+    EXPECT_EQ(found, columns);
+  }
+}
+
+TEST_P(SeparateConnections, ATableIsRestructuredByDefinitionsFromElsewhere) {
+  User next("next", file_ + ".next");
+  next.Database.CreateDatabase();
+  next.Database.Open();
+  next.Run(
+      "CREATE TABLE people (mail VARCHAR(9), id INTEGER PRIMARY KEY, street VARCHAR(9), city "
+      "VARCHAR(9))");
+  TKRVTable fresh, people;
+  fresh.SetDatabaseName("next");
+  people.SetDatabaseName("me");
+  std::string log;
+  const auto begin = [&](TKRVTable& table) {
+    me_.Run(
+        "DROP TABLE people; CREATE TABLE people (id INTEGER PRIMARY KEY, street VARCHAR(9), city "
+        "VARCHAR(9), old INTEGER); INSERT INTO people VALUES (1, 'a', 'b', 5)");
+    table.SetTableName("people");
+  };
+  const auto check = [&](const char* columns) {
+    EXPECT_TRUE(people.RestructureTable(log)) << log;
+    people.Open();
+    std::string found;
+    for (const auto& field : people.Fields())
+      found += field->FieldName + "=" + field->AsString() + " ";
+    EXPECT_EQ(found, columns);
+    EXPECT_EQ(people.IndexDefs.size(), 1u) << "the primary key";
+    people.Close();
+  };
+
+  begin(people);
+  fresh.SetTableName("people");
+  fresh.UpdateDefs();
+  people.RestructureFieldDefs = fresh.RestructureFieldDefs;
+  people.RestructureIndexDefs = fresh.RestructureIndexDefs;
+  check("mail= id=1 street=a city=b old=5 ");
+
+  // By a component that hasn't read the table, but another one.
+  begin(people);
+  people.SetTableName("purse");
+  people.UpdateDefs();
+  people.SetTableName("people");
+  people.RestructureFieldDefs.AddFieldDef("new", AdvancedType::Integer);
+  check("id=1 street=a city=b old=5 new= ");
+  next.Database.Close();
+  next.Database.DeleteDatabase();
 }
 
 TEST_P(SeparateConnections, ATableIsMadeWhileAnotherOneIsAltered) {

@@ -7,6 +7,7 @@
 #include "definition_conversions.h"
 #include "field_value.h"
 #include "session.h"
+#include "structure_changes.h"
 
 namespace krv {
 
@@ -45,6 +46,8 @@ void TKRVTable::SetTableName(std::string_view name) {
   if (name == tableName_) return;
   CheckInactive();
   tableName_ = name;
+  isThere_.reset();
+  ForgetReading();
 }
 
 void TKRVTable::SetTemporary(bool temporary) {
@@ -60,16 +63,32 @@ void TKRVTable::CheckTableName() const {
 }
 
 bool TKRVTable::Exists() {
+  isThere_ = false;
   if (DatabaseName().empty()) return false;
   try {
     const DatabaseWork work(*this);
-    return Handle().TableExists(tableName_);
-  } catch (const std::exception&) {
-    return false;
+    NoteLook(Handle().TableExists(tableName_));
+  } catch (const EDatabaseMissing&) {
+    // Without a database there is no table.
   }
+  return *isThere_;
+}
+
+void TKRVTable::NoteLook(bool isThere) {
+  isThere_ = isThere;
+  Database().looks_.Note(tableName_, isThere);
+}
+
+bool TKRVTable::MayReplace() const {
+  return isThere_.value_or(!Database().looks_.IsMissed(tableName_));
 }
 
 // Opening
+
+void TKRVTable::Connect() {
+  isThere_ = false;
+  TKRVDataSet::Connect();
+}
 
 TKRVLocalCursor* TKRVTable::CreateHandle() {
   CheckTableName();
@@ -79,6 +98,7 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
   cursor->InMemory = InMemory() || Database().DisableTempFiles;
   cursor->FollowsIndexes = true;
   cursor->Open();
+  NoteLook(true);
   ReadIndexDefs(*cursor);
   cursor->SetIndexName(FindIndexName());
   ownCursor_ = std::move(cursor);
@@ -97,7 +117,23 @@ void TKRVTable::DestroyHandle() {
   ownCursor_.reset();
 }
 
-void TKRVTable::CursorOpened() { CheckMasterRange(); }
+void TKRVTable::NoteReading(const TKRVLocalCursor& cursor) {
+  krv::NoteReading(RestructureFieldDefs, cursor);
+  read_ = RestructureFieldDefs.ReadAs;
+}
+
+// What was read from one table is no structure for the next one.
+void TKRVTable::ForgetReading() {
+  if (!read_ || RestructureFieldDefs.ReadAs != read_) return;
+  const TKRVIndexDefs indexes = krv::ForgetReading(RestructureFieldDefs);
+  std::erase_if(RestructureIndexDefs,
+                [&](const TKRVAdvIndexDef& index) { return indexes.FindByName(index.Name); });
+}
+
+void TKRVTable::CursorOpened() {
+  NoteReading(*Cursor());
+  CheckMasterRange();
+}
 
 std::string TKRVTable::FindIndexName() const {
   return indexFieldNames_.empty() ? indexName_
@@ -180,11 +216,14 @@ void TKRVTable::UpdateIndexDefs() {
 void TKRVTable::UpdateDefs() {
   if (Active()) return;
   CheckTableName();
+  isThere_ = false;
   const DatabaseWork work(*this);
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Open();
+  NoteLook(true);
   ReadFieldDefs(cursor);
   ReadIndexDefs(cursor);
+  NoteReading(cursor);
 }
 
 TField& TKRVTable::GetIndexField(size_t index) const {

@@ -10,6 +10,7 @@
 #include "definition_conversions.h"
 #include "field_value.h"
 #include "session.h"
+#include "structure_changes.h"
 #include "table.h"
 #include "unfinished_table.h"
 
@@ -119,10 +120,11 @@ void TKRVTable::CreateTable() {
   CheckTableName();
   const DatabaseWork work(*this);
   const TKRVTableStructure structure = CompleteDefs();
-  if (Handle().TableExists(tableName_))
-    TUnfinishedTable(Handle(), tableName_, structure).TakeName();
-  else
-    krv::CreateTable(Handle(), tableName_, structure);
+  const bool isMade =
+      krv::CreateTable(Handle(), tableName_, structure) ||
+      (MayReplace() && TUnfinishedTable(Handle(), tableName_, structure).TakeName(true));
+  if (!isMade) RaiseTableExists(tableName_);
+  NoteLook(true);
 }
 
 void TKRVTable::DeleteTable() {
@@ -131,6 +133,7 @@ void TKRVTable::DeleteTable() {
   const DatabaseWork work(*this);
   CheckNoTransaction(errors::DeleteTableInTransaction, "DeleteTable");
   MakeCursor().DeleteTable();
+  NoteLook(false);
 }
 
 void TKRVTable::EmptyTable() {
@@ -145,7 +148,9 @@ void TKRVTable::RenameTable(std::string_view newName) {
   const DatabaseWork work(*this);
   CheckNoTransaction(errors::RenameTableInTransaction, "RenameTable");
   MakeCursor().RenameTable(newName);
+  NoteLook(false);
   tableName_ = newName;
+  NoteLook(true);
 }
 
 void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) {
@@ -198,17 +203,18 @@ bool TKRVTable::RestructureTable(std::string& log) {
   TKRVCopyOptions options;
   options.Progress = [&report](int percent) { return report.Show(percent); };
   options.ProgressTo = 99;  // the old table is still to be deleted then
-  TKRVTableStructure wanted;
+  TKRVIndexDefs indexes;
   try {
-    wanted = AdvDefsToStructure(RestructureFieldDefs, RestructureIndexDefs);
+    indexes = AdvIndexDefsToEngineIndexDefs(RestructureIndexDefs);
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
-  if (!krv::RestructureTable(
-          Handle(), tableName_, [&](const TKRVLocalCursor&) { return wanted; }, options, log))
-    return false;
+  const auto wanted = [&](const TKRVLocalCursor& table) {
+    return ApplyChanges(RestructureFieldDefs, indexes, table);
+  };
+  if (!krv::RestructureTable(Handle(), tableName_, wanted, options, log)) return false;
   UpdateDefs();
   ClearAdvDefs();
   return true;
@@ -235,6 +241,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   std::unique_ptr<TUnfinishedTable> made;
   try {
     if (Handle().TableExists(tableName_)) {
+      if (!MayReplace()) RaiseTableExists(tableName_);
       // One that is in use can't be replaced: that is said before the copy, not after it.
       TKRVLocalCursor old = MakeCursor();
       old.Exclusive = true;
@@ -273,7 +280,8 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
     return fail("The table '%s' is as it was before\r\n", tableName_);
   }
   try {
-    table->TakeName();
+    if (!table->TakeName(MayReplace())) RaiseTableExists(tableName_);
+    NoteLook(true);
   } catch (const std::exception& error) {
     return fail(kNotCreated, error.what());
   }

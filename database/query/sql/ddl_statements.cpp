@@ -130,20 +130,19 @@ void TSQLFieldDef::ApplyTo(TKRVAdvFieldDef& field) const {
 
 void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
-  if (session.TableExists(Table.TableName)) {
-    if (IfNotExists) return;
-    throw EKRVException::CreateFmt(errors::CreateTableExists,
-                                   "Cannot create table. Table '%s' already exists",
-                                   Table.TableName);
+  bool isMade = false;
+  if (!session.TableExists(Table.TableName)) {
+    Wrapped(errors::CreateTableFailed, "Error creating table: '%s'", [&] {
+      TKRVTableStructure structure;
+      for (const TSQLFieldDef& column : Columns.Fields) {
+        column.ApplyTo(structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size));
+      }
+      AddIndexes(Columns, structure);
+      isMade =
+          CreateTable(session, Table.TableName, structure);  // unless somebody else was quicker
+    });
   }
-  Wrapped(errors::CreateTableFailed, "Error creating table: '%s'", [&] {
-    TKRVTableStructure structure;
-    for (const TSQLFieldDef& column : Columns.Fields) {
-      column.ApplyTo(structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size));
-    }
-    AddIndexes(Columns, structure);
-    CreateTable(session, Table.TableName, structure);
-  });
+  if (!isMade && !IfNotExists) RaiseTableExists(Table.TableName);
 }
 
 void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {

@@ -55,22 +55,6 @@ bool Fail(const EKRVException& error, const TKRVCopyOptions& options, std::strin
   return false;
 }
 
-// Where the data of each old field go. One that was dropped has a namesake only if that is new: a
-// field that was renamed so brings its own data.
-std::vector<int> MatchFields(const TKRVFieldDefs& old, const TKRVAdvFieldDefs& wanted) {
-  std::vector<int> fields;
-  for (const TKRVFieldDef& field : old) {
-    int match = wanted.IndexOfObjectID(field.ObjectID);
-    if (match < 0) {
-      const TKRVAdvFieldDef* const namesake = wanted.FindByName(field.Name);
-      const bool isNew = namesake && old.IndexOfObjectID(namesake->ObjectID) < 0;
-      if (isNew) match = wanted.IndexOfName(field.Name);
-    }
-    fields.push_back(match);
-  }
-  return fields;
-}
-
 }  // namespace
 
 bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
@@ -94,11 +78,12 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  const TKRVTableCopyOptions& options, std::string& log,
                  const std::function<void()>& onRead, TKRVLocalCursor* replaced) {
   const std::string& file = dest.DatabaseFileName;
-  if (!options.Overwrite && dest.TableExists(newName)) {
+  const auto refuse = [&] {
     return Fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
                                          file, newName),
                 options, log);
-  }
+  };
+  if (!options.Overwrite && dest.TableExists(newName)) return refuse();
   std::optional<TUnfinishedTable> table;
   const auto tryTo = [&](auto work) {
     try {
@@ -126,8 +111,16 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
   std::iota(destFields.begin(), destFields.end(), 0);
   const bool complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
   onRead();
-  return !isEnded && tryTo([&] { replaced ? table->TakePlaceOf(*replaced) : table->TakeName(); }) &&
-         complete;
+  if (isEnded) return false;
+  bool isNamed = true;
+  const auto name = [&] {
+    if (replaced)
+      table->TakePlaceOf(*replaced);
+    else
+      isNamed = table->TakeName(options.Overwrite);
+  };
+  if (!tryTo(name)) return false;
+  return isNamed ? complete : refuse();  // somebody else has made one meanwhile
 }
 
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
@@ -152,7 +145,9 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
   }
   {
     TCursorRecords records(from);
-    const std::vector<int> destFields = MatchFields(from.FieldDefs, structure.Fields);
+    std::vector<int> destFields;
+    for (const TKRVFieldDef& field : from.FieldDefs)
+      destFields.push_back(structure.Fields.IndexOfObjectID(field.ObjectID));
     if (!CopyRecords(records, table->Cursor(), destFields, options, log)) return false;
   }
   table->TakePlaceOf(from);

@@ -40,6 +40,21 @@ void CheckIndexable(const TKRVFieldDef& field) {
                                  AdvancedTypeToSQLName(field.Declared));
 }
 
+void TKRVAdvFieldDef::SetDataType(AdvancedType type, int32_t length) {
+  TKRVFieldDef::SetDataType(type, length);
+  for (TKRVVariant* const value : {&DefaultValue, &MinValue, &MaxValue}) {
+    if (value->IsNull()) {
+      value->Clear();
+      continue;
+    }
+    try {
+      ConvertToField(*value, *this);
+    } catch (const EKRVException&) {
+      value->SetDataType(BaseType::WideString);  // which takes whatever replaces it
+    }
+  }
+}
+
 TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedType type,
                                                int32_t length) {
   TKRVAdvFieldDef& field = Add();
@@ -89,7 +104,12 @@ TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
   return structure;
 }
 
-void CreateTable(TKRVLocalSession& session, std::string_view name,
+void RaiseTableExists(std::string_view name) {
+  throw EKRVException::CreateFmt(errors::CreateTableExists,
+                                 "Cannot create table. Table '%s' already exists", name);
+}
+
+bool CreateTable(TKRVLocalSession& session, std::string_view name,
                  const TKRVTableStructure& structure, std::string_view laterName) {
   CheckName(laterName.empty() ? name : laterName);
   TKRVFieldDefs fields;
@@ -124,8 +144,7 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
                                    "Cannot perform '%s' operation on a database in transaction",
                                    "CreateTable");
   }
-  TKRVLocalCursor cursor(session, name);
-  cursor.CreateTable(fields, structure.Indexes, constraints);
+  return TKRVLocalCursor(session, name).CreateTable(fields, structure.Indexes, constraints);
 }
 
 }  // namespace krv

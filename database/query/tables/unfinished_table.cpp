@@ -34,14 +34,23 @@ std::string FreeName(TKRVLocalSession& session, std::string_view name) {
   }
 }
 
+bool OpenIfThere(TKRVLocalCursor& table) {
+  try {
+    table.Open();
+    return true;
+  } catch (const EKRVException& error) {
+    if (error.NativeError != errors::CursorTableMissing) throw;
+    return false;
+  }
+}
+
 }  // namespace
 
 TUnfinishedTable::TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
                                    const TKRVTableStructure& structure)
     : cursor_(session, FreeName(session, name)), name_(name) {
   cursor_.Exclusive = true;
-  while (!Create(structure)) {
-  }
+  while (!Create(structure)) cursor_.TableName = FreeName(session, name);
 }
 
 TUnfinishedTable::~TUnfinishedTable() {
@@ -53,9 +62,9 @@ TUnfinishedTable::~TUnfinishedTable() {
   }
 }
 
-// False when somebody who builds another table took it for a leftover, before it was open.
+// False when somebody else has just taken the name, or took the table for a leftover before it was open.
 bool TUnfinishedTable::Create(const TKRVTableStructure& structure) {
-  CreateTable(*cursor_.Session, cursor_.TableName, structure, name_);
+  if (!CreateTable(*cursor_.Session, cursor_.TableName, structure, name_)) return false;
   try {
     cursor_.Open();
   } catch (const EKRVException&) {
@@ -66,13 +75,20 @@ bool TUnfinishedTable::Create(const TKRVTableStructure& structure) {
   return true;
 }
 
-void TUnfinishedTable::TakeName() {
+bool TUnfinishedTable::TakeName(bool replaces) {
   TKRVLocalCursor old(*cursor_.Session, name_);
   old.Exclusive = true;
-  if (cursor_.Session->TableExists(name_)) old.Open();
-  const bool isFirst = !old.IsOpen();
-  TakePlaceOf(old);
-  isDone_ |= isFirst;
+  for (;;) {
+    const bool isFirst = !replaces || !OpenIfThere(old);
+    try {
+      TakePlaceOf(old);
+      isDone_ |= isFirst;
+      return true;
+    } catch (const EKRVException& error) {
+      if (!isFirst || error.NativeError != errors::TableExists) throw;
+    }
+    if (!replaces) return false;
+  }
 }
 
 }  // namespace krv

@@ -367,6 +367,7 @@ bool TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   const std::lock_guard lock(lock_);
   const TablesLock tables(*this, TablesLock::Changing);
   if (!first.IsOpen()) {
+    RequireFreeName(first.TableName);  // else the second one stays open
     second.Close();
     tables.List().RenameTable(second.TableName, first.TableName);
     tables.Commit();

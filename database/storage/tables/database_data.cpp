@@ -11,7 +11,11 @@
 
 namespace krv {
 
-TKRVDatabaseData::TKRVDatabaseData(std::string_view name) : Name(name) {}
+namespace {
+std::atomic<int64_t> openings = 0;
+}
+
+TKRVDatabaseData::TKRVDatabaseData(std::string_view name) : Name(name), Opening(++openings) {}
 
 TKRVDatabaseData::~TKRVDatabaseData() = default;
 
@@ -76,6 +80,11 @@ std::vector<std::string> TKRVDatabaseData::GetTablesList() {
 bool TKRVDatabaseData::TableExists(std::string_view name) {
   return std::ranges::any_of(
       GetTablesList(), [&](const std::string& other) { return EqualIgnoringCase(other, name); });
+}
+
+void TKRVDatabaseData::RequireFreeName(std::string_view name) {
+  if (TableExists(name))
+    throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", name);
 }
 
 TKRVTableData* TKRVDatabaseData::FindTableData(std::string_view name) {

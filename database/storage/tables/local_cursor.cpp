@@ -90,32 +90,19 @@ void TKRVLocalCursor::RequireTable(int32_t code) const {
     throw EKRVException::CreateFmt(code, "Table '%s' not found", TableName);
 }
 
-void TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
+bool TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
                                   const TKRVConstraintDefs& constraints) {
-  const std::string name = TableName;
-  TKRVLocalCursor old(*Session, name);
-  bool isReplaced = false;
-  WaitForOthers([&] {
-    Close();
-    const auto create = [&] {
-      ChangeTable(
-          [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
-    };
-    if (!Database().TableExists(name)) {
-      create();
-      return;
-    }
-    // The old table goes when the new one stands, and comes back when that fails.
-    old.Rename(MakeUniqueName("TEMPORARY_TABLE_"));
-    try {
-      create();
-    } catch (...) {
-      old.RenameTable(name);
-      throw;
-    }
-    isReplaced = true;
+  Close();
+  bool isNew = false;
+  const std::lock_guard lock(Database().Lock());
+  // Nobody else makes one of that name between the look and the new table.
+  Database().OpenTable(TableName, [&](TKRVTableData* there) {
+    isNew = !there;
+    if (there) return FreeIfUnused(*there);
+    ChangeTable(
+        [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
   });
-  if (isReplaced) old.DeleteTable();
+  return isNew;
 }
 
 void TKRVLocalCursor::DeleteTable(std::chrono::milliseconds limit) {
@@ -143,8 +130,7 @@ void TKRVLocalCursor::Rename(std::string_view newName) {
   if (newName == TableName)
     throw EKRVException::CreateFmt(errors::RenameTableTaken, "Cannot rename table '%s' into itself",
                                    newName);
-  if (!EqualIgnoringCase(newName, TableName) && Database().TableExists(newName))
-    throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
+  if (!EqualIgnoringCase(newName, TableName)) Database().RequireFreeName(newName);
   CheckName(newName);
   ChangeTable([&](TKRVTableData& table) { table.RenameTable(*this, newName); });
   TableName = newName;

@@ -18,6 +18,7 @@
 #include "component.h"
 #include "dialogs.h"
 #include "password.h"
+#include "table_looks.h"
 
 namespace krv {
 
@@ -151,6 +152,7 @@ class TKRVDatabase : public TComponent {
   friend class TKRVDataSet;
   friend class TKRVDataSetContext;
   friend class TKRVSession;
+  friend class TKRVTable;
 
   struct Connection;
   enum class Ending : uint8_t {
@@ -207,6 +209,7 @@ class TKRVDatabase : public TComponent {
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
   TKRVLocalSession* handle_ = nullptr;      // its session
   std::vector<TKRVDataSet*> dataSets_;
+  TKRVTableLooks looks_;  // of whoever has the connection
 };
 
 }  // namespace krv

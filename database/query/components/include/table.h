@@ -38,7 +38,8 @@ class TKRVTable : public TKRVDataSet {
   // added to it and read, never changed or deleted one by one.
   bool Temporary() const { return temporary_; }
   void SetTemporary(bool temporary);  // while closed
-  bool Exists();                      // false also when the database can't be opened
+  // False also when there is no database of that name, or no file. Raises whatever else keeps it from looking.
+  bool Exists();
 
   // The order of the records: by an index, named or found by its fields (EDatabaseError when there
   // is none), or neither, which is storage order.
@@ -91,7 +92,9 @@ class TKRVTable : public TKRVDataSet {
   // The table as a whole, while closed. None of these runs within a transaction, but for
   // EmptyTable.
   // CreateTable goes by AdvFieldDefs and AdvIndexDefs; where one is empty, by FieldDefs with the
-  // persistent data fields, or by IndexDefs. It replaces a table of that name, with all its records.
+  // persistent data fields, or by IndexDefs. It replaces a table of that name, with all its records, unless
+  // the program was last told that there is none, or could not look: then that one has come since, or holds what the
+  // program doesn't know of, and CreateTableExists is raised.
   void CreateTable();
   void DeleteTable();  // closes it
   void EmptyTable();
@@ -105,11 +108,15 @@ class TKRVTable : public TKRVDataSet {
   // These report to their events or, without them, to the dialogs. False when something was left
   // out; `log` then says what and why.
   //
-  // Takes the structure in RestructureFieldDefs and RestructureIndexDefs, and keeps the data.
+  // Takes over what the program has changed in RestructureFieldDefs and RestructureIndexDefs since it read them from
+  // the table, by Open or UpdateDefs, and keeps the data. Columns and indexes that it hasn't seen there stay, as those
+  // that others have added since; definitions from elsewhere, or put together by the program, go by their names.
+  // DefinitionsOutdated when others have rebuilt the table so that it isn't sure which column is to go, or to get
+  // another name.
   bool RestructureTable(std::string& log);
   // Becomes a copy of another data set, whatever its kind. `sourceIndexes` are those of a source
-  // that is not the engine's. A table that is there already is replaced once the copy is complete; it
-  // stays when records are left out.
+  // that is not the engine's. A table that is there already is replaced once the copy is complete, as by
+  // CreateTable; it stays when records are left out.
   bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
   // Into the table's own database when `fileName` is empty, else into that file or into "MEMORY".
   bool CopyTable(std::string_view newName, const std::string& fileName,
@@ -136,6 +143,7 @@ class TKRVTable : public TKRVDataSet {
   void PSSetParams(const TParams& params) override;
 
  protected:
+  void Connect() override;
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
   void AbandonHandle() override { LeaveToOtherProcess(ownCursor_); }
@@ -152,6 +160,8 @@ class TKRVTable : public TKRVDataSet {
 
   void CheckTableName() const;
   TKRVTableStructure CompleteDefs();  // what CreateTable goes by
+  void NoteLook(bool isThere);
+  bool MayReplace() const;  // the table of this name
   void CheckNoTransaction(int32_t code, std::string_view operation) const;
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);
@@ -160,6 +170,8 @@ class TKRVTable : public TKRVDataSet {
   void SortByParams(const TParams& params);
   std::string FindIndexName() const;
   void ReadIndexDefs(const TKRVLocalCursor& cursor);
+  void NoteReading(const TKRVLocalCursor& cursor);
+  void ForgetReading();
   void UpdateIndexDefs();
   bool HasFieldsOf(const TIndexDef& index) const;
 
@@ -175,6 +187,9 @@ class TKRVTable : public TKRVDataSet {
   bool isOrderTemporary_ = false;              // the index that these stand for isn't stored
   std::vector<std::string> temporaryIndexes_;  // that CreateTemporaryIndex gave
   bool temporary_ = false;
+  std::optional<bool>
+      isThere_;  // what the last look for the table found; false also when it failed
+  std::shared_ptr<const TKRVReadStructure> read_;  // the last one
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
   KeyBuffer rangeStart_, rangeEnd_;

@@ -1,6 +1,8 @@
 // What a table consists of, as SQL and applications describe it; and tables made from that.
 #pragma once
 
+#include <cstdint>
+#include <memory>
 #include <string_view>
 
 #include "field_definitions.h"
@@ -14,9 +16,16 @@ class TKRVLocalSession;
 // A column with what it demands of its values. A column that a table already has keeps its
 // ObjectID, by which its data are found when the table gets another structure.
 struct TKRVAdvFieldDef : TKRVFieldDef {
+  // The values below and the default get the type, too. One that it can't take is refused when the table is made,
+  // unless there is another one by then.
+  void SetDataType(AdvancedType type, int32_t length);
+
   bool Required = false;           // no NULL
   TKRVVariant MinValue, MaxValue;  // null: no bound
+  int64_t Reading = 0;  // of the table that it was read from (structure_changes.h); 0: a new one
 };
+
+struct TKRVReadStructure;
 
 class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
  public:
@@ -24,6 +33,8 @@ class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
 
   using TKRVMetaObjectDefs::Delete;
   void Delete(std::string_view name);  // DropFieldUnknown when there is no such field
+
+  std::shared_ptr<const TKRVReadStructure> ReadAs;  // see structure_changes.h; null: never read
 };
 
 struct TKRVTableStructure {
@@ -37,12 +48,15 @@ TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor);
 // Of the table that the cursor has open, without temporary indexes.
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 
-// Makes an empty table, in place of one of that name. CreateTableInTransaction within a
+// Makes an empty table. False when there is one of that name, which stays. CreateTableInTransaction within a
 // transaction; CreateTableFieldInvalid for text without a length, CompressionModeInvalid for BLOBs with an
 // impossible compression mode. The table may be there to take the place of another one,
 // `laterName`.
-void CreateTable(TKRVLocalSession& session, std::string_view name,
-                 const TKRVTableStructure& structure, std::string_view laterName = {});
+[[nodiscard]] bool CreateTable(TKRVLocalSession& session, std::string_view name,
+                               const TKRVTableStructure& structure,
+                               std::string_view laterName = {});
+
+[[noreturn]] void RaiseTableExists(std::string_view name);  // CreateTableExists
 
 // Throws (TypeWithoutOrder) when the field's type has no order that an index could keep.
 void CheckIndexable(const TKRVFieldDef& field);

@@ -22,7 +22,8 @@ class TUnfinishedTable {
 
   TKRVLocalCursor& Cursor() { return cursor_; }
 
-  void TakeName();  // that it was made for
+  // That it was made for. False when a table has it that may not be replaced, or has come since.
+  [[nodiscard]] bool TakeName(bool replaces);
   void TakePlaceOf(TKRVLocalCursor& old) { isDone_ = !old.ExchangeNames(cursor_); }
 
  private:

@@ -230,11 +230,12 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVLocalCursor(TKRVLocalSession& session, std::string_view tableName);
   ~TKRVLocalCursor();  // closes
 
-  // Operations on whole tables; the cursor ends closed. CreateTable replaces a table of that name.
-  // They throw when there is no such table (DeleteTableUnknown, EmptyTableUnknown, TableUnknown)
-  // and when another cursor has it open (DeleteTableInUse, TableInUse). Others have a while to close theirs.
+  // Operations on whole tables; the cursor ends closed. CreateTable returns false when there is a table of
+  // that name, which stays. The others throw when there is none (DeleteTableUnknown, EmptyTableUnknown,
+  // TableUnknown) and when another cursor has it open (DeleteTableInUse, TableInUse). Others have a while to
+  // close theirs.
   static constexpr std::chrono::milliseconds kTimeToClose{5000};
-  void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
+  bool CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
   void DeleteTable(std::chrono::milliseconds limit = kTimeToClose);
   void EmptyTable();

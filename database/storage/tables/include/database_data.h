@@ -40,6 +40,7 @@ class TKRVDatabaseData {
   TKRVDatabaseData& operator=(const TKRVDatabaseData&) = delete;
 
   const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
+  const int64_t Opening;   // another number each time: object IDs hold as long as that
   bool ReadOnly = false;
   void RequireWritable() const;  // DatabaseReadOnly
   bool IsShared() const { return use_ == TKRVDatabaseUse::Shared; }
@@ -58,6 +59,7 @@ class TKRVDatabaseData {
   virtual std::vector<std::string> GetTablesList();
   virtual int64_t StartInFile() const { return 0; }  // behind data that isn't the database's
   bool TableExists(std::string_view name);
+  void RequireFreeName(std::string_view name);  // TableExists
 
   // An object for a table that is in use, or about to be created. It stays until its last cursor is
   // closed, and longer where the object is all that there is of the table.

@@ -1,0 +1,232 @@
+// Three structures meet: as the program read it, as the program wants it, and as the table is now. Object IDs tell which
+// column is which as long as nobody has rebuilt the table; then names do.
+
+#include "structure_changes.h"
+
+#include <atomic>
+#include <tuple>
+#include <vector>
+
+#include "cursor.h"
+#include "database_data.h"
+
+namespace krv {
+
+struct TKRVReadStructure {
+  int64_t Number;
+  std::string Database, Table;
+  int64_t Opening;  // of the database
+  TKRVTableStructure Structure;
+};
+
+namespace {
+
+bool IsSame(const TKRVVariant& a, const TKRVVariant& b) {
+  if (a.IsNull() || b.IsNull()) return a.IsNull() == b.IsNull();
+  return a.DataType() == b.DataType() && std::ranges::equal(a.Data(), b.Data());
+}
+
+// Whatever their names.
+bool IsAlike(const TKRVAdvFieldDef& a, const TKRVAdvFieldDef& b) {
+  const auto settings = [](const TKRVAdvFieldDef& field) {
+    return std::tie(field.Declared, field.Length, field.Required, field.BlobCompressionAlgorithm,
+                    field.BlobCompressionMode, field.BlobBlockSize, field.AutoincIncrement,
+                    field.AutoincInitialValue, field.AutoincMinValue, field.AutoincMaxValue,
+                    field.AutoincCycled);
+  };
+  return settings(a) == settings(b) && IsSame(a.DefaultValue, b.DefaultValue) &&
+         IsSame(a.MinValue, b.MinValue) && IsSame(a.MaxValue, b.MaxValue);
+}
+
+bool IsAlike(const TKRVIndexDef& a, const TKRVIndexDef& b) {
+  return a.Unique == b.Unique && a.Primary == b.Primary &&
+         std::ranges::equal(a.Columns, b.Columns, [](const auto& left, const auto& right) {
+           return left.SortsLike(right) && left.MaxIndexedSize == right.MaxIndexedSize;
+         });
+}
+
+class ChangedStructure {
+ public:
+  ChangedStructure(const TKRVAdvFieldDefs& wanted, const TKRVLocalCursor& table)
+      : wanted_(wanted),
+        read_(wanted.ReadAs.get()),
+        now_(ReadStructure(table)),
+        columns_(wanted.GetCount(), kNew),
+        names_(now_.Fields.GetCount()) {
+    const TKRVDatabaseData& database = *table.Session->DatabaseData();
+    if (read_) {
+      hasSameIDs_ = read_->Opening == database.Opening &&
+                    std::ranges::any_of(read_->Structure.Fields, [&](const auto& field) {
+                      return now_.Fields.FindByObjectID(field.ObjectID);
+                    });
+      isOfThisTable_ = hasSameIDs_ || (read_->Database == database.Name &&
+                                       EqualIgnoringCase(read_->Table, table.TableName));
+    }
+    MatchColumns();
+  }
+
+  TKRVTableStructure Make(const TKRVIndexDefs& indexes) {
+    TKRVTableStructure made;
+    made.Fields = MakeFields();
+    made.Indexes = MakeIndexes(indexes);
+    return made;
+  }
+
+ private:
+  static constexpr int kNew = -1;
+
+  // What the field was when it was read; null for a new one.
+  const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) const {
+    return read_ && field.Reading == read_->Number
+               ? read_->Structure.Fields.FindByObjectID(field.ObjectID)
+               : nullptr;
+  }
+
+  void MatchColumns() {
+    std::vector<bool> isTaken(now_.Fields.GetCount());
+    const auto match = [&](auto find) {
+      for (size_t i = 0; i < columns_.size(); ++i) {
+        if (columns_[i] != kNew) continue;
+        const int column = find(wanted_[i], AsRead(wanted_[i]));
+        if (column == kNew || isTaken[static_cast<size_t>(column)]) continue;
+        columns_[i] = column;
+        isTaken[static_cast<size_t>(column)] = true;
+      }
+    };
+    if (hasSameIDs_)
+      match([&](const auto&, const auto* read) {
+        return read ? now_.Fields.IndexOfObjectID(read->ObjectID) : kNew;
+      });
+    match([&](const auto&, const auto* read) {
+      return read ? now_.Fields.IndexOfName(read->Name) : kNew;
+    });
+    match([&](const auto& field, const auto*) { return now_.Fields.IndexOfName(field.Name); });
+  }
+
+  // Whether a column that has a name now is the one that had it then: so it is, unless somebody has rebuilt the table
+  // and one that was there is gone, or has another place.
+  bool AreNamesSure() const {
+    auto next = now_.Fields.begin();
+    for (const TKRVAdvFieldDef& field : read_->Structure.Fields) {
+      next = std::find_if(next, now_.Fields.end(),
+                          [&](const auto& now) { return EqualIgnoringCase(now.Name, field.Name); });
+      if (next == now_.Fields.end()) return false;
+      ++next;
+    }
+    return true;
+  }
+  void RequireSureNames() const {
+    if (hasSameIDs_ || AreNamesSure()) return;
+    throw EKRVException(
+        errors::DefinitionsOutdated,
+        "Others have changed the table since its definitions were read. Read them again");
+  }
+
+  bool HasSeen(const TKRVAdvFieldDef& column) const {
+    if (!isOfThisTable_) return false;
+    const TKRVAdvFieldDefs& seen = read_->Structure.Fields;
+    return hasSameIDs_ ? seen.FindByObjectID(column.ObjectID) : seen.FindByName(column.Name);
+  }
+
+  TKRVAdvFieldDefs MakeFields() {
+    TKRVAdvFieldDefs fields;
+    for (size_t i = 0; i < columns_.size(); ++i) {
+      const TKRVAdvFieldDef& wanted = wanted_[i];
+      const TKRVAdvFieldDef* const read = isOfThisTable_ ? AsRead(wanted) : nullptr;
+      const bool isRenamed = read && read->Name != wanted.Name,
+                 isChanged = !read || !IsAlike(*read, wanted);
+      if (columns_[i] == kNew) {
+        if (!isChanged && !isRenamed) continue;  // others have deleted it
+        fields.Add(wanted).ObjectID = -1;
+        continue;
+      }
+      const auto column = static_cast<size_t>(columns_[i]);
+      const TKRVAdvFieldDef& now = now_.Fields[column];
+      TKRVAdvFieldDef& field = fields.Add(isChanged ? wanted : now);
+      field.Name = read && !isRenamed ? now.Name : wanted.Name;
+      field.ObjectID = now.ObjectID;
+      names_[column] = field.Name;
+      if (isRenamed && !EqualIgnoringCase(now.Name, wanted.Name)) RequireSureNames();
+    }
+    // Each of the others stays behind the one that it follows now.
+    size_t place = 0;
+    for (size_t column = 0; column < names_.size(); ++column) {
+      const TKRVAdvFieldDef& now = now_.Fields[column];
+      if (!names_[column].empty()) {
+        place = static_cast<size_t>(fields.IndexOfObjectID(now.ObjectID)) + 1;
+      } else if (HasSeen(now)) {
+        RequireSureNames();
+      } else {
+        fields.Insert(place++, now);
+        names_[column] = now.Name;
+      }
+    }
+    return fields;
+  }
+
+  // With the names that its columns have got. False when one of them is gone.
+  bool Rename(TKRVIndexDef& index) const {
+    for (TKRVIndexColumn& column : index.Columns) {
+      const std::string& name = names_[static_cast<size_t>(now_.Fields.IndexOfName(column.Name))];
+      if (name.empty()) return false;
+      column.Name = name;
+    }
+    return true;
+  }
+
+  TKRVIndexDefs MakeIndexes(const TKRVIndexDefs& wanted) const {
+    const TKRVIndexDefs none;
+    const TKRVIndexDefs& read = isOfThisTable_ ? read_->Structure.Indexes : none;
+    TKRVIndexDefs indexes;
+    for (const TKRVIndexDef& index : wanted) {
+      const TKRVIndexDef* const asRead = read.FindByName(index.Name);
+      const TKRVIndexDef* const now = now_.Indexes.FindByName(index.Name);
+      const bool isChanged = !asRead || !IsAlike(*asRead, index);
+      if (!isChanged && !now) continue;  // others have deleted it
+      TKRVIndexDef& made = indexes.Add(isChanged ? index : *now);
+      if (!isChanged && !Rename(made)) made = index;
+    }
+    const bool hasKey = std::ranges::any_of(indexes, &TKRVIndexDef::Primary);
+    for (TKRVIndexDef index : now_.Indexes) {
+      const bool isKnown = wanted.FindByName(index.Name) || read.FindByName(index.Name);
+      if (!isKnown && !(index.Primary && hasKey) && Rename(index)) indexes.Add(std::move(index));
+    }
+    return indexes;
+  }
+
+  const TKRVAdvFieldDefs& wanted_;
+  const TKRVReadStructure* const read_;  // null: none
+  bool isOfThisTable_ = false;
+  bool hasSameIDs_ = false;  // as when it was read: nobody has rebuilt the table
+  const TKRVTableStructure now_;
+  std::vector<int> columns_;        // that the wanted fields are, or kNew
+  std::vector<std::string> names_;  // that the columns get; empty: they go
+};
+
+}  // namespace
+
+void NoteReading(TKRVAdvFieldDefs& fields, const TKRVLocalCursor& table) {
+  static std::atomic<int64_t> readings = 0;
+  const TKRVDatabaseData& database = *table.Session->DatabaseData();
+  const auto read = std::make_shared<TKRVReadStructure>(TKRVReadStructure{
+      ++readings, database.Name, table.TableName, database.Opening, {fields, {}}});
+  for (const TKRVIndexDef& index : table.IndexDefs)
+    if (!index.Temporary) read->Structure.Indexes.Add(index);
+  for (TKRVAdvFieldDef& field : fields) field.Reading = read->Number;
+  fields.ReadAs = read;
+}
+
+TKRVIndexDefs ForgetReading(TKRVAdvFieldDefs& fields) {
+  const auto read = std::exchange(fields.ReadAs, nullptr);
+  if (!read) return {};
+  for (size_t i = fields.GetCount(); i-- > 0;)
+    if (fields[i].Reading == read->Number) fields.Delete(i);
+  return read->Structure.Indexes;
+}
+
+TKRVTableStructure ApplyChanges(const TKRVAdvFieldDefs& fields, const TKRVIndexDefs& indexes,
+                                const TKRVLocalCursor& table) {
+  return ChangedStructure(fields, table).Make(indexes);
+}
+
+}  // namespace krv
