@@ -46,7 +46,10 @@ std::vector<size_t> RemovalOrder(size_t count) {
 
 int Removal::Run(bool wasInstalled) {
   const auto work = [&] {
-    if (!IsRegistryWritable() || IsInstalled(options_.appId)) return RemovePackage();
+    if (!IsRegistryWritable() || IsInstalled(options_.appId)) {
+      RemovePackage();
+      return TellRemains(report_.restartRequired);
+    }
     if (!wasInstalled) report_.FailStep(kNotInstalled);
     report_.Say(kNotInstalled);
   };
@@ -73,8 +76,7 @@ void Removal::RemovePackage() {
   const bool allGone = RemoveFiles();
   report_.abortable = false;  // the rest deletes what a second run would need to finish it
   report_.EndStep(report_.AllFilesDone());
-  const bool incomplete = report_.restartRequired || !allGone || isFolderLost;
-  if (incomplete) report_.Say(kNotAllRemoved);
+  TellRemains(report_.restartRequired || !allGone || isFolderLost);
   if (driverShared_) report_.Say(kDriverShared);
   if (toolsShared_) report_.Say(kToolsShared);
 
@@ -86,7 +88,8 @@ void Removal::RemovePackage() {
   // While a file of this application remains, so does its means of trying again.
   if (!allGone) return;
   for (const std::string& path : ControlPanelHelpFiles())
-    if (!IsRecordedForeign(path)) RemoveFile(path);
+    if (!IsRecordedForeign(path))
+      report_.restartRequired |= DeleteNowOrAtRestart(path) == Deletion::AtRestart;
   const auto guarded = [this](int text, const RunReport::Step& step) {
     return report_.GuardedStep(text, kNoText, status::kRegistryError, step);
   };
@@ -101,7 +104,12 @@ void Removal::RemovePackage() {
   guarded(kUninstallingRegistry, [&] { RemoveKeys(options_.appId, Leaving::Settings); });
   bool foldersGone = false;
   guarded(kUninstallingFolders, [&] { foldersGone = RemoveFolders(options_, foldersAbove); });
-  if (!foldersGone && !incomplete) report_.Say(kNotAllRemoved);
+  TellRemains(!foldersGone);
+}
+
+// Says once that something is left.
+void Removal::TellRemains(bool remains) {
+  if (remains && !std::exchange(toldRemains_, true)) report_.Say(kNotAllRemoved);
 }
 
 // Removes the files that have a list of owners, whatever the system is now. False when this application

@@ -82,8 +82,8 @@ class OemInfRemover : public CBsrFinder {
 
   void OnFile(const std::string& path) override {
     if (!BelongsToKey(path)) return;
-    RemoveFile(path);
-    RemoveFile(PathPart(path, kAllButExtension) + ".pnf");
+    DeleteNowOrAtRestart(path);
+    DeleteNowOrAtRestart(PathPart(path, kAllButExtension) + ".pnf");
   }
 };
 
@@ -92,7 +92,7 @@ bool RemoveOldInfFiles() {
   for (const char* name :
        {"OTHER\\DUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVO-S~1.INF",
         "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.PNF"})
-    RemoveFile(AppendPath(InfFolder(), name));
+    DeleteNowOrAtRestart(AppendPath(InfFolder(), name));
   const bool isGone = HolderOf(DriverInfPath()) != Holder::Setup ||
                       DeleteNowOrAtRestart(DriverInfPath()) == Deletion::Done;
   GiveBack(DriverInfPath());

@@ -22,6 +22,7 @@ class Removal {
  private:
   void RemovePackage();
   bool RemoveFiles();
+  void TellRemains(bool remains);
   InstallCode RemoveOneFile(size_t index, CInstallFile& file);
 
   const SetupOptions& options_;
@@ -29,6 +30,7 @@ class Removal {
   FileWork work_{options_, report_};
   std::vector<FileTableEntry> files_ = BuildFileTable();
   bool driverShared_ = false, toolsShared_ = false;  // with other applications
+  bool toldRemains_ = false;
 };
 
 }  // namespace dorwin
