@@ -454,7 +454,7 @@ std::string_view FormOf(BaseType type) {
     case BaseType::Time:
       return "HH:MM:SS";
     case BaseType::DateTime:
-      return "YYYY-MM-DD HH:MM:SS";
+      return "YYYY-MM-DD [HH:MM:SS]";
     default:
       return {};
   }
