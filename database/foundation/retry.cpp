@@ -1,11 +1,11 @@
 #include "retry.h"
 
-#include <thread>
+#include "nap.h"
 
 namespace krv {
 
 std::function<void(std::chrono::microseconds)> SleepBetweenTries = [](auto pause) {
-  std::this_thread::sleep_for(pause);
+  TKRVNap::OfThisThread().Sleep(pause);
 };
 
 }  // namespace krv

@@ -1,3 +1,6 @@
+// The search of the wait-for graph is depth-first, from the holders of what this thread waits for. It passes over those
+// waits that would have to give up before this one: their threads find the same circle themselves.
+
 #include "thread_waits.h"
 
 #include <algorithm>
@@ -44,7 +47,7 @@ std::vector<int> ThreadsOf(const TKRVHolder& holder) {
   return threads;
 }
 
-// Follows who waits for whom, from the holders of what a thread waits for.
+// One look at the wait-for graph.
 class TSearch {
  public:
   // Only through waits of this process that had begun by then, and have been told again since then.

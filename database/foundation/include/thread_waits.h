@@ -1,8 +1,16 @@
-// Who waits for whom: the threads of this process, and the users that its files have in other processes. When
-// that leads back to the one that asks, nobody in this circle would ever get on, and one has to give up.
+// Finds deadlocks, by a wait-for graph: its nodes are the threads of this process and the users that its files have
+// in other processes, and an edge leads from each that waits to whoever holds what it wants. A cycle in that graph, here
+// called a circle, is a deadlock: nobody in it would ever get on, unless one gives up and undoes its transaction.
 //
-// Connections, locks of tables and the turn to change a database are waited for so. A thread tells between its
-// tries who is in its way; what is held for a moment only, as the lock of a database, needs no such care.
+// Who gives up: of all waits in the circle, the last one in TKRVWaitOrder. Everybody who finds the circle, in whichever
+// process, comes to the same answer, so that it is exactly one. Waits that must go on come first, and never give up.
+//
+// Edges are told one by one, each between two tries of its thread, and no look at them sees all at the same moment. So
+// a circle may consist of an edge that is gone and another one that is new. Therefore it is looked at twice: it counts
+// when it is still there after all threads in it have tried again.
+//
+// Connections, locks of tables and the turn to change a database are waited for so. What is held for a moment only, as
+// the lock of a database, needs no such care.
 #pragma once
 
 #include <compare>
@@ -28,7 +36,7 @@ struct TKRVHolder {
   static TKRVHolder Thread(int thread) { return {.first = thread, .last = thread}; }
 };
 
-// What a thread waits for. Of a circle, the last one in this order gives up: all who can see the circle agree.
+// What a thread waits for, in the order in which a deadlock spares the waits: the last one gives up.
 struct TKRVWaitOrder {
   enum class Kind : uint8_t {
     MustGoOn,  // what it does has to be done
@@ -42,7 +50,7 @@ struct TKRVWaitOrder {
   auto operator<=>(const TKRVWaitOrder&) const = default;
 };
 
-// The waits in a file that several processes use, as all of them see them.
+// The edges of the graph in a file that several processes use, as all of them see them (files/locks/table_waits.h).
 class TKRVSharedWaits {
  public:
   virtual ~TKRVSharedWaits() = default;

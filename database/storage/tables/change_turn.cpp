@@ -5,6 +5,11 @@
 #include "thread_number.h"
 
 namespace krv {
+namespace {
+
+constexpr TKRVWaitingLine::Aim kToChange{TKRVWaitingLine::Purpose::Change};
+
+}  // namespace
 
 TKRVChangeTurn::Holder* TKRVChangeTurn::Find(TKRVLockID session) {
   const auto found = std::ranges::find(holders_, session, &Holder::session);
@@ -32,7 +37,7 @@ bool TKRVChangeTurn::IsOwn(TKRVLockID session) const {
 
 // Who has it already goes on.
 bool TKRVChangeTurn::IsAnyFirst(TKRVLockID session) const {
-  return line_.AreOthersFirst(session, TKRVWaitingLine::Purpose::Change) &&
+  return line_.AreOthersFirst(session, kToChange) &&
          std::ranges::find(holders_, session, &Holder::session) == holders_.end();
 }
 
@@ -54,7 +59,8 @@ void TKRVChangeTurn::Release(TKRVLockID session, Use use) {
 }
 
 void TKRVChangeTurn::EndSession(TKRVLockID session) {
-  std::erase_if(holders_, [=](const Holder& holder) { return holder.session == session; });
+  if (std::erase_if(holders_, [=](const Holder& holder) { return holder.session == session; }) > 0)
+    line_.Wake(kToChange);
 }
 
 void TKRVChangeTurn::NoteWork(TKRVLockID session) {
@@ -62,7 +68,7 @@ void TKRVChangeTurn::NoteWork(TKRVLockID session) {
 }
 
 TKRVThreadWaits::Answer TKRVChangeTurn::Await(TKRVLockID session) {
-  line_.Join(session, TKRVWaitingLine::Purpose::Change);
+  line_.Join(session, kToChange);
   std::vector<TKRVHolder> holders;
   for (const Holder& holder : holders_)
     if (holder.session != session)
@@ -71,7 +77,7 @@ TKRVThreadWaits::Answer TKRVChangeTurn::Await(TKRVLockID session) {
 }
 
 void TKRVChangeTurn::EndWait(TKRVLockID session) {
-  line_.Leave(session);
+  line_.Leave(session, kToChange);
   TKRVThreadWaits::End();
 }
 

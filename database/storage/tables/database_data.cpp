@@ -67,6 +67,7 @@ bool TKRVDatabaseData::IsAwaitedAlone(TKRVLockID session, std::string_view table
 
 void TKRVDatabaseData::EndWait(TKRVLockID session) {
   Turn.EndWait(session);
+  Line.Leave(session);
   std::erase_if(aloneWaits_, [=](const AloneWait& wait) { return wait.session == session; });
 }
 

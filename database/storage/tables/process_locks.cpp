@@ -51,7 +51,7 @@ bool TKRVProcessLocks::IsOthersTurn(TKRVLockID session, TKRVTableLockType type) 
     return IsWantedAlone(session) && !table_.Database.HasTableLocks(session) &&
            !table_.Database.Turn.IsOwn(session);
   const auto purpose = PurposeOf(type);
-  return purpose && line_.AreOthersFirst(session, *purpose) &&
+  return purpose && table_.Database.Line.AreOthersFirst(session, {*purpose, this}) &&
          !table_.Database.HasTableLocks(session);
 }
 
@@ -81,6 +81,14 @@ void TKRVProcessLocks::UnlockTable(TKRVLockID session, TKRVTableLockType type, b
   if (--held->counts[static_cast<size_t>(type)] > 0) return;
   held->types &= static_cast<uint8_t>(~BitOf(type));
   if (held->types == 0) held_.erase(held);
+  WakeWaiting(BitOf(type));
+}
+
+// Those who wait until nobody has a lock of these types.
+void TKRVProcessLocks::WakeWaiting(uint8_t types) {
+  for (const auto type : {TKRVTableLockType::Read, TKRVTableLockType::Write})
+    if ((types & kExcludedLocks[static_cast<size_t>(type)]) != 0)
+      table_.Database.Line.Wake({*PurposeOf(type), this});
 }
 
 // Sessions
@@ -92,7 +100,8 @@ bool TKRVProcessLocks::HasLocks(TKRVLockID session) const {
 }
 
 void TKRVProcessLocks::EndSession(TKRVLockID session) {
-  std::erase_if(held_, [=](const Held& held) { return held.session == session; });
+  if (std::erase_if(held_, [=](const Held& held) { return held.session == session; }) > 0)
+    WakeWaiting(~uint8_t{0});
   std::erase_if(records_, [=](const Record& record) { return record.session == session; });
 }
 
@@ -102,10 +111,10 @@ TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLoc
                                                 bool mayGiveUp) {
   // Nobody has to let a writer go first who waits for another one's transaction.
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session)) {
-    line_.Leave(session);
+    table_.Database.Line.Leave(session, {TKRVWaitingLine::Purpose::Write, this});
     return table_.Database.Turn.Await(session);
   }
-  if (const auto purpose = PurposeOf(type)) line_.Join(session, *purpose);
+  if (const auto purpose = PurposeOf(type)) table_.Database.Line.Join(session, {*purpose, this});
   if (type == TKRVTableLockType::Exclusive) table_.Database.AwaitAlone(session, table_.Name);
   std::vector<TKRVHolder> holders;
   for (const Held& held : held_)
@@ -114,10 +123,7 @@ TKRVThreadWaits::Answer TKRVProcessLocks::Await(TKRVLockID session, TKRVTableLoc
   return TKRVThreadWaits::Await(mayGiveUp ? Change : MustGoOn, std::move(holders));
 }
 
-void TKRVProcessLocks::EndWait(TKRVLockID session) {
-  line_.Leave(session);
-  table_.Database.EndWait(session);
-}
+void TKRVProcessLocks::EndWait(TKRVLockID session) { table_.Database.EndWait(session); }
 
 void TKRVProcessLocks::Explain(TKRVLockID session, TKRVTableLockType type) const {
   if (type == TKRVTableLockType::Write && !table_.Database.MayChange(session))

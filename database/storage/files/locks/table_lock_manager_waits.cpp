@@ -1,7 +1,11 @@
-// The part of TKRVDatabaseTableLockManager that is about waiting: who goes first, and who has to give up.
+// The part of TKRVDatabaseTableLockManager that is about waiting.
 //
-// A session that waits tells so in the file (table_waits.h). From there, and from the locks themselves,
-// TKRVThreadWaits learns who keeps the users of other processes waiting.
+// Deadlocks: a session that waits tells so in the file (table_waits.h). From there, and from the locks themselves, the
+// search of the wait-for graph (thread_waits.h) learns who keeps the users of other processes waiting. Whoever had to
+// give up leaves the tables to the others for a moment: beginning anew at once, he would meet them in the same circle.
+//
+// Starvation: readers go together, so that there may always be one while a writer waits. He requests newcomers to stand
+// back until he has had the table (AskNewcomers, MustYield); who wants it alone requests the same of those who open it.
 
 #include <algorithm>
 #include <functional>

@@ -1,5 +1,5 @@
 // The turn to change a database whose sessions all see each other's changes, committed or not: one of them has
-// it at a time, from the beginning of its changes to their commit or rollback. Others wait in a line.
+// it at a time, from the beginning of its changes to their commit or rollback. Others wait in the database's line.
 //
 // All of it happens under the lock of the database.
 #pragma once
@@ -14,6 +14,8 @@ namespace krv {
 
 class TKRVChangeTurn {
  public:
+  explicit TKRVChangeTurn(TKRVWaitingLine& line) : line_(line) {}
+
   // Elsewhere each session has changes of its own, and everyone's turn is always.
   void SetNeeded(bool isNeeded) { isNeeded_ = isNeeded; }
 
@@ -46,7 +48,7 @@ class TKRVChangeTurn {
 
   bool isNeeded_ = false;
   std::vector<Holder> holders_;
-  TKRVWaitingLine line_;
+  TKRVWaitingLine& line_;
 };
 
 }  // namespace krv

@@ -80,8 +80,10 @@ class TKRVDatabaseData {
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 
+  TKRVWaitingLine Line;  // of this process
+
   // Sessions with the same ID would commit and undo each other's changes: they take turns. Under the lock.
-  TKRVChangeTurn Turn;
+  TKRVChangeTurn Turn{Line};
   // Whether the session may take it, or lock a table to change that.
   bool MayChange(TKRVLockID session) const {
     return Turn.IsFree(session) && (!Turn.IsAnyFirst(session) || HasTableLocks(session));

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "table_locks.h"
-#include "waiting_line.h"
 
 namespace krv {
 
@@ -59,12 +58,12 @@ class TKRVProcessLocks : public TKRVTableLocks {
   };
 
   bool IsOthersTurn(TKRVLockID session, TKRVTableLockType type) const;
+  void WakeWaiting(uint8_t types);
   bool IsWantedAlone(TKRVLockID session) const;
   static bool IsInTheWay(const Held& held, TKRVLockID session, TKRVTableLockType type);
 
   std::vector<Held> held_;
   std::vector<Record> records_;
-  TKRVWaitingLine line_;  // of readers and writers
 };
 
 }  // namespace krv

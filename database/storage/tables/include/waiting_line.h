@@ -1,41 +1,62 @@
-// Sessions that wait for what others take again and again: to read a table, to write it, or to change the
-// database. Whoever ends such work could always begin anew before the others look, as they do every few
-// milliseconds. So a newcomer lets those go first who have waited for a while.
+// The sessions of this process that wait in one database for what others take again and again: to read a table, to
+// write it, or to change the database. Everyone sleeps on a futex of his own (nap.h), and whoever lets go of something
+// wakes the one that is next.
 //
-// Asking changes nothing. A session is in the line once it has said so between two of its tries.
+// The next one still has to get there, and newcomers may be faster (barging). That is what makes many threads as fast
+// as one: work goes on while the other one wakes up. But who has been the first in the line for a moment gets a
+// hand-over: newcomers then stand back until he has been there.
+//
+// Asking changes nothing. A session is in the line once it has said so between two of its tries. All of it happens
+// under the lock of the database.
 #pragma once
 
 #include <chrono>
 #include <cstdint>
 #include <vector>
 
+#include "nap.h"
 #include "session_ids.h"
 
 namespace krv {
 
+class TKRVTableLocks;
+
 class TKRVWaitingLine {
  public:
   enum class Purpose : uint8_t { Read, Write, Change };
+  struct Aim {
+    Purpose purpose;
+    const TKRVTableLocks* table = nullptr;  // not to Change the database
+    bool operator==(const Aim&) const = default;
+  };
 
-  void Join(TKRVLockID session, Purpose purpose);  // again with each try
-  void Leave(TKRVLockID session);                  // if it is there
+  void Join(TKRVLockID session, Aim aim);  // again with each try
+  void Leave(TKRVLockID session, Aim aim);
+  void Leave(TKRVLockID session);  // if it is there
 
-  bool AreOthersFirst(TKRVLockID session, Purpose purpose) const {
-    return !waiting_.empty() && FindFirst(session, purpose);
+  bool AreOthersFirst(TKRVLockID session, Aim aim) const {
+    return !waiting_.empty() && FindFirst(session, aim);
   }
+
+  // What they wait for may be free now. Of those who Read a table, all go on, else the first. Never this thread: it
+  // gives back what it couldn't use.
+  void Wake(Aim aim);
 
  private:
   using Clock = std::chrono::steady_clock;
   struct Waiting {
     TKRVLockID session;
-    Purpose purpose;
+    Aim aim;
     Clock::time_point since, seen;
+    Clock::time_point first;  // since when it has been the first of those with its aim
+    TKRVNap* nap;
   };
 
-  static bool IsFirst(const Waiting& other, Purpose newcomer, Clock::time_point now);
-  bool FindFirst(TKRVLockID session, Purpose purpose) const;
+  static bool IsFirst(const Waiting& other, Aim newcomer, Clock::time_point now);
+  bool FindFirst(TKRVLockID session, Aim aim) const;
+  void LeaveIf(auto condition);
 
-  std::vector<Waiting> waiting_;
+  std::vector<Waiting> waiting_;  // in the order in which they came
 };
 
 }  // namespace krv

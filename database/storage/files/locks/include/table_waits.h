@@ -1,5 +1,7 @@
-// Which session waits for which table's lock, for all processes to see. Those who wait for each
-// other would wait for ever; this lets them find out.
+// The wait-for graph among processes (thread_waits.h): each session that waits shows for which table's lock, in the
+// file itself. Who holds that lock is to be seen there too (table_locks_file.h), and both together are an edge of the
+// graph. So a process finds deadlocks in which others take part, without talking to them; and when one ends, however
+// it ends, the system takes its edges away.
 #pragma once
 
 #include <cstdint>

@@ -1,0 +1,30 @@
+// The sleep of a thread between two tries to get a lock. Whoever lets go of that lock can end it at once, by the
+// thread's futex: a word of memory on which the kernel lets threads sleep.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <utility>
+
+namespace krv {
+
+class TKRVNap {
+ public:
+  // It lives as long as the thread. Whoever keeps it for others to wake takes it back before that.
+  static TKRVNap& OfThisThread();
+
+  // Not at all when Wake was called since the last sleep.
+  void Sleep(std::chrono::microseconds longest);
+  void Wake();  // costs a system call only if the thread sleeps
+  bool TakeCutShort() {
+    return std::exchange(isCutShort_, false);
+  }  // whether somebody ended the last sleep
+
+ private:
+  enum State : uint32_t { Awake, Asleep, Woken };
+  std::atomic<uint32_t> state_ = Awake;
+  bool isCutShort_ = false;
+};
+
+}  // namespace krv
