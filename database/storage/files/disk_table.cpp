@@ -50,11 +50,20 @@ void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor
   TKRVDiskPageManager& pages = database_.Pages();
   Name = table.name;
   Prepare(cursor.InMemory, table.tableID);
+  const auto load = [&] {
+    metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
+    mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
+    ReadMetadata(cursor.Session->SessionID);
+    ReadMostUpdated(cursor.Session->SessionID);
+  };
+  // Mostly memory still has those pages as they were last committed, which spares the locks of the file.
+  if (Database.IsShared()) try {
+      const TKRVPageManager::MemoryOnly memoryOnly(pages);
+      if (memoryOnly) return load();
+    } catch (const TKRVPageManager::NotInMemory&) {
+    }
   const TKRVDiskPageManager::NoCommits noCommits(pages);
-  metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
-  mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
-  ReadMetadata(cursor.Session->SessionID);
-  ReadMostUpdated(cursor.Session->SessionID);
+  load();
 }
 
 void TKRVDiskTableData::Unload() {

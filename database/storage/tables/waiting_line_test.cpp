@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 namespace krv {
@@ -11,58 +12,64 @@ namespace {
 
 using Purpose = TKRVWaitingLine::Purpose;
 using Aim = TKRVWaitingLine::Aim;
-constexpr TKRVLockID kFirst{1}, kSecond{2}, kThird{3};
+constexpr TKRVLockID kFirst{1}, kSecond{2}, kNewcomer{3};
 constexpr Aim kRead{Purpose::Read}, kWrite{Purpose::Write}, kChange{Purpose::Change};
 
-// Until the session comes first, as it does soon. Whoever pauses for long is forgotten.
-bool IsServedNext(TKRVWaitingLine& line, TKRVLockID session, Aim aim, Aim newcomer) {
-  for (int tries = 0; tries < 1000; ++tries) {
-    line.Join(session, aim);
-    if (line.AreOthersFirst(kThird, newcomer)) return true;
-    std::this_thread::sleep_for(std::chrono::microseconds(100));
-  }
-  return false;
-}
+// Runs `work` in another thread: nobody wakes himself.
+void Elsewhere(auto work) { std::jthread(work).join(); }
 
 // Otherwise one that does nothing else would always have begun again when the other one looks.
-TEST(WaitingLine, NewcomersStandBackForTheFirstOne) {
+TEST(WaitingLine, NewcomersStandBackForOneWhoWasWoken) {
   for (const auto& [aim, newcomer] :
        {std::pair(kRead, kWrite), std::pair(kWrite, kRead), std::pair(kChange, kChange)}) {
     TKRVWaitingLine line;
     line.Join(kFirst, aim);
-    EXPECT_FALSE(line.AreOthersFirst(kThird, newcomer)) << "who comes just now may be faster";
-    EXPECT_TRUE(IsServedNext(line, kFirst, aim, newcomer));
-    EXPECT_FALSE(line.AreOthersFirst(kFirst, aim));
     line.Join(kSecond, aim);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    EXPECT_FALSE(line.AreOthersFirst(kNewcomer, newcomer)) << "nothing was free yet";
+    bool isFirst = false;
+    // Whoever pauses for long is forgotten.
+    for (int tries = 0; tries < 1000 && !isFirst; ++tries) {
+      line.Join(kFirst, aim);
+      Elsewhere([&] { line.Wake(aim); });
+      isFirst = line.AreOthersFirst(kNewcomer, newcomer);
+      std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    EXPECT_TRUE(isFirst);
+    EXPECT_FALSE(line.AreOthersFirst(kFirst, aim));
     line.Leave(kFirst);
-    EXPECT_FALSE(line.AreOthersFirst(kThird, newcomer)) << "its moment as the first one begins now";
-    EXPECT_TRUE(IsServedNext(line, kSecond, aim, newcomer));
     line.Leave(kSecond);
-    EXPECT_FALSE(line.AreOthersFirst(kThird, newcomer)) << "asking has put it into the line";
+    EXPECT_FALSE(line.AreOthersFirst(kNewcomer, newcomer)) << "asking has put it into the line";
   }
 }
 
-TEST(WaitingLine, WakesTheFirstThatWaitsForThat) {
-  using std::chrono::steady_clock;
-  constexpr std::chrono::seconds kLong{20};
+// A thread that waits for something else by now would keep the others from being woken.
+TEST(WaitingLine, WakesTheFirstThatStillTries) {
   TKRVWaitingLine line;
-  std::atomic<bool> isInLine = false;
-  line.Join(kFirst, kWrite);  // this thread: it never wakes itself
-  const auto start = steady_clock::now();
-  std::thread other([&] {
-    line.Join(kSecond, kWrite);
-    isInLine = true;
-    TKRVNap& nap = TKRVNap::OfThisThread();
-    nap.Sleep(kLong);
-    EXPECT_TRUE(nap.TakeCutShort());
+  std::mutex mutex;
+  line.Join(kFirst, kWrite);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  std::atomic<bool> isWoken = false, isOver = false;
+  std::jthread other([&] {
+    while (!isWoken && !isOver) {
+      {
+        const std::lock_guard lock(mutex);
+        line.Join(kSecond, kWrite);
+      }
+      TKRVNap::OfThisThread().Sleep(std::chrono::milliseconds(5));
+      isWoken = TKRVNap::OfThisThread().TakeCutShort();
+    }
   });
-  while (!isInLine) std::this_thread::yield();
-  line.Wake(kChange);
-  line.Wake(kWrite);
+  std::jthread waker([&] {
+    while (!isWoken && std::chrono::steady_clock::now() < end) {
+      const std::lock_guard lock(mutex);
+      line.Wake(kWrite);
+    }
+    isOver = true;
+  });
   other.join();
-  EXPECT_LT(steady_clock::now() - start, kLong);
-  TKRVNap::OfThisThread().Sleep(std::chrono::microseconds(1));
-  EXPECT_FALSE(TKRVNap::OfThisThread().TakeCutShort());
+  EXPECT_TRUE(isWoken);
 }
 
 }  // namespace

@@ -62,7 +62,8 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
     NoteThread(session, held, type, false);
     return TKRVLockAnswer::Locked;
   }
-  if (!GivesWay(table, session, type) && TryLockTable(table, session, type)) {
+  if (!GivesWay(table, session, type) && !IsOthersTurn(table, session, type) &&
+      TryLockTable(table, session, type)) {
     NoteThread(session, held, type, true);
     return TKRVLockAnswer::Locked;
   }
@@ -159,6 +160,7 @@ void TKRVDatabaseTableLockManager::End() {
   const std::lock_guard guard(mutex_);
   tables_.clear();
   waiting_.clear();
+  line_ = {};
   changers_.clear();
   told_.clear();
   yieldsSince_.clear();
@@ -220,6 +222,7 @@ void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
   if (--count > 0) return;
   NoteEnd(session, type);
   Hide(table, session, type);
+  WakeNext(table, type);
   if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
 }
 
@@ -371,6 +374,7 @@ void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
       if (std::exchange(held->second.counts[static_cast<size_t>(type)], 0) > 0) {
         NoteEnd(session, type);
         Hide(table, session, type);
+        WakeNext(table, type);
       }
   }
   ForgetUnused();

@@ -179,6 +179,8 @@ TEST_F(TableLocks, ReadersLetAWaitingWriterGoFirst) {
   ASSERT_TRUE(b.Lock(2, Type::Read));
   ASSERT_FALSE(a.Lock(1, Type::Write));
   a.locks.Await(1, Type::Write, a.table);
+  // For a moment threads beside it may be faster.
+  std::this_thread::sleep_for(milliseconds(2));
   for (Process* process : {&a, &b}) {
     EXPECT_FALSE(process->Lock(3, Type::Read));
     // Who has a lock may need this one to let that go.
@@ -199,6 +201,45 @@ TEST_F(TableLocks, ReadersLetAWaitingWriterGoFirst) {
   ASSERT_FALSE(a.Lock(1, Type::Write));
   a.locks.Await(1, Type::Write, a.table);
   EXPECT_TRUE(b.Lock(3, Type::Read));
+}
+
+// Each would let the other one go first.
+TEST_F(TableLocks, AReaderDoesNotStandBackForAWriterWhoCameLater) {
+  ASSERT_TRUE(a.Lock(1, Type::Write));
+  ASSERT_FALSE(a.Lock(2, Type::Read));
+  a.locks.Await(2, Type::Read, a.table);
+  ASSERT_FALSE(a.Lock(3, Type::Write));
+  a.locks.Await(3, Type::Write, a.table);
+  std::this_thread::sleep_for(milliseconds(2));
+  a.Unlock(1, Type::Write);
+  EXPECT_TRUE(a.Lock(2, Type::Read));
+  a.locks.EndWait(2);
+  a.Unlock(2, Type::Read);
+  EXPECT_TRUE(a.Lock(3, Type::Write));
+  a.locks.EndWait(3);
+}
+
+TEST_F(TableLocks, WhoLetsGoWakesTheNextThread) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::seconds kLong{20};
+  for (const Type type : {Type::Read, Type::Transaction, Type::Write}) {
+    ASSERT_TRUE(a.Lock(1, Type::Write));
+    std::atomic<bool> isWaiting = false;
+    const auto start = steady_clock::now();
+    std::jthread other([&] {
+      EXPECT_FALSE(a.Lock(2, type));
+      a.locks.Await(2, type, a.table);
+      isWaiting = true;
+      TKRVNap::OfThisThread().Sleep(kLong);
+      EXPECT_TRUE(a.Lock(2, type));
+      a.locks.EndWait(2);
+      a.Unlock(2, type);
+    });
+    while (!isWaiting) std::this_thread::yield();
+    a.Unlock(1, Type::Write);
+    other.join();
+    EXPECT_LT(steady_clock::now() - start, kLong);
+  }
 }
 
 // Three sessions in two processes, each with a table that the next one wants. The last one has to

@@ -25,6 +25,15 @@ using Type = TKRVTableLockType;
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
 
+// Whoever wants a table open, or alone, is seldom in a hurry, and stays out of the line.
+std::optional<TKRVWaitingLine::Purpose> PurposeOf(Type type) {
+  using enum TKRVWaitingLine::Purpose;
+  if (type == Type::Read) return Read;
+  if (type == Type::Write) return Write;
+  if (type == Type::Edit || type == Type::Transaction) return Change;
+  return {};
+}
+
 }  // namespace
 
 bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session, Type type) const {
@@ -36,6 +45,23 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
     return false;
   }
   return IsAwaited(table.file, session);
+}
+
+// Whether one who is about to change the table lets another thread go first: not who has locks, as the other one may be
+// waiting for them. Readers do so for writers of all processes, see MustYield.
+bool TKRVDatabaseTableLockManager::IsOthersTurn(const Table& table, int32_t session,
+                                                Type type) const {
+  const auto purpose = PurposeOf(type);
+  if (!purpose || type == Type::Read ||
+      !line_.AreOthersFirst(TKRVLockID{session}, {*purpose, &table}))
+    return false;
+  const auto own = waiting_.find(session);
+  return !HasLocks(session) && (own == waiting_.end() || !own->second.hasOtherLocks);
+}
+
+void TKRVDatabaseTableLockManager::WakeNext(const Table& table, Type ended) {
+  for (const Type type : {Type::Read, Type::Write, Type::Transaction, Type::Edit})
+    if (Excludes(type, static_cast<size_t>(ended))) line_.Wake({*PurposeOf(type), &table});
 }
 
 // Whether others wait for the table, or for such a lock of it.
@@ -50,14 +76,21 @@ bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int
          });
 }
 
-// Whether another session of this process waits until those are done who read the table, or have it open.
+// Whether another session of this process waits until those are done who read the table, or have it open. Who has
+// waited longer than that one is no newcomer, and for a moment newcomers may be faster, as in the line.
 bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session,
                                                Type newcomers) const {
+  if (waiting_.empty()) return false;
+  constexpr std::chrono::milliseconds kMoment{1};
+  const auto now = Clock::now();
+  const auto own = waiting_.find(session);
+  const auto since = own == waiting_.end() ? now : own->second.since;
   return std::ranges::any_of(waiting_, [&](const auto& waiting) {
     const auto& requests = waiting.second.requests;
     const auto request = requests.find(table.file.StartPage());
     return waiting.first != session && request != requests.end() && request->second.isMade &&
-           request->second.newcomers == newcomers;
+           request->second.newcomers == newcomers && waiting.second.since < since &&
+           (newcomers == Type::Open || now - request->second.since > kMoment);
   });
 }
 
@@ -97,12 +130,12 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
                                                 const std::vector<Holder>& holders) {
   Waiting& waiting = waiting_.at(session);
   const Type type = waiting.wait->type;
-  // Writers only when readers alone are in the way: otherwise these would wait for nothing.
-  const bool isUseful =
-      type == Type::Exclusive ||
-      (type == Type::Write && std::ranges::all_of(holders, [](const Holder& holder) {
-         return holder.type == Type::Read;
-       }));
+  // Writers only when readers alone are in the way, and no reader goes first: otherwise these would wait for nothing.
+  const bool isUseful = type == Type::Exclusive ||
+                        (type == Type::Write && !IsOthersTurn(TableOf(file), session, type) &&
+                         std::ranges::all_of(holders, [](const Holder& holder) {
+                           return holder.type == Type::Read;
+                         }));
   const auto found = waiting.requests.find(file.StartPage());
   if (!isUseful) {
     if (found == waiting.requests.end()) return;
@@ -174,10 +207,13 @@ std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t sessio
   const TKRVTableWait wait{file.StartPage(), type};
   Waiting& waiting = waiting_.try_emplace(session, Waiting{{}, file, {}}).first->second;
   if (waiting.wait != wait) {
+    line_.Leave(TKRVLockID{session});
     if (waiting.wait) TKRVTableWaits(file.Pages()).End(session, *waiting.wait);
     TKRVTableWaits(file.Pages()).Tell(session, wait);
     waiting.wait = wait;
   }
+  if (const auto purpose = PurposeOf(type))
+    line_.Join(TKRVLockID{session}, {*purpose, &TableOf(file)});
   const std::vector<Holder> holders = FindHolders(session, wait, file);
   AskNewcomers(session, file, holders);
   std::vector<TKRVHolder> users;
@@ -190,6 +226,7 @@ void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
   const std::lock_guard guard(mutex_);
   const auto found = waiting_.find(session);
   if (found == waiting_.end()) return;
+  line_.Leave(TKRVLockID{session});
   const Waiting& waiting = found->second;
   if (waiting.wait) TKRVTableWaits(waiting.file.Pages()).End(session, *waiting.wait);
   for (const auto& [page, request] : waiting.requests)

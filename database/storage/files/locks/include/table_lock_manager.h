@@ -20,6 +20,7 @@
 #include "table_locks_file.h"
 #include "table_waits.h"
 #include "thread_waits.h"
+#include "waiting_line.h"
 
 namespace krv {
 
@@ -108,6 +109,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     TKRVTableLocksFile file;
     std::map<int32_t, Request> requests;  // by the start page of the locks file
     bool hasOtherLocks = false;           // its user, through other sessions
+    Clock::time_point since = Clock::now();
   };
   struct Holder {
     int32_t session;
@@ -130,6 +132,8 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
                                   const TKRVTableLocksFile& file);
   std::vector<TKRVHolder> AwaitInFile(int32_t session, TKRVTableLockType type,
                                       const TKRVTableLocksFile& file);
+  bool IsOthersTurn(const Table& table, int32_t session, TKRVTableLockType type) const;
+  void WakeNext(const Table& table, TKRVTableLockType ended);
   void AskNewcomers(int32_t session, const TKRVTableLocksFile& file,
                     const std::vector<Holder>& holders);
   bool IsAwaited(const TKRVTableLocksFile& file, int32_t session,
@@ -155,6 +159,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   std::map<int32_t, Table> tables_;     // by the start page of the locks file
   std::vector<Changers> changers_;      // by session
   std::map<int32_t, Waiting> waiting_;  // by session
+  TKRVWaitingLine line_;  // of the same, to wake them: other processes only find out by trying
   std::vector<Told> told_;
   // Since when newcomers who Read or Open a table let others go first: by its locks file.
   std::map<std::pair<int32_t, TKRVTableLockType>, Clock::time_point> yieldsSince_;
