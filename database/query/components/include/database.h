@@ -125,10 +125,10 @@ class TKRVDatabase : public TComponent {
 
   // Copies all tables into a new file, which takes the place of one of that name once it is complete
   // and on the disk; a link goes on pointing there. Without `settings` it gets those of this one.
-  // With `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is
-  // raised. False when `progress` ended it, or no table could be copied.
-  // This component must be closed; others may have the file open and go on working: the copy has whole
-  // transactions only, since theirs end when it is done.
+  // With `ignoreErrors`, `errors` collects what couldn't be read, and the file that was there is kept beside the
+  // new one; otherwise the first failure is raised. False when `progress` ended it, or no table could be copied.
+  // This component must be closed; others may have the file open and go on working: the copy has what was
+  // committed when it began.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,

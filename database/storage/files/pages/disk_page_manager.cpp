@@ -145,16 +145,40 @@ void TKRVDiskPageManager::AllowCommits() {
   file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }
 
-// To the end of the file: a header that is older than the pages, after a loss of power, doesn't count all.
+// Most is copied while others go on. Then commits are held off, and what they have changed meanwhile is copied again:
+// comparing takes a fraction of the time that writing does. The copy goes to the end of the file: a header that is
+// older than the pages, after a loss of power, doesn't count all.
 void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
   constexpr int64_t kTogether = 1 << 20;
-  const NoCommits unchanged(*this);
-  std::vector<std::byte> bytes;
-  for (int64_t at = start_, end = file_->GetSize(); at < end; at += std::ssize(bytes)) {
-    bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
-    ReadCommitted(bytes, errors::LoadPage, at);
-    SaveDataToStream(bytes, copy, errors::SavePage);
+  std::vector<std::byte> bytes, copied;
+  const auto forEachPart = [&](auto save) {
+    for (int64_t at = start_, end = file_->GetSize(); at < end; at += std::ssize(bytes)) {
+      bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
+      save(at);
+    }
+  };
+  try {
+    forEachPart([&](int64_t at) {
+      file_->ReadBuffer(bytes, errors::LoadPage, at);
+      SaveDataToStream(bytes, copy, errors::SavePage);
+    });
+  } catch (const EKRVWriteFailure&) {
+    throw;
+  } catch (const EKRVException&) {
+    // Somebody has made the file shorter.
   }
+  const NoCommits unchanged(*this);
+  copy.SetSize(std::min(copy.GetSize(), file_->GetSize() - start_));
+  forEachPart([&](int64_t at) {
+    ReadCommitted(bytes, errors::LoadPage, at);
+    copied.resize(bytes.size());
+    copy.SetPosition(at - start_);
+    if (copy.Read(copied) == copied.size() &&
+        std::memcmp(copied.data(), bytes.data(), bytes.size()) == 0)
+      return;
+    copy.SetPosition(at - start_);
+    SaveDataToStream(bytes, copy, errors::SavePage);
+  });
 }
 
 // Creating and opening
