@@ -978,6 +978,23 @@ TEST_P(SeparateConnections, ATableThatTwoDropIsGone) {
   }
 }
 
+TEST_P(SeparateConnections, ATableThatAnotherOneHasRenamedIsMissing) {
+  const auto rename = [](User& user) {
+    try {
+      user.Run("RENAME TABLE t TO u");
+    } catch (const std::exception& error) {
+      EXPECT_NE(std::string(error.what()).find("not"), std::string::npos) << error.what();
+    }
+  };
+  for (int i = 0; i < 50; ++i) {
+    me_.Run("CREATE TABLE t (id INTEGER)");
+    std::jthread thread([&] { rename(other_); });
+    rename(me_);
+    thread.join();
+    me_.Run("DROP TABLE u");
+  }
+}
+
 TEST_P(SeparateConnections, ATableThatIsMadeOfItselfLosesNoRow) {
   std::atomic<bool> isDone = false;
   int stored = 0;

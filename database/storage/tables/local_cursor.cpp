@@ -130,7 +130,15 @@ void TKRVLocalCursor::Rename(std::string_view newName) {
   if (newName == TableName)
     throw EKRVException::CreateFmt(errors::RenameTableTaken, "Cannot rename table '%s' into itself",
                                    newName);
-  if (!EqualIgnoringCase(newName, TableName)) Database().RequireFreeName(newName);
+  if (!EqualIgnoringCase(newName, TableName)) {
+    try {
+      Database().RequireFreeName(newName);
+    } catch (const EKRVException&) {
+      // Somebody else may just have given it to this very table.
+      RequireTable(errors::TableUnknown);
+      throw;
+    }
+  }
   CheckName(newName);
   ChangeTable([&](TKRVTableData& table) { table.RenameTable(*this, newName); });
   TableName = newName;
