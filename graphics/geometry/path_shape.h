@@ -15,6 +15,7 @@ std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> po
 struct PathOutline {
   Rect32 bounds;  // of all segments
   int turns;      // how often a subpath begins to lead down or up, its start included
+  int lines;      // that cross a row, on average
   bool isOneSubpath;
 };
 PathOutline FindOutline(std::span<const FixedPathPoint> points);

@@ -52,6 +52,7 @@ class SmallShape : public PathMarker<SmallShape<kPlanes>> {
     const int rows = bottom_ + kQuarters;
     std::fill_n(touched_, rows, __m128i{});
     for (auto& plane : crossed_) std::fill_n(plane, rows, __m128i{});
+    std::ranges::fill(lines_, __m128i{});
   }
 
   bool Cross(const CrossingLine& line) {
@@ -76,6 +77,16 @@ class SmallShape : public PathMarker<SmallShape<kPlanes>> {
     return _mm_testc_si128(Covered(row), bit);
   }
 
+  // The most lines that cross a row, up to 255.
+  int MostLines() const {
+    __m128i most{};
+    for (const __m128i& rows : lines_) most = _mm_max_epu8(most, rows);
+    most = _mm_sub_epi8(_mm_set1_epi8(-1), most);
+    // The least of 16 bits: of the bytes first.
+    most = _mm_min_epu8(most, _mm_srli_epi16(most, 8));
+    return 255 - (_mm_extract_epi16(_mm_minpos_epu16(most), 0) & 255);
+  }
+
   void Put(const SquarePath& path, CoverageSink& sink) const;
 
  private:
@@ -89,13 +100,15 @@ class SmallShape : public PathMarker<SmallShape<kPlanes>> {
   int right_, bottom_;  // from the upper left corner
   // Whole cache lines are cleared, so that no row waits for two.
   alignas(64) __m128i touched_[kRows];
-  __m128i crossed_[kPlanes][kRows];  // the bits of the winding numbers
+  __m128i crossed_[kPlanes][kRows];   // the bits of the winding numbers
+  __m128i lines_[(kRows + 15) / 16];  // a byte for each row: how many cross it
 };
 
 template <int kPlanes>
 inline void SmallShape<kPlanes>::Cross(int row, Fixed from, Fixed to, bool isDown) {
   __m128i behind = Behind(to);
   touched_[row] = _mm_or_si128(touched_[row], _mm_xor_si128(From(from), behind));
+  if (kPlanes > 1) ++reinterpret_cast<uint8_t*>(lines_)[row];
   const __m128i isBack = _mm_set1_epi32(isDown ? 0 : -1);
   for (auto& plane : crossed_) {  // adds 1 to the winding numbers, or takes it away
     const __m128i before = plane[row];
@@ -143,13 +156,17 @@ void SmallShape<kPlanes>::Put(const SquarePath& path, CoverageSink& sink) const 
   if (IntersectRect(bounds, visible, bounds)) sink.PutBand({bounds, pixels, kRowBytes});
 }
 
+enum class Result { Done, Refused, TooManyLines };
+
 template <int kPlanes>
-bool Scan(const SquarePath& path, std::span<const FixedPathPoint> points, const Rect32& squares,
-          CoverageSink& sink) {
+Result Scan(const SquarePath& path, std::span<const FixedPathPoint> points, const Rect32& squares,
+            CoverageSink& sink) {
   SmallShape<kPlanes> shape(squares.left, squares.top, squares.right, squares.bottom);
-  if (!shape.Mark(points, path.clip, kQuarters) || !shape.AddCorners()) return false;
+  if (!shape.Mark(points, path.clip, kQuarters) || !shape.AddCorners()) return Result::Refused;
+  if (kPlanes > 1 && PlanesFor(FillRule::NonZero, shape.MostLines()) > kPlanes)
+    return Result::TooManyLines;
   shape.Put(path, sink);
-  return true;
+  return Result::Done;
 }
 
 }  // namespace
@@ -164,17 +181,13 @@ bool ScanSmallShape(const SquarePath& path, std::span<const FixedPathPoint> poin
       squares.bottom - squares.top > kMostHeight * kQuarters || squares.left < clip.left ||
       squares.top < clip.top || squares.right > clip.right || squares.bottom > clip.bottom)
     return false;
-  switch (PlanesFor(rule, outline.turns)) {
-    case 1:
-      return Scan<1>(path, points, squares, sink);
-    case 2:
-      return Scan<2>(path, points, squares, sink);
-    case 3:
-    case 4:
-      return Scan<4>(path, points, squares, sink);
-    default:
-      return false;
-  }
+  if (PlanesFor(rule, outline.turns) == 1)
+    return Scan<1>(path, points, squares, sink) == Result::Done;
+  constexpr int kFew = 4;  // then hardly any row has twice as many
+  Result result = Result::TooManyLines;
+  if (outline.lines < kFew) result = Scan<2>(path, points, squares, sink);
+  if (result == Result::TooManyLines) result = Scan<4>(path, points, squares, sink);
+  return result == Result::Done;
 }
 
 }  // namespace olm
