@@ -64,17 +64,21 @@ class SideMarker : public PathMarker<SideMarker> {
     const int top = std::max(line.top, 0), end = std::min(line.end, count_);
     if (top >= end) return;
     const auto [entries, exits] = rows_.sides[line.isDown ? 0 : 1];
+    const bool comesBack = turns_ == kMostTurns;
+    const int next = line.isDown ? end : top - 4;
+    Four nextEntries{}, nextExits{};
+    if (comesBack) nextEntries = Load(entries + next), nextExits = Load(exits + next);
     const auto slope = static_cast<uint32_t>(line.slope);
-    Four exit = static_cast<uint32_t>(line.ExitOf(top)) + Four{0, 1, 2, 3} * slope;
-    const Four entryBelow = Load(entries + end), exitBelow = Load(exits + end);
-    for (int row = top; row < end; row += 4, exit += 4 * slope) {
+    const int first = line.isDown ? top : end - 4, step = line.isDown ? 4 : -4;
+    Four exit = static_cast<uint32_t>(line.ExitOf(first)) + Four{0, 1, 2, 3} * slope;
+    const Four way = Four{} + static_cast<uint32_t>(step) * slope;
+    int row = first;
+    for (int left = end - top; left > 0; left -= 4, row += step, exit += way) {
       Store(exit - slope, entries + row);
       Store(exit, exits + row);
     }
     if (top == line.top) entries[top] = line.begin;
-    if (line.isDown && turns_ < kMostTurns) return;
-    Store(entryBelow, entries + end);
-    Store(exitBelow, exits + end);
+    if (comesBack) Store(nextEntries, entries + next), Store(nextExits, exits + next);
   }
   static Four Load(const Fixed* from) {
     Four places;
@@ -94,13 +98,13 @@ class SideMarker : public PathMarker<SideMarker> {
 bool RowStretches::Find(std::span<const FixedPathPoint> points, const PathOutline& outline,
                         const Rect16& clip, const Rect32& area, int squaresPerPixel) {
   if (!outline.isOneSubpath || outline.turns > kMostTurns) return false;
-  // Arrays begin where whole vectors lie in a cache line. Behind each is room for what is written too much.
+  // Arrays begin where whole vectors lie in a cache line. Around each is room for what is written too much.
   constexpr size_t kBand = ShapeLines::kMostBandRows, kLine = 64 / sizeof(Fixed), kArrays = 6;
   const size_t count = (static_cast<size_t>(area.bottom - area.top) / kBand + 1) * kBand,
                size = count + kLine;
-  if (room_.size() < kArrays * size + kLine) room_.resize(kArrays * size + kLine);
-  Fixed* next =
-      room_.data() + (-(reinterpret_cast<uintptr_t>(room_.data()) / sizeof(Fixed)) & (kLine - 1));
+  if (room_.size() < kArrays * size + 2 * kLine) room_.resize(kArrays * size + 2 * kLine);
+  Fixed* next = room_.data() + 2 * kLine;
+  next -= reinterpret_cast<uintptr_t>(next) / sizeof(Fixed) % kLine;
   for (Fixed** array : {&rows_.sides[0].entry, &rows_.sides[0].exit, &rows_.sides[1].entry,
                         &rows_.sides[1].exit, &rows_.least, &rows_.most})
     *array = std::exchange(next, next + size);
