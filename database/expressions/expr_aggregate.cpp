@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "amount.h"
+#include "function_table.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -161,21 +162,8 @@ const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
 }
 
 AdvancedType TKRVExprNodeAggregated::GetDataType() const {
-  switch (Operator) {
-    case TKRVExprOperator::Average:
-      return AdvancedType::Float;
-    case TKRVExprOperator::SumOf: {
-      const AdvancedType type = Children[0]->GetDataType();
-      const bool isFraction = IsBetween(AdvancedType::Single, type, AdvancedType::Extended) ||
-                              type == AdvancedType::Currency;
-      return isFraction ? type : AdvancedType::LargeInt;
-    }
-    case TKRVExprOperator::Minimum:
-    case TKRVExprOperator::Maximum:
-      return Children[0]->GetDataType();
-    default:
-      return AdvancedType::LargeInt;
-  }
+  if (Operator == TKRVExprOperator::CountAll) return AdvancedType::LargeInt;
+  return GetResultType(*FindFunction(Operator), Children[0]->GetDataType());
 }
 
 size_t TKRVExprNodeAggregated::GetDataSize() {

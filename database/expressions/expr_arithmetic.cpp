@@ -2,6 +2,7 @@
 #include <random>
 
 #include "expr_values.h"
+#include "function_table.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -111,16 +112,6 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
 AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
   using enum TKRVExprOperator;
   switch (Operator) {
-    case Abs:
-    case Square:
-      return GetComputedDataType(Children[0]->GetDataType());
-    case Ceil:
-    case Floor:
-    case Round:
-      return AdvancedType::LargeInt;
-    case Random:
-    case Sign:
-      return AdvancedType::Integer;
     case Sum:
       return GetSumType();
     case Negate:
@@ -128,7 +119,7 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
     case Divide:
       return GetComputedDataType(GetChildrenType());
     default:
-      return AdvancedType::Float;
+      return GetResultType(*FindFunction(Operator), Children[0]->GetDataType());
   }
 }
 

@@ -1,51 +1,71 @@
 #include "expr_operator.h"
 
+#include <algorithm>
 #include <array>
+
+#include "function_table.h"
 
 namespace krv {
 
+namespace {
+
+// All operators that aren't in kFunctions.
+constexpr struct {
+  TKRVExprOperator Operator;
+  std::string_view Text;
+} kOthers[] = {{TKRVExprOperator::None, "unknown"},
+               {TKRVExprOperator::Equal, "="},
+               {TKRVExprOperator::NotEqual, "<>"},
+               {TKRVExprOperator::Greater, ">"},
+               {TKRVExprOperator::Less, "<"},
+               {TKRVExprOperator::GreaterOrEqual, ">="},
+               {TKRVExprOperator::LessOrEqual, "<="},
+               {TKRVExprOperator::Not, "NOT"},
+               {TKRVExprOperator::And, "AND"},
+               {TKRVExprOperator::Or, "OR"},
+               {TKRVExprOperator::In, "IN"},
+               {TKRVExprOperator::NotIn, "NOT IN"},
+               {TKRVExprOperator::Exists, "EXISTS"},
+               {TKRVExprOperator::Between, "BETWEEN"},
+               {TKRVExprOperator::NotBetween, "NOT BETWEEN"},
+               {TKRVExprOperator::Like, "LIKE"},
+               {TKRVExprOperator::NotLike, "NOT LIKE"},
+               {TKRVExprOperator::IsNull, "IS NULL"},
+               {TKRVExprOperator::IsNotNull, "IS NOT NULL"},
+               {TKRVExprOperator::Sum, "+"},
+               {TKRVExprOperator::Negate, "-"},
+               {TKRVExprOperator::Multiply, "*"},
+               {TKRVExprOperator::Divide, "/"},
+               {TKRVExprOperator::Concatenate, "||"},
+               {TKRVExprOperator::Length, "LENGTH"},
+               {TKRVExprOperator::Position, "POS"},
+               {TKRVExprOperator::Substring, "SUBSTRING"},
+               {TKRVExprOperator::CountAll, "COUNT(*)"},
+               {TKRVExprOperator::Now, "NOW"},
+               {TKRVExprOperator::CurrentDate, "CURRENT_DATE"},
+               {TKRVExprOperator::CurrentTime, "CURRENT_TIME"},
+               {TKRVExprOperator::ToDate, "TODATE"},
+               {TKRVExprOperator::ToString, "TOSTRING"},
+               {TKRVExprOperator::Cast, "CAST"},
+               {TKRVExprOperator::LastAutoinc, "LASTAUTOINC"},
+               {TKRVExprOperator::MimeToBin, "MIMETOBIN"},
+               {TKRVExprOperator::RowNumber, "ROWNUM"}};
+
+// How many rows each operator has.
+constexpr auto kRows = [] {
+  std::array<int, size_t(TKRVExprOperator::End)> rows{};
+  for (const auto& other : kOthers) ++rows[size_t(other.Operator)];
+  for (const TFunction& function : kFunctions) ++rows[size_t(function.Operator)];
+  return rows;
+}();
+static_assert(std::ranges::count(kRows, 1) == std::ssize(kRows),
+              "Each operator has a row in kFunctions (function_table.h) or in kOthers");
+
+}  // namespace
+
 std::string_view OperatorToString(TKRVExprOperator op) {
-  static constexpr auto kTexts = [] {
-    std::array<std::string_view, 256> texts;
-    texts.fill("unknown");
-    const auto set = [&](TKRVExprOperator code, std::string_view text) {
-      texts[static_cast<size_t>(code)] = text;
-    };
-    using enum TKRVExprOperator;
-    set(Equal, "=");
-    set(NotEqual, "<>");
-    set(Greater, ">");
-    set(Less, "<");
-    set(GreaterOrEqual, ">=");
-    set(LessOrEqual, "<=");
-    set(Not, "NOT");
-    set(And, "AND");
-    set(Or, "OR");
-    set(Like, "LIKE");
-    set(NotLike, "NOT LIKE");
-    set(IsNull, "IS NULL");
-    set(IsNotNull, "IS NOT NULL");
-    set(Sum, "+");
-    set(Negate, "-");
-    set(Multiply, "*");
-    set(Divide, "/");
-    set(Concatenate, "||");
-    set(Upper, "UPPER");
-    set(Lower, "LOWER");
-    set(Trim, "TRIM");
-    set(LTrim, "LTRIM");
-    set(RTrim, "RTRIM");
-    set(SumOf, "SUM");
-    set(Average, "AVG");
-    set(Minimum, "MIN");
-    set(Maximum, "MAX");
-    set(Count, "COUNT");
-    set(CountAll, "COUNT(*)");
-    return texts;
-  }();
-  for (const TKRVMathFunction& function : kMathFunctions)
-    if (function.Operator == op) return KeywordText(function.Word);
-  return kTexts[static_cast<size_t>(op)];
+  if (const TFunction* const function = FindFunction(op)) return KeywordText(function->Word);
+  return std::ranges::find(kOthers, op, &std::remove_cvref_t<decltype(kOthers[0])>::Operator)->Text;
 }
 
 TKRVExprOperator MirrorComparison(TKRVExprOperator op) {

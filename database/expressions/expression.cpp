@@ -5,6 +5,7 @@
 #include "code_page.h"
 #include "expr_conditions.h"
 #include "expr_subquery.h"
+#include "expression_parser.h"
 #include "krv_exception.h"
 
 namespace krv {

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "expr_aggregate.h"
+#include "expression_parser.h"
 #include "krv_exception.h"
 #include "test_rows.h"
 

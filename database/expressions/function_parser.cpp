@@ -7,6 +7,7 @@
 #include "expr_aggregate.h"
 #include "expr_values.h"
 #include "expression_parser.h"
+#include "function_table.h"
 #include "krv_exception.h"
 #include "string_formats.h"
 #include "syntax_hints.h"
@@ -14,47 +15,20 @@
 
 namespace krv {
 
-namespace {
-
-TKRVExprOperator MathFunctionOf(Keyword word) {
-  const auto* found = std::ranges::find(kMathFunctions, word, &TKRVMathFunction::Word);
-  return found == std::end(kMathFunctions) ? TKRVExprOperator::None : found->Operator;
-}
-
-}  // namespace
-
 TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
-  using enum TKRVExprOperator;
-  TKRVExprOperator op;
-  switch (Token.ReservedWord) {
-    case Keyword::Count:
-      op = Count;
-      break;
-    case Keyword::Sum:
-      op = SumOf;
-      break;
-    case Keyword::Avg:
-      op = Average;
-      break;
-    case Keyword::Min:
-      op = Minimum;
-      break;
-    case Keyword::Max:
-      op = Maximum;
-      break;
-    default:
-      return nullptr;
-  }
+  const TFunction* const function = FindFunction(Token.ReservedWord, TFunctionKind::Aggregate);
+  if (!function) return nullptr;
+  const TKRVExprOperator op = function->Operator;
   if (isInAggregate_) {
     throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
                                    OperatorToString(op));
   }
   NextToken();
   Expect(tktLeftParenthesis, errors::AggregateOpening);
-  if (op == Count && IsSymbol("*")) {
+  if (op == TKRVExprOperator::Count && IsSymbol("*")) {
     NextToken();
     Expect(tktRightParenthesis, errors::AggregateClosingAfterStar);
-    return std::make_unique<TKRVExprNodeAggregated>(CountAll, nullptr, false);
+    return std::make_unique<TKRVExprNodeAggregated>(TKRVExprOperator::CountAll, nullptr, false);
   }
   const bool distinct = Accept(Keyword::Distinct);
   isInAggregate_ = true;
@@ -108,63 +82,42 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNumericFunction() {
       NextToken();
       return std::make_unique<TKRVExprNodeRowNumber>();
     default: {
-      const TKRVExprOperator op = MathFunctionOf(Token.ReservedWord);
-      return op == TKRVExprOperator::None ? nullptr : ParseMathFunction(op);
+      const TFunction* const function = FindFunction(Token.ReservedWord, TFunctionKind::Number);
+      return function ? ParseMathFunction(*function) : nullptr;
     }
   }
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
-  const std::string_view name = KeywordText(Token.ReservedWord);
-  const bool isPower = op == TKRVExprOperator::Power;
+TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(const TFunction& function) {
+  const std::string_view name = KeywordText(function.Word);
+  const TFunctionErrors& codes = function.Errors;
   NextToken();
-  Expect(tktLeftParenthesis, isPower ? errors::PowerOpening : errors::NumberFunctionOpening);
+  Expect(tktLeftParenthesis, codes.Opening);
   Ptr argument = ParseNumber();
-  RequireArgument(argument, isPower ? errors::PowerArgument : errors::NumberFunctionArgument, name);
-  if (!isPower) {
-    if (op == TKRVExprOperator::Round && Is(tktComma)) {
-      Fail(errors::NumberFunctionClosing,
-           "Token ')' expected, but '%s' found at line %d, column %d. For two decimals, write "
-           "ROUND(a * 100) / 100.0");
-    }
-    Expect(tktRightParenthesis, errors::NumberFunctionClosing);
-    return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument));
+  RequireArgument(argument, codes.Argument, name);
+  auto node = std::make_unique<TKRVExprNodeArithmetic>(function.Operator, std::move(argument));
+  if (function.Arguments > 1) {
+    if (!Accept(tktComma))
+      FailAt(codes.Comma, "comma (\",\") expected but not found at line %d, column %d");
+    Ptr second = ParseNumber();
+    RequireArgument(second, codes.Second, name);
+    node->Children.push_back(std::move(second));
   }
-  if (!Accept(tktComma)) {
-    FailAt(errors::PowerComma, "comma (\",\") expected but not found at line %d, column %d");
+  if (function.Operator == TKRVExprOperator::Round && Is(tktComma)) {
+    Fail(codes.Closing,
+         "Token ')' expected, but '%s' found at line %d, column %d. For two decimals, write "
+         "ROUND(a * 100) / 100.0");
   }
-  Ptr exponent = ParseNumber();
-  RequireArgument(exponent, errors::PowerExponent, name);
-  Expect(tktRightParenthesis, errors::PowerClosing);
-  return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument), std::move(exponent));
+  Expect(tktRightParenthesis, codes.Closing);
+  return node;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
-  using enum TKRVExprOperator;
-  TKRVExprOperator op;
-  switch (Token.ReservedWord) {
-    case Keyword::Upper:
-      op = Upper;
-      break;
-    case Keyword::Lower:
-      op = Lower;
-      break;
-    case Keyword::Trim:
-      op = Trim;
-      break;
-    case Keyword::LTrim:
-      op = LTrim;
-      break;
-    case Keyword::RTrim:
-      op = RTrim;
-      break;
-    case Keyword::Substring:
-      return ParseSubstring();
-    case Keyword::ToString:
-      return ParseToString();
-    default:
-      return nullptr;
-  }
+  if (Is(Keyword::Substring)) return ParseSubstring();
+  if (Is(Keyword::ToString)) return ParseToString();
+  const TFunction* const function = FindFunction(Token.ReservedWord, TFunctionKind::Text);
+  if (!function) return nullptr;
+  const TKRVExprOperator op = function->Operator;
   NextToken();
   Expect(tktLeftParenthesis, errors::TextFunctionOpening);
   Ptr text = ParseText();

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "base_expression.h"
-#include "keywords.h"
 
 namespace krv {
 
@@ -32,7 +31,7 @@ enum class TKRVExprOperator : uint8_t {
   IsNull,
   IsNotNull,
   // arithmetic
-  Sum = 21,  // of all children; a difference adds a negated one
+  Sum,  // of all children; a difference adds a negated one
   Negate,
   Multiply,
   Divide,
@@ -81,24 +80,10 @@ enum class TKRVExprOperator : uint8_t {
   Sin,
   Square,
   SquareRoot,
+  End  // of the list
 };
 
-// The functions of numbers. Those of texts and dates have a syntax of their own.
-struct TKRVMathFunction {
-  Keyword Word;
-  TKRVExprOperator Operator;
-};
-inline constexpr TKRVMathFunction kMathFunctions[] = {
-    {Keyword::Abs, TKRVExprOperator::Abs},     {Keyword::Acos, TKRVExprOperator::Acos},
-    {Keyword::Asin, TKRVExprOperator::Asin},   {Keyword::Atan, TKRVExprOperator::Atan},
-    {Keyword::Ceil, TKRVExprOperator::Ceil},   {Keyword::Cos, TKRVExprOperator::Cos},
-    {Keyword::Exp, TKRVExprOperator::Exp},     {Keyword::Floor, TKRVExprOperator::Floor},
-    {Keyword::Log, TKRVExprOperator::Log},     {Keyword::Power, TKRVExprOperator::Power},
-    {Keyword::Rand, TKRVExprOperator::Random}, {Keyword::Round, TKRVExprOperator::Round},
-    {Keyword::Sign, TKRVExprOperator::Sign},   {Keyword::Sin, TKRVExprOperator::Sin},
-    {Keyword::Sqr, TKRVExprOperator::Square},  {Keyword::Sqrt, TKRVExprOperator::SquareRoot}};
-
-// The operator as messages name it; "unknown" for those that no message names.
+// The operator as messages name it.
 std::string_view OperatorToString(TKRVExprOperator op);
 
 // The comparison that holds when the operands are exchanged, and the one that holds when this one

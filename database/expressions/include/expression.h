@@ -10,7 +10,7 @@
 
 #include "base_expression.h"
 #include "expr_node.h"
-#include "expression_parser.h"
+#include "expression_host.h"
 
 namespace krv {
 

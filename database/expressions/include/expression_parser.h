@@ -1,31 +1,12 @@
 // SQL text to expression trees: conditions (WHERE a = 1 AND …) and values (a + 1).
 #pragma once
 
-#include "expr_node.h"
-#include "expr_subquery.h"
+#include "expression_host.h"
 #include "token_reader.h"
 
 namespace krv {
 
-// What an expression may need of the statement around it.
-class TKRVExpressionHost {
- public:
-  virtual ~TKRVExpressionHost() = default;
-
-  // Reads the SELECT at the lexer's current token and leaves the lexer behind it. With
-  // `singleField` the result must have one column, with `singleRow` one row.
-  virtual std::unique_ptr<TKRVExprNodeSubquery> ParseSubquery(TKRVLexer& lexer, bool singleField,
-                                                              bool singleRow) = 0;
-  // The last value that the session drew for an autoincrement field.
-  virtual TKRVExprNode::Ptr MakeLastAutoinc(std::string_view table, bool inMemory,
-                                            std::string_view field) = 0;
-};
-
-struct TComparisonOptions {
-  bool CaseInsensitive = false;
-  // A text equals a constant that ends with an asterisk when it begins with what stands before that.
-  bool PartialCompare = false;
-};
+struct TFunction;
 
 // Each operation reads from the lexer's current token and leaves the lexer on the first token that
 // it didn't use. Each token is read once, whatever the expression; nesting is limited
@@ -89,7 +70,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   // Function calls (function_parser.cpp).
   Ptr ParseAggregate();
   Ptr ParseNumericFunction();
-  Ptr ParseMathFunction(TKRVExprOperator op);
+  Ptr ParseMathFunction(const TFunction& function);
   Ptr ParseStringFunction();
   Ptr ParseSubstring();
   Ptr ParseToString();

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <utility>
 
+#include "expression_parser.h"
 #include "krv_exception.h"
 
 namespace krv {

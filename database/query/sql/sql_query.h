@@ -3,7 +3,6 @@
 
 #include <memory>
 
-#include "expression_parser.h"
 #include "live_query.h"
 #include "query_parts.h"
 #include "result_table.h"

@@ -2,7 +2,7 @@
 // (FilterWithSubquery).
 #pragma once
 
-#include "expression_parser.h"
+#include "expression_host.h"
 #include "sql_tables.h"
 
 namespace krv {

@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "expression_parser.h"
 #include "sql_context.h"
 #include "sql_params.h"
 
