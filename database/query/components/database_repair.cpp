@@ -364,15 +364,17 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     DatabaseError(fileName.empty() ? "The name of the file for the copy is missing"
                                    : "Cannot copy to '" + fileName + "': it is a folder",
                   this);
-  auto source = OpenForCopy(false);
+  auto original = OpenForCopy(false);
   std::error_code isMissing;
   if (std::filesystem::equivalent(fileName, fileName_, isMissing))
     RaiseNotCreated(std::runtime_error("'" + fileName + "' is the original"));
   platform::SharedFile old, latest;
   KeepFromChanges(fileName, old);
-  NewFile copy(fileName, settings ? settings->Password : source->Password);
-  const auto asItIsNow = SaveLastCommit(*source, {fileName_, copy.Target});
-  if (asItIsNow) source = OpenForCopy(false, asItIsNow->Path());
+  NewFile copy(fileName, settings ? settings->Password : original->Password);
+  const auto asItIsNow = SaveLastCommit(*original, {fileName_, copy.Target});
+  // It ends before the file whose descriptor it names: the next file of another thread gets the same number.
+  const auto source = asItIsNow ? OpenForCopy(false, asItIsNow->Path()) : std::move(original);
+  original.reset();
   {
     const TablesAtRest unchanged(*source);
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
