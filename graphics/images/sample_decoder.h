@@ -16,7 +16,7 @@ class SampleDecoder {
 
   bool HasKey() const { return !keys_.empty(); }
   bool ChangesSamples() const { return !tables_.empty() || !mattes_.empty(); }
-  // Whether colours are stored multiplied by their alpha.
+  // Whether colours are stored premultiplied by their alpha.
   bool HasMatte() const { return !mattes_.empty(); }
   bool ChangesAlpha() const;
 

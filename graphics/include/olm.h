@@ -242,7 +242,8 @@ typedef struct ImageChromaKey {
 
 /* With pixels of its own, not cleared. A `byteWidth` of 0 gives rows of whole 32-bit words.
  * `decode` has a pair for each component, `matte` one value (that of the alpha, the first, is not
- * read); both may be null. */
+ * read); both may be null. Premultiplied colours need a `matte`: the colour with which they were mixed by
+ * their alpha, zeros for black. */
 typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
                                              int32_t bitsPerPixel, uint32_t byteWidth,
                                              uint32_t encoding, const float* decode,

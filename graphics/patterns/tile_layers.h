@@ -31,9 +31,9 @@ class TileLayers {
  private:
   static constexpr int kSide = TileEdges::kSide, kSamples = kSide * kSide;  // of a pixel
   static constexpr uint32_t kAllSamples = (1u << kSamples) - 1;
-  // Of a part of a pixel: its shape, its alpha, and its colour multiplied by that.
+  // Of a part of a pixel: its shape, its alpha, and its colour, premultiplied by that.
   using Values = std::array<float, 2 + kMaxComponents>;
-  // Of the samples of a pixel, in levels. Colours are multiplied by the levels of alpha.
+  // Of the samples of a pixel, in levels. Colours are premultiplied by the levels of alpha.
   using Sums = std::array<uint32_t, 2 + kMaxComponents>;
   struct SharedPixel {
     uint8_t* pixel;

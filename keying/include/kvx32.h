@@ -113,7 +113,7 @@ KelImg *makeKelImg(void *data, int type, int width, int height, int channels, in
 void KelDestroyImage(KelImg *image);
 void destroyKelImg(KelImg *image);
 
-/* Divides the colours of an image by its alpha, in place. 0 when it has no alpha. */
+/* Divides premultiplied colours by their alpha, in place. 0 when the image has no alpha. */
 int KelLumaPremul(KelImg *image);
 
 /* A generous limit for the memory of one render, in bytes. KelRender takes a quarter of it, and the
@@ -150,8 +150,8 @@ void KelSetPixMax(ControlBlock controls, int value);
 /* 1: rows are counted from the bottom. */
 void KelSetFlipDisplay(ControlBlock controls, int value);
 
-/* What a render writes to the output: 15 the processed foreground with its matte, by which its colours
- * are multiplied already (an image of olm.h needs a `matte` of zeros for it), 16 the matte, 23 the
+/* What a render writes to the output: 15 the processed foreground with its matte as alpha, by which its
+ * colours are premultiplied (an image of olm.h needs a `matte` of zeros for it), 16 the matte, 23 the
  * composite. Mind the order of the arguments. */
 void KelSetOutputBufferIndex(int index, ControlBlock controls);
 int KelGetOutputBufferIndex(ControlBlock controls);
