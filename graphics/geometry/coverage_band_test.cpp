@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <random>
 
 #include "run_pixels.h"
+#include "vector_width.h"
 
 namespace olm {
 namespace {
@@ -104,6 +106,43 @@ TEST(CoverageBands, AreTheRunsPixels) {
     const bool isRect = run.get()->IsRect() && !visible->IsEmpty();
     ASSERT_TRUE(picture.isRect == isRect || (isRect && !isBox)) << i;
   }
+}
+
+// Such shapes take a way of their own, too, wherever on their sides they begin.
+TEST(CoverageBands, OfRoundShapesAreTheRunsPixelsInAllVectors) {
+  std::mt19937 random(13);
+  const auto below = [&](size_t n) { return static_cast<size_t>(random() % n); };
+  ScanScratch scratch;
+  for (int i = 0; i < 3000; ++i) {
+    const auto width = static_cast<VectorWidth>(i % 3);
+    if (width > WidestVectors()) continue;
+    vectorWidth = width;
+    const float step = std::array{0.25f, 1.0f, 0.01f}[below(3)];
+    const size_t corners = 3 + below(40), start = below(corners);
+    const double across = 1 + static_cast<double>(below(40)),
+                 down = 1 + static_cast<double>(below(40));
+    DevicePath path{TransformMatrix()};
+    for (size_t k = 0; k < corners; ++k) {
+      const double angle = 6.2832 * static_cast<double>((i % 2 ? k : corners - k) + start) /
+                           static_cast<double>(corners);
+      const auto place = [step](double x) {
+        return std::round(static_cast<float>(x) / step) * step;
+      };
+      const float x = place(35 + across * std::cos(angle)), y = place(35 + down * std::sin(angle));
+      k == 0 ? path.MoveTo(x, y) : path.LineTo(x, y);
+    }
+    Picture picture;
+    picture.clip = kArea;
+    if (below(2))
+      picture.clip = {int16_t(below(35)), int16_t(below(35)), int16_t(36 + below(39)),
+                      int16_t(36 + below(39))};
+    ASSERT_TRUE(ScanCoverage(path, FillRule::NonZero, picture.clip, scratch, picture));
+    RunBuffer run;
+    run.SetFromPath(path, FillRule::NonZero, kArea, scratch, true);
+    ASSERT_EQ(picture.pixels, PixelsOf(*RunIntersect(*run.get(), *NewRectRun(picture.clip)), kArea))
+        << i;
+  }
+  vectorWidth = WidestVectors();
 }
 
 // Lines along the boundary of two rows cover nothing, but may count for what lies around them.
