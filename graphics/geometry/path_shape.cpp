@@ -20,7 +20,7 @@ PathOutline FindOutline(std::span<const FixedPathPoint> points) {
   };
   __m128i least = place(0), most = least;
   int turns = 0, direction = 0;
-  int64_t way = 0;  // up and down
+  int64_t height = 0;
   bool isOneSubpath = true;
   for (size_t i = 1; i < points.size(); ++i) {
     const PathCode code = points[i].code;
@@ -33,7 +33,7 @@ PathOutline FindOutline(std::span<const FixedPathPoint> points) {
       const int next = to == from ? direction : to > from ? 1 : -1;
       turns += next != direction;
       direction = next;
-      way += std::abs(to - from);
+      height += std::abs(to - from);
     }
     least = _mm_min_epi32(least, place(i));
     most = _mm_max_epi32(most, place(i));
@@ -42,9 +42,8 @@ PathOutline FindOutline(std::span<const FixedPathPoint> points) {
       direction = 0;
     }
   }
-  PathOutline outline{{}, turns, 0, isOneSubpath};
+  PathOutline outline{{}, turns, height, isOneSubpath};
   _mm_storeu_si128(reinterpret_cast<__m128i*>(&outline.bounds), _mm_unpacklo_epi64(least, most));
-  outline.lines = static_cast<int>(way / std::max(outline.bounds.bottom - outline.bounds.top, 1));
   return outline;
 }
 

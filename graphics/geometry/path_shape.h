@@ -13,9 +13,9 @@ std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> po
 
 // What one look at each point tells. Curves count as the lines between their points.
 struct PathOutline {
-  Rect32 bounds;  // of all segments
-  int turns;      // how often a subpath begins to lead down or up, its start included
-  int lines;      // that cross a row, on average
+  Rect32 bounds;   // of all segments
+  int turns;       // how often a subpath begins to lead down or up, its start included
+  int64_t height;  // of all lines together
   bool isOneSubpath;
 };
 PathOutline FindOutline(std::span<const FixedPathPoint> points);

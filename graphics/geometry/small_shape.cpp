@@ -183,9 +183,11 @@ bool ScanSmallShape(const SquarePath& path, std::span<const FixedPathPoint> poin
     return false;
   if (PlanesFor(rule, outline.turns) == 1)
     return Scan<1>(path, points, squares, sink) == Result::Done;
-  constexpr int kFew = 4;  // then hardly any row has twice as many
+  // Where few lines cross a row on average, hardly any row has twice as many.
+  constexpr int64_t kFew = 4;
   Result result = Result::TooManyLines;
-  if (outline.lines < kFew) result = Scan<2>(path, points, squares, sink);
+  if (outline.height < kFew * (bounds.bottom - bounds.top))
+    result = Scan<2>(path, points, squares, sink);
   if (result == Result::TooManyLines) result = Scan<4>(path, points, squares, sink);
   return result == Result::Done;
 }
