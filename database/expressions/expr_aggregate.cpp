@@ -38,15 +38,13 @@ void TKRVExprNodeAggregated::TGroup::AddFraction(double value) {
 
 // A sum of amounts is one, too.
 TKRVVariant TKRVExprNodeAggregated::TGroup::GetSum() const {
-  if (total.IsNull() || total.DataType() != BaseType::Float) return total;
-  const double sum = total.As<double>() + cutOff;
-  TKRVVariant result;
-  if (!hasAmounts) {
-    result.Put(BaseType::Float, sum);
-  } else {
-    result.PutAmount(hasMoney ? BaseType::Currency : BaseType::Float,
-                     ToShortDecimal(sum, GetAmountError(size)));
+  TKRVVariant result = total;
+  if (!total.IsNull() && total.DataType() == BaseType::Float) {
+    const double sum = total.As<double>() + cutOff;
+    result.Put(hasMoney ? BaseType::Currency : BaseType::Float,
+               hasAmounts ? ToShortDecimal(sum, GetAmountError(size)) : sum);
   }
+  result.MarkAmount(hasAmounts);
   return result;
 }
 
@@ -60,6 +58,7 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
                                    OperatorToString(Operator));
   }
   ++group.count;
+  group.hasAmounts |= value.IsAmount();
   TKRVVariant& total = group.total;
   const BaseType type = value.DataType();
   // An expression may give whole numbers and fractions by turns.
@@ -82,7 +81,6 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
                           : type == BaseType::Single ? WidenDecimal(value.As<float>())
                                                      : value.GetAsDouble();
     group.size += std::abs(number);
-    group.hasAmounts |= value.IsAmount();
     group.hasMoney |= type == BaseType::Currency;
     group.AddFraction(number);
   }
@@ -143,15 +141,7 @@ const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
       return value_;
     case TKRVExprOperator::Average:
       value_ = group.GetSum();
-      if (value_.IsNull()) {
-        value_.Clear(BaseType::Float);
-        return value_;
-      }
-      if (value_.IsAmount()) {
-        value_.PutAmount(BaseType::Float, value_.GetAsDouble());
-      } else {
-        value_.Put(BaseType::Float, value_.GetAsDouble());
-      }
+      value_.ConvertToType(BaseType::Float);
       value_.Divide(TKRVVariant(static_cast<double>(group.count)));
       return value_;
     case TKRVExprOperator::SumOf:

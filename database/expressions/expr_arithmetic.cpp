@@ -66,7 +66,7 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
   const auto putWhole = [this](double result) {
     constexpr double kLimit = 9223372036854775808.0;
     if (!(result >= -kLimit && result < kLimit)) RaiseOutOfRange(Operator);
-    value_.Put(BaseType::LargeInt, static_cast<int64_t>(result));
+    value_.PutResult(BaseType::LargeInt, static_cast<int64_t>(result));
   };
   const auto putFloat = [this](double result) {
     if (!std::isfinite(result)) RaiseOutOfRange(Operator);

@@ -40,6 +40,10 @@ struct TKRVColumn {
   // The value of which a record has `field`; it is not null.
   inline void Read(const std::byte* field, TKRVVariant& value) const;
 
+  // Whether a made column of another type than MONEY has had amounts (TKRVVariant::IsAmount). Those that are stored
+  // in tables are plain numbers there: null.
+  const bool* HasAmounts = nullptr;
+
   // Set by each reader of the column, so that a table can skip fetching the columns that nobody
   // reads.
   bool* IsNeeded = nullptr;
@@ -82,6 +86,7 @@ void TKRVColumn::Read(const std::byte* field, TKRVVariant& value) const {
     Rows->ReadLargeObject(*this, field, value);
   } else {
     value.SetReference({field, Size}, Type);
+    if (HasAmounts) value.MarkAmount(*HasAmounts);
   }
 }
 

@@ -54,7 +54,9 @@ TEST(Amounts, AreWhatIsReckonedInWholeNumbers) {
           amount.Divide(TKRVVariant(factor));
           exact /= factor;
       }
-      if (step < 8) ASSERT_EQ(amount.GetAsDouble(), static_cast<double>(exact) / kScale) << i;
+      if (step < 8) {
+        ASSERT_EQ(amount.GetAsDouble(), static_cast<double>(exact) / kScale) << i;
+      }
     }
   }
 }

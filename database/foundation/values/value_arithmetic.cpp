@@ -170,7 +170,7 @@ void CalculateAmount(Operation operation, BaseType type, TKRVVariant& value,
   const double result = Calculate(operation, left, right);
   const double size =
       operation == Operation::Add ? std::abs(left) + std::abs(right) : 2 * std::abs(result);
-  value.PutAmount(type, ToShortDecimal(result, GetAmountError(size)));
+  value.Put(type, ToShortDecimal(result, GetAmountError(size)));
 }
 
 void Join(TKRVVariant& value, const TKRVVariant& other) {
@@ -184,8 +184,18 @@ void Join(TKRVVariant& value, const TKRVVariant& other) {
   value.SetData(joined, value.DataType());
 }
 
-// Neither value is null.
-void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
+bool IsFraction(const TKRVVariant& value) {
+  return value.IsNumeric() && !IsWhole(value.DataType());
+}
+
+// A time that is multiplied or divided by a fraction.
+int32_t ScaleTime(Operation operation, double left, double right) {
+  const double result = Calculate(operation, left, right);
+  if (std::abs(result) < 0x1p62) return ToTimeOfDay(std::llround(result));
+  throw EKRVException(kOperations[static_cast<size_t>(operation)].error, kIntegerOverflow);
+}
+
+void Reckon(Operation operation, TKRVVariant& value, const TKRVVariant& given, bool isAmount) {
   if (IsWhole(value.DataType()) && IsWhole(given.DataType())) {
     return value.Put(BaseType::LargeInt,
                      Calculate(operation, ReadInteger(value), ReadInteger(given)));
@@ -198,13 +208,18 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
   if (common == BaseType::None) throw fail();
   if (IsBaseStringType(common) && operation != Operation::Add) throw fail();
 
-  const bool isAmount = value.IsAmount() || given.IsAmount();
-  if (isAmount && IsDouble(common) && IsDouble(value.DataType()) && IsDouble(given.DataType()))
+  const bool isScaled = common == BaseType::Time && operation != Operation::Add;
+  if (isScaled && (IsFraction(value) || IsFraction(given)))
+    return value.Put(common, ScaleTime(operation, value.GetAsDouble(), given.GetAsDouble()));
+  const bool givesAmount = isAmount && IsDouble(common);
+  if (givesAmount && IsDouble(value.DataType()) && IsDouble(given.DataType()))
     return CalculateAmount(operation, common, value, given);
+  // Beside an amount, a SINGLE is the decimal that it shows.
+  const TPurpose purpose = givesAmount ? TPurpose::Mixture : TPurpose::Operand;
   TKRVVariant converted;
-  if (given.DataType() != common) converted = ConvertValue(given, common, TPurpose::Operand);
+  if (given.DataType() != common) converted = ConvertValue(given, common, purpose);
   const TKRVVariant& other = given.DataType() != common ? converted : given;
-  if (value.DataType() != common) value = ConvertValue(value, common, TPurpose::Operand);
+  if (value.DataType() != common) value = ConvertValue(value, common, purpose);
   switch (common) {
     case BaseType::Char:
     case BaseType::String:
@@ -223,7 +238,7 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
       return CalculateIn<float>(operation, value, other);
     case BaseType::Float:
     case BaseType::Currency:
-      if (isAmount) return CalculateAmount(operation, common, value, other);
+      if (givesAmount) return CalculateAmount(operation, common, value, other);
       return CalculateIn<double>(operation, value, other);
     case BaseType::Extended:
       return value.SetAsExtended(
@@ -235,6 +250,13 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
     default:
       throw fail();
   }
+}
+
+// Neither value is null.
+void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
+  const bool isAmount = value.IsAmount() || given.IsAmount();
+  Reckon(operation, value, given, isAmount);
+  value.MarkAmount(isAmount);
 }
 
 }  // namespace
@@ -340,7 +362,8 @@ void TKRVVariant::Subtract(const TKRVVariant& other) {
     int64_t difference = 0;
     if (__builtin_sub_overflow(ReadInteger(*this), ReadInteger(other), &difference))
       throw EKRVException(errors::AdditionImpossible, kIntegerOverflow);
-    return Put(BaseType::LargeInt, difference);
+    MarkAmount(isAmount_ || other.isAmount_);
+    return PutResult(BaseType::LargeInt, difference);
   }
   if (other.IsDateTime() && (null_ || IsDateTime())) {
     if (null_ || other.null_) return Clear(GetDifferenceType(type_, other.type_));
@@ -372,14 +395,14 @@ void TKRVVariant::Negate() {
     int64_t negative = 0;
     if (__builtin_sub_overflow(int64_t{0}, ReadInteger(*this), &negative))
       throw EKRVException(errors::NegationImpossible, kIntegerOverflow);
-    return Put(BaseType::LargeInt, negative);
+    return PutResult(BaseType::LargeInt, negative);
   }
   switch (type_) {
     case BaseType::Single:
       return Put(type_, 0 - As<float>());
     case BaseType::Float:
     case BaseType::Currency:
-      return isAmount_ ? PutAmount(type_, 0 - As<double>()) : Put(type_, 0 - As<double>());
+      return PutResult(type_, 0 - As<double>());
     case BaseType::Extended:
       return SetAsExtended(0 - GetAsExtended());
     case BaseType::Logical:

@@ -264,11 +264,11 @@ int32_t TimeOf(const TKRVVariant& value) {
   if (kind == Kind::Date) return 0;  // when the day begins
   if (kind == Kind::Float) {
     // A number below 1 is the part of a day that lies between two moments, and others are milliseconds. But
-    // those of less than a second have no fraction: such a number is one of days, too many for a clock.
+    // fractions of less than a second are rare: such a number is one of days, too many for a clock.
     constexpr long double kSecond = 1000;
     const long double number = ReadShownNumber(value), size = std::abs(number);
     if (size < 1) return static_cast<int32_t>(std::nearbyint(number * kMillisecondsPerDay));
-    if (size < kSecond && number != std::trunc(number)) throw OutOfRange();
+    if (size < kSecond) throw OutOfRange();
   }
   return IntegerAs<int32_t>(value);
 }
@@ -567,6 +567,7 @@ TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type, TPurpose purpo
   try {
     TKRVVariant result = Convert(value, type);
     if (purpose != TPurpose::Operand) CheckMoment(value, result);
+    result.MarkAmount(value.IsAmount());
     return result;
   } catch (const NoConversion&) {
     const std::string_view form = FormOf(type);

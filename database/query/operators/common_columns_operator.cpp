@@ -24,7 +24,8 @@ std::vector<TColumnType> GetCommonTypes(const std::vector<TKRVColumn>& left,
 
 TKRVAOCommonColumns::TKRVAOCommonColumns(Ptr join, const std::vector<TKRVColumn>& left,
                                          const std::vector<TKRVColumn>& right)
-    : TKRVAOConverted(std::move(join), left, GetCommonTypes(left, right)), others_(right) {}
+    : TKRVAOConverted(std::move(join), left, GetCommonTypes(left, right), TPurpose::Mixture),
+      others_(right) {}
 
 void TKRVAOCommonColumns::Bind(const TKRVScope& outer) {
   input_->Bind(outer);

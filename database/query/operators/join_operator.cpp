@@ -109,7 +109,8 @@ void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns
     side.KeyColumns = columns;
     return;
   }
-  auto converted = std::make_unique<TKRVAOConverted>(std::move(side.Input), columns, types);
+  auto converted =
+      std::make_unique<TKRVAOConverted>(std::move(side.Input), columns, types, TPurpose::Operand);
   for (size_t i = 0; i < columns.size(); ++i) {
     side.Keys.emplace_back(*converted, converted->Converted(i));
     side.KeyColumns.push_back(converted->Original(i));

@@ -98,11 +98,13 @@ void TRecordLayout::AddColumn(AdvancedType type, size_t length) {
 
 void TRecordLayout::Finish(const std::byte* const* record, TKRVRowSource* reader) {
   size_ = NullBitmapSize(columns_.size());
+  hasAmounts_ = std::make_unique<bool[]>(columns_.size());
   for (size_t i = 0; i < columns_.size(); ++i) {
     TKRVColumn& column = columns_[i];
     column.Record = record;
     column.Rows = reader;
     column.FieldNo = i;
+    column.HasAmounts = &hasAmounts_[i];
     column.Offset = size_;
     size_ += column.Size;
   }
@@ -122,6 +124,7 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     return;
   }
   const std::byte* const field = from + source.Offset;
+  if (source.HasAmounts) hasAmounts_[number] |= *source.HasAmounts;
   if (column.Type == BaseType::Integer && source.Type == BaseType::Integer) {
     std::memcpy(to, field, sizeof(int32_t));  // the commonest case, without a call
   } else if (column.Type != source.Type || column.Size < source.Size) {
@@ -150,6 +153,7 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
   SetBitValue(given.IsNull(), number, record);
   std::memset(to, 0, column.Size);
   if (given.IsNull()) return;
+  hasAmounts_[number] |= given.IsAmount();
 
   if (IsBaseBlobType(column.Type)) {
     const uint64_t place = objects_.values.size();

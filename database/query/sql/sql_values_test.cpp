@@ -304,6 +304,9 @@ TEST_F(SqlValues, HoursAreWhatAClockShows) {
        "480|480; 60|60; 60|60"},
       {"SELECT COUNT(*) FROM (SELECT DISTINCT went - came AS h FROM w) d", "2"},
       {"SELECT CAST(went + 1 - came AS TIME) FROM w", "error 30610"},
+      {"UPDATE w SET went = came + 1; SELECT CAST(went - came AS TIME) FROM w", "error 30610"},
+      {"SELECT ended * 0.5, 1.5 * ended, ended / 2.5, ended * 2.0, ended * 2 FROM w WHERE id = 1",
+       "03:00:00|09:00:00|02:24:00|12:00:00|12:00:00"},
       {"UPDATE w SET came = began", "error 30051"},
       {"SELECT id FROM w WHERE came > 0 AND came - 14 < '2026-02-16'", "1; 2; 3"},
       {"SELECT CASE WHEN id = 1 THEN 0 ELSE came END FROM w", "error 30610"},
@@ -325,6 +328,17 @@ TEST_F(SqlValues, AmountsAreTheDecimalsThatTheyShow) {
        "SELECT SUM(v), AVG(v), SUM(v * 0.1) FROM a HAVING SUM(v) = 59.97 AND AVG(v) = 19.99 AND "
        "SUM(v * 0.1) = 5.997 AND SUM(f) > 0.3",
        "59.97|19.99|5.997"},
+      // Also behind a CASE, a UNION, a derived table or a rounding.
+      {"CREATE TABLE b (v MONEY, s SINGLE); INSERT INTO b VALUES (0.1, 1); INSERT INTO b VALUES "
+       "(0.2, 1);"
+       "SELECT SUM(x), SUM(y), SUM(z) FROM (SELECT v * 1.0 AS x, ROUND(v * 100) / 100.0 AS y, "
+       "CASE WHEN v > 0 THEN v ELSE 0.5 END AS z FROM b) d HAVING SUM(x) = 0.3 AND SUM(y) = 0.3 "
+       "AND SUM(z) = 0.3",
+       "0.3|0.3|0.3"},
+      {"SELECT SUM(x) FROM (SELECT v AS x FROM b UNION ALL SELECT s - 1.0 FROM b) d HAVING SUM(x) "
+       "= 0.3",
+       "0.3"},
+      {"UPDATE b SET s = 0.19; SELECT v * 1.0 * s FROM b WHERE v * 1.0 * s = 0.019", "0.019"},
   });
 }
 
@@ -333,6 +347,8 @@ TEST_F(SqlValues, WholeNumbersBesideFractionsKeepTheirDigits) {
       {"CREATE TABLE n (id INTEGER, s SINGLE); INSERT INTO n VALUES (20000001, 0.1);"
        "SELECT id AS v FROM n UNION ALL SELECT s FROM n",
        "20000001; 0.1"},
+      {"SELECT v FROM (SELECT id AS v FROM n) l FULL JOIN (SELECT s AS v FROM n) r USING (v)",
+       "0.1; 20000001"},
       {"SELECT CASE WHEN s > 1 THEN s ELSE id END, CASE WHEN s IS NULL THEN 0 ELSE s END FROM n",
        "20000001|0.1"},
       {"CREATE TABLE l (v INTEGER DEFAULT 5 MINVALUE 2 MAXVALUE 300); ALTER TABLE l MODIFY (v "

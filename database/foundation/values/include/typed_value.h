@@ -111,12 +111,16 @@ class TKRVVariant {
     null_ = false;
     isAmount_ = false;
   }
-  // MONEY, or a fraction that was reckoned from it. Results that are reckoned from an amount are the short
-  // decimals that they stand for (amount.h); PutAmount notes that one is.
+  // MONEY, or a number that was reckoned from it. Results that are reckoned from an amount are the short
+  // decimals that they stand for (amount.h). Whoever puts such a result marks it.
   bool IsAmount() const { return type_ == BaseType::Currency || isAmount_; }
-  void PutAmount(BaseType type, double value) {
+  void MarkAmount(bool isAmount = true) { isAmount_ = isAmount; }
+  // What was reckoned from this value alone.
+  template <class T>
+  void PutResult(BaseType type, T value) {
+    const bool isAmount = IsAmount();
     Put(type, value);
-    isAmount_ = true;
+    MarkAmount(isAmount);
   }
   template <class T>
   T As() const {

@@ -13,7 +13,7 @@ namespace krv {
 class TKRVAOConverted : public TKRVAO {
  public:
   TKRVAOConverted(Ptr input, const std::vector<TKRVColumn>& columns,
-                  const std::vector<TColumnType>& types);
+                  const std::vector<TColumnType>& types, TPurpose purpose);
 
   const TKRVColumn& Converted(size_t number) const { return layout_.Column(number); }
   TKRVColumn Original(size_t number) const { return input_->ColumnIn(*this, 0, columns_[number]); }
@@ -45,7 +45,7 @@ class TKRVAOConverted : public TKRVAO {
 
   const Ptr input_;
   const std::vector<TKRVColumn> columns_;  // of the input
-  TRecordLayout layout_{TPurpose::Operand};
+  TRecordLayout layout_;
   std::vector<std::byte> record_;
 };
 

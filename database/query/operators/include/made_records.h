@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -63,6 +64,7 @@ class TRecordLayout {
   std::vector<TKRVColumn> columns_;
   std::vector<TKRVColumn> objectColumns_;  // by column: how `objects_` gives them
   TObjects objects_;
+  std::unique_ptr<bool[]> hasAmounts_;  // by column
   size_t size_ = 0;
 };
 
