@@ -3,6 +3,7 @@
 #include <iostream>
 #include <string_view>
 
+#include "standard_streams.h"
 #include "verbs.h"
 
 namespace kjhost {
@@ -62,6 +63,7 @@ void Run(Arguments arguments) {
 }  // namespace kjhost
 
 int main(int argc, char** argv) {
+  platform::OccupyStandardStreams();
   try {
     kjhost::Run(std::vector<std::string>(argv + 1, argv + argc));
     return 0;

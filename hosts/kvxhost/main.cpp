@@ -27,6 +27,7 @@
 #include "options.h"
 #include "settings.h"
 #include "shot.h"
+#include "standard_streams.h"
 #include "user_error.h"
 
 namespace fs = std::filesystem;
@@ -305,6 +306,7 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int count, char** words) {
+  platform::OccupyStandardStreams();
   std::setlocale(LC_CTYPE, "");  // for what is typed into the editing window
   const std::span<char*> arguments(words + 1, words + count);
   if (arguments.empty() || std::ranges::count(arguments, std::string_view("--help"))) {

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "install_folders.h"
+#include "languages.h"
 #include "machine.h"
 #include "main_window.h"
 #include "paths.h"
@@ -71,6 +72,8 @@ class WelcomePage : public SequencePage {
     Leave<DialogId::Welcome>(button);
   }
 };
+
+static_assert(std::size(kLanguages) == 1 + kOtherLanguages, "each language needs a box");
 
 class LanguagesPage : public SequencePage {
  public:

@@ -4,7 +4,8 @@
 // key "NUL" repeats.
 //
 // The notes of the files that are meant are values of a key beside NT's list, on all systems: the name is
-// a path, and the text that of FileStamp. A change of others has no note, and goes by the name.
+// a path, and the text that of FileStamp, or "folder". A change of another program or an older setup comes
+// without a note. If it has to wait, the first start that sees it notes the file that has the name then.
 
 #include "restart_list.h"
 
@@ -28,6 +29,7 @@ constexpr char kListKey[] =
 constexpr char kListName[] = "PendingFileRenameOperations";
 constexpr char kNotesKey[] =
     "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager\\PendingFiles";
+constexpr char kFolderNote[] = "folder";
 constexpr std::string_view kRenameSection = "[rename]";
 
 struct Operation {
@@ -44,7 +46,7 @@ struct Operation {
 
 // Adds the note of the path, which is to tell of the file; removes it when there is no such file.
 void Note(std::string_view path, std::string_view file) {
-  if (const std::string stamp = FileStamp(file); !stamp.empty())
+  if (const std::string stamp = FolderExists(file) ? kFolderNote : FileStamp(file); !stamp.empty())
     MachineRegistry().SetText(kNotesKey, FullPath(path), stamp);
   else
     MachineRegistry().DeleteValue(kNotesKey, FullPath(path));
@@ -56,13 +58,19 @@ bool IsNoted(std::string_view path) {
   return !stamp.empty() && MachineRegistry().GetText(kNotesKey, FullPath(path)) == stamp;
 }
 
+bool HasNote(std::string_view path) { return MachineRegistry().Find(kNotesKey, FullPath(path)); }
+
+// Whether this name has passed from the noted file to another.
+bool IsTaken(std::string_view path) { return FileExists(path) && HasNote(path) && !IsNoted(path); }
+
 // Whether the change must not be done: it was meant for another file, or reaches beyond C:.
 bool IsVoid(const Operation& operation) {
   const std::string& affected = operation.Affected();
-  return !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected) ||
-         (FileExists(affected) && MachineRegistry().Find(kNotesKey, FullPath(affected)) &&
-          !IsNoted(affected));
+  return !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected) || IsTaken(affected);
 }
+
+// Whether the file is there that a move is to give another name.
+bool HasNewFile(const Operation& move) { return FileExists(move.source) && !IsTaken(move.source); }
 
 // Takes the change from its list. A new file that waits for the name is the setup's own, and goes too, if
 // need be at the restart; one without a note comes from elsewhere, and keeps its present name.
@@ -191,7 +199,7 @@ bool MakesRoom(const std::vector<Operation>& operations, size_t place) {
 bool CarryOut(const Operation& operation) {
   const std::string &source = operation.source, &target = operation.target;
   if (!target.empty())
-    return !Failed(MoveFile(source, target, IfExists::Replace)) || !FileExists(source);
+    return !HasNewFile(operation) || !Failed(MoveFile(source, target, IfExists::Replace));
   if (!FolderExists(source)) return !Failed(RemoveFile(source)) || !FileExists(source);
   const SystemError error = RemoveEmptyFolder(source);
   return !Failed(error) || error == SystemError::FolderNotEmpty;
@@ -265,6 +273,7 @@ SystemError ReplaceFileAtRestart(std::string_view path, std::string_view newFile
   CancelRestartOperations(path);
   CancelRestartOperations(newFile);
   Note(path, path);
+  Note(newFile, "");
   return AddOperations({{FullPath(path), ""}, {FullPath(newFile), FullPath(path)}});
 }
 
@@ -297,7 +306,7 @@ std::string FileAfterRestart(const std::string& path) {
   for (size_t i = 0; i < operations.size(); ++i) {
     const Operation& operation = operations[i];
     if (MakesRoom(operations, i)) continue;
-    if (!operation.target.empty() && operation.IsFor(full) && FileExists(operation.source))
+    if (!operation.target.empty() && operation.IsFor(full) && HasNewFile(operation))
       file = operation.source;
     else if (EqualIgnoringCase(FullPath(operation.source), full))
       file.clear();
@@ -337,7 +346,10 @@ void ApplyRestartOperations() {
                       [&](auto& other) { return !other.finished && other.IsIn(affected); });
       operation.finished = !held.contains(affected) && !holdsWaitingFile && !IsInUse(affected) &&
                            CarryOut(operation);
-      if (!operation.finished) held.insert(affected);
+      if (!operation.finished) {
+        held.insert(affected);
+        if (!HasNote(affected)) Note(affected, affected);
+      }
       if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = operation.finished;
     }
   });

@@ -202,6 +202,12 @@ void CInstallDeviceInf::OnUninstall() {
   });
 }
 
+// A library can't be asked. Those that the setup has put there are registered; the package's own that was only
+// copied there may not be, and to register it once more does no harm.
+bool CInstallSelfRegister::IsInstalled() const {
+  return HolderOf(TargetPath()) == Holder::Setup || !EqualsSource();
+}
+
 void CInstallSelfRegister::OnInstall() {
   CallServerFunction(TargetPath(), "DllRegisterServer", InstallCode::CannotInstall);
 }

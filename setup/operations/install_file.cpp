@@ -193,10 +193,10 @@ InstallCode CInstallFile::DeleteTarget() {
   return remains ? InstallCode::CannotDelete : InstallCode::None;
 }
 
+bool CInstallFile::EqualsSource() const { return CopyDigest(source_) == CopyDigest(target_); }
+
 bool CInstallFile::KeepWaitingTarget() {
-  if (!CheckTarget() && IsInUse(target_) && CopyDigest(source_) == CopyDigest(target_))
-    return CancelRestartOperations(target_);
-  return false;
+  return !CheckTarget() && IsInUse(target_) && EqualsSource() && CancelRestartOperations(target_);
 }
 
 void CInstallFile::DeleteLeftovers() {

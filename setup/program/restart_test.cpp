@@ -71,6 +71,16 @@ class Restart : public PackageTest {
 void Restart::CompareHistories(bool isNT) {
   const std::pair<const char*, std::function<void()>> histories[] = {
       {"removed and installed again", [&] { Remove(), Package(12); }},
+      {"removed by an older setup, which notes no files, and installed again",
+       [&] {
+         Remove();
+         platform::Registry registry;
+         registry.DeleteKey(
+             "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session "
+             "Manager\\PendingFiles");
+         ASSERT_FALSE(registry.Flush());
+         Package(13);
+       }},
       {"removed, and an older one installed", [&] { Remove(), Package(9); }},
       {"updated, then an older one of another application",
        [&] { Package(14), Package(13, kIdB); }},
@@ -114,21 +124,17 @@ TEST_F(Restart, OfNtEndsAsIfNoFileHadBeenInUse) { CompareHistories(true); }
 
 TEST_F(Restart, Of98EndsAsIfNoFileHadBeenInUse) { CompareHistories(false); }
 
-// The driver's file may have been copied there, or the registry was lost. A driver of another program stays, and
-// goes out of service with the setup that has put it there.
-TEST_F(Restart, ADriverWithoutServiceGetsOne) {
-  const fs::path driver = kSystem / "DRIVERS/Duvokey.sys";
-  Add("Duvokey.sys", Versioned(10, "driver"));
-  for (const int minor : {10, 11}) {
-    machine.Write(driver, Versioned(minor, "driver"));
-    for (int run = 0; run < 2; ++run) {
-      EXPECT_EQ(Install(), 0);
-      EXPECT_TRUE(HasKey(kServices + "\\DUVOKEY"));
-    }
-    EXPECT_EQ(Remove(), 0);
-    EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
-    EXPECT_EQ(machine.Read(driver), Versioned(minor, "driver"));
-  }
+TEST_F(Restart, Of98LeavesAFileThatHasTakenTheNameOfAWaitingOne) {
+  areUsed = true;
+  BeginMachine(false);
+  Package(12);
+  Hold();
+  Package(14);
+  const fs::path waiting = runtime.parent_path() / "NqWin32.dl_";
+  Replace(waiting);
+  const Files files = Restarted();
+  EXPECT_EQ(files.at(runtime), Versioned(12, "NqWin32.dll"));
+  EXPECT_EQ(files.at(waiting), "the user's");
 }
 
 }  // namespace

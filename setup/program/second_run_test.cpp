@@ -58,6 +58,30 @@ TEST_F(SecondRun, BringsBackWhatADriverNeeds) {
   EXPECT_EQ(Install(), 0) << Log();
 }
 
+// The file may have been copied there, or the registry was lost. A driver of another program stays, and
+// goes out of service with the setup that has put it there.
+TEST_F(SecondRun, ADriverWithoutServiceGetsOne) {
+  Add("Duvokey.sys", Versioned(10, "driver"));
+  for (const int minor : {10, 11}) {
+    machine.Write(kDriver, Versioned(minor, "driver"));
+    for (int run = 0; run < 2; ++run) {
+      EXPECT_EQ(Install(), 0);
+      EXPECT_TRUE(HasKey(kDriverService));
+    }
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(HasKey(kDriverService));
+    EXPECT_EQ(machine.Read(kDriver), Versioned(minor, "driver"));
+  }
+}
+
+TEST_F(SecondRun, ALibraryWithoutRegistrationGetsOne) {
+  const std::string probe = Versioned(10, machine.Read(REGISTER_PROBE));
+  Add("Duvoke32.cpl", probe);
+  machine.Write(kSystem / "Duvoke32.cpl", probe);
+  EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read("probe"), "+");
+}
+
 TEST_F(SecondRun, LeavesTheLanguageModulesOfOthers) {
   machine.Write(kSystem / "NqWin32.dll", Versioned(20));
   machine.Write(kSystem / "NQWIN32.LDE", "theirs");

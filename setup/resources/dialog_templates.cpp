@@ -45,7 +45,7 @@ DialogTemplate WelcomePage() {
 }
 
 DialogTemplate LanguagesPage() {
-  constexpr int kOtherLanguages = 12, kRowHeight = 11;
+  constexpr int kRowHeight = 134 / kOtherLanguages;
   std::vector<Control> controls = {{Text,
                                     kHeading,
                                     {114, 10, 200, 10},

@@ -53,6 +53,7 @@ class CInstallDeviceInf : public RegisteredFile {
 class CInstallSelfRegister : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;
+  bool IsInstalled() const override;
   bool IsForeignOneInstalled() const override { return true; }
 
  private:

@@ -97,6 +97,8 @@ class CInstallFile {
   bool mustStayLoaded = false;
 
  protected:
+  // Whether the file that has the name now has the source's content.
+  bool EqualsSource() const;
   virtual bool NeedsRegistering() const { return false; }
   virtual void OnInstall() {}
   virtual void OnUninstall() {}

@@ -54,9 +54,12 @@ enum : int {
   kDiskPath = 1034,
   kVersion = 1036,
   kEnglish = 1116,
-  kFirstLanguage = 1117,  // one for each of the twelve other languages
+  kFirstLanguage = 1117,  // the first of kOtherLanguages
 };
 }  // namespace control
+
+// The languages beside English for which the wizard's page has boxes.
+inline constexpr int kOtherLanguages = 12;
 
 // How a message box or a dialog ended.
 enum class Answer {
