@@ -225,7 +225,9 @@ TEST_F(RenderTest, SidesAreCroppedByThemselves) {
       if (isNew) KelInitControls(block);
       KelSetOutputBufferIndex(16, block);
       controls.SetBackingColor(30, 40, 200);
-      if (!isNew) EXPECT_EQ(KelRender(images, block), 1);
+      if (!isNew) {
+        EXPECT_EQ(KelRender(images, block), 1);
+      }
       controls.Set(side, {share});
       EXPECT_EQ(KelRender(images, block), 1);
       for (int i = 0; i < kWidth * kHeight; ++i) {
