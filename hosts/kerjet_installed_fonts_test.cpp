@@ -63,6 +63,19 @@ TEST_F(InstalledFonts, ComeBackFromTheirOwnMenuNames) {
   }
 }
 
+// The bold of a light family has the menu name of the plain one.
+TEST_F(InstalledFonts, MenuFamiliesHaveTheStylesOfTheirTypeface) {
+  const KJStyleRequest style = {.bold = true, .italic = false};
+  const std::string family = "DejaVu Sans Light";
+  const size_t familyLength = family.size();
+  char name[64];
+  size_t length = sizeof name;
+  EXPECT_EQ(KJGetPSNameFromMenuName(context, family.c_str(), &familyLength, &style, name, &length,
+                                    KJPlatformWindows, KJScriptRoman, false),
+            KJStatusOk);
+  EXPECT_EQ(std::string(name, length), "DejaVuSans-Bold");
+}
+
 TEST_F(InstalledFonts, AreKernedByTheMetricsFilesBesideThem) {
   KJFontInst* instance = KJCreateFontInstance(Find("C059-Roman"), nullptr, nullptr, nullptr, 0);
   ASSERT_TRUE(instance);

@@ -58,6 +58,15 @@ TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 9, 10, 7, 8}));
 }
 
+// From these names the readers of a printed document learn its text.
+TEST_F(Printing, GlyphsWhoseNamesTellNothingAreNamedByTheirCharacters) {
+  ASSERT_TRUE(AddFolder(Install("typewriter.ttf", "../more/typewriter.ttf").parent_path()));
+  font = Find("TestTypewriter");
+  PrintJob job(binder, kTextOnly);
+  const std::string text = Show(job, "VA");
+  EXPECT_TRUE(Has(text, "/V ") && !Has(text, "private")) << text;
+}
+
 TEST_F(Printing, AsksForTheMemoryOfLaterGlyphsToo) {
   PrintJob job(binder, kTextOnly);
   Show(job, "ab");

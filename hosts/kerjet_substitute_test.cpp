@@ -720,9 +720,9 @@ TEST_F(Substitutes, AFauxFontKeepsItsWidthsOnAnotherBaseUntilTheRealOneComes) {
 
   remove(Fonts() / nimbusSans.filename());
   Rescan();
-  EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSerif"));
-  KJDeleteFont(context, Find("DejaVuSerif"));
   EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
+  KJDeleteFont(context, Find("DejaVuSans"));
+  EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSerif"));
   EXPECT_NEAR(ShapeOf(font, 'H').advance, 400, 0.1);
 
   ASSERT_TRUE(AddFolder(Install(DejaVu("SansMono"), "../more/mono.ttf").parent_path()));
@@ -731,6 +731,57 @@ TEST_F(Substitutes, AFauxFontKeepsItsWidthsOnAnotherBaseUntilTheRealOneComes) {
 
   Faux("Last", 0);
   KJDeleteFontContext(context);
+}
+
+TEST_F(Substitutes, EachTakesWhatItsNameFindsWhenTheirCommonFontGoes) {
+  StartWith({nimbusSans});
+  std::vector<std::pair<KJFontDict*, const char*>> held = {
+      {Find("NimbusSans-Regular"), "DejaVuSans"}};
+  for (const auto& [name, later] : {std::pair{"Courier New", "DejaVuSansMono"},
+                                    {"Times New Roman", "DejaVuSerif"},
+                                    {"Arial", "DejaVuSans"},
+                                    {"Arial,Bold", "DejaVuSans-Bold"}})
+    held.emplace_back(Search(name, {kjCopyAnyFont}), later);
+  for (const char* style : {"Sans", "Sans-Bold", "SansMono", "Serif"}) Install(DejaVu(style));
+  remove(Fonts() / nimbusSans.filename());
+  Rescan();
+  for (const auto& [font, later] : held)
+    EXPECT_EQ(NameOf(KJGetShadowFont(font)), later) << NameOf(font);
+}
+
+TEST_F(Substitutes, UprightTextIsUprightAgainWhenSuchAFaceComes) {
+  const Path folder = nimbusSans.parent_path();
+  StartWith({folder / "NimbusSans-Italic.otf"});
+  KJFontDict* font = Search("Times New Roman", {kjCopyAnyFont});
+  Install(folder / "NimbusRoman-Italic.otf");
+  Install(folder / "NimbusRoman-Regular.otf");
+  Rescan();
+  EXPECT_EQ(NameOf(KJGetShadowFont(font)), "NimbusRoman-Regular");
+}
+
+TEST_F(Substitutes, AStandInIsKernedAsItsFontAlsoWhenThatIsRenewed) {
+  const Path folder = "/usr/share/fonts/type1/urw-base35";
+  const auto kern = [](KJFontDict* font) {
+    KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);
+    const uint8_t text[] = "AV";
+    const uint32_t glyphs[] = {KJGet1GlyphID(instance, text, 1, nullptr),
+                               KJGet1GlyphID(instance, text + 1, 1, nullptr)};
+    KJFixed adjustment = 0;
+    KJGet1Kern(instance, glyphs, 2, &adjustment, nullptr);
+    KJDeleteFontInstance(instance);
+    return adjustment;
+  };
+  StartWith({folder / "C059-Roman.t1", folder / "C059-Roman.afm"});
+  KJFontDict* font = KJFindOrFauxFont(context, "Century Schoolbook", nullptr, nullptr, nullptr);
+  ASSERT_EQ(KJGetShadowFont(font), Find("C059-Roman"));
+  const KJFixed own = kern(font);
+  EXPECT_LT(own, 0);
+  remove(Fonts() / "C059-Roman.afm");
+  Rescan();
+  EXPECT_EQ(kern(font), 0);
+  for (const char* file : {"C059-Roman.t1", "C059-Roman.afm"}) Install(folder / file);
+  Rescan();
+  EXPECT_EQ(kern(font), own);
 }
 
 TEST_F(Substitutes, AnalysisTellsSerifs) {

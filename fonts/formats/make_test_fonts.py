@@ -40,9 +40,10 @@ def draw(pen, points):
 # ---- sfnt and CFF ----
 
 
-def sfnt(name, family, style, truetype=False, cid=False, others=""):
-    """A serves for the characters in `others`, too."""
-    rename = {g: f"cid{CIDS[g]:05}" if cid and CIDS[g] else g for g in GLYPHS}
+def sfnt(name, family, style, truetype=False, cid=False, others="", ending=""):
+    """A serves for the characters in `others`, too. The names of glyphs have that ending."""
+    rename = {g: f"cid{CIDS[g]:05}" if cid and CIDS[g] else g + ending for g in GLYPHS}
+    rename[".notdef"] = ".notdef"
     glyphs = {rename[g]: shape for g, shape in GLYPHS.items()}
     builder = FontBuilder(1000, isTTF=truetype)
     builder.setupGlyphOrder(list(glyphs))
@@ -70,7 +71,7 @@ def sfnt(name, family, style, truetype=False, cid=False, others=""):
     builder.setupPost(underlinePosition=-100, underlineThickness=50)
     if truetype:
         pairs = KernTable_format_0()
-        pairs.coverage, pairs.kernTable = 1, {("A", "V"): -80}
+        pairs.coverage, pairs.kernTable = 1, {(rename["A"], rename["V"]): -80}
         kern = builder.font["kern"] = newTable("kern")
         kern.version, kern.kernTables = 0, [pairs]
     if cid:
@@ -236,9 +237,10 @@ def main(folder):
     sfnt("TestOpenType", "Test OpenType", "Bold").save(folder / "opentype.otf")
     sfnt("TestCID", "Test CID", "Regular", cid=True).save(folder / "cid.otf")
     arabic = "".join(map(chr, range(0x621, 0x6D6)))
-    sfnt("TestTypewriter", "Test Typewriter", "Regular", truetype=True, others="iM" + arabic).save(
-        folder / "typewriter.ttf"
-    )
+    sfnt(
+        "TestTypewriter", "Test Typewriter", "Regular", truetype=True, others="iM" + arabic,
+        ending="private",
+    ).save(folder / "typewriter.ttf")
     collection = TTCollection()
     collection.fonts = [
         sfnt("TestMember-One", "Test Member", "One", truetype=True),

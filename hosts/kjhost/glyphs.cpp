@@ -1,6 +1,7 @@
 // kjhost glyphs FONT TEXT [--feature TAG]... [--script TAG]: a line a glyph, id|x|y|advance
 #include <cmath>
 #include <iostream>
+#include <string_view>
 
 #include "glyph_runs.h"
 #include "line_layout.h"
@@ -42,8 +43,34 @@ struct Features {
     glyphs.resize(size_t(count));
   }
 
+  bool Has(std::string_view tag) const {
+    for (size_t at = 0; at < tags.size(); at += kTagSize)
+      if (tags.compare(at, kTagSize, tag) == 0) return true;
+    return false;
+  }
+
   std::string tags, script;
 };
+
+// What the font's 'kern' table, or a metrics file beside it, adds to each advance, in thousandths of an
+// em. Where there is an OpenType feature for kerning, that holds.
+std::vector<double> KerningWithoutFeature(KJFontDict* font,
+                                          const std::vector<KJGlyphEntry>& glyphs) {
+  std::vector<double> kerning(glyphs.size());
+  if (glyphs.size() < 2 ||
+      KJOTAvailableFeatures(font, KJOTPositioning, "kern", nullptr, nullptr) == KJStatusOk)
+    return kerning;
+  KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);
+  if (!instance) return kerning;
+  std::vector<uint32_t> ids;
+  for (const KJGlyphEntry& glyph : glyphs) ids.push_back(glyph.glyph);
+  std::vector<KJFixed> x(ids.size()), y(ids.size());
+  const int32_t pairs =
+      KJGet1Kern(instance, ids.data(), static_cast<int32_t>(ids.size()), x.data(), y.data());
+  KJDeleteFontInstance(instance);
+  for (size_t i = 0; i < static_cast<size_t>(pairs); ++i) kerning[i] = 1000 * FromFixed(x[i]);
+  return kerning;
+}
 
 }  // namespace
 
@@ -69,8 +96,10 @@ void Glyphs(const FontHost& host, Arguments arguments) {
 
   // On a long line 16.16 positions wrap around; the distances between neighbours stay right.
   const std::vector<double> advances = Advances(font, glyphs);
+  const std::vector<double> kerning = features.Has("kern") ? KerningWithoutFeature(font, glyphs)
+                                                           : std::vector<double>(glyphs.size());
   double pen = 0;
-  for (size_t i = 0; i < glyphs.size(); pen += advances[i++]) {
+  for (size_t i = 0; i < glyphs.size(); pen += advances[i] + kerning[i], ++i) {
     glyphs[i].x = static_cast<KJFixed>(std::llround(pen * kFixedOne));
     glyphs[i].y = 0;
   }

@@ -20,7 +20,7 @@ constexpr Verb kVerbs[] = {
      "a line a glyph: id|x|y|advance, in thousandths of an em", Glyphs},
     {"outline", "FONT ID...", "the glyphs' outlines, in thousandths of an em, y up", Outline},
     {"draw", "FONT SIZE TEXT -o OUT.png", "a picture of the text, SIZE pixels an em", Draw},
-    {"print", "FONT SIZE TEXT -o OUT [OPTIONS]", "a PostScript page of the text", Print},
+    {"print", "FONT SIZE TEXT -o OUT [OPTIONS]", "the text as PostScript pages", Print},
     {"download", "FONT -o OUT [--glyphs ID,...] [OPTIONS]",
      "the font as PostScript, with the codes of Windows-1252; glyphs from --glyphs have codes from "
      "32 on. CID-keyed fonts, and --tt-download 2, become CIDFonts, which take their codes from a "

@@ -17,7 +17,9 @@ namespace kjhost {
 namespace {
 
 constexpr int kUsageStatus = 2;
-constexpr double kMargin = 72, kLineSpacing = 1.2;
+constexpr double kMargin = 72;
+constexpr double kLineSpacing = 1.2, kCapHeight = 0.7;  // in ems
+constexpr double kLastBaseline = PrintJob::kPageHeight - kMargin / 2;
 constexpr double kFarthestPlace = 32767;
 constexpr uint16_t kFirstCode = 32;
 
@@ -146,13 +148,27 @@ void Print(const FontHost& host, Arguments arguments) {
 
   PrintJob job(host.Binder(), options.device);
   std::istringstream lines(arguments[2]);
-  double baseline = kMargin;
-  for (std::string line; std::getline(lines, line) && baseline <= kFarthestPlace;) {
+  const double firstBaseline = std::max(kMargin, kCapHeight * size);
+  double baseline = firstBaseline;
+  std::string cutLines;
+  int number = 0;
+  for (std::string line; std::getline(lines, line);) {
+    if (baseline > kLastBaseline && baseline > firstBaseline) {
+      job.NextPage();
+      baseline = firstBaseline;
+    }
     const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, line);
-    job.Add(RunOfGlyphs(font, size, glyphs, kMargin, baseline));
+    const std::vector<double> advances = Advances(font, glyphs);
+    const double width = std::accumulate(advances.begin(), advances.end(), 0.0) / kUnitsPerEm;
+    ++number;
+    if (kMargin + width * size > PrintJob::kPageWidth || baseline > PrintJob::kPageHeight)
+      cutLines += (cutLines.empty() ? " " : ", ") + std::to_string(number);
+    if (baseline <= kFarthestPlace) job.Add(RunOfGlyphs(font, size, glyphs, kMargin, baseline));
     baseline += kLineSpacing * size;
   }
   WriteFile(options.path, job.Finish());
+  if (!cutLines.empty())
+    throw Failure("the page is too small for all of line" + cutLines + " at this size");
 }
 
 void Download(const FontHost& host, Arguments arguments) {

@@ -67,16 +67,33 @@ PrintJob::PrintJob(ZEVGetProcAddress* binder, const KJPSDeviceSettings& settings
   settings_ = settings;
   MakeController(binder);
 
-  output.bytes = "%!PS\r\n%%BoundingBox: 0 0 612 792\r\n%%Pages: 1\r\n%%EndComments\r\n";
+  output.bytes = "%!PS\r\n%%BoundingBox: 0 0 612 792\r\n%%Pages: (atend)\r\n%%EndComments\r\n";
   output.bytes += "%%BeginProlog\r\n";
   KJProcSetList sets{};
   server_->DownloadProcSets(server_, controller_, &sets);
   if (sets.count == 0) throw std::runtime_error("the font engine sent no procedure sets");
   output.bytes += "%%EndProlog\r\n%%BeginSetup\r\n";
   server_->DocSetup(server_, controller_);
-  output.bytes += "%%EndSetup\r\n%%Page: 1 1\r\n";
+  output.bytes += "%%EndSetup\r\n";
+  BeginPage();
+}
+
+void PrintJob::BeginPage() {
+  const std::string number = std::to_string(++pageCount_);
+  output.bytes += "%%Page: " + number + ' ' + number + "\r\n";
   server_->PageSetup(server_, controller_);
   output.bytes += "[1 0 0 -1 0 792] concat\r\n";
+}
+
+void PrintJob::EndPage() {
+  ShowAdded();
+  server_->PageTrailer(server_, controller_);
+  output.bytes += "showpage\r\n";
+}
+
+void PrintJob::NextPage() {
+  EndPage();
+  BeginPage();
 }
 
 void PrintJob::MakeController(ZEVGetProcAddress* binder) {
@@ -135,9 +152,8 @@ void PrintJob::PurgeResources(int32_t kind) {
 }
 
 std::string PrintJob::Finish() {
-  ShowAdded();
-  server_->PageTrailer(server_, controller_);
-  output.bytes += "showpage\r\n%%Trailer\r\n";
+  EndPage();
+  output.bytes += "%%Trailer\r\n%%Pages: " + std::to_string(pageCount_) + "\r\n";
   server_->DocTrailer(server_, controller_);
   return output.bytes + "%%EOF\r\n";
 }

@@ -27,8 +27,24 @@ String NameOfCharacter(char16_t character) {
   return made;
 }
 
-// Names the glyphs that have none by the characters that they show: from these names the readers of
-// a printed document learn its text.
+// Whether readers of a printed document can tell the text from the name: "a", "f_i" and "uni0995.alt"
+// tell it, "aavowelsignbeng" doesn't.
+bool TellsText(std::string_view name) {
+  name = name.substr(0, name.find('.'));
+  if (name.empty()) return false;
+  while (true) {
+    const size_t end = std::min(name.find('_'), name.size());
+    const std::string_view part = name.substr(0, end);
+    const size_t digits = part.starts_with("uni") ? 3 : part.starts_with('u') ? 1 : part.size();
+    const bool isNumber = part.size() >= digits + 4 &&
+                          part.find_first_not_of("0123456789ABCDEF", digits) == part.npos;
+    if (!isNumber && !GlyphNameToUnicode(part)) return false;
+    if (end == name.size()) return true;
+    name.remove_prefix(end + 1);
+  }
+}
+
+// Names the glyphs that have none by the characters that they show.
 void NameByCharacters(KJFontDict& font, std::span<String> names) try {
   if (std::ranges::count(names, String()) == 0) return;
   Vector<std::pair<int, char16_t>> characters(names.size());  // each with its preference
@@ -61,17 +77,22 @@ Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   const size_t notdef = font.GetInt(key::notdefglyphid).value_or(0);
 
   Vector<String> names(own.size());
-  HashSet<std::string_view> taken = {atom::kNotdef.view()};
+  HashSet<String> taken = {String(atom::kNotdef.view())};
   taken.reserve(own.size());
-  for (size_t id = 0; id < own.size(); ++id) {
-    if (id == notdef) {
-      names[id] = atom::kNotdef.view();
-    } else if (IsRegularName(own[id]) && !IsReservedGlyphName(own[id]) &&
-               taken.insert(own[id]).second) {
-      names[id] = own[id];
+  const auto keepOwn = [&](auto isKept) {
+    for (size_t id = 0; id < own.size(); ++id) {
+      if (names[id].empty() && IsRegularName(own[id]) && !IsReservedGlyphName(own[id]) &&
+          isKept(own[id]) && taken.insert(String(own[id])).second)
+        names[id] = own[id];
     }
+  };
+  if (notdef < names.size()) names[notdef] = atom::kNotdef.view();
+  if (font.technology() != Technology::Type1) {
+    keepOwn(TellsText);
+    NameByCharacters(font, names);
+    taken.insert(names.begin(), names.end());
   }
-  if (font.technology() != Technology::Type1) NameByCharacters(font, names);
+  keepOwn([](std::string_view) { return true; });
   for (size_t id = 0; id < own.size(); ++id) {
     if (!names[id].empty()) continue;
     names[id] = FormatText("g%d", id);

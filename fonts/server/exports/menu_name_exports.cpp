@@ -2,6 +2,8 @@
 #include "export_guard.h"
 #include "kerjet.h"
 #include "menu_names.h"
+#include "named_face.h"
+#include "shadow_font_table.h"
 
 using namespace kerjet;
 
@@ -15,7 +17,13 @@ KJStatus KJGetFontNamesFromMenuName(KJFontContext* context, const char* menuName
                            platform,
                            script,
                            ignoreCase != 0};
-  return ExportedStatus([&] { return GetFontNamesFromMenuName(context, query, *names); });
+  return ExportedStatus([&] {
+    const Status status = GetFontNamesFromMenuName(context, query, *names);
+    ShadowFontTable* const table = ShadowFontTable::Get();
+    if (status != Status::BadFont || !table) return status;
+    const KJFontDict* const font = FindFaceOfMenuFamily(table->known, context, query);
+    return font ? CopyFontNamesOut(*font, *names) : status;
+  });
 }
 
 KJStatus KJGetPSNameFromMenuName(KJFontContext* context, const char* menuName,

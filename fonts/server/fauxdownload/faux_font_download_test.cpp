@@ -40,7 +40,8 @@ class FauxDownload : public TestFonts {
                        widths.data(), nullptr, {0, 0, kFixedOne / 2, FloatToFixed(0.7)},
                        800,           -200,    "TrueType"};
     const auto handler = MakeRef<RomanFauxHandler>(base, RomanFauxHandler::Recipe(info, false));
-    return ShadowFontTable::Get()->NewStandIn(base.context, name, KJScriptRoman, {&base, handler});
+    return ShadowFontTable::Get()->NewStandIn(base.context, name, KJScriptRoman, nullptr,
+                                              {&base, handler});
   }
 
   static std::string BaseDownload() {

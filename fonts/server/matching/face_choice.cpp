@@ -70,7 +70,7 @@ class NearestFace {
     const bool isNeeded = request_.use == DesignUse::Needed;
     const int32_t precision = isNeeded ? 1 : kDesignUnit * kResemblance / 3;
     // The rest of the rank may have to be read from the font's file.
-    if (best_ && Rank(0, mismatch, 0, 0, 0, remainder / precision) > rank_) return;
+    if (best_ && Rank(0, 0, mismatch, 0, 0, remainder / precision) > rank_) return;
     const std::optional<Panose> panose = known_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
     if (!distance || *distance > request_.limit) return;
@@ -78,9 +78,9 @@ class NearestFace {
     const int32_t otherKind = isForAlphabet ? IsOtherKindForAlphabet(font, panose)
                                             : request_.design && panose && IsOtherKind(*panose);
     const int32_t cost = kDesignUnit * DistanceBesidesStyle(panose).value_or(*distance) + remainder;
-    const Rank rank(isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font), mismatch,
-                    otherKind, font.context != context_, isForAlphabet ? LacksRare(font) : 0,
-                    cost / precision);
+    const Rank rank(isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font),
+                    isForAlphabet ? LacksRare(font) : 0, mismatch, otherKind,
+                    font.context != context_, cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
     if (isText && !known_.ShowsMost(context_, font, script_)) return;
@@ -89,9 +89,9 @@ class NearestFace {
   }
 
  private:
-  // Whether it is another kind of face where the kind is known; another boldness or slant; whether
-  // it is another kind at all; whether it belongs to the system context; how many letters it lacks
-  // that few languages have; the rest of the design and the style.
+  // Whether it is another kind of face where the kind is known; how many letters it lacks that few
+  // languages have; another boldness or slant; whether it is another kind at all; whether it belongs to
+  // the system context; the rest of the design and the style.
   using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t>;
 
   // A design that tells no proportion is that of a proportional face.

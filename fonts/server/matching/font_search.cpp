@@ -126,6 +126,7 @@ class FontSearch {
         context_(context),
         name_(NameToSearch(context, name)),
         askedName_(name),
+        askedScript_(param.script),
         subsetName_(name_ == name ? "" : name),
         param_(param),
         knownStyle_(knownStyle),
@@ -307,7 +308,10 @@ class FontSearch {
       found.match.font = outdated_;
       table_.Renew(*outdated_, found.plan);
     } else {
-      found.match.font = &table_.NewStandIn(context_, StandInName(), param_.script, found.plan);
+      KJSearchParam asked = param_;
+      asked.script = askedScript_;
+      found.match.font = &table_.NewStandIn(context_, StandInName(), param_.script,
+                                            MakeRef<SearchRequest>(askedName_, asked), found.plan);
     }
     return found;
   }
@@ -609,6 +613,7 @@ class FontSearch {
   KJFontContext* const context_;
   String name_;
   const String askedName_;
+  const int32_t askedScript_;
   const String subsetName_;  // the name asked for, when it has the tag of a subset
   KJSearchParam param_;
   const std::optional<FaceStyle> knownStyle_;
@@ -637,28 +642,53 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
   return found.match.font;
 }
 
-StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
-  KJSearchParam param = *font.GetSearchParam(true);
-  if (const auto script = table.ScriptAskedFor(font); !font.searchParam && script) {
-    param.script = *script;
-  } else if (!font.searchParam) {
-    param.technology = int32_t(font.technology());
-    param.script = font.script;
+SearchRequest::SearchRequest(Text askedName, const KJSearchParam& asked)
+    : name(askedName), param(asked) {
+  if (asked.baseName) param.baseName = (baseName_ = asked.baseName).c_str();
+  if (asked.style) param.style = &(style_ = *asked.style);
+  if (asked.fauxInfo) {
+    param.fauxInfo = &(info_ = *asked.fauxInfo);
+    info_.widths = nullptr;
+    info_.widthCount = 0;
+    info_.encoding = nullptr;
+    info_.sourceFontType = nullptr;
   }
-  // A font whose file is gone still tells its own style, and a stand-in that of its last base.
-  FaceStyle style = StyleOfSearch(font.FontName().view(), param);
-  if (font.IsGenuine() || style == FaceStyle()) style = StyleOf(font);
-  Finding found = FontSearch(table, font.context, font.FontName().view(), param, style, true)
-                      .Run(StepsOf(*font.GetPolicy(true)));
-  if (found.plan.base) return std::move(found.plan);
+  if (asked.panoseRequest) {
+    param.panoseRequest = &(panoseRequest_ = *asked.panoseRequest);
+    if (panoseRequest_.panose) {
+      panose_ = CopyPanose(panoseRequest_.panose);
+      panoseRequest_.panose = panose_.data();
+    }
+  }
+}
 
-  KJFontDict* base = found.match.font;
-  if (base && !base->IsGenuine()) base = table.FindShadow(*base);
-  if (!base || !IsUsableGenuineFont(*base)) {
-    base = FindFaceInStyle(table.known, font.context, FirstGenuineFont(font.context, font.script),
-                           style, font.script);
+StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
+  const ShadowFontTable::Wish wish = table.WishOf(font);
+  const KJSearchParam param = font.searchParam ? *font.searchParam : wish.request->param;
+  const auto steps = StepsOf(*font.GetPolicy(true));
+  const auto findIn = [&](KJFontContext* context) -> StandInPlan {
+    Finding found =
+        FontSearch(table, context, wish.request->name, param, wish.style, true).Run(steps);
+    // What was fitted to known widths keeps them.
+    if (font.fauxHandler) found.plan.handler = nullptr;
+    if (found.plan.base) return std::move(found.plan);
+
+    KJFontDict* base = found.match.font;
+    if (base && !base->IsGenuine()) base = table.FindShadow(*base);
+    if (base && IsUsableGenuineFont(*base)) return {base, nullptr};
+    const FaceStyle style = wish.style.value_or(StyleOf(font));
+    base = FirstGenuineFont(context, font.script);
+    return {FindFaceInStyle(table.known, context, base, style, font.script), nullptr};
+  };
+  StandInPlan plan = findIn(font.context);
+  if (plan.base || font.context != GetSystemFontContext()) return plan;
+  // Where nothing is installed any more, those of documents are left.
+  for (KJFontDict& other : AllFonts()) {
+    if (other.context != font.context && other.context->type != KJContextDying &&
+        IsUsableBaseFont(other))
+      return findIn(other.context);
   }
-  return {base, nullptr};
+  return plan;
 }
 
 Text WithoutSubsetTag(Text name) {

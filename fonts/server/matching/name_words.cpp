@@ -194,7 +194,10 @@ EastAsianDesign ReadEastAsianDesign(std::string_view name) {
           .isFixed = std::ranges::any_of(kFixedParts, isIn)};
 }
 
-bool IsOfBookHand(std::string_view name) { return HasWords(name, "naskh"); }
+bool IsOfBookHand(std::string_view name) {
+  constexpr std::string_view kHands[] = {"naskh", "amiri", "scheherazade", "traditionalarabic"};
+  return std::ranges::any_of(kHands, [&](std::string_view hand) { return HasWords(name, hand); });
+}
 
 bool IsOfOrnateHand(std::string_view name) {
   constexpr std::string_view kHands[] = {"nastaliq", "nastaleeq", "kufi",   "diwani",

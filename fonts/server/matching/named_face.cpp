@@ -150,4 +150,21 @@ NamedFace FindNamedFace(KnownFonts& known, KJFontContext* context, std::string_v
   return {};
 }
 
+KJFontDict* FindFaceOfMenuFamily(KnownFonts& known, KJFontContext* context,
+                                 const MenuQuery& query) {
+  const bool ignoreCase = query.ignoreCase || query.script == KJScriptAny;
+  const auto isAsked = [&](const NameIndex::Entry& entry) {
+    return entry.isFamily && (ignoreCase || entry.IsSpelt(query.name));
+  };
+  if (query.platform == KJPlatformMacintosh ||
+      std::ranges::none_of(known.names.Find(query.name), isAsked))
+    return nullptr;
+  KJFontDict* const font =
+      FindNamedFace(known, context, query.name, query.style, {.genuineOnly = true}).font;
+  const bool isIt = font && font->IsBold() == bool(query.style.bold) &&
+                    font->IsItalic() == bool(query.style.italic) &&
+                    (query.script == KJScriptAny || query.script == font->script);
+  return isIt ? font : nullptr;
+}
+
 }  // namespace kerjet

@@ -9,6 +9,7 @@
 #include "font_instance_cache.h"
 #include "font_program.h"
 #include "installed_fonts_handler.h"
+#include "logical_font.h"
 
 namespace kerjet {
 namespace {
@@ -66,6 +67,12 @@ bool IsNamedA(KJFontDict& font) {
   return names.empty() || std::ranges::any_of(names, isA);
 }
 
+// Which has few sizes.
+bool IsBitmapFont(const KJFontDict& font) {
+  const std::optional<KJLogFont>& face = font.fontRecord.logFont;
+  return font.technology() == Technology::System && face && face->outPrecision != kOutlinesOnly;
+}
+
 }  // namespace
 
 const ScriptLetters& LettersOfScript(int32_t script) {
@@ -79,6 +86,7 @@ LetterCount CountAllLetters(int32_t script) {
 }
 
 LetterCount CountLetters(KJFontDict& font, int32_t script) try {
+  if (IsBitmapFont(font)) return {};
   const ScriptLetters& letters = LettersOfScript(script);
   const auto count = [&](std::u16string_view group) {
     const auto isDrawn = [&](char16_t letter) { return GetCharBBox(font, letter).has_value(); };

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <memory>
 
+#include "default_search.h"
 #include "face_style.h"
 #include "font_list.h"
+#include "genuine_fonts.h"
 #include "population.h"
 
 namespace kerjet {
@@ -63,7 +65,8 @@ const ShadowFontTable::Links& ShadowFontTable::LinksOf(const KJFontDict& font) c
 // Whether the search parameters of a stand-in, if it has any, allow this genuine font.
 bool ShadowFontTable::WouldAccept(const KJFontDict& standIn, KJFontDict& genuine) {
   KJSearchParam param = *standIn.GetSearchParam(true);
-  if (!standIn.searchParam) param.script = ScriptAskedFor(standIn).value_or(KJScriptAny);
+  if (!standIn.searchParam)
+    param.script = LinksOf(standIn).answer ? LinksOf(standIn).answer->script : KJScriptAny;
   return (param.technology == KJTechnologyAny ||
           param.technology == int32_t(genuine.technology())) &&
          (param.script == genuine.script || known.CanShow(standIn.context, genuine, param.script));
@@ -79,13 +82,14 @@ bool ShadowFontTable::HasOtherWholeFont(const KJFontDict& standIn, const KJFontD
 }
 
 KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view name,
-                                        int32_t script, const StandInPlan& plan) {
+                                        int32_t script, Ref<SearchRequest> request,
+                                        const StandInPlan& plan) {
   auto font = std::make_unique<KJFontDict>(context, *plan.base);
   Link(*font, plan);
   font->UndefKey(key::fontname);
   if (!name.empty()) font->SetFontName(InternString(name));
   font->engineMade = true;
-  links_[font.get()].answer = {script, state_};
+  links_[font.get()].answer = {script, state_, std::move(request)};
   font->Unlock();
   return *font.release();
 }
@@ -108,15 +112,21 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
     // A font whose file has gone answers to its handle alone.
     if (font->IsGenuine() || font->fromScan) continue;
     if (areWidthsKnown && LacksWidths(*font)) continue;
-    const std::optional<int32_t> asked = ScriptAskedFor(*font);
-    if (asked ? *asked == script : known.CanShow(context, *font, script)) best.Offer(*font);
+    const std::optional<Answer>& answer = LinksOf(*font).answer;
+    if (answer ? answer->script == script : known.CanShow(context, *font, script))
+      best.Offer(*font);
   }
   return best.Font();
 }
 
-std::optional<int32_t> ShadowFontTable::ScriptAskedFor(const KJFontDict& standIn) const {
-  const std::optional<Answer>& answer = LinksOf(standIn).answer;
-  return answer ? std::optional(answer->script) : std::nullopt;
+ShadowFontTable::Wish ShadowFontTable::WishOf(const KJFontDict& font) const {
+  const Links& links = LinksOf(font);
+  if (links.answer && links.answer->request) return {links.answer->request, std::nullopt};
+  const std::string_view name = font.FontName().view();
+  const FaceStyle own = links.ownStyle.value_or(StyleOf(font));
+  const bool tellsStyle = IsSameStyleClass(StyleOfPSName(name), own);
+  return {MakeRef<SearchRequest>(name, kDefaultSearchParam),
+          tellsStyle ? std::nullopt : std::optional(own)};
 }
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
@@ -180,17 +190,29 @@ void ShadowFontTable::Reattach(KJFontDict& font, StandInPlan plan) {
     font.fauxHandler = old.fauxHandler;
     font.flags = old.flags;
     font.findOrFauxStatus = FontStatus::Substitute;
-    RefreshLater(font);
+    SearchLater(font);
     throw;
   }
   restore();
 }
 
-void ShadowFontTable::RefreshLater(KJFontDict& font) noexcept {
+void ShadowFontTable::SearchLater(KJFontDict& font) noexcept {
   Unlink(font);
   font.Detach();
   font.Set(kFontUnusable);
   font.Set(kFontRefreshDue);
+}
+
+void ShadowFontTable::SearchLaterForDependents(const KJFontDict& base) noexcept {
+  const auto links = links_.find(&base);
+  if (links == links_.end()) return;
+  for (KJFontDict* font : std::exchange(links->second.dependents, {})) SearchLater(*font);
+}
+
+// For a shadow font that isn't what it was, but is there.
+void ShadowFontTable::CopyLater(KJFontDict& standIn) noexcept {
+  standIn.Detach();
+  standIn.Set(kFontRefreshDue);
 }
 
 // Without a shadow the font stays unusable until the next change of the font set.
@@ -198,22 +220,13 @@ void ShadowFontTable::RefreshShadow(KJFontDict& font) {
   font.Set(kFontUnusable);
   if (font.context && font.context->type == KJContextDying) return;
   try {
-    if (StandInPlan plan = FindShadowFor(*this, font); plan.base) Reattach(font, std::move(plan));
+    KJFontDict* const shadow = FindShadow(font);
+    const bool isThere = shadow && IsUsableGenuineFont(*shadow);
+    StandInPlan plan = isThere ? StandInPlan{shadow, nullptr} : FindShadowFor(*this, font);
+    if (plan.base) Reattach(font, std::move(plan));
   } catch (...) {
-    RefreshLater(font);
+    SearchLater(font);
     throw;
-  }
-}
-
-// A dependent that can't be moved, as when `to` is null, searches for itself at its next use.
-void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept {
-  const auto links = links_.find(&from);
-  if (links == links_.end()) return;
-  for (KJFontDict* font : std::exchange(links->second.dependents, {})) {
-    const bool moved = to && IsVisibleIn(to->context, font->context) && Guarded([&] {
-                         return Reattach(*font, {to, nullptr}), true;
-                       });
-    if (!moved) RefreshLater(*font);
   }
 }
 
@@ -251,38 +264,44 @@ void ShadowFontTable::FontSetChanged() {
     if (font.IsGenuine()) continue;
     const KJFontDict* shadow = FindShadow(font);
     if (font.Has(kFontUnusable) || HasOtherWholeFont(font, shadow) || LacksItsStyle(font, shadow))
-      RefreshLater(font);
+      SearchLater(font);
+    else if (shadow && font.fontRecord.metricsPath != shadow->fontRecord.metricsPath)
+      CopyLater(font);
   }
 }
 
 void ShadowFontTable::FontVanished(KJFontDict& font) {
   if (FindShadow(font)) return;
-  if (!LinksOf(font).dependents.empty())
-    MoveDependents(font, Guarded([&] { return FindShadowFor(*this, font).base; }));
-  RefreshLater(font);
+  SearchLaterForDependents(font);
+  Guarded([&] {
+    std::optional<FaceStyle>& ownStyle = links_[&font].ownStyle;
+    if (!ownStyle) ownStyle = StyleOf(font);
+  });
+  SearchLater(font);
 }
 
 void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
   known.defaults.Forget(font);
   if (font.IsGenuine()) known.FontsChanged();
+  Unlink(font);
   const auto links = links_.find(&font);
   if (links == links_.end()) return;
-  Unlink(font);
-  links->second.answer.reset();
-  if (!links->second.dependents.empty()) {
-    font.Set(kFontUnusable);
-    const bool diesAlone = !font.context || font.context->type != KJContextDying;
-    MoveDependents(font,
-                   Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
-  }
-  links_.erase(&font);
+  const Vector<KJFontDict*> dependents = std::move(links->second.dependents);
+  links_.erase(links);
+  font.Set(kFontUnusable);
+  std::ranges::for_each(dependents, [&](KJFontDict* other) { SearchLater(*other); });
+  // At once, since they hold the font's file.
+  for (KJFontDict* other : dependents) Guarded([&] { other->RefreshIfDue(); });
 }
 
 void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
                                    const FontNameRecord& names) {
   // The handle may be an old one: that of a stand-in, or of a shadow font whose file changed.
   Unlink(font);
-  MoveDependents(font, &font);
+  if (const auto links = links_.find(&font); links != links_.end()) {
+    links->second.ownStyle.reset();
+    std::ranges::for_each(links->second.dependents, [](KJFontDict* other) { CopyLater(*other); });
+  }
 
   const auto named = FontsNamed(font.FontName());
   for (KJFontDict* other : Vector<KJFontDict*>(named.begin(), named.end())) {
@@ -290,6 +309,7 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
       continue;
     Unlink(*other);
     links_[other].answer.reset();
+    links_[other].ownStyle.reset();
     ReloadFont(*other, record, names);
     other->fromScan = font.fromScan;
   }

@@ -22,7 +22,7 @@ class PrintJob {
  public:
   static constexpr int kPageWidth = 612, kPageHeight = 792;
 
-  // Begins the job and its only page.
+  // Begins the job and its first page.
   PrintJob(ZEVGetProcAddress* binder, const KJPSDeviceSettings& settings);
   PrintJob(const PrintJob&) = delete;
   ~PrintJob();
@@ -32,7 +32,8 @@ class PrintJob {
   void Add(const OLMTextRun& run);
   void ShowAdded();
   void Show(const OLMTextRun& run);  // at once
-  std::string Finish();              // the whole job
+  void NextPage();
+  std::string Finish();  // the whole job
 
   ZEVContainer* Controller() const { return controller_; }
   void PurgeResources(int32_t kind);
@@ -48,6 +49,8 @@ class PrintJob {
  private:
   PrintJob() = default;
   void MakeController(ZEVGetProcAddress* binder);
+  void BeginPage();
+  void EndPage();
 
   static const _t_OLMPrintDeviceControllerInterface kMethods;
 
@@ -59,4 +62,5 @@ class PrintJob {
   std::map<const void*, KJPSResource*> resources_;
   OLMDownloadRunsProc* download_ = nullptr;
   std::vector<OLMTextRun*> added_;
+  int pageCount_ = 0;
 };

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "fitted_handler.h"
+#include "panose.h"
 
 namespace kerjet {
 
@@ -19,13 +20,31 @@ struct StandInPlan {
   uint32_t syntheticStyles = 0;  // font flags
 };
 
+// What a host asked for, so that the same search can be run again later. The widths of the missing
+// font aren't kept: the handler of a faux font has them.
+class SearchRequest final : public RefCounted {
+ public:
+  SearchRequest(std::string_view askedName, const KJSearchParam& asked);
+
+  const String name;
+  KJSearchParam param;  // points into this object
+
+ private:
+  String baseName_;
+  KJStyleRequest style_{};
+  KJFauxInfo info_{};
+  Panose panose_{};
+  KJPanoseRequest panoseRequest_{};
+};
+
 // The body of KJFindOrFauxFont.
 KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, std::string_view name,
                               const KJFontPolicy* policy, KJSearchParam* searchParam,
                               KJFindOrFauxFontResult& result);
 
-// Searches by the font's own name, policy and parameters, but makes no font. The base is genuine,
-// or null; the font itself must be unusable or a stand-in.
+// What a new search for the same would find, but makes no font: for a stand-in by the request that
+// made it, for a font whose file is gone by its name and style, and by the policy and parameters that
+// a host gave the font. The base is genuine, or null; the font itself must be unusable or a stand-in.
 StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font);
 
 // Documents name a font that they embed in part like "ABCDEF+ArialMT". Other names stay.

@@ -8,6 +8,7 @@
 
 #include "face_style.h"
 #include "font_list.h"
+#include "menu_name_search.h"
 
 namespace kerjet {
 
@@ -28,5 +29,9 @@ enum class Releases { This, Others };
 NamedFace FindNamedFace(KnownFonts& known, KJFontContext* context, std::string_view name,
                         const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
                         Releases releases = Releases::This);
+
+// The face that menus show as a family's in exactly that style, though its own menu name may be another:
+// the bold of "Sample Light" is mostly called "Sample". Null when there is none.
+KJFontDict* FindFaceOfMenuFamily(KnownFonts& known, KJFontContext* context, const MenuQuery& query);
 
 }  // namespace kerjet

@@ -28,8 +28,8 @@ struct LetterCount {
   LetterCount WithoutRare() const { return {common, special}; }
 };
 LetterCount CountAllLetters(int32_t script);
-// Reads the font's file only if fontconfig doesn't know its characters; a damaged one has no
-// letters. Throws std::bad_alloc alone.
+// Reads the font's file only if fontconfig doesn't know its characters. A damaged one has no letters,
+// and neither has a font of bitmaps, which would suit few sizes. Throws std::bad_alloc alone.
 LetterCount CountLetters(KJFontDict& font, int32_t script);
 
 // Whether its narrowest and its broadest Latin letter have one width; not for a font without them.

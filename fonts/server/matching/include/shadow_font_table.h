@@ -1,7 +1,7 @@
 // Knows for each stand-in (a faux font or a substitute) its shadow font: the genuine font whose
-// glyphs it draws. Handles stay valid as fonts come and go: a stand-in moves to another shadow when
-// its own goes, a font whose file goes becomes a stand-in, and a stand-in becomes genuine when a
-// font of its name comes.
+// glyphs it draws. Handles stay valid as fonts come and go: a font whose file goes becomes a stand-in,
+// and so does a font whose shadow goes anew, each by a search of its own that finds what a program that
+// starts now would get. A stand-in becomes genuine when a font of its name comes.
 #pragma once
 
 #include <optional>
@@ -22,7 +22,7 @@ class ShadowFontTable final : public ShadowFonts {
 
   // An unlocked font of the context for text of that script. Without a name it has the base's.
   KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, int32_t script,
-                         const StandInPlan& plan);
+                         Ref<SearchRequest> request, const StandInPlan& plan);
   // What an earlier search for that name and script made, or the host itself; or null. Where the widths of the
   // missing font are known by now, one that was made without them doesn't count: it stays as it is, since
   // text in it may have been drawn.
@@ -32,8 +32,14 @@ class ShadowFontTable final : public ShadowFonts {
   bool IsOutdated(const KJFontDict& standIn) const;
   // The answer of a new search for an outdated one, which keeps its handle.
   void Renew(KJFontDict& standIn, StandInPlan plan);
-  // That of the text for which a search made the stand-in.
-  std::optional<int32_t> ScriptAskedFor(const KJFontDict& standIn) const;
+
+  // By what to search anew for a font that has lost its file or its shadow font. The style is set
+  // where the name doesn't tell that of an installed font that is gone.
+  struct Wish {
+    Ref<SearchRequest> request;
+    std::optional<FaceStyle> style;
+  };
+  Wish WishOf(const KJFontDict& font) const;
 
   void RefreshShadow(KJFontDict& font) override;
   KJFontDict* FindShadow(const KJFontDict& font) override;
@@ -51,14 +57,16 @@ class ShadowFontTable final : public ShadowFonts {
  private:
   // What a search made of a missing font.
   struct Answer {
-    int32_t script;
+    int32_t script;   // that of the text, asked for or told by the name
     size_t searched;  // the number of the state that was searched
+    Ref<SearchRequest> request;
   };
 
   struct Links {
-    KJFontDict* shadow = nullptr;    // of a stand-in
-    std::optional<Answer> answer;    // of a stand-in that a search made
-    Vector<KJFontDict*> dependents;  // the stand-ins whose shadow this font is
+    KJFontDict* shadow = nullptr;       // of a stand-in
+    std::optional<Answer> answer;       // of a stand-in that a search made
+    std::optional<FaceStyle> ownStyle;  // of an installed font whose file is gone
+    Vector<KJFontDict*> dependents;     // the stand-ins whose shadow this font is
   };
 
   const Links& LinksOf(const KJFontDict& font) const;  // empty ones for a font without
@@ -69,8 +77,9 @@ class ShadowFontTable final : public ShadowFonts {
   void Link(KJFontDict& font, const StandInPlan& plan);
   void Unlink(const KJFontDict& font) noexcept;
   void Reattach(KJFontDict& font, StandInPlan plan);
-  void MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept;
-  void RefreshLater(KJFontDict& font) noexcept;
+  void SearchLater(KJFontDict& font) noexcept;
+  void SearchLaterForDependents(const KJFontDict& base) noexcept;
+  static void CopyLater(KJFontDict& standIn) noexcept;
 
   HashMap<const KJFontDict*, Links> links_;
   size_t state_ = 0;         // counts the changes of the fonts and of the host's defaults
