@@ -13,28 +13,36 @@ namespace {
 constinit uint64_t lastStamp = 0;
 
 struct Recipe {
+  int32_t number;
   EncodingKind kind;
-  std::optional<NameVector> names;
-  bool keepsBuiltIn;
+  std::optional<NameVector> names = {};
+  bool keepsBuiltIn = false;
+  bool isOfNames = false;  // as KJEncoding::IsOfNames answers
 };
 
-// By number. The two platform encodings are the Windows ones, whose rows they repeat.
+// The two platform encodings are the Windows ones, whose rows they repeat.
 constexpr Recipe kRecipes[] = {
-    {EncodingKind::Custom, {}, false},
-    {EncodingKind::Macintosh, NameVector::MacRoman, false},
-    {EncodingKind::Windows, NameVector::WinAnsi, false},
-    {EncodingKind::Windows, NameVector::WinAnsi, false},
-    {EncodingKind::Custom, {}, true},
-    {EncodingKind::Macintosh, NameVector::MacRoman, true},
-    {EncodingKind::Windows, NameVector::WinAnsi, true},
-    {EncodingKind::Windows, NameVector::WinAnsi, true},
-    {EncodingKind::UCS2BigEndian, {}, false},
-    {EncodingKind::UCS2LittleEndian, {}, false},
-    {EncodingKind::Custom, NameVector::PDFDoc, false},
-    {EncodingKind::Custom, NameVector::PDFDoc, true},
-    {EncodingKind::UTF16BigEndian, {}, false},
-    {EncodingKind::UTF16LittleEndian, {}, false},
+    {KJEncodingFont, EncodingKind::Custom},
+    {KJEncodingMacintosh, EncodingKind::Macintosh, NameVector::MacRoman},
+    {KJEncodingWindows, EncodingKind::Windows, NameVector::WinAnsi},
+    {KJEncodingPlatform, EncodingKind::Windows, NameVector::WinAnsi},
+    {KJEncodingFontBuiltin, EncodingKind::Custom, {}, true},
+    {KJEncodingMacintoshBuiltin, EncodingKind::Macintosh, NameVector::MacRoman, true},
+    {KJEncodingWindowsBuiltin, EncodingKind::Windows, NameVector::WinAnsi, true},
+    {KJEncodingPlatformBuiltin, EncodingKind::Windows, NameVector::WinAnsi, true},
+    {KJEncodingUCS2BigEndian, EncodingKind::UCS2BigEndian},
+    {KJEncodingUCS2LittleEndian, EncodingKind::UCS2LittleEndian},
+    {KJEncodingPDFDoc, EncodingKind::Custom, NameVector::PDFDoc, false, true},
+    {KJEncodingPDFDocBuiltin, EncodingKind::Custom, NameVector::PDFDoc, true, true},
+    {KJEncodingUTF16BigEndian, EncodingKind::UTF16BigEndian},
+    {KJEncodingUTF16LittleEndian, EncodingKind::UTF16LittleEndian},
 };
+// The exports count the encodings from 0, and each has its row.
+static_assert([] {
+  for (int32_t i = 0; i < std::ssize(kRecipes); ++i)
+    if (kRecipes[i].number != i) return false;
+  return kRecipes[std::size(kRecipes) - 1].number == KJEncodingUTF16LittleEndian;
+}());
 
 struct PredefinedEncodings {
   PredefinedEncodings() {
@@ -59,6 +67,12 @@ KJEncoding::KJEncoding() : stamp(++lastStamp) {}
 bool KJEncoding::IsPredefined() const {
   const PredefinedEncodings* all = predefined.IfMade();
   return all && std::ranges::any_of(all->byNumber, [this](auto& one) { return &one == this; });
+}
+
+bool KJEncoding::IsOfNames() const {
+  for (const Recipe& recipe : kRecipes)
+    if (recipe.isOfNames && stamp == predefined->byNumber[recipe.number].stamp) return true;
+  return false;
 }
 
 void KJEncoding::BeginChange() {

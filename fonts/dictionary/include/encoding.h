@@ -46,6 +46,10 @@ class KJEncoding : public Allocated {
   }
   bool UsesCodePage() const { return IsUTF16() || codePage != kNoCodePage; }
 
+  // Whether it is one of the engine's encodings that are no code page, as that for the text strings of PDF
+  // files: nothing but its glyph names tells the characters.
+  bool IsOfNames() const;
+
   // Call it before changing a field: tells the observers and takes a new stamp.
   void BeginChange();
 

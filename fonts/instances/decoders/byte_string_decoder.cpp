@@ -43,13 +43,6 @@ uint32_t NumberedGlyph(std::string_view name) {
   return std::from_chars(name.data() + 1, end, glyph).ptr == end ? glyph : 0;
 }
 
-// The engine's encodings for the text strings of PDF files. They are no code page, and their names
-// tell the characters.
-bool IsPDFDocText(const KJEncoding& encoding) {
-  return IsPredefinedEncoding(encoding, KJEncodingPDFDoc) ||
-         IsPredefinedEncoding(encoding, KJEncodingPDFDocBuiltin);
-}
-
 // Whether nothing tells what the text's codes mean, since the CMap that would isn't there.
 bool LacksCMap(const KJEncoding& encoding, const KJFontDict& font) {
   if (!IsCMapText(encoding, font) || encoding.codePage != kNoCodePage) return false;
@@ -68,7 +61,7 @@ class ByteStringDecoder final : public FontDecoder {
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
     const KJEncoding* usual =
         encoding.codePage == kNoCodePage ? &encoding : EncodingOfCodePage(font_, encoding.codePage);
-    if (IsPDFDocText(encoding) && font_.technology() != Technology::Type1) {
+    if (encoding.IsOfNames() && font_.technology() != Technology::Type1) {
       FillTable([&](uint8_t byte) { return GlyphOfName(encoding.glyphNames[byte].view()); });
     } else if (!usual || IsForeignCMapText(encoding, font_)) {
       GoByCharacters(encoding);

@@ -37,7 +37,16 @@ std::unique_ptr<KJFontDict> NewFont(KJFontContext* owner, const FontRecord& reco
 class KnownFonts {
  public:
   KnownFonts(KJFontContext& owner, const ScanResult& found) {
-    for (const ScannedFont& font : found.fonts) isKept_[StateOf(font.record)] = false;
+    // Of two files with the same font the first counts, whichever was there before.
+    HashMap<std::string_view, Vector<Technology>> named;
+    for (const ScannedFont& font : found.fonts) {
+      if (!IsListedFont(font)) continue;
+      const Technology technology = font.record.technology;
+      Vector<Technology>& before = named[font.names.fontName];
+      if (technology != Technology::System && std::ranges::count(before, technology)) continue;
+      before.push_back(technology);
+      isKept_[StateOf(font.record)] = false;
+    }
     for (KJFontDict& font : AllFonts()) {
       if (!font.fromScan || font.context != &owner) continue;
       const bool isWell = font.findOrFauxStatus == FontStatus::Genuine &&
@@ -56,7 +65,10 @@ class KnownFonts {
     }
   }
 
-  bool IsKept(const FontRecord& record) const { return isKept_.at(StateOf(record)); }
+  bool IsKept(const FontRecord& record) const {
+    const auto file = isKept_.find(StateOf(record));
+    return file != isKept_.end() && file->second;
+  }
 
   // A font of that name whose file changed or went, preferably of that technology; or null.
   KJFontDict* TakeLost(const ScannedFont& found) {

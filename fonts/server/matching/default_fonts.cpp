@@ -76,54 +76,33 @@ constexpr std::string_view kTraditionalChineseFixed[] = {"NotoSansMonoCJKtc-Regu
     "WenQuanYiMicroHeiMono"};
 // clang-format on
 
-FontNames CandidatesOf(int32_t script) {
-  switch (script) {
-    case KJScriptRoman:
-      return kRoman;
-    case KJScriptJapanese:
-      return kJapanese;
-    case KJScriptKorean:
-      return kKorean;
-    case KJScriptSimplifiedChinese:
-      return kSimplifiedChinese;
-    case KJScriptTraditionalChinese:
-      return kTraditionalChinese;
-    case KJScriptExtendedArabic:
-      return kExtendedArabic;
-    default:
-      return {};
-  }
-}
+// Each list begins with the best. A script without a row has the fonts that show it best.
+struct DefaultNames {
+  int32_t script;
+  FontNames usual, serif, fixed, fixedSerif;
+};
+constexpr DefaultNames kDefaults[] = {
+    {KJScriptRoman, kRoman, {}, {}, {}},
+    {KJScriptJapanese, kJapanese, kJapaneseSerif, kJapaneseFixed, kJapaneseFixedSerif},
+    {KJScriptTraditionalChinese,
+     kTraditionalChinese,
+     kTraditionalChineseSerif,
+     kTraditionalChineseFixed,
+     {}},
+    {KJScriptKorean, kKorean, kKoreanSerif, kKoreanFixed, {}},
+    {KJScriptSimplifiedChinese,
+     kSimplifiedChinese,
+     kSimplifiedChineseSerif,
+     kSimplifiedChineseFixed,
+     {}},
+    {KJScriptExtendedArabic, kExtendedArabic, {}, {}, {}},
+};
+static_assert(std::ranges::is_sorted(kDefaults, std::ranges::less_equal(), &DefaultNames::script));
 
-FontNames FixedCandidatesOf(int32_t script, bool haveSerifs) {
-  if (haveSerifs) return script == KJScriptJapanese ? FontNames(kJapaneseFixedSerif) : FontNames();
-  switch (script) {
-    case KJScriptJapanese:
-      return kJapaneseFixed;
-    case KJScriptKorean:
-      return kKoreanFixed;
-    case KJScriptSimplifiedChinese:
-      return kSimplifiedChineseFixed;
-    case KJScriptTraditionalChinese:
-      return kTraditionalChineseFixed;
-    default:
-      return {};
-  }
-}
-
-FontNames SerifCandidatesOf(int32_t script) {
-  switch (script) {
-    case KJScriptJapanese:
-      return kJapaneseSerif;
-    case KJScriptKorean:
-      return kKoreanSerif;
-    case KJScriptSimplifiedChinese:
-      return kSimplifiedChineseSerif;
-    case KJScriptTraditionalChinese:
-      return kTraditionalChineseSerif;
-    default:
-      return {};
-  }
+const DefaultNames& DefaultsOf(int32_t script) {
+  static constexpr DefaultNames kNone = {};
+  const auto row = std::ranges::lower_bound(kDefaults, script, {}, &DefaultNames::script);
+  return row != std::end(kDefaults) && row->script == script ? *row : kNone;
 }
 
 KJFontDict* InstalledFont(Atom name) {
@@ -134,7 +113,7 @@ KJFontDict* InstalledFont(Atom name) {
 
 int32_t ScriptOfWellKnownFont(std::string_view name) {
   for (int32_t script = 0; script < KJScriptCount; ++script) {
-    if (std::ranges::count(CandidatesOf(script), name)) return script;
+    if (std::ranges::count(DefaultsOf(script).usual, name)) return script;
   }
   return ScriptOfNameWords(name);
 }
@@ -152,7 +131,7 @@ void DefaultFonts::FillDefaultFonts() {
   machineFonts_ = {};
   machineFamilies_.clear();
   for (int32_t script = 0; script < KJScriptCount; ++script) {
-    if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, CandidatesOf(script));
+    if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, DefaultsOf(script).usual);
   }
 }
 
@@ -163,16 +142,17 @@ KJFontDict* DefaultFonts::FirstNamed(KJFontContext* context, FontNames names,
 }
 
 bool DefaultFonts::IsChosen(int32_t script) const {
-  return Get(script) && Get(script) != FirstFontNamed(nullptr, CandidatesOf(script));
+  return Get(script) && Get(script) != FirstFontNamed(nullptr, DefaultsOf(script).usual);
 }
 
 KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t script) {
   if (KJFontDict* font = Get(script);
       font && font->IsUsable() && (IsChosen(script) || known_->ShowsMost(context, *font, script)))
     return font;
-  if (KJFontDict* font = FirstNamed(context, CandidatesOf(script), script)) return font;
+  if (KJFontDict* font = FirstNamed(context, DefaultsOf(script).usual, script)) return font;
   if (IsDrawnWithLatin(script)) {
-    if (KJFontDict* font = FirstNamed(context, CandidatesOf(KJScriptRoman), script)) return font;
+    if (KJFontDict* font = FirstNamed(context, DefaultsOf(KJScriptRoman).usual, script))
+      return font;
   }
   return script == KJScriptRoman ? FindMachineFont(context, script)
                                  : FindFontWithLetters(context, script);
@@ -182,9 +162,10 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
                                               EastAsianDesign design) {
   if ((!design.hasSerifs && !design.isFixed) || IsChosen(script)) return nullptr;
   KJFontDict* font = nullptr;
+  const DefaultNames& names = DefaultsOf(script);
   if (design.isFixed)
-    font = FirstNamed(context, FixedCandidatesOf(script, design.hasSerifs), script);
-  if (!font && design.hasSerifs) font = FirstNamed(context, SerifCandidatesOf(script), script);
+    font = FirstNamed(context, design.hasSerifs ? names.fixedSerif : names.fixed, script);
+  if (!font && design.hasSerifs) font = FirstNamed(context, names.serif, script);
   return font;
 }
 
