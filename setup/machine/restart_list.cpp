@@ -213,11 +213,11 @@ void VisitBothLists(const Visitor& visit) {
   VisitWininit(visit);
 }
 
-// All that waits, without what is void.
+// All that is listed, also what is void. The list of the system may be long, so choose by name first.
 std::vector<Operation> ListOperations() {
   std::vector<Operation> all;
   VisitBothLists([&](const std::vector<Operation>& operations) {
-    std::ranges::remove_copy_if(operations, std::back_inserter(all), IsVoid);
+    all.insert(all.end(), operations.begin(), operations.end());
   });
   return all;
 }
@@ -250,7 +250,8 @@ void RemoveOldNotes() {
   if (notes.empty()) return;
   std::set<std::string, platform::LessIgnoringCase> waiting;
   for (const Operation& operation : ListOperations())
-    waiting.insert({FullPath(operation.source), FullPath(operation.Affected())});
+    if (!IsVoid(operation))
+      waiting.insert({FullPath(operation.source), FullPath(operation.Affected())});
   if (waiting.empty())
     MachineRegistry().DeleteKey(kNotesKey);
   else
@@ -305,26 +306,30 @@ std::string FileAfterRestart(const std::string& path) {
   const std::vector<Operation> operations = ListOperations();
   for (size_t i = 0; i < operations.size(); ++i) {
     const Operation& operation = operations[i];
-    if (MakesRoom(operations, i)) continue;
-    if (!operation.target.empty() && operation.IsFor(full) && HasNewFile(operation))
-      file = operation.source;
-    else if (EqualIgnoringCase(FullPath(operation.source), full))
+    const bool leavesName = EqualIgnoringCase(FullPath(operation.source), full);
+    if ((!leavesName && !operation.IsFor(full)) || MakesRoom(operations, i) || IsVoid(operation))
+      continue;
+    if (leavesName)
       file.clear();
+    else if (HasNewFile(operation))
+      file = operation.source;
   }
   return file;
 }
 
 std::optional<std::string> RestartTargetOf(std::string_view source) {
+  const std::string full = FullPath(source);
   std::optional<std::string> target;
   for (const Operation& operation : ListOperations())
-    if (EqualIgnoringCase(FullPath(operation.source), FullPath(source)))
+    if (EqualIgnoringCase(FullPath(operation.source), full) && !IsVoid(operation))
       target = operation.target.empty() ? "" : FullPath(operation.target);
   return target;
 }
 
 bool HasRestartOperationIn(std::string_view folder) {
-  return std::ranges::any_of(ListOperations(),
-                             [&](const Operation& waiting) { return waiting.IsIn(folder); });
+  return std::ranges::any_of(ListOperations(), [&](const Operation& waiting) {
+    return waiting.IsIn(folder) && !IsVoid(waiting);
+  });
 }
 
 void ApplyRestartOperations() {
@@ -341,7 +346,7 @@ void ApplyRestartOperations() {
       if (MakesRoom(operations, i)) continue;
       const std::string& affected = operation.Affected();
       const bool holdsWaitingFile =
-          operation.target.empty() &&
+          operation.target.empty() && FolderExists(affected) &&
           std::any_of(operations.begin(), operations.begin() + static_cast<ptrdiff_t>(i),
                       [&](auto& other) { return !other.finished && other.IsIn(affected); });
       operation.finished = !held.contains(affected) && !holdsWaitingFile && !IsInUse(affected) &&
