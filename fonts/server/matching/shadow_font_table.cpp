@@ -123,10 +123,11 @@ ShadowFontTable::Wish ShadowFontTable::WishOf(const KJFontDict& font) const {
   const Links& links = LinksOf(font);
   if (links.answer && links.answer->request) return {links.answer->request, std::nullopt};
   const std::string_view name = font.FontName().view();
-  const FaceStyle own = links.ownStyle.value_or(StyleOf(font));
-  const bool tellsStyle = IsSameStyleClass(StyleOfPSName(name), own);
+  const FaceStyle told = StyleOfPSName(name);
+  FaceStyle own = links.ownStyle.value_or(StyleOf(font));
+  if (WidthSide(told.width) != 0) own.width = told.width;  // few condensed fonts tell so themselves
   return {MakeRef<SearchRequest>(name, kDefaultSearchParam),
-          tellsStyle ? std::nullopt : std::optional(own)};
+          IsSameStyleClass(told, own) ? std::nullopt : std::optional(own)};
 }
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
