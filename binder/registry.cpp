@@ -42,8 +42,10 @@ Entry* FindEntry(const Name& interfaceName, const Name& method, const Name& proc
 }
 
 template <typename Wanted>
-void DeleteEntries(const Wanted& isWanted) {
+void DeleteEntries(const Wanted& isWanted, int32_t addToCount = 0) {
   std::unique_lock held(lock);
+  // Not before the lock is taken: whoever sees the new count must no longer find the old procs.
+  unregisterCount.fetch_add(addToCount, std::memory_order_relaxed);
   Entry* entry = registry.Take(isWanted);
   held.unlock();
   while (entry) Delete(std::exchange(entry, entry->links[0]));
@@ -56,9 +58,9 @@ int32_t ZEVRegisterProcAddress(const char* interfaceName, const char* method, co
   return AddProc(interfaceName, method, proc, address);
 }
 void ZEVUnregisterInterface(const char* interfaceName) {
-  unregisterCount.fetch_add(1, std::memory_order_relaxed);
   DeleteEntries(
-      [name = Name(interfaceName)](const Entry& entry) { return Same(name, entry.interfaceName); });
+      [name = Name(interfaceName)](const Entry& entry) { return Same(name, entry.interfaceName); },
+      1);
 }
 int32_t ZEVGetUnregisterCount() { return UnregisterCount(); }
 void ZEVReportError(const char*) {}  // of a host without a callback

@@ -80,6 +80,26 @@ TEST_F(ThreadsTest, NothingIsLost) {
   for (ZEVStringAtom* atom : {implementation, interfaceName, get}) strings.DeleteStringAtom(atom);
 }
 
+// Clients keep a proc for as long as the count stays that which they saw before they looked it up.
+TEST_F(ThreadsTest, WithANewCountTheOldProcIsNoLongerFound) {
+  const int32_t start = base.ZEVGetUnregisterCount();
+  std::atomic<bool> ends = false;
+  std::thread client([&] {
+    while (!ends) {
+      const auto count = static_cast<uintptr_t>(base.ZEVGetUnregisterCount() - start);
+      // The address of a proc is how often it had been replaced, plus one.
+      const auto proc = reinterpret_cast<uintptr_t>(find("Replaced", "Get", "Get"));
+      ASSERT_TRUE(proc == 0 || proc > count) << proc << ' ' << count;
+    }
+  });
+  for (uintptr_t round = 1; round <= 20 * kRounds; ++round) {
+    base.ZEVRegisterProcAddress("Replaced", "Get", "Get", reinterpret_cast<ZEVProc>(round));
+    base.ZEVUnregisterInterface("Replaced");
+  }
+  ends = true;
+  client.join();
+}
+
 // Items that all threads use while their data is purged and built again.
 TEST_F(ThreadsTest, CachedDataIsThereWhileItIsInUse) {
   const auto cache = Fetch<_t_ZEVCacheInterface>(find);
