@@ -41,11 +41,11 @@ void TempFontFile::TempFileStreamProc(KJStream* stream, int32_t operation, void*
   }
 }
 
-TempFontFile::TempFontFile() : KJStream{TempFileStreamProc} { ++filesInUse; }
+TempFontFile::TempFontFile() : KJStream{TempFileStreamProc}, maker_(getpid()) { ++filesInUse; }
 
 TempFontFile::~TempFontFile() {
   --filesInUse;
-  if (!path_.empty()) unlink(path_.c_str());
+  if (!path_.empty() && getpid() == maker_) unlink(path_.c_str());
 }
 
 Atom TempFolderAtom(bool useTemp) {

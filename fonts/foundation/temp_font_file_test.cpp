@@ -1,6 +1,8 @@
 #include "temp_font_file.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "font_data.h"
 #include "test_machine.h"
@@ -22,6 +24,14 @@ TEST(TempFontFile, TakesTheFirstFreeNameAndIsAStream) {
   file->proc(file.get(), KJStreamWrite, text, &count);
   const Ref<FontData> data = FontData::FromStream(*file);
   EXPECT_EQ(std::string(data->Bytes().begin(), data->Bytes().end()), "font");
+
+  if (const pid_t worker = fork(); worker != 0) {
+    EXPECT_EQ(waitpid(worker, nullptr, 0), worker);
+  } else {
+    file.reset();
+    _exit(0);
+  }
+  EXPECT_TRUE(machine.Has("KJTmp1")) << "a worker took the file with it";
 
   file.reset();
   EXPECT_FALSE(machine.Has("KJTmp1"));
