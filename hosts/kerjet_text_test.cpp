@@ -114,8 +114,11 @@ TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {
     tops.push_back(placed.at(0).y);
   }
   EXPECT_EQ(tops[1], tops[0] - 37);
+  // Beyond what 16 bits hold nothing shows.
   glyphs[0].x = std::bit_cast<int32_t>(40000.0f);
-  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
+  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
+  EXPECT_TRUE(placed.empty());
+  EXPECT_EQ(GetMaps(run, OLMGlyphsAdvance), OLMGlyphMapsUseOutlines);
 }
 
 // Each larger glyph makes the engine ask for memory while it draws.
@@ -132,6 +135,43 @@ TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
     PurgeAll();
     EXPECT_EQ(drawn, inkOf(size)) << size;
   }
+}
+
+// On a tall page that is scrolled by its port's matrix, and in a long line: glyphs with places of their
+// own, of which one lies far off, and glyphs that follow one another. Outlines have a quarter more ink.
+TEST_F(FontServer, TextHasTheSameInkHoweverFarItIsScrolled) {
+  ASSERT_TRUE(OLMInitialize(binder));
+  Install(Path(kDejaVuFolder) / "DejaVuSans.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  ASSERT_TRUE(font = Find("DejaVuSans"));
+  const auto inkOf = [&](int scroll, bool havePlaces) {
+    constexpr int kWidth = 400, kHeight = 40;
+    RasterPage page(binder, kWidth, kHeight);
+    page->Scale(page.Port(), 1.5f, 1.5f);
+    const size_t count = havePlaces ? 40 : static_cast<size_t>(scroll / 6 + 50);
+    OLMTextRun run = Run(std::string(count, 'n').c_str(), 11);
+    run.flags = OLMRunGlyphEntries;
+    if (havePlaces) {
+      run.flags |= OLMRunAbsolute | OLMRunFloatPositions;
+      page->Translate(page.Port(), 0, static_cast<float>(-scroll));
+      for (size_t i = 0; i < glyphs.size(); ++i) {
+        glyphs[i].x = std::bit_cast<int32_t>(7 * static_cast<float>(i));
+        glyphs[i].y = std::bit_cast<int32_t>(static_cast<float>(i == 0 ? 100000 : 20 + scroll));
+      }
+    }
+    page->MoveTo(page.Port(), havePlaces ? 0 : static_cast<float>(-scroll), 20);
+    page.Show(run);
+    double ink = 0;
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) ink += 255 - page.Row(y)[3 * x];
+    return ink;
+  };
+  const double atTheStart = inkOf(0, false);
+  for (const int scroll : {0, 6000, 30000, 38000, 150000})
+    for (const bool havePlaces : {false, true})
+      if (havePlaces || scroll < 40000)
+        EXPECT_NEAR(inkOf(scroll, havePlaces) / atTheStart, 1, 0.06) << scroll << ' ' << havePlaces;
+  OLMTerminate();
 }
 
 // The same picture in units of a pixel and of parts of one, whose numbers leave 16.16 bits: those of

@@ -207,7 +207,19 @@ TEST_F(Text, OutlinesComeFromEitherEntryAndOnlyWhereTheyShow) {
   font.format = OLMGlyphMaps1Bit;
   Show(Glyphs(1, OLMRunAbsolute, 32001));
   EXPECT_EQ(font.iteratorsMade, 2);
-  EXPECT_EQ(font.options.size(), 2u);
+}
+
+// Their numbers end at 32,767 pixels.
+TEST_F(Text, ServersCountThePixelsOfALongLineFromNearItsStart) {
+  for (const int start : {-30000, -60000}) {
+    NewPage(OLMFamilyGray, 12, 4);
+    OLMTextRun run = Glyphs(-start / kAdvance + 1, 0);
+    font.options.clear();
+    draw.MoveTo(port, static_cast<float>(start + 3), 0);
+    Succeeds(draw.Show(port, &run, OLMShowFill, nullptr));
+    EXPECT_EQ(Picture(0), "##.##.......") << start;
+    EXPECT_EQ(font.iteratorsMade, 0);
+  }
 }
 
 // A slanted clip is made only where glyphs lie, so those must be sought within its bounds.

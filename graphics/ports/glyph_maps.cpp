@@ -12,8 +12,34 @@ GlyphMaps::~GlyphMaps() {
   for (const Lock& lock : locks_) lock.run->server->ReleaseGlyphMaps(lock.token, lock.run);
 }
 
+namespace {
+
+// Font servers count pixels in 16 bits. Where a text begins farther off than this, its pixels and those of
+// the device are counted from others: so far away.
+int FindOffset(float start) {
+  constexpr float kFarthest = 32000, kHopeless = 100000;
+  if (std::abs(start) <= kFarthest) return 0;
+  return static_cast<int>(std::clamp(start, -kHopeless, kHopeless) -
+                          std::copysign(kFarthest, start));
+}
+
+// False when 16 bits no longer hold the device's pixels.
+bool CountFrom(int x, int y, GlyphRequest& request) {
+  const Rect16 clip = MovedRect(request.clip, -x, -y);
+  if (clip.right - clip.left != request.clip.right - request.clip.left ||
+      clip.bottom - clip.top != request.clip.bottom - request.clip.top)
+    return false;
+  request.clip = clip;
+  request.matrix.tx -= static_cast<float>(x);
+  request.matrix.ty -= static_cast<float>(y);
+  request.deviceLeft -= x;
+  request.deviceTop -= y;
+  return true;
+}
+
+}  // namespace
+
 bool GlyphMaps::Collect(const OLMTextRun* runs, const GlyphRequest& request, FloatPoint& pen) {
-  constexpr float kFarthest = 32000;
   for (const OLMTextRun* run = runs; run; run = run->next) {
     const FloatPoint origin = ToFloat({run->originX, run->originY});
     if (run->flags & OLMRunAbsolute) {
@@ -22,22 +48,28 @@ bool GlyphMaps::Collect(const OLMTextRun* runs, const GlyphRequest& request, Flo
       const FloatPoint way = request.matrix.TransformDistance(origin);
       pen = {pen.x + way.x, pen.y + way.y};
     }
-    if (!(std::abs(pen.x) <= kFarthest && std::abs(pen.y) <= kFarthest)) return false;
-    OLMFixedPoint position = ToFixed(pen);
-    if (!CollectRun(*run, request, position)) return false;
-    pen = ToFloat(position);
+    if (!std::isfinite(pen.x) || !std::isfinite(pen.y)) return false;
+    const bool needsEnd = run->next ? !(run->next->flags & OLMRunAbsolute)
+                                    : (request.options & OLMGlyphsAdvance) != 0;
+    GlyphRequest own = request;
+    own.options &= ~uint32_t{OLMGlyphsAdvance};
+    if (needsEnd) own.options |= OLMGlyphsAdvance;
+    if (!CollectRun(*run, own, pen)) return false;
   }
   return true;
 }
 
-bool GlyphMaps::CollectRun(const OLMTextRun& run, const GlyphRequest& request,
-                           OLMFixedPoint& origin) {
+bool GlyphMaps::CollectRun(const OLMTextRun& run, GlyphRequest request, FloatPoint& pen) {
+  const bool usesPen = !HavePositions(run.flags);
+  const int fromX = usesPen ? FindOffset(pen.x) : 0, fromY = usesPen ? FindOffset(pen.y) : 0;
+  if (!CountFrom(fromX, fromY, request)) return false;
+  const auto offsetX = static_cast<float>(fromX), offsetY = static_cast<float>(fromY);
+  const OLMFixedPoint start = ToFixed({pen.x - offsetX, pen.y - offsetY});
+
   const OLMFontServer& server = ServerOf(run);
   const OLMMatrix matrix = ToRecord(request.matrix);
   const OLMDeviceRect clip = {request.clip.left, request.clip.top, request.clip.right,
                               request.clip.bottom};
-  const uint32_t options = request.options | (run.next ? OLMGlyphsAdvance : 0);
-  const OLMFixedPoint start = origin;
   locks_.reserve(locks_.size() + 1);
 
   std::array<OLMPlacedGlyphMap, 64> few;
@@ -46,11 +78,13 @@ bool GlyphMaps::CollectRun(const OLMTextRun& run, const GlyphRequest& request,
   OLMMatrix remainder = ToRecord({});
   int32_t count = 0;
   void* token = nullptr;
+  OLMFixedPoint origin;
   const auto ask = [&] {
     count = static_cast<int32_t>(room.size());
     origin = start;
-    return server.GetGlyphMaps(&token, &run, &matrix, &clip, &count, room.data(), &origin, options,
-                               request.gridSize, request.deviceLeft, request.deviceTop, &remainder);
+    return server.GetGlyphMaps(&token, &run, &matrix, &clip, &count, room.data(), &origin,
+                               request.options, request.gridSize, request.deviceLeft,
+                               request.deviceTop, &remainder);
   };
   const auto formatOf = [](uint8_t status) { return status & ~OLMGlyphMapsReduced; };
   uint8_t status = ask();
@@ -87,15 +121,24 @@ bool GlyphMaps::CollectRun(const OLMTextRun& run, const GlyphRequest& request,
   if (status & OLMGlyphMapsReduced) {
     isReduced_ = true;
     remainder_ = {remainder.a, remainder.b, remainder.c, remainder.d, remainder.tx, remainder.ty};
+    remainder_.tx += offsetX;
+    remainder_.ty += offsetY;
+    Add(kind, room.first(static_cast<size_t>(count)), 0, 0);
+  } else {
+    Add(kind, room.first(static_cast<size_t>(count)), fromX, fromY);
   }
-  Add(kind, room.first(static_cast<size_t>(count)));
+  pen = ToFloat(origin);
+  pen = {pen.x + offsetX, pen.y + offsetY};
   return true;
 }
 
-void GlyphMaps::Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps) {
+void GlyphMaps::Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps, int fromX, int fromY) {
   if (glyphs_.empty()) glyphs_.reserve(maps.size());
-  for (const auto& [x, y, map] : maps) {
+  for (const auto& [ownX, ownY, map] : maps) {
     if (!map) continue;
+    const int wideX = ownX + fromX, wideY = ownY + fromY;
+    const auto x = static_cast<int16_t>(wideX), y = static_cast<int16_t>(wideY);
+    if (x != wideX || y != wideY) continue;  // it lies beside the clip
     const PlacedGlyph glyph{kind,          x,         y,
                             map->rowBytes, map->rows, reinterpret_cast<const uint8_t*>(map + 1)};
     const Rect16 bounds = ToRect16(glyph.Bounds());

@@ -48,8 +48,8 @@ class GlyphMaps {
     const OLMTextRun* run;
   };
 
-  bool CollectRun(const OLMTextRun& run, const GlyphRequest& request, OLMFixedPoint& origin);
-  void Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps);
+  bool CollectRun(const OLMTextRun& run, GlyphRequest request, FloatPoint& pen);
+  void Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps, int fromX, int fromY);
   Ref<ImageObj> ToImage(const Ref<ColorSpace>& space, const Rect16& area) const;
 
   Vector<Lock> locks_;

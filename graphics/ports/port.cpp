@@ -9,6 +9,7 @@
 
 #include "image_outline.h"
 #include "image_paint_server.h"
+#include "text_runs.h"
 #include "zev_client.h"
 
 namespace olm {
@@ -163,8 +164,7 @@ constexpr double kFarthestFixed = 32767;
 
 // Those of the run's glyphs that carry positions.
 std::span<const OLMGlyphEntry> PlacedGlyphsOf(const OLMFloatTextRun& run) {
-  constexpr uint32_t kPlaced = OLMRunGlyphEntries | OLMRunAbsolute;
-  if ((run.flags & kPlaced) != kPlaced || !run.data || run.dataLength <= 0) return {};
+  if (!HavePositions(run.flags) || !run.data || run.dataLength <= 0) return {};
   return {static_cast<const OLMGlyphEntry*>(run.data),
           static_cast<size_t>(run.dataLength) / sizeof(OLMGlyphEntry)};
 }

@@ -147,16 +147,28 @@ class RunMaps {
 };
 
 // Answers how many maps touch `clip`.
-size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
-                 bool hasOutlines, const OLMDeviceRect& clip, OLMPlacedGlyphMap* placed) {
+size_t PlaceMaps(FontInstanceCache& instance, const RunGeometry& geometry, bool hasOutlines,
+                 const OLMDeviceRect& clip, OLMPlacedGlyphMap* placed) {
+  constexpr float kOutOfSight = 100000;
   const FixedPoint rounding = instance.Raster().PhaseRounding();
+  const std::span<const KJGlyphEntry> glyphs = geometry.Glyphs();
+  const std::span farOffsets(geometry.FarOffsets());
+  const size_t firstFar = glyphs.size() - farOffsets.size();
   RunMaps maps(instance, hasOutlines);
   size_t count = 0;
-  for (const KJGlyphEntry& entry : glyphs) {
+  for (size_t i = 0; i < glyphs.size(); ++i) {
+    const KJGlyphEntry& entry = glyphs[i];
+    int64_t x = 0, y = 0;
+    if (i >= firstFar) {
+      const auto& [farX, farY] = farOffsets[i - firstFar];
+      if (!(std::abs(farX) < kOutOfSight && std::abs(farY) < kOutOfSight)) continue;
+      x = static_cast<int64_t>(farX);
+      y = static_cast<int64_t>(farY);
+    }
     const KJGlyphMap* map = maps.Make(entry);
     if (!map) continue;
-    const int64_t x = ((int64_t{entry.x} + rounding.x) >> 16) - map->xOffset;
-    const int64_t y = ((int64_t{entry.y} + rounding.y) >> 16) - map->yOffset;
+    x += ((int64_t{entry.x} + rounding.x) >> 16) - map->xOffset;
+    y += ((int64_t{entry.y} + rounding.y) >> 16) - map->yOffset;
     if (x < clip.x1 && y < clip.y1 && x + 8 * map->rowBytes > clip.x0 && y + map->rows > clip.y0 &&
         x >= INT16_MIN && y >= INT16_MIN) {
       placed[count++] = {static_cast<int16_t>(x), static_cast<int16_t>(y), Served(map)};
@@ -167,15 +179,16 @@ size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyp
 }
 
 // In the space that `remainder` takes to the device.
-size_t PlaceReducedMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
+size_t PlaceReducedMaps(FontInstanceCache& instance, const RunGeometry& geometry,
                         const DoubleMatrix& remainder, OLMPlacedGlyphMap* placed) {
   const DoubleMatrix back = remainder.Inverted();
   RunMaps maps(instance, false);
   size_t count = 0;
-  for (const KJGlyphEntry& entry : glyphs) {
-    const KJGlyphMap* map = maps.Make(entry);
+  for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
+    const DoublePoint at = back.TransformPoint(geometry.PlaceOf(i));
+    if (!at.FitsFixed()) continue;
+    const KJGlyphMap* map = maps.Make(geometry.Glyphs()[i]);
     if (!map) continue;
-    const DoublePoint at = back.TransformPoint(DoublePoint::FromFixed({entry.x, entry.y}));
     placed[count++] = {ToCoordinate(at.x - map->xOffset), ToCoordinate(at.y - map->yOffset),
                        Served(map)};
   }
@@ -294,7 +307,8 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
   const RasterMode mode = ModeOf(options, reduced);
   const DoublePoint end =
       geometry.Place(DoublePoint::FromFixed(*origin), options & OLMGlyphsHintedAdvances, mode);
-  if (!geometry.FarOffsets().empty()) return OLMGlyphMapsUseOutlines;
+  // The end is lost here; that of an outline may still be told, in user space.
+  if (options & OLMGlyphsAdvance && !end.FitsFixed()) return OLMGlyphMapsUseOutlines;
   geometry.AdjustForVerticalText();
 
   const FixedMatrix& m = geometry.Combined();
@@ -305,9 +319,9 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
     const double size = choice.largestMap;
     const DoubleMatrix rest = {m.a / size, m.b / size, m.c / size, m.d / size};
     *remainder = rest.ToFloats();
-    *count = static_cast<int32_t>(PlaceReducedMaps(*instance, glyphs, rest, maps));
+    *count = static_cast<int32_t>(PlaceReducedMaps(*instance, geometry, rest, maps));
   } else {
-    *count = static_cast<int32_t>(PlaceMaps(*instance, glyphs, choice.hasOutlines, *clip, maps));
+    *count = static_cast<int32_t>(PlaceMaps(*instance, geometry, choice.hasOutlines, *clip, maps));
   }
   if (options & OLMGlyphsAdvance) *origin = EndAsOrigin(end);
 
