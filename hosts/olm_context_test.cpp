@@ -179,8 +179,8 @@ TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
     EXPECT_EQ(ColorAt(context, 9, 6), kRed);
   }
 
-  // A picture whose green is keyed out, at its own size, smaller, larger and both. It looks as on a
-  // screen.
+  // A picture whose green is keyed out, at its own size, smaller, larger and both. Where it isn't reduced it
+  // looks as on a screen.
   std::vector<uint8_t> pixels;
   for (int i = 0; i < 64; ++i)
     pixels.insert(pixels.end(), {uint8_t(i % 3 ? 255 : 0), uint8_t(i % 3 ? 0 : 255),
@@ -201,9 +201,13 @@ TEST_F(DeviceContexts, PrintersPaintWithHardEdges) {
     }
     EXPECT_GT(Cell(contexts[0]).size(), Cell(contexts[0]).count(kWhite));
     for (int row = 0; row < 16; ++row)
-      for (int column = 0; column < 24; ++column)
-        ASSERT_EQ(ColorAt(contexts[0], column, row), ColorAt(contexts[1], column, row))
+      for (int column = 0; column < 24; ++column) {
+        const SurfaceColor printed = ColorAt(contexts[0], column, row);
+        const SurfaceColor shown = ColorAt(contexts[1], column, row);
+        const bool isWhole = printed == kWhite || (printed >> 8 & 255) == 0;  // either paper or ink
+        ASSERT_TRUE(x < 1 || y < 1 ? isWhole : printed == shown)
             << x << ": " << column << ", " << row;
+      }
   }
 }
 

@@ -365,18 +365,22 @@ TEST_F(Images, KeyedAndOpaqueImagesAreSmoothedLikeThoseWithAlpha) {
     opaqueWithAlpha.push_back(255);
     std::ranges::copy(color, std::back_inserter(opaqueWithAlpha));
   }
+  uint32_t options = OLMOptionSmoothImages;
   const auto drawn = [&](bool hasAlpha, const Bytes& pixels, const Storage& how, float scale) {
     NewPage(OLMFamilyRGB, 60, 60, 60);
-    SetOptions(OLMOptionSmoothImages | OLMOptionAntiAliasPaths);
+    SetOptions(options);
     Paint(NewImage(Space(OLMFamilyRGB, hasAlpha), kSide, kSide, pixels, how),
           {scale, 0.1f, 0, scale, 1, 0}, OLMImageInterpolate);
     Row all;
     for (int y = 0; y < 60; ++y) std::ranges::copy(RowOf(y), std::back_inserter(all));
     return all;
   };
-  for (const float scale : {0.2f, 0.46f, 0.7f})
-    EXPECT_EQ(drawn(false, keyed, {24, 0, {}, {0, 0, 255}, {0, 0, 255}}, scale),
-              drawn(true, withAlpha, {32}, scale));
+  for (const uint32_t edges : {0, +OLMOptionAntiAliasPaths}) {
+    options = OLMOptionSmoothImages | edges;
+    for (const float scale : {0.2f, 0.46f, 0.7f})
+      EXPECT_EQ(drawn(false, keyed, {24, 0, {}, {0, 0, 255}, {0, 0, 255}}, scale),
+                drawn(true, withAlpha, {32}, scale));
+  }
   for (const float scale : {0.2f, 0.46f, 1.5f})
     EXPECT_EQ(drawn(false, opaque, {24}, scale), drawn(true, opaqueWithAlpha, {32}, scale));
 

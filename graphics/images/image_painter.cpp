@@ -82,7 +82,7 @@ void KeepPart(SampleAxis& axis, int first, int end) {
 void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
                            bool asAlpha) {
   if (!image_.Pixels()) throw OLMInternalException("the image has no pixels");
-  hasHardKey_ = image_.GetChromaKey() && !(context.options & OLMOptionAntiAliasPaths) &&
+  hasHardKey_ = image_.GetChromaKey() && !context.canMix &&
                 (asAlpha || !image_.GetColorSpace()->ProcessSpace()->HasAlpha());
   scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
   scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);

@@ -482,7 +482,7 @@ enum {
   OLMOptionExtendImages =
       0x4, /* as OLMImageExtend; AntiAliasPaths and InterpolateImages imply it */
   /* Means of reduced samples, soft borders between enlarged ones. Where a colour is keyed out, the
-   * picture's edge is soft only with AntiAliasPaths. */
+   * edge of a reduced picture is soft too, but for printers. */
   OLMOptionSmoothImages = 0x10,
   OLMOptionHintedAdvances = 0x40,
   /* Glyph outlines are not fitted to the device. The same bit keeps the numbers of colours between

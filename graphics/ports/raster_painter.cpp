@@ -272,6 +272,7 @@ void RasterPass::FillContext() {
   context_.areaCache = port_.areaCache;
   context_.fillCache = port_.fillCache;
   context_.device = &device_;
+  context_.canMix = !device_.IsPrinter();
   context_.deviceSpace = device_.Image()->GetColorSpace();
   context_.options = state_.options;
   context_.colorGeneration = port_.colorGeneration;

@@ -111,6 +111,7 @@ struct PaintContext {
   PatternCache* areaCache = nullptr;     // likewise, for areas that were drawn as they lie
   PatternCache* fillCache = nullptr;     // if that port draws the cell of another pattern
   RasDev* device = nullptr;              // what is painted on
+  bool canMix = true;                    // else, as on a printer, nothing can be painted in part
   Ref<ColorSpace> deviceSpace;
   uint32_t options = 0;       // of the port
   uint64_t paintSetting = 0;  // another number each time that the prepared paint is set
