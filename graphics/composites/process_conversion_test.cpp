@@ -95,7 +95,7 @@ TEST_F(Composites, VirtualImagesAreConvertedTileByTile) {
   const auto paint = Convert(NewImageServer(process, {}, 0), NewImageServer(tints, {}, 0));
   const Ref<ImageObj>& image = dynamic_cast<ImagePaintServer&>(*paint).Image();
   ASSERT_TRUE(image->IsVirtual());
-  const Ref<ImageObj> read = ReadVirtualImage(image, bounds);
+  const Ref<ImageObj> read = ReadVirtualImage(image);
   const auto* bytes = reinterpret_cast<const uint8_t*>(read->Pixels());
   EXPECT_THAT(std::vector<int>(bytes + 3, bytes + 12),
               ElementsAre(200, 200, 160, 200, 200, 120, 200, 200, 80));

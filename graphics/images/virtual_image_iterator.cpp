@@ -8,7 +8,7 @@
 namespace olm {
 
 VirtualImageIterator::VirtualImageIterator(Ref<ImageObj> image, const Rect32& area)
-    : image_(std::move(image)), area_(area), left_(area.left), top_(area.top) {
+    : image_(std::move(image)), area_(area), left_(area.left), top_(area.top), cover_(area) {
   const Rect32& bounds = image_->Bounds();
   const auto [width, height] = image_->Tiles();
   const auto within = [](int size, int whole) { return size <= 0 ? whole : std::min(size, whole); };
@@ -60,15 +60,19 @@ Ref<VirtualImageTileObj> VirtualImageIterator::NextOfGrid() {
 
 // Clients that never answer null are done when the area is covered, or when a tile comes again.
 Ref<VirtualImageTileObj> VirtualImageIterator::NextOfClient() {
-  if (covered_ && covered_->IsRect() && covered_->bounds == ToRect16(area_)) return nullptr;
+  if (cover_.IsWhole()) return nullptr;
   auto tile = image_->VirtualClient()->GetTile(area_, false);
-  if (!tile || std::ranges::count(chosen_, tile->GetBounds())) return nullptr;
-  chosen_.push_back(tile->GetBounds());
-  if (Rect32 part; IntersectRect(tile->GetBounds(), area_, part)) {
-    RunRef added = NewRectRun(ToRect16(part));
-    covered_ = covered_ ? RunUnion(*covered_, *added) : std::move(added);
-  }
+  if (!tile || !chosen_.insert(tile->GetBounds()).second) return nullptr;
+  cover_.Add(tile->GetBounds());
   return tile;
+}
+
+size_t VirtualImageIterator::Hash::operator()(const Rect32& tile) const {
+  constexpr size_t kOdd = 0x9E3779B97F4A7C15;
+  size_t hash = 0;
+  for (const int32_t edge : {tile.left, tile.top, tile.right, tile.bottom})
+    hash = (hash + static_cast<uint32_t>(edge)) * kOdd;
+  return hash ^ hash >> 32;
 }
 
 namespace {
@@ -83,26 +87,30 @@ void FillArea(const PixelRows& rows, const Rect32& area, uint8_t value) {
 
 }  // namespace
 
-Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area,
-                               Vector<Rect32>* supplied) {
-  VirtualImageIterator tiles(image, area);
-  Ref<ImageObj> tile = tiles.Next();
-  if (tile && supplied) supplied->push_back(tile->Bounds());
-  if (!tile || tile->Bounds() == image->Bounds()) return tile;
-  ImageLayout layout = tile->Layout();
-  layout.bounds = image->Bounds();
-  layout.rowBytes = 0;
-  const auto whole = New<ImageObj>(tile->GetColorSpace(), layout);
-  const PixelRows rows = whole->Rows();
-  FillArea(rows, area, rows.format.inverted ? 255 : 0);
-  while (tile) {
+Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area, const Rect32& held,
+                               TileCover* supplied) {
+  TileCover cover(area);
+  Ref<ImageObj> read;
+  for (VirtualImageIterator tiles(image, area); const Ref<ImageObj> tile = tiles.Next();) {
+    cover.Add(tile->Bounds());
+    if (!read && tile->Bounds() == image->Bounds()) {
+      read = tile;
+      break;
+    }
+    if (!read) {
+      ImageLayout layout = tile->Layout();
+      layout.bounds = image->Bounds();
+      layout.rowBytes = 0;
+      read = New<ImageObj>(tile->GetColorSpace(), layout, held);
+      const PixelRows rows = read->Rows();
+      FillArea(rows, area, rows.format.inverted ? 255 : 0);
+    }
     if (Rect32 part; IntersectRect(tile->Bounds(), area, part))
-      TransferImage(rows, tile->Rows(), ToRect16(part), static_cast<int16_t>(part.left),
+      TransferImage(read->Rows(), tile->Rows(), ToRect16(part), static_cast<int16_t>(part.left),
                     static_cast<int16_t>(part.top));
-    tile = tiles.Next();
-    if (tile && supplied) supplied->push_back(tile->Bounds());
   }
-  return whole;
+  if (supplied) *supplied = std::move(cover);
+  return read;
 }
 
 }  // namespace olm

@@ -42,6 +42,7 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
     : OLMObject(ObjectClass::Image),
       space_(std::move(space)),
       bounds_(layout.bounds),
+      held_(layout.bounds),
       bitsPerPixel_(layout.bitsPerPixel),
       rowBytes_(layout.rowBytes & ~ImageLayout::kNoBufferNeeded),
       encoding_(layout.encoding),
@@ -68,14 +69,34 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
 
 ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
     : ImageObj(std::move(space), layout, NoPixels{}) {
-  if (zev::BinderStamp()) {
-    shared_ = zev::TZEVSharedBuffer(PixelBytes());
-    pixels_ = shared_.data();
-    UseLargePages(pixels_, PixelBytes());
-  } else {
-    own_.resize(PixelBytes());
-    pixels_ = own_.data();
+  pixels_ = AllocatePixels(PixelBytes());
+}
+
+ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, const Rect32& held)
+    : ImageObj(std::move(space), layout, NoPixels{}) {
+  if (held == bounds_) {
+    pixels_ = AllocatePixels(PixelBytes());
+    return;
   }
+  constexpr int kWholeWords = 32;      // so many pixels of any size
+  constexpr size_t kReadAhead = 1024;  // vectors read more of a row than they need
+  held_ = held;
+  held_.left -= (held.left - bounds_.left) % kWholeWords;
+  rowBytes_ = (static_cast<size_t>(held_.right - held_.left) * static_cast<size_t>(bitsPerPixel_) +
+               kWholeWords - 1) /
+              kWholeWords * 4;
+  const size_t size = static_cast<size_t>(held_.bottom - held_.top) * rowBytes_;
+  pixels_ = AllocatePixels(size + 2 * kReadAhead) + kReadAhead - PlaceOf(held_.left, held_.top);
+}
+
+std::byte* ImageObj::AllocatePixels(size_t size) {
+  if (!zev::BinderStamp()) {
+    own_.resize(size);
+    return own_.data();
+  }
+  shared_ = zev::TZEVSharedBuffer(size);
+  UseLargePages(shared_.data(), size);
+  return shared_.data();
 }
 
 ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels)
@@ -127,8 +148,11 @@ ImageLayout ImageObj::Layout() const {
 
 Ref<ImageObj> ImageObj::WithDecode(std::span<const float> decode) const {
   ImageLayout layout = Layout();
+  layout.rowBytes = 0;
   layout.decode = decode;
   const Ref<ImageObj> image(new ImageObj(space_, layout, NoPixels{}));
+  image->held_ = held_;
+  image->rowBytes_ = rowBytes_;
   image->shared_ = shared_;
   image->pixels_ = pixels_;
   if (pixels_ && !shared_.data()) image->lender_ = Ref<const ImageObj>(this);
@@ -137,16 +161,27 @@ Ref<ImageObj> ImageObj::WithDecode(std::span<const float> decode) const {
   return image;
 }
 
-Ref<ImageObj> ImageObj::WithCopyOfRows(int top, int bottom) const {
+Ref<ImageObj> ImageObj::WithCopyOf(const Rect32& part) const {
   ImageLayout layout = Layout();
   layout.rowBytes = 0;
-  const auto image = New<ImageObj>(space_, layout);
-  for (int y = top; y < bottom; ++y) {
-    const auto row = static_cast<size_t>(y - bounds_.top);
-    std::memcpy(image->pixels_ + row * image->rowBytes_, pixels_ + row * rowBytes_,
-                std::min(image->rowBytes_, rowBytes_));
-  }
+  const auto image = New<ImageObj>(space_, layout, part);
+  const int left = image->held_.left;
+  const size_t bits = static_cast<size_t>(part.right - left) * static_cast<size_t>(bitsPerPixel_);
+  for (int y = part.top; y < part.bottom; ++y)
+    std::memcpy(image->pixels_ + image->PlaceOf(left, y), pixels_ + PlaceOf(left, y),
+                (bits + 7) / 8);
   return image;
+}
+
+size_t ImageObj::PlaceOf(int x, int y) const {
+  return static_cast<size_t>(y - bounds_.top) * rowBytes_ +
+         static_cast<size_t>(x - bounds_.left) * static_cast<size_t>(bitsPerPixel_) / 8;
+}
+
+std::span<const std::byte> ImageObj::Memory() const {
+  if (!pixels_) return {};
+  return {pixels_ + PlaceOf(held_.left, held_.top),
+          static_cast<size_t>(held_.bottom - held_.top) * rowBytes_};
 }
 
 size_t ImageObj::PixelBytes() const {

@@ -80,10 +80,11 @@ void RasDev::MoveBy(int dx, int dy) {
 
 bool RasDev::SharesMemoryWith(const ImageObj& image) const {
   const std::span<const uint8_t> own = surface_ ? surface_->Memory() : pipeline_->Rows().Memory();
-  const auto* other = reinterpret_cast<const uint8_t*>(image.Pixels());
+  const std::span<const std::byte> memory = image.Memory();
+  const auto* other = reinterpret_cast<const uint8_t*>(memory.data());
   const std::less<const uint8_t*> isBefore;
   return other && isBefore(other, own.data() + own.size()) &&
-         isBefore(own.data(), other + image.PixelBytes());
+         isBefore(own.data(), other + memory.size());
 }
 
 const uint8_t* RasDev::BackdropAlpha(int x, int y) const {

@@ -63,27 +63,39 @@ IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
       Ref<PaintServer>(New<ImagePaintServer>(std::move(pixels), paint.Matrix(), paint.Flags())));
 }
 
-// Whether the tiles leave something of an area out.
-bool HaveGaps(const Vector<Rect32>& tiles, const Rect32& area) {
-  RunRef covered = NewEmptyRun();
-  for (const Rect32& tile : tiles)
-    if (Rect32 part; IntersectRect(tile, area, part))
-      covered = RunUnion(*covered, RectRun(ToRect16(part)));
-  return !covered->IsRect() || covered->bounds != ToRect16(area);
+// The device pixels of rectangles. Their union is made of halves, so that many take little longer each.
+RunRef UniteOnDevice(std::span<const Rect32> rects, const FloatMatrix& toDevice) {
+  if (rects.empty()) return NewEmptyRun();
+  if (rects.size() == 1) return CopyRun(*RunBuffer(RectCast<float>(rects[0]), toDevice).get());
+  const size_t half = rects.size() / 2;
+  return RunUnion(*UniteOnDevice(rects.first(half), toDevice),
+                  *UniteOnDevice(rects.subspan(half), toDevice));
 }
 
 // What of a shape on the device shows one of the tiles.
-RunRef CutToTiles(const Run& shape, const Vector<Rect32>& tiles, const FloatMatrix& toDevice) {
-  RunRef shown = NewEmptyRun();
-  for (const Rect32& tile : tiles)
-    shown = RunUnion(*shown, *RunBuffer(RectCast<float>(tile), toDevice).get());
-  return RunIntersect(shape, *shown);
+RunRef CutToTiles(const Run& shape, TileCover& tiles, const FloatMatrix& toDevice) {
+  return RunIntersect(shape, *UniteOnDevice(tiles.Parts(), toDevice));
 }
 
-// What an image takes in memory, with whole rows.
-double BytesOf(const ImageObj& image, const Rect32& needed) {
-  const Rect32& bounds = image.Bounds();
-  return (double(needed.bottom) - needed.top) * (double(bounds.right) - bounds.left) *
+// The pixels of an image that painters may look at, though not show, when they paint the needed ones: they
+// work on whole pixels of the device, and on some beside the area.
+Rect32 FindHeld(const ImageObj& image, const Rect32& needed, const FloatMatrix& toDevice) {
+  constexpr float kPixelsBeside = 2;
+  FloatMatrix fromDevice = toDevice;
+  Rect32 held = image.Bounds();
+  if (!fromDevice.Invert()) return held;
+  const RectF pixel = fromDevice.TransformRectBounds({0, 0, 1, 1});
+  const float width = kPixelsBeside * (pixel.right - pixel.left) + 1,
+              height = kPixelsBeside * (pixel.bottom - pixel.top) + 1;
+  const auto [left, top, right, bottom] = RectCast<float>(needed);
+  IntersectRect(RoundOutward({left - width, top - height, right + width, bottom + height}), held,
+                held);
+  return held;
+}
+
+// What a part of an image takes in memory.
+double BytesOf(const ImageObj& image, const Rect32& part) {
+  return (double(part.bottom) - part.top) * (double(part.right) - part.left) *
          image.BitsPerPixel() / 8;
 }
 
@@ -113,7 +125,7 @@ IRasterPaint RasterPort::WithoutPage(const IRasterPaint& composite) {
   for (const Ref<PaintServer>& member : composite.Paint()->Members()) {
     Ref<ImageObj> image = static_cast<const ImagePaintServer&>(*member).Image();
     if (IsOnPage(*image)) {
-      image = image->WithCopyOfRows(image->Bounds().top, image->Bounds().bottom);
+      image = image->WithCopyOf(image->Bounds());
       isOnPage = true;
     }
     images.push_back(std::move(image));
@@ -124,9 +136,11 @@ IRasterPaint RasterPort::WithoutPage(const IRasterPaint& composite) {
 // An image with those pixels that lie in `needed`; null when a client has none. `tiles` gets those of a
 // client.
 Ref<ImageObj> RasterPort::FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
-                                      Vector<Rect32>* tiles) {
-  const Ref<ImageObj> pixels = image->IsVirtual() ? ReadVirtualImage(image, needed, tiles) : image;
-  return pixels && IsOnPage(*pixels) ? pixels->WithCopyOfRows(needed.top, needed.bottom) : pixels;
+                                      const FloatMatrix& toDevice, TileCover* tiles) {
+  const Rect32 held = FindHeld(*image, needed, toDevice);
+  const Ref<ImageObj> pixels =
+      image->IsVirtual() ? ReadVirtualImage(image, needed, held, tiles) : image;
+  return pixels && IsOnPage(*pixels) ? pixels->WithCopyOf(held) : pixels;
 }
 
 // The pixels of `area` that a rectangle covers.
@@ -145,8 +159,8 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
                                    uint32_t flags) {
   const FloatMatrix toDevice = FloatMatrix::Concat(matrix, GetMatrix());
   const RectF reach = toDevice.TransformRectBounds(RectCast<float>(image->Bounds()));
-  Vector<Rect32> tiles;
   Rect32 needed;
+  TileCover tiles;
   Ref<ImageObj> pixels;
   {
     const RasterDrawScope scope(*this, groupDepth_);
@@ -161,10 +175,10 @@ bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix
                     needed))
       return true;
     if (BytesOf(*image, needed) > kMostBytes) return false;
-    pixels = FetchPixels(image, needed, &tiles);
+    pixels = FetchPixels(image, needed, toDevice, &tiles);
   }
   if (!pixels) return true;
-  if (!HaveGaps(tiles, needed)) {
+  if (tiles.IsWhole()) {
     Image(pixels, matrix, flags);
     return true;
   }
@@ -179,10 +193,10 @@ bool RasterPort::FetchSoftMasks(PaintState& paint, const Rect16& area) {
     const ImagePaintServer* mask = UnfetchedPaint(softMask->paint);
     if (!mask) continue;
     const FloatMatrix matrix = FloatMatrix::Concat(mask->Matrix(), softMask->matrix);
+    const FloatMatrix toDevice = FloatMatrix::Concat(matrix, GetMatrix());
     Rect32 needed;
-    if (!FindNeeded(*mask, FloatMatrix::Concat(matrix, GetMatrix()), paint.options, area, needed))
-      return false;
-    Ref<ImageObj> pixels = FetchPixels(mask->Image(), needed);
+    if (!FindNeeded(*mask, toDevice, paint.options, area, needed)) return false;
+    Ref<ImageObj> pixels = FetchPixels(mask->Image(), needed, toDevice);
     if (!pixels) return false;
     softMask->paint = WithPixels(*mask, std::move(pixels));
   }
@@ -230,10 +244,10 @@ void RasterPort::PaintWithImages(PaintState& paint, const Run& run, const Rect16
       }
       return;
     }
-    Vector<Rect32> tiles;
-    Ref<ImageObj> pixels = FetchPixels(image, needed, &tiles);
+    TileCover tiles;
+    Ref<ImageObj> pixels = FetchPixels(image, needed, toDevice, &tiles);
     if (!pixels) return;
-    if (image->IsVirtual() && HaveGaps(tiles, needed))
+    if (image->IsVirtual() && !tiles.IsWhole())
       shape = (cut = CutToTiles(run, tiles, toDevice)).get();
     paint.color = WithPixels(*color, std::move(pixels));
   } else if (paint.color.Paint() && paint.color.Paint()->Kind() == PaintKind::CompositeOfImages) {

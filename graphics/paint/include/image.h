@@ -33,6 +33,8 @@ class ImageObj : public OLMObject {
   // highest bit set in the layout's row bytes the buffer may be empty.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout);
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels);
+  // With pixels of its own in `held` only, a part of its bounds. No others may be used.
+  ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, const Rect32& held);
   // A virtual image: the client supplies its pixels on demand, in tiles of this size. With a size
   // of 0 by 0 the client chooses the tiles.
   struct TileSize {
@@ -49,8 +51,8 @@ class ImageObj : public OLMObject {
   ImageLayout Layout() const;  // its arrays are this image's
   // The same pixels, or the same client, read through other decode pairs.
   Ref<ImageObj> WithDecode(std::span<const float> decode) const;
-  // The same image with a copy of some rows. What the others hold is undefined.
-  Ref<ImageObj> WithCopyOfRows(int top, int bottom) const;
+  // The same image with a copy of some pixels. It has no others.
+  Ref<ImageObj> WithCopyOf(const Rect32& part) const;
 
   const Ref<ColorSpace>& GetColorSpace() const { return space_; }
   void SetColorSpace(Ref<ColorSpace> space);  // for devices that get a profile
@@ -73,8 +75,9 @@ class ImageObj : public OLMObject {
 
   std::byte* Pixels() const { return pixels_; }  // null for images whose pixels come on demand
   const zev::TZEVSharedBuffer& SharedPixels() const { return shared_; }
-  size_t PixelBytes() const;       // of all rows
-  void InitBuffer(uint8_t value);  // fills them
+  size_t PixelBytes() const;                  // of all rows
+  std::span<const std::byte> Memory() const;  // that it has pixels in
+  void InitBuffer(uint8_t value);             // fills them
 
   bool IsVirtual() const { return virtualClient_.get(); }
   const Ref<VirtualImageClient>& VirtualClient() const { return virtualClient_; }
@@ -89,9 +92,11 @@ class ImageObj : public OLMObject {
  private:
   struct NoPixels {};
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels);
+  std::byte* AllocatePixels(size_t size);
+  size_t PlaceOf(int x, int y) const;  // of a pixel that begins with a byte
 
   Ref<ColorSpace> space_;
-  Rect32 bounds_;
+  Rect32 bounds_, held_;
   int bitsPerPixel_;
   size_t rowBytes_;
   uint16_t encoding_;
@@ -99,9 +104,9 @@ class ImageObj : public OLMObject {
   Vector<uint8_t> chromaKeyBytes_;
   ChromaKey chromaKey_{};
   zev::TZEVSharedBuffer shared_;
-  Vector<std::byte> own_;  // where there is no binder to share with
-  std::byte* pixels_ = nullptr;
-  Ref<const ImageObj> lender_;  // whose `own_` the pixels are
+  Vector<std::byte> own_;        // where there is no binder to share with
+  std::byte* pixels_ = nullptr;  // that of the bounds' corner, also where only a part is held
+  Ref<const ImageObj> lender_;   // whose `own_` the pixels are
   Ref<VirtualImageClient> virtualClient_;
   TileSize tiles_;
   Ref<OLMObject> epsClient_;

@@ -15,6 +15,7 @@ namespace olm {
 
 class GlyphMaps;
 class ImagePaintServer;
+class TileCover;
 
 enum class HitResult : int32_t { Outside, Whole, Part };      // what of a run lies in a rectangle
 enum class ClipResult : int32_t { Partly, Inside, Outside };  // where a rectangle lies in the clip
@@ -203,7 +204,7 @@ class RasterPort : public GStatePort {
   IRasterPaint WithoutPage(const IRasterPaint& composite);
   const ImagePaintServer* UnfetchedPaint(const IRasterPaint& paint);
   Ref<ImageObj> FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
-                            Vector<Rect32>* tiles = nullptr);
+                            const FloatMatrix& toDevice, TileCover* tiles = nullptr);
 
   // ---- raster_port_groups.cpp ----
   class GroupGuard;

@@ -228,7 +228,7 @@ Ref<PaintServer> SnapshotComposite(Ref<PaintServer> paint) {
   Vector<Ref<ImageObj>> copies;
   for (const Ref<PaintServer>& member : paint->Members()) {
     const Ref<ImageObj>& image = static_cast<const ImagePaintServer&>(*member).Image();
-    Ref<ImageObj> copy = image->IsVirtual() ? ReadVirtualImage(image, image->Bounds())
+    Ref<ImageObj> copy = image->IsVirtual() ? ReadVirtualImage(image)
                                             : CopyOf(*image, image->Pixels(), image->RowBytes());
     copies.push_back(copy ? std::move(copy) : image);  // without any tile it stays empty
   }
