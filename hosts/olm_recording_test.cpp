@@ -287,6 +287,24 @@ TEST_F(Recording, ResourcePortsPlayNestedPatternsOnce) {
   EXPECT_TRUE(OLMResourcePortInterface.HasTransparency(port));
 }
 
+// The mask isn't played for each object, but again once more was drawn into it.
+TEST_F(Recording, ResourcePortsNoteWhatIsAddedToASoftMask) {
+  const OLMRect bounds = {0, 0, 9, 9};
+  ZEVContainer* list = NewList();
+  EXPECT_FALSE(OLMPortInterface.Fill(list));
+  ZEVContainer* port = Keep(OLMResourcePortInterface.NewPort());
+  OLMPortInterface.SetAlphaServer(
+      port,
+      OLMNewPaintInterface.NewPatternServer(list, nullptr, &bounds, nullptr, nullptr, nullptr, 0,
+                                            OLMPatternSoftMask),
+      nullptr, 0);
+  for (const bool overprints : {false, true}) {
+    if (overprints) OLMPortInterface.SetOverPrint(list, 1), OLMPortInterface.Fill(list);
+    for (int object = 0; object < 3; ++object) EXPECT_FALSE(OLMPortInterface.Fill(port));
+    EXPECT_EQ(OLMResourcePortInterface.HasOverPrint(port) != 0, overprints);
+  }
+}
+
 TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
   const auto& p = OLMPortInterface;
   const auto& r = OLMResourcePortInterface;

@@ -99,7 +99,7 @@ void PatternPaintServer::AddContent(ContentDigest& digest) const {
   if (cell_)
     cell_->AddContent(digest);
   else
-    digest.AddAnswers();
+    digest.AddArtwork();
 }
 
 void PatternPaintServer::DrawCell(BasePort& port) {

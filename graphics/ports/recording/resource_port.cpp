@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "content_digest.h"
 #include "gradient_paint_server.h"
 
 namespace olm {
@@ -100,8 +101,14 @@ class ResourcePort::Playing {
 };
 
 void ResourcePort::PlayCell(PaintServer& paint, bool asSoftMask) {
-  const PlayedCell cell{Ref<PaintServer>(&paint), inSoftMask_ || asSoftMask, IsIsolated()};
-  if (std::ranges::find(played_, cell) != played_.end()) return;
+  constexpr size_t kMostKept = 64;
+  ContentDigest content(0);  // pixels don't matter here
+  if (depth_ == 0) paint.AddContent(content);
+  const PlayedCell cell{Ref<PaintServer>(&paint), content.Value(), inSoftMask_ || asSoftMask,
+                        IsIsolated()};
+  for (const Vector<PlayedCell>* played : {&played_, &playedBefore_})
+    if (std::ranges::find(*played, cell) != played->end()) return;
+  const bool isKept = depth_ == 0 && !content.HasArtwork();
   const Playing playing(*this, asSoftMask);
   played_.push_back(cell);
   BaseGState& state = State();
@@ -111,6 +118,9 @@ void ResourcePort::PlayCell(PaintServer& paint, bool asSoftMask) {
   state.blendMode = OLMBlendNormal;
   state.overprint = false;
   paint.DrawCell(*this);
+  if (!isKept) return;
+  if (playedBefore_.size() == kMostKept) playedBefore_.erase(playedBefore_.begin());
+  playedBefore_.push_back(cell);
 }
 
 void ResourcePort::RecordShading(const PaintServer& paint) {

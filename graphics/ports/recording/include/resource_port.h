@@ -37,6 +37,7 @@ class ResourcePort : public GStatePort {
   // A cell, and what else decides on what its drawing leaves here.
   struct PlayedCell {
     Ref<PaintServer> paint;
+    uint64_t content;  // a digest
     bool inSoftMask, isIsolated;
 
     bool operator==(const PlayedCell&) const = default;
@@ -54,8 +55,9 @@ class ResourcePort : public GStatePort {
 
   Resources used_;
   bool inSoftMask_ = false;  // the colours of a soft mask's cell mark no plates
-  // While cells are played for a fill, nothing that they show can change: each is played once.
-  Vector<PlayedCell> played_;
+  // While cells are played for a fill, nothing that they show can change: each is played once. Those of
+  // the latest fills aren't played again before they do.
+  Vector<PlayedCell> played_, playedBefore_;
   int depth_ = 0;  // of the cells that are being played
 };
 
