@@ -47,9 +47,13 @@ void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double 
   }
   period_ = 0;
   hidesGaps_ = true;
+  hidesAny_ = false;
   for (size_t i = 0; i < pattern_.size(); ++i) {
     period_ += pattern_[i];
-    if (i % 2 && pattern_[i] > hiddenGap_) hidesGaps_ = false;
+    if (i % 2 == 0) continue;
+    const bool isHidden = pattern_[i] <= hiddenGap_;
+    hidesGaps_ &= isHidden;
+    hidesAny_ |= isHidden;
   }
 
   double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
@@ -206,6 +210,7 @@ void FloatDasher::DashLine() {
 
 void FloatDasher::DashCurve() {
   const int count = segment_.CountLines(kFlatness);
+  double following = hidesAny_ ? MeasureSegment() : 0;  // the rest of the curve
   Point from = segment_.p[0];
   for (int i = 1; i <= count; ++i) {
     const double t = static_cast<double>(i) / count;
@@ -218,7 +223,7 @@ void FloatDasher::DashCurve() {
     if (IsTooFine(length, (to - from).Reach()))
       PassUndashed((i - 1.0) / count, t);
     else
-      Walk((i - 1.0) / count, t, length, isSeen, i < count ? INFINITY : 0);
+      Walk((i - 1.0) / count, t, length, isSeen, following = i < count ? following - length : 0);
     from = to;
   }
 }

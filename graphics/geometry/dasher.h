@@ -60,6 +60,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   double period_ = 0, phase_ = 0;
   double hiddenGap_ = 0;
   bool hidesGaps_ = false;  // no gap of the pattern is longer than hiddenGap_
+  bool hidesAny_ = false;   // one isn't
   double pixel_ = 0;        // its length where the matrix makes it shortest
   double rounding_ = 0;     // that the length of the present segment may be off
   Place start_{}, place_{};

@@ -595,10 +595,20 @@ TEST(Dash, SquareCapsCloseOnlyTheGapsBetween) {
   stroke.SetLineWidth(6);
   stroke.SetLineCap(2);
   stroke.SetStrokeAdjust(false);
-  for (const auto& [phase, from, to] : {std::tuple(0.0f, 7, 48), {5.0f, 12, 43}}) {
+  for (const auto& [phase, from, to] : {std::tuple(0.0f, 7, 46), {5.0f, 12, 43}}) {
     stroke.SetLineDash(phase, std::array{5.0f, 5.0f});
-    const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, Lines({{10, 20}, {45, 20}}), false);
-    for (int x = 0; x < 60; ++x) EXPECT_EQ(pixels[60 * 20 + x], x >= from && x < to ? 255 : 0) << x;
+    for (const bool isCurve : {false, true}) {
+      DevicePath path = Lines({{10, 20}});
+      if (isCurve)
+        path.CurveTo({20, 20.4f}, {33, 20.4f}, {43, 20});
+      else
+        path.LineTo(43, 20);
+      const std::vector<uint8_t> pixels = PixelsOfStroke(stroke, path, false);
+      for (int x = 0; x < 60; ++x) {
+        if (isCurve && (x == from - 1 || x == to)) continue;  // its caps are a little slanted
+        EXPECT_EQ(pixels[60 * 20 + x], x >= from && x < to ? 255 : 0) << x;
+      }
+    }
   }
 }
 
