@@ -79,6 +79,27 @@ TEST_F(FewLevels, ColorsThatAPaletteHasAreSolid) {
   }
 }
 
+// As a fill and as an image.
+TEST_F(FewLevels, APaletteOfGraysShowsTheTonesOfAGrayPage) {
+  Bytes grays;
+  for (int i = 0; i < 256; ++i) grays.insert(grays.end(), 3, static_cast<uint8_t>(255 - i));
+  for (const Bytes& color : {Bytes{0, 255, 0}, {255, 255, 0}, {200, 10, 60}, {77, 77, 77}}) {
+    const auto draws = [&] {
+      SetColor({color[0] / 255.0f, color[1] / 255.0f, color[2] / 255.0f});
+      FillRect(0, 0, kSide, kSide);
+      const int filled = At(page, 3, 3);
+      Succeeds(
+          draw.Image(port, NewImage(Space(OLMFamilyRGB), 1, 1, color, {.bits = 24}), nullptr, 0));
+      return std::array{filled, At(page, 0, 0)};
+    };
+    NewPage(OLMFamilyGray, kSide, kSide);
+    const std::array onGrayPage = draws();
+    NewPalettePage(grays, 8);
+    const std::array entries = draws();
+    for (const size_t i : {0, 1}) EXPECT_NEAR(255 - entries[i], onGrayPage[i], 1) << int{color[0]};
+  }
+}
+
 // Where the palette has few grays a fill is dithered as an image is.
 TEST_F(FewLevels, GraysOfAPaletteAreRightOnAverage) {
   const Bytes blackAndWhite = {0, 0, 0, 255, 255, 255};

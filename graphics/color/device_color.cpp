@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "fixed_point.h"
+#include "gray_tone.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -169,7 +170,7 @@ struct GrayToCmyk {
 };
 struct RgbToGrayBytes {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    *d = static_cast<uint8_t>((s[1] * 151 + s[0] * 77 + s[2] * 28) >> 8);
+    *d = GrayTone(s[0], s[1], s[2]);
   }
 };
 struct RgbToCmykBytes {

@@ -171,6 +171,7 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
   for (int i = 0; i < format.paletteEntries; ++i) {
     const Rgb color = ColorOf(format, i);
     colors_[i] = Packed(color.c[0], color.c[1], color.c[2]);
+    isGray_ &= color.IsGray();
     int16_t& entry = entryAt_[PlaceOf(colors_[i])];
     if (entry == kNone) entry = static_cast<int16_t>(i);  // the first of equal ones
   }

@@ -7,6 +7,8 @@
 #include <array>
 #include <cstring>
 
+#include "gray_tone.h"
+
 namespace olm {
 namespace {
 
@@ -54,7 +56,7 @@ void OrGlyph8Bit(const uint8_t* row, int first, int end, uint8_t* to) {
 // The parts of a pixel count as much as their light does in a gray.
 void OrGlyph32Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   for (const uint8_t* source = row + 4 * first; first < end; ++first, source += 4) {
-    const int light = (source[1] * 77 + source[2] * 151 + source[3] * 28) >> 8;
+    const int light = GrayTone(source[1], source[2], source[3]);
     *to++ |= static_cast<uint8_t>(source[0] * (255 - light) / 255);
   }
 }

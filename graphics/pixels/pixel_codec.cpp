@@ -194,16 +194,18 @@ void PixelCodec::SetPacked(uint8_t* row, int x, unsigned pixel) const {
 
 inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bool dither,
                                      bool isMixed) const {
-  const uint8_t r = components[0], g = components[1], b = components[2];
+  uint8_t r = components[0], g = components[1], b = components[2];
   if (format_.bitsPerPixel == 16) {
     const HighColor format(format_);
     return dither ? format.Dithered(r, g, b, kDither5Offsets[row & 3][column & 3],
                                     kDither6Offsets[row & 3][column & 3])
                   : format.Truncated(r, g, b);
   }
-  if (packed_->palette)
+  if (packed_->palette) {
+    packed_->palette->MakeGrayIfAllAre(r, g, b);
     if (const int entry = packed_->palette->FindExact(r, g, b); entry != PaletteSearch::kNone)
       return static_cast<unsigned>(entry);
+  }
   if (isMixed && format_.bitsPerPixel == 1) {
     // From cell to cell each threshold meets all the others.
     const int shift = row >> 3;
@@ -317,11 +319,13 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
 
 // ---- Brushes ----
 
-Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const {
+Brush PixelCodec::MakeBrush(const uint8_t* color, DitherPhase phase) const {
   Brush brush;
+  uint8_t components[] = {color[0], color[1], color[2]};
+  const PaletteSearch* palette = packed_->palette ? &*packed_->palette : nullptr;
+  if (palette) palette->MakeGrayIfAllAre(components[0], components[1], components[2]);
   const bool isGray = components[0] == components[1] && components[0] == components[2];
   const int halfGray = components[0] >> 1;
-  const PaletteSearch* palette = packed_->palette ? &*packed_->palette : nullptr;
   const bool hasGrays =
       palette && isGray &&
       palette->FindExact(components[0], components[1], components[2]) == PaletteSearch::kNone &&
