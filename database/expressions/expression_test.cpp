@@ -7,6 +7,7 @@
 
 #include "expr_aggregate.h"
 #include "expression_parser.h"
+#include "function_table.h"
 #include "krv_exception.h"
 #include "test_rows.h"
 
@@ -326,6 +327,20 @@ TEST_F(Expression, KnowsTheColumnThatHoldsItsValues) {
   TKRVExpression mixed = Parse("CASE WHEN a = 7 THEN 1 ELSE 'x' END", false);
   mixed.Root()->GetDataSize();
   EXPECT_TRUE(mixed.GetValue().IsString()) << "all branches yield the type of the column";
+}
+
+TEST_F(Expression, FunctionsAreWhatTheirRowsSay) {
+  for (const TFunction& function : kFunctions) {
+    const std::string name(KeywordText(function.Word));
+    EXPECT_TRUE(IsFunctionName(function.Word)) << name << " can't be a column's name any more";
+    if (function.Kind == TFunctionKind::Aggregate) continue;
+    const char* const numbers = function.Arguments > 1 ? "(f, f)" : "(f / 5)";
+    TKRVExpression expression =
+        Parse(name + (function.Kind == TFunctionKind::Text ? "('x')" : numbers), false);
+    EXPECT_EQ(expression.GetValue().DataType(),
+              AdvancedTypeToBaseType(expression.Root()->GetDataType()))
+        << name;
+  }
 }
 
 TEST_F(Expression, ReportsErrorsWhereTheyAre) {

@@ -1,5 +1,8 @@
 // The functions that are called with one argument after the other, a row each. Those with a syntax of their
 // own, such as SUBSTRING(a FROM b), have a rule each in function_parser.cpp.
+//
+// A new one also needs its word (keywords.h, marked F) and its operator (expr_operator.h), and is computed by
+// GetValue of its kind's node: expr_arithmetic.cpp, expr_text.cpp or expr_aggregate.cpp.
 #pragma once
 
 #include "expr_operator.h"
