@@ -133,14 +133,24 @@ TEST_F(Kvxhost, WhatAFrameHasTransparentShowsTheBackground) {
   WritePng(Path("sky.png"), background);
   WritePng(Path("garbage.png"), garbage);
   machine_.Write(Path("saved.kvx"), "setGarbage 0\n");  // of a shot without a margin
-  for (const char* options : {"", "--settings saved.kvx", "--garbage garbage.png"}) {
+  // A holdout matte shows the shot, but not where there is none.
+  for (const char* options :
+       {"", "--settings saved.kvx", "--garbage garbage.png", "--holdout garbage.png"}) {
     Start(std::string("-o keyed margin.png --backing 30,60,200 --background sky.png ") + options);
     EXPECT_EQ(ExitStatus(), 0) << Read("said");
     const Picture result = ReadPng(Path("keyed/margin.png"));
     const auto red = [&](int x, int y) { return result.At(size_t(y * 64 + x) * 3); };
     EXPECT_EQ(red(2, 2), kSky[0]) << options;
     EXPECT_EQ(red(40, 2), kSubject[0]) << options;
-    EXPECT_EQ(red(40, 38), *options && options[2] == 'g' ? kSky[0] : kSubject[0]) << options;
+    EXPECT_EQ(red(40, 38), options[0] && options[2] == 'g' ? kSky[0] : kSubject[0]) << options;
+  }
+  // A frame that fades out, and the empty one after it.
+  for (const uint8_t alpha : {128, 0}) {
+    for (int i = 0; i < 64 * 40; ++i) frame.pixels[size_t(i) * 4 + 3] = alpha;
+    WritePng(Path("faded.png"), frame);
+    Start("-o keyed faded.png --backing 30,60,200");
+    EXPECT_EQ(ExitStatus(), 0) << Read("said");
+    EXPECT_EQ(ReadPng(Path("keyed/faded.png")).At(40 * 4 + 3), alpha);
   }
 }
 

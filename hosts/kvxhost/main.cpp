@@ -279,6 +279,15 @@ bool NeedsDrawnBackground(Shot& shot) {
          KelGetOutputBufferIndex(shot.controls) == kComposite && !isOverImage;
 }
 
+// Programs that know no alpha may leave it at 0, where the user sees a picture.
+void WarnOfTransparency(const Picture& frame, const std::string& name) {
+  if (IsOpaque(frame)) return;
+  const Picture alpha = Component(frame, 3);
+  if (std::ranges::count(alpha.pixels, 0) == std::ssize(alpha.pixels))
+    std::fprintf(stderr, "kvxhost: %s is transparent everywhere: nothing of it will be left\n",
+                 name.c_str());
+}
+
 void Run(const Options& options) {
   auto start = std::chrono::steady_clock::now();
   CheckFrames(options.frames);
@@ -286,6 +295,7 @@ void Run(const Options& options) {
   const std::vector<std::string> results = PlanResults(options);
 
   Shot shot(options.frames);
+  WarnOfTransparency(shot.Frame(), options.frames[0]);
   shot.Render();
   ApplyOptions(shot, options);
   if (options.edit) {

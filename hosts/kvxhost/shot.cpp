@@ -79,39 +79,39 @@ void Shot::Show(int offset) {
 void Shot::Load(int slot, const std::string& path) {
   const bool isMatte = slot == KEL_GARBAGE_MATTE || slot == KEL_HOLDOUT_MATTE;
   Put(slot, isMatte ? AsMatte(ReadPng(path)) : ReadPng(path), path);
-  if (slot == KEL_GARBAGE_MATTE) {
-    garbage_ = pictures_[slot];
-    CutTransparency(path);
+  if (isMatte) {
+    mattes_[slot] = pictures_[slot];
+    CutTransparency();
   }
   KelEnableInput(controls, slot);
 }
 
 void Shot::PutFrame(Picture frame, size_t index) {
   Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
-  CutTransparency(frames_[index]);
+  CutTransparency();
 }
 
 // The library keys opaque frames. What is transparent in this one, such as the margin that stabilising
-// leaves, goes into the garbage matte, together with what the user's own covers.
-void Shot::CutTransparency(const std::string& name) {
-  const bool isNew = !Has(KEL_GARBAGE_MATTE);
-  Picture matte;
-  if (HasAlpha(Frame())) {
-    matte = AsMatte(Frame());
-    const size_t bytes = matte.depth / 8;
-    for (size_t i = 0; i * bytes < garbage_.pixels.size(); ++i)
-      if (garbage_.At(i) < matte.At(i))
-        std::copy_n(&garbage_.pixels[i * bytes], bytes, &matte.pixels[i * bytes]);
-  } else if (isNew) {
-    return;
-  } else if (garbage_.pixels.empty()) {  // only frames before this one had something to cut
-    matte = pictures_[KEL_GARBAGE_MATTE];
-    std::ranges::fill(matte.pixels, uint8_t{0xFF});
-  } else {
-    matte = garbage_;
+// leaves, is cut away by the garbage matte, and the holdout matte can't hold it.
+void Shot::CutTransparency() {
+  const bool isTransparent = !IsOpaque(Frame());
+  if (!isTransparent && !isCut_) return;
+  isCut_ = isTransparent;
+  Picture alpha = Component(Frame(), isTransparent ? 3 : 0);
+  if (!isTransparent) std::ranges::fill(alpha.pixels, uint8_t{0xFF});
+  const size_t bytes = alpha.depth / 8;
+  for (const int slot : {KEL_GARBAGE_MATTE, KEL_HOLDOUT_MATTE}) {
+    const auto own = mattes_.find(slot);
+    if (own == mattes_.end() && slot == KEL_HOLDOUT_MATTE) continue;
+    Picture matte = alpha;
+    if (own != mattes_.end())
+      for (size_t i = 0; i * bytes < matte.pixels.size(); ++i)
+        if (own->second.At(i) < alpha.At(i))
+          std::copy_n(&own->second.pixels[i * bytes], bytes, &matte.pixels[i * bytes]);
+    const bool isNew = !Has(slot);
+    Put(slot, std::move(matte), "the matte");
+    if (isNew) KelEnableInput(controls, slot);
   }
-  Put(KEL_GARBAGE_MATTE, std::move(matte), name);
-  if (isNew) KelEnableInput(controls, KEL_GARBAGE_MATTE);
 }
 
 // The composite of a frame that is cropped away entirely is the background alone.

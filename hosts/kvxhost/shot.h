@@ -3,6 +3,7 @@
 
 #include <array>
 #include <future>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -64,13 +65,15 @@ class Shot {
 
   void Put(int slot, Picture picture, const std::string& name);
   void PutFrame(Picture frame, size_t index);
-  void CutTransparency(const std::string& name);
+  void CutTransparency();
 
   std::vector<std::string> frames_;
   size_t current_ = 0;
   std::future<Picture> ahead_;  // the frame after the current one
   std::array<Picture, KEL_OUTPUT + 1> pictures_;
-  Picture garbage_;  // the user's own matte, without what is transparent in the frame
+  // The user's own garbage and holdout matte, before what the frame has transparent is cut away.
+  std::map<int, Picture> mattes_;
+  bool isCut_ = false;  // now the mattes in the slots are others
   std::array<std::unique_ptr<KelImg, DestroyImage>, KEL_OUTPUT + 1> records_;
   ImageSlotArray slots_{};
 };

@@ -255,27 +255,35 @@ Picture InColor(Picture picture) {
   return picture;
 }
 
-bool HasAlpha(const Picture& picture) {
-  if (picture.channels != 4) return false;
+bool IsOpaque(const Picture& picture) {
+  if (picture.channels != 4) return true;
+  const int full = (1 << picture.depth) - 1;
   const size_t count = size_t(picture.width) * picture.height;
-  for (size_t i = 1; i < count; ++i)
-    if (picture.At(4 * i + 3) != picture.At(3)) return true;
-  return false;
+  for (size_t i = 0; i < count; ++i)
+    if (picture.At(4 * i + 3) != full) return false;
+  return true;
+}
+
+Picture Component(const Picture& picture, size_t component) {
+  Picture grey{.width = picture.width,
+               .height = picture.height,
+               .channels = 1,
+               .depth = picture.depth,
+               .pixels = {}};
+  const size_t count = size_t(picture.width) * picture.height;
+  const size_t bytes = picture.depth / 8;
+  grey.pixels.reserve(count * bytes);
+  for (size_t i = 0; i < count; ++i) {
+    const auto value = picture.pixels.begin() + (i * picture.channels + component) * bytes;
+    grey.pixels.insert(grey.pixels.end(), value, value + bytes);
+  }
+  return grey;
 }
 
 Picture AsMatte(const Picture& picture) {
-  Picture matte{.width = picture.width,
-                .height = picture.height,
-                .channels = 1,
-                .depth = picture.depth,
-                .pixels = {}};
   const size_t count = size_t(picture.width) * picture.height;
-  const size_t channel = HasAlpha(picture) ? 3 : 0;
-  const size_t bytes = picture.depth / 8;
-  matte.pixels.reserve(count * bytes);
-  for (size_t i = 0; i < count; ++i) {
-    const auto value = picture.pixels.begin() + (i * picture.channels + channel) * bytes;
-    matte.pixels.insert(matte.pixels.end(), value, value + bytes);
-  }
-  return matte;
+  size_t component = 0;
+  for (size_t i = 0; picture.channels == 4 && i < count && component == 0; ++i)
+    if (picture.At(4 * i + 3) != picture.At(3)) component = 3;
+  return Component(picture, component);
 }

@@ -10,6 +10,8 @@
  *   5. releases the records with KelDestroyImage.
  * Callbacks and the log are shared by the whole process: set the callbacks before the first render,
  * and render one frame at a time.
+ * The library stays in memory when it is closed, with its callbacks: a host that is unloaded before the process
+ * ends switches them off.
  *
  * Loading the library sets the locale of the process for a moment. A host whose numbers have a decimal
  * comma loads it before it starts threads that print or read numbers. */
@@ -80,7 +82,8 @@ enum KelControl {
                              that of the backing; -1, -1, -1 until it is known: no keying then */
   /* The size of the frames that blur, shrink and kernels were set for, in thousandths of a pixel. In
    * frames of another size, such as a preview's, these scale with it; with 0 they count the pixels at
-   * hand. The first render without a backing colour sets both. */
+   * hand. Renders without a backing colour set both, to the largest of their frames. Blocks that are mixed, as
+   * halfway between key frames, need the same size. */
   KEL_REFERENCE_WIDTH = 14,
   KEL_REFERENCE_HEIGHT = 15,
   KEL_SCREEN_CORRECT = 123, /* 1: the backing is evened out */

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -243,6 +244,8 @@ TEST_F(RenderTest, ARenderChangesNoSetting) {
   controls.SetBackingColor(30, 40, 200);
   controls.SetShadow(1);  // waits for the screen correction
   controls.SetCropLeftPer10K(1000);
+  controls.SetShadowLo(200);  // above the other end, which may still move
+  controls.SetShadowHi(100);
   ControlBlock before;
   std::ranges::copy(block, before);
   EXPECT_EQ(KelRender(images, block), 1);
@@ -258,6 +261,21 @@ TEST_F(RenderTest, SettingsOutlastTheChoiceOfTheBacking) {
   for (const auto& [control, values] : kSet) controls.Set(control, values);
   EXPECT_EQ(KelRender(images, block), 1);
   for (const auto& [control, values] : kSet) EXPECT_EQ(controls.Get(control), values);
+}
+
+TEST_F(RenderTest, KernelsAreForTheLargestFrameBeforeTheBackingIsKnown) {
+  constexpr int kWide = 1024;
+  std::vector<uint8_t> pixels(kWide * 4);
+  const std::unique_ptr<KelImg, decltype(&KelDestroyImage)> wide(
+      KelMakeImage(pixels.data(), KEL_8_BIT, kWide, 1, 4, 0, KEL_RGBA), KelDestroyImage);
+  ImageSlotArray wideImages{wide.get()};
+  for (const bool thumbnailFirst : {true, false}) {
+    KelInitControls(block);
+    for (const bool isThumbnail : {thumbnailFirst, !thumbnailFirst})
+      EXPECT_EQ(KelRender(isThumbnail ? images : wideImages, block), 1);
+    EXPECT_EQ(block[KEL_REFERENCE_WIDTH], kWide * 1000);
+    EXPECT_EQ(controls.GetOuterShrink(), kWide / 256);
+  }
 }
 
 TEST_F(RenderTest, SettingsWithoutAShadowBringNone) {

@@ -48,8 +48,11 @@ Picture WithDepth(Picture picture, int depth);
 // A grey picture as a colour picture; any other as it is.
 Picture InColor(Picture picture);
 
-// Whether a picture has an alpha that says something: one that isn't the same everywhere.
-bool HasAlpha(const Picture& picture);
+// Whether every pixel is.
+bool IsOpaque(const Picture& picture);
+
+// One component of each pixel, in grey.
+Picture Component(const Picture& picture, size_t component);
 
 // What a picture says as a matte, in grey: its alpha when that is not the same everywhere, else its
 // red, which in grey pictures is their brightness.

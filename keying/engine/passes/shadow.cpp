@@ -22,8 +22,9 @@ struct Shade {
 template <typename T>
 std::vector<Shade<T>> MakeShades(const ControlTable& controls, int full) {
   const double strength = controls.GetModulateRaw() / 100.0;
-  const double low = controls.GetShadowLoRaw(), high = controls.GetShadowHiRaw();
-  const double stretch = (full - low) / (high == low ? 1 : high - low);
+  const double high = controls.GetShadowHiRaw();
+  const double low = Min(double(controls.GetShadowLoRaw()), high - 1);
+  const double stretch = (full - low) / (high - low);
   std::vector<Shade<T>> shades(full + 1);
   for (int i = 0; i <= full; ++i) {
     double lit = i;

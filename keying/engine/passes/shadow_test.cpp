@@ -34,9 +34,12 @@ TEST_F(ShadowTest, StrengthAndLevelsShapeThem) {
   EXPECT_THAT(shadowMatte.values, ElementsAre(0, 128, 64, 255 - 127));
   controls.SetModulateRaw(100);
   controls.SetShadowHiRaw(128);
-  controls.SetShadowLoRaw(128);
+  controls.SetShadowLoRaw(127);
   Cast();
-  EXPECT_EQ(shadowMatte.values[2], 127);
+  const std::vector<uint8_t> steepest = shadowMatte.values;
+  controls.SetShadowLoRaw(200);  // the lower end stays below the other
+  Cast();
+  EXPECT_EQ(shadowMatte.values, steepest);
   controls.SetShadowLoRaw(0);
   Cast();
   EXPECT_EQ(shadowMatte.values[2], 0) << "the half shadow is light enough to vanish";

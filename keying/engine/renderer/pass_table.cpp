@@ -257,6 +257,9 @@ static_assert(std::ranges::all_of(kPasses,
                                     return true;
                                   }),
               "What a pass writes has a shape in buffer_list.def");
+static_assert(std::ranges::all_of(kPasses,
+                                  [](const Pass& pass) { return !pass.matte || pass.processed; }),
+              "Colours are multiplied by their matte: a pass that makes a new one makes both");
 
 }  // namespace
 

@@ -38,7 +38,7 @@ struct Pass {
   // What an earlier pass has made and this one changes in place: that pass has to run again first.
   Buffer reworks = kForeground;
 
-  void (*run)(Pipeline&);
+  void (*run)(Pipeline&);  // touches pixels in loops of the worker pool only (pass_context.h)
 
   bool IsUsed(const ControlTable& controls) const {
     return isClassic == controls.IsClassic() && isOn(controls);

@@ -137,7 +137,8 @@ void kvxRenderer::PrepareControls() {
     controls_.SetShadowResume(0);
     controls_.SetShadow(1);
   }
-  if (controls_.GetShadowLo() >= controls_.GetShadowHi()) {
+  // In the window the slider moves. What a host has set stays in its block, and the pass keeps to the same limit.
+  if (controls_.GetGUI() && controls_.GetShadowLo() >= controls_.GetShadowHi()) {
     controls_.SetShadowLoFromDouble(controls_.GetShadowHi() - 1.0);
     messenger_.Send(" sync_user_ShadowLo %d", controls_.GetShadowLo());
   }
