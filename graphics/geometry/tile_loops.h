@@ -387,6 +387,8 @@ class TileScanner {
   // In whole pixels: notes for each row where it changes between covered and not.
   template <int kPlanes>
   void ResolveRows() {
+    // Small shapes end within a band.
+    const int left = lines_.area.bottom - lines_.area.top - row_, rows = std::min(left, kRows);
     const size_t most = scan_.room.changes.size() / kRows;
     int16_t* ends[kRows];
     for (size_t row = 0; row < kRows; ++row) ends[row] = scan_.room.changes.data() + row * most;
@@ -394,7 +396,7 @@ class TileScanner {
       if (IsZero(changes)) return;
       alignas(kTileBytes) uint32_t bits[kRows];
       changes.Store(bits);
-      for (int row = 0; row < kRows; ++row)
+      for (int row = 0; row < rows; ++row)
         for (uint32_t rest = bits[row]; rest; rest &= rest - 1)
           *ends[row]++ = static_cast<int16_t>(x + std::countr_zero(rest));
     };
@@ -417,7 +419,7 @@ class TileScanner {
     }
     note((last ^ inside.any) & first, scan_.x + next * kColumns);
     note(inside.any & first, scan_.visible.right);
-    for (int row = 0; row < kRows * sameBands_; ++row) {
+    for (int row = 0; row < std::min(left, kRows * sameBands_); ++row) {
       const int y = scan_.y + row_ + row;
       if (y < scan_.visible.top || y >= scan_.visible.bottom) continue;
       const auto lane = static_cast<size_t>(row % kRows);
