@@ -57,6 +57,10 @@ TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseNam
   return *others_.back()->Handle();
 }
 
+void TKRVDataSetContext::NoteLook(std::string_view table, bool isThere) {
+  dataSet_.Database().looks_.Note(table, isThere);
+}
+
 // The statement has the connection already.
 void TKRVDataSetContext::StartTransaction() { dataSet_.Database().BeginTransaction(GetSession()); }
 void TKRVDataSetContext::Commit(bool flushBuffers) { GetSession().Commit(flushBuffers); }

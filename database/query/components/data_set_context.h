@@ -29,6 +29,7 @@ class TKRVDataSetContext : public TKRVSQLContext {
   TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
   TKRVLocalSession& GetMemorySession() override { return dataSet_.Database().MemoryHandle(); }
   TKRVLocalSession& GetSessionOf(std::string_view databaseName) override;
+  void NoteLook(std::string_view table, bool isThere) override;
   void StartTransaction() override;
   void Commit(bool flushBuffers) override;
   void Rollback() override;

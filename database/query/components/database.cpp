@@ -74,6 +74,15 @@ bool IsAnyOpenedElsewhere(auto isMeant) {
   });
 }
 
+// False when that takes too long. Other threads may use the lists meanwhile.
+bool Await(auto isDone, TListsLock& lists) {
+  return Retry(kLongestWait, isDone, [&lists](std::chrono::microseconds pause) {
+    lists.unlock();
+    SleepBetweenTries(pause);
+    lists.lock();
+  });
+}
+
 }  // namespace
 
 struct TKRVDatabase::Connection {
@@ -93,6 +102,11 @@ TKRVDatabase::TKRVDatabase(TComponent* owner)
 }
 
 TKRVDatabase::~TKRVDatabase() {
+  {
+    TListsLock lists(SessionListLock());
+    isEnding_ = true;
+    Await([this] { return !IsBeingOpenedElsewhere(); }, lists);
+  }
   CloseFor(Ending::LeavesThemToOthers);
   session_->RemoveDatabase(*this);
 }
@@ -131,8 +145,7 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
 // Before anything is closed. Until `held` ends, no other thread begins to work with the data sets.
 void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how) const {
   const bool mayBeRefused = how == Ending::MayBeRefused;
-  const auto isThis = [this](const TKRVDatabase& database) { return &database == this; };
-  if (mayBeRefused && IsAnyOpenedElsewhere(isThis))
+  if (mayBeRefused && IsBeingOpenedElsewhere())
     DatabaseError("Cannot close a database while another thread opens it", this);
   if (!handle_ || IsInherited()) return;
   if (!FindPartner() && !held.TryToAdd(handle_->Turn))
@@ -248,6 +261,10 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
   return handle;
 }
 
+bool TKRVDatabase::IsBeingOpenedElsewhere() const {
+  return IsAnyOpenedElsewhere([this](const TKRVDatabase& other) { return &other == this; });
+}
+
 // Whether another thread is opening the same file, and perhaps repairs it, or the connection that this
 // component would share.
 bool TKRVDatabase::MustAwaitOpening() const {
@@ -258,23 +275,17 @@ bool TKRVDatabase::MustAwaitOpening() const {
   });
 }
 
-void TKRVDatabase::AwaitOpening(std::unique_lock<std::recursive_mutex>& lists) const {
-  const bool isDone = Retry(
-      kLongestWait, [this] { return !MustAwaitOpening(); },
-      [&lists](std::chrono::microseconds pause) {
-        lists.unlock();
-        SleepBetweenTries(pause);
-        lists.lock();
-      });
-  if (!isDone) DatabaseError("Another thread is still opening this database", this);
+void TKRVDatabase::Open() {
+  TListsLock lists(SessionListLock());
+  Open(lists);
 }
 
-void TKRVDatabase::Open() {
-  std::unique_lock lists(SessionListLock());
+void TKRVDatabase::Open(TListsLock& lists) {
   if (!handle_ && !closing_) {
     CheckDatabaseName();
     BindSession(true);
-    AwaitOpening(lists);
+    if (!Await([this] { return !MustAwaitOpening(); }, lists))
+      DatabaseError("Another thread is still opening this database", this);
   }
   if (closing_ && !isStoringDetails_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return handle_->Turn->RequireOwn();
@@ -289,6 +300,7 @@ void TKRVDatabase::Open() {
     }
   }
   if (!temporary_ && !std::filesystem::exists(fileName_)) {
+    isFileMissed_ = true;
     throw EDatabaseMissing(WithName("Database file '" + fileName_ + "' does not exist", this));
   }
   // Only the databases of the process are there without a component that knows their file.
@@ -303,8 +315,7 @@ void TKRVDatabase::Open() {
 
 // An open connection. Files may have to be waited for, questions and repairs take long: other threads go
 // on with their databases meanwhile.
-std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(
-    std::unique_lock<std::recursive_mutex>& lists) {
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::Connect(TListsLock& lists) {
   const OpeningInProgress opening(*this, lists);
   for (;;) {
     try {

@@ -329,6 +329,7 @@ void TKRVDatabase::DeleteDatabase() {
   if (!RetryWithSleep(kTimeToLook, isKept)) RaiseInUse("delete");
   std::error_code error;
   std::filesystem::remove(fileName_, error);
+  isFileMissed_ = !error;
   if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);
 }
 

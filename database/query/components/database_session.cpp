@@ -263,9 +263,7 @@ TKRVDatabase& TKRVSession::OpenDatabase(std::string_view databaseName, const TCo
     SetActive(true);
     TKRVDatabase* database = FindDatabase(databaseName, owner);
     if (database && !database->Connected() && !database->temporary_) {
-      // It may ask for a password, or repair the file.
-      lists.unlock();
-      database->Open();
+      database->Open(lists);
       continue;  // another thread may have closed it already
     }
     std::unique_ptr<TKRVDatabase> made;
@@ -306,6 +304,7 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
   TKRVDatabase* inherited = nullptr;
   const auto isNamed = [name, &inherited](TKRVDatabase* database) {
     if (!EqualIgnoringCase(database->DatabaseName(), name)) return false;
+    if (database->isEnding_ && !database->Connected()) return false;
     if (!database->IsInherited()) return true;
     if (!database->temporary_) inherited = database;
     return false;

@@ -256,6 +256,18 @@ TEST_P(SeparateConnections, ATableStaysThatCameAfterALookForIt) {
   EXPECT_KRV_ERROR(gifts.CreateTable(), 30247, "Cannot create table");
   EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
 
+  // Or after a statement that found none.
+  other_.Run("DROP TABLE gifts");
+  TKRVTable asked;
+  set(asked, "gifts");
+  EXPECT_KRV_ERROR(me_.Run("SELECT * FROM gifts"), 10303, "Cannot open table");
+  make();
+  EXPECT_KRV_ERROR(asked.CreateTable(), 30247, "Cannot create table");
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "5 ");
+  asked.CreateTable();
+  EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "") << "which the program has seen by then";
+  me_.Run("INSERT INTO gifts VALUES (5)");
+
   EXPECT_TRUE(gifts.Exists());
   gifts.CreateTable();
   EXPECT_EQ(me_.Ask("SELECT money FROM gifts"), "");

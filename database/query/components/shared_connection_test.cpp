@@ -11,6 +11,7 @@
 #include <functional>
 #include <iostream>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -309,9 +310,10 @@ TEST_P(SharedConnectionTest, StaysUntilItsLastComponentCloses) {
 }
 
 TEST_P(SharedConnectionTest, LetsThreadsGoOnToTheEndOfTheProgram) {
-  const auto leave = [this] {
+  const auto leave = [this](bool endsBefore) {
     alarm(60);
-    static TKRVDatabase common;
+    static std::optional<TKRVDatabase> component;
+    TKRVDatabase& common = component.emplace();
     common.SetDatabaseName("Common");
     common.SetDatabaseFileName(file.path);
     common.MultiUser = GetParam();
@@ -327,10 +329,11 @@ TEST_P(SharedConnectionTest, LetsThreadsGoOnToTheEndOfTheProgram) {
         }
       }).detach();
     while (done < 50) std::this_thread::yield();
+    if (endsBefore) component.reset();
     std::exit(0);
   };
   database.Close();
-  for (int i = 0; i < 5; ++i) EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+  for (int i = 0; i < 10; ++i) EXPECT_EXIT(leave(i % 2), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

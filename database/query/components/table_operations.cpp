@@ -240,7 +240,9 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
       "Error importing table. Cannot create table due to error: %s\r\n";
   std::unique_ptr<TUnfinishedTable> made;
   try {
-    if (Handle().TableExists(tableName_)) {
+    if (!Handle().TableExists(tableName_)) {
+      NoteLook(false);
+    } else {
       if (!MayReplace()) RaiseTableExists(tableName_);
       // One that is in use can't be replaced: that is said before the copy, not after it.
       TKRVLocalCursor old = MakeCursor();

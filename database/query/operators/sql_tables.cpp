@@ -14,13 +14,21 @@ namespace krv {
 
 namespace {
 
+class TTableMissing : public EKRVException {
+ public:
+  explicit TTableMissing(const EKRVException& failure) : EKRVException(failure) {}
+};
+
 TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
   try {
     cursor.Open();
   } catch (const std::exception& error) {
-    throw EKRVException::CreateFmt(errors::TableNotOpened,
-                                   "Cannot open table %s, InMemory = %d: %s", name.TableName,
-                                   name.InMemory, error.what());
+    const auto failure =
+        EKRVException::CreateFmt(errors::TableNotOpened, "Cannot open table %s, InMemory = %d: %s",
+                                 name.TableName, name.InMemory, error.what());
+    const auto* const cause = dynamic_cast<const EKRVException*>(&error);
+    if (cause && cause->NativeError == errors::CursorTableMissing) throw TTableMissing(failure);
+    throw failure;
   }
   return cursor;
 }
@@ -141,6 +149,22 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
 
 void TKRVSQLTables::UnlockAll() noexcept {
   while (!locked_.empty()) Unlock(*locked_.back());
+}
+
+void TKRVSQLTables::NoteLook(const TKRVTableName& name, bool isThere) {
+  if (!name.InMemory && !context_.InMemory && !IsInOtherFile(name))
+    context_.NoteLook(name.TableName, isThere);
+}
+
+std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) {
+  try {
+    auto table = std::make_unique<TOpenTable>(FindSession(name), name);
+    NoteLook(name, true);
+    return table;
+  } catch (const TTableMissing&) {
+    NoteLook(name, false);
+    throw;
+  }
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {

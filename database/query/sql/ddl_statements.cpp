@@ -142,6 +142,7 @@ void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
           CreateTable(session, Table.TableName, structure);  // unless somebody else was quicker
     });
   }
+  tables.NoteLook(Table, true);
   if (!isMade && !IfNotExists) RaiseTableExists(Table.TableName);
 }
 
@@ -153,6 +154,7 @@ void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {
       table.DeleteTable();
     });
   });
+  tables.NoteLook(Table, false);
 }
 
 void TKRVDDLTruncateTable::Execute(TKRVSQLTables& tables) {

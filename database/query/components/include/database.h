@@ -182,7 +182,8 @@ class TKRVDatabase : public TComponent {
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;
   bool MustAwaitOpening() const;
-  void AwaitOpening(std::unique_lock<std::recursive_mutex>& lists) const;
+  bool IsBeingOpenedElsewhere() const;
+  void Open(std::unique_lock<std::recursive_mutex>& lists);
   std::unique_ptr<TKRVLocalSession> Connect(std::unique_lock<std::recursive_mutex>& lists);
   std::unique_ptr<TKRVLocalSession> ConnectToFile();
   bool AskPassword();
@@ -205,6 +206,7 @@ class TKRVDatabase : public TComponent {
   int useCount_ = 0;        // by data sets
   bool closesAfterTransaction_ = false;
   bool closing_ = false, isStoringDetails_ = false;
+  bool isEnding_ = false;  // the component itself: nobody may open it any more
   TKRVSession* session_;
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
   TKRVLocalSession* handle_ = nullptr;      // its session

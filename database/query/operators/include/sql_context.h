@@ -20,6 +20,9 @@ class TKRVSQLContext {
   // Of the database component with that name, as in SELECT … INTO name.table.
   virtual TKRVLocalSession& GetSessionOf(std::string_view databaseName) = 0;
 
+  // The program learns whether the query's database has this table.
+  virtual void NoteLook(std::string_view /*table*/, bool /*isThere*/) {}
+
   virtual void StartTransaction() = 0;
   virtual void Commit(bool flushBuffers) = 0;
   virtual void Rollback() = 0;

@@ -51,9 +51,9 @@ class TKRVSQLTables {
   // A table that the statement changes. One in another file must pass RequireNoTransaction.
   TTablePtr OpenToChange(const TKRVTableName& name);
   // One that nobody else uses, in whatever state it was.
-  std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name) {
-    return std::make_unique<TOpenTable>(FindSession(name), name);
-  }
+  std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name);
+  // Whether the program has seen the table, or was told that there is none.
+  void NoteLook(const TKRVTableName& name, bool isThere);
 
   // Keeps others from changing a table that a statement reads: from its first row until Unlock.
   // StatementTableLocked when it stays locked.
