@@ -325,7 +325,11 @@ TEST_P(SharedConnectionTest, LetsThreadsGoOnToTheEndOfTheProgram) {
           TKRVQuery query;
           query.SetDatabaseName("Common");
           query.SetSQL("SELECT * FROM t");
-          for (query.Open(); !query.Eof(); query.Next()) ++done;
+          try {
+            for (query.Open(); !query.Eof(); query.Next()) ++done;
+          } catch (const EDatabaseError&) {
+            if (!endsBefore) throw;
+          }
         }
       }).detach();
     while (done < 50) std::this_thread::yield();

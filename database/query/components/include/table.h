@@ -187,8 +187,7 @@ class TKRVTable : public TKRVDataSet {
   bool isOrderTemporary_ = false;              // the index that these stand for isn't stored
   std::vector<std::string> temporaryIndexes_;  // that CreateTemporaryIndex gave
   bool temporary_ = false;
-  std::optional<bool>
-      isThere_;  // what the last look for the table found; false also when it failed
+  std::optional<bool> isThere_;  // as the last look for the table found; false also when it failed
   std::shared_ptr<const TKRVReadStructure> read_;  // the last one
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   int32_t indexDefsVersion_ = -1;  // the cursor's, when IndexDefs were read
