@@ -4,7 +4,7 @@
 #include "zev_client.h"
 #include "zev_errors.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 ClientForm CurrentClientForm();
 

@@ -8,7 +8,7 @@
 #include "zev_errors.h"
 #include "zev_methods.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 namespace {
 
 // What every library needs of "ZEV". Of the procs listed in zev.h a binder may lack

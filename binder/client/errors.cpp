@@ -1,7 +1,7 @@
 #include "binder_procs.h"
 #include "zev_errors.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 CZEVError::CZEVError(int32_t coreError)
     : error_(BinderProcs<_t_ZEVErrorInterface>().GetCoreError(coreError)) {}

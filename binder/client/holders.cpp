@@ -1,7 +1,7 @@
 #include "binder_procs.h"
 #include "zev_holders.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 ZEVStringAtomRef::ZEVStringAtomRef(const char* text)
     : atom_(BinderProcs<_t_ZEVStringInterface>().NewStringAtom(text)) {

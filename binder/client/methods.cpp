@@ -8,7 +8,7 @@
 #include "zev_holders.h"
 #include "zev_methods.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 // Never freed, and not the binder's memory: see the header.
 struct TZEVVTab {

@@ -81,9 +81,11 @@ typedef struct ZEVProcName {
   missing |= !procs->method;
 #ifdef __cplusplus
 #define ZEV_SLOT(method, proc) ::proc* method;
-#define ZEV_OWN_NAMES(Interface)                        \
-  static constexpr const char* kInterface = #Interface; \
-  static constexpr ZEVProcName kProcs[] = {Interface##_PROCS(ZEV_PROC_NAME)};
+#define ZEV_HIDDEN [[gnu::visibility("hidden")]]
+/* Hidden: another library in the process may know the interface with other procs. */
+#define ZEV_OWN_NAMES(Interface)                                   \
+  ZEV_HIDDEN static constexpr const char* kInterface = #Interface; \
+  ZEV_HIDDEN static constexpr ZEVProcName kProcs[] = {Interface##_PROCS(ZEV_PROC_NAME)};
 #else
 #define ZEV_SLOT(method, proc) proc* method;
 #define ZEV_OWN_NAMES(Interface)

@@ -2,7 +2,7 @@
 
 #include "olm_image_client.h"
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 namespace {
 
 using Methods = OLMPortMethods;

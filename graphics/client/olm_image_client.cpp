@@ -2,7 +2,7 @@
 
 #include "olm_port_client.h"
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 
 ZEVContainer* NewOLMImageFromDesc(const DCImageRecord& description, ZEVContainer* profile) {
   const int32_t family = description.format & OLMDescribedFamily;

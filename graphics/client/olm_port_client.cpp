@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 namespace {
 
 template <typename Proc>

@@ -5,7 +5,9 @@
 #include <limits>
 #include <new>
 
-namespace zev {
+#include "zev.h"
+
+namespace ZEV_HIDDEN zev {
 
 template <typename T, void* (*kAllocate)(size_t), auto kFree>
 struct BlockAllocator {

@@ -6,8 +6,10 @@
 //
 //     GetInterfaceProcs<_t_ZEVProgressInterface>()->Update(progress, 0.5f, 0, 0);
 //
-// Every shared library carries its own copy of this code and of its state. The state is not locked:
-// one thread at a time calls into the library.
+// Every shared library carries its own copy of this code and of its state: all of it has hidden
+// visibility. GCC therefore warns of a class that holds or extends something of `zev` and could be
+// exported itself; hide such a class too (ZEV_HIDDEN), or compile with -fvisibility=hidden. The state
+// is not locked: one thread at a time calls into the library.
 #pragma once
 
 #include <cstring>
@@ -17,7 +19,7 @@
 
 #include "zev.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 // An object that lives as long as the library and holds things of the binder's. The library lists
 // such objects in the order in which they start; they end in the reverse one. They have no
@@ -74,7 +76,7 @@ struct CachedProcs {
   uint64_t stamp = 0;
 };
 template <typename Procs>
-constinit inline CachedProcs<Procs> cachedProcs;
+ZEV_HIDDEN constinit inline CachedProcs<Procs> cachedProcs;
 
 // The procs of an interface; null when one is missing. Those of the binder itself outlast
 // ZEVClientTerminate, for the sake of late releases.

@@ -6,7 +6,7 @@
 
 #include "zev.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 // A failure that only has a text.
 class HVNException : public std::exception {

@@ -13,7 +13,7 @@
 #include "zev_errors.h"
 #include "zev_methods.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 // A name of the binder's and its text, which never moves while the atom lives.
 class ZEVStringAtomRef {

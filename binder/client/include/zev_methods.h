@@ -12,7 +12,7 @@
 
 #include "zev.h"
 
-namespace zev {
+namespace ZEV_HIDDEN zev {
 
 // Asked when a container lacks a method, for a proc to put in its place; null: none.
 using MethodFallback = ZEVProc(ZEVContainer* container, const char* method, const char* proc);
@@ -35,7 +35,7 @@ const void* GetMethodTable(ZEVVTabList& list, std::span<const ZEVProcName> names
                            ZEVContainer* container, MethodFallback* fallback);
 
 template <typename Methods>
-constinit inline ZEVVTabList methodTables;
+ZEV_HIDDEN constinit inline ZEVVTabList methodTables;
 
 // Specialised, beside the record, for methods that older containers may lack.
 template <typename Methods>

@@ -7,7 +7,7 @@
 
 #include "olm_port_client.h"
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 
 using COLMColorSpace = zev::TZEVContainerBase<_t_OLMColorSpaceInterface>;
 

@@ -3,7 +3,7 @@
 
 #include "olm.h"
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 
 // A new image over the description's pixels, which stay the caller's; null for a family that isn't
 // one of Gray to Lab, and when the image is refused. With a profile its colours are calibrated.

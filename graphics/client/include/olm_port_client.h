@@ -8,7 +8,7 @@
 #include "olm.h"
 #include "zev_holders.h"
 
-namespace olm {
+namespace ZEV_HIDDEN olm {
 
 struct OLMPortMethods {
   OLMPortMethods_PROCS(ZEV_SLOT) static constexpr ZEVProcName kProcs[] = {
