@@ -500,7 +500,6 @@ TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsOfOneProgram) {
   ChangeTwoFiles(true, false);
 }
 
-// Who waits for a record to edit it learns what the one before made of it.
 // While others open the table and change it, without a pause.
 void DiskProcesses::MakeIndexes(bool asThreads) {
   CreateDatabase();
@@ -540,6 +539,7 @@ void DiskProcesses::MakeIndexes(bool asThreads) {
 TEST_F(DiskProcesses, MakeIndexesOfABusyTable) { MakeIndexes(false); }
 TEST_F(DiskProcesses, MakeIndexesOfABusyTableAsThreadsToo) { MakeIndexes(true); }
 
+// Who waits for a record to edit it learns what the one before made of it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   CreateDatabase();
   const auto open = [this](TKRVLocalSession& session) { Connect(session, true); };

@@ -20,8 +20,8 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-// Who had to give up mostly begins anew at once. Until then it leaves tables to those who wait for
-// them: they look for the lock only every few milliseconds, and would meet it in a circle again.
+// Who had to give up mostly begins anew at once. For so long it leaves tables to those who wait for them: other
+// processes look for the lock only every few milliseconds, and would meet it in a circle again.
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
 
