@@ -406,10 +406,11 @@ TEST_F(Substitutes, OtherAlphabetsKeepTheKindOfDesign) {
     KJFontDict* shadow = KJGetShadowFont(font);
     return NameOf(shadow ? shadow : font);
   };
-  // The typewriter font alone has all letters of Urdu and Pashto.
+  // The typewriter font alone has all letters of Urdu and Pashto, and gaps would be worse.
+  for (const char* missing : {"ArialMT", "Tahoma", "Calibri", "CourierNewPSMT"})
+    EXPECT_EQ(shownIn(missing, KJScriptExtendedArabic), "TestTypewriter") << missing;
   for (const char* missing : {"ArialMT", "Tahoma", "Calibri"})
-    EXPECT_EQ(shownIn(missing, KJScriptExtendedArabic), "DejaVuSans") << missing;
-  EXPECT_EQ(shownIn("CourierNewPSMT", KJScriptExtendedArabic), "TestTypewriter");
+    EXPECT_EQ(shownIn(missing, KJScriptArabic), "DejaVuSans") << missing;
 
   // Nothing but the host's flags tells the kind.
   param.fauxInfo = &info;

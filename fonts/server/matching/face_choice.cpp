@@ -78,9 +78,9 @@ class NearestFace {
     const int32_t otherKind = isForAlphabet ? IsOtherKindForAlphabet(font, panose)
                                             : request_.design && panose && IsOtherKind(*panose);
     const int32_t cost = kDesignUnit * DistanceBesidesStyle(panose).value_or(*distance) + remainder;
-    const Rank rank(isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font),
-                    isForAlphabet ? LacksRare(font) : 0, mismatch, otherKind,
-                    font.context != context_, cost / precision);
+    const Rank rank(isForAlphabet ? LacksRare(font) : 0,
+                    isNeeded ? otherKind : isForAlphabet && IsForOtherUse(font), mismatch,
+                    otherKind, font.context != context_, cost / precision);
     if (best_ && rank > rank_) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
     if (isText && !known_.ShowsMost(context_, font, script_)) return;
@@ -89,8 +89,8 @@ class NearestFace {
   }
 
  private:
-  // Whether it is another kind of face where the kind is known; how many letters it lacks that few
-  // languages have; another boldness or slant; whether it is another kind at all; whether it belongs to
+  // How many letters it lacks that few languages have; whether it is another kind of face where the kind
+  // is known; another boldness or slant; whether it is another kind at all; whether it belongs to
   // the system context; the rest of the design and the style.
   using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t>;
 
