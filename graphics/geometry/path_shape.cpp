@@ -14,37 +14,37 @@ std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> po
   return points;
 }
 
-PathOutline FindOutline(std::span<const FixedPathPoint> points) {
+Rect32 FixedBounds(std::span<const FixedPathPoint> points) {
   const auto place = [&](size_t i) {
     return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i]));
   };
   __m128i least = place(0), most = least;
-  int turns = 0, direction = 0;
-  int64_t height = 0;
-  bool isOneSubpath = true;
   for (size_t i = 1; i < points.size(); ++i) {
-    const PathCode code = points[i].code;
-    if (code == PathCode::Move) {
-      isOneSubpath = false;
-      direction = 0;
-      if (IsIdleMove(points, i)) continue;
-    } else {
-      const Fixed from = points[i - 1].y, to = points[i].y;
-      const int next = to == from ? direction : to > from ? 1 : -1;
-      turns += next != direction;
-      direction = next;
-      height += std::abs(to - from);
-    }
+    if (IsIdleMove(points, i)) continue;
     least = _mm_min_epi32(least, place(i));
     most = _mm_max_epi32(most, place(i));
-    if (code == PathCode::Close && i + 1 < points.size()) {
-      isOneSubpath = false;
+  }
+  Rect32 bounds;
+  _mm_storeu_si128(reinterpret_cast<__m128i*>(&bounds), _mm_unpacklo_epi64(least, most));
+  return bounds;
+}
+
+PathTurns FindTurns(std::span<const FixedPathPoint> points) {
+  PathTurns turns{0, 0, true};
+  int direction = 0;
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (points[i].code == PathCode::Move || points[i - 1].code == PathCode::Close) {
+      turns.isOneSubpath = false;
       direction = 0;
     }
+    if (points[i].code == PathCode::Move) continue;
+    const Fixed from = points[i - 1].y, to = points[i].y;
+    const int next = to == from ? direction : to > from ? 1 : -1;
+    turns.count += next != direction;
+    direction = next;
+    turns.height += std::abs(to - from);
   }
-  PathOutline outline{{}, turns, height, isOneSubpath};
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(&outline.bounds), _mm_unpacklo_epi64(least, most));
-  return outline;
+  return turns;
 }
 
 bool IsRectangle(std::span<const FixedPathPoint> points) {

@@ -11,14 +11,16 @@ namespace olm {
 // The points from the first to the last that belong to a segment; none without any segment.
 std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> points);
 
-// What one look at each point tells. Curves count as the lines between their points.
-struct PathOutline {
-  Rect32 bounds;   // of all segments
-  int turns;       // how often a subpath begins to lead down or up, its start included
+// Of all segments, control points included.
+Rect32 FixedBounds(std::span<const FixedPathPoint> points);
+
+// How a path leads up and down. Curves count as the lines between their points.
+struct PathTurns {
+  int count;       // how often a subpath begins to lead down or up, its start included
   int64_t height;  // of all lines together
   bool isOneSubpath;
 };
-PathOutline FindOutline(std::span<const FixedPathPoint> points);
+PathTurns FindTurns(std::span<const FixedPathPoint> points);
 
 // Whether squares of the size 1 see a path as a rectangle: its points lie in the squares of the
 // corners, and its lines stay within a row or a column.

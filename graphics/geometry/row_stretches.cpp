@@ -95,9 +95,9 @@ class SideMarker : public PathMarker<SideMarker> {
 
 }  // namespace
 
-bool RowStretches::Find(std::span<const FixedPathPoint> points, const PathOutline& outline,
+bool RowStretches::Find(std::span<const FixedPathPoint> points, const PathTurns& turns,
                         const Rect16& clip, const Rect32& area, int squaresPerPixel) {
-  if (!outline.isOneSubpath || outline.turns > kMostTurns) return false;
+  if (!turns.isOneSubpath || turns.count > kMostTurns) return false;
   // Arrays begin where whole vectors lie in a cache line. Around each is room for what is written too much.
   constexpr size_t kBand = ShapeLines::kMostBandRows, kLine = 64 / sizeof(Fixed), kArrays = 6;
   const size_t count = (static_cast<size_t>(area.bottom - area.top) / kBand + 1) * kBand,

@@ -22,7 +22,7 @@ class RowStretches {
  public:
   // Finds the lines of a path in squares. `area`: the rows and columns that can be seen, its upper left corner
   // that of a pixel. False for shapes that must be scanned the long way.
-  bool Find(std::span<const FixedPathPoint> points, const PathOutline& outline, const Rect16& clip,
+  bool Find(std::span<const FixedPathPoint> points, const PathTurns& turns, const Rect16& clip,
             const Rect32& area, int squaresPerPixel);
 
   // A number for each row of the area, up to the end of its last band. Places count from its left side.

@@ -59,8 +59,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
                          const ScanRows& rows, CoverageSink& sink, SpanSink* spans) {
   const std::span<const FixedPathPoint> points = SegmentPoints(path.points);
   if (points.empty()) return {};
-  const PathOutline outline = FindOutline(points);
-  const Rect32& fixed = outline.bounds;
+  const Rect32 fixed = FixedBounds(points);
   const auto end = [](Fixed v) { return (v + 0xFFFF) >> 16; };
   const int left = fixed.left >> 16, top = fixed.top >> 16;
   const Rect32 bounds{left, top, std::max(end(fixed.right), left + 1),
@@ -96,7 +95,8 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
   area.left &= ~part;
   area.top &= ~part;
   if (path.shift > 0 && !rows.inOneBand && rule != FillRule::Outline) {
-    if (room.stretches.Find(points, outline, clip, area, 1 << path.shift)) {
+    const PathTurns turns = FindTurns(points);
+    if (room.stretches.Find(points, turns, clip, area, 1 << path.shift)) {
       ScanStretches({.rows = room.stretches.Get(),
                      .area = area,
                      .sink = sink,
@@ -106,7 +106,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
                     room.tiles);
       return {bounds};
     }
-    if (ScanSmallShape(path, points, outline, rule, sink)) return {bounds};
+    if (ScanSmallShape(path, points, fixed, turns, rule, sink)) return {bounds};
   }
   room.lines.Build(points, rule, clip, 1 << path.shift);
   if (room.lines.touchesTop && top < area.top) {

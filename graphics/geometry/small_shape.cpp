@@ -172,21 +172,21 @@ Result Scan(const SquarePath& path, std::span<const FixedPathPoint> points, cons
 }  // namespace
 
 bool ScanSmallShape(const SquarePath& path, std::span<const FixedPathPoint> points,
-                    const PathOutline& outline, FillRule rule, CoverageSink& sink) {
+                    const Rect32& bounds, const PathTurns& turns, FillRule rule,
+                    CoverageSink& sink) {
   const Rect16& clip = path.clip;
-  const Rect32& bounds = outline.bounds;
   const Rect32 squares{Floor(bounds.left) & -kQuarters, Floor(bounds.top) & -kQuarters,
                        Ceil(bounds.right), Ceil(bounds.bottom)};
   if (squares.right - squares.left > kMostWidth * kQuarters ||
       squares.bottom - squares.top > kMostHeight * kQuarters || squares.left < clip.left ||
       squares.top < clip.top || squares.right > clip.right || squares.bottom > clip.bottom)
     return false;
-  if (PlanesFor(rule, outline.turns) == 1)
+  if (PlanesFor(rule, turns.count) == 1)
     return Scan<1>(path, points, squares, sink) == Result::Done;
   // Where few lines cross a row on average, hardly any row has twice as many.
   constexpr int64_t kFew = 4;
   Result result = Result::TooManyLines;
-  if (outline.height < kFew * (bounds.bottom - bounds.top))
+  if (turns.height < kFew * (bounds.bottom - bounds.top))
     result = Scan<2>(path, points, squares, sink);
   if (result == Result::TooManyLines) result = Scan<4>(path, points, squares, sink);
   return result == Result::Done;

@@ -14,9 +14,10 @@
 
 namespace olm {
 
-// Hands out the coverage of a path in quarter pixels whose points, all belonging to segments, have
-// this outline. False, and nothing handed out, when it must be scanned the long way.
+// Hands out the coverage of a path in quarter pixels, whose points all belong to segments and have
+// these bounds and turns. False, and nothing handed out, when it must be scanned the long way.
 bool ScanSmallShape(const SquarePath& path, std::span<const FixedPathPoint> points,
-                    const PathOutline& outline, FillRule rule, CoverageSink& sink);
+                    const Rect32& bounds, const PathTurns& turns, FillRule rule,
+                    CoverageSink& sink);
 
 }  // namespace olm
