@@ -163,10 +163,9 @@ void SharedFile::Create(const std::string& path) {
     if (unlink(path.c_str()) != 0) Fail(errno, "replace");
     OpenHandle(path, Access::ReadWrite, O_CREAT | O_EXCL);
   }
-  if (!Announce(Others::Nothing)) {
-    Close();
-    Fail(ETXTBSY, "create");
-  }
+  Close();
+  // The file that has the name once others know of this user.
+  Open(path, Access::ReadWrite, Others::Nothing);
   SetSize(0);
 }
 
