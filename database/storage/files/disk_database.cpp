@@ -265,6 +265,14 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (IsShared() || changedTables_.empty()) return;
   const TKRVLockID changer = changedTables_[0].lockID;
+  // Also when the wait is broken off: a line must not keep the place of a thread that may end.
+  const struct WaitEnd {
+    ~WaitEnd() {
+      for (const auto& table : database.tables_) table->Locks().EndWait(changer);
+    }
+    TKRVDiskDatabaseData& database;
+    TKRVLockID changer;
+  } end{*this, changer};
   // A reader whose filter's handler waits for this commit to end has no more to lose.
   bool isInCircle = false;
   RetryUnlocked(kLongestWait, [&] {
@@ -280,7 +288,6 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
     }
     return areFree || isInCircle;
   });
-  for (const auto& table : tables_) table->Locks().EndWait(changer);
 }
 
 // The last ID stands beside the header, and may be older than the tables as that may be.
