@@ -783,6 +783,12 @@ TEST_F(Substitutes, AStandInIsKernedAsItsFontAlsoWhenThatIsRenewed) {
   for (const char* file : {"C059-Roman.t1", "C059-Roman.afm"}) Install(folder / file);
   Rescan();
   EXPECT_EQ(kern(font), own);
+
+  font = Search("C059-Italic", {kjCopyAnyFont});
+  for (const char* file : {"C059-Italic.t1", "C059-Italic.afm"}) Install(folder / file);
+  Rescan();
+  ASSERT_FALSE(KJGetShadowFont(font));
+  EXPECT_LT(kern(font), 0) << "a stand-in that became the font itself";
 }
 
 TEST_F(Substitutes, AnalysisTellsSerifs) {

@@ -17,7 +17,9 @@ struct Recipe {
   EncodingKind kind;
   std::optional<NameVector> names = {};
   bool keepsBuiltIn = false;
-  bool isOfNames = false;  // as KJEncoding::IsOfNames answers
+
+  // The names of the other kinds repeat what their code pages tell.
+  bool IsOfNames() const { return kind == EncodingKind::Custom && names; }
 };
 
 // The two platform encodings are the Windows ones, whose rows they repeat.
@@ -32,8 +34,8 @@ constexpr Recipe kRecipes[] = {
     {KJEncodingPlatformBuiltin, EncodingKind::Windows, NameVector::WinAnsi, true},
     {KJEncodingUCS2BigEndian, EncodingKind::UCS2BigEndian},
     {KJEncodingUCS2LittleEndian, EncodingKind::UCS2LittleEndian},
-    {KJEncodingPDFDoc, EncodingKind::Custom, NameVector::PDFDoc, false, true},
-    {KJEncodingPDFDocBuiltin, EncodingKind::Custom, NameVector::PDFDoc, true, true},
+    {KJEncodingPDFDoc, EncodingKind::Custom, NameVector::PDFDoc},
+    {KJEncodingPDFDocBuiltin, EncodingKind::Custom, NameVector::PDFDoc, true},
     {KJEncodingUTF16BigEndian, EncodingKind::UTF16BigEndian},
     {KJEncodingUTF16LittleEndian, EncodingKind::UTF16LittleEndian},
 };
@@ -71,7 +73,7 @@ bool KJEncoding::IsPredefined() const {
 
 bool KJEncoding::IsOfNames() const {
   for (const Recipe& recipe : kRecipes)
-    if (recipe.isOfNames && stamp == predefined->byNumber[recipe.number].stamp) return true;
+    if (recipe.IsOfNames() && stamp == predefined->byNumber[recipe.number].stamp) return true;
   return false;
 }
 

@@ -122,9 +122,15 @@ void AddMetricsFile(KJFontContext& owner, const ScannedFont& metrics) {
     font = nullptr;
   }
   if (!font) return;
-  AttachMetricsFile(font->fontRecord, metrics.record);
-  font->UndefKey(key::fullpath);
-  font->UndefKey(key::kj_sfntkerntable);
+  // A stand-in that became this font has a handle of its own.
+  for (KJFontDict* same : FontsNamed(font->FontName())) {
+    if (same->context != font->context || !same->IsGenuine() ||
+        same->fontRecord.outlinePath != font->fontRecord.outlinePath)
+      continue;
+    AttachMetricsFile(same->fontRecord, metrics.record);
+    same->UndefKey(key::fullpath);
+    same->UndefKey(key::kj_sfntkerntable);
+  }
 }
 
 // Of the fonts that a context had before a refresh: metrics files may have changed or gone since.
