@@ -407,7 +407,7 @@ TEST_F(Substitutes, OtherAlphabetsKeepTheKindOfDesign) {
     return NameOf(shadow ? shadow : font);
   };
   // The typewriter font alone has all letters of Urdu and Pashto, and gaps would be worse.
-  for (const char* missing : {"ArialMT", "Tahoma", "Calibri", "CourierNewPSMT"})
+  for (const char* missing : {"ArialMT", "Tahoma", "Calibri", "CourierNewPSMT", "Unheard Of"})
     EXPECT_EQ(shownIn(missing, KJScriptExtendedArabic), "TestTypewriter") << missing;
   for (const char* missing : {"ArialMT", "Tahoma", "Calibri"})
     EXPECT_EQ(shownIn(missing, KJScriptArabic), "DejaVuSans") << missing;

@@ -96,6 +96,11 @@ int32_t DesignSizeOf(std::string_view name) {
   return size;
 }
 
+int32_t DesignSizeDistance(int32_t wanted, std::string_view face) {
+  const int32_t size = DesignSizeOf(face);
+  return 2 * std::abs(size - wanted) - (size > wanted);
+}
+
 int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face) {
   constexpr int32_t kOtherBoldness = 3000, kOtherSlant = 2000, kOtherWidth = 250, kWidthStep = 50;
   int32_t distance = 2 * std::abs(face.weight - wanted.weight) - (face.weight > wanted.weight);

@@ -49,6 +49,16 @@ TEST(FaceStyles, AreToldByTheWordsOfAPostScriptName) {
   }
 }
 
+TEST(FaceStyles, BetweenTwoDesignSizesTheLargerIsNearer) {
+  const int32_t usual = DesignSizeOf("Sample");
+  const char* const byDistance[] = {"Sample10-Regular", "Sample12-Regular", "Sample08-Regular",
+                                    "Sample14-Regular"};
+  for (size_t i = 1; i < std::size(byDistance); ++i)
+    EXPECT_LT(DesignSizeDistance(usual, byDistance[i - 1]),
+              DesignSizeDistance(usual, byDistance[i]))
+        << byDistance[i];
+}
+
 TEST(FaceStyles, TheNearestIsOfTheSameBoldnessThenSlantThenWidth) {
   const FaceStyle wanted = {700, 3, true};
   const FaceStyle byDistance[] = {wanted,         {800, 3, true},  {600, 3, true},

@@ -112,7 +112,8 @@ int CompareFamilyMembers(const KJFontDict& a, const KJFontDict& b) {
   for (auto field : {&FontFields::width, &FontFields::weight, &FontFields::italic}) {
     if (a.*field != b.*field) return a.*field - b.*field;
   }
-  return CompareStyleNames(a.styleName.view(), b.styleName.view());
+  const int order = CompareStyleNames(a.styleName.view(), b.styleName.view());
+  return order != 0 ? order : a.FontName().view().compare(b.FontName().view());
 }
 
 bool AddToFontGroups(KJFontDict& font) {

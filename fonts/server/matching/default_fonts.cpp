@@ -1,6 +1,7 @@
 #include "default_fonts.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "code_pages.h"
 #include "coded_names.h"
@@ -169,15 +170,16 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// The best is one that is made for the script, and the plainest.
+// The best is one with the rare letters, then one that is made for the script, and the plainest.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) const {
-  const auto rank = [&](const KJFontDict& font) {
-    return std::pair(font.script != script, StyleDistance({}, StyleOf(font)));
+  const auto rank = [&](KJFontDict& font) {
+    return std::tuple(!known_->HasMostRare(context, font, script), font.script != script,
+                      StyleDistance({}, StyleOf(font)));
   };
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
-    if (font.context == owner && (!best || rank(font) < rank(*best)) && IsUsableBaseFont(font) &&
+    if (font.context == owner && IsUsableBaseFont(font) && (!best || rank(font) < rank(*best)) &&
         known_->ShowsMost(context, font, script)) {
       best = &font;
     }
@@ -212,17 +214,23 @@ bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool 
          (known_->IsFixedPitch(font) && !isFixed);
 }
 
-// Fontconfig doesn't mind typewriter fonts for text.
+// Fontconfig minds neither typewriter fonts for text nor letters that few languages have.
 KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script) {
   if (!IsScript(script)) return nullptr;
-  KJFontDict* first = nullptr;
+  using Faults = std::pair<bool, bool>;
+  KJFontDict* best = nullptr;
+  Faults ofBest;
   for (Atom name : MachineFonts(script)) {
     KJFontDict* const font = InstalledFont(name);
     if (!font || !known_->ShowsMost(context, *font, script)) continue;
-    if (IsCJKScript(script) || !IsForOtherUse(*font, nullptr, false)) return font;
-    if (!first) first = font;
+    const Faults faults(!known_->HasMostRare(context, *font, script),
+                        !IsCJKScript(script) && IsForOtherUse(*font, nullptr, false));
+    if (faults == Faults()) return font;
+    if (best && faults >= ofBest) continue;
+    best = font;
+    ofBest = faults;
   }
-  return first;
+  return best;
 }
 
 KJFontDict* DefaultFonts::FindMachineFontLike(KJFontContext* context, int32_t script,

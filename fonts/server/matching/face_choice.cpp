@@ -1,7 +1,6 @@
 #include "face_choice.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <span>
 #include <tuple>
 
@@ -112,10 +111,12 @@ class NearestFace {
            IsOfOrnateHand(font.FontName().view());
   }
 
-  // In place of a typewriter font another will do if it has more letters.
+  // In place of a typewriter font another will do if it has more letters, and so will a font made for
+  // East Asian text, whose other letters suit text least.
   int32_t LacksRare(KJFontDict& font) const {
     const int32_t lacking = CountAllLetters(script_).rare - known_.CountRare(font, script_);
-    return 2 * lacking + (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
+    return 4 * lacking + 2 * IsCJKScript(font.script) +
+           (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
   }
 
   // Few fonts for other scripts have PANOSE numbers.
@@ -159,8 +160,11 @@ bool MayShow(KJFontDict& font, FontFilter filter) {
 KJFontDict* FindNearestFace(KnownFonts& known, KJFontContext* context, const FaceRequest& request,
                             const FontFilter& filter) {
   NearestFace nearest(known, ContextOrSystem(context), request, filter.script);
+  // For other alphabets the letters of each font are counted, whatever text it is made for.
+  FontFilter offered = filter;
+  if (request.use == DesignUse::Kind) offered.script = KJScriptAny;
   for (KJFontDict& font : AllFonts()) {
-    if (IsVisibleIn(font.context, context) && IsUsableBaseFont(font) && MayShow(font, filter))
+    if (IsVisibleIn(font.context, context) && IsUsableBaseFont(font) && MayShow(font, offered))
       nearest.Offer(font);
   }
   return nearest.Font();
@@ -187,7 +191,7 @@ KJFontDict* FindFaceOfFamilies(KJFontContext* context, std::span<const std::stri
       const FaceStyle found = StyleOf(*font);
       const Rank rank(ClassMismatch(style, found, haveSerifs), place - families.begin(),
                       StyleDistance(style, found),
-                      std::abs(DesignSizeOf(font->FontName().view()) - size));
+                      DesignSizeDistance(size, font->FontName().view()));
       faces.emplace_back(rank, font);
     }
   }
@@ -225,7 +229,7 @@ KJFontDict& NearestOfFamily(KnownFonts& known, KJFontContext* context, KJFontDic
   const int32_t size = DesignSizeOf(face.FontName().view());
   const auto distance = [&](const KJFontDict& font) {
     return std::pair(StyleDistance(style, StyleOf(font)),
-                     std::abs(DesignSizeOf(font.FontName().view()) - size));
+                     DesignSizeDistance(size, font.FontName().view()));
   };
   KJFontDict* best = &face;
   const KJFontGroup* family =

@@ -29,8 +29,14 @@ bool KnownFonts::ShowsMost(KJFontContext* context, KJFontDict& font, int32_t scr
 }
 
 bool KnownFonts::ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script) {
-  return ShowsMost(context, font, script) &&
-         CountOf(font, script).rare >= MostOf(context, script).rare;
+  return ShowsMost(context, font, script) && HasMostRare(context, font, script);
+}
+
+bool KnownFonts::HasMostRare(KJFontContext* context, KJFontDict& font, int32_t script) {
+  const uint8_t all = CountAllLetters(script).rare;
+  if (all == 0) return true;
+  const uint8_t count = CountOf(font, script).rare;
+  return count == all || count >= MostOf(context, script).rare;
 }
 
 bool KnownFonts::IsOfSymbols(KJFontDict& font) {

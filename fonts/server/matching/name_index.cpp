@@ -85,8 +85,9 @@ void NameIndex::Update() try {
 }
 
 void NameIndex::Sort() {
+  // By the font's name: where its atom lies depends on which fonts came earlier.
   const auto rest = [this](const Entry& entry) {
-    return std::tuple(LettersOf(entry), entry.font, entry.isFamily, entry.spelling);
+    return std::tuple(LettersOf(entry), entry.font.view(), entry.isFamily, entry.spelling);
   };
   std::ranges::sort(entries_, [&](const Entry& a, const Entry& b) {
     return a.hash != b.hash ? a.hash < b.hash : rest(a) < rest(b);

@@ -1,7 +1,6 @@
 #include "named_face.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <tuple>
 
 #include "face_choice.h"
@@ -57,7 +56,7 @@ class NamedFaceSearch {
       const FaceStyle found = StyleOf(*font);
       faces.emplace_back(
           Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),
-               std::abs(DesignSizeOf(font->FontName().view()) - size),
+               DesignSizeDistance(size, font->FontName().view()),
                font->context != ContextOrSystem(context_)),
           NamedFace{font});
     }
@@ -70,12 +69,14 @@ class NamedFaceSearch {
               : known_.ShowsMostWithRare(context_, *face.font, script_))
         return face;
     }
-    // A full name has one face, but another of its family may look alike.
+    // A full name has one face, but another of its family may look alike. Without the rare letters it is
+    // no better than other fonts.
     if (kind == NameOf::Family) return NamedFace();
     const String family(faces.front().second.font->familyName.view());
     const std::optional<NamedFace> other = Nearest(family, NameOf::Family, best);
-    const bool looksAlike = other && other->font && IsSameStyleClass(StyleOf(*other->font), best);
-    return looksAlike ? *other : NamedFace();
+    const bool willDo = other && other->font && IsSameStyleClass(StyleOf(*other->font), best) &&
+                        known_.HasMostRare(context_, *other->font, script_);
+    return willDo ? *other : NamedFace();
   }
 
   // Menus have families such as "Sample Light", whose bold face is that of "Sample".

@@ -29,6 +29,9 @@ FaceStyle WithAddedStyle(FaceStyle style, const StyleClasses& added);
 
 // Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
 int32_t DesignSizeOf(std::string_view name);
+// How far a face is from the wanted size. Of two that are as far, the larger is nearer: the smaller are
+// drawn for notes.
+int32_t DesignSizeDistance(int32_t wanted, std::string_view face);
 
 // -1 for a condensed face, 1 for an expanded one.
 int32_t WidthSide(int32_t width);

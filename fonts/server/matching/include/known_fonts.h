@@ -26,6 +26,7 @@ class KnownFonts {
   bool ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script);
   // The same with the letters of languages for which few fonts are made.
   bool ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script);
+  bool HasMostRare(KJFontContext* context, KJFontDict& font, int32_t script);
   uint8_t CountRare(KJFontDict& font, int32_t script) { return CountOf(font, script).rare; }
   // Whether it has no fewer of them than the other font.
   bool ShowsAsMuch(KJFontDict& font, KJFontDict& other, int32_t script) {
