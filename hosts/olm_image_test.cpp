@@ -198,6 +198,22 @@ TEST_F(Images, SmoothingMixesOnePixelAtEachBorderOfEnlargedSamples) {
   EXPECT_THAT(RowOf(0), ElementsAre(0, 0, 0, 0, 100, 200, 200, 200));
 }
 
+// The first sample is keyed out.
+TEST_F(Images, EnlargedSamplesAreNotMixedWhereAColorIsKeyedOut) {
+  for (const uint32_t options : {0, +OLMOptionAntiAliasPaths, +OLMOptionSmoothImages})
+    for (const bool isIndexed : {false, true}) {
+      NewPage(OLMFamilyRGB, 8, 1);
+      SetOptions(options);
+      Paint(isIndexed
+                ? NewImage(Indexed({255, 255, 255, 0, 0, 0}), 2, 1, {0, 1}, {8, 0, {}, {0}, {0}})
+                : NewImage(Space(OLMFamilyRGB), 2, 1, {255, 255, 255, 0, 0, 0},
+                           {24, 0, {}, {255, 255, 255}, {255, 255, 255}}),
+            {4, 0, 0, 1, 0, 0}, OLMImageInterpolate);
+      for (int x = 0; x < 8; ++x)
+        EXPECT_EQ(RowOf(0)[3 * x], x < 4 ? 255 : 0) << options << ' ' << x;
+    }
+}
+
 // As a colour and as a soft mask, at any zoom.
 TEST_F(Images, SmoothingPaintsNothingBesideTheImage) {
   for (const float zoom : {0.5f, 1.0f, 1.04f, 1.06f, 3.0f})

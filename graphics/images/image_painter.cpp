@@ -82,10 +82,11 @@ void KeepPart(SampleAxis& axis, int first, int end) {
 void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
                            bool asAlpha) {
   if (!image_.Pixels()) throw OLMInternalException("the image has no pixels");
-  hasHardKey_ = image_.GetChromaKey() && !context.canMix &&
-                (asAlpha || !image_.GetColorSpace()->ProcessSpace()->HasAlpha());
   scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
   scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);
+  const bool mustBeWhole =
+      !context.canMix && (asAlpha || !image_.GetColorSpace()->ProcessSpace()->HasAlpha());
+  hasHardKey_ = image_.GetChromaKey() && (mustBeWhole || !IsReduced(context.options));
   ChooseReader(context, asAlpha);
   if (device.IsEmpty() || !Invert(matrix, image_.Bounds(), columns_, rows_)) {
     device = {};
@@ -170,7 +171,7 @@ void ImagePainter::HardenKey() {
 // mixed.
 void ImagePainter::ChooseInterpolation(uint32_t options) {
   constexpr double kEnlarged = 1.05;
-  if (decoder_.HasKey() || hasHardKey_) return;  // mixed samples would escape the key
+  if (hasHardKey_) return;
   const bool isAsked = flags_ & OLMImageInterpolate;
   const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
   if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;

@@ -51,7 +51,7 @@ class ImagePainter {
   double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
   std::unique_ptr<ImageReader> reader_;
   SampleDecoder decoder_;
-  bool hasHardKey_ = false;  // nothing may be painted in part
+  bool hasHardKey_ = false;  // the edge of what is keyed out isn't mixed
   bool readsStored_ = true;  // the reader gives the image's own pixels
   int weight_ = -1;          // the place of the alpha by which colours are weighed, if they are
   Vector<uint8_t> reduced_;
