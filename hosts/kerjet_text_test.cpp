@@ -167,10 +167,12 @@ TEST_F(FontServer, TextHasTheSameInkHoweverFarItIsScrolled) {
     return ink;
   };
   const double atTheStart = inkOf(0, false);
-  for (const int scroll : {0, 6000, 30000, 38000, 150000})
-    for (const bool havePlaces : {false, true})
-      if (havePlaces || scroll < 40000)
-        EXPECT_NEAR(inkOf(scroll, havePlaces) / atTheStart, 1, 0.06) << scroll << ' ' << havePlaces;
+  for (const int scroll : {0, 6000, 30000, 38000, 150000}) {
+    for (const bool havePlaces : {false, true}) {
+      if (!havePlaces && scroll >= 40000) continue;
+      EXPECT_NEAR(inkOf(scroll, havePlaces) / atTheStart, 1, 0.06) << scroll << ' ' << havePlaces;
+    }
+  }
   OLMTerminate();
 }
 
