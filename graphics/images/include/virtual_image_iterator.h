@@ -2,6 +2,7 @@
 // ordinary images.
 #pragma once
 
+#include <functional>
 #include <unordered_set>
 
 #include "image.h"
