@@ -154,18 +154,26 @@ void SharedFile::Open(const std::string& path, Access access, Others others) {
 }
 
 void SharedFile::Create(const std::string& path) {
-  try {
-    OpenHandle(path, Access::ReadWrite, O_CREAT);
-  } catch (const std::system_error& failure) {
-    if (failure.code() != std::errc::permission_denied || access(path.c_str(), F_OK) != 0) throw;
-    Open(path, Access::Read, Others::Nothing);
+  constexpr int kMostTries = 10;
+  for (int tries = 1;; ++tries) {
+    try {
+      OpenHandle(path, Access::ReadWrite, O_CREAT);
+    } catch (const std::system_error& failure) {
+      if (failure.code() != std::errc::permission_denied || access(path.c_str(), F_OK) != 0) throw;
+      Open(path, Access::Read, Others::Nothing);
+      Close();
+      if (unlink(path.c_str()) != 0) Fail(errno, "replace");
+      OpenHandle(path, Access::ReadWrite, O_CREAT | O_EXCL);
+    }
     Close();
-    if (unlink(path.c_str()) != 0) Fail(errno, "replace");
-    OpenHandle(path, Access::ReadWrite, O_CREAT | O_EXCL);
+    // The file that has the name once others know of this user. Until then somebody may delete it.
+    try {
+      Open(path, Access::ReadWrite, Others::Nothing);
+      break;
+    } catch (const std::system_error& failure) {
+      if (failure.code() != std::errc::no_such_file_or_directory || tries == kMostTries) throw;
+    }
   }
-  Close();
-  // The file that has the name once others know of this user.
-  Open(path, Access::ReadWrite, Others::Nothing);
   SetSize(0);
 }
 

@@ -19,8 +19,7 @@ enum class TFieldKind : uint8_t { fkData, fkCalculated, fkLookup };
 // `LookupKeyFields` equal the `KeyFields` of the field's own record.
 struct TFieldLookup {
   std::string KeyFields;
-  TDataSet* DataSet =
-      nullptr;  // opened with the field's own data set; null again once it was destroyed
+  TDataSet* DataSet = nullptr;  // opened with the field's own; null again once it was destroyed
   std::string LookupKeyFields, ResultField;
 };
 

@@ -17,9 +17,8 @@ class TKRVNap {
   // Not at all when Wake was called since the last sleep.
   void Sleep(std::chrono::microseconds longest);
   void Wake();  // costs a system call only if the thread sleeps
-  bool TakeCutShort() {
-    return std::exchange(isCutShort_, false);
-  }  // whether somebody ended the last sleep
+  // Whether somebody ended the last sleep.
+  bool TakeCutShort() { return std::exchange(isCutShort_, false); }
 
  private:
   enum State : uint32_t { Awake, Asleep, Woken };

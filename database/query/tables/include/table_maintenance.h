@@ -29,9 +29,10 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  const std::function<void()>& onRead, TKRVLocalCursor* replaced = nullptr);
 
 // Gives a table another structure. Its data go along: a column that it has keeps its ObjectID there. The old
-// table stays until the new one is complete; when that fails, or Progress ends it, nothing has changed. False in the latter case, and when the old table can't be deleted; `log`
-// says why. RestructureInTransaction within a transaction. `wanted` is asked when nobody else can change
-// the table any more.
+// table stays until the new one is complete; when that fails, or Progress ends it, nothing has changed.
+// False in the latter case, and when the old table can't be deleted; `log` says why.
+// RestructureInTransaction within a transaction. `wanted` is asked when nobody else can change the table
+// any more.
 using TWantedStructure = std::function<TKRVTableStructure(const TKRVLocalCursor& table)>;
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                       const TWantedStructure& wanted, const TKRVCopyOptions& options,

@@ -149,8 +149,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool MayHaveLostPages() const { return !readOnly_ && header_.uncommittedPages > 0; }
   void FreeLostPages();
 
-  // IDs for tables, fields, indexes and constraints, above one that is `known` to be used. A read-only file can't remember them: there
-  // they count on from a random number and are unique in this manager.
+  // IDs for tables, fields, indexes and constraints, above one that is `known` to be used. A read-only file
+  // can't remember them: there they count on from a random number and are unique in this manager.
   int32_t GetNextObjectID(int32_t known = 0);
 
   // Bytes of a page as they are in the file, bypassing the cache and encryption. `offset` counts
