@@ -51,7 +51,7 @@ int32_t ScriptOfCodePages(uint32_t bits, std::span<const NameEntry> entries) {
                                                             {1 << 3, KJScriptGreek},
                                                             {1 << 5, KJScriptHebrew},
                                                             {1 << 6, KJScriptArabic},
-                                                            {1 << 16, script::kThai}};
+                                                            {1 << 16, KJScriptThai}};
   int32_t first = KJScriptRoman;
   for (const auto& [bit, script] : kCJKBits) {
     if (!(bits >> bit & 1)) continue;

@@ -95,7 +95,7 @@ void AddCodePagesOfOs2(uint32_t bits, CodePageList& list) {
 // A Type 1 font with an encoding of its own is a text font only if it has letters. Greek ones don't
 // count, which the Symbol font has too.
 bool IsType1SymbolFont(KJFontDict& font) {
-  if (font.technology() != Technology::Type1 || font.script != script::kRoman) return false;
+  if (font.technology() != Technology::Type1 || font.script != KJScriptRoman) return false;
   if (font.GetInt(key::usesstandardencoding).value_or(0)) return false;
   const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
   if (unicode && (unicode->GlyphOf('a') || unicode->GlyphOf('A'))) return false;
@@ -183,7 +183,7 @@ Ref<DictVal> MakeCodePages(KJFontDict& font) {
   const std::optional<Os2Table> os2 = Os2Table::Read(tables.sfnt);
   if (os2) {
     AddCodePagesOfOs2(os2->codePages, list);
-    if (font.script != script::kRoman && HasWesternCharacters(font)) list.Add(kWestern);
+    if (font.script != KJScriptRoman && HasWesternCharacters(font)) list.Add(kWestern);
   }
   AddPagesOfLetters(font, os2.has_value(), list);
   return list.Finish();

@@ -32,7 +32,7 @@ class SubtableChooser {
 
   std::optional<CmapChoice> Choose(const KJEncoding& encoding) {
     if (const int charSet = GetBidiCharSet(font_)) {
-      return Chosen((charSet == charset::kHebrew && Try({CmapIds::kMacintosh, script::kRoman})) ||
+      return Chosen((charSet == charset::kHebrew && Try({CmapIds::kMacintosh, KJScriptRoman})) ||
                     Try({CmapIds::kWindows}));
     }
     if (encoding.usesCMap && IsCJKScript(font_.script)) {
@@ -73,9 +73,7 @@ class SubtableChooser {
     return !IsDynaFontWinName(font_) &&
            (Try({CmapIds::kMacintosh, MacScript(), 0}) || Try({CmapIds::kMacintosh, MacScript()}));
   }
-  int32_t MacScript() const {
-    return font_.script == script::kGreek ? script::kRoman : font_.script;
-  }
+  int32_t MacScript() const { return font_.script == KJScriptGreek ? KJScriptRoman : font_.script; }
 
   KJFontDict& font_;
   Vector<CmapRecord> records_;
@@ -159,16 +157,16 @@ CMapObj* VerticalTwinOf(Atom name, const KJFontContext* context) {
 CMapObj* UnicodeCMapOfScript(int32_t script, UnicodeCMapForm form) {
   const bool vertical = form == UnicodeCMapForm::Vertical;
   switch (script) {
-    case script::kJapanese:
+    case KJScriptJapanese:
       if (form == UnicodeCMapForm::ForReversing) {
         if (CMapObj* cmap = FindCMapObj("UniJISB-UCS2-H")) return cmap;
       }
       return FindCMapObj(vertical ? "UniJIS-UCS2-V" : "UniJIS-UCS2-H");
-    case script::kTraditionalChinese:
+    case KJScriptTraditionalChinese:
       return FindCMapObj(vertical ? "UniCNS-UCS2-V" : "UniCNS-UCS2-H");
-    case script::kKorean:
+    case KJScriptKorean:
       return FindCMapObj(vertical ? "UniKS-UCS2-V" : "UniKS-UCS2-H");
-    case script::kSimplifiedChinese:
+    case KJScriptSimplifiedChinese:
       return FindCMapObj(vertical ? "UniGB-UCS2-V" : "UniGB-UCS2-H");
     default:
       return nullptr;
@@ -230,7 +228,7 @@ int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font, int32_
     return codepage::kMacJapanese83pv;
   }
   if ((codePage == codepage::kWestern || codePage == codepage::kMacRoman) &&
-      font->script == script::kRoman && !HasCodePage(*font, codepage::kWestern)) {
+      font->script == KJScriptRoman && !HasCodePage(*font, codepage::kWestern)) {
     if (IsSymbolFamily(*font)) return codepage::kSymbolFont;
     if (IsDingbatsFamily(*font)) return codepage::kDingbatsFont;
   }
@@ -238,7 +236,7 @@ int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font, int32_
 }
 
 int GetBidiCharSet(KJFontDict& font) {
-  if (font.script != script::kArabic && font.script != script::kHebrew) return 0;
+  if (font.script != KJScriptArabic && font.script != KJScriptHebrew) return 0;
   const int charSet = font.GetInt(key::kj_OS2fsSelection).value_or(0) >> 8 & 0xFF;
   return charSet >= charset::kHebrew && charSet <= charset::kArabicTraditional ? charSet : 0;
 }
@@ -330,7 +328,7 @@ std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t cod
 
 std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font) {
   // Japanese CFF fonts do better by their CMaps.
-  const bool isJapaneseCFF = font.fontRecord.isCFF && font.script == script::kJapanese;
+  const bool isJapaneseCFF = font.fontRecord.isCFF && font.script == KJScriptJapanese;
   if (!IsCJKScript(font.script) || isJapaneseCFF || IsDynaFontWinName(font)) return nullptr;
   return CopyCmapSubtable(font, {CmapIds::kMacintosh, font.script});
 }
@@ -420,10 +418,10 @@ CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form) {
 
 CMapObj* FindUTF16CMap(KJFontDict& font) {
   static constexpr std::pair<int32_t, std::string_view> kNames[] = {
-      {script::kJapanese, "UniJIS-UTF16-H"},
-      {script::kTraditionalChinese, "UniCNS-UTF16-H"},
-      {script::kKorean, "UniKS-UTF16-H"},
-      {script::kSimplifiedChinese, "UniGB-UTF16-H"}};
+      {KJScriptJapanese, "UniJIS-UTF16-H"},
+      {KJScriptTraditionalChinese, "UniCNS-UTF16-H"},
+      {KJScriptKorean, "UniKS-UTF16-H"},
+      {KJScriptSimplifiedChinese, "UniGB-UTF16-H"}};
   for (const auto& [script, name] : kNames) {
     if (script != font.script) continue;
     CMapObj* cmap = FindCMapObj(name);

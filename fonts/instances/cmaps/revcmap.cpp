@@ -11,7 +11,7 @@ namespace kerjet {
 
 class RevcmapBuilder {
  public:
-  explicit RevcmapBuilder(bool keepDuplicates = false, int32_t collectionScript = script::kNone)
+  explicit RevcmapBuilder(bool keepDuplicates = false, int32_t collectionScript = KJScriptAny)
       : keepDuplicates_(keepDuplicates) {
     map_->collectionScript_ = collectionScript;
   }
@@ -141,41 +141,41 @@ struct EquivalentRange {
 
 constexpr EquivalentRange kEquivalents[] = {
     // Variant forms of kanji
-    {script::kJapanese, 8633, 8633, 1203},
-    {script::kJapanese, 8503, 8503, 1315},
-    {script::kJapanese, 8436, 8436, 1518},
+    {KJScriptJapanese, 8633, 8633, 1203},
+    {KJScriptJapanese, 8503, 8503, 1315},
+    {KJScriptJapanese, 8436, 8436, 1518},
     // Proportional and half-width Latin
-    {script::kJapanese, 1, 94, 231},
-    {script::kJapanese, 231, 324, 1},
-    {script::kJapanese, 95, 95, 631},
-    {script::kJapanese, 631, 631, 95},
-    {script::kTraditionalChinese, 1, 95, 13648},
-    {script::kTraditionalChinese, 13648, 13742, 1},
-    {script::kSimplifiedChinese, 1, 1, 7716},
-    {script::kSimplifiedChinese, 7716, 7716, 1},
-    {script::kSimplifiedChinese, 2, 95, 814},
-    {script::kSimplifiedChinese, 814, 907, 2},
-    {script::kKorean, 1, 95, 8094},
-    {script::kKorean, 8094, 8188, 1},
+    {KJScriptJapanese, 1, 94, 231},
+    {KJScriptJapanese, 231, 324, 1},
+    {KJScriptJapanese, 95, 95, 631},
+    {KJScriptJapanese, 631, 631, 95},
+    {KJScriptTraditionalChinese, 1, 95, 13648},
+    {KJScriptTraditionalChinese, 13648, 13742, 1},
+    {KJScriptSimplifiedChinese, 1, 1, 7716},
+    {KJScriptSimplifiedChinese, 7716, 7716, 1},
+    {KJScriptSimplifiedChinese, 2, 95, 814},
+    {KJScriptSimplifiedChinese, 814, 907, 2},
+    {KJScriptKorean, 1, 95, 8094},
+    {KJScriptKorean, 8094, 8188, 1},
     // Units of measure written in a square
-    {script::kJapanese, 7587, 7587, 8038},
-    {script::kJapanese, 7588, 7588, 0},
-    {script::kJapanese, 7589, 7589, 8040},
-    {script::kJapanese, 7590, 7590, 0},
-    {script::kJapanese, 7591, 7591, 8042},
-    {script::kJapanese, 7592, 7592, 0},
-    {script::kJapanese, 7594, 7594, 8044},
-    {script::kJapanese, 7595, 7595, 7594},
-    {script::kJapanese, 7597, 7597, 8043},
-    {script::kJapanese, 7598, 7598, 7596},
-    {script::kJapanese, 7600, 7600, 8047},
-    {script::kJapanese, 7601, 7607, 0},
-    {script::kJapanese, 8038, 8038, 7587},
-    {script::kJapanese, 8040, 8040, 7589},
-    {script::kJapanese, 8042, 8042, 7591},
-    {script::kJapanese, 8043, 8043, 7595},
-    {script::kJapanese, 8044, 8044, 7593},
-    {script::kJapanese, 8047, 8047, 7597},
+    {KJScriptJapanese, 7587, 7587, 8038},
+    {KJScriptJapanese, 7588, 7588, 0},
+    {KJScriptJapanese, 7589, 7589, 8040},
+    {KJScriptJapanese, 7590, 7590, 0},
+    {KJScriptJapanese, 7591, 7591, 8042},
+    {KJScriptJapanese, 7592, 7592, 0},
+    {KJScriptJapanese, 7594, 7594, 8044},
+    {KJScriptJapanese, 7595, 7595, 7594},
+    {KJScriptJapanese, 7597, 7597, 8043},
+    {KJScriptJapanese, 7598, 7598, 7596},
+    {KJScriptJapanese, 7600, 7600, 8047},
+    {KJScriptJapanese, 7601, 7607, 0},
+    {KJScriptJapanese, 8038, 8038, 7587},
+    {KJScriptJapanese, 8040, 8040, 7589},
+    {KJScriptJapanese, 8042, 8042, 7591},
+    {KJScriptJapanese, 8043, 8043, 7595},
+    {KJScriptJapanese, 8044, 8044, 7593},
+    {KJScriptJapanese, 8047, 8047, 7597},
 };
 
 }  // namespace
@@ -183,7 +183,7 @@ constexpr EquivalentRange kEquivalents[] = {
 ReverseCode Revcmap::GetCode(uint32_t value, bool allowEquivalents) const {
   if (value > UINT16_MAX) return {};
   const Code code = codes_.Find16(value);
-  if (code || !allowEquivalents || collectionScript_ == script::kNone) return {code};
+  if (code || !allowEquivalents || collectionScript_ == KJScriptAny) return {code};
 
   const auto* range = std::ranges::find_if(kEquivalents, [&](const EquivalentRange& row) {
     return row.script == collectionScript_ && Within(value, row.first, row.last);
@@ -191,7 +191,7 @@ ReverseCode Revcmap::GetCode(uint32_t value, bool allowEquivalents) const {
   const bool isListed = range != std::end(kEquivalents);
   uint32_t equivalent = 0;
   if (isListed && range->equivalent) equivalent = range->equivalent + value - range->first;
-  if (!isListed && collectionScript_ == script::kJapanese) equivalent = OtherDirectionOf(value);
+  if (!isListed && collectionScript_ == KJScriptJapanese) equivalent = OtherDirectionOf(value);
 
   const Code substitute = equivalent ? codes_.Find16(equivalent) : Code();
   return substitute ? ReverseCode{substitute, true, !isListed} : ReverseCode{};
@@ -220,7 +220,7 @@ std::unique_ptr<Revcmap> NewSfntRevcmap(const CmapSubtable& subtable, bool keepD
 std::unique_ptr<Revcmap> NewRevcmapCMap(CMapObj& cmap, bool keepDuplicates) {
   const std::string_view ordering = cmap.Ordering().view();
   RevcmapBuilder builder(keepDuplicates && cmap.Name().view().starts_with("Uni"),
-                         ordering == "Japan2" ? script::kNone : ScriptOfOrdering(ordering));
+                         ordering == "Japan2" ? KJScriptAny : ScriptOfOrdering(ordering));
   BuildRevcmapCMap(cmap, builder);
   return builder.Finish();
 }

@@ -284,7 +284,7 @@ class ByteStringDecoder final : public FontDecoder {
     if (characters_ && (!codes || codes->Ordering() != cmap_->Ordering())) return;
     reverseCMap_ = NewRevcmapCMap(*Required(codes), /*keepDuplicates=*/true);
     SetRearrangedFlags(*fontCMap);
-    userCodesArePrivateUse_ = fontCMap->IsIdentity() && script_ == script::kJapanese;
+    userCodesArePrivateUse_ = fontCMap->IsIdentity() && script_ == KJScriptJapanese;
   }
 
   // The text is made of CIDs, which `cmap` turns back into the codes of the subtable.
@@ -330,7 +330,7 @@ class ByteStringDecoder final : public FontDecoder {
       if (name == atom::kNotdef) return 0;
       size_t code = 0;
       if (ids.IsUnicode()) code = GlyphNameToUnicode(name.view());
-      if (ids.IsMacintosh() && ids.encoding == script::kRoman) {
+      if (ids.IsMacintosh() && ids.encoding == KJScriptRoman) {
         code = (std::ranges::find(macNames->items, name) - macNames->items.begin()) % kCodeCount;
       }
       if (code && subtable_->GlyphOf(code)) return subtable_->GlyphOf(code);
@@ -405,7 +405,7 @@ class ByteStringDecoder final : public FontDecoder {
     const char16_t value = UnitAt(character, 0, ByteOrder::HighFirst);
     char16_t other = Replacement(kUnicodeFallbacks, value);
     if (!other && value == '\\') other = CurrencySignOf(script_);
-    if (!other && script_ == script::kJapanese) other = JapaneseSubstitute(value);
+    if (!other && script_ == KJScriptJapanese) other = JapaneseSubstitute(value);
     CodeRun substitute(Code::TwoBytes(other ? other : value));
     if (value >> 8 == 0xFE) substitute.Append(kVerticalFormTagCode.Bytes());
     return GlyphOfCharacters(substitute.Bytes());
@@ -485,7 +485,7 @@ class ByteStringDecoder final : public FontDecoder {
     const uint16_t cid = Code::Head(text).Value();
     Code code = reverseCMap_->GetCode(cid, true).code;
     if (!code && subtable_->Ids().IsUnicode()) code = CharacterOfCID(ordering_, cid);
-    if (code && script_ == script::kJapanese && subtable_->Ids().IsUnicode()) {
+    if (code && script_ == KJScriptJapanese && subtable_->Ids().IsUnicode()) {
       code = Code::TwoBytes(JapaneseSubstitute(code.Value()));
     }
     return {DecodeByCmap(code), 2};
@@ -508,7 +508,7 @@ class ByteStringDecoder final : public FontDecoder {
   Procedure decode_ = &Self::DecodeNothing;
   bool isIdentity_;                      // CJK text made of CIDs
   Atom ordering_;                        // of those CIDs
-  int32_t textScript_ = script::kNone;   // whose lead bytes the text has
+  int32_t textScript_ = KJScriptAny;     // whose lead bytes the text has
   bool userCodesArePrivateUse_ = false;  // in a rearranged font
   std::optional<GlyphTable> table_;
   UniTranslatorPtr translator_;

@@ -57,9 +57,9 @@ constexpr CodePair kKoreanPrivateUse[] = {
     {0x00A9, 98}, {0xF101, 96}, {0xF102, 97}, {0xF103, 100}, {0xF576, 9329}};
 
 std::span<const CodePair> PrivateUseTable(int32_t script) {
-  if (script == script::kJapanese) return kJapanesePrivateUse;
-  if (script == script::kTraditionalChinese) return kTraditionalChinesePrivateUse;
-  if (script == script::kKorean) return kKoreanPrivateUse;
+  if (script == KJScriptJapanese) return kJapanesePrivateUse;
+  if (script == KJScriptTraditionalChinese) return kTraditionalChinesePrivateUse;
+  if (script == KJScriptKorean) return kKoreanPrivateUse;
   return {};
 }
 
@@ -71,7 +71,7 @@ bool HasVerticalForm(unsigned shiftJIS) {
 
 Code CutCode(int32_t script, CodeBytes text) {
   const uint8_t first = text[0];
-  const bool isLead = script == script::kJapanese
+  const bool isLead = script == KJScriptJapanese
                           ? IsShiftJISLead(first)
                           : IsCJKScript(script) && first > 0x80 && first != 0xFF;
   return isLead ? Code::Head(text) : Code::OneByte(first);
@@ -80,11 +80,11 @@ Code CutCode(int32_t script, CodeBytes text) {
 Code VerticalVariant(int32_t script, Code code) {
   if (!code.IsTwoBytes()) return code;
   unsigned variant = 0;
-  if (script == script::kJapanese && HasVerticalForm(code.Value())) {
+  if (script == KJScriptJapanese && HasVerticalForm(code.Value())) {
     variant = code.Value() + kVerticalRowOffset;
-  } else if (script == script::kSimplifiedChinese) {
+  } else if (script == KJScriptSimplifiedChinese) {
     variant = Replacement(kSimplifiedChineseVerticalForms, code.Value());
-  } else if (script == script::kTraditionalChinese) {
+  } else if (script == KJScriptTraditionalChinese) {
     variant = Replacement(kTraditionalChineseVerticalForms, code.Value());
   }
   return variant ? Code::TwoBytes(variant) : code;
@@ -105,7 +105,7 @@ Code HorizontalShiftJISCode(Code code) {
 }
 
 char16_t CurrencySignOf(int32_t script) {
-  return script == script::kJapanese ? u'¥' : script == script::kKorean ? u'₩' : 0;
+  return script == KJScriptJapanese ? u'¥' : script == KJScriptKorean ? u'₩' : 0;
 }
 
 char16_t JapaneseSubstitute(char16_t value) {

@@ -50,7 +50,7 @@ class Decoders : public TestFonts {
     FontRecord record;
     record.technology = technology;
     auto* font = new KJFontDict(&context_, &record);
-    font->script = script::kJapanese;
+    font->script = KJScriptJapanese;
     return *font;
   }
 
@@ -132,7 +132,7 @@ TEST_F(Decoders, AFontWithVertKeepsTheSignsThatItLeavesThere) {
 
 TEST_F(Decoders, AHebrewSymbolFontIsLaidOutByItsCodePage) {
   KJFontDict& font = Load("../coded_fonts/OldHebrew.ttf");
-  font.script = script::kHebrew;
+  font.script = KJScriptHebrew;
   EXPECT_EQ(Decode(font, "A\xE0", nullptr), (Glyphs{2, 3}));
   EXPECT_EQ(Decode(font, "\0A\x05\xD0"s, ucs2_), (Glyphs{2, 3}));
   EXPECT_EQ(Decode(font, "\0A\xFB\x21"s, utf16_), (Glyphs{2, 3}));  // the wide form of alef

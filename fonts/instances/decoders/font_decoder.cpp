@@ -39,7 +39,7 @@ const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage) {
 
 bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
   const std::string_view cmapName = encoding.cmapName.view();
-  return ids.IsMacintosh() && ids.encoding == script::kJapanese && !cmapName.empty() &&
+  return ids.IsMacintosh() && ids.encoding == KJScriptJapanese && !cmapName.empty() &&
          !cmapName.starts_with("90pv-RKSJ-");
 }
 
@@ -119,7 +119,7 @@ void FontDecoder::SetRearrangedFlags(const CMapObj& fontCMap) {
   KJFontDict* first = rearranged_->FirstFont();
   const int32_t macCodePage = ScriptToCodePage(script_, CodePageKind::Macintosh);
   if ((first && &fontCMap == FindCMapForCodePage(*first, macCodePage, false, true)) ||
-      (script_ == script::kJapanese && isMacJapanese(fontCMap))) {
+      (script_ == KJScriptJapanese && isMacJapanese(fontCMap))) {
     variantScript_ = script_;
   } else {
     tryVerticalRows_ = cmap_ && isMacJapanese(*cmap_);

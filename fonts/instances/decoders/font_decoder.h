@@ -114,7 +114,7 @@ class FontDecoder : public StringDecoder {
   std::unique_ptr<CmapSubtable> subtable_;
   uint8_t symbolHighByte_ = 0;
   char16_t currencySign_ = 0;
-  int32_t variantScript_ = script::kNone;  // whose vertical codes replace horizontal ones
+  int32_t variantScript_ = KJScriptAny;  // whose vertical codes replace horizontal ones
 
   CMapObj* cmap_ = nullptr;
   std::unique_ptr<Revcmap> reverseCMap_;

@@ -61,7 +61,7 @@ Recoder RecoderOf(const Job& job, const StringDecoder& from, const StringDecoder
   };
   // The codes of a pi font are not the characters that its code page says. Those of Unicode and of
   // CMaps are.
-  const bool isPiFont = job.font.script == script::kRoman &&
+  const bool isPiFont = job.font.script == KJScriptRoman &&
                         !HasCodePage(job.font, codepage::kWestern) && !isSymbolic(from) &&
                         !isSymbolic(to);
   const auto hasCharacters = [](const KJEncoding& encoding) {
@@ -216,7 +216,7 @@ class CMapPath {
     const char16_t value = unit.Value();
     if (IsUnicodeText(job_.target)) return job_.InTargetOrder(unit);
     if (value < 0x80 && value != '\\' && TargetKeepsASCII(value)) return Code::OneByte(value);
-    if (script_ == script::kJapanese && IsShiftedUserCode(value))
+    if (script_ == KJScriptJapanese && IsShiftedUserCode(value))
       return Code::TwoBytes(value + kUserCodeShift);
 
     const uint16_t privateCID = CIDOfPrivateUse(script_, value);
@@ -307,7 +307,7 @@ class DirectPath {
                                            : CodeRun();
     const bool isPrintableASCII = own.Length() == 1 && own.Value() >= ' ' && own.Value() < 0x7F;
     const bool fallsBack = isPrintableASCII && job_.AllowsEquivalents() &&
-                           technology == Technology::TrueType && job_.font.script == script::kRoman;
+                           technology == Technology::TrueType && job_.font.script == KJScriptRoman;
     return fallsBack ? job_.Plain(own.Value()) : Code();
   }
 

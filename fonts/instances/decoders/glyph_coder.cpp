@@ -223,7 +223,7 @@ ReverseCode GlyphCoder::FindCode(uint32_t glyph, bool allowEquivalents) {
 
 CodeRun GlyphCoder::Decomposed(Code value, uint32_t glyph) {
   // Older Latin fonts have the f-ligatures at the start of the private-use area as well.
-  if (font_.technology() == Technology::TrueType && font_.script == script::kRoman &&
+  if (font_.technology() == Technology::TrueType && font_.script == KJScriptRoman &&
       value.Value() >= kSymbolArea && value.Value() <= kSymbolArea + 4) {
     const Code ligature = Code::TwoBytes(0xFB00 + value.Last());
     if (GetStringDecoder(font_, &target_)->Decode(InTargetOrder(ligature).Bytes()).glyph == glyph)

@@ -137,10 +137,10 @@ void GlyphCoder::SetUpTrueTypeForUnicode(const KJEncoding& encoding) {
   }
 
   // A Macintosh subtable that says "Roman" may hold any single-byte script.
-  const bool isOfFontScript = ids.IsMacintosh() && ids.encoding == script::kRoman;
+  const bool isOfFontScript = ids.IsMacintosh() && ids.encoding == KJScriptRoman;
   codesCodePage_ = isOfFontScript ? ScriptToCodePage(font_.script, CodePageKind::Macintosh)
                                   : CmapIdsToCodePage(ids.platform, ids.encoding);
-  if (font_.script == script::kRoman) glyphNames_ = font_.Get<AtomArrayObj>(key::charstringnames);
+  if (font_.script == KJScriptRoman) glyphNames_ = font_.Get<AtomArrayObj>(key::charstringnames);
   toUnicode_ = GetSharedUnicodeTranslator(codesCodePage_);
   adjust_ = &GlyphCoder::CodeToUnicodeByTranslator;
   Required(toUnicode_ || target_.IsUTF16());

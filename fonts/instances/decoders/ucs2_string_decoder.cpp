@@ -50,7 +50,7 @@ class Ucs2StringDecoder final : public FontDecoder {
       decode_ = &Self::DecodeBySubtable;
     } else if (ids.IsSymbol()) {
       SetUpSymbolSubtable();
-    } else if (script_ == script::kRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
+    } else if (script_ == KJScriptRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
       decode_ = &Self::DecodeByGlyphName;
     } else if (ids.IsWindowsCJK() || ids.IsMacintoshCJK()) {
       SetUpByWayOfCIDs();
@@ -59,7 +59,7 @@ class Ucs2StringDecoder final : public FontDecoder {
       decode_ = &Self::DecodeByCodePageTable;
     } else {
       Required(ids.IsMacintosh() && IsSingleByteScript(ids.encoding));
-      const int32_t script = ids.encoding == script::kRoman ? script_ : ids.encoding;
+      const int32_t script = ids.encoding == KJScriptRoman ? script_ : ids.encoding;
       const int32_t codePage = ScriptToCodePage(script, CodePageKind::Macintosh);
       codesOfValues_ = NewRevcmapUniMap(*Required(GetCodePageUnicodeTable(codePage)), codePage);
       decode_ = &Self::DecodeByReverseUnicodeMap;
@@ -153,7 +153,7 @@ class Ucs2StringDecoder final : public FontDecoder {
       if (const uint32_t found = GlyphOfCharacters(Code::TwoBytes(value).Bytes())) return found;
     }
     const uint32_t glyph = DecodeRearrangedViaCID(Code::TwoBytes(value).Bytes()).glyph;
-    if (glyph || script_ != script::kJapanese || !IsShiftedUserCode(value)) return glyph;
+    if (glyph || script_ != KJScriptJapanese || !IsShiftedUserCode(value)) return glyph;
     return DecodeByProgram(value + kUserCodeShift);
   }
 

@@ -120,11 +120,11 @@ class UniStringDecoder final : public FontDecoder {
     } else if (bidiCharSet_ && !ids.IsWindowsCJK() && !ids.IsMacintoshCJK()) {
       SetUpCodePageTable();
       decode_ = &Self::DecodeUnicodeCodePageTable;
-    } else if (script_ == script::kRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
+    } else if (script_ == KJScriptRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
       decode_ = &Self::DecodeUnicodeByName;
     } else {
       // A Macintosh subtable that says "Roman" may hold any single-byte script.
-      const bool isOfFontScript = ids.IsMacintosh() && ids.encoding == script::kRoman;
+      const bool isOfFontScript = ids.IsMacintosh() && ids.encoding == KJScriptRoman;
       Required(TranscodeTo(isOfFontScript ? ScriptToCodePage(script_, CodePageKind::Macintosh)
                                           : CmapIdsToCodePage(ids.platform, ids.encoding)));
       decode_ = &Self::DecodeUnicodeTranscoded;
@@ -298,7 +298,7 @@ class UniStringDecoder final : public FontDecoder {
     if (const Code code = cid ? reverseCMap_->GetCode(cid, true).code : Code()) {
       return DecodeRawCode(Variant(code));
     }
-    const bool isUserCode = script_ == script::kJapanese && IsShiftedUserCode(cluster.first);
+    const bool isUserCode = script_ == KJScriptJapanese && IsShiftedUserCode(cluster.first);
     return isUserCode ? DecodeRawCode(Transcoded(cluster)) : 0;
   }
 

@@ -19,26 +19,26 @@ struct ScriptPages {
 
 // A script's first row has its usual code pages.
 constexpr ScriptPages kScriptPages[] = {
-    {script::kRoman, kWestern, kMacRoman},
-    {script::kJapanese, kShiftJIS, kMacJapanese},
-    {script::kTraditionalChinese, kBig5, kMacTraditionalChinese},
-    {script::kKorean, kKorean, kMacKorean},
-    {script::kArabic, kArabic, kMacArabic},
-    {script::kHebrew, kHebrew, kMacHebrew},
-    {script::kGreek, kGreek, kMacGreek},
-    {script::kCyrillic, kCyrillic, kMacCyrillic},
-    {script::kThai, kThai, kMacThai},
-    {script::kSimplifiedChinese, kGBK, kMacSimplifiedChinese},
-    {script::kCentralEuropean, kCentralEuropean, kMacCentralEuropean},
-    {script::kVietnamese, kVietnamese, kMacVietnamese},
-    {script::kRoman, kTurkish, kMacTurkish},
-    {script::kRoman, kWestern, kMacIcelandic},
-    {script::kRoman, kWestern, kMacCroatian},
-    {script::kRoman, kWestern, kMacRomanian},
-    {script::kJapanese, kShiftJIS, kMacJapanese83pv},
-    {script::kArabic, kArabic, kMacFarsi},
-    {script::kCyrillic, kCyrillic, kMacUkrainian},
-    {script::kCentralEuropean, kBaltic, kMacCentralEuropean},
+    {KJScriptRoman, kWestern, kMacRoman},
+    {KJScriptJapanese, kShiftJIS, kMacJapanese},
+    {KJScriptTraditionalChinese, kBig5, kMacTraditionalChinese},
+    {KJScriptKorean, kKorean, kMacKorean},
+    {KJScriptArabic, kArabic, kMacArabic},
+    {KJScriptHebrew, kHebrew, kMacHebrew},
+    {KJScriptGreek, kGreek, kMacGreek},
+    {KJScriptCyrillic, kCyrillic, kMacCyrillic},
+    {KJScriptThai, kThai, kMacThai},
+    {KJScriptSimplifiedChinese, kGBK, kMacSimplifiedChinese},
+    {KJScriptEastEuropeanRoman, kCentralEuropean, kMacCentralEuropean},
+    {KJScriptVietnamese, kVietnamese, kMacVietnamese},
+    {KJScriptRoman, kTurkish, kMacTurkish},
+    {KJScriptRoman, kWestern, kMacIcelandic},
+    {KJScriptRoman, kWestern, kMacCroatian},
+    {KJScriptRoman, kWestern, kMacRomanian},
+    {KJScriptJapanese, kShiftJIS, kMacJapanese83pv},
+    {KJScriptArabic, kArabic, kMacFarsi},
+    {KJScriptCyrillic, kCyrillic, kMacUkrainian},
+    {KJScriptEastEuropeanRoman, kBaltic, kMacCentralEuropean},
 };
 
 struct SingleByteTable {
@@ -56,7 +56,7 @@ const UnicodeTable* BidiTable(int32_t codePage) {
   if (codePage <= kSimplifiedArabicFont && codePage >= kSimplifiedArabicFontMT) codePage = kArabic;
   const int32_t script = CodePageToScript(codePage);
   const bool hasTable =
-      script == script::kArabic || script == script::kHebrew || codePage == kSymbolFont;
+      script == KJScriptArabic || script == KJScriptHebrew || codePage == kSymbolFont;
   if (!hasTable) return nullptr;
   return &std::ranges::find(kSingleByteTables, codePage, &SingleByteTable::codePage)->values;
 }
@@ -66,11 +66,11 @@ constexpr bool IsUndefined(uint16_t value) { return value >> 8 == 0xE0; }
 }  // namespace
 
 int32_t ScriptOfOrdering(std::string_view ordering) {
-  if (ordering == "Japan1" || ordering == "Japan2") return script::kJapanese;
-  if (ordering == "CNS1") return script::kTraditionalChinese;
-  if (ordering == "GB1") return script::kSimplifiedChinese;
-  if (ordering == "Korea1") return script::kKorean;
-  return script::kNone;
+  if (ordering == "Japan1" || ordering == "Japan2") return KJScriptJapanese;
+  if (ordering == "CNS1") return KJScriptTraditionalChinese;
+  if (ordering == "GB1") return KJScriptSimplifiedChinese;
+  if (ordering == "Korea1") return KJScriptKorean;
+  return KJScriptAny;
 }
 
 CodePageKind GetCodePageKind(int32_t codePage) {
@@ -94,7 +94,7 @@ int32_t CodePageToScript(int32_t codePage) {
   for (const ScriptPages& row : kScriptPages) {
     if (row.windows == codePage || row.macintosh == codePage) return row.script;
   }
-  return script::kNone;
+  return KJScriptAny;
 }
 
 std::optional<int32_t> CMapNameToCodePage(std::string_view name) {
@@ -128,16 +128,16 @@ CmapIds CodePageToCmapIds(int32_t codePage) {
     case kWindowsSymbol:
       return {CmapIds::kWindows, CmapIds::kSymbol};
     case kMacSymbol:
-      return {CmapIds::kMacintosh, script::kRoman, 0};
+      return {CmapIds::kMacintosh, KJScriptRoman, 0};
     // The variants of Macintosh Roman differ by their language.
     case kMacIcelandic:
-      return {CmapIds::kMacintosh, script::kRoman, 15};
+      return {CmapIds::kMacintosh, KJScriptRoman, 15};
     case kMacTurkish:
-      return {CmapIds::kMacintosh, script::kRoman, 17};
+      return {CmapIds::kMacintosh, KJScriptRoman, 17};
     case kMacCroatian:
-      return {CmapIds::kMacintosh, script::kRoman, 18};
+      return {CmapIds::kMacintosh, KJScriptRoman, 18};
     case kMacRomanian:
-      return {CmapIds::kMacintosh, script::kRoman, 37};
+      return {CmapIds::kMacintosh, KJScriptRoman, 37};
   }
   if (codePage >= 0) return {CmapIds::kWindows};
   if (GetCodePageKind(codePage) != CodePageKind::Macintosh) return {};

@@ -32,13 +32,13 @@ Code Convert(const SystemConverter& converter, Code code, ByteTrie<Code>& known)
 
 int CharSetOfScript(int32_t script) {
   switch (script) {
-    case script::kJapanese:
+    case KJScriptJapanese:
       return charset::kShiftJIS;
-    case script::kTraditionalChinese:
+    case KJScriptTraditionalChinese:
       return charset::kBig5;
-    case script::kKorean:
+    case KJScriptKorean:
       return charset::kHangul;
-    case script::kSimplifiedChinese:
+    case KJScriptSimplifiedChinese:
       return charset::kGB2312;
     default:
       return 0;

@@ -152,7 +152,7 @@ void LoadCodePage(int32_t codePage, TransMapCache::Maps& maps) {
   }
 
   if (codePage == kShiftJIS) AddMapping(map, kYenSign, Code::OneByte('\\'));
-  if (codePage < 0 && CodePageToScript(codePage) == script::kRoman) AddOhmSign(map);
+  if (codePage < 0 && CodePageToScript(codePage) == KJScriptRoman) AddOhmSign(map);
   if (isMacJapanese) {
     ReadDeprecatedMappings(codePage == kMacJapanese ? "Jpn-" : "F87E # Jpn-", maps.deprecated);
   }

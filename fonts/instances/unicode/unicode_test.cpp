@@ -98,9 +98,9 @@ TEST(ByteTrie, AOneByteKeyAnswersForLongerKeys) {
 }
 
 TEST(CodePages, RelateToScriptsAndSubtables) {
-  EXPECT_EQ(CodePageToScript(kGBK), script::kSimplifiedChinese);
-  EXPECT_EQ(CodePageToScript(kWindowsSymbol), script::kNone);
-  EXPECT_EQ(ScriptToCodePage(script::kCyrillic, CodePageKind::Macintosh), kMacCyrillic);
+  EXPECT_EQ(CodePageToScript(kGBK), KJScriptSimplifiedChinese);
+  EXPECT_EQ(CodePageToScript(kWindowsSymbol), KJScriptAny);
+  EXPECT_EQ(ScriptToCodePage(KJScriptCyrillic, CodePageKind::Macintosh), kMacCyrillic);
   EXPECT_EQ(GetCodePageKind(kSymbolFont), CodePageKind::None);
   EXPECT_EQ(GetCodePageKind(kTraditionalArabicFontMT), CodePageKind::Windows);
   EXPECT_EQ(CodePageToCmapIds(kBig5).encoding, 4);

@@ -81,8 +81,8 @@ KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding, 
                                   uint32_t flags) {
   return ExportedStatus([&] {
     if (!encoding) encoding = GetPredefinedEncoding(KJEncodingPlatform);
-    const int32_t script = font ? font->script : script::kNone;
-    if (script == script::kNone && !encoding->UsesCodePage()) return Status::NoDecoder;
+    const int32_t script = font ? font->script : KJScriptAny;
+    if (script == KJScriptAny && !encoding->UsesCodePage()) return Status::NoDecoder;
     if (!(flags & (KJBoundariesSimple | KJBoundariesFull))) return Status::Absent;
     if (!count) return Status::Refused;
     const ClusterAnalysis analysis =

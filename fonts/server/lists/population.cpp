@@ -17,7 +17,7 @@ namespace kerjet {
 namespace {
 
 bool IsListedScript(int32_t script) {
-  return (script >= KJScriptRoman && script <= KJScriptCyrillic) || script == script::kThai ||
+  return (script >= KJScriptRoman && script <= KJScriptCyrillic) || script == KJScriptThai ||
          script == KJScriptSimplifiedChinese || script == KJScriptEastEuropeanRoman;
 }
 

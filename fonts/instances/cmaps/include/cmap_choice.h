@@ -37,7 +37,7 @@ constexpr int32_t kCodePageIsPlatform = 1 << 2;  // KJEncodingPlatform
 
 // The code page of an encoding's text, or codepage::kNone. `script` counts only without a font.
 int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font,
-                            int32_t script = script::kRoman);
+                            int32_t script = KJScriptRoman);
 
 // The Windows character set, 177 to 179, of a Hebrew or Arabic font from before Unicode; else 0.
 int GetBidiCharSet(KJFontDict& font);

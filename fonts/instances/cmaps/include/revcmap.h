@@ -32,7 +32,7 @@ class Revcmap : public Allocated {
   friend class RevcmapBuilder;
 
   ByteTrie<Code> codes_;
-  int32_t collectionScript_ = script::kNone;
+  int32_t collectionScript_ = KJScriptAny;
 };
 
 // From a table of glyphs by one-byte code: the lowest code above 31, or else the highest.

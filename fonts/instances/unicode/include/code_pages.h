@@ -12,32 +12,16 @@
 
 namespace kerjet {
 
-namespace script {
-constexpr int32_t kNone = KJScriptAny;
-constexpr int32_t kRoman = KJScriptRoman;
-constexpr int32_t kJapanese = KJScriptJapanese;
-constexpr int32_t kTraditionalChinese = KJScriptTraditionalChinese;
-constexpr int32_t kKorean = KJScriptKorean;
-constexpr int32_t kArabic = KJScriptArabic;
-constexpr int32_t kHebrew = KJScriptHebrew;
-constexpr int32_t kGreek = KJScriptGreek;
-constexpr int32_t kCyrillic = KJScriptCyrillic;
-constexpr int32_t kThai = KJScriptThai;
-constexpr int32_t kSimplifiedChinese = KJScriptSimplifiedChinese;
-constexpr int32_t kCentralEuropean = KJScriptEastEuropeanRoman;
-constexpr int32_t kVietnamese = KJScriptVietnamese;
-}  // namespace script
-
 constexpr bool IsCJKScript(int32_t number) {
-  return (number >= script::kJapanese && number <= script::kKorean) ||
-         number == script::kSimplifiedChinese;
+  return (number >= KJScriptJapanese && number <= KJScriptKorean) ||
+         number == KJScriptSimplifiedChinese;
 }
 // The scripts whose single-byte Macintosh encodings the engine has tables for.
 constexpr bool IsSingleByteScript(int32_t number) {
-  return number == script::kRoman || (number >= script::kArabic && number <= script::kCyrillic) ||
-         number == script::kCentralEuropean;
+  return number == KJScriptRoman || (number >= KJScriptArabic && number <= KJScriptCyrillic) ||
+         number == KJScriptEastEuropeanRoman;
 }
-// The script of a CID character collection, known by its ordering ("Japan1"); kNone for others.
+// The script of a CID character collection, known by its ordering ("Japan1"); else KJScriptAny.
 int32_t ScriptOfOrdering(std::string_view ordering);
 
 // Windows code pages go by their own numbers; all other encodings have negative ones.
