@@ -79,24 +79,32 @@ TEST_F(FewLevels, ColorsThatAPaletteHasAreSolid) {
   }
 }
 
-// As a fill and as an image.
-TEST_F(FewLevels, APaletteOfGraysShowsTheTonesOfAGrayPage) {
-  Bytes grays;
-  for (int i = 0; i < 256; ++i) grays.insert(grays.end(), 3, static_cast<uint8_t>(255 - i));
+// As a fill and as an image, on average.
+TEST_F(FewLevels, PalettesOfGraysShowTheTonesOfAGrayPage) {
   for (const Bytes& color : {Bytes{0, 255, 0}, {255, 255, 0}, {200, 10, 60}, {77, 77, 77}}) {
-    const auto draws = [&] {
+    NewPage(OLMFamilyGray, kSide, kSide);
+    SetColor({color[0] / 255.0f, color[1] / 255.0f, color[2] / 255.0f});
+    FillRect(0, 0, kSide, kSide);
+    const int tone = At(page, 0, 0);
+    for (const auto& [grays, bits] : {std::pair{2, 4}, {2, 8}, {16, 4}, {16, 8}, {256, 8}}) {
+      const int step = 255 / (grays - 1);
+      Bytes palette;
+      for (int i = 0; i < grays; ++i)
+        palette.insert(palette.end(), 3, static_cast<uint8_t>(255 - i * step));
+      NewPalettePage(palette, bits);
+      const auto average = [&, bits = bits] {
+        int sum = 0;
+        for (int i = 0; i < kSide * kSide; ++i) sum += Entry(i % kSide, i / kSide, bits);
+        return 255 - step * sum / double{kSide * kSide};
+      };
       SetColor({color[0] / 255.0f, color[1] / 255.0f, color[2] / 255.0f});
       FillRect(0, 0, kSide, kSide);
-      const int filled = At(page, 3, 3);
+      EXPECT_NEAR(average(), tone, 1 + step / 16.0) << grays << ' ' << bits;
+      const OLMMatrix matrix = {kSide, 0, 0, kSide, 0, 0};
       Succeeds(
-          draw.Image(port, NewImage(Space(OLMFamilyRGB), 1, 1, color, {.bits = 24}), nullptr, 0));
-      return std::array{filled, At(page, 0, 0)};
-    };
-    NewPage(OLMFamilyGray, kSide, kSide);
-    const std::array onGrayPage = draws();
-    NewPalettePage(grays, 8);
-    const std::array entries = draws();
-    for (const size_t i : {0, 1}) EXPECT_NEAR(255 - entries[i], onGrayPage[i], 1) << int{color[0]};
+          draw.Image(port, NewImage(Space(OLMFamilyRGB), 1, 1, color, {.bits = 24}), &matrix, 0));
+      EXPECT_NEAR(average(), tone, 1 + step / 16.0) << grays << ' ' << bits;
+    }
   }
 }
 

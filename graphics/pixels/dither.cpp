@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "gray_palette.h"
 #include "olm_memory.h"
 
 namespace olm {
@@ -130,7 +131,8 @@ class PaletteLooks {
 }  // namespace
 
 const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolution) {
-  if (format.palette) return format.bitsPerPixel == 8 ? &k256Colors : &k16Colors;
+  if (format.palette)
+    return format.bitsPerPixel == 8 && !GrayPalette::IsOne(format) ? &k256Colors : &k16Colors;
   if (format.family != ColorFamily::Gray) return nullptr;
   switch (format.bitsPerPixel) {
     case 1:
@@ -171,7 +173,6 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
   for (int i = 0; i < format.paletteEntries; ++i) {
     const Rgb color = ColorOf(format, i);
     colors_[i] = Packed(color.c[0], color.c[1], color.c[2]);
-    isGray_ &= color.IsGray();
     int16_t& entry = entryAt_[PlaceOf(colors_[i])];
     if (entry == kNone) entry = static_cast<int16_t>(i);  // the first of equal ones
   }

@@ -5,7 +5,6 @@
 #include <array>
 #include <cstdint>
 
-#include "gray_tone.h"
 #include "pixel_format.h"
 
 namespace olm {
@@ -37,10 +36,6 @@ class PaletteSearch {
  public:
   explicit PaletteSearch(const PixelFormat& format);
 
-  // Where all entries are grays, colours look as on a gray page.
-  void MakeGrayIfAllAre(uint8_t& red, uint8_t& green, uint8_t& blue) const {
-    if (isGray_) red = green = blue = GrayTone(red, green, blue);
-  }
   // The entry that has the very colour, which needs no dither; kNone if there is none.
   static constexpr int kNone = -1;
   int FindExact(uint8_t red, uint8_t green, uint8_t blue) const {
@@ -79,8 +74,7 @@ class PaletteSearch {
   std::array<uint32_t, 256> colors_{};  // of the palette's entries
   // A hash table of them, so sparse that most other colours meet a free place at once.
   std::array<int16_t, 4096> entryAt_;
-  bool isGray_ = true;  // each entry is
-  int levels_;          // of each component in the cube of colours that were searched for
+  int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};
   std::array<uint8_t, 256> gray_{};
   std::array<bool, 256> hasGray_{};  // for each sum: the entry is nearly the gray that is wanted

@@ -10,6 +10,8 @@
 #include <optional>
 
 #include "dither.h"
+#include "gray_palette.h"
+#include "gray_tone.h"
 #include "pixel_layout.h"
 #include "wide_vectors.h"
 
@@ -19,7 +21,8 @@ struct PixelCodec::Packed : Allocated {
   const DitherCell* cell;
   const DitherCell* grayCell;
   std::array<uint8_t, 256> grayLevels;
-  std::optional<PaletteSearch> palette;
+  std::optional<PaletteSearch> palette;  // a palette is either of colours
+  std::optional<GrayPalette> grays;      // or of grays alone
 };
 
 bool PixelCodec::IsSupported(const PixelFormat& format) {
@@ -59,8 +62,13 @@ PixelCodec::PixelCodec(const PixelFormat& format, bool highResolution) : format_
                            SelectDitherMatrix(format, highResolution),
                            SelectIndexedDitherMatrix(format),
                            BuildGrayLevels(format.bitsPerPixel, format.inverted),
+                           {},
                            {}});
-  if (format.palette) packed_->palette.emplace(format);
+  if (!format.palette) return;
+  if (GrayPalette::IsOne(format))
+    packed_->grays.emplace(format);
+  else
+    packed_->palette.emplace(format);
 }
 
 PixelCodec::~PixelCodec() = default;
@@ -194,24 +202,25 @@ void PixelCodec::SetPacked(uint8_t* row, int x, unsigned pixel) const {
 
 inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bool dither,
                                      bool isMixed) const {
-  uint8_t r = components[0], g = components[1], b = components[2];
+  const uint8_t r = components[0], g = components[1], b = components[2];
   if (format_.bitsPerPixel == 16) {
     const HighColor format(format_);
     return dither ? format.Dithered(r, g, b, kDither5Offsets[row & 3][column & 3],
                                     kDither6Offsets[row & 3][column & 3])
                   : format.Truncated(r, g, b);
   }
-  if (packed_->palette) {
-    packed_->palette->MakeGrayIfAllAre(r, g, b);
+  if (packed_->palette)
     if (const int entry = packed_->palette->FindExact(r, g, b); entry != PaletteSearch::kNone)
       return static_cast<unsigned>(entry);
-  }
   if (isMixed && format_.bitsPerPixel == 1) {
     // From cell to cell each threshold meets all the others.
     const int shift = row >> 3;
     row += column >> 2;
     column += shift;
   }
+  if (packed_->grays)
+    return packed_->grays->Find(
+        GrayTone(r, g, b), dither ? (*packed_->cell)[row & 7][column & 3] : GrayPalette::kNearest);
   const bool dithers = packed_->cell && (dither || !packed_->palette);
   const int offset = dithers ? (*packed_->cell)[row & 7][column & 3] : 0;
   if (packed_->palette)
@@ -253,7 +262,7 @@ void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes)
     return InWideVectors<ReadHighColor>(HighColor(format_), row + 2 * x, count, planes);
   for (int i = 0; i < count; ++i) {
     const unsigned pixel = GetPacked(row, x + i);
-    if (packed_->palette) {
+    if (format_.palette) {
       const std::byte* entry =
           format_.palette +
           std::min<unsigned>(pixel, format_.paletteEntries - 1u) * format_.entryBytes;
@@ -319,13 +328,11 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
 
 // ---- Brushes ----
 
-Brush PixelCodec::MakeBrush(const uint8_t* color, DitherPhase phase) const {
+Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const {
   Brush brush;
-  uint8_t components[] = {color[0], color[1], color[2]};
-  const PaletteSearch* palette = packed_->palette ? &*packed_->palette : nullptr;
-  if (palette) palette->MakeGrayIfAllAre(components[0], components[1], components[2]);
   const bool isGray = components[0] == components[1] && components[0] == components[2];
   const int halfGray = components[0] >> 1;
+  const PaletteSearch* palette = packed_->palette ? &*packed_->palette : nullptr;
   const bool hasGrays =
       palette && isGray &&
       palette->FindExact(components[0], components[1], components[2]) == PaletteSearch::kNone &&
@@ -335,7 +342,7 @@ Brush PixelCodec::MakeBrush(const uint8_t* color, DitherPhase phase) const {
       const int row = phase.row + y, column = phase.column + x;
       brush.pixel_[y][x] = brush.pixel_[y][x + 4] = static_cast<uint16_t>(
           hasGrays ? palette->FindGray(halfGray + (*packed_->grayCell)[row & 7][column & 3])
-                   : Quantize(components, column, row, phase.on || palette));
+                   : Quantize(components, column, row, phase.on || format_.palette));
     }
   }
   return brush;
