@@ -3,7 +3,8 @@
 // screen, that is the backing, and the rest are walls or stands beside it. Otherwise the patches at
 // the edges vote for a hue. Patches across the edge of something have a colour that nothing in the
 // picture has, and don't count. The median of the winners is the backing's colour: an average would
-// be tinted by lamps and shadows.
+// be tinted by lamps and shadows. Nothing of this looks at what is transparent, such as the margin that
+// stabilising leaves.
 
 #include "backing.h"
 
@@ -52,6 +53,25 @@ struct Area {
   int left, top, width, height;
 };
 
+bool IsOpaqueAt(const Picture& frame, int x, int y) {
+  return frame.channels < 4 ||
+         frame.At((size_t(y) * frame.width + x) * frame.channels + 3) == FullScale(frame);
+}
+
+// The least part of the frame that has all its opaque pixels; the whole frame if there are none.
+Area OpaqueArea(const Picture& frame) {
+  int left = frame.width, top = frame.height, right = 0, bottom = 0;
+  for (int y = 0; y < frame.height; ++y) {
+    for (int x = 0; x < frame.width; ++x) {
+      if (!IsOpaqueAt(frame, x, y)) continue;
+      left = std::min(left, x), right = std::max(right, x + 1);
+      top = std::min(top, y), bottom = y + 1;
+    }
+  }
+  if (right == 0) return {0, 0, frame.width, frame.height};
+  return {left, top, right - left, bottom - top};
+}
+
 // How wide the black bars are at two opposite sides of the area. They come in equal pairs, and the
 // picture fills the lines beside them, which a subject before a black backing doesn't.
 int WidthOfBars(const Picture& frame, const Area& area, bool atSides) {
@@ -77,10 +97,10 @@ int WidthOfBars(const Picture& frame, const Area& area, bool atSides) {
   return isPair && isFilled(width) && isFilled(lines - 1 - width) ? width : 0;
 }
 
-// The frame without the black bars that an upright video has beside it, and a wide one above and
-// below.
+// The frame without its transparent margin, and without the black bars that an upright video has beside it,
+// and a wide one above and below.
 Area WithoutBars(const Picture& frame) {
-  Area area{0, 0, frame.width, frame.height};
+  Area area = OpaqueArea(frame);
   const int sides = WidthOfBars(frame, area, true);
   area.left += sides;
   area.width -= 2 * sides;
@@ -102,8 +122,11 @@ Color MeanOf(const Picture& frame, const Area& area) {
   return {int(sums[0] / count), int(sums[1] / count), int(sums[2] / count)};
 }
 
-// Whether the quarters of a square have the same colour, but for noise.
+// Whether a square is opaque, and its quarters have the same colour, but for noise.
 bool IsOfOneColor(const Picture& frame, const Area& square) {
+  for (int y = square.top; y < square.top + square.height; ++y)
+    for (int x = square.left; x < square.left + square.width; ++x)
+      if (!IsOpaqueAt(frame, x, y)) return false;
   const int half = square.width / 2;
   if (half == 0) return true;
   std::array<Color, 4> quarters;

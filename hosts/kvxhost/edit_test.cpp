@@ -330,9 +330,9 @@ TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
 }
 
 TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
-  using Pixel = std::array<int, 3>;
+  using Pixel = std::array<int, 4>;  // with its transparency
   constexpr Pixel kCloth = {80, 185, 60}, kGrey = {120, 120, 120}, kWall = {176, 190, 214},
-                  kBlack = {0, 0, 0}, kShirt = {40, 80, 180};
+                  kBlack = {0, 0, 0}, kShirt = {40, 80, 180}, kNothing = {0, 0, 0, 255};
   constexpr int kSize = 64;
   const auto isSubject = [](int x, int y) { return y > 44 || (x > 20 && x < 44); };
   const struct {
@@ -368,14 +368,18 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        "120,120,120"},
       {"somebody in the middle of black",
        [&](int x, int y) { return x > 24 && x < 39 && y > 48 ? kGrey : kBlack; }, "0,0,0"},
+      {"a stabilised frame before grey",
+       [&](int x, int y) { return x < 9 + y / 16 || y > 58 ? kNothing : kGrey; }, "120,120,120"},
       {"the cloth's edge at that of the frame",
        [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
   };
   for (const auto& c : cases) {
-    Picture frame{.width = kSize, .height = kSize, .channels = 3, .depth = 8, .pixels = {}};
-    for (int i = 0; i < kSize * kSize; ++i)
-      for (const int value : c.pixel(i % kSize, i / kSize))
+    Picture frame{.width = kSize, .height = kSize, .channels = 4, .depth = 8, .pixels = {}};
+    for (int i = 0; i < kSize * kSize; ++i) {
+      const auto [r, g, b, transparency] = c.pixel(i % kSize, i / kSize);
+      for (const int value : {r, g, b, 255 - transparency})
         frame.pixels.push_back(static_cast<uint8_t>(value));
+    }
     WritePng(Path("shot.png"), frame);
     Start("-o keyed shot.png");
     EXPECT_EQ(ExitStatus(), 0);
