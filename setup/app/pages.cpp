@@ -8,7 +8,6 @@
 #include <functional>
 
 #include "install_folders.h"
-#include "languages.h"
 #include "machine.h"
 #include "main_window.h"
 #include "paths.h"
@@ -72,8 +71,6 @@ class WelcomePage : public SequencePage {
     Leave<DialogId::Welcome>(button);
   }
 };
-
-static_assert(std::size(kLanguages) == 1 + kOtherLanguages, "each language needs a box");
 
 class LanguagesPage : public SequencePage {
  public:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "language_table.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -45,12 +46,12 @@ DialogTemplate WelcomePage() {
 }
 
 DialogTemplate LanguagesPage() {
-  constexpr int kRowHeight = 134 / kOtherLanguages;
+  constexpr int kOtherLanguages = std::ssize(kLanguages) - 1, kRowHeight = 134 / kOtherLanguages;
   std::vector<Control> controls = {{Text,
                                     kHeading,
                                     {114, 10, 200, 10},
                                     "Please select the languages that DUVO-KEY should support:"},
-                                   {CheckBox, kEnglish, {127, 27, 163, 8}, "English"}};
+                                   {CheckBox, control::kEnglish, {127, 27, 163, 8}, "English"}};
   for (int i = 0; i < kOtherLanguages; ++i) {
     controls.push_back({.kind = CheckBox,
                         .id = kFirstLanguage + i,

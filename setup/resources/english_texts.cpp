@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "language_table.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -321,6 +322,12 @@ constexpr std::pair<int, const char*> kTexts[] = {
 static_assert(std::ranges::adjacent_find(kTexts, std::ranges::greater_equal(),
                                          &std::pair<int, const char*>::first) == std::end(kTexts),
               "the texts are found by their numbers, which must rise");
+static_assert(std::ranges::all_of(kLanguages,
+                                  [](const Language& language) {
+                                    return std::ranges::count(kTexts, language.nameText,
+                                                              &std::pair<int, const char*>::first);
+                                  }),
+              "each language has a name");
 
 }  // namespace
 

@@ -23,7 +23,7 @@ class Front {
  public:
   virtual ~Front() = default;
 
-  // The language of the front's own texts, by its code.
+  // The language of the front's own texts, such as "de".
   virtual void SetLanguage(const std::string& locale) = 0;
   // Makes the screen agree with these windows, the main one first.
   virtual void Show(std::span<Dialog* const> windows) = 0;

@@ -54,12 +54,9 @@ enum : int {
   kDiskPath = 1034,
   kVersion = 1036,
   kEnglish = 1116,
-  kFirstLanguage = 1117,  // the first of kOtherLanguages
+  kFirstLanguage = 1117,  // one for each language of kLanguages but English
 };
 }  // namespace control
-
-// The languages beside English for which the wizard's page has boxes.
-inline constexpr int kOtherLanguages = 12;
 
 // How a message box or a dialog ended.
 enum class Answer {
