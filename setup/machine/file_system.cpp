@@ -12,6 +12,7 @@
 
 #include "drive_path.h"
 #include "ignoring_case.h"
+#include "machine_root.h"
 
 namespace dorwin {
 namespace {
@@ -142,19 +143,36 @@ bool IsSameFile(std::string_view a, std::string_view b) { return Same(Locate(a),
 
 bool IsInUse(std::string_view path) { return Busy(Locate(path)); }
 
-// The number of a deleted file is soon given to a new one, which the time of its birth tells apart.
+// The number of a deleted file is soon given to a new one, which the time of its birth tells apart. Behind
+// these stand those of the machine's folder, and what a copy of the file has too.
 std::string FileStamp(std::string_view path) {
   const Place place = Locate(path);
-  struct statx file = {};
+  struct statx file = {}, machine = {};
   constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
-  if (!place.Exists() || S_ISDIR(place.status.st_mode) ||
-      statx(AT_FDCWD, place.host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &file) != 0)
+  const auto read = [](const std::string& host, struct statx& status) {
+    return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
+  };
+  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
+      !read(platform::MachineRoot(), machine))
     return {};
+  const auto text = [](const statx_timestamp& time) {
+    return std::to_string(time.tv_sec) + '.' + std::to_string(time.tv_nsec);
+  };
   std::ostringstream stamp;
-  stamp << file.stx_ino << ':' << file.stx_size;
-  for (const statx_timestamp& time : {file.stx_btime, file.stx_mtime})
-    stamp << ':' << time.tv_sec << '.' << time.tv_nsec;
+  stamp << file.stx_ino << ':' << file.stx_size << ':' << text(file.stx_btime) << ':'
+        << text(file.stx_mtime) << ' ' << machine.stx_ino << ':' << text(machine.stx_btime) << ' '
+        << file.stx_size << ':' << text(file.stx_mtime);
   return std::move(stamp).str();
+}
+
+bool HasStamp(std::string_view path, std::string_view stamp) {
+  const std::string present = FileStamp(path);
+  if (present.empty() || stamp.empty()) return false;
+  const size_t machine = present.find(' '), content = present.rfind(' ');
+  if (stamp.substr(0, stamp.find(' ')) == present.substr(0, machine)) return true;
+  const bool isOfCopiedMachine =
+      stamp.find(present.substr(machine, content - machine + 1)) == stamp.npos;
+  return isOfCopiedMachine && stamp.ends_with(present.substr(content));
 }
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,

@@ -54,8 +54,7 @@ void Note(std::string_view path, std::string_view file) {
 
 // Whether the setup has noted the file that has this name now.
 bool IsNoted(std::string_view path) {
-  const std::string stamp = FileStamp(path);
-  return !stamp.empty() && MachineRegistry().GetText(kNotesKey, FullPath(path)) == stamp;
+  return HasStamp(path, MachineRegistry().GetText(kNotesKey, FullPath(path)).value_or(""));
 }
 
 bool HasNote(std::string_view path) { return MachineRegistry().Find(kNotesKey, FullPath(path)); }

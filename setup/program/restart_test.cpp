@@ -124,6 +124,33 @@ TEST_F(Restart, OfNtEndsAsIfNoFileHadBeenInUse) { CompareHistories(true); }
 
 TEST_F(Restart, Of98EndsAsIfNoFileHadBeenInUse) { CompareHistories(false); }
 
+// As from a backup, which keeps the times of files, but not their numbers.
+TEST_F(Restart, OfACopiedMachineEndsAsThatOfTheFirst) {
+  for (const bool isNT : {true, false}) {
+    Files expected;
+    for (const bool isCopied : {false, true}) {
+      areUsed = true;
+      BeginMachine(isNT);
+      Package(12);
+      Hold();
+      Package(14);
+      Free();
+      const std::string root = machine.Root(), copy = root + ".copy";
+      if (isCopied) {
+        ASSERT_EQ(std::system(("cp -a '" + root + "' '" + copy + "'").c_str()), 0);
+        fs::remove_all(root);
+        fs::rename(copy, root);
+      }
+      const Files files = Restarted();
+      EXPECT_EQ(files.at(runtime), Versioned(14, "NqWin32.dll"));
+      if (isCopied)
+        EXPECT_EQ(files, expected);
+      else
+        expected = files;
+    }
+  }
+}
+
 TEST_F(Restart, Of98LeavesAFileThatHasTakenTheNameOfAWaitingOne) {
   areUsed = true;
   BeginMachine(false);
