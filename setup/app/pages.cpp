@@ -183,6 +183,7 @@ class WorkingPage : public SequencePage {
     try {
       const MachineLock whileRunning = std::move(machine);
       app_.status = run();
+      app_.StoreStatus();
       done_ = app_.finished = true;
     } catch (const CBsrException& error) {
       app_.ReportSetupError(error);
@@ -266,11 +267,11 @@ class FinishPage : public CDlgPage {
     auto machine = app_.TakeMachine();
     if (!machine) return;
     ApplyRestartOperations();
+    const bool awaitsRestart = installation_.AwaitsRestart();
+    if (!awaitsRestart && app_.status == status::kRestartRequired) app_.status = status::kSuccess;
+    app_.StoreStatus();
     machine.reset();
-    if (installation_.AwaitsRestart())
-      ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
-    else if (app_.status == status::kRestartRequired)
-      app_.status = status::kSuccess;
+    if (awaitsRestart) ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
   }
 
   void OpenReadme() {

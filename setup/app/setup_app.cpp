@@ -56,7 +56,7 @@ bool CSetupApp::InitInstance() {
   storesStatus_ = !options.removeMode;
   if (!parsed) return end(status::kBadCommandLine);
   const CommandLine& line = *parsed;
-  if (storesStatus_) WriteSetupStatus(status);
+  StoreStatus();
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
 
@@ -180,8 +180,12 @@ void CSetupApp::RunWizard() {
 }
 
 int CSetupApp::ExitInstance() {
-  if (storesStatus_) WriteSetupStatus(status);
+  StoreStatus();
   return status == status::kSuccess ? 0 : -1;
+}
+
+void CSetupApp::StoreStatus() {
+  if (storesStatus_ && storedStatus_ != status && WriteSetupStatus(status)) storedStatus_ = status;
 }
 
 void CSetupApp::ReportSetupError(const CBsrException& error) {

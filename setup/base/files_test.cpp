@@ -92,7 +92,8 @@ TEST_F(Files, AGroupListsItsShortcutsAndGoesOnlyWhenItIsEmpty) {
   EXPECT_FALSE(group.CreateSubfolder(".."));
   ASSERT_TRUE(group.CreateSubfolder("Group"));
   const auto create = [&](const char* name, const char* target) {
-    ASSERT_TRUE(group.CreateShortcut(name, "C:\\", target));
+    ASSERT_TRUE(
+        group.CreateShortcut(name, "C:\\", target, [](auto&, auto&) { return SystemError::None; }));
   };
   create("One", "C:\\App\\one.exe");
   create("Two", "C:\\App\\two.exe");

@@ -57,7 +57,11 @@ bool CBsrProgramFolder::EnterSubfolder(const std::string& name) {
 }
 
 bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::string& workingFolder,
-                                       const std::string& target) {
+                                       const std::string& target, const Record& record) {
+  if (!IsPlainName(name)) {
+    lastResult_ = SystemError::InvalidName;
+    return false;
+  }
   std::string path = AppendPath(folder_, name + ".lnk");
   const auto isTaken = [&] {
     const std::string file = FileAfterRestart(path), other = TargetOf(file);
@@ -65,11 +69,10 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   };
   for (int number = 2; isTaken(); ++number)
     path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
-  lastPath_ = path;
-  lastResult_ = IsPlainName(name) ? WriteWholeFile(path, "[Shortcut]\r\nTarget=" + target +
-                                                             "\r\nWorkingFolder=" + workingFolder +
-                                                             "\r\nDescription=" + name + "\r\n")
-                                  : SystemError::InvalidName;
+  const std::string text = "[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" + workingFolder +
+                           "\r\nDescription=" + name + "\r\n";
+  lastResult_ = record(path, text);
+  if (!Failed(lastResult_)) lastResult_ = WriteWholeFile(path, text);
   return !Failed(lastResult_);
 }
 

@@ -73,16 +73,17 @@ bool SetupLog::WriteLog(std::string_view text, bool endLine) {
 
 void SetupLog::EndWithErrors(int status) {
   WriteLog("Setup has finished with errors (" + std::to_string(status) + ')', true);
-  Sync();
+  Close();
 }
 
 void SetupLog::EndWithSuccess() {
   Line(kLogFinished);
-  Sync();
+  Close();
 }
 
-void SetupLog::Sync() const {
+void SetupLog::Close() {
   if (file_) fdatasync(file_.Get());
+  file_ = {};
 }
 
 void SetupLog::Begin(int text) { WriteLog(GetProgramText(text), false); }

@@ -6,6 +6,7 @@
 #include "exceptions.h"
 #include "file_record.h"
 #include "file_table.h"
+#include "machine.h"
 #include "paths.h"
 #include "product.h"
 #include "program_folder.h"
@@ -75,12 +76,14 @@ void CreateShortcuts(const std::string& installFolder) {
   DeleteOwnShortcuts(group, installFolder, [](const std::string&) { return true; });
 
   bool complete = true;
+  const auto record = [](const std::string& path, const std::string& text) {
+    AdoptFile(path, MarkOfText(text));
+    return CommitRegistry();
+  };
   const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
     const std::string folder = AppendPath(installFolder, subfolder);
-    if (FileAfterRestart(AppendPath(folder, file)).empty()) return;
-    const bool created = group.CreateShortcut(name, folder, AppendPath(folder, file));
-    if (created) AdoptFile(group.GetLastPath(), MarkOfCopy(group.GetLastPath()));
-    complete &= created;
+    if (!FileAfterRestart(AppendPath(folder, file)).empty())
+      complete &= group.CreateShortcut(name, folder, AppendPath(folder, file), record);
   };
   for (const auto& [nameText, folder, file] : kPrograms) create(GetText(nameText), folder, file);
   for (const Language& language : kLanguages)

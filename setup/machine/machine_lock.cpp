@@ -20,4 +20,8 @@ bool MachineLock::TryTake() {
   return true;
 }
 
+MachineLock::~MachineLock() {
+  if (root_) CommitRegistry();
+}
+
 }  // namespace dorwin

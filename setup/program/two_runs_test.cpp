@@ -1,5 +1,9 @@
 // Two runs on one machine: one works at a time, and decides on what it finds then.
 
+#include <sys/stat.h>
+
+#include <fstream>
+
 #include "test_await.h"
 #include "test_package.h"
 
@@ -112,6 +116,28 @@ TEST_F(TwoRuns, TheWizardFollowsAnInstallationThatIsElsewhereByNow) {
   EXPECT_THAT(output, HasSubstr("meanwhile been installed in\n|    C:\\Mine\n"));
   EXPECT_TRUE(machine.Has("C/Mine/Bin/NQU.EXE"));
   EXPECT_FALSE(machine.Has("C/Other"));
+}
+
+TEST_F(TwoRuns, ARemovalBesideAWizardThatShowsItsLastPageLeavesNothing) {
+  Add("RaVeDiv.exe", Versioned(10));
+  fs::copy(MODULE_FOLDER, package);
+  Configure("Gui=1\nErrorMessages=1\n[Tools]\nShortcuts=1");
+  const std::string rest = machine.Folder() / "rest", setup = std::exchange(program, "/bin/sh");
+  ASSERT_EQ(mkfifo(rest.c_str(), 0600), 0);
+  environment = {
+      "LANG=de_DE.UTF-8"};  // an English removal knows the shortcuts only by their records
+  const pid_t wizard =
+      Start({"-c", "(echo '" + kNext + kNext + "answer 6\n" + kNext + kNext + kNext + "'; cat '" +
+                       rest + "') | DUVO_UI=text '" + setup + "'"});
+  AwaitOutput("dialog 1112");
+  EXPECT_TRUE(machine.Has(kGroup / "Servermonitor.lnk"));
+  program = setup;
+  environment = {};
+  EXPECT_EQ(Remove(), 0) << output;
+  std::ofstream(rest) << kFinish << kOk;
+  EXPECT_EQ(Finish(wizard), 0) << output;
+  EXPECT_FALSE(HasKey(kProductKey));
+  EXPECT_EQ(FileCount(), 0u);
 }
 
 }  // namespace

@@ -25,6 +25,9 @@ class CSetupApp : public CBsrApp {
 
   // What follows is for the wizard's pages.
 
+  // Stores the status of an installation when it has changed. Call it while the machine is this run's own: later
+  // another run may have removed the package, and with it all that is stored.
+  void StoreStatus();
   // Shows the error where messages are on, and makes it the status.
   void ReportSetupError(const CBsrException& error);
   // Asks whether to leave, unless the work is done or the user has aborted it already.
@@ -63,7 +66,8 @@ class CSetupApp : public CBsrApp {
 
   std::vector<std::string> arguments_;
   bool storesStatus_ = false;  // as `SetupStatus`; only an installation does
-  bool restartDone_ = false;   // this run has worked off what waited for the machine's start
+  std::optional<int> storedStatus_;
+  bool restartDone_ = false;  // this run has worked off what waited for the machine's start
   // Until the status is stored too: a removal that waits for this run deletes it with the rest.
   std::optional<MachineLock> silentRun_;
 };

@@ -3,6 +3,7 @@
 // names come from language modules.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -21,12 +22,12 @@ class CBsrProgramFolder {
   bool EnterSubfolder(const std::string& name);
 
   // Replaces a shortcut of this name that leads nowhere. Beside any other file of the name, the new
-  // shortcut gets a number.
+  // shortcut gets a number. `record` is told the file's path and text before it is there; where that fails,
+  // there will be none.
+  using Record = std::function<SystemError(const std::string& path, const std::string& text)>;
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
-                      const std::string& target);
+                      const std::string& target, const Record& record);
   SystemError GetLastResult() const { return lastResult_; }
-  // Where the last CreateShortcut has put it.
-  const std::string& GetLastPath() const { return lastPath_; }
 
   struct Shortcut {
     std::string path, name, target;  // no target: a crash of the machine has emptied the file
@@ -43,7 +44,6 @@ class CBsrProgramFolder {
  private:
   std::string programs_;
   std::string folder_;
-  std::string lastPath_;
   SystemError lastResult_ = SystemError::None;
 };
 

@@ -30,6 +30,7 @@ class SetupLog {
   void Begin(int text);
   void Line(int text, std::string_view rest = {});
   void EmptyLine() { WriteLog("", true); }
+  // The last lines. A wizard that stays open no longer uses the file.
   void EndWithErrors(int status);
   void EndWithSuccess();
 
@@ -43,7 +44,7 @@ class SetupLog {
   void WriteToolsList(unsigned tools);
 
  private:
-  void Sync() const;
+  void Close();
 
   platform::FileDescriptor file_;
   std::string kept_;
