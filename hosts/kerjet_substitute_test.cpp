@@ -734,6 +734,28 @@ TEST_F(Substitutes, AFauxFontKeepsItsWidthsOnAnotherBaseUntilTheRealOneComes) {
   KJDeleteFontContext(context);
 }
 
+TEST_F(Substitutes, KnownWidthsHoldAlsoOnAFontForEastAsianText) {
+  StartWith({nimbusSans, "cid.otf"});
+  widths['A'] = 400;
+  param.fauxInfo = &info;
+  const auto search = [&](const char* name) {
+    param.script = KJScriptAny;
+    return KJFindOrFauxFont(context, name, nullptr, &param, nullptr);
+  };
+  KJFontDict* held = search("Missing");
+  const int16_t added = 300;
+  ASSERT_TRUE(KJRomanFauxFontAddWidths(held, std::vector<int16_t>('V' + 1, added).data(), 'V' + 1,
+                                       nullptr));
+  remove(Fonts() / nimbusSans.filename());
+  Rescan();
+  for (KJFontDict* font : {held, search("Other")}) {
+    EXPECT_EQ(KJGetShadowFont(font), Find("TestCID"));
+    EXPECT_NEAR(ShapeOf(font, 'A').advance, 400, 0.1) << NameOf(font);
+  }
+  EXPECT_NEAR(ShapeOf(held, 'V').advance, added, 0.1);
+  EXPECT_EQ(search("Missing"), held);
+}
+
 TEST_F(Substitutes, EachTakesWhatItsNameFindsWhenTheirCommonFontGoes) {
   StartWith({nimbusSans});
   std::vector<std::pair<KJFontDict*, const char*>> held = {

@@ -304,14 +304,15 @@ class FontSearch {
   // Makes the stand-in that a step planned.
   Finding Completed(Finding found) const {
     if (!found.plan.base || forShadow_) return found;
+    KJSearchParam asked = param_;
+    asked.script = askedScript_;
+    auto request = MakeRef<SearchRequest>(askedName_, asked);
     if (outdated_) {
       found.match.font = outdated_;
-      table_.Renew(*outdated_, found.plan);
+      table_.Renew(*outdated_, std::move(request), found.plan);
     } else {
-      KJSearchParam asked = param_;
-      asked.script = askedScript_;
       found.match.font = &table_.NewStandIn(context_, StandInName(), param_.script,
-                                            MakeRef<SearchRequest>(askedName_, asked), found.plan);
+                                            std::move(request), found.plan);
     }
     return found;
   }
@@ -465,9 +466,10 @@ class FontSearch {
     return found;
   }
 
-  // Null when the host didn't pass the widths of the missing font.
+  // Null when the host didn't pass the widths of the missing font. In East Asian text they aren't
+  // those of its codes.
   Ref<FittedHandler> FittedToWidths(KJFontDict& base) const {
-    if (!AreWidthsKnown() || base.script != KJScriptRoman) return nullptr;
+    if (!AreWidthsKnown() || IsCJKScript(param_.script)) return nullptr;
     return Guarded([&]() -> Ref<FittedHandler> { return FittedTo(*param_.fauxInfo, base); });
   }
 
@@ -648,10 +650,11 @@ SearchRequest::SearchRequest(Text askedName, const KJSearchParam& asked)
   if (asked.style) param.style = &(style_ = *asked.style);
   if (asked.fauxInfo) {
     param.fauxInfo = &(info_ = *asked.fauxInfo);
-    info_.widths = nullptr;
-    info_.widthCount = 0;
-    info_.encoding = nullptr;
-    info_.sourceFontType = nullptr;
+    widths_.emplace(info_.widths, info_.widthCount, info_.encoding);
+    info_.widths = widths_->widths.data();
+    info_.widthCount = int32_t(widths_->widths.size());
+    info_.encoding = widths_->encoding.get();
+    if (info_.sourceFontType) info_.sourceFontType = InternString(info_.sourceFontType).c_str();
   }
   if (asked.panoseRequest) {
     param.panoseRequest = &(panoseRequest_ = *asked.panoseRequest);
@@ -669,8 +672,6 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   const auto findIn = [&](KJFontContext* context) -> StandInPlan {
     Finding found =
         FontSearch(table, context, wish.request->name, param, wish.style, true).Run(steps);
-    // What was fitted to known widths keeps them.
-    if (font.fauxHandler) found.plan.handler = nullptr;
     if (found.plan.base) return std::move(found.plan);
 
     KJFontDict* base = found.match.font;

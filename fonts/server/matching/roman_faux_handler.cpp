@@ -210,6 +210,12 @@ Ref<FittedHandler> RomanFauxHandler::Refit(KJFontDict& newBase) const {
   return MakeRef<RomanFauxHandler>(newBase, recipe_);
 }
 
+void RomanFauxHandler::TakeAddedWidths(const FittedHandler& other) {
+  const auto* roman = dynamic_cast<const RomanFauxHandler*>(&other);
+  if (!roman) return;
+  for (const WidthList& list : std::span(roman->recipe_.widthLists).subspan(1)) AddWidths(list);
+}
+
 void RomanFauxHandler::AttachTo(KJFontDict& font) {
   FittedHandler::AttachTo(font);
   const KJFauxInfo& info = recipe_.info;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "code_pages.h"
 #include "default_search.h"
 #include "face_style.h"
 #include "font_list.h"
@@ -94,11 +95,10 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
   return *font.release();
 }
 
-// Only stand-ins on Latin fonts are fitted to widths.
+// Only stand-ins for East Asian text are never fitted to widths.
 bool ShadowFontTable::LacksWidths(const KJFontDict& standIn) {
-  const KJFontDict* shadow = FindShadow(standIn);
-  return !standIn.fauxHandler && LinksOf(standIn).answer && shadow &&
-         shadow->script == KJScriptRoman;
+  const std::optional<Answer>& answer = LinksOf(standIn).answer;
+  return !standIn.fauxHandler && answer && !IsCJKScript(answer->script);
 }
 
 KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_view name,
@@ -135,9 +135,13 @@ bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
   return answer && answer->searched != state_;
 }
 
-void ShadowFontTable::Renew(KJFontDict& standIn, StandInPlan plan) {
-  if (FindShadow(standIn) != plan.base) Reattach(standIn, std::move(plan));
-  links_.at(&standIn).answer.value().searched = state_;
+void ShadowFontTable::Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan) {
+  const bool keepsWidths = standIn.fauxHandler && !plan.handler;
+  const bool isOther = FindShadow(standIn) != plan.base;
+  if (isOther) Reattach(standIn, std::move(plan));
+  Answer& answer = links_.at(&standIn).answer.value();
+  answer.searched = state_;
+  if (isOther && !keepsWidths) answer.request = std::move(request);
 }
 
 // Makes a fresh copy of the plan's base a stand-in.
@@ -162,13 +166,15 @@ void ShadowFontTable::Unlink(const KJFontDict& font) noexcept {
 
 KJFontDict* ShadowFontTable::FindShadow(const KJFontDict& font) { return LinksOf(font).shadow; }
 
-// Rebuilds a font on another base. Its names, policy and parameters stay, and a faux font keeps its
-// metrics unless the plan brings new ones.
+// Rebuilds a font on another base. Its names, policy and parameters stay. A faux font keeps its metrics,
+// unless the plan brings new ones, and the widths that the host added.
 void ShadowFontTable::Reattach(KJFontDict& font, StandInPlan plan) {
   const auto* handler = dynamic_cast<FittedHandler*>(font.fauxHandler.get());
   if (handler && !plan.handler) {
     plan.handler = Guarded([&] { return handler->Refit(*plan.base); });
     plan.syntheticStyles = font.flags & kSyntheticStyles;
+  } else if (handler) {
+    Guarded([&] { plan.handler->TakeAddedWidths(*handler); });
   }
   FontFields old = font;
   const auto restore = [&] {

@@ -6,8 +6,8 @@
 #include <optional>
 #include <string_view>
 
-#include "fitted_handler.h"
 #include "panose.h"
+#include "roman_faux_handler.h"
 
 namespace kerjet {
 
@@ -20,8 +20,7 @@ struct StandInPlan {
   uint32_t syntheticStyles = 0;  // font flags
 };
 
-// What a host asked for, so that the same search can be run again later. The widths of the missing
-// font aren't kept: the handler of a faux font has them.
+// What a host asked for, so that the same search can be run again later.
 class SearchRequest final : public RefCounted {
  public:
   SearchRequest(std::string_view askedName, const KJSearchParam& asked);
@@ -33,6 +32,7 @@ class SearchRequest final : public RefCounted {
   String baseName_;
   KJStyleRequest style_{};
   KJFauxInfo info_{};
+  std::optional<RomanFauxHandler::WidthList> widths_;  // to which `info_` points
   Panose panose_{};
   KJPanoseRequest panoseRequest_{};
 };

@@ -58,6 +58,7 @@ class RomanFauxHandler final : public FittedHandler {
   const FauxGlyphEntry& Fitted(uint32_t glyph);  // which must be below GlyphCount
 
   Ref<FittedHandler> Refit(KJFontDict& newBase) const override;
+  void TakeAddedWidths(const FittedHandler& other) override;
   void AttachTo(KJFontDict& font) override;
   uint32_t FauxGlyphMap(uint32_t glyph) override;
   std::optional<GlyphChange> FauxGlyphTransform(uint32_t glyph, const Fixed* design) override;

@@ -31,7 +31,7 @@ class ShadowFontTable final : public ShadowFonts {
   // Whether the fonts or the host's defaults have changed since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
   // The answer of a new search for an outdated one, which keeps its handle.
-  void Renew(KJFontDict& standIn, StandInPlan plan);
+  void Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan);
 
   // By what to search anew for a font that has lost its file or its shadow font. The style is set
   // where the name doesn't tell that of an installed font that is gone.
