@@ -10,12 +10,23 @@ include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 # What `./run` needs: programs, libraries, their data and the scenes, but no tests.
 add_custom_target(products)
 
+# Where CMake compiles several files of a target as one (CMAKE_UNITY_BUILD), these stay apart, as they declare for
+# themselves what another file of their room does, too.
+set(clashing "")
+if(CMAKE_UNITY_BUILD)
+  execute_process(COMMAND ${CMAKE_CURRENT_LIST_DIR}/find_clashes.py OUTPUT_VARIABLE clashing COMMAND_ERROR_IS_FATAL ANY)
+  string(REPLACE "\n" ";" clashing "${clashing}")
+  # For GCC the joined file's own types are those of a header.
+  add_compile_options(-Wno-subobject-linkage)
+endif()
+
 # Splits the .cpp files of `folder` into `sources` and `tests` (those named x_test.cpp).
 macro(find_sources folder)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
   set(tests ${sources})
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  set_source_files_properties(${clashing} PROPERTIES SKIP_UNITY_BUILD_INCLUSION TRUE)
 endmacro()
 
 # Sets `variable` to the targets of the rooms that follow, and remembers for finish_rooms() that

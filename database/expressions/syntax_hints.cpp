@@ -21,7 +21,7 @@ constexpr std::string_view kFirstWithValue = "CASE WHEN a IS NULL THEN b ELSE a 
                            kPartOfText = "SUBSTRING(text, first, count)",
                            kPlaceInText = "POS(part, text)", kCut = "SELECT TOP count, first";
 
-constexpr TOtherWord kFunctions[] = {
+constexpr TOtherWord kOtherFunctions[] = {
     {"COALESCE", kFirstWithValue},
     {"IFNULL", kFirstWithValue},
     {"ISNULL", kFirstWithValue},
@@ -157,7 +157,7 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
     if (word.TokenType != tktString && word.TokenType != tktReservedWord) continue;
     const bool isCall = lexer.TokenAt(position + 1, next) && next.TokenType == tktLeftParenthesis;
     const std::string hint =
-        isCall ? FindHint(kFunctions, word.Text, "()") : FindHint(kClauses, word.Text);
+        isCall ? FindHint(kOtherFunctions, word.Text, "()") : FindHint(kClauses, word.Text);
     if (!hint.empty()) return hint;
   }
   if (IsBetweenRows(lexer)) return ". VALUES takes one row: write an INSERT for each";

@@ -104,8 +104,8 @@ bool IsDamagedCopy(const std::string& path, const std::string& digest, const Rec
 }
 
 // `file` is where the path's file lies (FileAfterRestart).
-Holder HolderOf(const std::string& path, const std::string& file, const std::string& digest,
-                const Record& record) {
+Holder HolderOfFile(const std::string& path, const std::string& file, const std::string& digest,
+                    const Record& record) {
   if (file.empty()) return Holder::Nobody;
   // It has been set aside, and not yet been replaced, or is to return.
   const std::string kept = KeptName(path);
@@ -140,7 +140,7 @@ std::string FoundMark(const std::string& digest) { return digest.empty() ? kUnre
 
 Holder HolderOf(const std::string& path) {
   const std::string file = FileAfterRestart(path);
-  return HolderOf(path, file, CopyDigest(file), ReadRecord(path));
+  return HolderOfFile(path, file, CopyDigest(file), ReadRecord(path));
 }
 
 FileMark MarkOfText(std::string_view text) { return {TextDigest(text), ""}; }
@@ -156,7 +156,7 @@ FileMark MarkOfProgram(const std::string& source) {
 Holder ClaimPath(const std::string& path, const FileMark& mark) {
   Record record = ReadRecord(path);
   const std::string file = FileAfterRestart(path), digest = CopyDigest(file);
-  const Holder holder = HolderOf(path, file, digest, record);
+  const Holder holder = HolderOfFile(path, file, digest, record);
   // A file in use has the name until the restart, and keeps it if that change is taken back.
   std::erase_if(record.own, [held = CopyDigest(path)](auto& own) { return own != held; });
   if (holder == Holder::Setup && !digest.empty() && !record.Owns(digest))
