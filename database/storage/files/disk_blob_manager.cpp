@@ -188,6 +188,44 @@ class SmallBlobPage {
 
 }  // namespace
 
+namespace {
+
+// Takes the data of a large value's pages, one after the other, and writes the image to its stream.
+class LargeImageWriter {
+ public:
+  LargeImageWriter(const ValueHeader& header, TKRVBlobImage& image)
+      : stream_(*image.Stream), rest_(header.imageSize) {
+    header.Describe(image);
+    stream_.Reserve(rest_);
+  }
+
+  void operator()(std::span<const std::byte> page) {
+    const std::span rest = page.subspan(std::exchange(at_, 0));
+    const auto count = static_cast<size_t>(std::min<int64_t>(rest_, std::ssize(rest)));
+    SaveDataToStream(rest.first(count), stream_, errors::BlobUnreadable);
+    rest_ -= static_cast<int64_t>(count);
+  }
+
+ private:
+  TKRVStream& stream_;
+  int64_t rest_;
+  size_t at_ = kFirstImage;
+};
+
+class LentLargeValue final : public TKRVLentBlob {
+ public:
+  LentLargeValue(const ValueHeader& header, std::unique_ptr<TKRVLentPages::Loan> pages)
+      : header_(header), pages_(std::move(pages)) {}
+
+  void Read(TKRVBlobImage& image) override { pages_->Read(LargeImageWriter(header_, image)); }
+
+ private:
+  const ValueHeader header_;
+  const std::unique_ptr<TKRVLentPages::Loan> pages_;
+};
+
+}  // namespace
+
 struct TKRVDiskBlobManager::LargeValue {
   ValueHeader header;
   std::vector<int32_t> pages;      // of the image
@@ -237,6 +275,22 @@ std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(TKRVSessionID session,
   Dispatch(
       session, reference, [&] { view = ViewSmall(session, reference); }, [] {});
   return view;
+}
+
+// A large one. Small ones are copied sooner than lent.
+std::shared_ptr<TKRVLentBlob> TKRVDiskBlobManager::LendBlob(
+    TKRVSessionID session, TKRVBlobReference reference,
+    const std::shared_ptr<TKRVValueFile>& file) {
+  TKRVLentPages* const lender = pages_.Lender();
+  std::shared_ptr<TKRVLentBlob> lent;
+  const auto lend = [&] {
+    const LargeValue value = FindLarge(session, reference);
+    lent = std::make_shared<LentLargeValue>(value.header, lender->Lend(value.pages, file));
+  };
+  if (lender)
+    Dispatch(
+        session, reference, [] {}, lend);
+  return lent;
 }
 
 void TKRVDiskBlobManager::DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) {
@@ -383,24 +437,20 @@ TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(TKRVSessionID ses
 void TKRVDiskBlobManager::ReadLarge(TKRVSessionID session, TKRVBlobReference reference,
                                     TKRVBlobImage& image) {
   const LargeValue value = FindLarge(session, reference);
-  value.header.Describe(image);
-  image.Stream->Reserve(value.header.imageSize);
+  ForEachPage(session, value.pages, LargeImageWriter(value.header, image));
+}
+
+// Calls `take` with the data of each. They don't come into memory for good.
+void TKRVDiskBlobManager::ForEachPage(TKRVSessionID session, std::span<const int32_t> pages,
+                                      auto take) {
   constexpr size_t kTogether = 64;
-  int64_t rest = value.header.imageSize;
-  size_t at = kFirstImage;
-  images_.resize(
-      std::max(images_.size(), std::min(kTogether, value.pages.size()) * pages_.PageSize()));
-  for (size_t first = 0; first < value.pages.size(); first += kTogether) {
-    const auto pages =
-        std::span(value.pages).subspan(first, std::min(kTogether, value.pages.size() - first));
-    pages_.ReadPages(session, pages, images_);
+  images_.resize(std::max(images_.size(), std::min(kTogether, pages.size()) * pages_.PageSize()));
+  for (; !pages.empty(); pages = pages.subspan(std::min(kTogether, pages.size()))) {
+    const std::span part = pages.first(std::min(kTogether, pages.size()));
+    pages_.ReadPages(session, part, images_);
     const std::byte* data = images_.data() + pages_.PageHeaderSize();
-    for (size_t i = 0; i < pages.size(); ++i, data += pages_.PageSize()) {
-      const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pages_.PageDataSize() - at));
-      SaveDataToStream({data + at, count}, *image.Stream, errors::BlobUnreadable);
-      rest -= static_cast<int64_t>(count);
-      at = 0;
-    }
+    for (size_t i = 0; i < part.size(); ++i, data += pages_.PageSize())
+      take(std::span(data, pages_.PageDataSize()));
   }
 }
 
@@ -412,7 +462,7 @@ void TKRVDiskBlobManager::DeleteLarge(TKRVSessionID session, TKRVBlobReference r
   // Before anything is given up: a damaged list may name pages twice, or those of others.
   std::ranges::sort(pages);
   if (std::ranges::adjacent_find(pages) != pages.end()) FailDamaged();
-  for (const int32_t page : pages) pages_.GetPage(session, page, PageType::Blobs);
+  ForEachPage(session, pages, [](std::span<const std::byte>) {});
   for (const int32_t page : pages) pages_.RemovePage(session, page);
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "blob_store.h"
@@ -33,6 +34,8 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) override;
   std::optional<TKRVBlobView> ViewBlob(TKRVSessionID session, TKRVBlobReference reference) override;
+  std::shared_ptr<TKRVLentBlob> LendBlob(TKRVSessionID session, TKRVBlobReference reference,
+                                         const std::shared_ptr<TKRVValueFile>& file) override;
 
  private:
   struct LargeValue;
@@ -44,6 +47,7 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   void DeleteSmall(TKRVSessionID session, TKRVBlobReference reference);
   void DeleteLarge(TKRVSessionID session, TKRVBlobReference reference);
 
+  void ForEachPage(TKRVSessionID session, std::span<const int32_t> pages, auto take);
   LargeValue FindLarge(TKRVSessionID session, TKRVBlobReference reference);
   template <class Small, class Large>
   void Dispatch(TKRVSessionID session, TKRVBlobReference reference, Small small, Large large);

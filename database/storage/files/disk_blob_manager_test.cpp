@@ -164,6 +164,53 @@ TEST_F(DiskBlobManager, ManyValuesLeaveTheMemoryBeforeTheirCommit) {
   EXPECT_LT(manager->GetPageCount(), pages / 10) << "all pages came back";
 }
 
+TEST(LentBlobs, StayWhateverBecomesOfTheirPages) {
+  for (const char* password : {"", "secret"}) {
+    const TestFile path;
+    auto pages = TKRVDiskPageManager::CreateDatabaseFile(path.path, {.Text = password}, 8, 4096);
+    TKRVDiskBlobManager blobs(*pages);
+    blobs.CreateBlobStorage(kOnlySession);
+    const auto write = [&](size_t size, char letter) {
+      const std::vector content(size, std::byte(letter));
+      return blobs.WriteBlob(kOnlySession, TKRVBlobView{content, 3, 7}.Copy());
+    };
+    const auto file = std::make_shared<TKRVValueFile>();
+    const auto lend = [&](TKRVBlobReference value) {
+      return blobs.LendBlob(kOnlySession, value, file);
+    };
+    const auto isWhole = [](TKRVLentBlob& lent, size_t size, char letter) {
+      TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
+      lent.Read(image);
+      const auto bytes = static_cast<TKRVMemoryStream&>(*image.Stream).Memory();
+      return image.BlockCount == 3 && image.UncompressedSize == 7 && bytes.size() == size &&
+             std::ranges::all_of(bytes, [=](std::byte byte) { return byte == std::byte(letter); });
+    };
+
+    const auto deleted = write(1'000'000, 'd'), stays = write(9000, 's'), small = write(100, 'x');
+    EXPECT_FALSE(lend(deleted)) << "it may be taken back";
+    pages->ApplyChanges(kOnlySession);
+    EXPECT_FALSE(lend(small));
+    const auto lent = lend(deleted), lentToAnother = lend(deleted), other = lend(stays);
+    lend(deleted).reset();
+    EXPECT_TRUE(isWhole(*lent, 1'000'000, 'd'));
+
+    blobs.DeleteBlob(kOnlySession, deleted);
+    pages->CancelChanges(kOnlySession);
+    blobs.DeleteBlob(kOnlySession, deleted);
+    pages->ApplyChanges(kOnlySession);
+    EXPECT_EQ(write(1'000'000, 'n'), deleted) << "the pages serve again";
+    pages->ApplyChanges(kOnlySession);
+    EXPECT_TRUE(isWhole(*lent, 1'000'000, 'd'));
+    EXPECT_TRUE(isWhole(*lentToAnother, 1'000'000, 'd'));
+    EXPECT_TRUE(isWhole(*other, 9000, 's'));
+    EXPECT_TRUE(isWhole(*lend(deleted), 1'000'000, 'n'));
+
+    pages.reset();
+    EXPECT_TRUE(isWhole(*lent, 1'000'000, 'd'));
+    EXPECT_TRUE(isWhole(*other, 9000, 's'));
+  }
+}
+
 TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
   const auto small = Write(Content(100)), large = Write(Content(20000));
   manager->ApplyChanges(kOnlySession);

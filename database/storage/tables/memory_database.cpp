@@ -134,28 +134,54 @@ std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(TKRVSessi
 
 // BLOB values
 
+namespace {
+
+// It belongs to all who use it.
+class TMemoryBlob final : public TKRVLentBlob {
+ public:
+  explicit TMemoryBlob(const TKRVBlobImage& image)
+      : blockCount_(image.BlockCount), uncompressedSize_(image.UncompressedSize) {
+    content_.LoadFromStream(*image.Stream);
+  }
+
+  void Read(TKRVBlobImage& image) override {
+    SaveDataToStream(content_.Memory(), *image.Stream, errors::BlobUnreadable);
+    image.BlockCount = blockCount_;
+    image.UncompressedSize = uncompressedSize_;
+  }
+
+ private:
+  TKRVMemoryStream content_;
+  const int32_t blockCount_;
+  const int64_t uncompressedSize_;
+};
+
+}  // namespace
+
 TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(TKRVSessionID, const TKRVBlobImage& image) {
-  TKRVBlobImage stored{std::make_unique<TKRVMemoryStream>(), image.BlockCount,
-                       image.UncompressedSize};
-  stored.Stream->LoadFromStream(*image.Stream);
+  auto stored = std::make_shared<TMemoryBlob>(image);
   do ++last_;
-  while (last_ <= 0 || images_.contains(last_));
-  images_.emplace(last_, std::move(stored));
+  while (last_ <= 0 || values_.contains(last_));
+  values_.emplace(last_, std::move(stored));
   return {last_, 0};
 }
 
-void TKRVMemoryBlobStore::ReadBlob(TKRVSessionID, TKRVBlobReference reference,
-                                   TKRVBlobImage& image) {
-  const auto found = images_.find(reference.Page);
-  if (found == images_.end())
+std::shared_ptr<TKRVLentBlob> TKRVMemoryBlobStore::LendBlob(TKRVSessionID,
+                                                            TKRVBlobReference reference,
+                                                            const std::shared_ptr<TKRVValueFile>&) {
+  const auto found = values_.find(reference.Page);
+  if (found == values_.end())
     throw EKRVException(errors::MemoryTableHandleMissing, "Nil pointer occured");
-  image.Stream->LoadFromStream(*found->second.Stream);
-  image.BlockCount = found->second.BlockCount;
-  image.UncompressedSize = found->second.UncompressedSize;
+  return found->second;
+}
+
+void TKRVMemoryBlobStore::ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
+                                   TKRVBlobImage& image) {
+  LendBlob(session, reference, nullptr)->Read(image);
 }
 
 void TKRVMemoryBlobStore::DeleteBlob(TKRVSessionID, TKRVBlobReference reference) {
-  images_.erase(reference.Page);
+  values_.erase(reference.Page);
 }
 
 // Tables

@@ -201,9 +201,7 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                           : std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
   if (slot) {
     if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
-      image.Stream->LoadFromStream(*pending->Stream);
-      image.BlockCount = pending->BlockCount;
-      image.UncompressedSize = pending->UncompressedSize;
+      pending->CopyTo(image);
     } else if (const auto reference = TKRVBlobReference::Read(slot); reference.IsValue()) {
       Blobs()->ReadBlob(cursor.Session->SessionID, reference, image);
     }
@@ -292,7 +290,12 @@ bool TKRVTableData::CopyStoredBlob(std::byte* record, size_t fieldNo, TKRVCursor
     const std::lock_guard lock(table.Database.Lock());
     if (table.pendingBlobs_.Find(slot)) return false;
     const TKRVSessionID session = source.Session->SessionID;
-    if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
+    const auto file = Blobs()->FileForLentBlobs();
+    if (file && !source.Session->GetIgnorePageOwner())
+      image.Lent = table.Blobs()->LendBlob(session, reference, file);
+    if (image.Lent) {
+      // It is read when it is wanted.
+    } else if (const auto view = table.Blobs()->ViewBlob(session, reference)) {
       image = view->Copy();
     } else {
       image.Stream = MakeStreamToRead(source.InMemory);

@@ -5,6 +5,7 @@
 
 #include "krv_exception.h"
 #include "memory_manager.h"
+#include "recursive_lock.h"
 
 namespace krv {
 namespace {
@@ -104,28 +105,96 @@ std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(TKRVSe
   return RecordNoToRecordID(number - 1);
 }
 
+namespace {
+
+// A value that went to the file.
+class TSavedImage final : public TKRVLentBlob {
+ public:
+  TSavedImage(std::shared_ptr<TKRVValueFile> file, const TKRVBlobImage& image)
+      : file_(std::move(file)),
+        size_(image.Stream->GetSize()),
+        place_(file_->Allocate(size_)),
+        blockCount_(image.BlockCount),
+        uncompressedSize_(image.UncompressedSize) {
+    image.Stream->SetPosition(0);
+    ForEachPart([&](int64_t place, std::span<std::byte> part) {
+      LoadDataFromStream(part, *image.Stream, errors::BlobUnreadable);
+      file_->Write(place, part);
+    });
+  }
+
+  void Read(TKRVBlobImage& image) override {
+    image.BlockCount = blockCount_;
+    image.UncompressedSize = uncompressedSize_;
+    image.Stream->Reserve(size_);
+    ForEachPart([&](int64_t place, std::span<std::byte> part) {
+      file_->Read(place, part);
+      SaveDataToStream(part, *image.Stream, errors::BlobUnreadable);
+    });
+  }
+
+ private:
+  void ForEachPart(auto use) const {
+    constexpr int64_t kPart = 1 << 18;
+    std::vector<std::byte> part;
+    for (int64_t done = 0; done < size_; done += std::ssize(part)) {
+      part.resize(static_cast<size_t>(std::min(kPart, size_ - done)));
+      use(place_ + done, std::span(part));
+    }
+  }
+
+  const std::shared_ptr<TKRVValueFile> file_;
+  const int64_t size_, place_;
+  const int32_t blockCount_;
+  const int64_t uncompressedSize_;
+};
+
+}  // namespace
+
 TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(TKRVSessionID, const TKRVBlobImage& image) {
+  values_.push_back(Keep(image));
+  return {static_cast<int32_t>(values_.size()), 0};
+}
+
+TKRVTemporaryBlobStore::TValue TKRVTemporaryBlobStore::Keep(const TKRVBlobImage& image) {
+  constexpr size_t kLarge = 4096, kMostInMemory = 64 << 20;
+  if (image.Lent) return {.Copy = {}, .Lent = image.Lent};
   const auto size = static_cast<size_t>(image.Stream->GetSize());
+  if (file_ && size >= kLarge && bytesInMemory_ >= kMostInMemory) try {
+      return {.Copy = {}, .Lent = std::make_shared<TSavedImage>(file_, image)};
+    } catch (const EKRVWriteFailure&) {
+      // The disk has no room.
+    }
   const std::span place(images_.Allocate(size), size);
+  bytesInMemory_ += size;
   image.Stream->SetPosition(0);
   LoadDataFromStream(place, *image.Stream, errors::BlobUnreadable);
-  values_.push_back({place, image.BlockCount, image.UncompressedSize});
-  return {static_cast<int32_t>(values_.size()), 0};
+  return {.Copy = {place, image.BlockCount, image.UncompressedSize}, .Lent = nullptr};
 }
 
 std::optional<TKRVBlobView> TKRVTemporaryBlobStore::ViewBlob(TKRVSessionID,
                                                              TKRVBlobReference reference) {
+  const TValue& value = Find(reference);
+  return value.Lent ? std::nullopt : std::optional(value.Copy);
+}
+
+const TKRVTemporaryBlobStore::TValue& TKRVTemporaryBlobStore::Find(
+    TKRVBlobReference reference) const {
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
     throw EKRVException(errors::TemporaryRecordMissing, "Nil pointer occured");
   return values_[reference.Page - 1];
 }
 
-void TKRVTemporaryBlobStore::ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
+void TKRVTemporaryBlobStore::ReadBlob(TKRVSessionID, TKRVBlobReference reference,
                                       TKRVBlobImage& image) {
-  const TKRVBlobView value = *ViewBlob(session, reference);
-  SaveDataToStream(value.Image, *image.Stream, errors::BlobUnreadable);
-  image.BlockCount = value.BlockCount;
-  image.UncompressedSize = value.UncompressedSize;
+  const TValue& value = Find(reference);
+  if (const std::shared_ptr<TKRVLentBlob> lent = value.Lent) {
+    const RecursiveLock::Unlocked reading;  // the disk may take its time
+    return lent->Read(image);
+  }
+  SaveDataToStream(value.Copy.Image, *image.Stream, errors::BlobUnreadable);
+  image.BlockCount = value.Copy.BlockCount;
+  image.UncompressedSize = value.Copy.UncompressedSize;
 }
 
 }  // namespace krv

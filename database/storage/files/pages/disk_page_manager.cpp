@@ -319,6 +319,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 }
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
+  lentPages_.SaveAll();  // while nobody else writes the file
   if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
@@ -795,6 +796,7 @@ void TKRVDiskPageManager::ForEachHeader(
 
 void TKRVDiskPageManager::RemovePage(TKRVSessionID session, int32_t pageNo) {
   freeSpace_.CheckNotFreeSpacePage(pageNo);
+  lentPages_.SaveBeforeRemoving(pageNo);
   TKRVPageManager::RemovePage(session, pageNo);
 }
 
@@ -825,6 +827,17 @@ void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32
     ReadCommitted({image, (end - first) * PageSize()}, errors::LoadPage,
                   GetPagePosition(pages[first]));
     for (size_t i = first; i < end; ++i) CheckType(images.data() + i * PageSize(), PageType::Blobs);
+  }
+}
+
+void TKRVDiskPageManager::ReadLentPages(int32_t first, std::span<std::byte> images) const {
+  file_->ReadBuffer(images, errors::LoadPage, GetPagePosition(first));
+  std::optional<DatabaseCipher> cipher;  // of this thread
+  if (header_.encrypted) cipher.emplace(password_.Text);
+  for (size_t at = 0; at < images.size(); at += PageSize(), ++first) {
+    std::byte* const image = &images[at];
+    CheckType(image, PageType::Blobs);
+    if (cipher && !Decrypt(*cipher, image)) FailDecrypted(first);
   }
 }
 
@@ -922,15 +935,26 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   GrowCacheIfReadBefore(page.PageNo);
   if (!header_.encrypted) return;
   const PageHeader header = PageHeader::Read(page.Buffer);
-  const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());
-  const bool isDecrypted = cipher_.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data);
+  const bool isReadable = IsCipherType(static_cast<TKRVCipherType>(header.cipherType));
   // A process that was killed while it wrote may have left the end of a page as it was. What lists
   // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
-  page.IsDamaged = !isDecrypted || CRC32(0, data) != header.dataCrc;
-  if (page.IsDamaged && (!isDecrypted || isContent || !IsCopying(page.SessionID)))
-    throw EKRVException::CreateFmt(errors::PageChecksumWrong,
-                                   "Decrypt page error. Check CRC failed. PageNo: %d", page.PageNo);
+  page.IsDamaged = !Decrypt(cipher_, page.Buffer);
+  if (page.IsDamaged && (!isReadable || isContent || !IsCopying(page.SessionID)))
+    FailDecrypted(page.PageNo);
+}
+
+// A page as the file has it. False when it is damaged.
+bool TKRVDiskPageManager::Decrypt(DatabaseCipher& cipher, std::byte* page) const {
+  const PageHeader header = PageHeader::Read(page);
+  const std::span data(page + PageHeader::kSize, PageDataSize());
+  return cipher.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data) &&
+         CRC32(0, data) == header.dataCrc;
+}
+
+void TKRVDiskPageManager::FailDecrypted(int32_t pageNo) {
+  throw EKRVException::CreateFmt(errors::PageChecksumWrong,
+                                 "Decrypt page error. Check CRC failed. PageNo: %d", pageNo);
 }
 
 void TKRVDiskPageManager::CountChange(TKRVPage& page) {

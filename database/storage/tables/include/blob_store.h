@@ -17,6 +17,7 @@
 
 #include "session_ids.h"
 #include "stream.h"
+#include "value_file.h"
 
 namespace krv {
 
@@ -43,12 +44,30 @@ struct TKRVBlobReference {
   bool operator==(const TKRVBlobReference&) const = default;
 };
 
+struct TKRVBlobImage;
+
+// A stored value that stays as it is, also when its record is changed or deleted. Any thread may read it, without the
+// lock of the database.
+class TKRVLentBlob {
+ public:
+  virtual ~TKRVLentBlob() = default;
+  virtual void Read(TKRVBlobImage& image) = 0;  // as ReadBlob does
+};
+
 // What is stored of a value: the image that TKRVCompressedBLOBStream made, from its first byte to
 // its last, and two numbers without which it can't be read. The rest is in the field's definition.
 struct TKRVBlobImage {
   std::unique_ptr<TKRVStream> Stream;
   int32_t BlockCount = 0;
   int64_t UncompressedSize = 0;
+  std::shared_ptr<TKRVLentBlob> Lent = nullptr;  // has it all, in place of these
+
+  void CopyTo(TKRVBlobImage& copy) const {  // whose stream is empty
+    if (Lent) return Lent->Read(copy);
+    copy.Stream->LoadFromStream(*Stream);
+    copy.BlockCount = BlockCount;
+    copy.UncompressedSize = UncompressedSize;
+  }
 };
 
 // The same where it is stored.
@@ -73,6 +92,15 @@ class TKRVBlobStore {
   virtual void ReadBlob(TKRVSessionID session, TKRVBlobReference reference,
                         TKRVBlobImage& image) = 0;
   virtual void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) = 0;
+
+  // Saves whoever keeps the value a copy of it. Null where he has to make one. Before the value is deleted, it is saved
+  // to the file that he gives.
+  virtual std::shared_ptr<TKRVLentBlob> LendBlob(TKRVSessionID /*session*/, TKRVBlobReference,
+                                                 const std::shared_ptr<TKRVValueFile>&) {
+    return nullptr;
+  }
+  // That file, of a store whose WriteBlob takes images that are lent; else null.
+  virtual std::shared_ptr<TKRVValueFile> FileForLentBlobs() { return nullptr; }
 
   // Saves ReadBlob a copy, for most small values. The view ends when anybody uses the storage again.
   virtual std::optional<TKRVBlobView> ViewBlob(TKRVSessionID /*session*/, TKRVBlobReference) {

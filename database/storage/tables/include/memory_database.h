@@ -69,9 +69,11 @@ class TKRVMemoryBlobStore : public TKRVBlobStore {
   TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) override;
   void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(TKRVSessionID session, TKRVBlobReference reference) override;
+  std::shared_ptr<TKRVLentBlob> LendBlob(TKRVSessionID session, TKRVBlobReference reference,
+                                         const std::shared_ptr<TKRVValueFile>& file) override;
 
  private:
-  std::unordered_map<int32_t, TKRVBlobImage> images_;
+  std::unordered_map<int32_t, std::shared_ptr<TKRVLentBlob>> values_;
   int32_t last_ = 0;
 };
 

@@ -61,16 +61,31 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
 // It is emptied by making a new one.
 class TKRVTemporaryBlobStore : public TKRVBlobStore {
  public:
-  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : images_(!inMemoryOnly) {}
+  explicit TKRVTemporaryBlobStore(bool inMemoryOnly)
+      : file_(inMemoryOnly ? nullptr : std::make_shared<TKRVValueFile>()), images_(!inMemoryOnly) {}
 
   TKRVBlobReference WriteBlob(TKRVSessionID session, const TKRVBlobImage& image) override;
   void ReadBlob(TKRVSessionID session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(TKRVSessionID, TKRVBlobReference) override {}
   std::optional<TKRVBlobView> ViewBlob(TKRVSessionID session, TKRVBlobReference reference) override;
+  std::shared_ptr<TKRVLentBlob> LendBlob(TKRVSessionID, TKRVBlobReference reference,
+                                         const std::shared_ptr<TKRVValueFile>&) override {
+    return Find(reference).Lent;
+  }
+  std::shared_ptr<TKRVValueFile> FileForLentBlobs() override { return file_; }
 
  private:
+  struct TValue {
+    TKRVBlobView Copy;
+    std::shared_ptr<TKRVLentBlob> Lent;  // in its place
+  };
+  TValue Keep(const TKRVBlobImage& image);
+  const TValue& Find(TKRVBlobReference reference) const;
+
+  const std::shared_ptr<TKRVValueFile> file_;  // of large ones, unless all has to stay in memory
   TRowArena images_;
-  std::vector<TKRVBlobView> values_;  // a reference's page is the place in here, counted from 1
+  size_t bytesInMemory_ = 0;
+  std::vector<TValue> values_;  // a reference's page is the place in here, counted from 1
 };
 
 }  // namespace krv

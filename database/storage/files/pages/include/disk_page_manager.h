@@ -22,6 +22,7 @@
 #include "disk_commit.h"
 #include "file_header.h"
 #include "free_space.h"
+#include "lent_pages.h"
 #include "old_content.h"
 #include "page_manager.h"
 #include "reserved_pages.h"
@@ -117,6 +118,15 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
                  std::span<std::byte> images);
 
+  // For who keeps what committed pages of values have, without a copy. Null where that isn't sure to stay: others may
+  // write the file, it is damaged, or something in it has yet to be committed, and may be taken back.
+  TKRVLentPages* Lender() {
+    const bool isAllCommitted = !HasToFinish(kOnlySession) && !HasToFinish(kSystemSession);
+    return soleWriter_ && !commit_.IsKnownDamaged() && isAllCommitted ? &lentPages_ : nullptr;
+  }
+  // For the lender, from any thread: whole neighbouring pages, beginning with `first`.
+  void ReadLentPages(int32_t first, std::span<std::byte> images) const;
+
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
   // memory. Of a page that can't be read, the header has only zeros.
   void ForEachHeader(TKRVSessionID session, std::span<const int32_t> pages,
@@ -200,6 +210,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReturnReservedPages();
   void ReadCommitted(std::span<std::byte> bytes, int32_t errorCode, int64_t position);
   void ReadPlainPage(TKRVPage& page);
+  bool Decrypt(DatabaseCipher& cipher, std::byte* page) const;
+  [[noreturn]] static void FailDecrypted(int32_t pageNo);
   static std::array<std::byte, PageHeader::kSize> MakeValueHeader();
   void MarkUncommitted(std::span<const int32_t> pages, auto dataOf);
   void WritePages(std::span<const int32_t> pages,
@@ -257,6 +269,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
   TKRVReservedPages reserved_;
+  TKRVLentPages lentPages_{*this};
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);
