@@ -772,6 +772,21 @@ TEST_F(Substitutes, EachTakesWhatItsNameFindsWhenTheirCommonFontGoes) {
     EXPECT_EQ(NameOf(KJGetShadowFont(font)), later) << NameOf(font);
 }
 
+TEST_F(Substitutes, TextWhoseFontCameAndWentKeepsItsLetters) {
+  StartWith({nimbusSans.parent_path() / "NimbusMonoPS-Regular.otf", DejaVu("Sans")});
+  param.script = KJScriptArabic;
+  KJFontDict* font = KJFindOrFauxFont(context, "TestTypewriter", nullptr, &param, nullptr);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
+    const Path file = Install("typewriter.ttf");
+    Rescan();
+    EXPECT_FALSE(KJGetShadowFont(font));
+    remove(file);
+    Rescan();
+  }
+  EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
+}
+
 TEST_F(Substitutes, UprightTextIsUprightAgainWhenSuchAFaceComes) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusSans-Italic.otf"});

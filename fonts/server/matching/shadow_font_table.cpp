@@ -315,7 +315,6 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
     if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font))
       continue;
     Unlink(*other);
-    links_[other].answer.reset();
     links_[other].ownStyle.reset();
     ReloadFont(*other, record, names);
     other->fromScan = font.fromScan;

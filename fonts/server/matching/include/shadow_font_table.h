@@ -64,7 +64,7 @@ class ShadowFontTable final : public ShadowFonts {
 
   struct Links {
     KJFontDict* shadow = nullptr;       // of a stand-in
-    std::optional<Answer> answer;       // of a stand-in that a search made
+    std::optional<Answer> answer;       // of a stand-in that a search made, even if its font came
     std::optional<FaceStyle> ownStyle;  // of an installed font whose file is gone
     Vector<KJFontDict*> dependents;     // the stand-ins whose shadow this font is
   };
