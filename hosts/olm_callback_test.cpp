@@ -262,6 +262,20 @@ TEST_F(Callbacks, MayAskThePortThatCallsThem) {
   };
   FillWith(NewVirtualPaint());
   EXPECT_FALSE(draw.GetError(port));
+
+  // Of an image that was fetched in part the port shows the client's own.
+  const auto imageOf = [this](ZEVContainer* paint) {
+    ZEVContainer* image = nullptr;
+    OLMPaintInterface.GetImageParameters(paint, &image, nullptr, nullptr);
+    return image;
+  };
+  ZEVContainer* image = imageOf(Keep(NewVirtualPaint()));
+  act = [&] {
+    if (ZEVContainer* shown = imageOf(OLMGStatePortInterface.GetColorServer(port)))
+      EXPECT_EQ(shown, image);
+  };
+  draw.SetAlphaServer(port, NewVirtualPaint(), nullptr, 0);
+  Failure(draw.Image(port, image, nullptr, 0));
 }
 
 // The client drops its last reference to the port, the list, the paint: whatever is at work.

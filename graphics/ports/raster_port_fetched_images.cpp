@@ -154,9 +154,11 @@ RunBuffer RasterPort::RunOf(const RectF& rect, const FloatMatrix& matrix, const 
   return run;
 }
 
-// Painted like any other image, if it isn't too large.
+// Its pixels go straight to the device, like those of any other image, if they aren't too many. Otherwise it
+// needs a paint, and the answer is false.
 bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix,
                                    uint32_t flags) {
+  if (!FindPlainDevice(*image)) return false;
   const FloatMatrix toDevice = FloatMatrix::Concat(matrix, GetMatrix());
   const RectF reach = toDevice.TransformRectBounds(RectCast<float>(image->Bounds()));
   Rect32 needed;

@@ -58,8 +58,8 @@ RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return nullptr;
   const ColorSpace& space = *image.GetColorSpace();
   const bool isPlain =
-      image.Pixels() && !image.IsEPS() && !image.GetChromaKey() && image.Decode().empty() &&
-      image.Matte().empty() && space.GetFamily() <= ColorFamily::Lab &&
+      (image.Pixels() || image.IsVirtual()) && !image.IsEPS() && !image.GetChromaKey() &&
+      image.Decode().empty() && image.Matte().empty() && space.GetFamily() <= ColorFamily::Lab &&
       space.SameColors(*device->Image()->GetColorSpace()) && !device->SharesMemoryWith(image);
   return isPlain ? device : nullptr;
 }
