@@ -246,6 +246,18 @@ TEST_F(FontNames, TheNewerOfTwoVersionsServes) {
   EXPECT_EQ(paths[0], (Fonts() / "b/DejaVuSans.ttf").string());
 }
 
+TEST_F(FontNames, ACondensedFaceThatCallsItselfPlainIsNotThePlainOne) {
+  constexpr uint32_t kPlain = 400 << 16 | 5;  // weight and width
+  const char* condensed = "DejaVuSansCondensed.ttf";
+  Install(dejaVu / "DejaVuSans.ttf");
+  machine.Write(Fonts() / condensed,
+                WithNumber(Renamed(condensed, "DejaVuSansCondensed", "ADejaVSansCondensed"), "OS/2",
+                           4, kPlain));
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("DejaVu Sans", Style()), "DejaVuSans");
+  EXPECT_EQ(Ask("DejaVu Sans Condensed"), "ADejaVSansCondensed");
+}
+
 TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   constexpr size_t kItalicAngle = 4;
   constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;

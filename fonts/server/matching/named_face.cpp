@@ -56,6 +56,7 @@ class NamedFaceSearch {
       const FaceStyle found = StyleOf(*font);
       faces.emplace_back(
           Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),
+               StyleDistance(style, StyleOfPSName(font->FontName().view())),
                DesignSizeDistance(size, font->FontName().view()),
                font->context != ContextOrSystem(context_)),
           NamedFace{font});
@@ -90,9 +91,10 @@ class NamedFaceSearch {
 
  private:
   // Whether the name differs in capitals and blanks; whether the boldness, slant or width does; by how
-  // much; how far the size is off for which the face was drawn; whether the font is the system's though
-  // the context may have one.
-  using Rank = std::tuple<bool, bool, int32_t, int32_t, bool>;
+  // much, and by how much if the face's own name is right: some condensed faces call themselves plain;
+  // how far the size is off for which the face was drawn; whether the font is the system's though the
+  // context may have one.
+  using Rank = std::tuple<bool, bool, int32_t, int32_t, int32_t, bool>;
 
   Vector<NameIndex::Entry> EntriesOf(std::string_view name) const {
     if (releases_ == Releases::Others) return known_.names.FindOtherReleases(name);
