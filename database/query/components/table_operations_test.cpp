@@ -1,0 +1,238 @@
+// Tables as wholes: made, restructured, imported and copied.
+
+#include <gtest/gtest.h>
+
+#include "expect_error.h"
+#include "test_table.h"
+
+namespace krv {
+namespace {
+
+TEST_F(TableTest, IsRestructuredWithItsData) {
+  table.Close();
+  EXPECT_TRUE(table.AdvFieldDefs.IsEmpty());
+  TKRVAdvFieldDefs& fields = table.RestructureFieldDefs;
+  ASSERT_EQ(table.RestructureIndexDefs.size(), 2u);
+  EXPECT_TRUE(fields[0].Required);
+  fields[1].Name = "FullName";
+  fields[2].SetDataType(AdvancedType::String, 4);
+  fields.Delete("notes");
+  EXPECT_KRV_ERROR(fields.Delete("Notes"), 30349, "Field 'Notes' not found");
+  fields.AddFieldDef("City", AdvancedType::String, 10).DefaultValue.SetAsString("Ulm");
+  table.RestructureIndexDefs[1].Fields = "Year;FullName";
+  table.RestructureIndexDefs[1].MaxIndexedSizes = "; 3";
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  EXPECT_EQ(table.RestructureIndexDefs[1].MaxIndexedSizes, "20;3");
+  table.Open();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  EXPECT_EQ(table.FieldByName("FullName").AsString(), "Anna");
+  EXPECT_EQ(table.FieldByName("Year").AsString(), "1990");
+  EXPECT_EQ(table.FieldByName("City").AsString(), "Ulm");
+
+  // A value that the new structure refuses leaves everything as it was.
+  fields[2].MaxValue.SetAsString("1999");
+  table.Close();
+  EXPECT_ANY_THROW(table.RestructureTable(log));
+  table.Open();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  EXPECT_EQ(table.Fields().size(), 4u);
+}
+
+TEST_F(TableTest, GivesAFieldOfAnotherTypeANewDefault) {
+  table.Close();
+  TKRVAdvFieldDef& year = table.RestructureFieldDefs[2];
+  year.DefaultValue = 1990;
+  std::string log;
+  ASSERT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureFieldDefs[2].SetDataType(AdvancedType::String, 9);
+  table.RestructureFieldDefs[2].DefaultValue.SetAsString("long ago");
+  ASSERT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureFieldDefs[2].SetDataType(AdvancedType::SmallInt, 0);
+  EXPECT_FALSE(table.RestructureTable(log)) << "the default is no number";
+  table.Open();
+  table.Append();
+  EXPECT_EQ(table.FieldByName("Year").AsString(), "long ago");
+  table.Cancel();
+}
+
+TEST_F(TableTest, KeepsTheDataOfAFieldThatTakesTheNameOfADroppedOne) {
+  table.Close();
+  table.RestructureFieldDefs.Delete("Notes");
+  table.RestructureFieldDefs[1].Name = "Year";
+  table.RestructureFieldDefs[2].Name = "Name";
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureIndexDefs.pop_back();
+  table.RestructureFieldDefs.Delete("Name");
+  table.RestructureFieldDefs[1].Name = "Name";
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, IsImportedAndCopied) {
+  MemoryTable import("Import");
+  std::string log;
+  EXPECT_TRUE(import.ImportTable(table, log)) << log;
+  import.Open();
+  EXPECT_EQ(import.Names(), "Anna Bert Carl Dora ");
+  EXPECT_EQ(import.IndexDefs.size(), 2u);
+  import.Close();
+  MemoryTable closed("People");
+  EXPECT_THROW(import.ImportTable(closed, log), EDatabaseError);
+  import.Open();
+  EXPECT_EQ(import.GetRecordCount(), 4);
+  import.DeleteTable();
+
+  int last = 0;
+  table.OnCopyProgress = [&](TComponent&, int percent, bool&) { last = percent; };
+  EXPECT_TRUE(table.CopyTable("Copy", "", {}, {}, log)) << log;
+  EXPECT_EQ(last, 100);
+  EXPECT_KRV_ERROR(table.CopyTable("Copy", "", {}, {}, log), 30448, "Table '");
+  EXPECT_KRV_ERROR(table.CopyTable("people", "", {}, {}, log), 30447, "Cannot copy table");
+  table.AfterCopy = [](TComponent&) { throw EAbort(); };
+  EXPECT_THROW(table.CopyTable("Copy", "", {}, {{}, true, true}, log), EAbort);
+  EXPECT_KRV_ERROR(table.CopyTable("Copy", "", {}, {}, log), 30448, "Table '");
+  MemoryTable copy("Copy");
+  EXPECT_TRUE(copy.Exists());
+  copy.RenameTable("Copy2");
+  copy.EmptyTable();
+  copy.Open();
+  EXPECT_TRUE(copy.IsEmpty());
+  copy.DeleteTable();
+  EXPECT_FALSE(copy.Exists());
+}
+
+TEST_F(TableTest, IsImportedWithTheColumnsThatItsPersistentFieldsLeaveOut) {
+  MemoryTable names("People"), copy("Copy");
+  names.AddDataField({.Name = "Name", .DataType = ftString, .Size = 20});
+  names.Open();
+  std::string log;
+  EXPECT_TRUE(copy.ImportTable(names, log)) << log;
+  copy.Open();
+  copy.SetIndexName("ByYear");
+  EXPECT_EQ(copy.Names(), "Bert Anna Carl Dora ");
+  EXPECT_EQ(copy.FieldByName("Year").AsInteger(), 2001);
+  copy.DeleteTable();
+}
+
+// A data set that isn't the engine's. It has one record: a number and a picture behind a header.
+class ForeignPicture : public TDataSet {
+ public:
+  ForeignPicture() {
+    FieldDefs = {{.Name = "Id", .DataType = ftInteger}, {.Name = "Image", .DataType = ftGraphic}};
+  }
+  ~ForeignPicture() override { Close(); }
+
+  std::unique_ptr<TKRVStream> CreateBlobStream(TField&, TBlobStreamMode) override { return {}; }
+  void SetFieldData(TField&, const TKRVVariant&) override {}
+  bool GetFieldData(const TField& field, TKRVVariant& value) override {
+    constexpr char kImage[] = {1, 0, 0, 1, 3, 0, 0, 0, 'd', 'o', 't'};
+    value = Number(7);
+    if (field.IsBlob()) value.SetData(std::as_bytes(std::span(kImage)), BaseType::Blob);
+    return true;
+  }
+
+ private:
+  void OpenCursor() override { CreateFields(); }
+  void CloseCursor() override { DestroyFields(); }
+  TRecordBuffer AllocRecordBuffer() override { return AllocBytes(1); }
+  TGetResult GetRecord(std::byte*, TGetMode mode) override {
+    place_ += (mode == gmNext) - (mode == gmPrior);
+    return place_ < 0 ? grBOF : place_ > 0 ? grEOF : grOK;
+  }
+  void InternalFirst() override { place_ = -1; }
+  void InternalLast() override { place_ = 1; }
+  void InternalSetToRecord(const std::byte*) override { place_ = 0; }
+  TBookmark GetBookmarkData(const std::byte*) override { return TBookmark(1); }
+  void InternalGotoBookmark(const TBookmark&) override { place_ = 0; }
+  void InternalInitRecord(std::byte*) override {}
+  void InternalPost() override {}
+  void InternalDelete() override {}
+
+  int place_ = -1;
+};
+
+TEST(Table, ImportsAForeignDataSetWithItsIndexes) {
+  ForeignPicture source;
+  source.Open();
+  MemoryTable import("Import");
+  std::string log;
+  TIndexDefs indexes;
+  indexes = {{.Fields = "Id", .Primary = true}, {.Name = "Computed"}};
+  EXPECT_FALSE(import.ImportTable(source, log, indexes));
+  EXPECT_EQ(log, "Cannot import index 'Computed'. Index type is not supported, index skipped\r\n");
+  import.SetIndexName("idxPrimaryKey");
+  import.Open();
+  EXPECT_EQ(import.GetRecordCount(), 1);
+  EXPECT_EQ(import.FieldByName("Id").AsInteger(), 7);
+  EXPECT_EQ(import.FieldByName("Image").AsString(), "dot");
+  import.DeleteTable();
+}
+
+TEST(Table, GoesOnCountingAfterAnImport) {
+  MemoryTable source("Source"), import("Import");
+  source.FieldDefs = {{.Name = "Name", .DataType = ftString, .Size = 9},
+                      {.Name = "Id", .DataType = ftAutoInc}};
+  source.CreateTable();
+  const auto add = [](TKRVTable& table) {
+    table.Append();
+    table.FieldByName("Name").SetAsString("new");
+    table.Post();
+    return table.FieldByName("Id").AsInteger();
+  };
+  source.Open();
+  add(source);
+  EXPECT_EQ(add(source), 2);
+  source.Delete();
+  std::string log;
+  EXPECT_TRUE(import.ImportTable(source, log)) << log;
+  import.Open();
+  EXPECT_EQ(add(import), 3) << "2 was deleted";
+  import.DeleteTable();
+  source.DeleteTable();
+}
+
+TEST_F(TableTest, StaysWhenAnImportInItsPlaceIsNotComplete) {
+  class Unreadable : public ForeignPicture {
+    bool GetFieldData(const TField&, TKRVVariant&) override { throw EDatabaseError("no"); }
+  } unreadable;
+  unreadable.Open();
+  table.Close();
+  std::string log;
+  EXPECT_FALSE(table.ImportTable(unreadable, log));
+  EXPECT_NE(log.find("'People' is as it was"), std::string::npos) << log;
+
+  ForeignPicture picture;
+  picture.Open();
+  table.OnImportProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
+  EXPECT_FALSE(table.ImportTable(picture, log));
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  table.Close();
+
+  table.OnImportProgress = nullptr;
+  EXPECT_TRUE(table.ImportTable(picture, log));
+  table.Open();
+  EXPECT_EQ(table.FieldByName("Image").AsString(), "dot");
+}
+
+TEST(Table, RefusesImpossibleDefinitions) {
+  MemoryTable table("Wrong");
+  EXPECT_THROW(TKRVTable().Open(), EDatabaseError) << "without a database";
+  table.FieldDefs = {{.Name = "Text", .DataType = ftString}};
+  EXPECT_KRV_ERROR(table.CreateTable(), 30453,
+                   "Cannot create table 'Wrong' with field: Text STRING(0)");
+  table.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+  table.IndexDefs = {{.Name = "I", .Fields = "Name"}};
+  EXPECT_KRV_ERROR(table.CreateTable(), 20050, "Cannot find index field 'Name'");
+  table.IndexDefs.clear();
+  TKRVAdvFieldDef& blob = table.AdvFieldDefs.AddFieldDef("Blob", AdvancedType::Blob);
+  blob.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
+  blob.BlobCompressionMode = 10;
+  EXPECT_KRV_ERROR(table.CreateTable(), 20257, "Invalid BlobCompressionMode");
+}
+
+}  // namespace
+}  // namespace krv
