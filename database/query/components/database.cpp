@@ -209,7 +209,7 @@ void TKRVDatabase::SetDatabaseFileName(std::string_view name) {
   if (name == fileName_) return;
   Close();
   fileName_ = name;
-  isFileMissed_ = !std::filesystem::exists(fileName_);
+  fileUnseen_ = std::filesystem::exists(fileName_) ? FileUnseen::No : FileUnseen::Missed;
   looks_ = {};
 }
 
@@ -300,16 +300,23 @@ void TKRVDatabase::Open(TListsLock& lists) {
     }
   }
   if (!temporary_ && !std::filesystem::exists(fileName_)) {
-    isFileMissed_ = true;
+    fileUnseen_ = FileUnseen::Missed;
     throw EDatabaseMissing(WithName("Database file '" + fileName_ + "' does not exist", this));
   }
   // Only the databases of the process are there without a component that knows their file.
   if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
     throw EDatabaseMissing(WithName("No database is named '" + databaseName_ + "'", this));
   }
-  connection_ = std::make_shared<Connection>(Connect(lists));
+  try {
+    connection_ = std::make_shared<Connection>(Connect(lists));
+  } catch (...) {
+    // Whoever can't look has seen neither the file nor its tables, and replaces none of them.
+    fileUnseen_ = FileUnseen::Refused;
+    looks_.NoteAll({});
+    throw;
+  }
   handle_ = connection_->File.get();
-  isFileMissed_ = false;
+  fileUnseen_ = FileUnseen::No;
   session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
 }
 

@@ -302,8 +302,15 @@ void TKRVDatabase::CreateDatabase() {
   const auto handle = MakeHandle();
   std::error_code isMissing;
   const auto size = std::filesystem::file_size(fileName_, isMissing);
-  const bool mayReplace = !std::exchange(isFileMissed_, false) || size == 0;
-  if (!isMissing && !mayReplace) return;
+  const bool isThere = !isMissing && size > 0;
+  if (isThere && fileUnseen_ == FileUnseen::Refused)
+    DatabaseError(
+        "Cannot create '" + fileName_ +
+            "': there is a file that could not be opened. If nobody needs it any more, delete "
+            "it first",
+        this);
+  looks_.NoteAll({});  // the tables of a new one
+  if (std::exchange(fileUnseen_, FileUnseen::No) == FileUnseen::Missed && isThere) return;
   if (!isMissing || fileName_.empty()) return handle->CreateDatabase();
   // Others may be about to open it: they find a whole database or no file.
   NewFile made(fileName_, Settings.Password);
@@ -329,7 +336,7 @@ void TKRVDatabase::DeleteDatabase() {
   if (!RetryWithSleep(kTimeToLook, isKept)) RaiseInUse("delete");
   std::error_code error;
   std::filesystem::remove(fileName_, error);
-  isFileMissed_ = !error;
+  if (!error) fileUnseen_ = FileUnseen::Missed;
   if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);
 }
 

@@ -199,6 +199,7 @@ TEST_F(DatabaseTest, AsksForThePassword) {
 
 TEST_F(DatabaseTest, KeepsTablesThatAProgramCouldNotSee) {
   database.Settings.Password.Text = "secret";
+  database.MultiUser = true;
   database.CreateDatabase();
   database.Open();
   AddPeople(3);
@@ -210,18 +211,41 @@ TEST_F(DatabaseTest, KeepsTablesThatAProgramCouldNotSee) {
     self.Settings.Password.Text = "secret";
     retry = isAnswered;
   };
-  using Look = void (*)(TKRVTable&);
-  for (const Look look : {Look([](TKRVTable& people) { people.Exists(); }),
-                          Look([](TKRVTable& people) { people.Open(); }),
-                          Look([](TKRVTable& people) { people.UpdateDefs(); })}) {
-    TKRVTable people;
-    people.SetDatabaseName("Company");
-    people.SetTableName("People");
-    people.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+  using Look = void (*)(TKRVDatabase&, TKRVTable&);
+  for (const Look look : {Look([](TKRVDatabase&, TKRVTable&people) { people.Exists(); }),
+                          Look([](TKRVDatabase&, TKRVTable&people) { people.Open(); }),
+                          Look([](TKRVDatabase&, TKRVTable&people) { people.UpdateDefs(); }),
+                          Look([](TKRVDatabase&file, TKRVTable&) { file.TableExists("People"); }),
+                          Look([](TKRVDatabase&file, TKRVTable&) { file.GetTablesList(); })}) {
+    TKRVTable people, other;
+    for (TKRVTable* const table : {&people, &other}) {
+      table->SetDatabaseName("Company");
+      table->SetTableName("People");
+      table->FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+    }
     isAnswered = false;
-    EXPECT_KRV_ERROR(look(people), 30445, "Cannot open database");
+    EXPECT_KRV_ERROR(look(database, people), 30445, "Cannot open database");
+    EXPECT_THROW(database.CreateDatabase(), EDatabaseError);
     isAnswered = true;
+    EXPECT_KRV_ERROR(other.CreateTable(), 30247, "Cannot create table");
     EXPECT_KRV_ERROR(people.CreateTable(), 30247, "Cannot create table");
+    EXPECT_EQ(CountPeople(), 3);
+
+    TKRVDatabase second;
+    second.SetDatabaseName("Second");
+    second.SetDatabaseFileName(file);
+    second.Settings.Password.Text = "secret";
+    second.MultiUser = true;
+    second.Open();
+    {
+      TKRVTable alone;
+      alone.SetDatabaseName("Second");
+      alone.SetTableName("People");
+      alone.Exclusive = true;
+      alone.Open();
+      EXPECT_KRV_ERROR(people.Open(), 20209, "Cannot open table");
+    }
+    EXPECT_KRV_ERROR(other.CreateTable(), 30247, "Cannot create table");
     EXPECT_EQ(CountPeople(), 3);
     database.Close();
     database.Settings.Password = {};

@@ -80,7 +80,13 @@ void TKRVTable::NoteLook(bool isThere) {
 }
 
 bool TKRVTable::MayReplace() const {
-  return isThere_.value_or(!Database().looks_.IsMissed(tableName_));
+  return isThere_.value_or(true) && !Database().looks_.IsMissed(tableName_);
+}
+
+void TKRVTable::OpenToLook(TKRVLocalCursor& cursor) {
+  NoteLook(false);  // should that fail
+  cursor.Open();
+  NoteLook(true);
 }
 
 // Opening
@@ -97,8 +103,7 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
   cursor->IsTemporary = temporary_;
   cursor->InMemory = InMemory() || Database().DisableTempFiles;
   cursor->FollowsIndexes = true;
-  cursor->Open();
-  NoteLook(true);
+  OpenToLook(*cursor);
   ReadIndexDefs(*cursor);
   cursor->SetIndexName(FindIndexName());
   ownCursor_ = std::move(cursor);
@@ -219,8 +224,7 @@ void TKRVTable::UpdateDefs() {
   isThere_ = false;
   const DatabaseWork work(*this);
   TKRVLocalCursor cursor = MakeCursor();
-  cursor.Open();
-  NoteLook(true);
+  OpenToLook(cursor);
   ReadFieldDefs(cursor);
   ReadIndexDefs(cursor);
   NoteReading(cursor);

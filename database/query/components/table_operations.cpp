@@ -305,8 +305,10 @@ bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
   TKRVProgressReport report(*this, BeforeCopy, OnCopyProgress, AfterCopy, "Copy Table...",
                             Database().SilentMode);
   if (!options.Progress) options.Progress = [&report](int percent) { return report.Show(percent); };
-  return krv::CopyTable(Handle(), tableName_, fileName.empty() ? Handle() : other, newName, options,
-                        log);
+  if (!fileName.empty()) return krv::CopyTable(Handle(), tableName_, other, newName, options, log);
+  const bool isWhole = krv::CopyTable(Handle(), tableName_, Handle(), newName, options, log);
+  Database().looks_.Note(newName, Handle().TableExists(newName));
+  return isWhole;
 }
 
 }  // namespace krv

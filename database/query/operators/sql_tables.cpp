@@ -14,21 +14,13 @@ namespace krv {
 
 namespace {
 
-class TTableMissing : public EKRVException {
- public:
-  explicit TTableMissing(const EKRVException& failure) : EKRVException(failure) {}
-};
-
 TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
   try {
     cursor.Open();
   } catch (const std::exception& error) {
-    const auto failure =
-        EKRVException::CreateFmt(errors::TableNotOpened, "Cannot open table %s, InMemory = %d: %s",
-                                 name.TableName, name.InMemory, error.what());
-    const auto* const cause = dynamic_cast<const EKRVException*>(&error);
-    if (cause && cause->NativeError == errors::CursorTableMissing) throw TTableMissing(failure);
-    throw failure;
+    throw EKRVException::CreateFmt(errors::TableNotOpened,
+                                   "Cannot open table %s, InMemory = %d: %s", name.TableName,
+                                   name.InMemory, error.what());
   }
   return cursor;
 }
@@ -161,7 +153,7 @@ std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) 
     auto table = std::make_unique<TOpenTable>(FindSession(name), name);
     NoteLook(name, true);
     return table;
-  } catch (const TTableMissing&) {
+  } catch (...) {
     NoteLook(name, false);
     throw;
   }

@@ -168,6 +168,11 @@ void TKRVDDLAlterTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
   Wrapped(errors::AlterTableFailed, "Error altering table: '%s'",
           [&] { Alter(session, tables.Context()); });
+  if (AlterKind != TKRVAlterKind::RenameTable) return;
+  tables.NoteLook(Table, false);
+  TKRVTableName renamed = Table;
+  renamed.TableName = NewName;
+  tables.NoteLook(renamed, true);
 }
 
 void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context) {

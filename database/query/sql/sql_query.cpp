@@ -140,6 +140,7 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
       throw std::runtime_error(log);
     RowsAffected = records.Count();
   });
+  if (into.DatabaseName.empty()) tables.NoteLook(target, true);
   IsResultStored = true;
   ResultReadOnly = !RequestLive;
   try {

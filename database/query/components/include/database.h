@@ -114,6 +114,7 @@ class TKRVDatabase : public TComponent {
   // repaired: what they store in it would be lost.
   // Replaces a file of that name, with all its data; but none that has come since the component was given the
   // name, and missed it: so the first one stays of several programs that find no file, and make one each.
+  // EDatabaseError when the component has just failed to open the file: what is in there may be needed.
   void CreateDatabase();
   void DeleteDatabase();
   void TruncateDatabaseFile();  // gives unused pages back to the file system
@@ -200,7 +201,9 @@ class TKRVDatabase : public TComponent {
                   std::string& errors);
 
   std::string databaseName_, fileName_, sessionName_;
-  bool isFileMissed_ = false;  // when it was last looked for
+  // Why the component doesn't know what is in the file: there was none, or it could not be opened.
+  enum class FileUnseen : uint8_t { No, Missed, Refused };
+  FileUnseen fileUnseen_ = FileUnseen::No;
   bool keepConnection_ = true;
   bool temporary_ = false;  // made by its session for a data set
   int useCount_ = 0;        // by data sets

@@ -161,6 +161,7 @@ class TKRVTable : public TKRVDataSet {
   void CheckTableName() const;
   TKRVTableStructure CompleteDefs();  // what CreateTable goes by
   void NoteLook(bool isThere);
+  void OpenToLook(TKRVLocalCursor& cursor);
   bool MayReplace() const;  // the table of this name
   void CheckNoTransaction(int32_t code, std::string_view operation) const;
   TKRVLocalCursor MakeCursor() const;

@@ -1,5 +1,5 @@
-// What the threads of a program were last told of the tables of a database. Who knows of none doesn't mean to replace
-// one: that has come since, from another program or thread.
+// What the threads of a program were last told of the tables of a database. A program that knows of no table doesn't
+// mean to replace one: that has come since, from another program or thread, or was there when looking for it failed.
 #pragma once
 
 #include <string>
@@ -10,7 +10,8 @@ namespace krv {
 
 class TKRVTableLooks {
  public:
-  void Note(std::string_view table, bool isThere);       // this thread knows it now
+  // This thread knows it now. A look that fails has found none.
+  void Note(std::string_view table, bool isThere);
   void NoteAll(const std::vector<std::string>& tables);  // that there are; others aren't
   bool IsMissed(std::string_view table) const;
 

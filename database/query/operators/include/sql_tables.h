@@ -52,7 +52,7 @@ class TKRVSQLTables {
   TTablePtr OpenToChange(const TKRVTableName& name);
   // One that nobody else uses, in whatever state it was.
   std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name);
-  // Whether the program has seen the table, or was told that there is none.
+  // Whether the program has seen the table. Else it was told that there is none, or could not look.
   void NoteLook(const TKRVTableName& name, bool isThere);
 
   // Keeps others from changing a table that a statement reads: from its first row until Unlock.
