@@ -15,9 +15,9 @@ namespace krv {
 namespace {
 
 // Changes that are kept in memory until they are committed together. A few pictures of a database with a password
-// may be much.
+// may be much, and so may an index be.
 constexpr int64_t kRecordsPerCommit = 10000;
-constexpr size_t kMemoryPerCommit = 64 << 20;
+constexpr size_t kMemoryPerCommit = 16 << 20;
 
 void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
   const auto tableField = static_cast<size_t>(source.FieldDefs[field].TableFieldNo);
@@ -77,6 +77,9 @@ class CopyTransaction {
     End();
     Begin();
   }
+  void CommitIfMuch() {
+    if (MemoryManager.AllocatedSize() > memory_ + kMemoryPerCommit) CommitSoFar();
+  }
   void Commit() {
     End();
     done_ = true;
@@ -86,6 +89,7 @@ class CopyTransaction {
   void Begin() {
     cursor_.BeginImplicitTransaction();
     if (isAllOrNothing_) cursor_.BeginChanges();
+    memory_ = MemoryManager.AllocatedSize();
   }
   void End() {
     if (isAllOrNothing_) cursor_.EndChanges();
@@ -94,6 +98,7 @@ class CopyTransaction {
 
   TKRVLocalCursor& cursor_;
   const bool isAllOrNothing_;
+  size_t memory_ = 0;  // that was in use when it began
   bool done_ = false;
 };
 
@@ -178,7 +183,6 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
     }
   };
   int64_t number = 1;
-  size_t memory = MemoryManager.AllocatedSize();
   bool isEnded = false;
   for (; next(); ++number) {
     record.Select();
@@ -208,11 +212,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       dest.Cancel();
       complete = false;
     }
-    if (number % kRecordsPerCommit == 0 ||
-        MemoryManager.AllocatedSize() > memory + kMemoryPerCommit) {
-      transaction.CommitSoFar();
-      memory = MemoryManager.AllocatedSize();
-    }
+    number % kRecordsPerCommit == 0 ? transaction.CommitSoFar() : transaction.CommitIfMuch();
     if ((number - 1) % step == 0 && options.Progress) {
       const double part = count > 0 ? static_cast<double>(number) / static_cast<double>(count) : 1;
       const int percent =
@@ -234,7 +234,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
   if (!isEnded) source.ContinueCounters(dest, destFields);
   if (postponesKeys && !isEnded) {
     transaction.CommitSoFar();
-    dest.MakeKeys();
+    dest.MakeKeys([&] { transaction.CommitIfMuch(); });
     hasKeys = dest.StatusCode == csOk;
     if (!hasKeys && options.IgnoreErrors) return false;
     if (!hasKeys)

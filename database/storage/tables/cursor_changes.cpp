@@ -231,12 +231,12 @@ void TKRVLocalCursor::PostponeKeys() {
   table.Indexes->Postpone();
 }
 
-void TKRVLocalCursor::MakeKeys() {
+void TKRVLocalCursor::MakeKeys(const std::function<void()>& onFilled) {
   TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   StatusCode = csOk;
   try {
-    table.Indexes->Fill(Session->SessionID);
+    table.Indexes->Fill(Session->SessionID, onFilled);
   } catch (const EKRVException& refusal) {
     if (!TKRVBaseConstraintManager::IsDuplicate(refusal)) throw;
     StatusCode = csPostFailed;

@@ -46,11 +46,11 @@ void TKRVBaseIndexManager::BuildIndex(TKRVSessionID session, TKRVIndexDef& def) 
   def.ChangeCounter = table_.Records->ChangeCounter;
 }
 
-void TKRVBaseIndexManager::Fill(TKRVSessionID session) {
+void TKRVBaseIndexManager::Fill(TKRVSessionID session, const std::function<void()>& onFilled) {
   arePostponed_ = false;
   std::vector<TKRVBTreeRecordIndex*> indexes;
   for (const TKRVIndexDef& def : Defs) indexes.push_back(&GetIndex(def.ObjectID));
-  if (const auto* const refused = FillIndexes(indexes, *table_.Records, session)) {
+  if (const auto* const refused = FillIndexes(indexes, *table_.Records, session, onFilled)) {
     const TKRVIndexDef* const def = Defs.FindByObjectID(refused->ID);
     TKRVBaseConstraintManager::RefuseDuplicate(def->Primary, def->Name);
   }

@@ -31,7 +31,7 @@ bool TKRVBTreeRecordIndex::Create(TKRVSessionID session) {
 
 bool TKRVBTreeRecordIndex::Fill(TKRVSessionID session) {
   TKRVBTreeRecordIndex* const self = this;
-  return FillIndexes({&self, 1}, records_, session) == nullptr;
+  return FillIndexes({&self, 1}, records_, session, [] {}) == nullptr;
 }
 
 void TKRVBTreeRecordIndex::InsertKey(TKRVSessionID session, const std::byte* record,

@@ -18,26 +18,38 @@ namespace {
 
 constexpr size_t kBatchBytes = size_t{128} << 20, kTogether = size_t{256} << 20;
 
+// The tree's key, the record's ID and the longer key.
+struct TEntry {
+  const std::byte* key;
+  uint64_t prefix;
+};
+
+// Memory to sort in, for one index after the other.
+struct TSortMemory {
+  std::vector<TEntry> order, spare;
+};
+
 class TIndexFiller {
  public:
-  TIndexFiller(TKRVBTreeRecordIndex& index, TKRVBaseRecordManager& records, TKRVSessionID session)
+  TIndexFiller(TKRVBTreeRecordIndex& index, TKRVBaseRecordManager& records, TKRVSessionID session,
+               TSortMemory& sorting)
       : index_(index),
         records_(records),
         session_(session),
+        order_(sorting.order),
+        spare_(sorting.spare),
         count_(static_cast<size_t>(std::max<int64_t>(records.RecordCount, 1))),
-        longer_(keys_, LongestKey()) {
-    order_.reserve(std::min(mostEntries_, count_));
-  }
+        longer_(keys_, LongestKey()) {}
 
   size_t ExpectedBytes() const { return std::min(mostEntries_, count_) * entrySize_; }
 
   void Add(const std::byte* record, TKRVRecordID id) {
-    if (order_.size() == mostEntries_) WriteBatch();
-    std::byte* const entry = memory_.Allocate(entrySize_);
+    if (entries_ == mostEntries_) WriteBatch();
+    if (entries_ % kBlock == 0) blocks_.push_back(memory_.Allocate(kBlock * entrySize_));
+    std::byte* const entry = blocks_.back() + entries_++ % kBlock * entrySize_;
     keys_.MakeKey(record, entry);
     id.Write(entry + keys_.KeySize);
     if (hasLonger_) longer_.MakeKey(record, entry + sortedAt_);
-    order_.push_back({entry, 0});
   }
 
   // False when a unique index has found records with the same key.
@@ -47,12 +59,6 @@ class TIndexFiller {
   }
 
  private:
-  // The tree's key, the record's ID and the longer key.
-  struct TEntry {
-    const std::byte* key;
-    uint64_t prefix;
-  };
-
   size_t LongestKey() const {
     constexpr size_t kLongest = 256;
     const size_t room = kBatchBytes / count_;
@@ -82,14 +88,18 @@ class TIndexFiller {
   }
 
   void WriteBatch() {
-    if (!order_.empty() && isPossible_) {
+    if (entries_ > 0 && isPossible_) {
+      order_.resize(entries_);
+      for (size_t i = 0; i < entries_; ++i)
+        order_[i].key = blocks_[i / kBlock] + i % kBlock * entrySize_;
       Sort(order_, 0);
       const auto isSame = [&](const TEntry& a, const TEntry& b) { return Compare(a, b) == 0; };
       isPossible_ =
           !(index_.IsUnique && std::ranges::adjacent_find(order_, isSame) != order_.end());
       if (isPossible_) std::exchange(isFirstBatch_, false) ? BuildTree() : InsertKeys();
     }
-    order_.clear();
+    entries_ = 0;
+    blocks_.clear();
     memory_.Clear();
   }
 
@@ -114,6 +124,7 @@ class TIndexFiller {
   TKRVBTreeRecordIndex& index_;
   TKRVBaseRecordManager& records_;
   const TKRVSessionID session_;
+  std::vector<TEntry>&order_, &spare_;
   const size_t count_;  // of the records, as far as it is known
   const TKRVRecordKeyRef& keys_ = index_.Keys();
   const size_t sizeInTree_ = keys_.KeySize + TKRVRecordID::kSize;
@@ -124,8 +135,10 @@ class TIndexFiller {
   const size_t entrySize_ = sizeInTree_ + (hasLonger_ ? longer_.KeySize : 0);
   const size_t mostEntries_ = kBatchBytes / entrySize_;
 
+  static constexpr size_t kBlock = 256;  // entries
   TRowArena memory_{false};
-  std::vector<TEntry> order_, spare_;
+  std::vector<std::byte*> blocks_;
+  size_t entries_ = 0;
   bool isFirstBatch_ = true, isPossible_ = true;
 };
 
@@ -133,13 +146,15 @@ class TIndexFiller {
 
 // The records are read once for as many indexes as have room in memory together.
 const TKRVBTreeRecordIndex* FillIndexes(std::span<TKRVBTreeRecordIndex* const> indexes,
-                                        TKRVBaseRecordManager& records, TKRVSessionID session) {
+                                        TKRVBaseRecordManager& records, TKRVSessionID session,
+                                        const std::function<void()>& onFilled) {
+  TSortMemory sorting;
   for (size_t next = 0; next < indexes.size();) {
     const size_t first = next;
     std::vector<std::unique_ptr<TIndexFiller>> fillers;
     OwnedRecord record;
     for (size_t bytes = 0; next < indexes.size(); ++next) {
-      auto filler = std::make_unique<TIndexFiller>(*indexes[next], records, session);
+      auto filler = std::make_unique<TIndexFiller>(*indexes[next], records, session, sorting);
       bytes += filler->ExpectedBytes();
       if (!fillers.empty() && bytes > kTogether) break;
       fillers.push_back(std::move(filler));
@@ -152,6 +167,7 @@ const TKRVBTreeRecordIndex* FillIndexes(std::span<TKRVBTreeRecordIndex* const> i
     for (size_t i = 0; i < fillers.size(); ++i) {
       if (!fillers[i]->Finish()) return indexes[first + i];
       fillers[i] = nullptr;
+      onFilled();
     }
   }
   return nullptr;

@@ -145,31 +145,14 @@ void TKRVDiskPageManager::AllowCommits() {
   file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }
 
-// Most is copied while others go on. Then commits are held off, and what they have changed meanwhile is copied again:
-// comparing takes a fraction of the time that writing does. The copy goes to the end of the file: a header that is
-// older than the pages, after a loss of power, doesn't count all.
+// The file is copied while others go on, and has its last commit if there was none meanwhile. Otherwise what differs is
+// copied again, in the end with commits held off: comparing takes a fraction of the time that writing does.
 void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
   constexpr int64_t kTogether = 1 << 20;
+  constexpr int kTriesBesideOthers = 2;
   std::vector<std::byte> bytes, copied;
-  const auto forEachPart = [&](auto save) {
-    for (int64_t at = start_, end = file_->GetSize(); at < end; at += std::ssize(bytes)) {
-      bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
-      save(at);
-    }
-  };
-  try {
-    forEachPart([&](int64_t at) {
-      file_->ReadBuffer(bytes, errors::LoadPage, at);
-      SaveDataToStream(bytes, copy, errors::SavePage);
-    });
-  } catch (const EKRVWriteFailure&) {
-    throw;
-  } catch (const EKRVException&) {
-    // Somebody has made the file shorter.
-  }
-  const NoCommits unchanged(*this);
-  copy.SetSize(std::min(copy.GetSize(), file_->GetSize() - start_));
-  forEachPart([&](int64_t at) {
+  const auto save = [&](int64_t at, int64_t end) {
+    bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
     ReadCommitted(bytes, errors::LoadPage, at);
     copied.resize(bytes.size());
     copy.SetPosition(at - start_);
@@ -178,7 +161,29 @@ void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
       return;
     copy.SetPosition(at - start_);
     SaveDataToStream(bytes, copy, errors::SavePage);
-  });
+  };
+  for (int tries = 0;; ++tries) {
+    std::optional<NoCommits> unchanged(std::in_place, *this);
+    const int32_t lastCommit = header_.commitCounter;
+    const bool isWhole = header_.commitState == DatabaseHeader::Consistent;
+    const int64_t end = file_->GetSize();
+    copy.SetSize(std::min(copy.GetSize(), end - start_));
+    save(start_, end);  // the header counts no more pages than there are at this moment
+    if (tries < kTriesBesideOthers) unchanged.reset();
+    try {
+      for (int64_t at = start_ + kTogether; at < end; at += kTogether) save(at, end);
+    } catch (const EKRVWriteFailure&) {
+      throw;
+    } catch (const EKRVException&) {
+      if (unchanged) throw;
+      continue;  // somebody has made the file shorter
+    }
+    if (unchanged) return;
+    const NoCommits now(*this);
+    if (isWhole && header_.commitCounter == lastCommit &&
+        header_.commitState == DatabaseHeader::Consistent)
+      return;
+  }
 }
 
 // Creating and opening

@@ -326,9 +326,10 @@ class TKRVLocalCursor : public TKRVCursor {
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
   // For filling an empty table that nobody else has open: new records are in no index until MakeKeys puts
-  // all of them there at once. That fails as Post does, for records that a unique index refuses.
+  // all of them there at once. That fails as Post does, for records that a unique index refuses. `onFilled` is called
+  // after each index, and may commit what is there.
   void PostponeKeys();
-  void MakeKeys();
+  void MakeKeys(const std::function<void()>& onFilled);
   // For a table whose records come from `source`: autoincrement fields count on where its fields
   // stand. Field n of it became field `fields[n]`, or none when that is -1.
   void ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -42,7 +43,7 @@ class TKRVBaseIndexManager {
   // New records get no keys until Fill makes all of them, which is much quicker where the order of an
   // index isn't that of the records. Both are for a table that is being filled, and nobody else has.
   void Postpone() { arePostponed_ = true; }
-  void Fill(TKRVSessionID session);
+  void Fill(TKRVSessionID session, const std::function<void()>& onFilled);
   bool ArePostponed() const { return arePostponed_; }
 
   // Temporary indexes follow the changes of their own session; those of others make them stale, and

@@ -99,8 +99,8 @@ class TKRVLocalSession : public TKRVBaseSession {
   void FlushBuffers();
 
   // Of a database file; nothing for the others.
-  // Copies the file as it was after the last commit, without what goes on now. For whoever reads all of it:
-  // the others can't commit while it is copied, but they can while the copy is read.
+  // Copies the file as it was after the last commit, without what goes on now. For whoever reads all of it, which
+  // takes longer: others can commit while the copy is read.
   void SaveLastCommit(TKRVStream& copy);
   void TruncateDatabaseFile();  // gives unused pages at its end back
   // Set before connecting, for a session that only copies: it reads all that can be read of a damaged file,

@@ -111,7 +111,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void AllowCommits();
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
-  // Writes the database to a stream, as its last commit left it. Nobody can commit meanwhile.
+  // Writes the database to an empty stream, as its last commit left it. Others can commit meanwhile, but for the end
+  // where they do so all the time.
   void SaveLastCommit(TKRVStream& copy);
 
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
