@@ -161,6 +161,23 @@ TEST_F(Lifetime, TheHostsRoundingModeReachesNoPixel) {
   }
 }
 
+TEST_F(Lifetime, NothingTrapsInAHostThatAsksForTraps) {
+  NewPage(OLMFamilyGray, 40, 40);
+  draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  constexpr float kFar = std::numeric_limits<float>::max(), kInfinite = INFINITY, kNone = NAN;
+  feenableexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW);
+  for (const float x : {3.3f, kFar, kInfinite, kNone}) {
+    draw.SetAlpha(port, x, 0);
+    SetColor({x});
+    draw.MoveTo(port, x, 1);
+    draw.LineTo(port, 20, x);
+    draw.CurveTo(port, 1, x, 2, 3, 4, 5);
+    draw.ClosePath(port);
+    Failure(draw.Fill(port));
+  }
+  fedisableexcept(FE_ALL_EXCEPT);
+}
+
 TEST_F(Lifetime, ProcsMeetOtherPortsAndFarDistances) {
   NewPage(OLMFamilyGray, 4, 1);
   OLMUtilsInterface.ResetDrawWindow(port, &port);

@@ -184,10 +184,10 @@ Rect32 RoundOutward(const RectF& rect) {
 }
 
 Rect16 ToRect16(const Rect32& rect) {
-  const auto held = [](int32_t value) {
-    return static_cast<int16_t>(std::clamp(value, -32768, 32767));
-  };
-  return {held(rect.left), held(rect.top), held(rect.right), held(rect.bottom)};
+  const __m128i bounds = _mm_setr_epi32(rect.left, rect.top, rect.right, rect.bottom);
+  Rect16 held;
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(&held), _mm_packs_epi32(bounds, bounds));
+  return held;
 }
 
 bool TransformRect16Outer(const RectF& from, const FloatMatrix& matrix, Rect16& to) {

@@ -33,16 +33,16 @@ PathTurns FindTurns(std::span<const FixedPathPoint> points) {
   PathTurns turns{0, 0, true};
   int direction = 0;
   for (size_t i = 1; i < points.size(); ++i) {
-    if (points[i].code == PathCode::Move || points[i - 1].code == PathCode::Close) {
+    if (points[i].code == PathCode::Move || points[i - 1].code == PathCode::Close) [[unlikely]] {
       turns.isOneSubpath = false;
       direction = 0;
+      if (points[i].code == PathCode::Move) continue;
     }
-    if (points[i].code == PathCode::Move) continue;
-    const Fixed from = points[i - 1].y, to = points[i].y;
-    const int next = to == from ? direction : to > from ? 1 : -1;
+    const Fixed way = points[i].y - points[i - 1].y;
+    const int next = way == 0 ? direction : way >> 31 | 1;
     turns.count += next != direction;
     direction = next;
-    turns.height += std::abs(to - from);
+    turns.height += std::abs(way);
   }
   return turns;
 }

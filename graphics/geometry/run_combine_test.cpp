@@ -99,9 +99,24 @@ TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {
     const RunRef clip = runs.Next(), shape = runs.Next();
     if (clip->kind == RunKind::Bitmap) continue;
     RunRowIndex index(*clip);
-    std::vector<uint8_t> pixels = PixelsOf(*shape, kArea);
-    index.Narrow(kArea, pixels.data(), kWidth);
-    ASSERT_EQ(pixels, PixelsOf(*RunIntersect(*clip, *shape), kArea)) << "round " << round;
+    const auto narrow = [&](const Rect16& area) {
+      constexpr size_t kSlack = 64;
+      const size_t width = size_t(area.right - area.left), rowBytes = width + kSlack;
+      const size_t height = size_t(area.bottom - area.top);
+      const std::vector<uint8_t> pixels = PixelsOf(*shape, area);
+      std::vector<uint8_t> from(rowBytes * height), to(rowBytes * height), narrowed;
+      for (size_t y = 0; y < height; ++y)
+        std::copy_n(&pixels[y * width], width, &from[y * rowBytes]);
+      index.Narrow(area, {from.data(), rowBytes}, {to.data(), rowBytes});
+      for (size_t y = 0; y < height; ++y)
+        narrowed.insert(narrowed.end(), &to[y * rowBytes], &to[y * rowBytes + width]);
+      ASSERT_EQ(narrowed, PixelsOf(*RunIntersect(*clip, *shape), area)) << "round " << round;
+    };
+    narrow(kArea);
+    // Within the clip its rows are kept as bytes from the second time on.
+    Rect16 within;
+    for (int time = 0; time < 3 && IntersectRect(kArea, clip->bounds, within); ++time)
+      narrow(within);
 
     const std::vector<uint8_t> inside = PixelsOf(*clip, kArea);
     for (int x = 0; x < 30; x += 7) {

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "alpha_tables.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -126,11 +128,86 @@ bool RunRowIndex::Covers(const Rect16& rect) {
                     : CoversRows(From<SpanRows>(rect.top), rect);
 }
 
-void RunRowIndex::Narrow(const Rect16& area, uint8_t* coverage, size_t rowBytes) {
+// ---- As bytes ----
+
+namespace {
+
+constexpr size_t kSlack = 64;
+
+// In whole pieces of 32 pixels, which need no loop for the last few.
+void Multiply(const uint8_t* __restrict from, size_t fromRowBytes,
+              const uint8_t* __restrict factors, size_t factorRowBytes, uint8_t* __restrict to,
+              size_t toRowBytes, int width, int rows) {
+  constexpr int kPiece = 32;
+  for (; rows > 0; --rows, from += fromRowBytes, factors += factorRowBytes, to += toRowBytes)
+    for (int x = 0; x < width; x += kPiece)
+      for (int i = x; i < x + kPiece; ++i) to[i] = MulAlpha(from[i], factors[i]);
+}
+
+}  // namespace
+
+size_t RunRowIndex::BandRowBytes() const {
+  return static_cast<size_t>(run_.bounds.right - run_.bounds.left) + kSlack;
+}
+
+const uint8_t* RunRowIndex::CoverageOf(int band) {
+  constexpr size_t kMostBytes = 0x1000000;
+  const Rect16& bounds = run_.bounds;
+  if (bands_.empty())
+    bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
+  auto& [coverage, wasAsked] = bands_[static_cast<size_t>(band)];
+  if (coverage) return coverage.get();
+  const size_t bytes = kBandRows * BandRowBytes();
+  if (!std::exchange(wasAsked, true) || bandBytes_ + bytes > kMostBytes) return nullptr;
+  ByteBlock made = NewByteBlock(bytes);
+  std::memset(made.get(), 255, bytes);
+  const int top = bounds.top + band * kBandRows;
+  const Rect16 rows{bounds.left, static_cast<int16_t>(top), bounds.right,
+                    static_cast<int16_t>(std::min<int>(top + kBandRows, bounds.bottom))};
+  NarrowInPlace(rows, {made.get(), BandRowBytes()});
+  bandBytes_ += bytes;
+  coverage = std::move(made);
+  return coverage.get();
+}
+
+void RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) {
   if (run_.kind == RunKind::Coverage)
-    NarrowRows(From<RunRowIterator>(area.top), area, coverage, rowBytes);
+    NarrowRows(From<RunRowIterator>(area.top), area, coverage.first, coverage.rowBytes);
   else
-    NarrowRows(From<SpanRows>(area.top), area, coverage, rowBytes);
+    NarrowRows(From<SpanRows>(area.top), area, coverage.first, coverage.rowBytes);
+}
+
+void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to) {
+  const Rect16& bounds = run_.bounds;
+  const int width = area.right - area.left;
+  const bool isWithin = Contains(bounds, area);
+  Rect16 part = area;  // of a band
+  for (; part.top < area.bottom; part.top = part.bottom) {
+    const int band = (part.top - bounds.top) / kBandRows, top = bounds.top + band * kBandRows;
+    if (isWithin) part.bottom = static_cast<int16_t>(std::min<int>(top + kBandRows, area.bottom));
+    const int rows = part.bottom - part.top;
+    const uint8_t* factors = isWithin ? CoverageOf(band) : nullptr;
+    if (factors) {
+      factors += static_cast<size_t>(part.top - top) * BandRowBytes() +
+                 static_cast<size_t>(area.left - bounds.left);
+    }
+    if (factors && from.first) {
+      InWideVectors<Multiply>(from.first, from.rowBytes, factors, BandRowBytes(), to.first,
+                              to.rowBytes, width, rows);
+    } else {
+      for (size_t y = 0; y < static_cast<size_t>(rows); ++y) {
+        uint8_t* const row = to.first + y * to.rowBytes;
+        if (factors || from.first)
+          std::memcpy(row, factors ? factors + y * BandRowBytes() : from.first + y * from.rowBytes,
+                      static_cast<size_t>(width));
+        else
+          std::memset(row, 255, static_cast<size_t>(width));
+      }
+      if (!factors) NarrowInPlace(part, to);
+    }
+    if (from.first) from.first += static_cast<size_t>(rows) * from.rowBytes;
+    to.first += static_cast<size_t>(rows) * to.rowBytes;
+  }
 }
 
 }  // namespace olm

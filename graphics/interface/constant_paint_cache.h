@@ -10,13 +10,14 @@ namespace olm {
 class ConstantPaintCache {
  public:
   // `values` as the client gave them; a paint holds them within the range of its space, so that
-  // those beyond it make a new paint each time. The answer is valid until the next call.
+  // those beyond it make a new paint each time. The answer is valid until the next call. The host's rounding
+  // mode doesn't matter.
   const Ref<ConstantPaintServer>& GetPaint(ColorSpace& space, const float* values);
 
  private:
   static constexpr size_t kPaints = 32;
   Ref<ConstantPaintServer> paints_[kPaints];   // in the order in which they were made, in a ring
-  alignas(16) uint32_t hashes_[kPaints] = {};  // of the values that the client gave
+  alignas(16) uint16_t hashes_[kPaints] = {};  // of the values that the client gave
   size_t made_ = 0;
 };
 

@@ -16,7 +16,7 @@ namespace olm {
 namespace {
 
 ZEVContainer* OLMNewConstantServerProcV2(ZEVContainer* space, const float* values) {
-  return Reported<ZEVContainer*>(nullptr, [&] {
+  return ReportedInAnyRounding<ZEVContainer*>(nullptr, [&] {
     ConstantPaintCache* cache = constantPaintCache.get();
     if (!cache) cache = &constantPaintCache.Emplace();
     return HandleOf(cache->GetPaint(ObjectOf<ColorSpace>(space), &Given(values)));

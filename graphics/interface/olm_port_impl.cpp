@@ -1,5 +1,6 @@
 // The procs of "Port": the drawing operations that every kind of port takes.
 
+#include <bit>
 #include <cmath>
 
 #include "interfaces.h"
@@ -81,30 +82,45 @@ float OLMPortGetBlendingGammaProc(ZEVContainer*) { return 1; }
 
 // ---- Path ----
 
-constexpr ::OLMPortNewPathProc& OLMPortNewPathProc = StoredCall<&BasePort::NewPath>;
-constexpr ::OLMPortMoveToProc& OLMPortMoveToProc = StoredCall<&BasePort::MoveTo>;
-constexpr ::OLMPortRMoveToProc& OLMPortRMoveToProc = StoredCall<&BasePort::RMoveTo>;
-constexpr ::OLMPortCurveToProc& OLMPortCurveToProc = StoredCall<&BasePort::CurveTo>;
-constexpr ::OLMPortCurveToVProc& OLMPortCurveToVProc = StoredCall<&BasePort::CurveToV>;
-constexpr ::OLMPortClosePathProc& OLMPortClosePathProc = StoredCall<&BasePort::ClosePath>;
-constexpr ::OLMPortRectProc& OLMPortRectProc = StoredCall<&BasePort::Rect>;
-
-// Where points stay as they are, adding one takes no arithmetic. Then the host's rounding mode doesn't
-// matter, and to read it would take up to a tenth of the time of a polygon.
-void OLMPortLineToProc(ZEVContainer* handle, float x, float y) {
+// What most calls are: a port with a graphics state only writes down there what they say. That needs no arithmetic,
+// and so not the library's own rounding mode: to read the host's takes longer than all else.
+template <auto OfAny, auto OfStatePort, typename... Arguments>
+void WriteDown(ZEVContainer* handle, Arguments... arguments) {
   auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
-  if (!port || port->GetPortType() != PortType::Raster)
-    return StoredCall<&BasePort::LineTo>(handle, x, y);
+  if (!port || !port->GetGState()) return StoredCall<OfAny>(handle, arguments...);
   try {
-    // Throws for a port that is ending and has no state any more.
-    if (port->GetGState()->Path().Matrix().Proc())
-      return StoredCall<&BasePort::LineTo>(handle, x, y);
     const Operation operation(*port);
-    port->LineTo(x, y);
+    (static_cast<GStatePort*>(port)->*OfStatePort)(arguments...);
   } catch (...) {
     StoreCurrentError(port);
   }
 }
+
+// The same for a point that no matrix moves. What little is computed then is exact, and traps in no host unless
+// the numbers are infinite, or nearly so, or none.
+template <auto OfAny, auto OfStatePort>
+void WriteDownPoint(ZEVContainer* handle, float x, float y) {
+  constexpr uint32_t kNoSign = 0x7FFFFFFF, kLarge = std::bit_cast<uint32_t>(0x1p100f);
+  const auto isLarge = [](float v) { return (std::bit_cast<uint32_t>(v) & kNoSign) >= kLarge; };
+  const auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
+  const BaseGState* state = port ? port->GetGState() : nullptr;
+  if (!state || state->Path().Matrix().Proc() || isLarge(x) || isLarge(y))
+    return StoredCall<OfAny>(handle, x, y);
+  WriteDown<OfAny, OfStatePort>(handle, x, y);
+}
+
+constexpr ::OLMPortNewPathProc& OLMPortNewPathProc =
+    WriteDown<&BasePort::NewPath, &GStatePort::NewPath>;
+constexpr ::OLMPortMoveToProc& OLMPortMoveToProc =
+    WriteDownPoint<&BasePort::MoveTo, &GStatePort::MoveTo>;
+constexpr ::OLMPortLineToProc& OLMPortLineToProc =
+    WriteDownPoint<&BasePort::LineTo, &GStatePort::LineTo>;
+constexpr ::OLMPortCurveToProc& OLMPortCurveToProc = StoredCall<&BasePort::CurveTo>;
+constexpr ::OLMPortClosePathProc& OLMPortClosePathProc =
+    WriteDown<&BasePort::ClosePath, &GStatePort::ClosePath>;
+constexpr ::OLMPortRMoveToProc& OLMPortRMoveToProc = StoredCall<&BasePort::RMoveTo>;
+constexpr ::OLMPortCurveToVProc& OLMPortCurveToVProc = StoredCall<&BasePort::CurveToV>;
+constexpr ::OLMPortRectProc& OLMPortRectProc = StoredCall<&BasePort::Rect>;
 
 void OLMPortHintedMoveToProc(ZEVContainer* port, const OLMHintedPoint* to) {
   Stored(port, [&](BasePort& p) { p.HintedMoveTo(Given(to)); });
@@ -149,13 +165,26 @@ void OLMPortSetLineDashProc(ZEVContainer* port, float phase, int32_t count, cons
 constexpr ::OLMPortSetOverPrintProc& OLMPortSetOverPrintProc = StoredCall<&BasePort::SetOverPrint>;
 constexpr ::OLMPortSetBlendingModeProc& OLMPortSetBlendingModeProc =
     StoredCall<&BasePort::SetBlendingMode>;
-constexpr ::OLMPortSetAlphaProc& OLMPortSetAlphaProc = StoredCall<&BasePort::SetAlpha>;
+constexpr ::OLMPortSetAlphaProc& OLMPortSetAlphaProc =
+    WriteDown<&BasePort::SetAlpha, &GStatePort::SetAlpha>;
 
-void OLMPortSetColorServerProcV4(ZEVContainer* port, ZEVContainer* paint, const OLMMatrix* matrix,
+void SetColor(BasePort& port, ZEVContainer* paint, const OLMMatrix* matrix, int32_t alphaIsShape) {
+  port.SetColorServer(Required<PaintServer>(paint), MatrixOf(matrix), alphaIsShape & 1);
+}
+void OLMPortSetColorServerProcV4(ZEVContainer* handle, ZEVContainer* paint, const OLMMatrix* matrix,
                                  int32_t alphaIsShape) {
-  Stored(port, [&](BasePort& p) {
-    p.SetColorServer(Required<PaintServer>(paint), MatrixOf(matrix), alphaIsShape & 1);
-  });
+  auto* port = static_cast<BasePort*>(PeekContainerImpl(handle, ObjectClass::Port));
+  const auto* server = static_cast<PaintServer*>(PeekContainerImpl(paint, ObjectClass::Paint));
+  if (!port || !port->GetGState() || !server || server->Kind() != PaintKind::Constant)
+    return Stored(handle, [&](BasePort& p) { SetColor(p, paint, matrix, alphaIsShape); });
+  // As WriteDown, but the colour so far may be one whose end calls the client.
+  const KeptAlive kept(*port);
+  try {
+    const Operation operation(*port);
+    SetColor(*port, paint, matrix, alphaIsShape);
+  } catch (...) {
+    StoreCurrentError(port);
+  }
 }
 void OLMPortRemoveAlphaServerProc(ZEVContainer* port) {
   Stored(port, [](BasePort& p) { p.SetAlphaServer(nullptr, {}, false); });

@@ -135,15 +135,20 @@ ZEVError* StoreAndReturnCurrentError(BasePort* port);
 
 // ---- The four ways ----
 
+// For bodies without arithmetic: to read the host's rounding mode takes as long as many calls.
 template <typename Result, typename Body>
-Result Reported(Result failure, Body body) {
-  const platform::OwnRounding rounding;
+Result ReportedInAnyRounding(Result failure, Body body) {
   try {
     return body();
   } catch (...) {
     ReportCurrentError();
     return failure;
   }
+}
+template <typename Result, typename Body>
+Result Reported(Result failure, Body body) {
+  const platform::OwnRounding rounding;
+  return ReportedInAnyRounding(failure, body);
 }
 template <typename Body>
 void Reported(Body body) {

@@ -18,11 +18,18 @@ GStatePort::GStatePort(PortType type, CallbackDataDestructor* destructor)
     : BasePort(type, destructor), options_(type == PortType::Raster ? kOptimizeTransforms : 0) {}
 
 GStatePort::~GStatePort() {
-  while (!states_.empty()) states_.pop_back();  // each state borrows from the one before
+  while (!states_.empty()) PopState();  // each state borrows from the one before
 }
 
 void GStatePort::PushState(std::unique_ptr<BaseGState> state) {
   states_.push_back(std::move(state));
+  SetGState(states_.back().get());
+}
+
+void GStatePort::PopState() {
+  const std::unique_ptr<BaseGState> last = std::move(states_.back());
+  states_.pop_back();
+  SetGState(states_.empty() ? nullptr : states_.back().get());
 }
 
 uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
@@ -39,48 +46,6 @@ uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
 }
 
 // ---- Path ----
-
-void GStatePort::NewPath() {
-  BaseGState& state = State();
-  state.Path().NewPath();
-  state.PathChanged();
-}
-
-void GStatePort::MoveTo(float x, float y) {
-  BaseGState& state = State();
-  state.Path().MoveTo(x, y);
-  state.PathChanged();
-}
-
-void GStatePort::RMoveTo(float dx, float dy) {
-  BaseGState& state = State();
-  state.Path().RMoveTo(dx, dy);
-  state.PathChanged();
-}
-
-void GStatePort::LineTo(float x, float y) {
-  BaseGState& state = State();
-  state.Path().LineTo(x, y);
-  state.PathChanged();
-}
-
-void GStatePort::CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) {
-  BaseGState& state = State();
-  state.Path().CurveTo({x1, y1}, {x2, y2}, {x3, y3});
-  state.PathChanged();
-}
-
-void GStatePort::CurveToV(float x2, float y2, float x3, float y3) {
-  BaseGState& state = State();
-  state.Path().CurveToV({x2, y2}, {x3, y3});
-  state.PathChanged();
-}
-
-void GStatePort::ClosePath() {
-  BaseGState& state = State();
-  state.Path().ClosePath();
-  state.PathChanged();
-}
 
 // No graphics state holds hinted points.
 void GStatePort::HintedMoveTo(const OLMHintedPoint&) {
@@ -99,7 +64,7 @@ void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
 void GStatePort::GSave() { PushState(State().Clone()); }
 
 void GStatePort::GRestore() {
-  if (StateLevel() > LeastLevel()) states_.pop_back();
+  if (StateLevel() > LeastLevel()) PopState();
   State().SetOptions(options_);
 }
 
@@ -174,10 +139,6 @@ void GStatePort::SetBlendingMode(int32_t mode) {
 void GStatePort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                 bool flag) {
   State().SetColorServer(paint, matrix, flag);
-}
-void GStatePort::SetAlpha(float alpha, bool isShape) {
-  State().alpha = alpha;
-  State().alphaIsShape = isShape;
 }
 void GStatePort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   State().SetAlphaServer(std::move(paint), matrix, flag);

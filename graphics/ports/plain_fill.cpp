@@ -1,7 +1,6 @@
 #include "plain_fill.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "constant_paint_server.h"
@@ -62,25 +61,18 @@ class ClippedSink final : public CoverageSink {
     if (band.isRectangle) {
       return color_.PaintRun(*RunIntersect(clip_, RectRun(band.bounds)), band.bounds);
     }
-    constexpr size_t kStripBytes = 0x4000;
-    const size_t width = static_cast<size_t>(band.bounds.right - band.bounds.left);
-    const size_t rowBytes = width + CoverageBand::kSlack;
-    const int height = std::min(static_cast<int>(kStripBytes / rowBytes) + 1,
-                                band.bounds.bottom - band.bounds.top);
-    coverage_.resize(std::max(coverage_.size(), rowBytes * static_cast<size_t>(height)));
-    CoverageBand strip{band.bounds, coverage_.data(), rowBytes};
+    const size_t rowBytes =
+        static_cast<size_t>(band.bounds.right - band.bounds.left) + CoverageBand::kSlack;
+    const int height = static_cast<int>(std::max<size_t>(sizeof few_ / rowBytes, 1));
+    if (rowBytes > sizeof few_) more_.resize(rowBytes);
+    uint8_t* const coverage = rowBytes > sizeof few_ ? more_.data() : few_;
+    CoverageBand strip{band.bounds, coverage, rowBytes};
     const uint8_t* from = band.bytes;
     for (int top = band.bounds.top; top < band.bounds.bottom; top += height) {
       strip.bounds.top = static_cast<int16_t>(top);
       strip.bounds.bottom = static_cast<int16_t>(std::min(top + height, +band.bounds.bottom));
-      uint8_t* to = coverage_.data();
-      for (int y = top; y < strip.bounds.bottom; ++y, to += rowBytes) {
-        if (from)
-          std::memcpy(to, std::exchange(from, from + band.rowBytes), width);
-        else
-          std::memset(to, 255, width);
-      }
-      clip_.Narrow(strip.bounds, coverage_.data(), rowBytes);
+      clip_.Narrow(strip.bounds, {from, band.rowBytes}, {coverage, rowBytes});
+      if (from) from += static_cast<size_t>(height) * band.rowBytes;
       color_.PutBand(strip);
     }
   }
@@ -88,7 +80,8 @@ class ClippedSink final : public CoverageSink {
  private:
   ColorSink& color_;
   RunRowIndex& clip_;
-  Vector<uint8_t> coverage_;
+  uint8_t few_[0x4000];   // some rows at a time
+  Vector<uint8_t> more_;  // or one that is longer
 };
 
 }  // namespace

@@ -80,8 +80,11 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   if (!device) return false;
   const RasterGState& state = State();
   const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
-  const Rect16 reach =
-      ToRect16(RoundOutward(m.TransformRectBounds(RectCast<float>(image.Bounds()))));
+  const std::optional<Move> move = FindMove(m);
+  const RectF bounds = RectCast<float>(image.Bounds());
+  const Rect16 reach = ToRect16(RoundOutward(
+      move ? RectF{bounds.left + m.tx, bounds.top + m.ty, bounds.right + m.tx, bounds.bottom + m.ty}
+           : m.TransformRectBounds(bounds)));
   Rect16 visible;  // what ends on the boundary of two pixels may touch the next
   if (!FindClipRect(ToRect16({reach.left - 1, reach.top - 1, reach.right + 1, reach.bottom + 1}),
                     visible))
@@ -92,7 +95,7 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   const bool isOpaque = alpha == 255 && !image.GetColorSpace()->HasAlpha();
   const bool mixesPlainly = !device->Group().knockout && !device->HasBackdropAlpha() &&
                             (isOpaque || !linearization.IsValid());
-  if (const std::optional<Move> move = FindMove(m)) {
+  if (move) {
     const PixelRows from = image.Rows();
     Rect16 part;
     if (!IntersectRect(MovedRect(from.bounds, move->x, move->y), clip.bounds, part)) return true;

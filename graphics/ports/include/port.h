@@ -48,7 +48,8 @@ class BasePort : public OLMObject, public PlateOwner {
   std::span<const Ref<ColorSpace>> SpotColors() const { return plates_; }
   uint32_t PlateRevision() const { return plateRevision_; }  // another number after each change
 
-  virtual BaseGState* GetGState() { return nullptr; }
+  // The present graphics state; null for ports without one.
+  BaseGState* GetGState() const { return state_; }
   virtual void* GetCallbackData() const { return callbackData; }
 
   // ---- Composed of the others ----
@@ -118,7 +119,11 @@ class BasePort : public OLMObject, public PlateOwner {
   void* callbackData = nullptr;
   LinearizationTable linearization;
 
+ protected:
+  void SetGState(BaseGState* state) { state_ = state; }
+
  private:
+  BaseGState* state_ = nullptr;
   PortType type_;
   CallbackDataDestructor* destructor_;
   CZEVError error_{static_cast<ZEVError*>(nullptr)};
@@ -165,18 +170,32 @@ class GStatePort : public BasePort {
   GStatePort(PortType type, CallbackDataDestructor* destructor);
   ~GStatePort() override;
 
-  BaseGState* GetGState() override { return &State(); }
+  BaseGState* GetGState() { return &State(); }
   const BaseGState* GetGState() const { return &State(); }
   uint32_t PortOptions(int32_t request, uint32_t bits) override;
   uint32_t GetPortOptions() const override { return options_; }
 
-  void NewPath() override;
-  void MoveTo(float x, float y) override;
-  void RMoveTo(float dx, float dy) override;
-  void LineTo(float x, float y) override;
-  void CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) override;
-  void CurveToV(float x2, float y2, float x3, float y3) override;
-  void ClosePath() override;
+  void NewPath() final {
+    Build([](DevicePath& path) { path.NewPath(); });
+  }
+  void MoveTo(float x, float y) final {
+    Build([=](DevicePath& path) { path.MoveTo(x, y); });
+  }
+  void RMoveTo(float dx, float dy) final {
+    Build([=](DevicePath& path) { path.RMoveTo(dx, dy); });
+  }
+  void LineTo(float x, float y) final {
+    Build([=](DevicePath& path) { path.LineTo(x, y); });
+  }
+  void CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) final {
+    Build([=](DevicePath& path) { path.CurveTo({x1, y1}, {x2, y2}, {x3, y3}); });
+  }
+  void CurveToV(float x2, float y2, float x3, float y3) final {
+    Build([=](DevicePath& path) { path.CurveToV({x2, y2}, {x3, y3}); });
+  }
+  void ClosePath() final {
+    Build([](DevicePath& path) { path.ClosePath(); });
+  }
   void HintedMoveTo(const OLMHintedPoint& to) override;
   void HintedLineTo(const OLMHintedPoint& to) override;
   void HintedCurveTo(const OLMHintedPoint& control1, const OLMHintedPoint& control2,
@@ -201,7 +220,10 @@ class GStatePort : public BasePort {
   void SetFlat(float) override {}
   void SetSmoothness(float) override {}
   void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
-  void SetAlpha(float alpha, bool isShape) override;
+  void SetAlpha(float alpha, bool isShape) final {
+    State().alpha = alpha;
+    State().alphaIsShape = isShape;
+  }
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void SetHalftone(Ref<OLMObject> halftone) override;
   void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
@@ -231,9 +253,10 @@ class GStatePort : public BasePort {
 
  protected:
   BaseGState& State() const {
-    if (states_.empty()) [[unlikely]]
+    BaseGState* state = BasePort::GetGState();
+    if (!state) [[unlikely]]  // the port is ending
       throw OLMInternalException();
-    return *states_.back();
+    return *state;
   }
   void PushState(std::unique_ptr<BaseGState> state);
 
@@ -260,6 +283,13 @@ class GStatePort : public BasePort {
  private:
   friend class HeldStates;
 
+  template <typename Step>
+  void Build(Step step) {
+    BaseGState& state = State();
+    step(state.Path());
+    state.PathChanged();
+  }
+  void PopState();
   void StrokeGlyphs(const OLMTextRun& run, uint32_t mode);
 
   int OpenGroups() const { return static_cast<int>(outsideGroups_.size()); }
