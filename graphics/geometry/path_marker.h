@@ -27,8 +27,9 @@ namespace olm {
 template <typename T>
 class Few {
  public:
+  Few() {}
   [[nodiscard]] bool Add(const T& item) {
-    if (count_ == std::size(items_)) return false;
+    if (count_ == kMost) return false;
     items_[count_++] = item;
     return true;
   }
@@ -37,7 +38,11 @@ class Few {
   const T* end() const { return items_ + count_; }
 
  private:
-  T items_[16];
+  static constexpr size_t kMost = 16;
+
+  union {
+    T items_[kMost];  // to clear them would take longer than to mark a line
+  };
   size_t count_ = 0;
 };
 

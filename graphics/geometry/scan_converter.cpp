@@ -68,11 +68,8 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
   ScanScratch::Room& room = scratch.Get();
   room.points = std::max(room.points, points.size());
   // Lines may also touch what follows the bounds.
-  Rect32& area = room.lines.area;
-  area.left = left;
-  area.top = std::max<int>(top, clip.top);
-  area.right = (fixed.right >> 16) + 1;
-  area.bottom = std::min<int>((fixed.bottom >> 16) + 1, clip.bottom);
+  Rect32 area{left, std::max<int>(top, clip.top), (fixed.right >> 16) + 1,
+              std::min<int>((fixed.bottom >> 16) + 1, clip.bottom)};
   const int part = (1 << path.shift) - 1;
   Rect16 visible{path.PixelX(clip.left), path.PixelY(clip.top), path.PixelX(clip.right),
                  path.PixelY(clip.bottom)};
@@ -108,12 +105,13 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
     }
     if (ScanSmallShape(path, points, fixed, turns, rule, sink)) return {bounds};
   }
+  room.lines.area = area;
   room.lines.Build(points, rule, clip, 1 << path.shift);
   if (room.lines.touchesTop && top < area.top) {
     // Whether that counts depends on the row above.
     Rect16 taller = clip;
     taller.top = static_cast<int16_t>(taller.top - part - 1);
-    area.top = taller.top;
+    room.lines.area.top = area.top = taller.top;
     room.lines.Build(points, rule, taller, 1 << path.shift);
   }
   ScanTiles({.lines = room.lines,

@@ -74,7 +74,7 @@ void ScanTiles(const TileScan& scan) {
   }
 }
 
-void ScanStretches(StretchScan scan, TileRoom& room) {
+void ScanStretches(StretchScan&& scan, TileRoom& room) {
   const size_t bytes =
       PixelRoom(static_cast<size_t>((scan.area.right - scan.area.left) / TileMemory::kColumns + 1));
   if (room.pixels.size() < bytes) room.pixels.resize(bytes);

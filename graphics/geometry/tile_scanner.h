@@ -97,7 +97,7 @@ struct StretchScan {
   int x, y;                   // the pixel in which the area begins
   uint8_t* pixels = nullptr;  // room for what is handed out at once
 };
-void ScanStretches(StretchScan scan, TileRoom& room);
+void ScanStretches(StretchScan&& scan, TileRoom& room);
 
 void ScanStretchesSse4(const StretchScan& scan);
 void ScanStretchesAvx2(const StretchScan& scan);
