@@ -205,7 +205,12 @@ TEST(LentBlobs, StayWhateverBecomesOfTheirPages) {
     EXPECT_TRUE(isWhole(*other, 9000, 's'));
     EXPECT_TRUE(isWhole(*lend(deleted), 1'000'000, 'n'));
 
-    pages.reset();
+    {
+      const auto unsaved = lend(deleted);
+      const FileSizeLimit noRoom(0);
+      pages.reset();
+      EXPECT_TRUE(isWhole(*unsaved, 1'000'000, 'n'));
+    }
     EXPECT_TRUE(isWhole(*lent, 1'000'000, 'd'));
     EXPECT_TRUE(isWhole(*other, 9000, 's'));
   }

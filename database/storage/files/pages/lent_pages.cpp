@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "disk_page_manager.h"
+#include "krv_exception.h"
 
 namespace krv {
 
@@ -46,7 +47,10 @@ class TKRVLentPages::SavedLoan final : public Loan {
     const std::lock_guard lock(lock_);
     if (failure_) std::rethrow_exception(failure_);
     ForEachPart([&](int32_t first, int64_t offset, std::span<std::byte> images) {
-      saved_ ? file_->Read(*saved_ + offset, images) : state_->pages.ReadLentPages(first, images);
+      if (!inMemory_.empty())
+        std::copy_n(inMemory_.begin() + offset, images.size(), images.begin());
+      else
+        saved_ ? file_->Read(*saved_ + offset, images) : state_->pages.ReadLentPages(first, images);
       for (size_t at = 0; at < images.size(); at += state_->pageSize)
         take(images.subspan(at, state_->pageSize).subspan(state_->headerSize));
     });
@@ -55,15 +59,26 @@ class TKRVLentPages::SavedLoan final : public Loan {
   // With the lock of the list, from which the caller takes it.
   void Save() noexcept {
     const std::lock_guard lock(lock_);
+    const auto saveBy = [&](auto write) {
+      ForEachPart([&](int32_t first, int64_t offset, std::span<std::byte> images) {
+        state_->pages.ReadLentPages(first, images);
+        write(offset, images);
+      });
+    };
     try {
       int64_t pages = 0;
       for (const Run& run : runs_) pages += run.count;
       const int64_t place = file_->Allocate(pages * static_cast<int64_t>(state_->pageSize));
-      ForEachPart([&](int32_t first, int64_t offset, std::span<std::byte> images) {
-        state_->pages.ReadLentPages(first, images);
-        file_->Write(place + offset, images);
-      });
-      saved_ = place;
+      try {
+        saveBy([&](int64_t offset, auto images) { file_->Write(place + offset, images); });
+        saved_ = place;
+      } catch (const EKRVWriteFailure&) {  // the disk has no room
+        std::vector<std::byte> content;
+        saveBy([&](int64_t, auto images) {
+          content.insert(content.end(), images.begin(), images.end());
+        });
+        inMemory_ = std::move(content);
+      }
     } catch (...) {
       failure_ = std::current_exception();
     }
@@ -95,6 +110,7 @@ class TKRVLentPages::SavedLoan final : public Loan {
 
   std::mutex lock_;               // of what follows
   std::optional<int64_t> saved_;  // where in the file
+  std::vector<std::byte> inMemory_;
   std::exception_ptr failure_;
 };
 
