@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -19,6 +20,15 @@ int32_t DrawRandom(int32_t limit) {
   static thread_local std::mt19937 engine{std::random_device{}()};
   return limit < 1 ? 0 : std::uniform_int_distribution<int32_t>(0, limit - 1)(engine);
 }
+
+// The operators that make whole numbers. They go by the digits that are shown.
+constexpr auto kAreRounding = [] {
+  std::array<bool, static_cast<size_t>(TKRVExprOperator::End)> are{};
+  for (const TFunction& function : kFunctions)
+    are[static_cast<size_t>(function.Operator)] =
+        function.Kind == TFunctionKind::Number && function.Result == TFunctionResult::LargeInt;
+  return are;
+}();
 
 }  // namespace
 
@@ -59,7 +69,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
 
 void TKRVExprNodeArithmetic::ComputeFunction() {
   using enum TKRVExprOperator;
-  const bool isRounding = Operator == Ceil || Operator == Floor || Operator == Round;
+  const bool isRounding = kAreRounding[static_cast<size_t>(Operator)];
   if (isRounding && IsIntegerType(value_.DataType())) return;
   if (!value_.IsNumeric()) value_.ConvertToType(BaseType::Float);
   const double x = isRounding ? static_cast<double>(ReadShownNumber(value_)) : value_.GetAsDouble();
