@@ -41,7 +41,13 @@ constexpr auto kRowOfEntry = [] {
   }
   return rows;
 }();
-static_assert(std::ranges::count(kRowOfEntry, kNobody) == 1, "only entry 41 is free");
+static_assert(
+    [] {
+      size_t entries = 0;
+      for (const ControlInfo& info : kControls) entries += info.count;
+      return entries + std::ranges::count(kRowOfEntry, kNobody) == KEL_CONTROLS;
+    }(),
+    "two controls have the same entry");
 
 constexpr int32_t Saturate(int64_t number) {
   return static_cast<int32_t>(std::clamp<int64_t>(number, std::numeric_limits<int32_t>::min(),

@@ -6,6 +6,7 @@ void UpgradeControls(ControlTable& controls) {
   constexpr int kVersion = 150;
   if (controls.GetControlsVersion() == kVersion) return;
 
+  // All of this is for blocks of before version 150. A later version adds steps of its own, and leaves 150 out here.
   using enum Control;
   // The classic settings had other meanings.
   for (const Control control :
