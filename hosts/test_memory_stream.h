@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <string>
 #include <utility>
 
@@ -16,7 +17,7 @@ struct MemoryStream : KJStream {
   // One of make_test_fonts.py's files.
   static MemoryStream OfTestFont(const std::string& file) {
     std::ifstream in(TEST_FONTS_FOLDER "/" + file, std::ios::binary);
-    return MemoryStream(std::string(std::istreambuf_iterator<char>(in), {}));
+    return MemoryStream((std::ostringstream() << in.rdbuf()).str());
   }
 
   static void Serve(KJStream* stream, int32_t operation, void* buffer, size_t* count) {

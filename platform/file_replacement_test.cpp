@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 
 namespace platform {
 namespace {
@@ -33,7 +34,7 @@ class FileReplacementTest : public testing::Test {
   }
   static std::string Read(const std::string& path) {
     std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return (std::ostringstream() << file.rdbuf()).str();
   }
   auto CountFiles() const { return std::distance(fs::directory_iterator(folder_), {}); }
 

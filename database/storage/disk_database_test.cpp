@@ -8,6 +8,7 @@
 #include <iterator>
 #include <map>
 #include <random>
+#include <sstream>
 #include <thread>
 
 #include "cursor.h"
@@ -97,7 +98,7 @@ class DiskDatabase : public testing::Test {
 
   std::string Content() const {
     std::ifstream stream(file.path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
+    return (std::ostringstream() << stream.rdbuf()).str();
   }
 
   const TestFile file;

@@ -12,6 +12,7 @@
 #include <optional>
 #include <regex>
 #include <set>
+#include <sstream>
 #include <string>
 
 #include "database.h"
@@ -78,7 +79,7 @@ class DamagedDatabase : public testing::TestWithParam<const char*> {
 
   std::string Read() const {
     std::ifstream stream(file_, std::ios::binary);
-    return {std::istreambuf_iterator<char>(stream), {}};
+    return (std::ostringstream() << stream.rdbuf()).str();
   }
   static std::string PageAt(const std::string& content, size_t at) {
     return at + kPageSize <= content.size() ? content.substr(at, kPageSize) : "";

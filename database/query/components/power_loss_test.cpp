@@ -16,6 +16,7 @@
 #include <functional>
 #include <iterator>
 #include <random>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -119,7 +120,7 @@ class PowerLoss : public testing::Test {
       const std::string& file, const std::string& script,
       const std::function<void()>& onEnd = [] {}, const std::string& then = {}) {
     std::ifstream before(file, std::ios::binary);
-    const std::string image(std::istreambuf_iterator<char>(before), {});
+    const std::string image = (std::ostringstream() << before.rdbuf()).str();
     writes.clear();
     isRecording = true;
     database.SetDatabaseFileName(file);

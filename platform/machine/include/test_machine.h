@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -40,7 +41,7 @@ class TestMachine {
   }
   std::string Read(const std::filesystem::path& path) const {
     std::ifstream file(Root() / path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return (std::ostringstream() << file.rdbuf()).str();
   }
   bool Has(const std::filesystem::path& path) const {
     return std::filesystem::exists(Root() / path);

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <random>
 #include <set>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -31,7 +32,7 @@ Manager Open(const TestFile& file, OpenMode mode = {}, const std::string& passwo
 
 std::string ContentOf(const TestFile& file) {
   std::ifstream stream(file.path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
+  return (std::ostringstream() << stream.rdbuf()).str();
 }
 
 constexpr TKRVSessionID kFirst{1}, kSecond{2}, kThird{3};

@@ -25,7 +25,7 @@ inline std::string ReadFontFile(const std::string& name) {
   std::ifstream file(name.starts_with('/') ? name : DOWNLOAD_FONTS_FOLDER "/" + name,
                      std::ios::binary);
   EXPECT_TRUE(file) << name;
-  return {std::istreambuf_iterator<char>(file), {}};
+  return (std::ostringstream() << file.rdbuf()).str();
 }
 
 struct TestJob final : DownloadStream {
