@@ -10,13 +10,17 @@ include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 # What `./run` needs: programs, libraries, their data and the scenes, but no tests.
 add_custom_target(products)
 
-# Where CMake compiles several files of a target as one (CMAKE_UNITY_BUILD), these stay apart, as they declare for
-# themselves what another file of their room does, too.
+# `clashing` files stay apart where others are joined, as they declare for themselves what another one of their room
+# does, too.
+set(JOIN_FILES "" CACHE STRING "Compile several files of a target as one: of test programs (tests), or of all (all)")
 set(clashing "")
-if(CMAKE_UNITY_BUILD)
+if(JOIN_FILES)
   execute_process(COMMAND ${CMAKE_CURRENT_LIST_DIR}/find_clashes.py OUTPUT_VARIABLE clashing COMMAND_ERROR_IS_FATAL ANY)
   string(REPLACE "\n" ";" clashing "${clashing}")
-  # For GCC the joined file's own types are those of a header.
+endif()
+if(JOIN_FILES STREQUAL all)
+  set(CMAKE_UNITY_BUILD ON)
+  # To GCC, types of their own look like those of a header then.
   add_compile_options(-Wno-subobject-linkage)
 endif()
 
@@ -73,6 +77,9 @@ function(register_tests name)
   target_compile_options(${name} PRIVATE ${TEST_OPTIMISATION})
   use_precompiled(${name} tests)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+  if(JOIN_FILES)
+    set_target_properties(${name} PROPERTIES UNITY_BUILD ON)
+  endif()
   if(BUILD_TESTING)
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES
       PROPERTIES LABELS ${label})
