@@ -271,8 +271,9 @@ TEST_F(Callbacks, MayAskThePortThatCallsThem) {
   };
   ZEVContainer* image = imageOf(Keep(NewVirtualPaint()));
   act = [&] {
-    if (ZEVContainer* shown = imageOf(OLMGStatePortInterface.GetColorServer(port)))
+    if (ZEVContainer* shown = imageOf(OLMGStatePortInterface.GetColorServer(port))) {
       EXPECT_EQ(shown, image);
+    }
   };
   draw.SetAlphaServer(port, NewVirtualPaint(), nullptr, 0);
   Failure(draw.Image(port, image, nullptr, 0));
