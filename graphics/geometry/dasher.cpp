@@ -168,11 +168,17 @@ double FloatDasher::MeasureSegment() const {
   Point from = segment_.p[0];
   for (int i = 1; i <= count; ++i) {
     const Point to = segment_.At(static_cast<double>(i) / count);
-    const double step = UserLength(to - from);
+    const double step = CurveLength(from, segment_.At((i - 0.5) / count), to);
     if (!IsTooFine(step, (to - from).Reach())) length += step;
     from = to;
   }
   return length;
+}
+
+// Of a part of a curve, by its ends and its middle. Lines between them alone are shorter: along a circle they would
+// lack an eighth of a pixel, in which a last dash may begin.
+double FloatDasher::CurveLength(const Point& from, const Point& middle, const Point& to) const {
+  return (4 * (UserLength(middle - from) + UserLength(to - middle)) - UserLength(to - from)) / 3;
 }
 
 // Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
@@ -219,7 +225,7 @@ void FloatDasher::DashCurve() {
         std::max(from.x, to.x) >= visible_.left && std::min(from.x, to.x) <= visible_.right &&
         std::max(from.y, to.y) >= visible_.top && std::min(from.y, to.y) <= visible_.bottom;
     // The matrix may make the points' rounding errors longer than the curve.
-    const double length = UserLength(to - from);
+    const double length = CurveLength(from, segment_.At((i - 0.5) / count), to);
     if (IsTooFine(length, (to - from).Reach()))
       PassUndashed((i - 1.0) / count, t);
     else

@@ -32,6 +32,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   void StartSubpath(const Point& start);
   void Dash(const Cubic& segment, bool isLine);
   double MeasureSegment() const;
+  double CurveLength(const Point& from, const Point& middle, const Point& to) const;
   bool IsTooFine(double length, double pixels) const;
   void PassUndashed(double from, double to);
   void DashLine();

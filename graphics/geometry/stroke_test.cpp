@@ -641,6 +641,15 @@ TEST(Dash, Phases) {
   EXPECT_EQ(Dashed({3, 2}, 5004, line), four);
 }
 
+// The last one begins a hundredth of a pixel before the end of a parabola.
+TEST(Dash, CurvesAreMeasuredExactly) {
+  const double length = 100 * (std::sqrt(5) / 2 + std::asinh(2) / 4);
+  const auto period = static_cast<float>((length - 0.01) / 3);
+  DevicePath path = Lines({{0, 0}});
+  path.CurveTo({100 / 3.0f, 0}, {200 / 3.0f, 100 / 3.0f}, {100, 100});
+  EXPECT_EQ(std::ranges::count(Dashed({10, period - 10}, 0, path), 'm'), 4);
+}
+
 // Some end on the border of two pixels, but for rounding errors that change with the place.
 TEST(Dash, LookAlikeWhereverTheyLie) {
   StrokeParams stroke;
