@@ -1,22 +1,56 @@
 #include "recursive_lock.h"
 
-#include <algorithm>
-#include <chrono>
-#include <thread>
+#include <utility>
+
+#include "futex.h"
 
 namespace krv {
+namespace {
 
-void RecursiveLock::Wait() {
-  using std::chrono::microseconds;
-  if (!held_) {
-    while (state_.exchange(kAwaited, std::memory_order_acquire) != kFree)
-      state_.wait(kAwaited, std::memory_order_relaxed);
-    return;
+constexpr uint32_t kPatient = 1, kHurried = 2;  // bits by which the futex tells them apart
+
+}  // namespace
+
+// Whoever has others leaves these to their threads until he can have them all.
+void RecursiveLock::Await(Purpose purpose) {
+  if (held_) {
+    Unlocked all;
+    all.locks_[all.count_++] = {this, 0, 0};
+  } else {
+    Sleep(purpose);
+    Link();
   }
-  constexpr microseconds kLongest{500};
-  for (microseconds pause{1}; !TryToTake(); pause = std::min(2 * pause, kLongest)) {
-    const Unlocked others;
-    std::this_thread::sleep_for(pause);
+}
+
+// Until it is taken. Others may sleep there still: so it counts as awaited, and whoever leaves it wakes the next one.
+void RecursiveLock::Sleep(Purpose purpose) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kPatience{2};
+  const auto patientUntil = steady_clock::now() + kPatience;
+  bool isHurried = false;
+  while (state_.exchange(kAwaited) != kFree) {
+    if (!isHurried && (purpose == Purpose::Change || steady_clock::now() >= patientUntil)) {
+      isHurried = true;
+      ++hurried_;
+    }
+    isHurried ? SleepWhile(state_, kAwaited, kHurried)
+              : SleepWhile(state_, kAwaited, kPatient, patientUntil);
+  }
+  hurried_ -= isHurried;
+}
+
+// One in a hurry who is awake just now takes the lock by himself, and wakes the next one when he leaves it.
+void RecursiveLock::WakeNext() { WakeOne(state_, hurried_ > 0 ? kHurried : kHurried | kPatient); }
+
+// As std::lock does: waits for one of them, without the others, and then only tries these.
+void RecursiveLock::TakeTogether(std::span<const Held> locks) {
+  for (size_t first = 0, other;; first = other) {
+    if (!locks[first].lock->TryToTake()) locks[first].lock->Sleep();
+    other = 0;
+    while (other < locks.size() && (other == first || locks[other].lock->TryToTake())) ++other;
+    if (other == locks.size()) return;
+    if (first > other) locks[first].lock->Release();
+    for (size_t taken = other; taken-- > 0;) locks[taken].lock->Release();
   }
 }
 
@@ -27,20 +61,47 @@ void RecursiveLock::Unlink() {
 }
 
 RecursiveLock::Unlocked::Unlocked() {
-  while (held_ && count_ < locks_.size()) {
+  while (held_ && count_ + 1 < locks_.size()) {
     RecursiveLock& lock = *held_;
-    locks_[count_++] = {&lock, lock.depth_};
-    lock.depth_ = 0;
+    locks_[count_++] = {&lock, std::exchange(lock.depth_, 0), std::exchange(lock.kept_, 0)};
     lock.Leave();
   }
 }
 
 RecursiveLock::Unlocked::~Unlocked() {
+  if (count_ > 0) TakeTogether(std::span(locks_).first(count_));
   while (count_ > 0) {
     const Held& held = locks_[--count_];
-    held.lock->Take();
+    held.lock->Link();
     held.lock->depth_ = held.depth;
+    if (held.kept) held.lock->BeginKeeping();
   }
+}
+
+// Kept
+
+RecursiveLock::Kept::Kept(RecursiveLock& lock, Purpose purpose)
+    : lock_(lock.IsOwn() ? nullptr : &lock) {
+  if (!lock_) return;
+  lock_->Take(purpose);
+  lock_->depth_ = 1;
+  lock_->BeginKeeping();
+}
+
+RecursiveLock::Kept::~Kept() {
+  if (lock_ && lock_->IsOwn() && std::exchange(lock_->kept_, 0)) lock_->unlock();
+}
+
+void RecursiveLock::BeginKeeping() {
+  kept_ = 1;
+  keptSince_ = std::chrono::steady_clock::now();
+}
+
+void RecursiveLock::EndLongKeeping() {
+  constexpr std::chrono::milliseconds kLongest{1};
+  if (std::chrono::steady_clock::now() - keptSince_ < kLongest) return;
+  kept_ = 0;
+  unlock();
 }
 
 }  // namespace krv

@@ -8,22 +8,30 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstddef>
+#include <cstdint>
+#include <span>
 
 namespace krv {
 
 class RecursiveLock {
+  struct Held {
+    RecursiveLock* lock;
+    int depth, kept;
+  };
+
  public:
   RecursiveLock() = default;
   RecursiveLock(const RecursiveLock&) = delete;
   RecursiveLock& operator=(const RecursiveLock&) = delete;
 
   void lock() {
-    if (owner_.load(std::memory_order_relaxed) != &held_) Take();
+    if (!IsOwn()) Take();
     ++depth_;
   }
   void unlock() {
-    if (--depth_ == 0) Leave();
+    if (--depth_ == kept_) kept_ == 0 ? Leave() : EndLongKeeping();
   }
 
   // While it lives, its thread has none of the locks that it had: others go on.
@@ -35,18 +43,32 @@ class RecursiveLock {
     Unlocked& operator=(const Unlocked&) = delete;
 
    private:
-    struct Held {
-      RecursiveLock* lock;
-      int depth;
-    };
-    std::array<Held, 8> locks_;  // more databases than one thread works in at once
+    friend RecursiveLock;
+    std::array<Held, 9> locks_;  // more databases than one thread works in at once
     size_t count_ = 0;
   };
 
+  // While it lives, its thread keeps the lock between two uses, too, unless these take more than a moment together.
+  // Others would only come to find what the thread is in the middle of, and wait. Of those who wait, a thread that
+  // is to change something is woken first, as mostly many more are there to read; but these, too, after a moment.
+  enum class Purpose : uint8_t { Read, Change };
+  class Kept {
+   public:
+    Kept(RecursiveLock& lock, Purpose purpose);
+    ~Kept();
+    Kept(const Kept&) = delete;
+    Kept& operator=(const Kept&) = delete;
+
+   private:
+    RecursiveLock* const lock_;  // null when the thread had it already
+  };
+
  private:
+  bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == &held_; }
+
   // A program of one thread needs no atomic exchange, which would take longer than all else here.
   bool TryToTake() {
-    int state = kFree;
+    uint32_t state = kFree;
     if (!__libc_single_threaded)
       return state_.compare_exchange_strong(state, kTaken, std::memory_order_acquire,
                                             std::memory_order_relaxed);
@@ -57,11 +79,16 @@ class RecursiveLock {
   void Release() {
     if (__libc_single_threaded)
       state_.store(kFree, std::memory_order_relaxed);
-    else if (state_.exchange(kFree, std::memory_order_release) == kAwaited)
-      state_.notify_one();
+    else if (state_.exchange(kFree) == kAwaited)
+      WakeNext();
   }
-  void Take() {
-    if (!TryToTake()) Wait();
+  void Take(Purpose purpose = Purpose::Read) {
+    if (TryToTake())
+      Link();
+    else
+      Await(purpose);
+  }
+  void Link() {
     owner_.store(&held_, std::memory_order_relaxed);
     next_ = held_;
     held_ = this;
@@ -74,13 +101,21 @@ class RecursiveLock {
     owner_.store(nullptr, std::memory_order_relaxed);
     Release();
   }
-  void Wait();
+  void Await(Purpose purpose = Purpose::Read);
+  void Sleep(Purpose purpose = Purpose::Read);
+  void WakeNext();
   void Unlink();
+  void BeginKeeping();
+  void EndLongKeeping();
+  static void TakeTogether(std::span<const Held> locks);
 
-  static constexpr int kFree = 0, kTaken = 1, kAwaited = 2;  // the last: perhaps by others too
-  std::atomic<int> state_ = kFree;
+  static constexpr uint32_t kFree = 0, kTaken = 1, kAwaited = 2;  // the last: perhaps by others too
+  std::atomic<uint32_t> state_ = kFree;
+  std::atomic<int> hurried_ = 0;              // of those who wait: they are woken first
   std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
   int depth_ = 0;
+  int kept_ = 0;  // the part of `depth_` that is Kept: 1 or 0
+  std::chrono::steady_clock::time_point keptSince_;
   RecursiveLock* next_ = nullptr;  // of those that the thread has
 
   static inline constinit thread_local RecursiveLock* held_ = nullptr;

@@ -9,6 +9,7 @@
 #include "engine_error.h"
 #include "krv_exception.h"
 #include "retry.h"
+#include "table_data.h"
 
 namespace krv {
 
@@ -71,6 +72,7 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   session.DatabaseFileName = name.DatabaseName;
   session.Password.Text = name.Password;
   session.MultiUser = context_.GetSession().MultiUser;
+  const RecursiveLock::Unlocked others;  // somebody may keep that file for long
   try {
     session.SetConnected(true);
   } catch (const EKRVException& error) {
@@ -136,7 +138,7 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
     UnlockAll();
     return false;
   };
-  if (!RetryWithSleep(kLongestWait, isDone)) std::rethrow_exception(refusal);
+  if (!RetryUnlocked(kLongestWait, isDone)) std::rethrow_exception(refusal);
 }
 
 void TKRVSQLTables::UnlockAll() noexcept {
@@ -160,6 +162,7 @@ std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) 
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
+  if (keepsFor_ && !kept_) kept_.emplace(FindSession(name).DatabaseData()->Lock(), *keepsFor_);
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
   std::unique_ptr<TOpenTable> table;
   if (found == idle_.end()) {

@@ -195,6 +195,9 @@ void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
 
 void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
+  const bool readsMuch = Query ? Query->MakesTable() || !Query->IsOfOneTable()
+                               : std::ranges::any_of(Values, &TKRVExpression::HasSubquery);
+  if (!readsMuch) tables.KeepDatabase(RecursiveLock::Purpose::Change);
   if (!Query) {
     InsertValues(tables, *tables.OpenToChange(Table));
     return;
@@ -311,6 +314,8 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
 
 void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
+  if (!Condition.HasSubquery() && std::ranges::none_of(Values, &TKRVExpression::HasSubquery))
+    tables.KeepDatabase(RecursiveLock::Purpose::Change);
   const auto table = tables.OpenToChange(Table);
   TKRVLocalCursor& cursor = table->Cursor;
 
@@ -361,6 +366,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
+  if (!Condition.HasSubquery()) tables.KeepDatabase(RecursiveLock::Purpose::Change);
   const auto table = tables.OpenToChange(Table);
   AsOneChange(tables, table->Cursor, [&] {
     if (const auto all = Condition.IsEmpty() ? RemoveAllRecords(table->Cursor) : std::nullopt) {

@@ -54,6 +54,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   // the plan has: then the statement has to begin anew.
   bool IsExecuted(bool isLastTry) {
     const TStoppedClock clock;
+    tables_.EndKeeping();  // of the statement before
     try {
       last_->Execute(tables_);
       return true;
@@ -168,6 +169,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
     throw;
   }
   if (!KeepsTables) tables_->CloseIdle();
+  tables_->EndKeeping();
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;
   isResultStored_ = last.IsResultStored;

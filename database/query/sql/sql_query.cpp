@@ -58,6 +58,7 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
     }
   }
   if (MakesTable()) return WriteInto(tables);
+  if (IsOfOneTable()) tables.KeepDatabase(RecursiveLock::Purpose::Read);
   const TKRVAO::Ptr rows = BuildRows(tables);
   if (!IsResultWanted) {
     for (rows->First(); rows->Next();) {
@@ -75,13 +76,20 @@ TKRVAO::Ptr TKRVSQLQuery::BuildRows(TKRVSQLTables& tables) {
   return rows;
 }
 
-bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
-  if (!query_->Select || !query_->SortSpecs.empty()) return false;
+bool TKRVSQLQuery::IsOfOneTable() const {
+  if (!query_->Select || query_->Select->TableRefs.size() != 1) return false;
   const TKRVSelect& select = *query_->Select;
-  if (select.TableRefs.size() != 1 || select.TableRefs[0].IsJoin() ||
-      select.TableRefs[0].Subquery || select.Distinct || select.TopCount >= 0 ||
-      !select.GroupByFields.empty() || !select.HavingCondition.IsEmpty() ||
-      !select.SortSpecs.empty()) {
+  return !select.TableRefs[0].IsJoin() && !select.TableRefs[0].Subquery &&
+         !select.WhereCondition.HasSubquery() && !select.HavingCondition.HasSubquery() &&
+         std::ranges::none_of(select.SelectList, &TKRVExpression::HasSubquery,
+                              &TKRVSelectListItem::Expression);
+}
+
+bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
+  if (!IsOfOneTable() || !query_->SortSpecs.empty()) return false;
+  const TKRVSelect& select = *query_->Select;
+  if (select.Distinct || select.TopCount >= 0 || !select.GroupByFields.empty() ||
+      !select.HavingCondition.IsEmpty() || !select.SortSpecs.empty()) {
     return false;
   }
   // Another file may turn out to be the target's own.
@@ -92,8 +100,7 @@ bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
   const auto readsOnlyRecords = [](const TKRVExpression& expression) {
     bool result = true;
     expression.ForEachNode([&](TKRVExprNode& node) {
-      result &= !node.IsSubquery() && !node.AsAggregate() &&
-                node.Operator != TKRVExprOperator::LastAutoinc;
+      result &= !node.AsAggregate() && node.Operator != TKRVExprOperator::LastAutoinc;
       return result;
     });
     return result;

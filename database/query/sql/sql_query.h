@@ -23,6 +23,8 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
 
   // For INSERT INTO `target`, which reads the rows itself.
   bool MakesTable() const { return query_->Select && !query_->Select->Into.TableName.empty(); }
+  // Whether it reads one table and nothing else, so that it works no longer than it takes to read that.
+  bool IsOfOneTable() const;
   // Whether each row may be inserted before the next one is read. To be asked before BuildRows.
   bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
   TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);  // once; the query is used up

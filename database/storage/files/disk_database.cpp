@@ -208,11 +208,12 @@ void TKRVDiskDatabaseData::EndWait(TKRVLockID session) {
 // Transactions
 
 void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {
-  // A reader of one of the tables may need the database lock to finish, so wait without holding it.
+  const RecursiveLock::Kept comesBeforeReaders(lock_, RecursiveLock::Purpose::Change);
+  const std::lock_guard lock(lock_);
+  // Short statements of this process are at their end now, and have no locks of tables.
   if (IsShared())
     if (const auto locked = locks_.LockModifiedTables(SlotOf(session)))
       RaiseCommitLocksFailed(*locked);
-  const std::lock_guard lock(lock_);
   AwaitReadersOfChanges();
   if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
   Pages().ApplyChanges(session);

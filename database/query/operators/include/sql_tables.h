@@ -4,12 +4,14 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "cursor.h"
 #include "cursor_record.h"
 #include "query_terms.h"
+#include "recursive_lock.h"
 #include "sql_context.h"
 
 namespace krv {
@@ -66,6 +68,14 @@ class TKRVSQLTables {
   // fails then, gives up all of its locks and runs again.
   void RunChange(const std::function<void()>& change);
 
+  // From now on the statement keeps the database of the first table that it opens to itself, as far as it is done in a
+  // moment (recursive_lock.h): for those that hardly work but in the storage, and don't ask the user anything.
+  void KeepDatabase(RecursiveLock::Purpose purpose) { keepsFor_ = purpose; }
+  void EndKeeping() {
+    keepsFor_.reset();
+    kept_.reset();
+  }
+
   // Whether a statement has this table open, too.
   bool IsRead(const TKRVLocalCursor& table) const;
 
@@ -90,6 +100,8 @@ class TKRVSQLTables {
   std::vector<const TOpenTable*> used_;   // that Open has given, and has not back yet
   std::vector<TKRVLocalCursor*> locked_;  // for reading
   bool isChanging_ = false;
+  std::optional<RecursiveLock::Purpose> keepsFor_;
+  std::optional<RecursiveLock::Kept> kept_;
 };
 
 }  // namespace krv

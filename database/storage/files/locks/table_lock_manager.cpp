@@ -357,7 +357,7 @@ std::optional<int32_t> TKRVDatabaseTableLockManager::LockModifiedTables(int32_t 
     }
     return true;
   };
-  if (RetryWithSleep(kLongestWait, areLocked)) return {};
+  if (RetryUnlocked(kLongestWait, areLocked)) return {};
   return refused;
 }
 

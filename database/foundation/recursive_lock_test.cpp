@@ -1,0 +1,83 @@
+#include "recursive_lock.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <random>
+#include <thread>
+#include <vector>
+
+namespace krv {
+namespace {
+
+constexpr auto kRead = RecursiveLock::Purpose::Read, kChange = RecursiveLock::Purpose::Change;
+
+// Whatever order threads take several locks in, none of them stands still, and each has to itself what it has.
+TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
+  constexpr int kThreads = 6, kRounds = 3000;
+  std::array<RecursiveLock, 3> locks;
+  std::array<int, 3> counts = {};
+  std::array<int, kThreads> expected = {};
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < kThreads; ++thread)
+    threads.emplace_back([&, thread] {
+      std::mt19937 random(static_cast<unsigned>(thread));
+      const auto count = [&](size_t which) {
+        ++counts[which];
+        ++expected[static_cast<size_t>(thread)];
+      };
+      for (int round = 0; round < kRounds; ++round) {
+        const size_t first = random() % 3, second = random() % 3, third = random() % 3;
+        std::optional<RecursiveLock::Kept> kept;
+        if (round % 2) kept.emplace(locks[first], round % 4 == 1 ? kRead : kChange);
+        {
+          const std::lock_guard lock(locks[first]);
+          count(first);
+          const std::lock_guard both(locks[second]);
+          count(first);
+          const std::lock_guard all(locks[third]);
+          count(second);
+          if (round % 16 == 0) const RecursiveLock::Unlocked others;
+          count(third);
+        }
+        const std::lock_guard again(locks[first]);
+        count(first);
+      }
+    });
+  threads.clear();
+  int sum = 0, all = 0;
+  for (const int one : counts) sum += one;
+  for (const int one : expected) all += one;
+  EXPECT_EQ(sum, all);
+}
+
+// Long work lets others in between two of its steps, and so does whoever waits in the middle.
+TEST(RecursiveLock, IsKeptBetweenTheStepsOfShortWorkOnly) {
+  RecursiveLock lock;
+  const auto isFree = [&] {
+    std::atomic<bool> isTaken = false;
+    std::jthread other([&] {
+      const std::lock_guard guard(lock);
+      isTaken = true;
+    });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
+    while (!isTaken && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    const bool result = isTaken;
+    const RecursiveLock::Unlocked others;
+    other.join();
+    return result;
+  };
+  const RecursiveLock::Kept kept(lock, kRead);
+  { const std::lock_guard step(lock); }
+  EXPECT_FALSE(isFree());
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  { const std::lock_guard step(lock); }
+  EXPECT_TRUE(isFree());
+}
+
+}  // namespace
+}  // namespace krv
