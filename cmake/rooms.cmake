@@ -21,7 +21,7 @@ endif()
 if(JOIN_FILES STREQUAL all)
   set(CMAKE_UNITY_BUILD ON)
   # To GCC, types of their own look like those of a header then.
-  add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+  add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 endif()
 
 # Splits the .cpp files of `folder` into `sources` and `tests` (those named x_test.cpp).
