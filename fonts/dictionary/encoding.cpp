@@ -43,7 +43,7 @@ constexpr Recipe kRecipes[] = {
 static_assert([] {
   for (int32_t i = 0; i < std::ssize(kRecipes); ++i)
     if (kRecipes[i].number != i) return false;
-  return kRecipes[std::size(kRecipes) - 1].number == KJEncodingUTF16LittleEndian;
+  return std::size(kRecipes) == KJEncodingEnd;
 }());
 
 struct PredefinedEncodings {

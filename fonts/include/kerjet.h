@@ -546,6 +546,7 @@ enum {
   KJEncodingPDFDocBuiltin = 11,
   KJEncodingUTF16BigEndian = 12,
   KJEncodingUTF16LittleEndian = 13,
+  KJEncodingEnd /* how many there are */
 };
 KJ_EXPORT KJEncoding* KJGetPreDefinedEncoding(int32_t number); /* null for other numbers */
 
