@@ -214,14 +214,14 @@ class LargeImageWriter {
 
 class LentLargeValue final : public TKRVLentBlob {
  public:
-  LentLargeValue(const ValueHeader& header, std::unique_ptr<TKRVLentPages::Loan> pages)
+  LentLargeValue(const ValueHeader& header, std::shared_ptr<TKRVLentPages::Loan> pages)
       : header_(header), pages_(std::move(pages)) {}
 
   void Read(TKRVBlobImage& image) override { pages_->Read(LargeImageWriter(header_, image)); }
 
  private:
   const ValueHeader header_;
-  const std::unique_ptr<TKRVLentPages::Loan> pages_;
+  const std::shared_ptr<TKRVLentPages::Loan> pages_;
 };
 
 }  // namespace

@@ -196,6 +196,7 @@ TEST(LentBlobs, StayWhateverBecomesOfTheirPages) {
 
     blobs.DeleteBlob(kOnlySession, deleted);
     pages->CancelChanges(kOnlySession);
+    EXPECT_LT(file->Allocate(0), 1'100'000) << "saved once for all who have it";
     blobs.DeleteBlob(kOnlySession, deleted);
     pages->ApplyChanges(kOnlySession);
     EXPECT_EQ(write(1'000'000, 'n'), deleted) << "the pages serve again";

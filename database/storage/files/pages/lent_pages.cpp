@@ -22,7 +22,7 @@ struct TKRVLentPages::State {
   std::unordered_multimap<int32_t, SavedLoan*> unsaved = {};  // by their first page
 };
 
-class TKRVLentPages::SavedLoan final : public Loan {
+class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_from_this<SavedLoan> {
  public:
   SavedLoan(std::shared_ptr<State> state, std::span<const int32_t> pages,
             std::shared_ptr<TKRVValueFile> file)
@@ -32,8 +32,6 @@ class TKRVLentPages::SavedLoan final : public Loan {
         runs_.push_back({page, 0});
       ++runs_.back().count;
     }
-    const std::lock_guard lock(state_->lock);
-    state_->unsaved.emplace(FirstPage(), this);
   }
 
   ~SavedLoan() override {
@@ -55,6 +53,8 @@ class TKRVLentPages::SavedLoan final : public Loan {
         take(images.subspan(at, state_->pageSize).subspan(state_->headerSize));
     });
   }
+
+  bool IsSavedTo(const std::shared_ptr<TKRVValueFile>& file) const { return file_ == file; }
 
   // With the lock of the list, from which the caller takes it.
   void Save() noexcept {
@@ -117,9 +117,18 @@ class TKRVLentPages::SavedLoan final : public Loan {
 TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages)
     : state_(new State{pages, pages.PageSize(), pages.PageHeaderSize()}) {}
 
-std::unique_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
+std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
     std::span<const int32_t> pages, const std::shared_ptr<TKRVValueFile>& file) {
-  return std::make_unique<SavedLoan>(state_, pages, file);
+  std::shared_ptr<SavedLoan> loan;  // its destructor takes the lock, too
+  const std::lock_guard lock(state_->lock);
+  const auto [first, end] = state_->unsaved.equal_range(pages.front());
+  for (auto known = first; known != end && !loan; ++known)
+    if (known->second->IsSavedTo(file)) loan = known->second->weak_from_this().lock();
+  if (!loan) {
+    loan = std::make_shared<SavedLoan>(state_, pages, file);
+    state_->unsaved.emplace(pages.front(), loan.get());
+  }
+  return loan;
 }
 
 void TKRVLentPages::SaveBeforeRemoving(int32_t pageNo) noexcept {

@@ -28,8 +28,9 @@ class TKRVLentPages {
     // Calls `take` with the data of each page.
     virtual void Read(const std::function<void(std::span<const std::byte> data)>& take) = 0;
   };
-  // The pages are given up together. Their content was committed, and is never changed. It is saved to `file`.
-  std::unique_ptr<Loan> Lend(std::span<const int32_t> pages,
+  // The pages are given up together. Their content was committed, and is never changed. It is saved to `file`, and once
+  // only: a join may show one picture in each of its rows.
+  std::shared_ptr<Loan> Lend(std::span<const int32_t> pages,
                              const std::shared_ptr<TKRVValueFile>& file);
 
   // Both never fail: who reads what could not be saved learns why.
