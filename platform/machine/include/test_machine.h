@@ -2,6 +2,9 @@
 // it, for child processes too.
 #pragma once
 
+#include <sys/statvfs.h>
+
+#include <cstdint>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -13,10 +16,22 @@
 
 namespace platform {
 
+// In memory where programs can run and there is room, as the setup waits for the disk at each file. $TMPDIR names
+// another place.
+inline std::filesystem::path FolderOfTestMachines() {
+  constexpr char kMemory[] = "/dev/shm";
+  constexpr uint64_t kEnough = uint64_t{4} << 30;
+  struct statvfs space;
+  const bool serves = !std::getenv("TMPDIR") && statvfs(kMemory, &space) == 0 &&
+                      !(space.f_flag & (ST_NOEXEC | ST_RDONLY)) &&
+                      uint64_t{space.f_bavail} * space.f_frsize >= kEnough;
+  return serves ? kMemory : std::filesystem::temp_directory_path();
+}
+
 class TestMachine {
  public:
   TestMachine() {
-    std::string pattern = std::filesystem::temp_directory_path() / "machine-XXXXXX";
+    std::string pattern = FolderOfTestMachines() / "machine-XXXXXX";
     if (!mkdtemp(pattern.data())) throw std::runtime_error("no temporary folder");
     folder_ = std::filesystem::canonical(pattern);
     setenv("MACHINE_ROOT", Root().c_str(), 1);
