@@ -102,6 +102,31 @@ bool Matches(const std::string& name, std::string_view pattern) {
   return fnmatch(hostPattern.c_str(), platform::LowerCase(name).c_str(), 0) == 0;
 }
 
+// What tells a file from others. The stamp's text has the three as words.
+struct Stamp {
+  std::string file;     // its number, and as that is soon given to another file: its size and times
+  std::string machine;  // the number of the machine's folder, and the time of its birth
+  std::string content;  // size and time, which a copy of the file has too
+};
+
+// Empty when there is no such file.
+Stamp StampOf(const Place& place) {
+  struct statx file = {}, machine = {};
+  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
+  const auto read = [](const std::string& host, struct statx& status) {
+    return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
+  };
+  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
+      !read(platform::MachineRoot(), machine))
+    return {};
+  const auto text = [](const statx_timestamp& time) {
+    return std::to_string(time.tv_sec) + '.' + std::to_string(time.tv_nsec);
+  };
+  const std::string size = std::to_string(file.stx_size), written = text(file.stx_mtime);
+  return {std::to_string(file.stx_ino) + ':' + size + ':' + text(file.stx_btime) + ':' + written,
+          std::to_string(machine.stx_ino) + ':' + text(machine.stx_btime), size + ':' + written};
+}
+
 }  // namespace
 
 std::string CurrentFolder() { return platform::DrivePathOf("."); }
@@ -143,36 +168,18 @@ bool IsSameFile(std::string_view a, std::string_view b) { return Same(Locate(a),
 
 bool IsInUse(std::string_view path) { return Busy(Locate(path)); }
 
-// The number of a deleted file is soon given to a new one, which the time of its birth tells apart. Behind
-// these stand those of the machine's folder, and what a copy of the file has too.
 std::string FileStamp(std::string_view path) {
-  const Place place = Locate(path);
-  struct statx file = {}, machine = {};
-  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
-  const auto read = [](const std::string& host, struct statx& status) {
-    return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
-  };
-  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
-      !read(platform::MachineRoot(), machine))
-    return {};
-  const auto text = [](const statx_timestamp& time) {
-    return std::to_string(time.tv_sec) + '.' + std::to_string(time.tv_nsec);
-  };
-  std::ostringstream stamp;
-  stamp << file.stx_ino << ':' << file.stx_size << ':' << text(file.stx_btime) << ':'
-        << text(file.stx_mtime) << ' ' << machine.stx_ino << ':' << text(machine.stx_btime) << ' '
-        << file.stx_size << ':' << text(file.stx_mtime);
-  return std::move(stamp).str();
+  const Stamp stamp = StampOf(Locate(path));
+  return stamp.file.empty() ? "" : stamp.file + ' ' + stamp.machine + ' ' + stamp.content;
 }
 
-bool HasStamp(std::string_view path, std::string_view stamp) {
-  const std::string present = FileStamp(path);
-  if (present.empty() || stamp.empty()) return false;
-  const size_t machine = present.find(' '), content = present.rfind(' ');
-  if (stamp.substr(0, stamp.find(' ')) == present.substr(0, machine)) return true;
-  const bool isOfCopiedMachine =
-      stamp.find(present.substr(machine, content - machine + 1)) == stamp.npos;
-  return isOfCopiedMachine && stamp.ends_with(present.substr(content));
+bool HasStamp(std::string_view path, std::string_view text) {
+  const Stamp present = StampOf(Locate(path));
+  Stamp noted;
+  std::istringstream(std::string(text)) >> noted.file >> noted.machine >> noted.content;
+  if (present.file.empty()) return false;
+  const bool isOfCopiedMachine = noted.machine != present.machine;
+  return noted.file == present.file || (isOfCopiedMachine && noted.content == present.content);
 }
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,
