@@ -54,6 +54,13 @@ TEST(OutOfMemory, IsReportedAndSurvived) {
   const auto strings = Fetch<_t_ZEVStringInterface>(find);
   const auto containers = Fetch<_t_ZEVContainerInterface>(find);
   const auto errors = Fetch<_t_ZEVErrorInterface>(find);
+  const auto factory = Fetch<_t_ZEVStreamFactoryInterface>(find);
+  const auto streams = Fetch<_t_ZEVStreamInterface>(find);
+  ZEVContainer* stream = nullptr;
+  factory.NewPositionableMemoryStream(&stream);
+  containers.AddRef(stream);
+  char text[1000] = "stored";
+  EXPECT_EQ(streams.Write(stream, text, 6), nullptr);
 
   exhausted = true;
   EXPECT_EQ(strings.NewStringAtom("new"), nullptr);
@@ -63,7 +70,12 @@ TEST(OutOfMemory, IsReportedAndSurvived) {
   errors.Release(error);
   EXPECT_EQ(errors.GetID(error = errors.NewError("lost", "test", 7, nullptr, nullptr)), 1);
   errors.Release(error);
-  EXPECT_EQ(reports, Texts(3, "Out of Memory"));
+  errors.Release(error = streams.Write(stream, text, sizeof text));
+  EXPECT_TRUE(error);
+  EXPECT_EQ(streams.Seek(stream, 0), nullptr);
+  EXPECT_EQ(streams.Read(stream, text, sizeof text), 6u) << "nothing of a write that failed";
+  EXPECT_EQ(reports, Texts(4, "Out of Memory"));
+  containers.Release(stream);
   find = nullptr;
   ZEVTerminate();
 }

@@ -26,17 +26,19 @@ class MemoryStore : public Store {
     return count;
   }
 
+  // Without memory for all of it nothing is written.
   int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
+    const int64_t end = position + static_cast<int64_t>(bytes.size());
+    while (capacity_ < end) AddChunk(end - capacity_);
     while (!bytes.empty()) {
-      if (position == capacity_) AddChunk(bytes.size());
       const std::span<std::byte> place = PlaceOf(position);
       const size_t step = std::min(place.size(), bytes.size());
       std::memcpy(place.data(), bytes.data(), step);
       bytes = bytes.subspan(step);
       position += step;
-      size_ = std::max(size_, position);
     }
-    return position;
+    size_ = std::max(size_, end);
+    return end;
   }
 
   int64_t End() override { return size_; }
