@@ -518,6 +518,22 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
   return RunIntersect(run, RectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
 }
 
+namespace {
+
+bool Covers(const Run& run, const Rect16& pixels) {
+  return !RunIntersect(run, RectRun(pixels))->IsEmpty();
+}
+
+// Whether the run has pixels of `area` beside `part`.
+bool CoversBeside(const Run& run, const Rect16& area, const Rect16& part) {
+  return Covers(run, {area.left, area.top, area.right, part.top}) ||
+         Covers(run, {area.left, part.bottom, area.right, area.bottom}) ||
+         Covers(run, {area.left, part.top, part.left, part.bottom}) ||
+         Covers(run, {part.right, part.top, area.right, part.bottom});
+}
+
+}  // namespace
+
 // Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out takes
 // no more than the run inside the rectangle. The run of a large path takes long; that it leaves the
 // rectangle is mostly to be seen beside it.
@@ -532,24 +548,15 @@ HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
     const auto [left, top, right, bottom] = part;
     IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
     const RunBuffer run = state.MakeRunIn(around, rule, stroke);
-    const auto covers = [&](const Rect16& pixels) {
-      return !RunIntersect(*run.get(), RectRun(pixels))->IsEmpty();
-    };
-    if (!covers(part)) return HitResult::Outside;
+    if (!Covers(*run.get(), part)) return HitResult::Outside;
     const Rect16 reach = state.PathReach(stroke);
     const bool isLarge = reach.right - reach.left > kLarge || reach.bottom - reach.top > kLarge;
-    if (isLarge &&
-        (covers({around.left, around.top, around.right, top}) ||
-         covers({around.left, bottom, around.right, around.bottom}) ||
-         covers({around.left, top, left, bottom}) || covers({right, top, around.right, bottom})))
-      return HitResult::Part;
+    if (isLarge && CoversBeside(*run.get(), around, part)) return HitResult::Part;
   }
   const Run& run = stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true);
-  if (InCache(part, run) == HitResult::Outside) return HitResult::Outside;
-  Rect16 visible, hit;
-  IntersectRect(run.bounds, clip->bounds, visible);
-  IntersectRect(run.bounds, part, hit);
-  return hit == visible ? HitResult::Whole : HitResult::Part;
+  if (!Covers(run, part)) return HitResult::Outside;
+  // The bounds of a run that the clip cuts may be wider than its pixels.
+  return CoversBeside(run, clip->bounds, part) ? HitResult::Part : HitResult::Whole;
 }
 
 HitResult RasterPort::InFill(const Rect16& rect, FillRule rule) {

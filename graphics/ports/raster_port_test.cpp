@@ -136,6 +136,13 @@ TEST(RasterPort, HitTests) {
   EXPECT_EQ(port.InFill({13, 13, 15, 15}, FillRule::NonZero), HitResult::Outside);
   port.GRestore();
 
+  // Only the tip of the shape is within the clip, whose bounds are much wider.
+  port.GSave();
+  port.RunClip(NewRectRun({0, 26, 40, 40}).get());
+  EXPECT_EQ(port.InFill({8, 20, 16, 34}, FillRule::NonZero), HitResult::Whole);
+  EXPECT_EQ(port.InFill({8, 20, 12, 34}, FillRule::NonZero), HitResult::Part);
+  port.GRestore();
+
   port.Clip();
   EXPECT_EQ(port.ClipClassDev({11, 11, 13, 13}), ClipResult::Inside);
   EXPECT_EQ(port.ClipClassDev({28, 28, 30, 30}), ClipResult::Outside);
