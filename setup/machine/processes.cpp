@@ -58,6 +58,24 @@ bool FailsAtOnce(pid_t child) {
   return state != 0;
 }
 
+// Whether an argument can only be a path, also of a file that isn't there. Switches begin with "/" or "-", and
+// none is the name of a folder.
+bool IsPath(const std::string& argument) {
+  std::error_code error;
+  const size_t slash = argument.find('/', 1);
+  if (slash == std::string::npos) return fs::is_regular_file(argument, error);
+  return argument.find_first_of("/-") != 0 || fs::is_directory(argument.substr(0, slash), error);
+}
+
+// The drive path of a path of the host, or of one that has its drive already.
+std::string ArgumentPath(const std::string& argument) {
+  if (argument.find(':') == 1) return argument;
+  std::error_code error;
+  const fs::path file = fs::absolute(argument, error);
+  return platform::FullDrivePath(".\\" + file.filename().string(),
+                                 platform::DrivePathOf(file.parent_path()));
+}
+
 }  // namespace
 
 std::string ProgramPath() {
@@ -70,16 +88,9 @@ std::string GetCommandTail(std::span<const std::string> arguments) {
   std::string line;
   for (const std::string& argument : arguments) {
     if (!line.empty()) line += ' ';
-    std::error_code error;
-    // A mistyped name in a folder is a path too, as no switch has a folder before it.
-    const bool hasFolder = argument.find('/', 1) != std::string::npos &&
-                           fs::is_directory(fs::path(argument).parent_path(), error);
-    if (hasFolder || fs::is_regular_file(argument, error)) {
-      const fs::path file = fs::absolute(argument, error);
-      const std::string folder = platform::DrivePathOf(file.parent_path());
+    if (IsPath(argument)) {
       line += '"';
-      for (char c : platform::FullDrivePath(".\\" + file.filename().string(), folder))
-        line.append(c == '"' ? 2 : 1, c);
+      for (char c : ArgumentPath(argument)) line.append(c == '"' ? 2 : 1, c);
       line += '"';
     } else if (argument.find(' ') != std::string::npos && argument.find_first_of("/-\"") != 0) {
       line += '"' + argument + '"';

@@ -625,9 +625,11 @@ TEST_F(Silent, ACommandLineThatIsNotUnderstoodInstallsNothing) {
     EXPECT_THAT(output, HasSubstr("Command line"));
     EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-3");
   }
-  EXPECT_EQ(Run({package / "SETPU.INI"}), 255);
-  EXPECT_THAT(output, HasSubstr("configuration file not found"));
-  EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-4");
+  for (const char* mistyped : {"SETPU.INI", "pakcage/SETUP.INI"}) {
+    EXPECT_EQ(Run({package / mistyped}), 255);
+    EXPECT_THAT(output, HasSubstr("configuration file not found"));
+    EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-4");
+  }
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 

@@ -11,8 +11,8 @@ namespace dorwin {
 
 std::string ProgramPath();
 
-// The arguments after the program's name, joined into one line. One that names a host file, or what
-// could be one in a host folder, becomes its drive path in quotes, since "/" would start a switch.
+// The arguments after the program's name, joined into one line. A path, also of a file that isn't there,
+// becomes a drive path in quotes, since "/" would start a switch.
 std::string GetCommandTail(std::span<const std::string> arguments);
 
 // Replaces this process by another program. Returns only when that fails.
