@@ -69,11 +69,17 @@ bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::strin
   };
   for (int number = 2; isTaken(); ++number)
     path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
-  const std::string text = "[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" + workingFolder +
-                           "\r\nDescription=" + name + "\r\n";
+  const std::string text = TextOfShortcut(name, workingFolder, target);
   lastResult_ = record(path, text);
   if (!Failed(lastResult_)) lastResult_ = WriteWholeFile(path, text);
   return !Failed(lastResult_);
+}
+
+std::string CBsrProgramFolder::TextOfShortcut(const std::string& name,
+                                              const std::string& workingFolder,
+                                              const std::string& target) {
+  return "[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" + workingFolder +
+         "\r\nDescription=" + name + "\r\n";
 }
 
 std::vector<CBsrProgramFolder::Shortcut> CBsrProgramFolder::ListShortcuts() const {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <vector>
 
 #include "exceptions.h"
 #include "file_record.h"
@@ -55,16 +57,36 @@ bool IsOwn(const CBsrProgramFolder::Shortcut& shortcut, const std::string& insta
          });
 }
 
-// False when one is in use, and goes at the restart.
-bool DeleteOwnShortcuts(const CBsrProgramFolder& group, const std::string& installFolder,
-                        bool (*isDoomed)(const std::string& target)) {
+// False when one is in use, and goes at the restart. `isDoomed` is asked about the setup's own shortcuts.
+bool DeleteOwnShortcuts(
+    const CBsrProgramFolder& group, const std::string& installFolder,
+    const std::function<bool(const CBsrProgramFolder::Shortcut& shortcut)>& isDoomed) {
   bool allGone = true;
   for (const CBsrProgramFolder::Shortcut& shortcut : group.ListShortcuts()) {
-    if (!IsOwn(shortcut, installFolder) || !isDoomed(shortcut.target)) continue;
+    if (!IsOwn(shortcut, installFolder) || !isDoomed(shortcut)) continue;
     if (group.DeleteShortcut(shortcut.name)) ForgetPath(shortcut.path);
     allGone &= !FileExists(shortcut.path);
   }
   return allGone;
+}
+
+struct NewShortcut {
+  std::string name, folder, target;
+  std::string Text() const { return CBsrProgramFolder::TextOfShortcut(name, folder, target); }
+};
+
+// One for each installed program and help file.
+std::vector<NewShortcut> ListNewShortcuts(const std::string& installFolder) {
+  std::vector<NewShortcut> list;
+  const auto add = [&](const std::string& name, const char* subfolder, const std::string& file) {
+    const std::string folder = AppendPath(installFolder, subfolder);
+    const std::string target = AppendPath(folder, file);
+    if (!FileAfterRestart(target).empty()) list.push_back({name, folder, target});
+  };
+  for (const auto& [nameText, folder, file] : kPrograms) add(GetText(nameText), folder, file);
+  for (const Language& language : kLanguages)
+    add(HelpName(language, GetText), kHelpFolder, HelpFileName(language.code));
+  return list;
 }
 
 }  // namespace
@@ -73,30 +95,36 @@ void CreateShortcuts(const std::string& installFolder) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
-  DeleteOwnShortcuts(group, installFolder, [](const std::string&) { return true; });
+  std::vector<NewShortcut> missing = ListNewShortcuts(installFolder);
+  // One that is as it should be stays. On a full disk it couldn't be made again.
+  DeleteOwnShortcuts(group, installFolder, [&](const CBsrProgramFolder::Shortcut& shortcut) {
+    const auto same = std::ranges::find_if(missing, [&](const NewShortcut& wanted) {
+      return wanted.name == shortcut.name &&
+             MarkOfText(wanted.Text()).digest == MarkOfCopy(shortcut.path).digest;
+    });
+    if (same == missing.end()) return true;
+    AdoptFile(shortcut.path, MarkOfText(same->Text()));
+    missing.erase(same);
+    return false;
+  });
 
   bool complete = true;
   const auto record = [](const std::string& path, const std::string& text) {
     AdoptFile(path, MarkOfText(text));
     return CommitRegistry();
   };
-  const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
-    const std::string folder = AppendPath(installFolder, subfolder);
-    if (!FileAfterRestart(AppendPath(folder, file)).empty())
-      complete &= group.CreateShortcut(name, folder, AppendPath(folder, file), record);
-  };
-  for (const auto& [nameText, folder, file] : kPrograms) create(GetText(nameText), folder, file);
-  for (const Language& language : kLanguages)
-    create(HelpName(language, GetText), kHelpFolder, HelpFileName(language.code));
+  for (const auto& [name, folder, target] : missing)
+    complete &= group.CreateShortcut(name, folder, target, record);
   if (!complete) throw CBsrException(status::kCannotCreateGroup);
 }
 
 bool RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName)) return true;
-  const auto isGoing = [](const std::string& target) { return FileAfterRestart(target).empty(); };
-  const bool allGone = DeleteOwnShortcuts(
-      group, installFolder, anythingShared ? isGoing : [](const std::string&) { return true; });
+  const bool allGone =
+      DeleteOwnShortcuts(group, installFolder, [&](const CBsrProgramFolder::Shortcut& shortcut) {
+        return !anythingShared || FileAfterRestart(shortcut.target).empty();
+      });
   group.RemoveIfEmpty();
   return allGone;
 }

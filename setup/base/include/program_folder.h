@@ -27,6 +27,9 @@ class CBsrProgramFolder {
   using Record = std::function<SystemError(const std::string& path, const std::string& text)>;
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
                       const std::string& target, const Record& record);
+  // What is in the file.
+  static std::string TextOfShortcut(const std::string& name, const std::string& workingFolder,
+                                    const std::string& target);
   SystemError GetLastResult() const { return lastResult_; }
 
   struct Shortcut {
