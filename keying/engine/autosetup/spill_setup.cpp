@@ -71,22 +71,39 @@ struct Range {
     if (!sample.remove && needed < high) high = needed, lowered = true;
   }
 
-  // Moves a parameter as little as the range asks, keeping clear of the ends that samples set.
-  double Place(double parameter) {
+  // Moves a parameter as little as the range asks, keeping clear of the ends that samples set. What gives
+  // the samples all of their colour back is low enough: below it, spill would only return elsewhere.
+  double Place(double parameter, double lowEnough = -INFINITY) {
+    const double lowest = lowered ? std::min(parameter, lowEnough) : -INFINITY;
     if (high < low) {
       std::swap(low, high);
       std::swap(raised, lowered);
     }
     const double margin = 0.2 * (high - low);
-    return std::min(std::max(parameter, low + (raised ? margin : 0)),
-                    high - (lowered ? margin : 0));
+    return std::max(lowest, std::min(std::max(parameter, low + (raised ? margin : 0)),
+                                     high - (lowered ? margin : 0)));
   }
 };
+
+// Leaves out the samples that restore colour where none was taken: the user sees no change there, and later
+// samples that remove spill would have no effect.
+std::vector<FlareSample> WithSpill(std::vector<FlareSample> samples) {
+  constexpr double kVisible = 0.02;
+  for (FlareSample& sample : samples) {
+    if (sample.remove) continue;
+    for (double* const level : {&sample.levels.level, &sample.levels.gated})
+      if (*level < kVisible) *level = 0;
+  }
+  std::erase_if(samples, [](const FlareSample& sample) {
+    return !sample.remove && sample.levels.level == 0 && sample.levels.gated == 0;
+  });
+  return samples;
+}
 
 class Fit {
  public:
   Fit(const std::vector<FlareSample>& samples, const ControlTable& controls)
-      : samples_(samples),
+      : samples_(WithSpill(samples)),
         controls_(controls),
         backing_(Normalised(controls.GetBackingColorRaw(), controls)),
         found_(ParametersOf(controls)) {}
@@ -155,6 +172,8 @@ class Fit {
     }
     if (b2 > b1 && b2 > b0) range.high = std::min(b2 * b1 / (b2 - b1), b2 * b0 / (b2 - b0));
 
+    const double lowest = range.low;
+    double lowEnough = found_.black;
     ForSamples([&](const FlareSample& sample, const Color& color, const auto& estimates) {
       if (!suits(estimates)) return;
       const double level = BackingLevel(color[2], found_);
@@ -168,18 +187,33 @@ class Fit {
         needed = std::max(needed, dark * b2 / (b2 - backing_[i]));
       }
       range.Take(sample, needed / (1 - sample.transparency));
+      if (!sample.remove) lowEnough = std::min(lowEnough, BlackThatRestores(sample, color, lowest));
     });
-    found_.black = range.Place(found_.black);
+    found_.black = range.Place(found_.black, lowEnough);
+  }
+
+  // Lowers the parameter until nothing is taken from the colour any more.
+  double BlackThatRestores(const FlareSample& sample, const Color& color, double lowest) const {
+    constexpr double kStep = 0.05;
+    Parameters with = found_;
+    while (with.black > lowest) {
+      const FlareLevels levels =
+          Levels(Estimates(color, sample.transparency, backing_, with), with);
+      if (std::max(levels.level, levels.gated) <= 0) break;
+      with.black -= kStep;
+    }
+    return with.black;
   }
 
   // For samples where the estimate from channel `larger` is the larger one.
   void FitGate(double& gate, int larger, double apart) {
     Range range{-4, 4};
+    double lowEnough = gate;
     ForSamples([&](const FlareSample& sample, const Color&, const auto& estimates) {
-      const double excess = estimates[larger] - estimates[1 - larger];
-      if (excess > apart) {
-        range.Take(sample, (sample.levels.gated - estimates[1 - larger]) / excess);
-      }
+      const double level = estimates[1 - larger], excess = estimates[larger] - level;
+      if (excess <= apart || (!sample.remove && sample.levels.gated == 0)) return;
+      range.Take(sample, (sample.levels.gated - level) / excess);
+      if (!sample.remove) lowEnough = std::min(lowEnough, -level / excess);
     });
     // A gate above 1 takes more than all of the backing's light away, and skin turns crimson. Samples
     // that restore colour may still come down from wherever the gate stands.
@@ -188,10 +222,10 @@ class Fit {
       range.high = highest;
       range.low = std::min(range.low, range.high);
     }
-    gate = std::min(range.Place(gate), highest);
+    gate = std::min(range.Place(gate, lowEnough), highest);
   }
 
-  const std::vector<FlareSample>& samples_;
+  std::vector<FlareSample> samples_;
   const ControlTable& controls_;
   Color backing_;
   Parameters found_;

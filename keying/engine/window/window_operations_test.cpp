@@ -314,6 +314,24 @@ TEST_F(MouseToolTest, SampledSpillLeavesSkinItsColour) {
   EXPECT_EQ(controls.GetGate2(), 150) << "set by hand";
 }
 
+TEST_F(MouseToolTest, SpillComesAndGoesWithEveryClick) {
+  // Blond and yellow.
+  for (const Pixel& color : {Pixel{205, 168, 112}, Pixel{177, 183, 54}}) {
+    operations.ResetFlare();
+    Key(color);
+    const auto green = [&] {
+      return ReadComponent(*renderer.GetFullImage(renderer.ForegroundBufferIndex()), kMiddle,
+                           kHeight / 2, 1);
+    };
+    const double suppressed = green();
+    for (int i = 0; i < 3; ++i) Click(kRestoreSpill, kMiddle);
+    const double restored = green();
+    EXPECT_GT(restored, std::min<double>(color[1], suppressed + 1) - 1);
+    for (int i = 0; i < 3; ++i) Click(kRemoveSpill, kMiddle);
+    EXPECT_LT(green(), restored);
+  }
+}
+
 TEST_F(MouseToolTest, UndoneSamplesNoLongerAct) {
   const auto endStep = [&] {
     renderer.GetHistory().DiscardRedo();
