@@ -12,6 +12,7 @@
 #include "expect_error.h"
 #include "query.h"
 #include "table.h"
+#include "test_table.h"
 
 namespace krv {
 namespace {
@@ -212,10 +213,8 @@ TEST_P(Refresh, AnOrderByFieldsGoesOverToAnotherIndex) {
   master.SetTableName("m");
   master.Open();
   TDataSource source;
-  source.SetDataSet(&master);
   table.SetIndexFieldNames("k");
-  table.SetMasterFields("k");
-  table.SetMasterSource(&source);
+  Link(table, "k", source, master);
   EXPECT_EQ(Ids(table), "45");
   Run("DROP INDEX t.byK; CREATE INDEX another ON t (k DESC)");
   EXPECT_KRV_ERROR(master.Next(), 20018, "Index 'byK' was deleted");

@@ -183,10 +183,8 @@ TEST_F(TableTest, FollowsItsMaster) {
     years.Post();
   }
   TDataSource source;
-  source.SetDataSet(&years);
   table.SetIndexName("ByYear");
-  table.SetMasterFields("Number");
-  table.SetMasterSource(&source);
+  Link(table, "Number", source, years);
   EXPECT_EQ(table.Names(), "Anna Carl ");
   years.Refresh();
   EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl") << "the master's key is the same";
@@ -225,11 +223,9 @@ TEST_F(TableTest, ShowsNoDetailsOfAMasterWhoseTextTheyCannotHold) {
   for (const char* word : {"Anna", "Ωμέγα", "Anna, who has a longer name than all others"})
     words.AppendRecord({word});
   TDataSource source;
-  source.SetDataSet(&words);
   table.AddIndex({.Name = "ByName", .Fields = "Name"});
   table.SetIndexName("ByName");
-  table.SetMasterFields("Word");
-  table.SetMasterSource(&source);
+  Link(table, "Word", source, words);
   std::string counts;
   for (words.First(); !words.Eof(); words.Next()) counts += std::to_string(table.GetRecordCount());
   EXPECT_EQ(counts, "100");

@@ -37,6 +37,14 @@ class MemoryTable : public TKRVTable {
   }
 };
 
+// Lets a table show the records of its index that belong to the master's record.
+inline void Link(TKRVTable& detail, std::string_view masterFields, TDataSource& source,
+                 TDataSet& master) {
+  source.SetDataSet(&master);
+  detail.SetMasterFields(masterFields);
+  detail.SetMasterSource(&source);
+}
+
 class TableTest : public testing::Test {
  protected:
   void SetUp() override {
