@@ -580,5 +580,31 @@ TEST_P(SeparateConnections, ATableThatIsMadeOfItselfLosesNoRow) {
   EXPECT_EQ(me_.Ask("SELECT SUM(money) FROM safe"), std::to_string(stored) + " ");
 }
 
+// Otherwise somebody could change the source and miss the new table, or see it replaced after all.
+TEST_P(SeparateConnections, ATableIsMadeBeforeItsSourceChanges) {
+  me_.Run("CREATE TABLE made (money INTEGER)");
+  TKRVLocalCursor made(*other_.Database.Handle(), "made"),
+      purse(*other_.Database.Handle(), "purse");
+  TKRVTable table;
+  table.SetDatabaseName("me");
+  table.SetTableName("purse");
+  std::string log;
+  for (const auto& copy :
+       {std::function([&] { me_.Run("SELECT * INTO made FROM purse"); }),
+        std::function([&] { table.CopyTable("made", "", {}, {.Overwrite = true}, log); })}) {
+    SetDialogs(std::make_unique<Intrusion>([&] { made.Open(); }));  // the copy has to wait for it
+    hasWaited_ = false;
+    WhenSomebodyWaits([&] {
+      purse.Open();
+      EXPECT_FALSE(purse.LockTable(TKRVTableLockType::Write, kOneTry));
+      purse.Close();
+      made.Close();
+    });
+    copy();
+    EXPECT_TRUE(hasWaited_);
+    EXPECT_EQ(me_.Ask("SELECT money FROM made"), "10 ");
+  }
+}
+
 }  // namespace
 }  // namespace krv

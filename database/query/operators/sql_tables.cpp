@@ -26,6 +26,11 @@ TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
   return cursor;
 }
 
+bool IsSame(const TKRVLocalCursor& table, const TKRVLocalSession& session, std::string_view name) {
+  return table.Session->DatabaseData() == session.DatabaseData() &&
+         EqualIgnoringCase(table.TableName, name);
+}
+
 }  // namespace
 
 TOpenTable::TOpenTable(TKRVLocalSession& session, const TKRVTableName& name)
@@ -166,6 +171,7 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
   std::unique_ptr<TOpenTable> table;
   if (found == idle_.end()) {
+    if (first_ && IsSame(*first_, FindSession(name), name.TableName)) first_->Open();
     table = OpenAlone(name);
   } else {
     table = std::move(*found);
@@ -176,9 +182,10 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
 }
 
 bool TKRVSQLTables::IsRead(const TKRVLocalCursor& table) const {
-  return std::ranges::any_of(used_, [&](const TOpenTable* used) {
-    return used->Cursor.IsOpen() && used->Cursor.TableData() == table.TableData();
-  });
+  const auto isIt = [&](const auto& open) {
+    return open->Cursor.IsOpen() && IsSame(table, *open->Cursor.Session, open->Cursor.TableName);
+  };
+  return std::ranges::any_of(used_, isIt) || std::ranges::any_of(idle_, isIt);
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::OpenToChange(const TKRVTableName& name) {

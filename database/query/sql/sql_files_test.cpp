@@ -481,7 +481,7 @@ TEST(TableCopies, LeaveOutWhatAUniqueIndexRefuses) {
   std::string log;
   const auto copy = [&] {
     records.Restart();
-    return MakeTableOf(records, structure, context.GetSession(), "copy", options, log, [] {});
+    return MakeTableOf(records, structure, context.GetSession(), "copy", options, log);
   };
   EXPECT_ANY_THROW(copy());
   EXPECT_NE(log.find("Duplicate found"), std::string::npos) << log;

@@ -118,16 +118,22 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   target.InMemory = into.InMemory;
   TKRVLocalSession& session = tables.GetSessionOf(into.DatabaseName, target);
 
-  // Where the rows come from the very table, others can't store more there until it is replaced.
   TKRVLocalCursor replaced(session, target.TableName);
   replaced.Exclusive = replaced.IsReplaced = true;
+  tables.CloseIdle();
   const bool mayReadIt = into.DatabaseName.empty() || &session == &context.GetSession();
-  if (mayReadIt && !session.InTransaction && session.TableExists(target.TableName)) {
-    tables.CloseIdle();
-    replaced.Open();
+  const bool isKept = mayReadIt && !session.InTransaction;
+  if (isKept && session.TableExists(target.TableName)) {
+    replaced.Open();  // who can't have it alone learns that before the work
+    replaced.Close();
   }
-  TKRVAO::Ptr rows = BuildRows(tables);
-  if (!tables.IsRead(replaced)) replaced.Close();
+  // Where the rows come from the very table, others can't store more there until it is replaced.
+  TKRVAO::Ptr rows;
+  {
+    const TKRVSQLTables::OpensFirst first(tables, isKept ? &replaced : nullptr);
+    rows = BuildRows(tables);
+  }
+  const bool readsIt = tables.IsRead(replaced);
   const TKRVTableStructure structure =
       ReadStructure(TResultTable(tables.GetTempSession(), *rows).Cursor());
 
@@ -142,9 +148,11 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
       tables.CloseIdle();
     };
     tables.UnlockAll();
-    if (!MakeTableOf(records, structure, session, target.TableName, options, log, closeSources,
-                     replaced.IsOpen() ? &replaced : nullptr))
-      throw std::runtime_error(log);
+    const bool isMade = MakeTableOf(records, structure, session, target.TableName, options, log,
+                                    readsIt ? closeSources : std::function<void()>(),
+                                    replaced.IsOpen() ? &replaced : nullptr);
+    closeSources();
+    if (!isMade) throw std::runtime_error(log);
     RowsAffected = records.Count();
   });
   if (into.DatabaseName.empty()) tables.NoteLook(target, true);

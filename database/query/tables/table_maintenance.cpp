@@ -32,7 +32,7 @@ class ReadLock {
   TKRVLocalCursor& cursor_;
 };
 
-// The records of a table, which is locked from the first question about them on.
+// The records of a table, which is locked from the first question about them until the copy has its name.
 class LockedRecords final : public TCursorRecords {
  public:
   explicit LockedRecords(TKRVLocalCursor& cursor) : TCursorRecords(cursor), cursor_(cursor) {}
@@ -40,7 +40,6 @@ class LockedRecords final : public TCursorRecords {
     lock_.emplace(cursor_);
     return TCursorRecords::GetRecordCount();
   }
-  void Unlock() { lock_.reset(); }
 
  private:
   TKRVLocalCursor& cursor_;
@@ -70,13 +69,13 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
                 options, log);
   }
   LockedRecords records(from);
-  return MakeTableOf(records, structure, dest, newName, options, log, [&] { records.Unlock(); });
+  return MakeTableOf(records, structure, dest, newName, options, log);
 }
 
 bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  TKRVLocalSession& dest, std::string_view newName,
                  const TKRVTableCopyOptions& options, std::string& log,
-                 const std::function<void()>& onRead, TKRVLocalCursor* replaced) {
+                 const std::function<void()>& closeSources, TKRVLocalCursor* replaced) {
   const std::string& file = dest.DatabaseFileName;
   const auto refuse = [&] {
     return Fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
@@ -110,8 +109,8 @@ bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
   std::vector<int> destFields(structure.Fields.GetCount());
   std::iota(destFields.begin(), destFields.end(), 0);
   const bool complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
-  onRead();
   if (isEnded) return false;
+  if (closeSources) closeSources();
   bool isNamed = true;
   const auto name = [&] {
     if (replaced)

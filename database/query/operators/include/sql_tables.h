@@ -76,8 +76,20 @@ class TKRVSQLTables {
     kept_.reset();
   }
 
-  // Whether a statement has this table open, too.
+  // Whether a statement has this table open, or has had it since CloseIdle. The cursor itself may be closed.
   bool IsRead(const TKRVLocalCursor& table) const;
+  // While this lives, the cursor opens its table before a statement does, if one does.
+  class OpensFirst {
+   public:
+    OpensFirst(TKRVSQLTables& tables, TKRVLocalCursor* cursor) : tables_(tables) {
+      tables.first_ = cursor;
+    }
+    ~OpensFirst() { tables_.first_ = nullptr; }
+    OpensFirst(const OpensFirst&) = delete;
+
+   private:
+    TKRVSQLTables& tables_;
+  };
 
   // For statements that make, alter or delete whole tables: nothing stays open. As OpenToChange.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
@@ -99,6 +111,7 @@ class TKRVSQLTables {
   std::vector<std::unique_ptr<TOpenTable>> idle_;
   std::vector<const TOpenTable*> used_;   // that Open has given, and has not back yet
   std::vector<TKRVLocalCursor*> locked_;  // for reading
+  TKRVLocalCursor* first_ = nullptr;
   bool isChanging_ = false;
   std::optional<RecursiveLock::Purpose> keepsFor_;
   std::optional<RecursiveLock::Kept> kept_;

@@ -21,12 +21,15 @@ struct TKRVTableCopyOptions : TKRVCopyOptions {
 bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
                std::string_view newName, const TKRVTableCopyOptions& options, std::string& log);
 
-// The same for records from anywhere. `onRead` is called when all were read, before the
-// new table takes the place of another one: that of `replaced`, if the caller has it open already, exclusively.
+// The same for records from anywhere. The caller keeps others from changing their tables until the new one has its
+// name: otherwise somebody could change them first, and then miss it or see it replaced. Only where the records come
+// from the very table that is replaced, `closeSources` gives that back before; then `replaced` is a cursor that has it
+// exclusively, if the caller has one.
 bool MakeTableOf(TRecordSource& records, const TKRVTableStructure& structure,
                  TKRVLocalSession& dest, std::string_view newName,
                  const TKRVTableCopyOptions& options, std::string& log,
-                 const std::function<void()>& onRead, TKRVLocalCursor* replaced = nullptr);
+                 const std::function<void()>& closeSources = {},
+                 TKRVLocalCursor* replaced = nullptr);
 
 // Gives a table another structure. Its data go along: a column that it has keeps its ObjectID there. The old
 // table stays until the new one is complete; when that fails, or Progress ends it, nothing has changed.
