@@ -16,6 +16,7 @@
 #include "removal.h"
 #include "restart_list.h"
 #include "setup_registry.h"
+#include "text_file.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -120,7 +121,8 @@ class DestinationPage : public SequencePage {
   }
 
  private:
-  bool Accept(const std::string& entered) {
+  bool Accept(std::string_view entered) {
+    entered = platform::Trimmed(entered);
     const std::string folder = FullPath(entered);
     const bool hasReservedCharacter =
         folder.find_first_of("<>:\"|?*", 2) != std::string::npos ||

@@ -209,7 +209,10 @@ TEST_F(SecondRun, LeavesTheUsersShortcutsAndTakesThoseOfFilesThatGo) {
   ASSERT_EQ(Install(shortcuts), 0);
   const std::string target = "C:\\Program Files\\DUVOKEY\\Bin\\RaVeDiv.exe";
   machine.Write(kGroup / "Mine.lnk", "[Shortcut]\r\nTarget=" + target + "\r\n");
+  const fs::path own = machine.Root() / kGroup / "Server Monitor.lnk";
+  const auto made = fs::last_write_time(own);
   ASSERT_EQ(Install(shortcuts), 0);
+  EXPECT_EQ(fs::last_write_time(own), made) << "on a full disk it couldn't be made again";
   EXPECT_EQ(Names(kGroup), "Mine.lnk Server Monitor.lnk ");
 
   listed.erase("RaVeDiv.exe");

@@ -47,9 +47,9 @@ TEST_F(Wizard, GoesThroughEveryPageAndPlansAfreshAfterBack) {
   Add("ZoVaV32.exe", Versioned(10));
   Add("NqWin32.dll", Module("NqWin32.dll", 10).Write());
   Add("NQWIN32.LDE", Module("NqWin32.lDe", 10).Write());
-  const std::string withLess = kNext + kNext + "text 1022 Z:\\tmp\n" + kNext + kOk +
-                               "text 1022 C:\\what?\n" + kNext + kOk + "text 1022 C:\\My Tools\n" +
-                               kNext + kYes + "check 1026 0\n" + kNext;
+  const std::string withLess =
+      kNext + kNext + "text 1022 Z:\\tmp\n" + kNext + kOk + "text 1022 C:\\what?\n" + kNext + kOk +
+      "text 1022  C:\\My Tools \n" + kNext + kYes + "check 1026 0\n" + kNext;
   const std::string withMore =
       "check 1117 1\n" + kNext + kNext + "check 1026 1\ncheck 1029 1\n" + kNext;
   ASSERT_EQ(Drive(withLess + kBack + kBack + kBack + withMore + kNext + kNext + kFinish + kOk), 0)
@@ -139,7 +139,7 @@ TEST_F(Wizard, AsksForDisksLockedFilesSettingsAndTheRestart) {
   const std::string disk =
       "text 1034 Z:\\\npress 1024\npress 2\n"
       "text 1034 Z:\\mistyped\npress 1\ntext 1034 Z:" +
-      (package / "two").string() + "\npress 1\n";
+      (package / "two").string() + " \npress 1\n";
   const std::string retryThenIgnore = "press 1\ncheck 5 1\npress 1\n";
   EXPECT_EQ(Drive(kNext + kNext + disk + retryThenIgnore + "press 7\npress 1016\n" + kNext +
                   kFinish + "check 1032 1\npress 1\n" + kOk),

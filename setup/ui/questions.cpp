@@ -2,6 +2,7 @@
 
 #include "desktop.h"
 #include "file_system.h"
+#include "text_file.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -40,7 +41,7 @@ bool AskNextDisk(int disk, std::string& path) {
   Answer answer;
   while (ButtonOf(answer = WaitForAnswer(window)) == control::kBrowse)
     entered = BrowseForFolder(entered, {kSystemDrive, kHostDrive}).value_or(entered);
-  if (answer == Answer::Ok) path = entered;
+  if (answer == Answer::Ok) path = platform::Trimmed(entered);
   return answer == Answer::Ok;
 }
 
