@@ -157,6 +157,23 @@ TEST_F(SystemText, BitmapFacesTakeTheBestStrikeInMapsAndOnContexts) {
   }
 }
 
+TEST_F(SystemText, ABitmapFaceServesItsOwnNameOnly) {
+  std::string courier = DotsFont(4, "80\n80\nE0\n");
+  for (size_t at; (at = courier.find("Dots")) != courier.npos;) courier.replace(at, 4, "Courier");
+  machine.Write(Fonts() / "courier.bdf", courier);
+  Install(Path(kDejaVuFolder) / "DejaVuSans.ttf");
+  ASSERT_TRUE(Start(0));
+  const auto ask = [&](const char* name, int32_t script) {
+    KJSearchParam param = {-1, script, -1, nullptr, nullptr, nullptr, nullptr};
+    KJFontDict* const font = KJFindOrFauxFont(context, name, nullptr, &param, nullptr);
+    KJFontDict* const shadow = KJGetShadowFont(font);
+    return NameOf(shadow ? shadow : font);
+  };
+  EXPECT_EQ(ask("Courier", KJScriptRoman), "Courier");
+  EXPECT_EQ(ask("Courier", KJScriptGreek), "DejaVuSans");
+  EXPECT_EQ(ask("Courier New", KJScriptRoman), "DejaVuSans");
+}
+
 TEST_F(SystemText, BitmapFacesReachWindowsAndPrinters) {
   ASSERT_TRUE(Start(0));
   OLMTextRun run = Run(Find("Dots"), "L", 4);

@@ -17,6 +17,7 @@ int32_t KnownScript(int32_t script) {
 // The others needn't be counted for a font that has all letters.
 bool KnownFonts::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {
   if (script == KJScriptAny || IsEmbedded(font)) return true;
+  if (IsBitmapFont(font) && script == KJScriptRoman) return true;  // all that bitmap faces have
   const uint8_t count = CountOf(font, script).common;
   return count == CountAllLetters(script).common || count >= MostOf(context, script).common ||
          IsOfSymbols(font);
@@ -40,6 +41,7 @@ bool KnownFonts::HasMostRare(KJFontContext* context, KJFontDict& font, int32_t s
 }
 
 bool KnownFonts::IsOfSymbols(KJFontDict& font) {
+  if (IsBitmapFont(font)) return false;
   for (int32_t script = 0; script < KJScriptCount; ++script)
     if (script != KJScriptGreek && CountOf(font, script) != LetterCount()) return false;
   return true;

@@ -67,12 +67,6 @@ bool IsNamedA(KJFontDict& font) {
   return names.empty() || std::ranges::any_of(names, isA);
 }
 
-// Which has few sizes.
-bool IsBitmapFont(const KJFontDict& font) {
-  const std::optional<KJLogFont>& face = font.fontRecord.logFont;
-  return font.technology() == Technology::System && face && face->outPrecision != kOutlinesOnly;
-}
-
 }  // namespace
 
 const ScriptLetters& LettersOfScript(int32_t script) {
@@ -83,6 +77,11 @@ LetterCount CountAllLetters(int32_t script) {
   const auto& [language, common, special, rare] = LettersOfScript(script);
   return {uint8_t(std::max<size_t>(common.size(), 1)), uint8_t(special.size()),
           uint8_t(rare.size())};
+}
+
+bool IsBitmapFont(const KJFontDict& font) {
+  const std::optional<KJLogFont>& face = font.fontRecord.logFont;
+  return font.technology() == Technology::System && face && face->outPrecision != kOutlinesOnly;
 }
 
 LetterCount CountLetters(KJFontDict& font, int32_t script) try {

@@ -28,8 +28,10 @@ struct LetterCount {
   LetterCount WithoutRare() const { return {common, special}; }
 };
 LetterCount CountAllLetters(int32_t script);
+// A font of the system's bitmaps, which suit few sizes.
+bool IsBitmapFont(const KJFontDict& font);
 // Reads the font's file only if fontconfig doesn't know its characters. A damaged one has no letters,
-// and neither has a font of bitmaps, which would suit few sizes. Throws std::bad_alloc alone.
+// and neither has a font of bitmaps, so that it stands in for no other. Throws std::bad_alloc alone.
 LetterCount CountLetters(KJFontDict& font, int32_t script);
 
 // Whether its narrowest and its broadest Latin letter have one width; not for a font without them.
