@@ -270,6 +270,23 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
 }
 
+TEST_F(FontNames, OfTwoFacesWithOneNameTheUprightOneServes) {
+  constexpr size_t kItalicAngle = 4;
+  constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;
+  machine.Write(Fonts() / "a slanted one.ttf",
+                WithNumber(machine.Read(dejaVu / "DejaVuSans.ttf"), "post", kItalicAngle,
+                           kTwelveDegreesRight));
+  Install(dejaVu / "DejaVuSans.ttf");
+  for (const uint32_t flags : {0u, KJFlagNoInstalledFonts + 0u}) {
+    ASSERT_TRUE(Start(flags));
+    if (flags) {
+      ASSERT_TRUE(AddFolder(Fonts()));
+    }
+    EXPECT_EQ(ValueOf(Find("DejaVuSans"), "angleclass"), 0);
+    Stop();
+  }
+}
+
 TEST_F(FontNames, AnotherReleaseOfTheFamilyGoesBeforeOtherFamilies) {
   InstallFamily("NimbusSans");
   InstallFamily("NimbusRoman");

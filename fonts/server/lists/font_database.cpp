@@ -74,11 +74,11 @@ ScanResult ScanAllSources(KJFontContext& owner) {
 
 void RefreshFontSet(KJFontContext& context) {
   const bool isSystem = &context == systemFontContext;
-  const ScanResult ofSystem = ScanAllSources(System());
-  const ScanResult ofContext = isSystem ? ScanResult() : ScanAllSources(context);
+  ScanResult ofSystem = ScanAllSources(System());
+  ScanResult ofContext = isSystem ? ScanResult() : ScanAllSources(context);
   HideCMaps(&context);
-  PopulateFontContext(System(), ofSystem, Population::Refresh);
-  if (!isSystem) PopulateFontContext(context, ofContext, Population::Refresh);
+  PopulateFontContext(System(), std::move(ofSystem), Population::Refresh);
+  if (!isSystem) PopulateFontContext(context, std::move(ofContext), Population::Refresh);
   UpdateFontSet(context);
   MarkGoneFonts();
   FlushAllCacheFiles();
@@ -147,7 +147,7 @@ void AddFolderToContext(KJFontContext& context, std::string_view folder, const c
   if (!monitor) return;
   ScanResult found;
   ScanFolder(context, Watch(*monitor, folder, cachePath, depth, flags), found);
-  PopulateFontContext(context, found, Population::Add);
+  PopulateFontContext(context, std::move(found), Population::Add);
   UpdateFontSet(context);
 }
 

@@ -33,6 +33,22 @@ std::unique_ptr<KJFontDict> NewFont(KJFontContext* owner, const FontRecord& reco
   return font;
 }
 
+// Of several files with a font of one name the first counts. Some makers give the upright and the slanted
+// face of a family one name, and text that doesn't ask for a slant is upright.
+void PutUprightFacesFirst(std::span<ScannedFont> fonts) {
+  Map<std::pair<std::string_view, Technology>, ScannedFont*> first;
+  Vector<std::pair<ScannedFont*, ScannedFont*>> exchanged;
+  for (ScannedFont& font : fonts) {
+    if (!IsListedFont(font)) continue;
+    const std::pair key(std::string_view(font.names.fontName), font.record.technology);
+    ScannedFont*& other = first.try_emplace(key, &font).first->second;
+    if (other->names.angleClass <= 0 || font.names.angleClass > 0) continue;
+    exchanged.emplace_back(other, &font);
+    other = &font;
+  }
+  for (const auto& [slanted, upright] : exchanged) std::swap(*slanted, *upright);
+}
+
 // The scanned fonts that a context had before a refresh.
 class KnownFonts {
  public:
@@ -147,7 +163,8 @@ void ForgetMetricsFiles(const KJFontContext& owner) {
 
 }  // namespace
 
-void PopulateFontContext(KJFontContext& owner, const ScanResult& found, Population mode) {
+void PopulateFontContext(KJFontContext& owner, ScanResult found, Population mode) {
+  PutUprightFacesFirst(found.fonts);
   std::optional<KnownFonts> known;
   if (mode == Population::Refresh) {
     known.emplace(owner, found);

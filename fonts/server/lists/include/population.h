@@ -15,7 +15,7 @@ enum class Population {
 
 // Fonts of scripts that the engine doesn't serve are left out, and so are duplicates. When memory
 // runs out, what was added stays.
-void PopulateFontContext(KJFontContext& owner, const ScanResult& found, Population mode);
+void PopulateFontContext(KJFontContext& owner, ScanResult found, Population mode);
 
 // After fonts or CMaps came or went: links CMaps and components, and tells the observers.
 void UpdateFontSet(KJFontContext& context);
