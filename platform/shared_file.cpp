@@ -347,11 +347,18 @@ void SharedFile::Sync() const {
 }
 
 bool SharedFile::TryLock(int64_t position, int64_t count) {
+  return TryLock(access_ == Access::Read ? F_RDLCK : F_WRLCK, position, count);
+}
+
+bool SharedFile::TryLockShared(int64_t position, int64_t count) {
+  return TryLock(F_RDLCK, position, count);
+}
+
+bool SharedFile::TryLock(short type, int64_t position, int64_t count) {
   const std::lock_guard guard(mutex_);
   const auto next = locked_.lower_bound(position);
   if (next != locked_.end() && next->first < position + count) return false;
   if (next != locked_.begin() && std::prev(next)->second > position) return false;
-  const short type = access_ == Access::Read ? F_RDLCK : F_WRLCK;
   if (!locksOnlyHere_ && !TrySetLock(handle_, type, position, count)) return false;
   locked_.emplace_hint(next, position, position + count);
   return true;

@@ -84,6 +84,8 @@ class SharedFile {
   // False when anyone holds one of the bytes, this object included. An object opened for reading
   // excludes writers only. Bytes may lie beyond the end of the file.
   bool TryLock(int64_t position, int64_t count);
+  // The same, but others may have such a lock there, too.
+  bool TryLockShared(int64_t position, int64_t count);
   // Exactly a range that TryLock took; false for any other.
   bool Unlock(int64_t position, int64_t count);
   // Whether someone else has one of the bytes.
@@ -96,6 +98,7 @@ class SharedFile {
  private:
   void OpenHandle(const std::string& path, Access access, int flags);
   bool Announce(Others others);
+  bool TryLock(short type, int64_t position, int64_t count);
 
   int handle_ = -1;
   Access access_ = Access::Read;

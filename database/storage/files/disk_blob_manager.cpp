@@ -281,11 +281,12 @@ std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(TKRVSessionID session,
 std::shared_ptr<TKRVLentBlob> TKRVDiskBlobManager::LendBlob(
     TKRVSessionID session, TKRVBlobReference reference,
     const std::shared_ptr<TKRVValueFile>& file) {
-  TKRVLentPages* const lender = pages_.Lender();
+  TKRVLentPages* const lender = pages_.Lender(session, reference.Page);
   std::shared_ptr<TKRVLentBlob> lent;
   const auto lend = [&] {
     const LargeValue value = FindLarge(session, reference);
-    lent = std::make_shared<LentLargeValue>(value.header, lender->Lend(value.pages, file));
+    if (auto pages = lender->Lend(value.pages, file))
+      lent = std::make_shared<LentLargeValue>(value.header, std::move(pages));
   };
   if (lender)
     Dispatch(

@@ -1,6 +1,10 @@
 #include "disk_blob_manager.h"
 
+#include <array>
+#include <memory>
+#include <optional>
 #include <random>
+#include <string>
 
 #include "little_endian.h"
 #include "test_files.h"
@@ -215,6 +219,100 @@ TEST(LentBlobs, StayWhateverBecomesOfTheirPages) {
     EXPECT_TRUE(isWhole(*lent, 1'000'000, 'd'));
     EXPECT_TRUE(isWhole(*other, 9000, 's'));
   }
+}
+
+// Two managers of a file are like two programs.
+struct Program {
+  static constexpr TKRVSessionID kUser{1};
+
+  explicit Program(const TestFile& file) {
+    TKRVDiskPageManager::OpenMode mode{.multiUser = true};
+    pages = TKRVDiskPageManager::OpenDatabaseFile(file.path, {.Text = "secret"}, mode);
+    blobs.emplace(*pages);
+  }
+  TKRVBlobReference Write(char letter) {
+    const std::vector content(kSize, std::byte(letter));
+    const TKRVBlobReference value = blobs->WriteBlob(kUser, TKRVBlobView{content, 3, 7}.Copy());
+    pages->ApplyChanges(kUser);
+    return value;
+  }
+  void Delete(TKRVBlobReference value) {
+    pages->CheckForCommitsOfOthers();
+    blobs->DeleteBlob(kUser, value);
+    pages->ApplyChanges(kUser);
+  }
+  std::shared_ptr<TKRVLentBlob> Lend(TKRVBlobReference value) {
+    pages->CheckForCommitsOfOthers();
+    return blobs->LendBlob(kUser, value, std::make_shared<TKRVValueFile>());
+  }
+
+  static constexpr size_t kSize = 400'000;
+  std::unique_ptr<TKRVDiskPageManager> pages;
+  std::optional<TKRVDiskBlobManager> blobs;
+};
+
+std::string ContentOf(TKRVLentBlob& lent) {
+  TKRVBlobImage image{std::make_unique<TKRVMemoryStream>()};
+  lent.Read(image);
+  const auto bytes = static_cast<TKRVMemoryStream&>(*image.Stream).Memory();
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
+  const TestFile file;
+  TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);
+  std::optional<Program> writer(file), reader(file), other(file);
+  writer->blobs->CreateBlobStorage(Program::kUser);
+  const std::string first(Program::kSize, 'a'), second(Program::kSize, 'b');
+  const TKRVBlobReference a = writer->Write('a'), b = writer->Write('b');
+  const int32_t pageCount = writer->pages->GetPageCount();
+
+  auto lent = reader->Lend(a), lentToOther = other->Lend(a), lentToWriter = writer->Lend(b);
+  {
+    const FileSizeLimit limit(Program::kSize / 2);
+    EXPECT_NE(ErrorOf([&] { writer->Delete(a); }), 0) << "half of its pages are given up";
+  }
+  EXPECT_EQ(ContentOf(*lent), first);
+  writer->pages->ApplyChanges(Program::kUser);
+  writer->Delete(b);
+  for (int i = 0; i < 10; ++i) {
+    const TKRVBlobReference next = writer->Write('c');
+    EXPECT_NE(next.Page, a.Page);
+    EXPECT_NE(next.Page, b.Page);
+    writer->Delete(next);
+  }
+  EXPECT_EQ(ContentOf(*lent), first);
+  EXPECT_EQ(ContentOf(*lentToOther), first);
+  EXPECT_EQ(ContentOf(*lentToWriter), second);
+  EXPECT_LT(writer->pages->GetPageCount(), 2 * pageCount);
+
+  // Who deleted them is gone, and who returns them last frees them.
+  writer.reset();
+  EXPECT_EQ(ContentOf(*lentToWriter), second) << "saved before the file was closed";
+  lent.reset();
+  reader.reset();
+  EXPECT_EQ(ContentOf(*lentToOther), first);
+  lentToOther.reset();
+  other.reset();
+  writer.emplace(file);
+  EXPECT_FALSE(writer->pages->MayHaveLostPages());
+  writer->pages->TruncateFreeTail();
+  EXPECT_LT(writer->pages->GetPageCount(), 20);
+}
+
+TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {
+  const TestFile file;
+  TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);
+  Program writer(file), reader(file);
+  writer.blobs->CreateBlobStorage(Program::kUser);
+  const TKRVBlobReference value = writer.Write('a');
+  const auto lent = reader.Lend(value);
+  // It frees them without a look at who reads them.
+  constexpr size_t kChangeCounter = 4;
+  std::array<std::byte, 4> freed;
+  Store(freed.data(), PageHeader::kFreed);
+  writer.pages->WritePagePart(value.Page, kChangeCounter, freed);
+  EXPECT_EQ(ErrorOf([&] { ContentOf(*lent); }), errors::BlobUnreadable);
 }
 
 TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {

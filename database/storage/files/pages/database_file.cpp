@@ -172,6 +172,10 @@ bool TKRVDatabaseFile::LockByte(int64_t position, int64_t count) {
   return Locking([&] { return file_.TryLock(position, count); });
 }
 
+bool TKRVDatabaseFile::LockShared(int64_t position, int64_t count) {
+  return Locking([&] { return file_.TryLockShared(position, count); });
+}
+
 bool TKRVDatabaseFile::UnlockByte(int64_t position, int64_t count) {
   return Locking([&] { return file_.Unlock(position, count); });
 }

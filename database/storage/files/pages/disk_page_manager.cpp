@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <iterator>
 #include <random>
 #include <utility>
 
@@ -30,6 +31,9 @@ namespace krv {
 namespace {
 
 constexpr size_t kCounterOffset = 4;  // of the change counter in a page
+
+// Who gives up a page that others have lent writes its header. Read at that moment, it may be half old, half new.
+constexpr std::chrono::milliseconds kHeaderWrite{20};
 
 // Throws unless `accepts` takes the text as the file has it. Older programs have given it in code page 1252.
 void RequirePassword(const std::string& text, auto accepts) {
@@ -324,7 +328,9 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 }
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
-  lentPages_.SaveAll();  // while nobody else writes the file
+  lentPages_.SaveAll();  // while the file is known to have them
+  lookedForGivenUp_ = {};
+  FreeGivenUpPages();
   if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
@@ -448,9 +454,7 @@ bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
       (number < wasFreedHere_.size() && wasFreedHere_[number]) ||
       freeSpace_.IsFreeSpacePage(static_cast<int32_t>(pageNo)))
     return false;
-  std::array<std::byte, PageHeader::kSize> bytes;
-  file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));
-  return PageHeader::IsInUse(bytes.data());
+  return PageHeader::IsInUse(ReadStoredHeader(static_cast<int32_t>(pageNo)).data());
 }
 
 // -1 when none is.
@@ -501,6 +505,7 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   commit_.RequireNoneLeftByOthers();
   commit_.RequireNoRollbackOfOthers(session);
   if (header_.commitCounter != knownCommits_) ++generation_;
+  NoteLentPages(session);
 
   const bool needsJournal =
       header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
@@ -526,13 +531,26 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
       writePages();
     }
     header_.uncommittedPages = uncommittedByOthers;
+    header_.CountUncommittedPages(static_cast<int32_t>(lentRemoved_.size()));
     commit_.Finish(session);
   } catch (...) {
     commit_.Fail();
     throw;
   }
   knownCommits_ = header_.commitCounter;
+  givenUp_.insert(givenUp_.end(), lentRemoved_.begin(), lentRemoved_.end());
+  lentRemoved_.clear();
   CutTail();
+}
+
+// Nobody else can lend them now: the tables are locked. When a commit is tried again, some are given up already.
+void TKRVDiskPageManager::NoteLentPages(TKRVSessionID session) {
+  if (!multiUser_) return;
+  if (!commit_.IsAnyPending()) lentRemoved_.clear();
+  const std::vector<int32_t> found = lentPageLocks_.FindAmong(GetPendingCommit(session).removed);
+  std::vector<int32_t> all;
+  std::ranges::set_union(lentRemoved_, found, std::back_inserter(all));
+  lentRemoved_ = std::move(all);
 }
 
 // What the commit of a session overwrites, without the change counters of pages that it gives up.
@@ -587,6 +605,10 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
     // They get a counter that nobody knows: with one that they had before, others would take an older
     // version for the present one.
     for (const int32_t pageNo : commit.removed) {
+      if (std::ranges::binary_search(lentRemoved_, pageNo)) {
+        journal_.Keep(GetPagePosition(pageNo), PageHeader::kSize);
+        continue;
+      }
       Store(counter.data(), RandomChangeCounter());
       journal_.Keep(GetPagePosition(pageNo, kCounterOffset), counter);
     }
@@ -680,6 +702,7 @@ void TKRVDiskPageManager::CancelChanges(TKRVSessionID session) {
   const platform::TerminationDelay untilDone;
   ForgetChanges(session);
   if (commit_.IsPending(session)) {
+    lentRemoved_.clear();
     commit_.BeginRollback();
     try {
       FinishRollback();
@@ -835,18 +858,103 @@ void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32
   }
 }
 
+// Pages that are lent
+
+TKRVLentPages* TKRVDiskPageManager::Lender(TKRVSessionID session, int32_t firstPage) {
+  if (commit_.IsKnownDamaged() || oldContent_.IsNeeded()) return nullptr;
+  if (soleWriter_)
+    return HasToFinish(kOnlySession) || HasToFinish(kSystemSession) ? nullptr : &lentPages_;
+  // Who may only read the file can't free what is given up meanwhile.
+  if (!multiUser_ || readOnly_ || IsChangedBy(session, firstPage)) return nullptr;
+  FreeGivenUpPages();
+  return &lentPages_;
+}
+
 void TKRVDiskPageManager::ReadLentPages(int32_t first, std::span<std::byte> images) const {
   file_->ReadBuffer(images, errors::LoadPage, GetPagePosition(first));
   std::optional<DatabaseCipher> cipher;  // of this thread
   if (header_.encrypted) cipher.emplace(password_.Text);
+  const auto isOfValue = [](const std::byte* header) {
+    return PageHeader::ReadType(header) == PageType::Blobs || GivenUpMark::IsAt(header);
+  };
   for (size_t at = 0; at < images.size(); at += PageSize(), ++first) {
     std::byte* const image = &images[at];
-    CheckType(image, PageType::Blobs);
+    if (!isOfValue(image) &&
+        !RetryWithSleep(kHeaderWrite, [&] { return isOfValue(ReadStoredHeader(first).data()); }))
+      CheckType(image, PageType::Blobs);
     if (cipher && !Decrypt(*cipher, image)) FailDecrypted(first);
   }
 }
 
+std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::ReadStoredHeader(
+    int32_t pageNo) const {
+  std::array<std::byte, PageHeader::kSize> header;
+  file_->ReadBuffer(header, errors::LoadPage, GetPagePosition(pageNo));
+  return header;
+}
+
+std::optional<int32_t> TKRVDiskPageManager::FindValueCounter(int32_t pageNo) const noexcept {
+  try {
+    const auto header = ReadStoredHeader(pageNo);
+    if (PageHeader::ReadType(header.data()) == PageType::Blobs &&
+        PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed)
+      return PageHeader::ReadChangeCounter(header.data());
+  } catch (const EKRVException&) {
+  }
+  return {};
+}
+
+void TKRVDiskPageManager::RequireLentPage(int32_t pageNo, int32_t changeCounter) const {
+  const auto isAsLent = [&] {
+    const auto header = ReadStoredHeader(pageNo);
+    return GivenUpMark::IsAt(header.data())
+               ? GivenUpMark::ReadFormerCounter(header.data()) == changeCounter
+               : PageHeader::ReadChangeCounter(header.data()) == changeCounter;
+  };
+  if (!RetryWithSleep(kHeaderWrite, isAsLent))
+    throw EKRVException(errors::BlobUnreadable,
+                        "Cannot read BLOB field value. A program with an older version of the "
+                        "database engine has changed or deleted it meanwhile");
+}
+
+bool TKRVDiskPageManager::IsGivenUp(int32_t pageNo) const noexcept {
+  try {
+    return GivenUpMark::IsAt(ReadStoredHeader(pageNo).data());
+  } catch (const EKRVException&) {
+    return false;
+  }
+}
+
+// Who gives pages up while others have them lent looks for their end now and then; who returns them does at once. Either
+// may be gone by then, and both may find the same.
+void TKRVDiskPageManager::FreeGivenUpPages() {
+  constexpr std::chrono::seconds kPause{1};
+  if (headerUses_ > 0) return;
+  const std::vector<int32_t> returned = lentPages_.TakeGivenUp();
+  givenUp_.insert(givenUp_.end(), returned.begin(), returned.end());
+  const auto now = std::chrono::steady_clock::now();
+  if (givenUp_.empty() || (returned.empty() && now - lookedForGivenUp_ < kPause)) return;
+  lookedForGivenUp_ = now;
+  try {
+    HeaderUse use(*this, errors::HeaderLocked);
+    // A commit that isn't finished may be taken back.
+    if (header_.commitState != DatabaseHeader::Consistent) return;
+    std::vector<int32_t> lent = lentPageLocks_.FindAmong(givenUp_);
+    for (const int32_t pageNo : givenUp_)
+      if (!std::ranges::binary_search(lent, pageNo) && freeSpace_.IsPageUsed(pageNo) &&
+          IsGivenUp(pageNo)) {
+        freeSpace_.FreePage(pageNo);
+        header_.CountUncommittedPages(-1);
+      }
+    use.Finish();
+    givenUp_ = std::move(lent);
+  } catch (const EKRVException&) {
+    // They stay marked as used: the next time, or when somebody opens the file alone.
+  }
+}
+
 void TKRVDiskPageManager::ReservePages() {
+  FreeGivenUpPages();
   HeaderUse use(*this, errors::HeaderLocked);
   commit_.RequireNoneLeftByOthers();
   std::vector<int32_t> pages{freeSpace_.AllocatePage()};
@@ -870,9 +978,9 @@ void TKRVDiskPageManager::FreeLostPages() {
   commit_.RequireNoneLeftByOthers();
   const auto isLost = [&](int32_t pageNo) {
     if (freeSpace_.IsFreeSpacePage(pageNo) || !freeSpace_.IsPageUsed(pageNo)) return false;
-    std::array<std::byte, PageHeader::kSize> bytes;
-    file_->ReadBuffer(bytes, errors::LoadPage, GetPagePosition(pageNo));
-    return std::ranges::equal(bytes, GetUncommittedMark());
+    const auto header = ReadStoredHeader(pageNo);
+    return std::ranges::equal(header, GetUncommittedMark()) ||
+           GivenUpMark::IsRecentAt(header.data());
   };
   // Most are at the end, where the file grew for them.
   for (int32_t pageNo = header_.lastUsedPage; pageNo >= 0 && header_.uncommittedPages > 0; --pageNo)
@@ -894,6 +1002,11 @@ void TKRVDiskPageManager::ReturnReservedPages() {
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   HeaderUse use(*this, errors::CommitStateLocked);
   if (commit_.IsLeftByOthers()) return;
+  if (std::ranges::binary_search(lentRemoved_, pageNo)) {
+    auto header = ReadStoredHeader(pageNo);
+    GivenUpMark::Make(header);
+    return file_->WriteBuffer(header, errors::SavePageCounter, GetPagePosition(pageNo));
+  }
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));

@@ -8,37 +8,43 @@
 #include <mutex>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "disk_page_manager.h"
 #include "krv_exception.h"
+#include "lent_page_locks.h"
 
 namespace krv {
 
 struct TKRVLentPages::State {
-  TKRVDiskPageManager& pages;  // as long as something isn't saved
+  using Unsaved = std::unordered_multimap<int32_t, SavedLoan*>;
+
+  TKRVDiskPageManager& pages;      // as long as something isn't saved
+  TKRVLentPageLocks* const locks;  // likewise
   const size_t pageSize, headerSize;
   std::mutex lock = {};
-  std::unordered_multimap<int32_t, SavedLoan*> unsaved = {};  // by their first page
+  Unsaved unsaved = {};  // by their first page
+  std::vector<int32_t> givenUp = {};
+
+  void End(Unsaved::iterator loan);
 };
 
 class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_from_this<SavedLoan> {
  public:
-  SavedLoan(std::shared_ptr<State> state, std::span<const int32_t> pages,
-            std::shared_ptr<TKRVValueFile> file)
-      : state_(std::move(state)), file_(std::move(file)) {
-    for (const int32_t page : pages) {
-      if (runs_.empty() || page != runs_.back().first + runs_.back().count)
-        runs_.push_back({page, 0});
-      ++runs_.back().count;
-    }
-  }
+  // Where others may write the file, the first page has this `changeCounter`.
+  SavedLoan(std::shared_ptr<State> state, std::vector<TKRVPageRun> runs,
+            std::optional<int32_t> changeCounter, std::shared_ptr<TKRVValueFile> file)
+      : state_(std::move(state)),
+        runs_(std::move(runs)),
+        changeCounter_(changeCounter),
+        file_(std::move(file)) {}
 
   ~SavedLoan() override {
     const std::lock_guard lock(state_->lock);
     const auto [first, end] = state_->unsaved.equal_range(FirstPage());
     const auto found = std::find_if(first, end, [&](auto& entry) { return entry.second == this; });
-    if (found != end) state_->unsaved.erase(found);
+    if (found != end) state_->End(found);
   }
 
   void Read(const std::function<void(std::span<const std::byte>)>& take) override {
@@ -48,35 +54,40 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
       if (!inMemory_.empty())
         std::copy_n(inMemory_.begin() + offset, images.size(), images.begin());
       else
-        saved_ ? file_->Read(*saved_ + offset, images) : state_->pages.ReadLentPages(first, images);
+        saved_ ? file_->Read(*saved_ + offset, images) : ReadPages(first, images);
       for (size_t at = 0; at < images.size(); at += state_->pageSize)
         take(images.subspan(at, state_->pageSize).subspan(state_->headerSize));
     });
+    if (!saved_ && inMemory_.empty()) RequireUnchanged();
   }
 
   bool IsSavedTo(const std::shared_ptr<TKRVValueFile>& file) const { return file_ == file; }
+  std::span<const TKRVPageRun> Runs() const { return runs_; }
+  std::optional<int32_t> ChangeCounter() const { return changeCounter_; }
 
   // With the lock of the list, from which the caller takes it.
   void Save() noexcept {
     const std::lock_guard lock(lock_);
     const auto saveBy = [&](auto write) {
       ForEachPart([&](int32_t first, int64_t offset, std::span<std::byte> images) {
-        state_->pages.ReadLentPages(first, images);
+        ReadPages(first, images);
         write(offset, images);
       });
     };
     try {
       int64_t pages = 0;
-      for (const Run& run : runs_) pages += run.count;
+      for (const TKRVPageRun& run : runs_) pages += run.count;
       const int64_t place = file_->Allocate(pages * static_cast<int64_t>(state_->pageSize));
       try {
         saveBy([&](int64_t offset, auto images) { file_->Write(place + offset, images); });
+        RequireUnchanged();
         saved_ = place;
       } catch (const EKRVWriteFailure&) {  // the disk has no room
         std::vector<std::byte> content;
         saveBy([&](int64_t, auto images) {
           content.insert(content.end(), images.begin(), images.end());
         });
+        RequireUnchanged();
         inMemory_ = std::move(content);
       }
     } catch (...) {
@@ -85,11 +96,21 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   }
 
  private:
-  struct Run {
-    int32_t first, count;
-  };
-
   int32_t FirstPage() const { return runs_.front().first; }
+
+  // All pages of a value are given up before any of them serves again: the first one tells of all.
+  void RequireUnchanged() const {
+    if (changeCounter_) state_->pages.RequireLentPage(FirstPage(), *changeCounter_);
+  }
+
+  void ReadPages(int32_t first, std::span<std::byte> images) const {
+    try {
+      state_->pages.ReadLentPages(first, images);
+    } catch (const EKRVException&) {
+      RequireUnchanged();  // says more
+      throw;
+    }
+  }
 
   // Calls `use`(number of the first page, offset among all pages, room for some neighbours).
   void ForEachPart(auto use) const {
@@ -105,8 +126,9 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   }
 
   const std::shared_ptr<State> state_;
+  const std::vector<TKRVPageRun> runs_;
+  const std::optional<int32_t> changeCounter_;
   const std::shared_ptr<TKRVValueFile> file_;
-  std::vector<Run> runs_;
 
   std::mutex lock_;               // of what follows
   std::optional<int64_t> saved_;  // where in the file
@@ -114,24 +136,50 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   std::exception_ptr failure_;
 };
 
-TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages)
-    : state_(new State{pages, pages.PageSize(), pages.PageHeaderSize()}) {}
+// The loan is saved, or nobody needs it any more. Its pages may be lent for another file, too.
+void TKRVLentPages::State::End(Unsaved::iterator loan) {
+  const auto [firstPage, ended] = *loan;
+  unsaved.erase(loan);
+  if (!locks || unsaved.contains(firstPage)) return;
+  // In this order: a commit that gives the page up marks it, and then looks who has it.
+  locks->Unlock(ended->Runs());
+  if (!pages.IsGivenUp(firstPage)) return;
+  for (const auto [first, count] : ended->Runs())
+    for (int32_t page = first; page < first + count; ++page) givenUp.push_back(page);
+}
+
+TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks)
+    : state_(new State{pages, locks, pages.PageSize(), pages.PageHeaderSize()}) {}
 
 std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
     std::span<const int32_t> pages, const std::shared_ptr<TKRVValueFile>& file) {
   std::shared_ptr<SavedLoan> loan;  // its destructor takes the lock, too
   const std::lock_guard lock(state_->lock);
   const auto [first, end] = state_->unsaved.equal_range(pages.front());
-  for (auto known = first; known != end && !loan; ++known)
-    if (known->second->IsSavedTo(file)) loan = known->second->weak_from_this().lock();
-  if (!loan) {
-    loan = std::make_shared<SavedLoan>(state_, pages, file);
-    state_->unsaved.emplace(pages.front(), loan.get());
+  for (auto known = first; known != end; ++known)
+    if (known->second->IsSavedTo(file) && (loan = known->second->weak_from_this().lock()))
+      return loan;
+
+  std::vector<TKRVPageRun> runs = TKRVPageRun::Join(pages);
+  std::optional<int32_t> changeCounter;
+  if (first != end) {
+    changeCounter = first->second->ChangeCounter();
+  } else if (state_->locks) {
+    if (!state_->locks->Lock(runs)) return nullptr;
+    changeCounter = state_->pages.FindValueCounter(pages.front());
+    if (!changeCounter) {
+      state_->locks->Unlock(runs);
+      return nullptr;
+    }
   }
+  loan = std::make_shared<SavedLoan>(state_, std::move(runs), changeCounter, file);
+  state_->unsaved.emplace(pages.front(), loan.get());
   return loan;
 }
 
+// Where processes share the file, its pages stay as they are.
 void TKRVLentPages::SaveBeforeRemoving(int32_t pageNo) noexcept {
+  if (state_->locks) return;
   const std::lock_guard lock(state_->lock);
   if (state_->unsaved.empty()) return;
   const auto [first, end] = state_->unsaved.equal_range(pageNo);
@@ -142,7 +190,12 @@ void TKRVLentPages::SaveBeforeRemoving(int32_t pageNo) noexcept {
 void TKRVLentPages::SaveAll() noexcept {
   const std::lock_guard lock(state_->lock);
   for (const auto& [page, loan] : state_->unsaved) loan->Save();
-  state_->unsaved.clear();
+  while (!state_->unsaved.empty()) state_->End(state_->unsaved.begin());
+}
+
+std::vector<int32_t> TKRVLentPages::TakeGivenUp() {
+  const std::lock_guard lock(state_->lock);
+  return std::exchange(state_->givenUp, {});
 }
 
 }  // namespace krv

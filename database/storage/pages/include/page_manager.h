@@ -165,6 +165,11 @@ class TKRVPageManager {
   // Else the storage has the latest version of the page, if there is one.
   bool IsInMemory(TKRVSessionID session, int32_t pageNo) const { return Find(session, pageNo); }
 
+  bool IsChangedBy(TKRVSessionID session, int32_t pageNo) const {
+    const TKRVPage* const page = Find(session, pageNo);
+    return page && page->ChangedBy != kNoSession;
+  }
+
   // Whether nobody has committed since pages were last known to be current.
   virtual bool KnowsLastCommit() { return false; }
   bool memoryOnly_ = false;

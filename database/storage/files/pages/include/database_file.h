@@ -55,6 +55,7 @@ class TKRVDatabaseFile {
   // without such locks, where processes can't be kept apart, they are those of this object alone.
   bool HasLocks() const { return hasLocks_ != false; }  // as found by the first that was tried
   bool LockByte(int64_t position, int64_t count = 1);
+  bool LockShared(int64_t position, int64_t count);  // others may have such a lock there, too
   bool UnlockByte(int64_t position, int64_t count = 1);
   bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object
   std::vector<platform::SharedFile::ByteRange> FindLocksElsewhere(int64_t position, int64_t count);

@@ -30,6 +30,7 @@ class TKRVDiskCommit {
   bool IsPending(TKRVSessionID session) const {
     return state_ != State::None && session_ == session;
   }
+  bool IsAnyPending() const { return state_ != State::None; }
   // Whether a failed commit can be rolled back. On a full disk there may be no journal for that.
   bool CanRollBack() const { return state_ == State::None || header_.journal != 0; }
   void BeginRollback() { state_ = State::BeingTakenBack; }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -22,6 +23,7 @@
 #include "disk_commit.h"
 #include "file_header.h"
 #include "free_space.h"
+#include "lent_page_locks.h"
 #include "lent_pages.h"
 #include "old_content.h"
 #include "page_manager.h"
@@ -119,14 +121,17 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
                  std::span<std::byte> images);
 
-  // For who keeps what committed pages of values have, without a copy. Null where that isn't sure to stay: others may
-  // write the file, it is damaged, or something in it has yet to be committed, and may be taken back.
-  TKRVLentPages* Lender() {
-    const bool isAllCommitted = !HasToFinish(kOnlySession) && !HasToFinish(kSystemSession);
-    return soleWriter_ && !commit_.IsKnownDamaged() && isAllCommitted ? &lentPages_ : nullptr;
-  }
-  // For the lender, from any thread: whole neighbouring pages, beginning with `first`.
+  // For who keeps what the pages of a value have, without a copy. Null where that isn't sure to stay: the file is
+  // damaged, or the value, which begins with `firstPage`, has yet to be committed, and may be taken back.
+  TKRVLentPages* Lender(TKRVSessionID session, int32_t firstPage);
+
+  // For the lender, from any thread. Whole neighbouring pages, beginning with `first`.
   void ReadLentPages(int32_t first, std::span<std::byte> images) const;
+  // The change counter by which the page of a value is known; nothing when it is of no value.
+  std::optional<int32_t> FindValueCounter(int32_t pageNo) const noexcept;
+  // Throws (BlobUnreadable) unless the page is still the one of that value, be it given up.
+  void RequireLentPage(int32_t pageNo, int32_t changeCounter) const;
+  bool IsGivenUp(int32_t pageNo) const noexcept;
 
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
   // memory. Of a page that can't be read, the header has only zeros.
@@ -230,6 +235,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int64_t FindLastInUse(int64_t first, int64_t end) const;
   void CutTail();
 
+  std::array<std::byte, PageHeader::kSize> ReadStoredHeader(int32_t pageNo) const;
+  void NoteLentPages(TKRVSessionID session);
+  void FreeGivenUpPages();
+
   bool HasToFinish(TKRVSessionID session) const;
   std::vector<platform::SharedFile::ByteRange> ListOldContent(TKRVSessionID session);
   int64_t KeepOldContent(TKRVSessionID session);
@@ -270,7 +279,14 @@ class TKRVDiskPageManager : public TKRVPageManager {
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
   TKRVReservedPages reserved_;
-  TKRVLentPages lentPages_{*this};
+
+  TKRVLentPageLocks lentPageLocks_{*file_};
+  TKRVLentPages lentPages_{*this, multiUser_ ? &lentPageLocks_ : nullptr};
+  std::vector<int32_t>
+      lentRemoved_;  // pages that the commit of a session gives up while they are lent
+  std::vector<int32_t>
+      givenUp_;  // and those of earlier ones, perhaps of others: free when nobody has them
+  std::chrono::steady_clock::time_point lookedForGivenUp_;
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);

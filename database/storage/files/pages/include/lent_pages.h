@@ -1,6 +1,13 @@
 // Content of a file that others keep without a copy, as the result of a query does with pictures. It is read from
-// the pages when it is wanted: by any thread, without the lock of the database. Before the file gives such a page up,
-// or is closed, the content is saved.
+// the pages when it is wanted: by any thread, without the lock of the database.
+//
+// In a file that one program has to itself, the content is saved before the file gives such a page up. Where processes
+// share the file, they show each other which pages they have lent (lent_page_locks.h), and a commit that gives one up
+// only marks it (GivenUpMark): it stays as it is until nobody reads it, and is free then. When the file is closed, the
+// content is saved.
+//
+// An older program knows nothing of that, and may overwrite such a page. Whoever reads the content then gets an error:
+// each page has a change counter, drawn by lot when the value was written, and is checked after it was read.
 #pragma once
 
 #include <cstddef>
@@ -8,16 +15,19 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "value_file.h"
 
 namespace krv {
 
 class TKRVDiskPageManager;
+class TKRVLentPageLocks;
 
 class TKRVLentPages {
  public:
-  explicit TKRVLentPages(TKRVDiskPageManager& pages);
+  // `locks` where processes share the file.
+  TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks);
   ~TKRVLentPages() { SaveAll(); }
   TKRVLentPages(const TKRVLentPages&) = delete;
 
@@ -25,17 +35,20 @@ class TKRVLentPages {
   class Loan {
    public:
     virtual ~Loan() = default;
-    // Calls `take` with the data of each page.
+    // Calls `take` with the data of each page. What it got is worth nothing if this fails in the end.
     virtual void Read(const std::function<void(std::span<const std::byte> data)>& take) = 0;
   };
-  // The pages are given up together. Their content was committed, and is never changed. It is saved to `file`, and once
-  // only: a join may show one picture in each of its rows.
+  // The pages are given up together. Their content was committed, and is never changed. If it has to be saved, then to
+  // `file`, and once only: a join may show one picture in each of its rows. Null where the caller has to copy it.
   std::shared_ptr<Loan> Lend(std::span<const int32_t> pages,
                              const std::shared_ptr<TKRVValueFile>& file);
 
   // Both never fail: who reads what could not be saved learns why.
   void SaveBeforeRemoving(int32_t pageNo) noexcept;
   void SaveAll() noexcept;
+
+  // Pages of loans that ended after some commit had given them up.
+  std::vector<int32_t> TakeGivenUp();
 
  private:
   class SavedLoan;
