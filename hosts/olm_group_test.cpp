@@ -98,6 +98,23 @@ TEST_F(Groups, TakeTheTimeOfWhatIsInThem) {
   EXPECT_EQ(At(page, 3 * 28, 28), 255);
 }
 
+// Documents give the groups of small things the bounds of the page, and clip them.
+TEST_F(Groups, HaveNoMorePixelsThanTheClipShows) {
+  NewPage(OLMFamilyRGB, 500, 500);
+  const OLMRect everywhere = {0, 0, 500, 500};
+  draw.Rect(port, 20, 30, 24, 35);
+  Succeeds(draw.Clip(port));
+  draw.NewPath(port);
+  Succeeds(draw.StartTransparencyGroup(port, &everywhere, nullptr, 0, 0));
+  const OLMIntRect& pixels =
+      *OLMImageInterface.GetBounds(OLMRasterPortInterface.GetImage(port, 0, -1, nullptr));
+  EXPECT_GE(pixels.x0, 19);
+  EXPECT_GE(pixels.y0, 29);
+  EXPECT_LE(pixels.x1, 25);
+  EXPECT_LE(pixels.y1, 36);
+  End();
+}
+
 // The soft edge of a clip counts once, however deep the groups are in it.
 TEST_F(Groups, AClipSoftensAnEdgeOnce) {
   for (const bool isolated : {true, false}) {

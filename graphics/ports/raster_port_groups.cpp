@@ -9,7 +9,10 @@ namespace olm {
 
 void RasterPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space,
                                         uint32_t flags) {
-  StartGroup(ToRect16(RoundOutward(GetMatrix().TransformRectBounds(bounds))), space, flags);
+  // Documents give their groups the bounds of the page, and clip them: no more than that will show.
+  Rect16 area = ToRect16(RoundOutward(GetMatrix().TransformRectBounds(bounds)));
+  IntersectRect(area, State().ClipBounds(), area);
+  StartGroup(area, space, flags);
 }
 
 void RasterPort::EndTransparencyGroup() {
