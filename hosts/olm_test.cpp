@@ -134,6 +134,10 @@ TEST_F(GraphicsManager, SaysWhatItRefuses) {
     refused();
     EXPECT_THAT(reports, ElementsAre("Unknown Hovan Error", testing::HasSubstr(reason)));
   }
+  // All handles have one type, so that the compiler lets this pass.
+  reports.clear();
+  OLMPortInterface.SetColorServer(NewPort(NewGrayImage(4, 4)), gray, nullptr, 0);
+  EXPECT_THAT(reports, ElementsAre(testing::HasSubstr("another type")));
 }
 
 #define EARLIER(Interface, Method, Proc) reinterpret_cast<Proc*>(find(#Interface, #Method, #Proc))

@@ -125,6 +125,9 @@ void OLMObject::ReleaseToClient() const {
 }
 
 OLMObject* AskForContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+  if (OLMObject* object = FindContainerImpl(container, objectClass)) return object;
+  zev::ZEVClientReportError("an object of another type is needed here");
+  // Throws the binder's error, whose own text tells little.
   return static_cast<OLMObject*>(zev::GetContainerInstance(
       container, RequireAtoms().implementation[static_cast<size_t>(objectClass)]));
 }

@@ -15,8 +15,8 @@
  *     Getters lend what the object holds, handles and pointers alike, as long as the object lives.
  *   - No exception crosses these functions. What goes wrong with a port is kept in the port: see
  *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
- *     Where an error is only "Unknown Hovan Error", a second text tells the callback what was
- *     refused.
+ *     Where an error is only "Unknown Hovan Error" or "Missing ZEV Method", another text tells the
+ *     callback what was refused.
  *   - A callback may ask the port that has called it for anything that it is or has, and may
  * release it. What would change it or draw on it fails until the operation is over, and does
  * nothing to the port, unless the client is being asked to draw there: an outline, a pattern's

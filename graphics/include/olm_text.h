@@ -31,7 +31,8 @@ typedef struct OLMFontServer OLMFontServer;
 
 /* ==== Runs ==== */
 
-/* The flags of a run. The graphics manager reads the first two only. */
+/* The flags of a run. The graphics manager reads the first two only. Without the first the text starts from
+ * the current point, and where there is none, as after NewPath, nothing is shown. */
 enum {
   OLMRunAbsolute = 0x01,       /* starts at its origin; glyph entries have positions instead */
   OLMRunRelative = 0x02,       /* its origin is added to the current point */
