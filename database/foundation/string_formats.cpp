@@ -63,11 +63,17 @@ class HexFormat final : public AlphabetFormat {
   using AlphabetFormat::AlphabetFormat;
 
   std::string BytesToText(std::string_view bytes) const override {
-    std::string text;
-    text.reserve(2 * bytes.size());
-    for (const char byte : bytes) {
-      text += Alphabet()[static_cast<uint8_t>(byte) >> 4];
-      text += Alphabet()[byte & 15];
+    // Reckoned, not looked up: so the compiler makes many digits at once.
+    const int toLetter = Alphabet()[10] - 10;
+    const auto digit = [=](int value) {
+      return static_cast<char>(value + (value < 10 ? '0' : toLetter));
+    };
+    std::string text(2 * bytes.size(), '0');
+    char* const digits = text.data();
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      const auto byte = static_cast<uint8_t>(bytes[i]);
+      digits[2 * i] = digit(byte >> 4);
+      digits[2 * i + 1] = digit(byte & 15);
     }
     return text;
   }
