@@ -152,8 +152,8 @@ void CSetupApp::RunSilent() {
     ReadInstallFolders(options);
     if (options.removeMode) {
       status = Removal(options, runReport).Run(wasInstalled);
-      if (status == message::kNotInstalled) ReportSetupError(CBsrException(status));
-      return;
+      if (status == message::kNotInstalled) return ReportSetupError(CBsrException(status));
+      return TellSilentEnd();
     }
     for (LanguageEntry& language : installation.languages)
       language.selected |= language.preselected;
@@ -163,10 +163,23 @@ void CSetupApp::RunSilent() {
     if (!options.serverAsService) options.chosenTools &= ~tool::kService;
     installation.Plan();
     status = installation.Run();
+    TellSilentEnd();
   } catch (const CBsrException& error) {
     silentRun_.reset();
     ReportSetupError(error);
   }
+}
+
+// Not in a message box, which nobody may be there to close.
+void CSetupApp::TellSilentEnd() const {
+  if (!options.errorMessages || status == status::kSuccess) return;
+  if (status == status::kRestartRequired)
+    std::cerr << GetText(message::kNeedsRestart) << '\n';
+  else if (options.removeMode)
+    std::cerr << GetText(message::kNotAllRemoved) << '\n';
+  else
+    std::cerr << GetText(message::kInstallTitle) << ": " << GetText(message::kFailed) << " ("
+              << SetupLog::PathIn(options.installFolder) << ")\n";
 }
 
 void CSetupApp::RunWizard() {

@@ -94,7 +94,7 @@ TEST_F(Hostile, ALanguageModuleSteersNeitherPathsNorFormats) {
   Add("RaVeDiv.exe", Versioned(10));
   listed["NQU.EXE"] = "1,missing";
   EXPECT_EQ(Install("SetupLang=de\nErrorMessages=1\n[Tools]\nShortcuts=1"), 208);
-  EXPECT_THAT(output, testing::MatchesRegex("%nZ:.*missing   %999999999d\n"));
+  EXPECT_THAT(output, testing::ContainsRegex("^%nZ:.*missing   %999999999d\n"));
   EXPECT_THAT(Log(), HasSubstr("Creating shortcuts ... failed"));
   EXPECT_EQ(Names(kGroup / "../.."), "Programs ");
 

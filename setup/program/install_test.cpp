@@ -633,6 +633,18 @@ TEST_F(Silent, ACommandLineThatIsNotUnderstoodInstallsNothing) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
+TEST_F(Silent, WithMessagesTellsWhyARunDidNotSucceed) {
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto user = Use(kRuntime);
+    EXPECT_EQ(Run({"/nogui", "/R:" + kIdA}), 255);
+    EXPECT_EQ(output, "System needs to be rebooted.\n");
+  }
+  machine.Write(package / "DUVOKEY.INI", "[Server]\nPort=abc\n");
+  EXPECT_EQ(Install("ErrorMessages=1"), -10);
+  EXPECT_THAT(output, HasSubstr("failed. (C:\\Program Files\\DUVOKEY\\Setup\\SETUP.LOG)"));
+}
+
 TEST_F(Silent, ALibraryThatHangsEndsWithTheSetup) {
   Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
   Configure();

@@ -61,6 +61,7 @@ class CSetupApp : public CBsrApp {
   void RelaunchFromTemp();
   void RunTextMode() override { RunSilent(); }
   void RunSilent();
+  void TellSilentEnd() const;
   void RunWizard();
   int ExitInstance();
 

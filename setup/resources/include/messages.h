@@ -176,6 +176,7 @@ enum : int {
   kSetupAborted = 6011,
 
   kFirstInstallError = 11000,
+  kNeedsRestart = 11104,
   kUnknownInstallError = 11400,
 
   kUndocumented = 55296,
