@@ -260,6 +260,25 @@ TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
     EXPECT_FALSE(IsClear(color, controls)) << testing::PrintToString(color);
 }
 
+TEST_F(AutoSetupTest, NoiseOfShotAndCleanPlateTakesNoSubjectIn) {
+  uint32_t random = 1;
+  const auto noisy = [&](const Triple& color) {
+    Triple result;
+    for (int i = 0; i < 3; ++i) {
+      random = random * 1664525 + 1013904223;
+      result[i] = color[i] + int(random >> 24) % 21 - 10;
+    }
+    return result;
+  };
+  const Triple backing = controls.GetBackingColor();
+  std::vector<ClearPoint> in;
+  for (int i = 0; i < 100; ++i) in.push_back({noisy(backing), noisy(backing)});
+  ColorClearRegionSetup(in, {}, true, controls);
+  EXPECT_TRUE(IsClear({backing[0], backing[1] + 10, backing[2]}, controls));
+  for (const Triple& hair : {Triple{50, 35, 30}, Triple{30, 22, 20}})
+    EXPECT_FALSE(IsClear(hair, controls)) << testing::PrintToString(hair);
+}
+
 // The second click makes the region smaller, but not at the cost of the first.
 TEST_F(AutoSetupTest, PointsTakenInStayWhenOthersAreRemoved) {
   const Triple backing = controls.GetBackingColor();

@@ -189,6 +189,95 @@ StoredParameters Rounded(const ClearParameters& fit, int more, const std::vector
   return best;
 }
 
+// At most so many of the points, evenly spread.
+std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
+  const size_t step = (points.size() + most - 1) / most;
+  std::vector<Point> result;
+  for (size_t i = 0; i < points.size(); i += step) result.push_back(points[i]);
+  return result;
+}
+
+// Among noise, no limits separate all points, and those of the fit, which lie at the outermost points, may take in
+// half of the subject. Then others are looked for, with which few points are wrong and little is taken in that
+// nobody has shown. The noise that they leave in the region is filled as islands.
+class NoiseFit {
+ public:
+  NoiseFit(const std::vector<Point>& in, const std::vector<Point>& out, double fullScale, int step)
+      : in_(Thinned(in, kEnough)),
+        out_(Thinned(out, kEnough)),
+        inWeight_(WeightBeside(out_, in_)),
+        outWeight_(WeightBeside(in_, out_)),
+        fullScale_(fullScale),
+        step_(step) {
+    for (const Point& point : in_) {
+      key_ += point.b / double(in_.size());
+      backing_ += point.y / double(in_.size());
+    }
+  }
+
+  // The fit, unless there is something clearly better.
+  StoredParameters BetterThan(const StoredParameters& fit) const {
+    if (in_.empty() || key_ == 0) return fit;
+    constexpr double kClearly = 0.02;
+    const StoredParameters usual{ToInt(kUsualTolerance * fullScale_ / step_) * step_, -2, 100};
+    const StoredParameters fromFit = Improved(fit), fromUsual = Improved(usual);
+    const StoredParameters& best = Cost(fromFit) < Cost(fromUsual) ? fromFit : fromUsual;
+    return Cost(best) < Cost(fit) - kClearly ? best : fit;
+  }
+
+ private:
+  static constexpr size_t kEnough = 500;
+  static constexpr double kUsualTolerance = 0.02;
+
+  // One click says as much as a part of a long drag does.
+  static double WeightBeside(const std::vector<Point>& others, const std::vector<Point>& points) {
+    constexpr double kPart = 0.25;
+    return points.empty() ? 1
+                          : std::max(1.0, kPart * double(others.size()) / double(points.size()));
+  }
+
+  // Changes one value after the other as long as that lowers the cost.
+  StoredParameters Improved(StoredParameters from) const {
+    double least = Cost(from);
+    for (bool isBetter = true; isBetter;) {
+      isBetter = false;
+      for (int32_t StoredParameters::*const value :
+           {&StoredParameters::tolerance, &StoredParameters::gloss, &StoredParameters::density}) {
+        const int unit = value == &StoredParameters::tolerance ? step_ : 1;
+        for (int distance = 64; distance > 0; distance /= 2) {
+          for (const int by : {distance, -distance}) {
+            StoredParameters tried = from;
+            tried.*value += by * unit;
+            const double cost = Cost(tried);
+            if (cost < least) least = cost, from = tried, isBetter = true;
+          }
+        }
+      }
+    }
+    return from;
+  }
+
+  // The share of wrong points, and something for a large region and for unusual values.
+  double Cost(const StoredParameters& tried) const {
+    constexpr double kLarge = 0.3, kUnusual = 0.01;
+    const double wrong = inWeight_ * tried.Mistakes(in_, {}, fullScale_) +
+                         outWeight_ * tried.Mistakes({}, out_, fullScale_);
+    const double all = inWeight_ * double(in_.size()) + outWeight_ * double(out_.size());
+    const double tolerance = tried.tolerance / fullScale_ - kUsualTolerance;
+    const double gloss = tried.gloss / 100.0, density = 1 - tried.density / 100.0;
+    const double black = (key_ - backing_ - tolerance) * gloss / key_;  // the limit there
+    const double large = std::max(tolerance, 0.0) + std::max(black, 0.0) + std::max(density, 0.0);
+    const double unusual = std::abs(tolerance) + std::abs(gloss) + std::abs(density);
+    return wrong / all + kLarge * large + kUnusual * unusual;
+  }
+
+  const std::vector<Point> in_, out_;
+  const double inWeight_, outWeight_;
+  const double fullScale_;
+  const int step_;
+  double key_ = 0, backing_ = 0;  // of the reference
+};
+
 }  // namespace
 
 void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
@@ -202,7 +291,8 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
     found.tolerance = FitClearTolerance(in, out);
     found.gloss = FitClearGloss(in, out, found.tolerance);
     found.density = FitClearDensity(in, out, found.tolerance, found.gloss);
-    return Rounded(found, growing ? 1 : -1, in, out, fullScale, step);
+    return NoiseFit(in, out, fullScale, step)
+        .BetterThan(Rounded(found, growing ? 1 : -1, in, out, fullScale, step));
   };
   const StoredParameters q = fit(1, 0, true);
   const StoredParameters p = fit(0, 1, false);
