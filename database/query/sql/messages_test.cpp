@@ -38,6 +38,8 @@ TEST(Messages, TellWhatToWriteInstead) {
       {"INSERT INTO t (d) VALUES ('31.12.2024')",
        "'31.12.2024' (YYYY-MM-DD is expected) for field 'd' - Native"},
       {"UPDATE t SET id = = 3", "Value expected, but '='"},
+      {"CREATE TABLE v (s VARCHAR(5) DEFAULT 'none'); ALTER TABLE v MODIFY (s VARCHAR(1))",
+       "too long for field 's', which takes 1. That is its DEFAULT - Native"},
   };
   for (const auto& c : cases) {
     EXPECT_THAT(sql.RunSQL(c.script), testing::StartsWith("error ")) << c.script;

@@ -14,12 +14,15 @@ namespace {
   constexpr int32_t kFailed = errors::ConversionFailedForValue,
                     kImpossible = errors::ConversionImpossible;
   if (error.NativeError != kFailed && error.NativeError != kImpossible) throw;
-  const std::string_view message = error.what();
-  throw EKRVException::CreateFmt(error.NativeError, "%s for field '%s'",
-                                 message.substr(0, message.rfind(" - Native error")), field.Name);
+  throw EKRVException::CreateFmt(error.NativeError, "%s for field '%s'", TextOf(error), field.Name);
 }
 
 }  // namespace
+
+std::string_view TextOf(const EKRVException& error) {
+  const std::string_view message = error.what();
+  return message.substr(0, message.rfind(" - Native error"));
+}
 
 void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
   const bool holdsBytes = IsBaseBytesType(field.Type);

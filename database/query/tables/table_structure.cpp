@@ -10,9 +10,14 @@ namespace {
 
 constexpr int32_t kGuidLength = 38;
 
-void Prepare(TKRVVariant& value, const TKRVFieldDef& field) {
+// `setting` is the word for the value in SQL. When a column gets another type, it may be forgotten that it has one.
+void Prepare(TKRVVariant& value, const TKRVFieldDef& field, std::string_view setting) {
   if (!value.IsNull() && value.IsString() && value.GetStringLength() == 0) value.SetNull();
-  ConvertToField(value, field);
+  try {
+    ConvertToField(value, field);
+  } catch (const EKRVException& error) {
+    throw EKRVException::CreateFmt(error.NativeError, "%s. That is its %s", TextOf(error), setting);
+  }
 }
 
 void Check(const TKRVAdvFieldDef& field, std::string_view table) {
@@ -117,9 +122,9 @@ bool CreateTable(TKRVLocalSession& session, std::string_view name,
   for (TKRVAdvFieldDef field : structure.Fields) {
     CheckName(field.Name);
     Check(field, laterName.empty() ? name : laterName);
-    Prepare(field.DefaultValue, field);
-    Prepare(field.MinValue, field);
-    Prepare(field.MaxValue, field);
+    Prepare(field.DefaultValue, field, "DEFAULT");
+    Prepare(field.MinValue, field, "MINVALUE");
+    Prepare(field.MaxValue, field, "MAXVALUE");
     if (field.BlobBlockSize <= 0) field.BlobBlockSize = TKRVFieldDef().BlobBlockSize;
     if (field.Required) constraints.AddNotNull(field.Name);
     if (!field.MinValue.IsNull() || !field.MaxValue.IsNull()) {

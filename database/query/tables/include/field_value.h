@@ -22,4 +22,7 @@ const TKRVVariant& ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& f
 // The value in the type of the field, with the same errors.
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field);
 
+// The message without its number, to be made part of another one.
+std::string_view TextOf(const EKRVException& error);
+
 }  // namespace krv
