@@ -40,6 +40,18 @@ bool HasRowNumber(const TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return HasRowNumber(*child); });
 }
 
+// Whether it compares a column with a constant or another column, and cannot fail.
+bool ComparesColumns(const TKRVExprNode& condition) {
+  const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(&condition);
+  if (!comparison || comparison->IsQuick()) return comparison;
+  const TKRVExprNodeField *const left = comparison->Children[0]->AsField(),
+                                 *const right = comparison->Children[1]->AsField();
+  if (!left || !right) return false;
+  const BaseType type = left->GetColumn()->Type, other = right->GetColumn()->Type;
+  return IsBaseNumericType(type) ? IsBaseNumericType(other)
+                                 : type == other && !IsBaseBlobType(type);
+}
+
 }  // namespace
 
 const TKRVVariant& TKRVExprNodeCondition::GetValue() {
@@ -165,10 +177,8 @@ void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   if (TKRVExpression::CountsRowsIn(*this)) return;
   const auto subquery = std::ranges::find_if(
       Children, [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); });
-  std::stable_partition(subquery, Children.end(), [](const Ptr& child) {
-    const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(child.get());
-    return comparison && comparison->IsQuick();
-  });
+  std::stable_partition(subquery, Children.end(),
+                        [](const Ptr& child) { return ComparesColumns(*child); });
 }
 
 TTruth TKRVExprNodeBoolean::GetTruth() {
