@@ -12,7 +12,7 @@ zev::TZEVSharedBuffer GroupPixels::Take(size_t size) {
 }
 
 void GroupPixels::Keep(const ImageObj& image) noexcept {
-  constexpr size_t kLeastBytes = 0x10000, kMostBytes = 0x1000000;
+  constexpr size_t kLeastBytes = 0x10000, kMostBytes = 0x4000000;
   const zev::TZEVSharedBuffer& pixels = image.SharedPixels();
   if (pixels.size() < kLeastBytes || pixels.size() > kMostBytes) return;
   std::rotate(kept_.begin(), kept_.end() - 1, kept_.end());
