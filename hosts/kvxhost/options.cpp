@@ -28,8 +28,9 @@ const char* const kUsage =
   --edit              opens the editing window on the first frame, after all other options are
                       applied. OK keys all frames; Cancel writes nothing and exits with 1.
 
-Two settings rescue most real shots:
+These settings rescue most real shots:
   --set ScreenCorrect=1                    evens out a creased or unevenly lit backing
+  --set Tolerance=15,15,15                 with it, takes grain for backing, in frames of any depth
   --set Cleanup=1 --set CleanUp=300 --set CUThreshold=150
                                            removes what is left of it. CleanUp goes from 0 to 500.
                                            CUThreshold protects hair; it is in the range of the

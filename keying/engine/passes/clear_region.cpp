@@ -160,19 +160,23 @@ class Classifier {
   std::optional<PairTable<uint8_t>> byP_, byQ_;
 };
 
-// Turns pixels over that differ from at least `count` of their eight neighbours. The outermost rows
-// and columns are left as they are.
+// Turns pixels over that differ from at least `count` of their eight neighbours. Those beyond the edge of the frame
+// are as those on the other side of the pixel: noise has to go there too.
 void RemoveIslands(const PassContext& pass, int count, FilterPlane<uint8_t>& plane) {
+  const int width = pass.width, last = width - 1;
+  if (width < 2 || pass.height < 2) return;
   plane.ByRows([&](int y, const uint8_t* row, uint8_t* __restrict out) {
-    std::copy_n(row, pass.width, out);
-    if (y < 2 || y >= pass.height - 2) return;
-    const uint8_t *above = row - pass.width, *below = row + pass.width;
-    for (int x = 1; x < pass.width - 1; ++x) {
-      const int set = above[x - 1] + above[x] + above[x + 1] + row[x - 1] + row[x + 1] +
-                      below[x - 1] + below[x] + below[x + 1];
+    const uint8_t* const above = y > 0 ? row - width : row + width;
+    const uint8_t* const below = y < pass.height - 1 ? row + width : row - width;
+    const auto turn = [&](int x, int left, int right) {
+      const int set = above[left] + above[x] + above[right] + row[left] + row[right] + below[left] +
+                      below[x] + below[right];
       const int unlike = row[x] ? 8 - set : set;
       out[x] = row[x] ^ (unlike >= count);
-    }
+    };
+    turn(0, 1, 1);
+    for (int x = 1; x < last; ++x) turn(x, x - 1, x + 1);
+    turn(last, last - 1, last - 1);
   });
 }
 

@@ -79,21 +79,23 @@ TEST_F(ClearRegionTest, IslandsGoAndEdgesShrink) {
   for (int y = 0; y < 9; ++y)
     for (int x = 10; x < 20; ++x) wide.SetPixel(x, y, {200, 150, 90});
   wide.SetPixel(15, 4, {30, 60, 200});
-  wide.SetPixel(5, 4, {200, 150, 90});
-  const auto middle = [&] {
+  for (const auto& [x, y] : {std::pair{5, 4}, {0, 4}, {25, 0}, {29, 8}})
+    wide.SetPixel(x, y, {200, 150, 90});
+  const auto row = [&](int y) {
     RegionPicture clear(30, 9);
     KelImg crude = clear.image;
     crude.order = 0x04;
     ComputeClearRegion(Context(wide.image), wide.image, nullptr, nullptr, clear.image, crude);
     std::string text;
-    for (int x = 0; x < 30; ++x) text += clear.Test(x, 4) ? '#' : '.';
+    for (int x = 0; x < 30; ++x) text += clear.Test(x, y) ? '#' : '.';
     return text;
   };
-  EXPECT_EQ(middle(), "#####.####.....#....##########");
+  EXPECT_EQ(row(4), ".####.####.....#....##########");
   controls.SetIslands(8);
-  EXPECT_EQ(middle(), "##########..........##########");
+  EXPECT_EQ(row(4), "##########..........##########");
+  for (const int edge : {0, 8}) EXPECT_EQ(row(edge), row(4));
   controls.SetOuterShrinkRaw(2);
-  EXPECT_EQ(middle(), "########..............########");
+  EXPECT_EQ(row(4), "########..............########");
 }
 
 }  // namespace
