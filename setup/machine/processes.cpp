@@ -69,8 +69,8 @@ bool IsPath(const std::string& argument) {
 
 // The drive path of a path of the host, or of one that has its drive already.
 std::string ArgumentPath(const std::string& argument) {
-  if (argument.find(':') == 1) return argument;
   std::error_code error;
+  if (argument.find(':') == 1 && !fs::exists(argument, error)) return argument;
   const fs::path file = fs::absolute(argument, error);
   return platform::FullDrivePath(".\\" + file.filename().string(),
                                  platform::DrivePathOf(file.parent_path()));
