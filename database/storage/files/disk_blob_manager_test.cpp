@@ -225,9 +225,10 @@ TEST(LentBlobs, StayWhateverBecomesOfTheirPages) {
 struct Program {
   static constexpr TKRVSessionID kUser{1};
 
-  explicit Program(const TestFile& file) {
-    TKRVDiskPageManager::OpenMode mode{.multiUser = true};
+  explicit Program(const TestFile& file, bool isMultiUser = true) {
+    TKRVDiskPageManager::OpenMode mode{.multiUser = isMultiUser};
     pages = TKRVDiskPageManager::OpenDatabaseFile(file.path, {.Text = "secret"}, mode);
+    pages->SetSoleWriter(!isMultiUser);
     blobs.emplace(*pages);
   }
   TKRVBlobReference Write(char letter) {
@@ -298,6 +299,27 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
   EXPECT_FALSE(writer->pages->MayHaveLostPages());
   writer->pages->TruncateFreeTail();
   EXPECT_LT(writer->pages->GetPageCount(), 20);
+}
+
+TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
+  const TestFile file;
+  TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);
+  {
+    std::optional<Program> writer(std::in_place, file, false);
+    writer->blobs->CreateBlobStorage(Program::kUser);
+    const TKRVBlobReference value = writer->Write('a');
+    Program onlooker(file, false);
+    auto lent = onlooker.Lend(value);
+    const auto lentToWriter = writer->Lend(value);
+    writer->Delete(value);
+    EXPECT_NE(writer->Write('b').Page, value.Page);
+    for (const auto& each : {lent, lentToWriter})
+      EXPECT_EQ(ContentOf(*each), std::string(Program::kSize, 'a'));
+    lent.reset();
+    writer.reset();
+  }
+  const Program next(file);
+  EXPECT_FALSE(next.pages->MayHaveLostPages()) << "the writer has freed them";
 }
 
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {

@@ -512,7 +512,7 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
   const int32_t uncommitted =
       static_cast<int32_t>(GetPendingCommit(session).added + reserved_.Numbers().size());
-  header_.CountUncommittedPages(-uncommitted);
+  CountTakenPages(-uncommitted);
   const int32_t uncommittedByOthers = header_.uncommittedPages;
   const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
   const auto writePages = [&] {
@@ -545,7 +545,7 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
 
 // Nobody else can lend them now: the tables are locked. When a commit is tried again, some are given up already.
 void TKRVDiskPageManager::NoteLentPages(TKRVSessionID session) {
-  if (!multiUser_) return;
+  if (exclusive_) return;
   if (!commit_.IsAnyPending()) lentRemoved_.clear();
   const std::vector<int32_t> found = lentPageLocks_.FindAmong(GetPendingCommit(session).removed);
   std::vector<int32_t> all;
@@ -864,10 +864,18 @@ TKRVLentPages* TKRVDiskPageManager::Lender(TKRVSessionID session, int32_t firstP
   if (commit_.IsKnownDamaged() || oldContent_.IsNeeded()) return nullptr;
   if (soleWriter_)
     return HasToFinish(kOnlySession) || HasToFinish(kSystemSession) ? nullptr : &lentPages_;
-  // Who may only read the file can't free what is given up meanwhile.
-  if (!multiUser_ || readOnly_ || IsChangedBy(session, firstPage)) return nullptr;
+  if (IsChangedBy(session, firstPage) || (readOnly_ && AreManyPagesLost())) return nullptr;
   FreeGivenUpPages();
   return &lentPages_;
+}
+
+// Who may only read the file can't free what is given up while he has it. Mostly another one does, but some programs write
+// the file for a moment only.
+bool TKRVDiskPageManager::AreManyPagesLost() const {
+  std::array<std::byte, 4> count;
+  file_->ReadBuffer(count, errors::LoadDatabaseHeader,
+                    start_ + DatabaseHeader::kUncommittedPagesOffset);
+  return Load<int32_t>(count.data()) > header_.pageCount / 8;
 }
 
 void TKRVDiskPageManager::ReadLentPages(int32_t first, std::span<std::byte> images) const {
@@ -929,7 +937,7 @@ bool TKRVDiskPageManager::IsGivenUp(int32_t pageNo) const noexcept {
 // may be gone by then, and both may find the same.
 void TKRVDiskPageManager::FreeGivenUpPages() {
   constexpr std::chrono::seconds kPause{1};
-  if (headerUses_ > 0) return;
+  if (headerUses_ > 0 || readOnly_) return;
   const std::vector<int32_t> returned = lentPages_.TakeGivenUp();
   givenUp_.insert(givenUp_.end(), returned.begin(), returned.end());
   const auto now = std::chrono::steady_clock::now();
@@ -966,7 +974,7 @@ void TKRVDiskPageManager::ReservePages() {
   if (!soleWriter_) {
     const std::vector<std::byte> empty(PageSize());
     MarkUncommitted(pages, [&](size_t) { return std::span(empty); });
-    header_.CountUncommittedPages(static_cast<int32_t>(pages.size()));
+    CountTakenPages(static_cast<int32_t>(pages.size()));
   }
   use.Finish();
   // Before the file says that they are used, another process may take them.
@@ -995,7 +1003,7 @@ void TKRVDiskPageManager::FreeLostPages() {
 // Under the database lock.
 void TKRVDiskPageManager::ReturnReservedPages() {
   if (commit_.IsLeftByOthers()) return reserved_.Forget();
-  header_.CountUncommittedPages(-static_cast<int32_t>(reserved_.Numbers().size()));
+  CountTakenPages(-static_cast<int32_t>(reserved_.Numbers().size()));
   reserved_.GiveBack(freeSpace_);
 }
 
@@ -1014,7 +1022,7 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
   wasFreedHere_[number] = true;
   freeSpace_.FreePage(pageNo);
-  header_.CountUncommittedPages(-1);
+  CountTakenPages(-1);
   use.Finish();
 }
 

@@ -177,7 +177,7 @@ std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
   return loan;
 }
 
-// Where processes share the file, its pages stay as they are.
+// Where others may write the file, its pages stay as they are.
 void TKRVLentPages::SaveBeforeRemoving(int32_t pageNo) noexcept {
   if (state_->locks) return;
   const std::lock_guard lock(state_->lock);

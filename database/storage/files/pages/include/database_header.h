@@ -30,6 +30,7 @@ struct DatabaseHeader {
   int32_t uncommittedPages = 0;  // that are marked as used, but wait for a transaction's commit
 
   static constexpr int64_t kCommitCounterOffset = 38;
+  static constexpr int64_t kUncommittedPagesOffset = 52;
 
   // Throws without the signature (SignatureMissing) and for impossible sizes or counts
   // (DatabaseFormatInvalid).

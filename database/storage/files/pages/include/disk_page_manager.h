@@ -236,7 +236,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CutTail();
 
   std::array<std::byte, PageHeader::kSize> ReadStoredHeader(int32_t pageNo) const;
+  // For transactions. Alone, the file says so only with a commit.
+  void CountTakenPages(int32_t change) {
+    if (!soleWriter_) header_.CountUncommittedPages(change);
+  }
   void NoteLentPages(TKRVSessionID session);
+  bool AreManyPagesLost() const;
   void FreeGivenUpPages();
 
   bool HasToFinish(TKRVSessionID session) const;
@@ -281,7 +286,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   TKRVReservedPages reserved_;
 
   TKRVLentPageLocks lentPageLocks_{*file_};
-  TKRVLentPages lentPages_{*this, multiUser_ ? &lentPageLocks_ : nullptr};
+  TKRVLentPages lentPages_{*this, multiUser_ || readOnly_ ? &lentPageLocks_ : nullptr};
   std::vector<int32_t>
       lentRemoved_;  // pages that the commit of a session gives up while they are lent
   std::vector<int32_t>

@@ -1,10 +1,9 @@
 // Content of a file that others keep without a copy, as the result of a query does with pictures. It is read from
 // the pages when it is wanted: by any thread, without the lock of the database.
 //
-// In a file that one program has to itself, the content is saved before the file gives such a page up. Where processes
-// share the file, they show each other which pages they have lent (lent_page_locks.h), and a commit that gives one up
-// only marks it (GivenUpMark): it stays as it is until nobody reads it, and is free then. When the file is closed, the
-// content is saved.
+// A program that writes the file alone saves the content before it gives such a page up. All others show by locks which
+// pages they have lent (lent_page_locks.h), and a commit that gives one of these up only marks it (GivenUpMark): it stays
+// as it is until nobody reads it, and is free then. When the file is closed, the content is saved.
 //
 // An older program knows nothing of that, and may overwrite such a page. Whoever reads the content then gets an error:
 // each page has a change counter, drawn by lot when the value was written, and is checked after it was read.
@@ -26,7 +25,7 @@ class TKRVLentPageLocks;
 
 class TKRVLentPages {
  public:
-  // `locks` where processes share the file.
+  // `locks` unless this program writes the file alone.
   TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks);
   ~TKRVLentPages() { SaveAll(); }
   TKRVLentPages(const TKRVLentPages&) = delete;
