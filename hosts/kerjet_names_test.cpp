@@ -270,6 +270,17 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
 }
 
+TEST_F(FontNames, AFontWhoseGlyphsAreNumberedHasLetters) {
+  std::string font = machine.Read(TEST_FONTS_FOLDER "/typewriter.ttf");
+  const std::string name = "Aprivate", number = "NameMe36";
+  ASSERT_NE(font.find(name), font.npos);
+  font.replace(font.find(name), name.size(), number);
+  machine.Write(Fonts() / "numbered.ttf", font);
+  Install(dejaVu / "DejaVuSans.ttf");
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("Test Typewriter", Style(), KJScriptRoman), "TestTypewriter");
+}
+
 TEST_F(FontNames, OfTwoFacesWithOneNameTheUprightOneServes) {
   constexpr size_t kItalicAngle = 4;
   constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;

@@ -172,6 +172,7 @@ TEST_F(SystemText, ABitmapFaceServesItsOwnNameOnly) {
   EXPECT_EQ(ask("Courier", KJScriptRoman), "Courier");
   EXPECT_EQ(ask("Courier", KJScriptGreek), "DejaVuSans");
   EXPECT_EQ(ask("Courier New", KJScriptRoman), "DejaVuSans");
+  EXPECT_EQ(ask("Courier Std", KJScriptRoman), "DejaVuSans");
 }
 
 TEST_F(SystemText, BitmapFacesReachWindowsAndPrinters) {

@@ -52,7 +52,7 @@ class NamedFaceSearch {
     for (const NameIndex::Entry& entry : EntriesOf(name)) {
       if (kind != NameOf::Either && entry.isFamily != (kind == NameOf::Family)) continue;
       KJFontDict* font = FindFontByName(context_, entry.font, filter);
-      if (!font) continue;
+      if (!font || (releases_ == Releases::Others && IsBitmapFont(*font))) continue;
       const FaceStyle found = StyleOf(*font);
       faces.emplace_back(
           Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),

@@ -8,6 +8,7 @@
 #include "code_pages.h"
 #include "font_instance_cache.h"
 #include "font_program.h"
+#include "glyph_names.h"
 #include "installed_fonts_handler.h"
 #include "logical_font.h"
 
@@ -58,13 +59,21 @@ constexpr ScriptLetters kLetters[KJScriptCount] = {
 // clang-format on
 
 // Fonts of symbols often have a glyph for the code of A, but under another name. The glyph names of
-// CJK fonts are mostly numbers.
+// CJK fonts are mostly numbers. Those of some others are too, as "NameMe.1941", which tells nothing; but
+// dingbats are called "a10".
 bool IsNamedA(KJFontDict& font) {
   const Ref<FontProgram> program = IsCJKScript(font.script) ? nullptr : GetFontProgram(font);
   const Vector<std::string_view> names =
       program ? program->GlyphNames() : Vector<std::string_view>();
   const auto isA = [](std::string_view name) { return name == "A" || name == "uni0041"; };
-  return names.empty() || std::ranges::any_of(names, isA);
+  if (names.empty() || std::ranges::any_of(names, isA)) return true;
+  const std::optional<uint32_t> glyph = GlyphOfCharacter(font, u'A');
+  const std::string_view name = glyph && *glyph < names.size() ? names[*glyph] : "";
+  constexpr size_t kLongestOfDingbats = 4;
+  const bool isNumber =
+      name.size() > kLongestOfDingbats && name.back() >= '0' && name.back() <= '9';
+  const char16_t told = GlyphNameToUnicode(name);
+  return told == u'A' || (isNumber && told == 0);
 }
 
 }  // namespace
