@@ -312,23 +312,27 @@ const char* WindowOperations::Sampler::SampleOpaque() {
 }
 
 const char* WindowOperations::Sampler::HoldDetail() {
-  int mostShadow = 0, mostMatte = 0;
+  // A stroke along hair touches clear backing, too, and doesn't ask for the shadows there.
+  const auto inShadow = std::ranges::count_if(clicked_, [&](Point at) { return IsShadow(at); });
+  const bool holdsShadow = 2 * inShadow > std::ssize(clicked_);
+  int most = 0;
   for (const Point at : clicked_) {
-    const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
-    if (IsShadow(at) && shadow > mostShadow) {
-      mostShadow = shadow;
-      HoldShadowSetup(shadow, controls_);
+    if (IsShadow(at) != holdsShadow) continue;
+    const int transparency = TransparencyAt(holdsShadow ? shadow_ : matte_, at);
+    if (transparency <= most) continue;
+    most = transparency;
+    if (holdsShadow) {
+      HoldShadowSetup(transparency, controls_);
       w_.EnableShadow();
-    } else if (matte > mostMatte) {
-      mostMatte = matte;
-      DetailCleanupSetup(matte, controls_);
-      ClassicDetailSetup(matte, controls_);
+    } else {
+      DetailCleanupSetup(transparency, controls_);
+      ClassicDetailSetup(transparency, controls_);
       w_.EnableCleanup();
     }
   }
   renderer_.InvalidateFrom(kCleanupForeground);
   for (const Control control : {CUThreshold, ShadowLo}) Sync(control);
-  return mostShadow ? "Hold Shadow" : "Restore Detail";
+  return holdsShadow && most ? "Hold Shadow" : "Restore Detail";
 }
 
 const char* WindowOperations::Sampler::RemoveNoise() {
