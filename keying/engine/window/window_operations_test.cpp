@@ -263,6 +263,21 @@ TEST_F(MouseToolTest, OneStrokeOverAGreyBackingLeavesTheSubject) {
   }
 }
 
+TEST_F(MouseToolTest, AStrokeAlongDetailHoldsNoShadow) {
+  controls.SetScreenCorrect(1);
+  Key({110, 170, 80});
+  const auto stroke = [&](int first, int last) {
+    controls.SetMouseTool(kHoldDetail);
+    for (int x = first; x <= last; ++x) operations.AddSamplePoint(x, kHeight / 2);
+    operations.samplesToIntelligence(operations.TakeSamplePoints());
+  };
+  stroke(kWidth / 8, kWidth / 2 - 1);
+  EXPECT_TRUE(controls.GetCleanup());
+  EXPECT_FALSE(controls.GetShadow());
+  stroke(0, 8);
+  EXPECT_TRUE(controls.GetShadow());
+}
+
 TEST_F(MouseToolTest, SampledPointsGrowAndShrinkTheClearRegion) {
   const auto isClear = [&](int x) {
     const Region region(*renderer.GetFullImage(kClearRegion));
