@@ -102,7 +102,8 @@ proc write_help {text} {
         $text insert end $left {keys key} \t$leftEffect\t keys $right {keys key} \t$rightEffect\n keys
     }
     $text insert end "\nSome controls become available only after other functions have been used:\
-        Shadow needs Screen, and Video, Film and Screen need Matte.\n" paragraph
+        Shadow needs Screen, and Video, Film and Screen need Matte. Video corrects frames of 8 bits and up to\
+        720 x 576 pixels; others stay as they are.\n" paragraph
     foreach {heading paragraphs} $::quickStart {
         $text insert end $heading\n heading
         foreach paragraph $paragraphs {
