@@ -29,11 +29,13 @@ Stream& StreamOf(ZEVContainer* container) {
   return *static_cast<Stream*>(stream);
 }
 
+// A client's stream gets the caller's pointer even when the length is 0.
 std::span<std::byte> Bytes(void* buffer, uint32_t length) {
-  return {length ? &Required(static_cast<std::byte*>(buffer)) : nullptr, length};
+  auto* bytes = static_cast<std::byte*>(buffer);
+  return {length ? &Required(bytes) : bytes, length};
 }
 std::span<const std::byte> Bytes(const void* buffer, uint32_t length) {
-  return {length ? &Required(static_cast<const std::byte*>(buffer)) : nullptr, length};
+  return Bytes(const_cast<void*>(buffer), length);
 }
 
 int32_t Position(ZEVContainer* container) {

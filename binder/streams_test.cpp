@@ -351,6 +351,22 @@ TEST_F(StreamTest, ACountBeyondTheBufferIsAFailure) {
   Reports();
 }
 
+// Which may copy nothing to it, and copying to null is undefined.
+TEST_F(StreamTest, AClientGetsTheCallersPointerWithALengthOfZero) {
+  void* given = nullptr;
+  const auto read = [](void* user, uint32_t* count, void* buffer, uint32_t) -> ZEVError* {
+    *static_cast<void**>(user) = buffer;
+    *count = 0;
+    return nullptr;
+  };
+  ZEVContainer* stream = nullptr;
+  EXPECT_EQ(factory.NewClientSimpleStream(&stream, &given, read, nullptr, nullptr), nullptr);
+  char byte;
+  uint32_t count = 9;
+  EXPECT_EQ(simple.Read(Keep(stream), &count, &byte, 0), nullptr);
+  EXPECT_EQ(given, &byte);
+}
+
 TEST_F(StreamTest, EveryKindOfClientStreamReadsAgainFromItsStart) {
   Client client{"0123"};
   ZEVContainer* streams[4] = {};
