@@ -203,6 +203,7 @@ void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
   if (handle_ < 0) Fail(errno, "open");
   OpenFiles::Instance().Add(handle_);
   access_ = access;
+  fileSystem_ = 0;
   struct stat status;
   if (fstat(handle_, &status) == 0 && S_ISREG(status.st_mode)) return;
   Close();
@@ -240,6 +241,8 @@ bool SharedFile::IsInUse(const std::string& path) {
     return false;
   }
 }
+
+bool SharedFile::IsOpenElsewhere() const { return IsLockedElsewhere(kModes + kReads, 1); }
 
 void SharedFile::Close() {
   if (handle_ >= 0) {
@@ -308,8 +311,15 @@ void SharedFile::SetSize(int64_t size) const {
 
 void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
   constexpr int64_t kZFS = 0x2FC12FC1, kBcachefs = 0xCA451A4E;
+  // Mostly it is one that overwrites in place.
+  const auto overwritesElsewhere = [](int64_t type) {
+    return type == BTRFS_SUPER_MAGIC || type == kZFS || type == kBcachefs ||
+           type == XFS_SUPER_MAGIC;
+  };
+  if (fileSystem_ != 0 && !overwritesElsewhere(fileSystem_)) return;
   struct statfs system;
   if (fstatfs(handle_, &system) != 0) return;
+  fileSystem_ = system.f_type;
   int64_t needed = 0;
   for (const auto& [start, end] : parts)
     needed += ((end - 1) / system.f_bsize - start / system.f_bsize + 1) * system.f_bsize;

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <cstdint>
 #include <ctime>
@@ -15,6 +16,12 @@ namespace krv {
 
 inline constexpr uint32_t kAnyKind = FUTEX_BITSET_MATCH_ANY;
 
+inline timespec TimeOf(std::chrono::steady_clock::time_point moment) {
+  const auto time = moment.time_since_epoch();
+  const auto whole = std::chrono::floor<std::chrono::seconds>(time);
+  return {.tv_sec = whole.count(), .tv_nsec = std::chrono::nanoseconds(time - whole).count()};
+}
+
 // Not at all when the word has another value by now; perhaps not as long as it has this one. `kinds` are bits, of which
 // whoever wakes the thread names one.
 inline void SleepWhile(const std::atomic<uint32_t>& word, uint32_t value, uint32_t kinds) {
@@ -22,15 +29,34 @@ inline void SleepWhile(const std::atomic<uint32_t>& word, uint32_t value, uint32
 }
 inline void SleepWhile(const std::atomic<uint32_t>& word, uint32_t value, uint32_t kinds,
                        std::chrono::steady_clock::time_point until) {
-  const auto time = until.time_since_epoch();
-  const auto whole = std::chrono::floor<std::chrono::seconds>(time);
-  const timespec limit{.tv_sec = whole.count(),
-                       .tv_nsec = std::chrono::nanoseconds(time - whole).count()};
+  const timespec limit = TimeOf(until);
   syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, value, &limit, nullptr, kinds);
 }
 
 inline void WakeOne(const std::atomic<uint32_t>& word, uint32_t kinds = kAnyKind) {
   syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, 1, nullptr, nullptr, kinds);
+}
+
+// Words that several processes have mapped from one file. Whoever wakes somebody there need not change them.
+//
+// Sleeps until another thread wakes this one at either word, or these have other values. False when the system can't
+// wait for two at once.
+inline bool SleepWhileBoth(const std::atomic<uint32_t>& own, uint32_t value, const uint32_t* shared,
+                           uint32_t sharedValue, std::chrono::steady_clock::time_point until) {
+  struct futex_waitv words[2] = {};
+  words[0].val = value;
+  words[0].uaddr = reinterpret_cast<uintptr_t>(&own);
+  words[0].flags = FUTEX_32 | FUTEX_PRIVATE_FLAG;
+  words[1].val = sharedValue;
+  words[1].uaddr = reinterpret_cast<uintptr_t>(shared);
+  words[1].flags = FUTEX_32;
+  const timespec limit = TimeOf(until);
+  return syscall(SYS_futex_waitv, words, 2, 0, &limit, CLOCK_MONOTONIC) >= 0 || errno == EAGAIN ||
+         errno == ETIMEDOUT || errno == EINTR;
+}
+
+inline void WakeOneOfAnyProcess(const uint32_t& shared) {
+  syscall(SYS_futex, &shared, FUTEX_WAKE, 1, nullptr, nullptr, 0);
 }
 
 }  // namespace krv

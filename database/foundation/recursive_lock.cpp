@@ -28,6 +28,7 @@ void RecursiveLock::Sleep(Purpose purpose) {
   constexpr std::chrono::milliseconds kPatience{2};
   const auto patientUntil = steady_clock::now() + kPatience;
   bool isHurried = false;
+  ++sleepers_;
   while (state_.exchange(kAwaited) != kFree) {
     if (!isHurried && (purpose == Purpose::Change || steady_clock::now() >= patientUntil)) {
       isHurried = true;
@@ -37,6 +38,7 @@ void RecursiveLock::Sleep(Purpose purpose) {
               : SleepWhile(state_, kAwaited, kPatient, patientUntil);
   }
   hurried_ -= isHurried;
+  --sleepers_;
 }
 
 // One in a hurry who is awake just now takes the lock by himself, and wakes the next one when he leaves it.

@@ -16,17 +16,26 @@ namespace {
 
 constexpr auto kRead = RecursiveLock::Purpose::Read, kChange = RecursiveLock::Purpose::Change;
 
+// Something that threads hand on with a lock, as long as there is one that takes it next.
+struct Baton final : RecursiveLock::Watcher {
+  bool isTaken = false;
+  void BeforeRelease(bool isAwaited) noexcept override { isTaken &= isAwaited; }
+};
+
 // Whatever order threads take several locks in, none of them stands still, and each has to itself what it has.
 TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
   constexpr int kThreads = 6, kRounds = 3000;
   std::array<RecursiveLock, 3> locks;
   std::array<int, 3> counts = {};
   std::array<int, kThreads> expected = {};
+  Baton baton;
+  locks[0].SetWatcher(&baton);
   std::vector<std::jthread> threads;
   for (int thread = 0; thread < kThreads; ++thread)
     threads.emplace_back([&, thread] {
       std::mt19937 random(static_cast<unsigned>(thread));
       const auto count = [&](size_t which) {
+        if (which == 0) baton.isTaken = true;
         ++counts[which];
         ++expected[static_cast<size_t>(thread)];
       };
@@ -49,6 +58,7 @@ TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
       }
     });
   threads.clear();
+  EXPECT_FALSE(baton.isTaken);
   int sum = 0, all = 0;
   for (const int one : counts) sum += one;
   for (const int one : expected) all += one;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "forks.h"
+#include "nap.h"
 #include "thread_number.h"
 
 namespace krv {
@@ -25,6 +26,7 @@ struct TWait {
   TKRVWaitOrder order;
   Clock::time_point begun, renewed;
   std::vector<TKRVHolder> holders;
+  TKRVNap* nap;
   bool hasLocksInFiles = false;
   std::optional<Clock::time_point> forItselfSince = {}, inCircleSince = {};
 };
@@ -37,6 +39,8 @@ struct TState {
 };
 
 TState& State() { return OfThisProcess<TState>(); }
+
+constinit thread_local bool isWaiting = false;  // this thread, in the state
 
 // The threads that may let go, without those that have ended.
 std::vector<int> ThreadsOf(const TKRVHolder& holder) {
@@ -149,6 +153,35 @@ void EndTelling(const TState& state, int thread, const TWait& wait) {
   for (TKRVSharedWaits* const file : state.files) file->EndTelling(thread);
 }
 
+TWait& BeginOrRenew(TState& state, int thread, const TKRVWaitOrder& order,
+                    std::vector<TKRVHolder> holders) {
+  const auto now = Clock::now();
+  auto found = state.waits.find(thread);
+  if (found != state.waits.end() && found->second.order != order) {
+    EndTelling(state, thread, found->second);
+    state.waits.erase(found);
+    found = state.waits.end();
+  }
+  if (found == state.waits.end()) {
+    found = state.waits.emplace(thread, TWait{order, now, now, {}, &TKRVNap::OfThisThread()}).first;
+    state.waitCount = state.waits.size();
+    isWaiting = true;
+    if (order.kind == Kind::Table)
+      for (TKRVSharedWaits* const file : state.files)
+        found->second.hasLocksInFiles |= file->TellOfWait(thread, order);
+  }
+  TWait& wait = found->second;
+  wait.renewed = now;
+  wait.holders = std::move(holders);
+  return wait;
+}
+
+// Of this thread, null if there is none.
+TWait* FindOwn(TState& state, Kind kind) {
+  const auto found = state.waits.find(ThisThread());
+  return found == state.waits.end() || found->second.order.kind != kind ? nullptr : &found->second;
+}
+
 }  // namespace
 
 TKRVThreadWaits::Answer TKRVThreadWaits::Await(Kind kind, std::vector<TKRVHolder> holders) {
@@ -160,25 +193,42 @@ TKRVThreadWaits::Answer TKRVThreadWaits::Await(const TKRVWaitOrder& order,
   TState& state = State();
   const int thread = ThisThread();
   const std::lock_guard guard(state.mutex);
-  const auto now = Clock::now();
-  auto found = state.waits.find(thread);
-  if (found != state.waits.end() && found->second.order != order) {
-    EndTelling(state, thread, found->second);
-    state.waits.erase(found);
-    found = state.waits.end();
-  }
-  if (found == state.waits.end()) {
-    found = state.waits.emplace(thread, TWait{order, now, now, {}}).first;
-    state.waitCount = state.waits.size();
-    if (order.kind == Kind::Table)
-      for (TKRVSharedWaits* const file : state.files)
-        found->second.hasLocksInFiles |= file->TellOfWait(thread, order);
-  }
-  TWait& wait = found->second;
-  wait.renewed = now;
-  wait.holders = std::move(holders);
+  TWait& wait = BeginOrRenew(state, thread, order, std::move(holders));
   if (IsForItself(thread, wait)) return Answer::IsForItself;
   return IsInCircle(state, thread, wait) ? Answer::IsInCircle : Answer::GoOn;
+}
+
+void TKRVThreadWaits::AwaitEditors(std::vector<TKRVHolder> editors) {
+  TState& state = State();
+  const int thread = ThisThread();
+  const std::lock_guard guard(state.mutex);
+  BeginOrRenew(state, thread, {.kind = Kind::Record, .who = thread}, std::move(editors));
+}
+
+void TKRVThreadWaits::Pause() {
+  TState& state = State();
+  const std::lock_guard guard(state.mutex);
+  if (TWait* const wait = FindOwn(state, Kind::Record)) wait->renewed = Clock::now();
+}
+
+bool TKRVThreadWaits::DoEditorsWait() {
+  TState& state = State();
+  const std::lock_guard guard(state.mutex);
+  const TWait* const wait = FindOwn(state, Kind::Record);
+  return wait && TSearch(state, ThisThread(), wait->renewed, wait->renewed).FindCircle();
+}
+
+void TKRVThreadWaits::WakeAfterEdit() {
+  TState& state = State();
+  if (state.waitCount == 0) return;
+  const int thread = ThisThread();
+  const std::lock_guard guard(state.mutex);
+  for (const auto& [other, wait] : state.waits)
+    if (wait.order.kind == Kind::Record &&
+        std::ranges::any_of(wait.holders, [=](const TKRVHolder& editor) {
+          return editor.first == thread || editor.last == thread;
+        }))
+      wait.nap->Wake();
 }
 
 bool TKRVThreadWaits::HasLocksInFiles() {
@@ -189,8 +239,8 @@ bool TKRVThreadWaits::HasLocksInFiles() {
 }
 
 void TKRVThreadWaits::End() {
+  if (!std::exchange(isWaiting, false)) return;
   TState& state = State();
-  if (state.waitCount == 0) return;
   const std::lock_guard guard(state.mutex);
   const auto wait = state.waits.find(ThisThread());
   if (wait == state.waits.end()) return;

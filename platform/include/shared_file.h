@@ -11,6 +11,7 @@
 // Failures are std::system_error. Once open, an object serves several threads.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -53,6 +54,7 @@ class SharedFile {
 
   // Whether anyone has the file open now. Nobody notices the question.
   static bool IsInUse(const std::string& path);
+  bool IsOpenElsewhere() const;  // by another object
 
   void Close();
   bool IsOpen() const { return handle_ >= 0; }
@@ -105,6 +107,7 @@ class SharedFile {
   std::mutex mutex_;                   // for locked_
   std::map<int64_t, int64_t> locked_;  // end of each range by its start
   bool locksOnlyHere_ = false;
+  mutable std::atomic<int64_t> fileSystem_ = 0;  // its type, once it was asked for
 };
 
 }  // namespace quennel

@@ -17,6 +17,12 @@ class TKRVNap {
   // Not at all when Wake was called since the last sleep.
   void Sleep(std::chrono::microseconds longest);
   void Wake();  // costs a system call only if the thread sleeps
+
+  // The same between processes that have mapped one page of a file, at any of its words. Only the next sleep ends so,
+  // which may come after the mapping is gone.
+  void EndWithNotice(const uint32_t& word);
+  static void SendNotice(const uint32_t& word);  // to one who sleeps
+
   // Whether somebody ended the last sleep.
   bool TakeCutShort() { return std::exchange(isCutShort_, false); }
 
@@ -24,6 +30,8 @@ class TKRVNap {
   enum State : uint32_t { Awake, Asleep, Woken };
   std::atomic<uint32_t> state_ = Awake;
   bool isCutShort_ = false;
+  const uint32_t* noticeAt_ = nullptr;
+  uint32_t noticeWord_ = 0;
 };
 
 }  // namespace krv

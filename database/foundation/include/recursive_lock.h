@@ -52,6 +52,18 @@ class RecursiveLock {
   // Others would only come to find what the thread is in the middle of, and wait. Of those who wait, a thread that
   // is to change something is woken first, as mostly many more are there to read; but these, too, after a moment.
   enum class Purpose : uint8_t { Read, Change };
+
+  // Is told before the lock is free, by the thread that leaves it. `isAwaited` says that another thread is going to take
+  // it for sure, which then tells again. To be set by the lock's owner.
+  class Watcher {
+   public:
+    virtual void BeforeRelease(bool isAwaited) noexcept = 0;
+
+   protected:
+    ~Watcher() = default;
+  };
+  void SetWatcher(Watcher* watcher) { watcher_ = watcher; }
+
   class Kept {
    public:
     Kept(RecursiveLock& lock, Purpose purpose);
@@ -77,6 +89,7 @@ class RecursiveLock {
     return true;
   }
   void Release() {
+    if (watcher_) watcher_->BeforeRelease(sleepers_ > 0);
     if (__libc_single_threaded)
       state_.store(kFree, std::memory_order_relaxed);
     else if (state_.exchange(kFree) == kAwaited)
@@ -111,12 +124,14 @@ class RecursiveLock {
 
   static constexpr uint32_t kFree = 0, kTaken = 1, kAwaited = 2;  // the last: perhaps by others too
   std::atomic<uint32_t> state_ = kFree;
-  std::atomic<int> hurried_ = 0;              // of those who wait: they are woken first
+  std::atomic<int> sleepers_ = 0;             // threads that wait until they have it
+  std::atomic<int> hurried_ = 0;              // of those: they are woken first
   std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
   int depth_ = 0;
   int kept_ = 0;  // the part of `depth_` that is Kept: 1 or 0
   std::chrono::steady_clock::time_point keptSince_;
   RecursiveLock* next_ = nullptr;  // of those that the thread has
+  Watcher* watcher_ = nullptr;
 
   static inline constinit thread_local RecursiveLock* held_ = nullptr;
 };

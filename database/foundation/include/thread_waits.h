@@ -9,8 +9,8 @@
 // a circle may consist of an edge that is gone and another one that is new. Therefore it is looked at twice: it counts
 // when it is still there after all threads in it have tried again.
 //
-// Connections, locks of tables and the turn to change a database are waited for so. What is held for a moment only, as
-// the lock of a database, needs no such care.
+// Connections, locks of tables, records that others edit and the turn to change a database are waited for so. What is
+// held for a moment only, as the lock of a database, needs no such care.
 #pragma once
 
 #include <compare>
@@ -43,6 +43,7 @@ struct TKRVWaitOrder {
     Connection,
     Table,  // of a file that other processes use: the only waits that they see
     Change,
+    Record,  // that another one edits: only the statement fails, and may be repeated
   };
   Kind kind;
   uint64_t file = 0;  // of a table: the file's number, and the session that waits
@@ -79,6 +80,14 @@ class TKRVThreadWaits {
   // wants; another one to which it hands that over has a moment to show up.
   static Answer Await(TKRVWaitOrder::Kind kind, std::vector<TKRVHolder> holders);
   static Answer Await(const TKRVWaitOrder& order, std::vector<TKRVHolder> holders);
+  // For who lets go of what he has locked between two tries, as a statement does when it needs a record that somebody
+  // edits. AwaitEditors tells for whom it waits, Pause that it has let go; the next try begins with DoEditorsWait: until
+  // then, whoever else has tried has met only what this thread keeps.
+  static void AwaitEditors(std::vector<TKRVHolder> editors);
+  static void Pause();
+  static bool DoEditorsWait();
+  static void WakeAfterEdit();  // those who wait for a record that this thread has edited
+
   static bool HasLocksInFiles();  // besides those of the session that waits
   static void End();              // if it waits
 

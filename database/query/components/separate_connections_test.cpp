@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <latch>
 #include <thread>
 
 #include "cursor.h"
@@ -80,6 +81,32 @@ TEST_P(SeparateConnections, AnEditEndsBesideAStatementThatNeedsItsRecord) {
   me_.Run("UPDATE purse SET money = money + 1");
   EXPECT_TRUE(hasWaited_);
   EXPECT_EQ(me_.Ask("SELECT money FROM purse"), "21 ");
+}
+
+// The edit can only be stored when the transaction ends, which needs the record.
+TEST_P(SeparateConnections, ATransactionIsToldAtOnceThatAnEditorWaitsForIt) {
+  std::latch isEdited(1), hasChanged(1);
+  std::jthread editor([&] {
+    TKRVTable purse;
+    purse.SetDatabaseName("other");
+    purse.SetTableName("purse");
+    purse.Open();
+    purse.Edit();
+    purse.FieldByName("money").SetAsInteger(20);
+    isEdited.count_down();
+    hasChanged.wait();
+    EXPECT_NO_THROW(purse.Post());
+  });
+  isEdited.wait();
+  me_.Database.StartTransaction();
+  me_.Run("INSERT INTO purse VALUES (1)");
+  hasChanged.count_down();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THROW(me_.Run("UPDATE purse SET money = money + 1"), EDatabaseError);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, kLongestWaitForEditor / 2);
+  me_.Database.Commit();
+  editor.join();
+  EXPECT_EQ(me_.Ask("SELECT money FROM purse ORDER BY money"), "1 20 ");
 }
 
 // Others open and close databases, change tables and wait for one another.

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <optional>
 #include <system_error>
+#include <utility>
 
 #include "engine_error.h"
 #include "krv_exception.h"
@@ -120,7 +121,14 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
   using std::chrono::steady_clock;
   std::exception_ptr refusal;
   std::optional<steady_clock::time_point> editedSince;
+  bool isEdited = false;
+  const struct WaitEnd {
+    ~WaitEnd() { TKRVThreadWaits::End(); }
+  } end;
   const auto isDone = [&] {
+    // Whoever edits the record may need what this transaction has changed.
+    if (std::exchange(isEdited, false) && TKRVThreadWaits::DoEditorsWait())
+      std::rethrow_exception(refusal);
     refusal = nullptr;
     UnlockAll();  // also what planning has read
     const struct Changing {
@@ -139,8 +147,10 @@ void TKRVSQLTables::RunChange(const std::function<void()>& change) {
       if (now - editedSince.value_or(now) > kLongestWaitForEditor) throw;
       if (!editedSince) editedSince = now;
       refusal = std::current_exception();
+      isEdited = true;
     }
     UnlockAll();
+    if (isEdited) TKRVThreadWaits::Pause();
     return false;
   };
   if (!RetryUnlocked(kLongestWait, isDone)) std::rethrow_exception(refusal);
@@ -167,7 +177,14 @@ std::unique_ptr<TOpenTable> TKRVSQLTables::OpenAlone(const TKRVTableName& name) 
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
-  if (keepsFor_ && !kept_) kept_.emplace(FindSession(name).DatabaseData()->Lock(), *keepsFor_);
+  if (keepsFor_ && !kept_) {
+    const TKRVLocalSession& session = FindSession(name);
+    TKRVDatabaseData& database = *session.DatabaseData();
+    kept_.emplace(database.Lock(), *keepsFor_);
+    // Else there is nothing that others must see.
+    const bool isCommitted = *keepsFor_ == RecursiveLock::Purpose::Change && !session.InTransaction;
+    if (database.IsShared() || isCommitted) database.KeepOthersOut();
+  }
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
   std::unique_ptr<TOpenTable> table;
   if (found == idle_.end()) {

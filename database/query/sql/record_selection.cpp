@@ -52,7 +52,7 @@ void RequireNoEditors(TKRVLocalCursor& cursor, const TRecordList& records) {
   TKRVTableData& table = *cursor.TableData();
   const std::lock_guard lock(table.Database.Lock());
   records.ForEach([&](TKRVRecordID id) {
-    if (table.Locks().IsRecordLocked(cursor.Session->LockID, id))
+    if (table.Locks().HasToAwaitEditor(cursor.Session->LockID, id))
       CheckEngineResult(csRecordLocked, {});
   });
 }

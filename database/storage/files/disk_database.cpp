@@ -118,6 +118,7 @@ void TKRVDiskDatabaseData::FreeLostPages() {
 }
 
 void TKRVDiskDatabaseData::CloseFile() {
+  lock_.SetWatcher(nullptr);
   tables_.clear();
   locks_.End();
   recordPageOwners_.reset();
@@ -205,11 +206,34 @@ void TKRVDiskDatabaseData::EndWait(TKRVLockID session) {
   if (IsShared()) locks_.EndWait(SlotOf(session));
 }
 
+// Short statements
+
+void TKRVDiskDatabaseData::KeepOthersOut() {
+  const std::lock_guard lock(lock_);
+  if (Pages().AreOthersKeptOut() || !Pages().KeepOthersOut()) return;
+  othersKeptOutSince_ = std::chrono::steady_clock::now();
+  lock_.SetWatcher(this);
+}
+
+// Threads that work one after the other hand this on for a moment.
+void TKRVDiskDatabaseData::BeforeRelease(bool isAwaited) noexcept {
+  constexpr std::chrono::milliseconds kLongest{1};
+  if (isAwaited && std::chrono::steady_clock::now() - othersKeptOutSince_ < kLongest) return;
+  try {
+    locks_.ShowAll();
+  } catch (const std::exception&) {
+    return;  // until the system has room for these locks
+  }
+  pages_->LetOthersIn();
+  lock_.SetWatcher(nullptr);
+}
+
 // Transactions
 
 void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {
   const RecursiveLock::Kept comesBeforeReaders(lock_, RecursiveLock::Purpose::Change);
   const std::lock_guard lock(lock_);
+  KeepOthersOut();
   // Short statements of this process are at their end now, and have no locks of tables.
   if (IsShared())
     if (const auto locked = locks_.LockModifiedTables(SlotOf(session)))
@@ -317,7 +341,8 @@ void TKRVDiskDatabaseData::TruncateFreeTail() {
 TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Purpose purpose)
     : database_(database),
       isNeeded_(purpose == Changing ||
-                !(database.Pages().IsSoleWriter() || database.Pages().AreCommitsHeldOff())) {
+                !(database.Pages().IsSoleWriter() || database.Pages().AreCommitsHeldOff() ||
+                  database.Pages().AreOthersKeptOut())) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
     if (isNeeded_ && !RetryWithSleep(kLongestWait, [&] { return pages.LockAllTablesByte(); }))

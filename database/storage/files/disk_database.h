@@ -1,6 +1,7 @@
 // The database of a file, for all sessions of this process that have it open.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -21,11 +22,13 @@ namespace krv {
 // among them, sessions have IDs of their own. A database of a single user has one session, as far
 // as pages can tell: all of its sessions have the ID 0 and see each other's changes at once, so only
 // one of them at a time has any that aren't committed.
-class TKRVDiskDatabaseData : public TKRVDatabaseData {
+class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Watcher {
  public:
   // `settings` say how CreateDatabase makes the file.
   TKRVDiskDatabaseData(std::string_view fileName, const TKRVLocalSession& settings);
   ~TKRVDiskDatabaseData() override;
+
+  void KeepOthersOut() override;
 
   // OtherUserMode, PasswordWrong, TooManyConnections.
   void ConnectSession(TKRVLocalSession& session) override;
@@ -88,6 +91,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void CloseFile();
   void PrepareForChanges();
   void FreeLostPages();
+  void BeforeRelease(bool isAwaited) noexcept override;
   void AwaitReadersOfChanges();
   [[noreturn]] void RaiseCommitLocksFailed(int32_t locksPage);
   void EndTransactionLocks(TKRVSessionID session);
@@ -105,6 +109,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDatabaseTableLockManager locks_;
   TKnownTableDefinitions knownDefinitions_;
   int tablesLocks_ = 0;
+  std::chrono::steady_clock::time_point othersKeptOutSince_;
 
   // What transactions have changed so far. A table's object may be gone, and another one there.
   struct ChangedTable {

@@ -155,7 +155,7 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   if (StatusCode != csOk) return false;
   if (isOnlyEditor_) return true;
   const TKRVLockID session = Session->LockID;
-  if (IsInChanges() ? table.Locks().IsRecordLocked(session, CurrentRecordID)
+  if (IsInChanges() ? table.Locks().HasToAwaitEditor(session, CurrentRecordID)
                     : !table.Locks().WaitForEditor(session, CurrentRecordID))
     StatusCode = csRecordLocked;
   isOnlyEditor_ = IsInChanges() && table.Locks().IsOnlyEditor(session);

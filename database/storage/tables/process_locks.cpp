@@ -148,13 +148,17 @@ void TKRVProcessLocks::UnlockRecord(TKRVLockID session, TKRVRecordID record) {
   const auto found = std::ranges::find_if(records_, [&](const Record& locked) {
     return locked.session == session && locked.id == record;
   });
-  if (found != records_.end()) records_.erase(found);
+  if (found == records_.end()) return;
+  records_.erase(found);
+  TKRVThreadWaits::WakeAfterEdit();
 }
 
-bool TKRVProcessLocks::IsRecordLocked(TKRVLockID session, TKRVRecordID record) {
-  return std::ranges::any_of(records_, [&](const Record& locked) {
-    return locked.id == record && locked.session != session && locked.thread != ThisThread();
-  });
+std::vector<TKRVHolder> TKRVProcessLocks::FindEditors(TKRVLockID session, TKRVRecordID record) {
+  std::vector<TKRVHolder> editors;
+  for (const Record& locked : records_)
+    if (locked.id == record && locked.session != session && locked.thread != ThisThread())
+      editors.push_back(TKRVHolder::Thread(locked.thread));
+  return editors;
 }
 
 bool TKRVProcessLocks::IsOnlyEditor(TKRVLockID session) {

@@ -1,5 +1,7 @@
 #include "table_locks.h"
 
+#include <utility>
+
 #include "retry.h"
 #include "table_data.h"
 
@@ -14,6 +16,27 @@ TKRVLockAnswer WaitFor(std::chrono::milliseconds limit, auto lock) {
     return answer != TKRVLockAnswer::Busy;
   });
   return answer;
+}
+
+// The same for a try that fails while others edit a record, and tells who they are. Refused when they wait for this
+// thread: they would never end.
+TKRVLockAnswer WaitForEditors(auto lock) {
+  bool isTold = false;
+  const struct WaitEnd {
+    const bool& isTold;
+    ~WaitEnd() {
+      if (isTold) TKRVThreadWaits::End();
+    }
+  } end{isTold};
+  return WaitFor(kLongestWaitForEditor, [&] {
+    if (isTold && TKRVThreadWaits::DoEditorsWait()) return TKRVLockAnswer::Refused;
+    const TKRVLockAnswer answer = lock();
+    if (answer == TKRVLockAnswer::Busy) {
+      isTold = true;
+      TKRVThreadWaits::Pause();
+    }
+    return answer;
+  });
 }
 
 }  // namespace
@@ -61,7 +84,7 @@ TKRVCursorStatus TKRVTableLocks::WaitForRecord(TKRVLockID session, TKRVTableLock
                                                TKRVRecordID record, bool isForEdit) {
   const auto tableLimit = isForEdit ? kLongestWaitForEditor : kLongestWait;
   TKRVCursorStatus status = csOk;
-  WaitFor(kLongestWaitForEditor, [&] {
+  WaitForEditors([&] {
     TKRVLockAnswer answer = AskForTable(session, type, tableLimit);
     status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
     if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
@@ -72,17 +95,28 @@ TKRVCursorStatus TKRVTableLocks::WaitForRecord(TKRVLockID session, TKRVTableLock
       UnlockTable(session, type);
       throw;
     }
-    if (answer == TKRVLockAnswer::Locked)
+    if (answer == TKRVLockAnswer::Locked) {
       status = csOk;
-    else
-      UnlockTable(session, type);
+      return answer;
+    }
+    HasToAwaitEditor(session, record);
+    UnlockTable(session, type);
     return answer;
   });
   return status;
 }
 
 bool TKRVTableLocks::WaitForEditor(TKRVLockID session, TKRVRecordID record) {
-  return RetryUnlocked(kLongestWaitForEditor, [&] { return !IsRecordLocked(session, record); });
+  return WaitForEditors([&] {
+           return HasToAwaitEditor(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
+         }) == TKRVLockAnswer::Locked;
+}
+
+bool TKRVTableLocks::HasToAwaitEditor(TKRVLockID session, TKRVRecordID record) {
+  std::vector<TKRVHolder> editors = FindEditors(session, record);
+  if (editors.empty()) return false;
+  TKRVThreadWaits::AwaitEditors(std::move(editors));
+  return true;
 }
 
 void TKRVOperationLock::Take(std::chrono::milliseconds limit) {

@@ -24,6 +24,8 @@ constexpr bool Covers(Type strong, Type weak) {
   });
 }
 
+bool AreOthersKeptOut(const TKRVTableLocksFile& file) { return file.Pages().AreOthersKeptOut(); }
+
 class FileLock {
  public:
   explicit FileLock(const TKRVTableLocksFile& file) : file_(file), locked_(file.LockFile()) {}
@@ -81,6 +83,11 @@ void TKRVDatabaseTableLockManager::NoteThread(int32_t session, Held& held, Type 
   changers.locks += isNew;
 }
 
+TKRVHolder TKRVDatabaseTableLockManager::ChangerOf(int32_t session) const {
+  if (static_cast<size_t>(session) >= changers_.size()) return {};
+  return {.first = changers_[session].first, .last = changers_[session].last};
+}
+
 void TKRVDatabaseTableLockManager::NoteEnd(int32_t session, Type type) {
   if (type != Type::Read && type != Type::Open) --changers_[session].locks;
 }
@@ -108,26 +115,28 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
           return false;
 
     const bool isShort = type == Type::Read || type == Type::Open;
-    if (isShort && TryQuickLock(table, session, type)) {
-      if (!yieldsSince_.empty()) yieldsSince_.erase({file.StartPage(), type});
+    const bool isForAll = type == Type::Exclusive;
+    const bool isHidden = !isForAll && AreOthersKeptOut(file) && !IsRequested(table, session, type);
+    if (isHidden || (!isForAll && TryQuickLock(table, session, type))) {
+      if (isShort && !yieldsSince_.empty()) yieldsSince_.erase({file.StartPage(), type});
     } else {
       if (isShort && MustYield(table, session, type)) return false;
       FileLock lock(file);
       if (!lock || file.IsExcludedElsewhere(type)) return false;
-      if (type == Type::Exclusive)
+      if (isForAll)
         lock.Keep();
       else if (!file.Lock(static_cast<size_t>(type), session))
         throw EKRVException(errors::TableLockFailed, "Cannot set table lock");
     }
-    held.isShown[static_cast<size_t>(type)] = true;
+    held.isShown[static_cast<size_t>(type)] = !isHidden;
+    hasUnshown_ |= isHidden;
   }
   held.counts[static_cast<size_t>(type)] = 1;
   return true;
 }
 
-// The fast path of those who Open a table or Read it, without the lock of the whole file: whoever excludes them
-// either holds that, or has locked his own byte, or will see this one. False when there may be somebody; then
-// the slow path decides.
+// The fast path, without the lock of the whole file: whoever excludes this session either holds that, or has locked his
+// own byte, or will see this one. False when there may be somebody; then the slow path decides.
 bool TKRVDatabaseTableLockManager::TryQuickLock(Table& table, int32_t session, Type type) const {
   if (IsRequested(table, session, type)) return false;
   const TKRVTableLocksFile& file = table.file;
@@ -142,7 +151,7 @@ bool TKRVDatabaseTableLockManager::TryQuickLock(Table& table, int32_t session, T
       if (file.IsUnusedElsewhere()) return true;
       table.locksAmongOthers = 100;
     }
-    return !file.HasWriterElsewhere();
+    return type == Type::Read ? !file.HasWriterElsewhere() : !file.HasReaderOrWriterElsewhere();
   };
   if (isFree()) return true;
   file.Unlock(byte, session);
@@ -177,6 +186,18 @@ bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
           held->second.Has(Type::Write) || held->second.Has(Type::Exclusive));
 }
 
+void TKRVDatabaseTableLockManager::ShowAll() {
+  const std::lock_guard guard(mutex_);
+  if (!hasUnshown_) return;
+  for (auto& [page, table] : tables_)
+    for (auto& [session, held] : table.sessions) {
+      ShowCovered(table, session, held);
+      if (held.record && !held.isShown[kRecordLock] && !held.isOnlyEditor)
+        ShowRecord(table, session, held);
+    }
+  hasUnshown_ = false;
+}
+
 // Those locks that are no longer covered.
 void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t session, Held& held) {
   for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open}) {
@@ -192,11 +213,18 @@ void TKRVDatabaseTableLockManager::Hide(Table& table, int32_t session, Type type
   Held& held = table.sessions[session];
   if (type == Type::Transaction) {
     held.isOnlyEditor = false;
-    if (held.record && !held.isShown[kRecordLock]) ShowRecord(table, session, held);
+    if (held.record && !held.isShown[kRecordLock]) {
+      if (AreOthersKeptOut(table.file))
+        hasUnshown_ = true;
+      else
+        ShowRecord(table, session, held);
+    }
   }
   if (!std::exchange(held.isShown[static_cast<size_t>(type)], false)) return;
   const TKRVTableLocksFile& file = table.file;
-  if (type == Type::Exclusive) {
+  if (AreOthersKeptOut(file)) {
+    hasUnshown_ = true;
+  } else if (type == Type::Exclusive) {
     ShowCovered(table, session, held);
   } else if (held.HasUncovered()) {
     // Nobody may look for locks in between.
@@ -223,6 +251,7 @@ void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
   NoteEnd(session, type);
   Hide(table, session, type);
   WakeNext(table, type);
+  file.Pages().ReleaseNotices().Send(file.StartPage());
   if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
 }
 
@@ -256,24 +285,25 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
   }
   std::optional<FileLock> lock;
   if (!held.Has(Type::Exclusive)) {
-    lock.emplace(file);
-    if (!*lock || IsRecordLockedByOthers(table, session, record)) return false;
+    if (!AreOthersKeptOut(file)) lock.emplace(file);
+    if ((lock && !*lock) || !FindEditorsOf(table, session, record).empty()) return false;
   }
   held.record = record;
-  ShowRecord(table, session, held);
+  if (AreOthersKeptOut(file)) return hasUnshown_ = true;
+  try {
+    ShowRecord(table, session, held);
+  } catch (...) {
+    held.record.reset();
+    throw;
+  }
   return true;
 }
 
 // Tells the others which record the session has locked.
 void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t session, Held& held) {
-  try {
-    table.file.WriteRecord(session, *held.record);
-    if (!table.file.Lock(kRecordLock, session))
-      throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
-  } catch (...) {
-    held.record.reset();
-    throw;
-  }
+  table.file.WriteRecord(session, *held.record);
+  if (!table.file.Lock(kRecordLock, session))
+    throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
   held.isShown[kRecordLock] = true;
 }
 
@@ -287,24 +317,32 @@ bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t sess
                              return other.first != session &&
                                     (other.second.record || other.second.Has(Type::Edit));
                            }) &&
-      !table.file.IsLockedElsewhere(static_cast<size_t>(Type::Edit)) &&
-      !table.file.IsLockedElsewhere(kRecordLock);
+      (AreOthersKeptOut(table.file) ||
+       !table.file.IsLockedElsewhere(static_cast<size_t>(Type::Edit), kRecordLock));
   return held.isOnlyEditor;
 }
 
-bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, int32_t session,
-                                                          TKRVRecordID record) {
+// Who locks a record has a lock of its table under which he may change that.
+std::vector<TKRVHolder> TKRVDatabaseTableLockManager::FindEditorsOf(const Table& table,
+                                                                    int32_t session,
+                                                                    TKRVRecordID record) {
+  std::vector<TKRVHolder> editors;
   for (const auto& [other, locks] : table.sessions)
-    if (other != session && locks.record == record) return true;
-  return table.file.IsRecordLockedElsewhere(record);
+    if (other != session && locks.record == record) editors.push_back(ChangerOf(other));
+  if (!AreOthersKeptOut(table.file))
+    for (const int32_t other : table.file.FindEditorsElsewhere(record))
+      editors.push_back({.file = this, .session = other});
+  if (!editors.empty()) table.file.Pages().ReleaseNotices().Expect(table.file.StartPage());
+  return editors;
 }
 
-bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTableLocksFile& file,
-                                                  TKRVRecordID record) {
+std::vector<TKRVHolder> TKRVDatabaseTableLockManager::FindEditors(int32_t session,
+                                                                  const TKRVTableLocksFile& file,
+                                                                  TKRVRecordID record) {
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
-  Held& held = table.sessions[session];
-  return !IsOnlyEditor(table, session, held) && IsRecordLockedByOthers(table, session, record);
+  if (IsOnlyEditor(table, session, table.sessions[session])) return {};
+  return FindEditorsOf(table, session, record);
 }
 
 bool TKRVDatabaseTableLockManager::IsOnlyEditor(int32_t session, const TKRVTableLocksFile& file) {
@@ -322,6 +360,7 @@ void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTable
   if (!std::exchange(held.isShown[kRecordLock], false)) return;
   if (!table.file.Unlock(kRecordLock, session))
     throw EKRVException(errors::RecordUnlockFailed, "Cannot unlock record");
+  table.file.Pages().ReleaseNotices().Send(table.file.StartPage());
 }
 
 // Transactions
@@ -375,6 +414,7 @@ void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
         NoteEnd(session, type);
         Hide(table, session, type);
         WakeNext(table, type);
+        table.file.Pages().ReleaseNotices().Send(page);
       }
   }
   ForgetUnused();

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <barrier>
+#include <filesystem>
 #include <functional>
 #include <thread>
 
@@ -107,7 +108,7 @@ TEST_F(TableLocks, KeepRecordsForOneSession) {
 TEST_F(TableLocks, TellWhichRecordsOthersEdit) {
   const TKRVRecordID first{7, 3}, second{7, 4};
   const auto isLocked = [&](TKRVRecordID record) {
-    return a.locks.IsRecordLocked(1, a.table, record);
+    return !a.locks.FindEditors(1, a.table, record).empty();
   };
   ASSERT_TRUE(b.LockRecord(2, first));
   ASSERT_TRUE(a.Lock(1, Type::Transaction));
@@ -222,24 +223,63 @@ TEST_F(TableLocks, AReaderDoesNotStandBackForAWriterWhoCameLater) {
 TEST_F(TableLocks, WhoLetsGoWakesTheNextThread) {
   using std::chrono::steady_clock;
   constexpr std::chrono::seconds kLong{20};
-  for (const Type type : {Type::Read, Type::Transaction, Type::Write}) {
-    ASSERT_TRUE(a.Lock(1, Type::Write));
-    std::atomic<bool> isWaiting = false;
-    const auto start = steady_clock::now();
-    std::jthread other([&] {
-      EXPECT_FALSE(a.Lock(2, type));
-      a.locks.Await(2, type, a.table);
-      isWaiting = true;
-      TKRVNap::OfThisThread().Sleep(kLong);
-      EXPECT_TRUE(a.Lock(2, type));
-      a.locks.EndWait(2);
-      a.Unlock(2, type);
-    });
-    while (!isWaiting) std::this_thread::yield();
-    a.Unlock(1, Type::Write);
-    other.join();
-    EXPECT_LT(steady_clock::now() - start, kLong);
-  }
+  for (Process* const process : {&a, &b})
+    for (const Type type : {Type::Read, Type::Transaction, Type::Write}) {
+      ASSERT_TRUE(a.Lock(1, Type::Write));
+      std::atomic<bool> isWaiting = false, isAwake = false;
+      const auto start = steady_clock::now();
+      std::jthread other([&] {
+        EXPECT_FALSE(process->Lock(2, type));
+        process->locks.Await(2, type, process->table);
+        isWaiting = true;
+        TKRVNap::OfThisThread().Sleep(kLong);
+        isAwake = true;
+        EXPECT_TRUE(process->Lock(2, type));
+        process->locks.EndWait(2);
+        process->Unlock(2, type);
+      });
+      while (!isWaiting) std::this_thread::yield();
+      a.Unlock(1, Type::Write);
+      // One that is about to sleep misses what another process tells.
+      while (!isAwake) {
+        std::this_thread::sleep_for(milliseconds(20));
+        if (process != &a) a.manager->ReleaseNotices().Send(page);
+      }
+      other.join();
+      EXPECT_LT(steady_clock::now() - start, kLong);
+    }
+}
+
+// A short statement of the only process shows its locks when others may come.
+TEST_F(TableLocks, AreShownWhenOthersAreLetIn) {
+  EXPECT_FALSE(a.manager->KeepOthersOut()) << "there is another one";
+  const TestFile own;
+  std::filesystem::copy_file(file.path, own.path);
+  Process first(own, page);
+  const TKRVRecordID record{7, 3};
+  ASSERT_TRUE(first.manager->KeepOthersOut());
+  ASSERT_TRUE(first.Lock(1, Type::Open));
+  ASSERT_TRUE(first.Lock(1, Type::Write));
+  ASSERT_TRUE(first.Lock(2, Type::Open));
+  ASSERT_TRUE(first.Lock(3, Type::Edit));
+  ASSERT_TRUE(first.LockRecord(3, record));
+  EXPECT_FALSE(first.Lock(2, Type::Read));
+
+  bool hasWaited = false;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](std::chrono::microseconds) {
+    if (std::exchange(hasWaited, true)) return;
+    first.locks.ShowAll();
+    first.manager->LetOthersIn();
+  });
+  Process second(own, page);
+  SleepBetweenTries = sleep;
+  EXPECT_TRUE(hasWaited);
+  EXPECT_FALSE(second.Lock(4, Type::Read));
+  first.Unlock(1, Type::Write);
+  EXPECT_TRUE(second.Lock(4, Type::Read));
+  EXPECT_FALSE(second.LockRecord(4, record));
+  EXPECT_FALSE(second.Lock(4, Type::Exclusive));
+  EXPECT_FALSE(first.manager->KeepOthersOut());
 }
 
 // Three sessions in two processes, each with a table that the next one wants. The last one has to

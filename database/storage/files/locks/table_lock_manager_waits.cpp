@@ -176,9 +176,7 @@ auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wa
         const auto type = static_cast<Type>(i);
         const bool isChanger = type != Type::Read && type != Type::Open;
         holders.push_back(
-            {other, type,
-             isChanger ? TKRVHolder{.first = changers_[other].first, .last = changers_[other].last}
-                       : TKRVHolder::Thread(locks.thread)});
+            {other, type, isChanger ? ChangerOf(other) : TKRVHolder::Thread(locks.thread)});
       }
   for (size_t i = 0; i < kRecordLock; ++i)
     if (Excludes(wait.type, i))
@@ -216,6 +214,7 @@ std::vector<TKRVHolder> TKRVDatabaseTableLockManager::AwaitInFile(int32_t sessio
     line_.Join(TKRVLockID{session}, {*purpose, &TableOf(file)});
   const std::vector<Holder> holders = FindHolders(session, wait, file);
   AskNewcomers(session, file, holders);
+  file.Pages().ReleaseNotices().Expect(file.StartPage());
   std::vector<TKRVHolder> users;
   for (const Holder& holder : holders) users.push_back(holder.user);
   return users;

@@ -26,8 +26,9 @@ void TKRVTableLocksFile::WriteRecord(int32_t session, TKRVRecordID record) const
   file_.DirectWriteBuffer(id, ByteOf(kRecordLock + 1, 0) + kRecordSize * session);
 }
 
-bool TKRVTableLocksFile::IsLockedElsewhere(size_t type) const {
-  return file_.AreLockedElsewhere(ByteOf(type, 0), Sessions());
+bool TKRVTableLocksFile::IsLockedElsewhere(size_t firstType, size_t lastType) const {
+  const auto types = static_cast<int32_t>(lastType - firstType + 1);
+  return file_.AreLockedElsewhere(ByteOf(firstType, 0), types * Sessions());
 }
 
 std::vector<int32_t> TKRVTableLocksFile::FindSessionsElsewhere(size_t type) const {
@@ -41,26 +42,31 @@ bool TKRVTableLocksFile::IsExcludedElsewhere(TKRVTableLockType type) const {
   for (size_t first = 0; first <= kRecordLock;) {
     size_t end = first;
     while (end <= kRecordLock && Excludes(type, end)) ++end;
-    const auto count = static_cast<int32_t>(end - first);
-    if (count > 0 && file_.AreLockedElsewhere(ByteOf(first, 0), count * Sessions())) return true;
+    if (end > first && IsLockedElsewhere(first, end - 1)) return true;
     first = end + 1;
   }
   return false;
 }
 
-bool TKRVTableLocksFile::IsRecordLockedElsewhere(TKRVRecordID record) const {
-  if (!IsLockedElsewhere(kRecordLock)) return false;
-  std::vector<std::byte> ids(TKRVRecordID::kSize * Sessions());
-  file_.DirectReadBuffer(ids, ByteOf(kRecordLock + 1, 0));
-  for (int32_t session = 0; session < Sessions(); ++session)
-    if (TKRVRecordID::Read(&ids[TKRVRecordID::kSize * session]) == record &&
-        file_.AreLockedElsewhere(ByteOf(kRecordLock, session), 1))
-      return true;
-  return false;
+std::vector<int32_t> TKRVTableLocksFile::FindEditorsElsewhere(TKRVRecordID record) const {
+  std::vector<int32_t> editors = FindSessionsElsewhere(kRecordLock);
+  std::erase_if(editors, [&](int32_t session) {
+    std::array<std::byte, TKRVRecordID::kSize> id;
+    file_.DirectReadBuffer(id, ByteOf(kRecordLock + 1, 0) + kRecordSize * session);
+    return TKRVRecordID::Read(id.data()) != record;
+  });
+  return editors;
 }
 
+// Somebody may be exchanging one lock for another. He shows the new one before he hides the old one, or unlocks the
+// file: so that is asked for first, and all types at once.
 bool TKRVTableLocksFile::HasWriterElsewhere() const {
-  return file_.IsFileLockedOrRequestedElsewhere() || IsLockedElsewhere(kWrite);
+  return file_.IsFileLockedOrRequestedElsewhere() || IsLockedElsewhere(kWrite, kWrite);
+}
+
+bool TKRVTableLocksFile::HasReaderOrWriterElsewhere() const {
+  return file_.IsFileLockedOrRequestedElsewhere(0) ||
+         IsLockedElsewhere(static_cast<size_t>(TKRVTableLockType::Read), kWrite);
 }
 
 bool TKRVTableLocksFile::IsUnusedElsewhere() const {

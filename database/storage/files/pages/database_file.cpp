@@ -184,6 +184,10 @@ bool TKRVDatabaseFile::IsLockedElsewhere(int64_t position, int64_t count) {
   return !Locking([&] { return !file_.IsLockedElsewhere(position, count); });
 }
 
+bool TKRVDatabaseFile::IsOpenElsewhere() {
+  return !Locking([&] { return !file_.IsOpenElsewhere(); });
+}
+
 std::vector<platform::SharedFile::ByteRange> TKRVDatabaseFile::FindLocksElsewhere(int64_t position,
                                                                                   int64_t count) {
   std::vector<platform::SharedFile::ByteRange> found;

@@ -64,20 +64,22 @@ class TKRVDiskPageManager::HeaderUse {
   HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
       : manager_(manager),
         locked_(manager.headerUses_ == 0 && (lock != ForOthers || !manager.soleWriter_)),
+        isShown_(locked_ && !manager.areOthersKeptOut_),
         isForCommit_(lock == ForCommit) {
     if (locked_) {
       TKRVDatabaseFile& file = *manager.file_;
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (!file.LockByte(byte) && !WaitForLock(byte))
+      if (isShown_ && !file.LockByte(byte) && !WaitForLock(byte))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
         manager.TakeBackWhatOthersLeft();
         // Not before: what a killed process has left would look like a commit that goes on.
-        if (isForCommit_ && !file.LockByte(manager.start_ + DatabaseLayout::kCommitLock))
+        if (isForCommit_ && isShown_ &&
+            !file.LockByte(manager.start_ + DatabaseLayout::kCommitLock))
           throw EKRVException(errorCode, "Database is locked");
       } catch (...) {
-        file.UnlockByte(byte);
+        if (isShown_) file.UnlockByte(byte);
         throw;
       }
     }
@@ -86,9 +88,10 @@ class TKRVDiskPageManager::HeaderUse {
 
   ~HeaderUse() {
     --manager_.headerUses_;
-    if (!locked_) return;
+    if (!isShown_) return;
     if (isForCommit_) manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kCommitLock);
     manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock);
+    manager_.releaseNotices_.Send(DatabaseLayout::kDatabaseLock);
   }
 
   void Finish() {
@@ -102,13 +105,17 @@ class TKRVDiskPageManager::HeaderUse {
     TKRVDatabaseFile& file = *manager_.file_;
     const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
     const bool isTold = isForCommit_ && file.LockByte(request);
-    const bool isLocked = RetryWithSleep(kLongestWait, [&] { return file.LockByte(byte); });
+    const bool isLocked = RetryWithSleep(kLongestWait, [&] {
+      if (file.LockByte(byte)) return true;
+      manager_.releaseNotices_.Expect(DatabaseLayout::kDatabaseLock);
+      return false;
+    });
     if (isTold) file.UnlockByte(request);
     return isLocked;
   }
 
   TKRVDiskPageManager& manager_;
-  const bool locked_;
+  const bool locked_, isShown_;
   const bool isForCommit_;
 };
 
@@ -117,6 +124,29 @@ TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
   manager.CheckForCommitsOfOthers();
 }
 TKRVDiskPageManager::NoCommits::~NoCommits() = default;
+
+// Whoever opens the file says so before he takes the database's lock, and reads nothing until he has it.
+bool TKRVDiskPageManager::KeepOthersOut() {
+  using std::chrono::steady_clock;
+  if (areOthersKeptOut_) return true;
+  if (readOnly_ || headerUses_ > 0 || !file_->HasLocks()) return false;
+  // Mostly they stay for longer, and each try has its cost.
+  constexpr std::chrono::milliseconds kBetweenTries{5};
+  const auto now = steady_clock::now();
+  if (now - othersSeenAt_ < kBetweenTries) return false;
+  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
+  const bool isLocked = file_->LockByte(lock);
+  areOthersKeptOut_ = isLocked && !file_->IsOpenElsewhere();
+  if (areOthersKeptOut_) return true;
+  othersSeenAt_ = now;
+  if (isLocked) file_->UnlockByte(lock);
+  return false;
+}
+
+void TKRVDiskPageManager::LetOthersIn() {
+  if (std::exchange(areOthersKeptOut_, false))
+    file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
+}
 
 bool TKRVDiskPageManager::HoldOffCommits() {
   const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
@@ -215,6 +245,8 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       mappedCommit_(multiUser_
                         ? file_->Map(start_ + DatabaseHeader::kCommitCounterOffset, kLastCommitSize)
                         : nullptr),
+      releaseNotices_(*file_,
+                      mappedCommit_ ? mappedCommit_->Bytes() : std::span<const std::byte>()),
       header_(*file_, start_, opened.header),
       commit_(*file_, start_, header_),
       journal_(*file_),

@@ -50,6 +50,9 @@ class TKRVDatabaseData {
   // One thread at a time works on a database. The lock nests.
   RecursiveLock& Lock() { return lock_; }
 
+  // At the beginning of a short statement, which keeps the lock: see TKRVDiskPageManager.
+  virtual void KeepOthersOut() {}
+
   // Gives the session its ID and fills in what it tells about the database.
   virtual void ConnectSession(TKRVLocalSession& session);
   virtual void DisconnectSession(TKRVLocalSession& session);  // ends its transaction

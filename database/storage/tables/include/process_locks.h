@@ -29,7 +29,7 @@ class TKRVProcessLocks : public TKRVTableLocks {
   void UnlockRecord(TKRVLockID session, TKRVRecordID record) override;
 
   bool IsFree(TKRVLockID session, TKRVTableLockType type) const override;
-  bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) override;
+  std::vector<TKRVHolder> FindEditors(TKRVLockID session, TKRVRecordID record) override;
   bool IsOnlyEditor(TKRVLockID session) override;
 
   TKRVThreadWaits::Answer Await(TKRVLockID session, TKRVTableLockType type,

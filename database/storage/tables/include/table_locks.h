@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <vector>
 
 #include "cursor.h"
 #include "record_buffer.h"
@@ -38,7 +39,8 @@ class TKRVTableLocks {
   virtual void UnlockRecord(TKRVLockID session, TKRVRecordID record) = 0;  // if it is locked
 
   // They try until the `limit` is over, and are false then. WaitInCircle when this session and another
-  // one wait for each other: it has to undo its transaction.
+  // one wait for each other: it has to undo its transaction. Who edits a record and waits for this session is waited
+  // for no longer.
   bool WaitForTable(TKRVLockID session, TKRVTableLockType type,
                     std::chrono::milliseconds limit = kLongestWait);
   bool WaitForEditor(TKRVLockID session, TKRVRecordID record);  // until nobody else has locked it
@@ -57,9 +59,16 @@ class TKRVTableLocks {
   //
   // Whether nobody else is in the way of such a lock, nor can be while the caller has the lock of the database.
   virtual bool IsFree(TKRVLockID session, TKRVTableLockType type) const = 0;
-  virtual bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) = 0;  // by somebody else
+  virtual std::vector<TKRVHolder> FindEditors(TKRVLockID session, TKRVRecordID record) = 0;
+  bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) {  // by somebody else
+    return !FindEditors(session, record).empty();
+  }
   // Whether nobody else has locked a record, or can while the session has the lock of a transaction.
   virtual bool IsOnlyEditor(TKRVLockID session) = 0;
+
+  // For a statement that gives up this try when another one edits the record, and has to tell for whom it waits:
+  // see TKRVThreadWaits.
+  bool HasToAwaitEditor(TKRVLockID session, TKRVRecordID record);
 
   // For a session that waits: between two tries, and at the end. Others may let it go first then. Of a circle of
   // waits, one that may not give up is the last to be told.

@@ -25,12 +25,13 @@ class TKRVSharedLocks final : public TKRVTableLocks {
   }
   void UnlockRecord(TKRVLockID session, TKRVRecordID) override {
     manager_.UnlockRecord(SlotOf(session), file_);
+    TKRVThreadWaits::WakeAfterEdit();
   }
 
   // Others may take a lock at any moment.
   bool IsFree(TKRVLockID, TKRVTableLockType) const override { return false; }
-  bool IsRecordLocked(TKRVLockID session, TKRVRecordID record) override {
-    return manager_.IsRecordLocked(SlotOf(session), file_, record);
+  std::vector<TKRVHolder> FindEditors(TKRVLockID session, TKRVRecordID record) override {
+    return manager_.FindEditors(SlotOf(session), file_, record);
   }
   bool IsOnlyEditor(TKRVLockID session) override {
     return manager_.IsOnlyEditor(SlotOf(session), file_);

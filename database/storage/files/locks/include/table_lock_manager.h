@@ -2,8 +2,8 @@
 // holder does with the table; table_lock_type.h has the list of those that go together.
 //
 // A lock is kept here, and shown to other processes in the table's locks file (table_locks_file.h), unless a
-// stronger one of the same session covers it. Those who wait for one show that, too (table_waits.h): who goes
-// first, and who has to give up, is in table_lock_manager_waits.cpp.
+// stronger one of the same session covers it, or others are kept out of the file for the moment. Those who wait for one
+// show that, too (table_waits.h): who goes first, and who has to give up, is in table_lock_manager_waits.cpp.
 #pragma once
 
 #include <array>
@@ -42,6 +42,9 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
                                 const TKRVTableLocksFile& table);
   void EndWait(int32_t session);  // with the lock or without
 
+  // Before others, who were kept out of the file, are let in.
+  void ShowAll();
+
   // Throws (TableLockMissing) when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
@@ -52,8 +55,9 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   // A session locks one record of a table at a time: a second one is refused.
   TKRVLockAnswer LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record);
   void UnlockRecord(int32_t session, const TKRVTableLocksFile& table);  // if there is one
-  bool IsRecordLocked(int32_t session, const TKRVTableLocksFile& table,
-                      TKRVRecordID record);  // by another session
+  // Other sessions that have locked the record.
+  std::vector<TKRVHolder> FindEditors(int32_t session, const TKRVTableLocksFile& table,
+                                      TKRVRecordID record);
   // Whether no other session has records locked, or can lock any while this one has the lock of a
   // transaction.
   bool IsOnlyEditor(int32_t session, const TKRVTableLocksFile& table);
@@ -149,8 +153,9 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);
   static bool IsOnlyEditor(const Table& table, int32_t session, Held& held);
-  static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
-  static void Hide(Table& table, int32_t session, TKRVTableLockType type);
+  std::vector<TKRVHolder> FindEditorsOf(const Table& table, int32_t session, TKRVRecordID record);
+  TKRVHolder ChangerOf(int32_t session) const;
+  void Hide(Table& table, int32_t session, TKRVTableLockType type);
   static void ShowCovered(const Table& table, int32_t session, Held& held);
   void ForgetUnused();
   std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
@@ -161,6 +166,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   std::map<int32_t, Waiting> waiting_;  // by session
   TKRVWaitingLine line_;  // of the same, to wake them: other processes only find out by trying
   std::vector<Told> told_;
+  bool hasUnshown_ = false;  // locks that are neither shown nor covered
   // Since when newcomers who Read or Open a table let others go first: by its locks file.
   std::map<std::pair<int32_t, TKRVTableLockType>, Clock::time_point> yieldsSince_;
   TKRVDiskPageManager* pages_ = nullptr;

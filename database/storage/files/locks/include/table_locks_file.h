@@ -50,11 +50,12 @@ class TKRVTableLocksFile {
   }
 
   // What sessions of other processes show.
-  bool IsLockedElsewhere(size_t type) const;
+  bool IsLockedElsewhere(size_t firstType, size_t lastType) const;
   std::vector<int32_t> FindSessionsElsewhere(size_t type) const;
+  std::vector<int32_t> FindEditorsElsewhere(TKRVRecordID record) const;  // who have locked it
   bool IsExcludedElsewhere(TKRVTableLockType type) const;  // by a lock that doesn't go with it
-  bool IsRecordLockedElsewhere(TKRVRecordID record) const;
   bool HasWriterElsewhere() const;  // or a writer's request, or an exclusive lock
+  bool HasReaderOrWriterElsewhere() const;
   bool IsExclusiveOrRequestedElsewhere() const {
     return file_.IsFileLockedOrRequestedElsewhere(kRequestKinds);
   }

@@ -58,6 +58,7 @@ class TKRVDatabaseFile {
   bool LockShared(int64_t position, int64_t count);  // others may have such a lock there, too
   bool UnlockByte(int64_t position, int64_t count = 1);
   bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object
+  bool IsOpenElsewhere();
   std::vector<platform::SharedFile::ByteRange> FindLocksElsewhere(int64_t position, int64_t count);
 
   // Where the database begins: behind other data, if it was appended to some. 0 when there is none.

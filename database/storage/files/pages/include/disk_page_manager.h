@@ -27,6 +27,7 @@
 #include "lent_pages.h"
 #include "old_content.h"
 #include "page_manager.h"
+#include "release_notices.h"
 #include "reserved_pages.h"
 
 namespace krv {
@@ -106,7 +107,13 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
-  // The same for a statement, or whatever takes longer: for a file whose single user has no table
+  // While no other process has the file open, this one can keep them from opening it, for as long as a short statement
+  // takes: until then, locks needn't be shown to anybody. One try.
+  bool KeepOthersOut();
+  void LetOthersIn();
+  bool AreOthersKeptOut() const { return areOthersKeptOut_; }
+
+  // Holds off all commits for a statement, or whatever takes longer: for a file whose single user has no table
   // locks. Counted; one try each. A thread that is about to begin lets a waiting commit go first, also
   // while others hold it off: by turns, they would do so for ever.
   bool HoldOffCommits();
@@ -179,6 +186,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool UnlockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
   bool IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
   std::vector<size_t> FindPageBytesLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
+
+  TKRVReleaseNotices& ReleaseNotices() { return releaseNotices_; }
 
   // The lock for creating, deleting, renaming or opening a table.
   bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }
@@ -267,9 +276,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
   DatabaseCipher cipher_;
   // Several users ask for the last commit with each record that they read.
   const std::unique_ptr<platform::FileMapping> mappedCommit_;
+  TKRVReleaseNotices releaseNotices_;
 
   TKRVFileHeader header_;
   int headerUses_ = 0;
+  bool areOthersKeptOut_ = false;
+  std::chrono::steady_clock::time_point othersSeenAt_ = {};
   std::vector<int> holdCommitsOff_;  // a thread as often as it does
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;

@@ -1,0 +1,36 @@
+// Tells threads of other processes that a lock of the file is free again. They sleep between their tries, and would
+// find out late, often when somebody else has it.
+//
+// All processes have the beginning of the file in memory, where each lock has a word of its own as a futex. Nobody
+// writes there: the kernel only has to know where to look for those who sleep. Where a notice is missed, or never sent
+// as by older programs, the sleep ends soon by itself.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <span>
+
+#include "database_file.h"
+
+namespace krv {
+
+// Used under the lock of the database.
+class TKRVReleaseNotices {
+ public:
+  // `mapped` is a part of the file's beginning, or empty where it can't be mapped.
+  TKRVReleaseNotices(TKRVDatabaseFile& file, std::span<const std::byte> mapped);
+
+  // `lock` is any number that tells the locks of a file apart.
+  void Expect(int64_t lock) const;  // by the next nap of this thread
+  void Send(int64_t lock);          // to one of those who expect it
+
+ private:
+  const uint32_t* WordOf(int64_t lock) const;
+
+  TKRVDatabaseFile& file_;
+  const uint32_t* const words_;
+  bool hasOthers_ = false;
+  std::chrono::steady_clock::time_point lookedAt_ = {};  // for others who have the file open
+};
+
+}  // namespace krv
