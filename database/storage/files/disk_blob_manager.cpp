@@ -285,7 +285,7 @@ std::shared_ptr<TKRVLentBlob> TKRVDiskBlobManager::LendBlob(
   std::shared_ptr<TKRVLentBlob> lent;
   const auto lend = [&] {
     const LargeValue value = FindLarge(session, reference);
-    if (auto pages = lender->Lend(value.pages, file))
+    if (auto pages = lender->Lend(value.pages, value.listPages, file))
       lent = std::make_shared<LentLargeValue>(value.header, std::move(pages));
   };
   if (lender)

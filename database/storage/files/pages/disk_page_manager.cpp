@@ -361,8 +361,9 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
   lentPages_.SaveAll();  // while the file is known to have them
-  lookedForGivenUp_ = {};
   FreeGivenUpPages();
+  for (size_t rest = givenUp_.size(), done; rest > 0; rest -= done)
+    if ((done = std::min(rest, FreeLastGivenUpPages())) == 0) break;
   if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
@@ -965,31 +966,42 @@ bool TKRVDiskPageManager::IsGivenUp(int32_t pageNo) const noexcept {
   }
 }
 
-// Who gives pages up while others have them lent looks for their end now and then; who returns them does at once. Either
-// may be gone by then, and both may find the same.
+// Who gives pages up while others have them lent looks for their end now and then, and so does who returns them. Either may
+// be gone by then, and both may find the same.
 void TKRVDiskPageManager::FreeGivenUpPages() {
-  constexpr std::chrono::seconds kPause{1};
+  constexpr std::chrono::milliseconds kPause{100};
   if (headerUses_ > 0 || readOnly_) return;
   const std::vector<int32_t> returned = lentPages_.TakeGivenUp();
   givenUp_.insert(givenUp_.end(), returned.begin(), returned.end());
   const auto now = std::chrono::steady_clock::now();
-  if (givenUp_.empty() || (returned.empty() && now - lookedForGivenUp_ < kPause)) return;
+  if (givenUp_.empty() || now - lookedForGivenUp_ < kPause) return;
   lookedForGivenUp_ = now;
+  FreeLastGivenUpPages();
+}
+
+// At the end of the list. Those that somebody still has come to its front. Returns how many it has looked at: never many,
+// as others can't commit meanwhile.
+size_t TKRVDiskPageManager::FreeLastGivenUpPages() {
+  constexpr size_t kMost = 8192;
+  const size_t rest = givenUp_.size() - std::min(givenUp_.size(), kMost);
+  const std::vector<int32_t> pages(givenUp_.begin() + static_cast<ptrdiff_t>(rest), givenUp_.end());
   try {
     HeaderUse use(*this, errors::HeaderLocked);
     // A commit that isn't finished may be taken back.
-    if (header_.commitState != DatabaseHeader::Consistent) return;
-    std::vector<int32_t> lent = lentPageLocks_.FindAmong(givenUp_);
-    for (const int32_t pageNo : givenUp_)
+    if (header_.commitState != DatabaseHeader::Consistent) return 0;
+    const std::vector<int32_t> lent = lentPageLocks_.FindAmong(pages);
+    for (const int32_t pageNo : pages)
       if (!std::ranges::binary_search(lent, pageNo) && freeSpace_.IsPageUsed(pageNo) &&
           IsGivenUp(pageNo)) {
         freeSpace_.FreePage(pageNo);
         header_.CountUncommittedPages(-1);
       }
     use.Finish();
-    givenUp_ = std::move(lent);
+    givenUp_.resize(rest);
+    givenUp_.insert(givenUp_.begin(), lent.begin(), lent.end());
+    return pages.size();
   } catch (const EKRVException&) {
-    // They stay marked as used: the next time, or when somebody opens the file alone.
+    return 0;  // they stay marked as used: until the next time, or until somebody opens the file alone
   }
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int64_t kPlace = int64_t{1} << 60;
 constexpr int64_t kMostPages = int64_t{1} << 31;
-constexpr int kMostRanges = 4000;
+constexpr int kMostRanges = 1000;
 
 }  // namespace
 

@@ -32,11 +32,13 @@ struct TKRVLentPages::State {
 
 class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_from_this<SavedLoan> {
  public:
-  // Where others may write the file, the first page has this `changeCounter`.
-  SavedLoan(std::shared_ptr<State> state, std::vector<TKRVPageRun> runs,
-            std::optional<int32_t> changeCounter, std::shared_ptr<TKRVValueFile> file)
+  // Where others may write the file, the first page has this `changeCounter`, and some pages are `locked`.
+  SavedLoan(std::shared_ptr<State> state, std::span<const int32_t> pages,
+            std::vector<TKRVPageRun> locked, std::optional<int32_t> changeCounter,
+            std::shared_ptr<TKRVValueFile> file)
       : state_(std::move(state)),
-        runs_(std::move(runs)),
+        runs_(TKRVPageRun::Join(pages)),
+        locked_(std::move(locked)),
         changeCounter_(changeCounter),
         file_(std::move(file)) {}
 
@@ -62,7 +64,7 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   }
 
   bool IsSavedTo(const std::shared_ptr<TKRVValueFile>& file) const { return file_ == file; }
-  std::span<const TKRVPageRun> Runs() const { return runs_; }
+  const std::vector<TKRVPageRun>& Locked() const { return locked_; }
   std::optional<int32_t> ChangeCounter() const { return changeCounter_; }
 
   // With the lock of the list, from which the caller takes it.
@@ -126,7 +128,7 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   }
 
   const std::shared_ptr<State> state_;
-  const std::vector<TKRVPageRun> runs_;
+  const std::vector<TKRVPageRun> runs_, locked_;
   const std::optional<int32_t> changeCounter_;
   const std::shared_ptr<TKRVValueFile> file_;
 
@@ -142,9 +144,9 @@ void TKRVLentPages::State::End(Unsaved::iterator loan) {
   unsaved.erase(loan);
   if (!locks || unsaved.contains(firstPage)) return;
   // In this order: a commit that gives the page up marks it, and then looks who has it.
-  locks->Unlock(ended->Runs());
+  locks->Unlock(ended->Locked());
   if (!pages.IsGivenUp(firstPage)) return;
-  for (const auto [first, count] : ended->Runs())
+  for (const auto [first, count] : ended->Locked())
     for (int32_t page = first; page < first + count; ++page) givenUp.push_back(page);
 }
 
@@ -152,7 +154,8 @@ TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* lock
     : state_(new State{pages, locks, pages.PageSize(), pages.PageHeaderSize()}) {}
 
 std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
-    std::span<const int32_t> pages, const std::shared_ptr<TKRVValueFile>& file) {
+    std::span<const int32_t> pages, std::span<const int32_t> listPages,
+    const std::shared_ptr<TKRVValueFile>& file) {
   std::shared_ptr<SavedLoan> loan;  // its destructor takes the lock, too
   const std::lock_guard lock(state_->lock);
   const auto [first, end] = state_->unsaved.equal_range(pages.front());
@@ -160,19 +163,24 @@ std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
     if (known->second->IsSavedTo(file) && (loan = known->second->weak_from_this().lock()))
       return loan;
 
-  std::vector<TKRVPageRun> runs = TKRVPageRun::Join(pages);
+  std::vector<TKRVPageRun> locked;
   std::optional<int32_t> changeCounter;
   if (first != end) {
+    locked = first->second->Locked();
     changeCounter = first->second->ChangeCounter();
   } else if (state_->locks) {
-    if (!state_->locks->Lock(runs)) return nullptr;
+    std::vector<int32_t> all(pages.begin(), pages.end());
+    all.insert(all.end(), listPages.begin(), listPages.end());
+    std::ranges::sort(all);
+    locked = TKRVPageRun::Join(all);
+    if (!state_->locks->Lock(locked)) return nullptr;
     changeCounter = state_->pages.FindValueCounter(pages.front());
     if (!changeCounter) {
-      state_->locks->Unlock(runs);
+      state_->locks->Unlock(locked);
       return nullptr;
     }
   }
-  loan = std::make_shared<SavedLoan>(state_, std::move(runs), changeCounter, file);
+  loan = std::make_shared<SavedLoan>(state_, pages, std::move(locked), changeCounter, file);
   state_->unsaved.emplace(pages.front(), loan.get());
   return loan;
 }

@@ -252,6 +252,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void NoteLentPages(TKRVSessionID session);
   bool AreManyPagesLost() const;
   void FreeGivenUpPages();
+  size_t FreeLastGivenUpPages();
 
   bool HasToFinish(TKRVSessionID session) const;
   std::vector<platform::SharedFile::ByteRange> ListOldContent(TKRVSessionID session);

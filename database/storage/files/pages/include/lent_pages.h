@@ -37,9 +37,9 @@ class TKRVLentPages {
     // Calls `take` with the data of each page. What it got is worth nothing if this fails in the end.
     virtual void Read(const std::function<void(std::span<const std::byte> data)>& take) = 0;
   };
-  // The pages are given up together. Their content was committed, and is never changed. If it has to be saved, then to
+  // The pages are given up together, with those that list them. Their content was committed, and is never changed. If it has to be saved, then to
   // `file`, and once only: a join may show one picture in each of its rows. Null where the caller has to copy it.
-  std::shared_ptr<Loan> Lend(std::span<const int32_t> pages,
+  std::shared_ptr<Loan> Lend(std::span<const int32_t> pages, std::span<const int32_t> listPages,
                              const std::shared_ptr<TKRVValueFile>& file);
 
   // Both never fail: who reads what could not be saved learns why.
