@@ -24,6 +24,7 @@ void ConsoleEvent(int signal) {
 CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
   for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
     if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
+  std::signal(SIGPIPE, SIG_IGN);  // the work goes on when nobody reads the messages any more
 }
 
 int CBsrApp::ReportException() {

@@ -645,6 +645,13 @@ TEST_F(Silent, WithMessagesTellsWhyARunDidNotSucceed) {
   EXPECT_THAT(output, HasSubstr("failed. (C:\\Program Files\\DUVOKEY\\Setup\\SETUP.LOG)"));
 }
 
+TEST_F(Silent, GoesOnWhenNobodyReadsItsMessages) {
+  listed["Unknown.dll"] = "1,missing";
+  Configure("ErrorMessages=1");
+  EXPECT_EQ(std::system(("'" + program.string() + "' 2>&1 | :").c_str()), 0);
+  EXPECT_TRUE(machine.Has(kRuntime));
+}
+
 TEST_F(Silent, ALibraryThatHangsEndsWithTheSetup) {
   Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
   Configure();
