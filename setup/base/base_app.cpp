@@ -24,7 +24,9 @@ void ConsoleEvent(int signal) {
 CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
   for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
     if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
-  std::signal(SIGPIPE, SIG_IGN);  // the work goes on when nobody reads the messages any more
+  // Writing then fails instead: the work goes on when nobody reads the messages any more, and is undone where
+  // files may not become as large.
+  for (int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
 }
 
 int CBsrApp::ReportException() {
