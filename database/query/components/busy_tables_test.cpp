@@ -589,9 +589,10 @@ TEST_P(SeparateConnections, ATableIsMadeBeforeItsSourceChanges) {
   table.SetDatabaseName("me");
   table.SetTableName("purse");
   std::string log;
-  for (const auto& copy :
-       {std::function([&] { me_.Run("SELECT * INTO made FROM purse"); }),
-        std::function([&] { table.CopyTable("made", "", {}, {.Overwrite = true}, log); })}) {
+  TKRVTableCopyOptions options;
+  options.Overwrite = true;
+  for (const auto& copy : {std::function([&] { me_.Run("SELECT * INTO made FROM purse"); }),
+                           std::function([&] { table.CopyTable("made", "", {}, options, log); })}) {
     SetDialogs(std::make_unique<Intrusion>([&] { made.Open(); }));  // the copy has to wait for it
     hasWaited_ = false;
     WhenSomebodyWaits([&] {
