@@ -40,13 +40,25 @@ bool HasRowNumber(const TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return HasRowNumber(*child); });
 }
 
-// Whether it compares a column with a constant or another column, and cannot fail.
+// Whether it only looks at columns, alone, beside each other or beside constants, and cannot fail.
 bool ComparesColumns(const TKRVExprNode& condition) {
+  switch (condition.Operator) {
+    case TKRVExprOperator::And:
+    case TKRVExprOperator::Or:
+    case TKRVExprOperator::Not:
+      return std::ranges::all_of(condition.Children,
+                                 [](const auto& child) { return ComparesColumns(*child); });
+    case TKRVExprOperator::IsNull:
+    case TKRVExprOperator::IsNotNull:
+      return condition.Children[0]->AsField();
+    default:
+      break;
+  }
   const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(&condition);
   if (!comparison || comparison->IsQuick()) return comparison;
   const TKRVExprNodeField *const left = comparison->Children[0]->AsField(),
                                  *const right = comparison->Children[1]->AsField();
-  if (!left || !right) return false;
+  if (!left || !right || !left->GetColumn() || !right->GetColumn()) return false;
   const BaseType type = left->GetColumn()->Type, other = right->GetColumn()->Type;
   return IsBaseNumericType(type) ? IsBaseNumericType(other)
                                  : type == other && !IsBaseBlobType(type);

@@ -464,6 +464,7 @@ TEST_F(Sql, AnswersCorrelatedSubqueriesOfManyRows) {
       {"a.id > (SELECT b.id FROM n b WHERE b.id = a.id + 1)", "error 20249"},
       {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND a.k < 5", "8"},
       {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND a.k > a.id", "0"},
+      {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND (a.k > a.id OR a.k IS NULL)", "1"},
       {"a.id > 1 AND 0 < (SELECT b.id FROM n b WHERE b.id + 1 / b.id * 511 = a.id)", "error 20247"},
   };
   for (const auto& [condition, result] : kConditions) {
