@@ -139,6 +139,8 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
 // own byte, or will see this one. False when there may be somebody; then the slow path decides.
 bool TKRVDatabaseTableLockManager::TryQuickLock(Table& table, int32_t session, Type type) const {
   if (IsRequested(table, session, type)) return false;
+  // Who waits must not seem to have what he is waiting for: that would look like a deadlock.
+  if (type != Type::Open && type != Type::Read && waiting_.contains(session)) return false;
   const TKRVTableLocksFile& file = table.file;
   const auto byte = static_cast<size_t>(type);
   if (!file.Lock(byte, session)) return false;

@@ -25,16 +25,22 @@ void TKRVReleaseNotices::Expect(int64_t lock) const {
   if (words_) TKRVNap::OfThisThread().EndWithNotice(*WordOf(lock));
 }
 
-// Mostly there is nobody else, and a look from time to time costs less than every notice.
+// Mostly there is nobody else, and a look from time to time costs less than every notice. And who is woken often finds
+// that somebody was faster: with every notice, processes would do little but try.
 void TKRVReleaseNotices::Send(int64_t lock) {
   if (!words_) return;
   constexpr std::chrono::milliseconds kBetweenLooks{2};
+  constexpr std::chrono::microseconds kBetweenNotices{300};
+  constinit static thread_local std::chrono::steady_clock::time_point sentAt;
   const auto now = std::chrono::steady_clock::now();
+  if (now - sentAt < kBetweenNotices) return;
   if (now - lookedAt_ > kBetweenLooks) {
     lookedAt_ = now;
     hasOthers_ = file_.IsOpenElsewhere();
   }
-  if (hasOthers_) TKRVNap::SendNotice(*WordOf(lock));
+  if (!hasOthers_) return;
+  sentAt = now;
+  TKRVNap::SendNotice(*WordOf(lock));
 }
 
 }  // namespace krv
