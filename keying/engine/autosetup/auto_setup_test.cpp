@@ -223,13 +223,13 @@ TEST_F(AutoSetupTest, ClassicNoiseGoesWhereDetailWasRestored) {
 
 TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
   for (const int grown : {1, -1}) {
-    ColorClearRegionSetup({}, {}, grown > 0, controls);
+    ColorClearRegionSetup({}, {}, {}, grown > 0, controls);
     EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(5 + grown, 5 + grown, 10));
     EXPECT_EQ(controls.GetOuterMatteDensity(), 100 - grown);
     EXPECT_EQ(controls.GetOuterBlackGlossRaw(), -2 + grown);
   }
   controls.FitPixelValues(65535);
-  ColorClearRegionSetup({}, {}, true, controls);
+  ColorClearRegionSetup({}, {}, {}, true, controls);
   EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(6 * 257, 6 * 257, 10 * 257))
       << "in steps that settings files hold";
 }
@@ -253,7 +253,7 @@ TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
   std::vector<ClearPoint> in, out;
   for (const Triple& color : yes) in.push_back({color, backing});
   for (const Triple& color : no) out.push_back({color, backing});
-  ColorClearRegionSetup(in, out, true, controls);
+  ColorClearRegionSetup(in, out, in, true, controls);
   for (const Triple& color : yes)
     EXPECT_TRUE(IsClear(color, controls)) << testing::PrintToString(color);
   for (const Triple& color : no)
@@ -273,7 +273,7 @@ TEST_F(AutoSetupTest, NoiseOfShotAndCleanPlateTakesNoSubjectIn) {
   const Triple backing = controls.GetBackingColor();
   std::vector<ClearPoint> in;
   for (int i = 0; i < 100; ++i) in.push_back({noisy(backing), noisy(backing)});
-  ColorClearRegionSetup(in, {}, true, controls);
+  ColorClearRegionSetup(in, {}, in, true, controls);
   EXPECT_TRUE(IsClear({backing[0], backing[1] + 10, backing[2]}, controls));
   for (const Triple& hair : {Triple{50, 35, 30}, Triple{30, 22, 20}})
     EXPECT_FALSE(IsClear(hair, controls)) << testing::PrintToString(hair);
@@ -291,7 +291,7 @@ TEST_F(AutoSetupTest, PointsTakenInStayWhenOthersAreRemoved) {
   for (int i = 0; i < 300; ++i) {
     const Triple yes = {near(45, 8), near(75, 12), near(175, 20)};
     const Triple no = {near(200, 40), near(150, 40), near(90, 40)};
-    ColorClearRegionSetup({{yes, backing}}, {{no, backing}}, false, controls);
+    ColorClearRegionSetup({{yes, backing}}, {{no, backing}}, {}, false, controls);
     lost += !IsClear(yes, controls);
     EXPECT_FALSE(IsClear(no, controls)) << testing::PrintToString(no);
   }

@@ -202,11 +202,13 @@ std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
 // nobody has shown. The noise that they leave in the region is filled as islands.
 class NoiseFit {
  public:
-  NoiseFit(const std::vector<Point>& in, const std::vector<Point>& out, double fullScale, int step)
+  // `latest`: the points of the last stroke, which are of the first kind when the region grows.
+  NoiseFit(const std::vector<Point>& in, const std::vector<Point>& out,
+           const std::vector<Point>& latest, bool growing, double fullScale, int step)
       : in_(Thinned(in, kEnough)),
         out_(Thinned(out, kEnough)),
-        inWeight_(WeightBeside(out_, in_)),
-        outWeight_(WeightBeside(in_, out_)),
+        latest_(latest),
+        growing_(growing),
         fullScale_(fullScale),
         step_(step) {
     for (const Point& point : in_) {
@@ -229,13 +231,6 @@ class NoiseFit {
   static constexpr size_t kEnough = 500;
   static constexpr double kUsualTolerance = 0.02;
 
-  // One click says as much as a part of a long drag does.
-  static double WeightBeside(const std::vector<Point>& others, const std::vector<Point>& points) {
-    constexpr double kPart = 0.25;
-    return points.empty() ? 1
-                          : std::max(1.0, kPart * double(others.size()) / double(points.size()));
-  }
-
   // Changes one value after the other as long as that lowers the cost.
   StoredParameters Improved(StoredParameters from) const {
     double least = Cost(from);
@@ -257,22 +252,27 @@ class NoiseFit {
     return from;
   }
 
-  // The share of wrong points, and something for a large region and for unusual values.
+  // The share of wrong points, those of the last stroke again, and something for a large region and for unusual
+  // values.
   double Cost(const StoredParameters& tried) const {
     constexpr double kLarge = 0.3, kUnusual = 0.01;
-    const double wrong = inWeight_ * tried.Mistakes(in_, {}, fullScale_) +
-                         outWeight_ * tried.Mistakes({}, out_, fullScale_);
-    const double all = inWeight_ * double(in_.size()) + outWeight_ * double(out_.size());
+    // A stroke along hair that is to leave the region touches backing, too.
+    const double latest = growing_ ? 0.25 : 0.1;
+    const int wrong = tried.Mistakes(in_, out_, fullScale_);
+    const int latestWrong = growing_ ? tried.Mistakes(latest_, {}, fullScale_)
+                                     : tried.Mistakes({}, latest_, fullScale_);
     const double tolerance = tried.tolerance / fullScale_ - kUsualTolerance;
     const double gloss = tried.gloss / 100.0, density = 1 - tried.density / 100.0;
     const double black = (key_ - backing_ - tolerance) * gloss / key_;  // the limit there
     const double large = std::max(tolerance, 0.0) + std::max(black, 0.0) + std::max(density, 0.0);
     const double unusual = std::abs(tolerance) + std::abs(gloss) + std::abs(density);
-    return wrong / all + kLarge * large + kUnusual * unusual;
+    return wrong / double(in_.size() + out_.size()) +
+           latest * latestWrong / std::max(1.0, double(latest_.size())) + kLarge * large +
+           kUnusual * unusual;
   }
 
-  const std::vector<Point> in_, out_;
-  const double inWeight_, outWeight_;
+  const std::vector<Point> in_, out_, latest_;
+  const bool growing_;
   const double fullScale_;
   const int step_;
   double key_ = 0, backing_ = 0;  // of the reference
@@ -281,7 +281,8 @@ class NoiseFit {
 }  // namespace
 
 void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
-                           bool growing, ControlTable& controls) {
+                           std::span<const ClearPoint> latest, bool growing,
+                           ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
   const int step = controls.GetScale();  // which settings files can hold
   const auto fit = [&](int role, int other, bool firstOfEquals) {
@@ -291,7 +292,9 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
     found.tolerance = FitClearTolerance(in, out);
     found.gloss = FitClearGloss(in, out, found.tolerance);
     found.density = FitClearDensity(in, out, found.tolerance, found.gloss);
-    return NoiseFit(in, out, fullScale, step)
+    std::vector<ClearPoint> last(latest.begin(), latest.end());
+    if (!growing) last = PointsToExclude(last, role, other, firstOfEquals);
+    return NoiseFit(in, out, PointsOf(last, role, fullScale), growing, fullScale, step)
         .BetterThan(Rounded(found, growing ? 1 : -1, in, out, fullScale, step));
   };
   const StoredParameters q = fit(1, 0, true);

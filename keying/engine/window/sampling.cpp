@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "control_text.h"
@@ -271,7 +272,7 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   if (mono) {
     autoPrelim(yes, no, controls_);
   } else {
-    ColorClearRegionSetup(yes, no, add, controls_);
+    ColorClearRegionSetup(yes, no, std::span(extended).subspan(known), add, controls_);
   }
   w_.EnableClearRegion();
   renderer_.InvalidateFrom(kClearRegion);

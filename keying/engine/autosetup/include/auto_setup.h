@@ -5,6 +5,7 @@
 // Formulas that would divide by zero leave their control alone.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "controls.h"
@@ -55,10 +56,11 @@ struct ClearPoint {
   Triple reference;  // of the clean plate there, or the backing colour
 };
 
-// `growing`: the last click added a point that does; the region is then made a little larger than
-// the points need, else a little smaller.
+// `latest` are those of the points that the last stroke has added, and `growing` says that they count; the
+// region is then made a little larger than the points need, else a little smaller.
 void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
-                           bool growing, ControlTable& controls);
+                           std::span<const ClearPoint> latest, bool growing,
+                           ControlTable& controls);
 // For black, grey and white backings.
 void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
                 ControlTable& controls);
