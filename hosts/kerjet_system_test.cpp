@@ -173,6 +173,7 @@ TEST_F(SystemText, ABitmapFaceServesItsOwnNameOnly) {
   EXPECT_EQ(ask("Courier", KJScriptGreek), "DejaVuSans");
   EXPECT_EQ(ask("Courier New", KJScriptRoman), "DejaVuSans");
   EXPECT_EQ(ask("Courier Std", KJScriptRoman), "DejaVuSans");
+  EXPECT_EQ(ask("Courier-Bold", KJScriptRoman), "DejaVuSans");
 }
 
 TEST_F(SystemText, BitmapFacesReachWindowsAndPrinters) {

@@ -52,8 +52,12 @@ class NamedFaceSearch {
     for (const NameIndex::Entry& entry : EntriesOf(name)) {
       if (kind != NameOf::Either && entry.isFamily != (kind == NameOf::Family)) continue;
       KJFontDict* font = FindFontByName(context_, entry.font, filter);
-      if (!font || (releases_ == Releases::Others && IsBitmapFont(*font))) continue;
+      if (!font) continue;
       const FaceStyle found = StyleOf(*font);
+      // Bitmaps are worth less than the style.
+      const bool lacksStyle =
+          (style.IsBold() && !found.IsBold()) || (style.italic && !found.italic);
+      if (IsBitmapFont(*font) && (releases_ == Releases::Others || lacksStyle)) continue;
       faces.emplace_back(
           Rank(!entry.IsSpelt(name), !IsSameStyleClass(style, found), StyleDistance(style, found),
                StyleDistance(style, StyleOfPSName(font->FontName().view())),
