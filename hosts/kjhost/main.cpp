@@ -29,9 +29,11 @@ constexpr Verb kVerbs[] = {
 };
 
 void PrintHelp() {
-  std::cout << "usage: kjhost [--folder DIR]... VERB\n\n"
-               "With --folder only the fonts of those folders and their subfolders count,\n"
-               "otherwise the installed ones. FONT is any name of a font, TEXT is UTF-8.\n\n";
+  std::cout
+      << "usage: kjhost [--folder DIR]... VERB\n\n"
+         "With --folder only the fonts of those folders and their subfolders count,\n"
+         "otherwise the installed ones. FONT is any name of a font. TEXT is UTF-8; it is set from\n"
+         "left to right in any script, and its letters aren't joined.\n\n";
   for (const Verb& verb : kVerbs) {
     std::cout << "  " << verb.name << ' ' << verb.arguments << "\n      " << verb.purpose << '\n';
   }
