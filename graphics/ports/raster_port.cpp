@@ -541,12 +541,11 @@ HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
   constexpr int kLarge = 4096;
   RasterGState& state = State();
   const Run* clip = state.GetWholeClipRun();
-  Rect16 part;
+  Rect16 part, around;
   if (!clip || !IntersectRect(rect, clip->bounds, part)) return HitResult::Outside;
+  const auto [left, top, right, bottom] = part;
+  IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
   if (!(stroke ? state.HasStrokeRun() : state.HasFillRun(rule))) {
-    Rect16 around;
-    const auto [left, top, right, bottom] = part;
-    IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
     const RunBuffer run = state.MakeRunIn(around, rule, stroke);
     if (!Covers(*run.get(), part)) return HitResult::Outside;
     const Rect16 reach = state.PathReach(stroke);
@@ -555,8 +554,9 @@ HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
   }
   const Run& run = stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true);
   if (!Covers(run, part)) return HitResult::Outside;
-  // The bounds of a run that the clip cuts may be wider than its pixels.
-  return CoversBeside(run, clip->bounds, part) ? HitResult::Part : HitResult::Whole;
+  // Not by its bounds: those of a run that the clip cuts may be wider than its pixels.
+  const bool leavesIt = CoversBeside(run, around, part) || CoversBeside(run, clip->bounds, part);
+  return leavesIt ? HitResult::Part : HitResult::Whole;
 }
 
 HitResult RasterPort::InFill(const Rect16& rect, FillRule rule) {
