@@ -188,7 +188,7 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
   const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
   std::unique_ptr<TOpenTable> table;
   if (found == idle_.end()) {
-    if (first_ && IsSame(*first_, FindSession(name), name.TableName)) first_->Open();
+    if (first_ && IsSame(*first_, FindSession(name), name.TableName)) first_->OpenIfThere();
     table = OpenAlone(name);
   } else {
     table = std::move(*found);

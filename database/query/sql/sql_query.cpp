@@ -123,10 +123,8 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables) {
   tables.CloseIdle();
   const bool mayReadIt = into.DatabaseName.empty() || &session == &context.GetSession();
   const bool isKept = mayReadIt && !session.InTransaction;
-  if (isKept && session.TableExists(target.TableName)) {
-    replaced.Open();  // who can't have it alone learns that before the work
-    replaced.Close();
-  }
+  // Who can't have it alone learns that before the work.
+  if (isKept && replaced.OpenIfThere()) replaced.Close();
   // Where the rows come from the very table, others can't store more there until it is replaced.
   TKRVAO::Ptr rows;
   {

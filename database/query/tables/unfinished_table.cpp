@@ -34,16 +34,6 @@ std::string FreeName(TKRVLocalSession& session, std::string_view name) {
   }
 }
 
-bool OpenIfThere(TKRVLocalCursor& table) {
-  try {
-    table.Open();
-    return true;
-  } catch (const EKRVException& error) {
-    if (error.NativeError != errors::CursorTableMissing) throw;
-    return false;
-  }
-}
-
 }  // namespace
 
 TUnfinishedTable::TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
@@ -79,7 +69,7 @@ bool TUnfinishedTable::TakeName(bool replaces) {
   TKRVLocalCursor old(*cursor_.Session, name_);
   old.Exclusive = true;
   for (;;) {
-    const bool isFirst = !replaces || !OpenIfThere(old);
+    const bool isFirst = !replaces || !old.OpenIfThere();
     try {
       TakePlaceOf(old);
       isDone_ |= isFirst;

@@ -175,6 +175,16 @@ void TKRVLocalCursor::Open() {
   SetToBegin();
 }
 
+bool TKRVLocalCursor::OpenIfThere() {
+  try {
+    Open();
+    return true;
+  } catch (const EKRVException& error) {
+    if (error.NativeError != errors::CursorTableMissing) throw;
+    return false;
+  }
+}
+
 void TKRVLocalCursor::Close() {
   if (!tableData_) return;
   if (Session->IsInherited()) {

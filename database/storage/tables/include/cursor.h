@@ -246,7 +246,8 @@ class TKRVLocalCursor : public TKRVCursor {
   // when the disk may not have that yet, so that the old table must stay.
   bool ExchangeNames(TKRVLocalCursor& other);
 
-  void Open();  // before the first record; CursorTableMissing when there is no such table
+  void Open();         // before the first record; CursorTableMissing when there is no such table
+  bool OpenIfThere();  // the same, but false then
   void Close();
   bool IsOpen() const { return tableData_ != nullptr; }
 
