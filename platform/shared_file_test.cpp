@@ -142,8 +142,14 @@ TEST_F(SharedFileTest, LocksBytesAgainstEveryoneItselfIncluded) {
   EXPECT_TRUE(first.Unlock(10, 5));
   EXPECT_TRUE(reader.TryLock(12, 1));
   EXPECT_FALSE(second.TryLock(12, 1));
+  EXPECT_TRUE(second.TryLockShared(12, 1));
+  EXPECT_TRUE(first.TryLockShared(12, 1));
+  EXPECT_FALSE(first.TryLockShared(12, 1)) << "it has that already";
   reader.Close();
-  EXPECT_TRUE(second.TryLock(12, 1));
+  EXPECT_TRUE(first.Unlock(12, 1));
+  EXPECT_FALSE(first.TryLock(12, 1));
+  EXPECT_TRUE(second.Unlock(12, 1));
+  EXPECT_TRUE(first.TryLock(12, 1));
 }
 
 TEST_F(SharedFileTest, NamesThoseWhoHaveItOpen) {
