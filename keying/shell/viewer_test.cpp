@@ -348,6 +348,10 @@ TEST_F(ViewerTest, ACropStaysOnItsPixelWhenTheShotIsLoadedAgain) {
   window.reset();
   Open();
   EXPECT_EQ(controls.GetCropBottom(), 100);
+  Drag({60, 100}, {60, 0});
+  window.reset();
+  Open();
+  EXPECT_EQ(controls.GetCropBottom(), 0);
 }
 
 TEST_F(ViewerTest, ADragThatEndsBesideThePictureLeavesNoPoints) {

@@ -30,10 +30,11 @@ bool CollectsPath(int tool) {
 constexpr struct {
   Control pixels, share;  // the guide's place, and the same in 1/10000 of the frame
   bool isVertical;
-} kGuides[] = {{Control::CropLeft, Control::CropLeftPer10K, true},
-               {Control::CropTop, Control::CropTopPer10K, false},
-               {Control::CropRight, Control::CropRightPer10K, true},
-               {Control::CropBottom, Control::CropBottomPer10K, false}};
+  int least;  // share: a right or lower side of 0 would count as not cropped
+} kGuides[] = {{Control::CropLeft, Control::CropLeftPer10K, true, 0},
+               {Control::CropTop, Control::CropTopPer10K, false, 0},
+               {Control::CropRight, Control::CropRightPer10K, true, 1},
+               {Control::CropBottom, Control::CropBottomPer10K, false, 1}};
 
 // A guide's place in 1/10000 of the frame. Later renders take the place from this and round it
 // down, so it lies a little past the edge of the guide's pixel.
@@ -160,14 +161,14 @@ void kvxEventHandler::Release(int tool, Point pointer) {
 
 // False when no crop guide was being dragged.
 bool kvxEventHandler::DropGuide(Point at) {
-  for (const auto& [pixels, share, isVertical] : kGuides) {
+  for (const auto& [pixels, share, isVertical, least] : kGuides) {
     const int entry = static_cast<int>(pixels);
     if (controls_.GetEvent() != entry) continue;
     controls_.SetEvent(0);
     const int place = isVertical ? at.x : at.y;
     const int size = isVertical ? renderer_.GetWidth() : renderer_.GetHeight();
     controls_.Set(pixels, {place});
-    controls_.Set(share, {ShareOfFrame(place, std::max(size, 1))});
+    controls_.Set(share, {std::max(ShareOfFrame(place, std::max(size, 1)), least)});
     renderer_.Record(share);
     script_.Send("appendHistory %d moved %s to %s=%d", entry, ControlTable::GetLabel(entry),
                  isVertical ? "x" : "y", place);
