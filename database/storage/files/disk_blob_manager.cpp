@@ -186,10 +186,6 @@ class SmallBlobPage {
   size_t size_;
 };
 
-}  // namespace
-
-namespace {
-
 // Takes the data of a large value's pages, one after the other, and writes the image to its stream.
 class LargeImageWriter {
  public:
