@@ -64,8 +64,9 @@ bool TKRVTableLocksFile::HasWriterElsewhere() const {
   return file_.IsFileLockedOrRequestedElsewhere() || IsLockedElsewhere(kWrite, kWrite);
 }
 
+// Several pages would be looked at one after the other: then only who has locked the file can tell.
 bool TKRVTableLocksFile::HasReaderOrWriterElsewhere() const {
-  return file_.IsFileLockedOrRequestedElsewhere(0) ||
+  return !file_.IsInFirstPage(ByteOf(kWrite + 1, 0)) || file_.IsFileLockedOrRequestedElsewhere(0) ||
          IsLockedElsewhere(static_cast<size_t>(TKRVTableLockType::Read), kWrite);
 }
 

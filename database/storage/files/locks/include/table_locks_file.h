@@ -54,8 +54,8 @@ class TKRVTableLocksFile {
   std::vector<int32_t> FindSessionsElsewhere(size_t type) const;
   std::vector<int32_t> FindEditorsElsewhere(TKRVRecordID record) const;  // who have locked it
   bool IsExcludedElsewhere(TKRVTableLockType type) const;  // by a lock that doesn't go with it
-  bool HasWriterElsewhere() const;  // or a writer's request, or an exclusive lock
-  bool HasReaderOrWriterElsewhere() const;
+  bool HasWriterElsewhere() const;          // or a writer's request, or an exclusive lock
+  bool HasReaderOrWriterElsewhere() const;  // true also where the locks don't fit into one page
   bool IsExclusiveOrRequestedElsewhere() const {
     return file_.IsFileLockedOrRequestedElsewhere(kRequestKinds);
   }
