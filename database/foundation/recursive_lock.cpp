@@ -1,5 +1,6 @@
 #include "recursive_lock.h"
 
+#include <thread>
 #include <utility>
 
 #include "futex.h"
@@ -29,6 +30,10 @@ void RecursiveLock::Sleep(Purpose purpose) {
   const auto patientUntil = steady_clock::now() + kPatience;
   bool isHurried = false;
   ++sleepers_;
+  if (Spin()) {
+    --sleepers_;
+    return;
+  }
   while (state_.exchange(kAwaited) != kFree) {
     if (!isHurried && (purpose == Purpose::Change || steady_clock::now() >= patientUntil)) {
       isHurried = true;
@@ -41,8 +46,31 @@ void RecursiveLock::Sleep(Purpose purpose) {
   --sleepers_;
 }
 
-// One in a hurry who is awake just now takes the lock by himself, and wakes the next one when he leaves it.
-void RecursiveLock::WakeNext() { WakeOne(state_, hurried_ > 0 ? kHurried : kHurried | kPatient); }
+// Mostly the lock is free again before a thread could fall asleep and wake up. So one of them may stay awake for that
+// time, unless others are in a hurry. Whether it takes the lock then or not, it looks at it once more after this.
+bool RecursiveLock::Spin() {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::microseconds kLongest{20};
+  static const bool hasOtherCores = std::thread::hardware_concurrency() > 1;
+  if (!hasOtherCores || hurried_ > 0 || hasSpinner_.exchange(true)) return false;
+  const auto end = steady_clock::now() + kLongest;
+  bool isTaken = false;
+  do {
+    for (int looks = 0; looks < 50 && state_.load(std::memory_order_relaxed) != kFree; ++looks)
+      __builtin_ia32_pause();
+    isTaken = state_.load(std::memory_order_relaxed) == kFree && state_.exchange(kAwaited) == kFree;
+  } while (!isTaken && steady_clock::now() < end);
+  hasSpinner_ = false;
+  return isTaken;
+}
+
+// One who is awake just now, or in a hurry, takes the lock by himself, and wakes the next one when he leaves it.
+void RecursiveLock::WakeNext() {
+  if (hurried_ > 0)
+    WakeOne(state_, kHurried);
+  else if (!hasSpinner_)
+    WakeOne(state_, kHurried | kPatient);
+}
 
 // As std::lock does: waits for one of them, without the others, and then only tries these.
 void RecursiveLock::TakeTogether(std::span<const Held> locks) {

@@ -116,6 +116,7 @@ class RecursiveLock {
   }
   void Await(Purpose purpose = Purpose::Read);
   void Sleep(Purpose purpose = Purpose::Read);
+  bool Spin();
   void WakeNext();
   void Unlink();
   void BeginKeeping();
@@ -126,6 +127,7 @@ class RecursiveLock {
   std::atomic<uint32_t> state_ = kFree;
   std::atomic<int> sleepers_ = 0;             // threads that wait until they have it
   std::atomic<int> hurried_ = 0;              // of those: they are woken first
+  std::atomic<bool> hasSpinner_ = false;      // one of them is awake, and about to take it
   std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
   int depth_ = 0;
   int kept_ = 0;  // the part of `depth_` that is Kept: 1 or 0

@@ -233,7 +233,7 @@ void TKRVDiskDatabaseData::BeforeRelease(bool isAwaited) noexcept {
 void TKRVDiskDatabaseData::Commit(TKRVSessionID session, bool flushBuffers) {
   const RecursiveLock::Kept comesBeforeReaders(lock_, RecursiveLock::Purpose::Change);
   const std::lock_guard lock(lock_);
-  KeepOthersOut();
+  if (IsShared() || Pages().HasChanges(session)) KeepOthersOut();
   // Short statements of this process are at their end now, and have no locks of tables.
   if (IsShared())
     if (const auto locked = locks_.LockModifiedTables(SlotOf(session)))

@@ -30,11 +30,12 @@ TKRVLockAnswer WaitForEditors(auto lock) {
   } end{isTold};
   return WaitFor(kLongestWaitForEditor, [&] {
     if (isTold && TKRVThreadWaits::DoEditorsWait()) return TKRVLockAnswer::Refused;
+    const bool wasTold = std::exchange(isTold, true);  // also if this fails after it has told
     const TKRVLockAnswer answer = lock();
-    if (answer == TKRVLockAnswer::Busy) {
-      isTold = true;
+    if (answer == TKRVLockAnswer::Busy)
       TKRVThreadWaits::Pause();
-    }
+    else
+      isTold = wasTold;
     return answer;
   });
 }
