@@ -1,4 +1,4 @@
-// Header and free-space maps belong to whoever holds the database lock, a byte in the file. Under
+// Header and free-space maps belong to whoever holds the database lock (header_use.h). Under
 // it they are read once, changed in memory and written once. A sole writer keeps them in memory for
 // good and writes them with its commits, so that its file always shows the last commit whole.
 //
@@ -13,27 +13,19 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <iterator>
 #include <random>
 #include <utility>
 
 #include "code_page.h"
 #include "crc32.h"
+#include "header_use.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "memory_manager.h"
 #include "retry.h"
-#include "stream.h"
-#include "termination_delay.h"
-#include "thread_number.h"
 
 namespace krv {
 namespace {
-
-constexpr size_t kCounterOffset = 4;  // of the change counter in a page
-
-// Who gives up a page that others have lent writes its header. Read at that moment, it may be half old, half new.
-constexpr std::chrono::milliseconds kHeaderWrite{20};
 
 // Throws unless `accepts` takes the text as the file has it. Older programs have given it in code page 1252.
 void RequirePassword(const std::string& text, auto accepts) {
@@ -54,171 +46,6 @@ void CheckCipherType(TKRVCipherType type) {
 }
 
 }  // namespace
-
-// Scope guard for the database lock, under which header and maps are used. Finish() writes what
-// changed; without it the changes are dropped. Nested guards join the outermost.
-class TKRVDiskPageManager::HeaderUse {
- public:
-  enum Lock { ForOthers, Always, ForCommit };
-
-  HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
-      : manager_(manager),
-        locked_(manager.headerUses_ == 0 && (lock != ForOthers || !manager.soleWriter_)),
-        isShown_(locked_ && !manager.areOthersKeptOut_),
-        isForCommit_(lock == ForCommit) {
-    if (locked_) {
-      TKRVDatabaseFile& file = *manager.file_;
-      const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (isShown_ && !file.LockByte(byte) && !WaitForLock(byte))
-        throw EKRVException(errorCode, "Database is locked");
-      try {
-        if (!manager.soleWriter_) manager.ReadHeader();
-        manager.TakeBackWhatOthersLeft();
-        // Not before: what a killed process has left would look like a commit that goes on.
-        if (isForCommit_ && isShown_ &&
-            !file.LockByte(manager.start_ + DatabaseLayout::kCommitLock))
-          throw EKRVException(errorCode, "Database is locked");
-      } catch (...) {
-        if (isShown_) file.UnlockByte(byte);
-        throw;
-      }
-    }
-    ++manager.headerUses_;
-  }
-
-  ~HeaderUse() {
-    --manager_.headerUses_;
-    if (!isShown_) return;
-    if (isForCommit_) manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kCommitLock);
-    manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock);
-    manager_.releaseNotices_.Send(DatabaseLayout::kDatabaseLock);
-  }
-
-  void Finish() {
-    if (!locked_) return;
-    manager_.WriteFreeSpace();
-    manager_.CutTail();
-  }
-
- private:
-  bool WaitForLock(int64_t byte) const {
-    TKRVDatabaseFile& file = *manager_.file_;
-    const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
-    const bool isTold = isForCommit_ && file.LockByte(request);
-    const bool isLocked = RetryWithSleep(kLongestWait, [&] {
-      if (file.LockByte(byte)) return true;
-      manager_.releaseNotices_.Expect(DatabaseLayout::kDatabaseLock);
-      return false;
-    });
-    if (isTold) file.UnlockByte(request);
-    return isLocked;
-  }
-
-  TKRVDiskPageManager& manager_;
-  const bool locked_, isShown_;
-  const bool isForCommit_;
-};
-
-TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
-    : use_(std::make_unique<HeaderUse>(manager, errors::HeaderLocked)) {
-  manager.CheckForCommitsOfOthers();
-}
-TKRVDiskPageManager::NoCommits::~NoCommits() = default;
-
-// Whoever opens the file says so before he takes the database's lock, and reads nothing until he has it.
-bool TKRVDiskPageManager::KeepOthersOut() {
-  using std::chrono::steady_clock;
-  if (areOthersKeptOut_) return true;
-  if (readOnly_ || headerUses_ > 0 || !file_->HasLocks()) return false;
-  // Mostly they stay for longer, and each try has its cost.
-  constexpr std::chrono::milliseconds kBetweenTries{5};
-  const auto now = steady_clock::now();
-  if (now - othersSeenAt_ < kBetweenTries) return false;
-  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
-  const bool isLocked = file_->LockByte(lock);
-  areOthersKeptOut_ = isLocked && !file_->IsOpenElsewhere();
-  if (areOthersKeptOut_) return true;
-  othersSeenAt_ = now;
-  if (isLocked) file_->UnlockByte(lock);
-  return false;
-}
-
-void TKRVDiskPageManager::LetOthersIn() {
-  if (std::exchange(areOthersKeptOut_, false))
-    file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
-}
-
-bool TKRVDiskPageManager::HoldOffCommits() {
-  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
-  const int thread = ThisThread();
-  if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() &&
-      file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1))
-    return false;
-  if (holdCommitsOff_.empty()) {
-    if (!file_->LockByte(lock)) return false;
-    try {
-      ReadHeader();
-      TakeBackWhatOthersLeft();
-    } catch (...) {
-      file_->UnlockByte(lock);
-      throw;
-    }
-    ++headerUses_;  // other uses need no lock meanwhile
-  }
-  holdCommitsOff_.push_back(thread);
-  return true;
-}
-
-void TKRVDiskPageManager::AllowCommits() {
-  if (holdCommitsOff_.empty()) return;
-  // It may be another thread that ends what one has begun.
-  const auto own = std::ranges::find(holdCommitsOff_, ThisThread());
-  holdCommitsOff_.erase(own == holdCommitsOff_.end() ? holdCommitsOff_.begin() : own);
-  if (!holdCommitsOff_.empty()) return;
-  --headerUses_;
-  file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
-}
-
-// The file is copied while others go on, and has its last commit if there was none meanwhile. Otherwise what differs is
-// copied again, in the end with commits held off: comparing takes a fraction of the time that writing does.
-void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
-  constexpr int64_t kTogether = 1 << 20;
-  constexpr int kTriesBesideOthers = 2;
-  std::vector<std::byte> bytes, copied;
-  const auto save = [&](int64_t at, int64_t end) {
-    bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
-    ReadCommitted(bytes, errors::LoadPage, at);
-    copied.resize(bytes.size());
-    copy.SetPosition(at - start_);
-    if (copy.Read(copied) == copied.size() &&
-        std::memcmp(copied.data(), bytes.data(), bytes.size()) == 0)
-      return;
-    copy.SetPosition(at - start_);
-    SaveDataToStream(bytes, copy, errors::SavePage);
-  };
-  for (int tries = 0;; ++tries) {
-    std::optional<NoCommits> unchanged(std::in_place, *this);
-    const int32_t lastCommit = header_.commitCounter;
-    const bool isWhole = header_.commitState == DatabaseHeader::Consistent;
-    const int64_t end = file_->GetSize();
-    copy.SetSize(std::min(copy.GetSize(), end - start_));
-    save(start_, end);  // the header counts no more pages than there are at this moment
-    if (tries < kTriesBesideOthers) unchanged.reset();
-    try {
-      for (int64_t at = start_ + kTogether; at < end; at += kTogether) save(at, end);
-    } catch (const EKRVWriteFailure&) {
-      throw;
-    } catch (const EKRVException&) {
-      if (unchanged) throw;
-      continue;  // somebody has made the file shorter
-    }
-    if (unchanged) return;
-    const NoCommits now(*this);
-    if (isWhole && header_.commitCounter == lastCommit &&
-        header_.commitState == DatabaseHeader::Consistent)
-      return;
-  }
-}
 
 // Creating and opening
 
@@ -522,291 +349,6 @@ void TKRVDiskPageManager::CutTail() {
   }
 }
 
-// Commits
-
-// Also when all pages have been written, and only the header failed.
-bool TKRVDiskPageManager::HasToFinish(TKRVSessionID session) const {
-  return HasChanges(session) || commit_.IsPending(session);
-}
-
-void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
-  if (!HasToFinish(session)) return;
-  const platform::TerminationDelay untilDone;
-  CheckForCommitsOfOthers();
-  FinishRollback();
-  const HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
-  commit_.RequireNoneLeftByOthers();
-  commit_.RequireNoRollbackOfOthers(session);
-  if (header_.commitCounter != knownCommits_) ++generation_;
-  NoteLentPages(session);
-
-  const bool needsJournal =
-      header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
-  commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
-  const int32_t uncommitted =
-      static_cast<int32_t>(GetPendingCommit(session).added + reserved_.Numbers().size());
-  CountTakenPages(-uncommitted);
-  const int32_t uncommittedByOthers = header_.uncommittedPages;
-  const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
-  const auto writePages = [&] {
-    if (isSecured) file_->FlushFileBuffers();
-    ReturnReservedPages();
-    TKRVPageManager::ApplyChanges(session);
-    freeSpace_.WriteMaps();
-    if (isSecured) file_->FlushFileBuffers();
-  };
-  try {
-    try {
-      writePages();
-    } catch (const std::exception&) {
-      // Try once more: the failure may have been transient, and others must not build on half a
-      // commit.
-      writePages();
-    }
-    header_.uncommittedPages = uncommittedByOthers;
-    header_.CountUncommittedPages(static_cast<int32_t>(lentRemoved_.size()));
-    commit_.Finish(session);
-  } catch (...) {
-    commit_.Fail();
-    throw;
-  }
-  knownCommits_ = header_.commitCounter;
-  givenUp_.insert(givenUp_.end(), lentRemoved_.begin(), lentRemoved_.end());
-  lentRemoved_.clear();
-  CutTail();
-}
-
-// Nobody else can lend them now: the tables are locked. When a commit is tried again, some are given up already.
-void TKRVDiskPageManager::NoteLentPages(TKRVSessionID session) {
-  if (exclusive_) return;
-  if (!commit_.IsAnyPending()) lentRemoved_.clear();
-  const std::vector<int32_t> found = lentPageLocks_.FindAmong(GetPendingCommit(session).removed);
-  std::vector<int32_t> all;
-  std::ranges::set_union(lentRemoved_, found, std::back_inserter(all));
-  lentRemoved_ = std::move(all);
-}
-
-// What the commit of a session overwrites, without the change counters of pages that it gives up.
-std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(
-    TKRVSessionID session) {
-  constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
-  const PendingCommit commit = GetPendingCommit(session);
-  std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
-  freed.insert(freed.end(), reserved_.Numbers().begin(), reserved_.Numbers().end());
-
-  struct ChangedPage {
-    int32_t number;
-    size_t size;  // up to the last byte that changes
-  };
-  std::vector<ChangedPage> pages;
-  for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
-  // Pages that are given up aren't written any more.
-  std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
-  std::ranges::sort(removed);
-  for (const TKRVPage* page : commit.changed)
-    if (!page->IsNew && !std::ranges::binary_search(removed, page->PageNo))
-      pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
-  std::ranges::sort(pages, {}, &ChangedPage::number);
-
-  std::vector<platform::SharedFile::ByteRange> parts;
-  for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
-    while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
-           last + 1 - first < kMostTogether)
-      ++last;
-    parts.push_back({GetPagePosition(pages[first].number),
-                     GetPagePosition(pages[last].number, pages[last].size)});
-  }
-  return parts;
-}
-
-// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
-// that needs no new page must still be possible. But it is refused, while the old content is there,
-// where overwriting takes room too, and after any other failure, which may come again in the middle
-// of the commit.
-int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
-  constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
-  // Behind pages that are missing, the journal would make the file seem whole.
-  if (header_.lastUsedPage >= seenPages_) return 0;
-  const PendingCommit commit = GetPendingCommit(session);
-  std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
-  std::array<std::byte, DatabaseHeader::kSize> header;
-  std::array<std::byte, 4> counter;
-  int64_t place = GetPagePosition(header_.pageCount);
-  try {
-    journal_.Begin(place, PageSize());
-    for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
-    // They get a counter that nobody knows: with one that they had before, others would take an older
-    // version for the present one.
-    for (const int32_t pageNo : commit.removed) {
-      if (std::ranges::binary_search(lentRemoved_, pageNo)) {
-        journal_.Keep(GetPagePosition(pageNo), PageHeader::kSize);
-        continue;
-      }
-      Store(counter.data(), RandomChangeCounter());
-      journal_.Keep(GetPagePosition(pageNo, kCounterOffset), counter);
-    }
-    // Taken back, the new pages are lost pages, or free.
-    for (const TKRVPage* page : commit.changed)
-      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
-    header_.Stored().Write(header);
-    journal_.Keep(start_, header);
-    isTailToCut_ |= journal_.Finish() > kMostRoom;
-    hasJournalRoom_ = true;
-  } catch (const EKRVDiskFull&) {
-    place = 0;
-    CutJournal();
-  } catch (...) {
-    CutJournal();
-    throw;
-  }
-  parts.push_back({start_, start_ + std::ssize(header)});
-  for (const int32_t pageNo : commit.removed) {
-    const int64_t position = GetPagePosition(pageNo, kCounterOffset);
-    parts.push_back({position, position + std::ssize(counter)});
-  }
-  try {
-    file_->CheckRoomToOverwrite(parts);
-  } catch (const EKRVDiskFull&) {
-    CutJournal();
-    if (place == 0) throw;
-    // The room that the journal took may be what is missing.
-    file_->CheckRoomToOverwrite(parts);
-    place = 0;
-  }
-  return place;
-}
-
-void TKRVDiskPageManager::CutJournal() {
-  isTailToCut_ = true;
-  CutTail();
-}
-
-bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
-  const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  if (readOnly_ && oldContent_.IsNeeded()) return !oldContent_.IsFromBeforeRestart();
-  if (!readOnly_) RestoreFromJournal();
-  commit_.AcceptFile();
-  return !commit_.IsKnownDamaged();
-}
-
-// Both under the database lock.
-void TKRVDiskPageManager::TakeBackWhatOthersLeft() {
-  if (!readOnly_ && !soleWriter_ && commit_.IsLeftByOthers()) RestoreFromJournal();
-}
-
-void TKRVDiskPageManager::RestoreFromJournal() {
-  if (!commit_.Restore()) return;
-  ReadHeader();
-  ForgetCommittedPages();
-  ++generation_;
-  knownCommits_ = header_.commitCounter;
-}
-
-void TKRVDiskPageManager::SetComplete(bool complete) {
-  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-  header_.commitState = complete ? DatabaseHeader::Consistent : DatabaseHeader::Writing;
-  commit_.AcceptFile();
-  use.Finish();
-}
-
-void TKRVDiskPageManager::FinishRollback() {
-  if (!commit_.IsBeingTakenBack()) return;
-  TakeBackUnfinishedCommit();
-  commit_.EndRollback();
-}
-
-// Where the disk refuses that twice, too, the pages are read as if it were done. The next change tries again,
-// or whoever opens the file next.
-void TKRVDiskPageManager::TakeBackLater() {
-  try {
-    FinishRollback();
-  } catch (const EKRVWriteFailure&) {
-    const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
-    header_.Load();
-    oldContent_.Follow(header_);
-    ForgetCommittedPages();
-    ++generation_;
-    throw;
-  }
-}
-
-void TKRVDiskPageManager::CancelChanges(TKRVSessionID session) {
-  if (!HasToFinish(session)) return;
-  const platform::TerminationDelay untilDone;
-  ForgetChanges(session);
-  if (commit_.IsPending(session)) {
-    lentRemoved_.clear();
-    commit_.BeginRollback();
-    try {
-      FinishRollback();
-    } catch (const EKRVWriteFailure&) {
-      TakeBackLater();
-    }
-  }
-  HeaderUse use(*this, errors::CommitStateLocked);
-  ReturnReservedPages();
-  TKRVPageManager::CancelChanges(session);
-  try {
-    use.Finish();
-  } catch (const EKRVWriteFailure&) {
-    // On a full disk, the session's pages stay marked as used until somebody frees lost pages.
-  }
-}
-
-// Between two commits, the header says which one was the last. It stays the same while commits are held off.
-TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
-  if (AreCommitsHeldOff()) return {header_.commitCounter, header_.commitState, header_.journal};
-  std::array<std::byte, kLastCommitSize> bytes = {};
-  if (mappedCommit_) std::memcpy(bytes.data(), mappedCommit_->Bytes().data(), kLastCommitSize);
-  // When the file was cut short, the mapping has zeros, and reading says what is wrong.
-  if (bytes[4] == std::byte{0})
-    file_->ReadBuffer(bytes, errors::LoadDatabaseHeader,
-                      start_ + DatabaseHeader::kCommitCounterOffset);
-  return {Load<int32_t>(bytes.data()), std::to_integer<uint8_t>(bytes[4]),
-          Load<int64_t>(&bytes[6])};
-}
-
-void TKRVDiskPageManager::CheckForCommitsOfOthers() {
-  if (soleWriter_ || exclusive_) return;
-  LastCommit last = ReadLastCommit();
-  // A commit that is being written changes other tables than those that the caller has locked, as
-  // long as its process lives.
-  const bool holdsCommitsOff = !multiUser_ && headerUses_ > 0;
-  if (last.state == DatabaseHeader::Writing && !commit_.IsKnownDamaged() && file_->HasLocks() &&
-      (holdsCommitsOff || !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2))) {
-    const HeaderUse takesItBack(*this, errors::HeaderLocked);
-    if (!oldContent_.IsNeeded()) commit_.RequireNoneLeftByOthers();
-    last = ReadLastCommit();
-  }
-  const int32_t counter = last.counter;
-  if (counter == knownCommits_) return;
-  knownCommits_ = counter;
-  ++generation_;
-}
-
-bool TKRVDiskPageManager::KnowsLastCommit() {
-  const LastCommit last = ReadLastCommit();
-  return last.counter == knownCommits_ && last.state == DatabaseHeader::Consistent;
-}
-
-void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
-  if (memoryOnly_) throw NotInMemory();
-  std::array<std::byte, 4> stored;
-  ReadCommitted(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
-  const auto counter = Load<int32_t>(stored.data());
-  const bool isReadable = !page.IsDamaged || IsCopying(page.SessionID);
-  if (isReadable && counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
-  try {
-    if (counter != PageHeader::kFreed) return InternalReadPage(page);
-  } catch (...) {
-    // The page is only half read: invalidate its change counter, so that the next use reads it
-    // again.
-    Store(page.Buffer + kCounterOffset, PageHeader::kFreed);
-    throw;
-  }
-  Store(page.Buffer + kCounterOffset, counter);
-}
-
 // Pages
 
 void TKRVDiskPageManager::SetCopying(TKRVSessionID session, bool isCopying) {
@@ -891,120 +433,6 @@ void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32
   }
 }
 
-// Pages that are lent
-
-TKRVLentPages* TKRVDiskPageManager::Lender(TKRVSessionID session, int32_t firstPage) {
-  if (commit_.IsKnownDamaged() || oldContent_.IsNeeded()) return nullptr;
-  if (soleWriter_)
-    return HasToFinish(kOnlySession) || HasToFinish(kSystemSession) ? nullptr : &lentPages_;
-  if (IsChangedBy(session, firstPage) || (readOnly_ && AreManyPagesLost())) return nullptr;
-  FreeGivenUpPages();
-  return &lentPages_;
-}
-
-// Who may only read the file can't free what is given up while he has it. Mostly another one does, but some programs write
-// the file for a moment only.
-bool TKRVDiskPageManager::AreManyPagesLost() const {
-  std::array<std::byte, 4> count;
-  file_->ReadBuffer(count, errors::LoadDatabaseHeader,
-                    start_ + DatabaseHeader::kUncommittedPagesOffset);
-  return Load<int32_t>(count.data()) > header_.pageCount / 8;
-}
-
-void TKRVDiskPageManager::ReadLentPages(int32_t first, std::span<std::byte> images) const {
-  file_->ReadBuffer(images, errors::LoadPage, GetPagePosition(first));
-  std::optional<DatabaseCipher> cipher;  // of this thread
-  if (header_.encrypted) cipher.emplace(password_.Text);
-  const auto isOfValue = [](const std::byte* header) {
-    return PageHeader::ReadType(header) == PageType::Blobs || GivenUpMark::IsAt(header);
-  };
-  for (size_t at = 0; at < images.size(); at += PageSize(), ++first) {
-    std::byte* const image = &images[at];
-    if (!isOfValue(image) &&
-        !RetryWithSleep(kHeaderWrite, [&] { return isOfValue(ReadStoredHeader(first).data()); }))
-      CheckType(image, PageType::Blobs);
-    if (cipher && !Decrypt(*cipher, image)) FailDecrypted(first);
-  }
-}
-
-std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::ReadStoredHeader(
-    int32_t pageNo) const {
-  std::array<std::byte, PageHeader::kSize> header;
-  file_->ReadBuffer(header, errors::LoadPage, GetPagePosition(pageNo));
-  return header;
-}
-
-std::optional<int32_t> TKRVDiskPageManager::FindValueCounter(int32_t pageNo) const noexcept {
-  try {
-    const auto header = ReadStoredHeader(pageNo);
-    if (PageHeader::ReadType(header.data()) == PageType::Blobs &&
-        PageHeader::ReadChangeCounter(header.data()) != PageHeader::kFreed)
-      return PageHeader::ReadChangeCounter(header.data());
-  } catch (const EKRVException&) {
-  }
-  return {};
-}
-
-void TKRVDiskPageManager::RequireLentPage(int32_t pageNo, int32_t changeCounter) const {
-  const auto isAsLent = [&] {
-    const auto header = ReadStoredHeader(pageNo);
-    return GivenUpMark::IsAt(header.data())
-               ? GivenUpMark::ReadFormerCounter(header.data()) == changeCounter
-               : PageHeader::ReadChangeCounter(header.data()) == changeCounter;
-  };
-  if (!RetryWithSleep(kHeaderWrite, isAsLent))
-    throw EKRVException(errors::BlobUnreadable,
-                        "Cannot read BLOB field value. A program with an older version of the "
-                        "database engine has changed or deleted it meanwhile");
-}
-
-bool TKRVDiskPageManager::IsGivenUp(int32_t pageNo) const noexcept {
-  try {
-    return GivenUpMark::IsAt(ReadStoredHeader(pageNo).data());
-  } catch (const EKRVException&) {
-    return false;
-  }
-}
-
-// Who gives pages up while others have them lent looks for their end now and then, and so does who returns them. Either may
-// be gone by then, and both may find the same.
-void TKRVDiskPageManager::FreeGivenUpPages() {
-  constexpr std::chrono::milliseconds kPause{100};
-  if (headerUses_ > 0 || readOnly_) return;
-  const std::vector<int32_t> returned = lentPages_.TakeGivenUp();
-  givenUp_.insert(givenUp_.end(), returned.begin(), returned.end());
-  const auto now = std::chrono::steady_clock::now();
-  if (givenUp_.empty() || now - lookedForGivenUp_ < kPause) return;
-  lookedForGivenUp_ = now;
-  FreeLastGivenUpPages();
-}
-
-// At the end of the list. Those that somebody still has come to its front. Returns how many it has looked at: never many,
-// as others can't commit meanwhile.
-size_t TKRVDiskPageManager::FreeLastGivenUpPages() {
-  constexpr size_t kMost = 8192;
-  const size_t rest = givenUp_.size() - std::min(givenUp_.size(), kMost);
-  const std::vector<int32_t> pages(givenUp_.begin() + static_cast<ptrdiff_t>(rest), givenUp_.end());
-  try {
-    HeaderUse use(*this, errors::HeaderLocked);
-    // A commit that isn't finished may be taken back.
-    if (header_.commitState != DatabaseHeader::Consistent) return 0;
-    const std::vector<int32_t> lent = lentPageLocks_.FindAmong(pages);
-    for (const int32_t pageNo : pages)
-      if (!std::ranges::binary_search(lent, pageNo) && freeSpace_.IsPageUsed(pageNo) &&
-          IsGivenUp(pageNo)) {
-        freeSpace_.FreePage(pageNo);
-        header_.CountUncommittedPages(-1);
-      }
-    use.Finish();
-    givenUp_.resize(rest);
-    givenUp_.insert(givenUp_.begin(), lent.begin(), lent.end());
-    return pages.size();
-  } catch (const EKRVException&) {
-    return 0;  // they stay marked as used: until the next time, or until somebody opens the file alone
-  }
-}
-
 void TKRVDiskPageManager::ReservePages() {
   FreeGivenUpPages();
   HeaderUse use(*this, errors::HeaderLocked);
@@ -1061,7 +489,8 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   }
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
-  file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));
+  file_->WriteBuffer(freed, errors::SavePageCounter,
+                     GetPagePosition(pageNo, PageHeader::kCounterOffset));
   const auto number = static_cast<size_t>(pageNo);
   if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
   wasFreedHere_[number] = true;
@@ -1128,9 +557,9 @@ void TKRVDiskPageManager::FailDecrypted(int32_t pageNo) {
 }
 
 void TKRVDiskPageManager::CountChange(TKRVPage& page) {
-  PageHeader header{.changeCounter = Load<int32_t>(page.Buffer + kCounterOffset)};
+  PageHeader header{.changeCounter = Load<int32_t>(page.Buffer + PageHeader::kCounterOffset)};
   header.CountChange();
-  Store(page.Buffer + kCounterOffset, header.changeCounter);
+  Store(page.Buffer + PageHeader::kCounterOffset, header.changeCounter);
 }
 
 // Pages are encrypted side by side: eight take little longer than one.

@@ -18,7 +18,7 @@
 namespace krv {
 namespace {
 
-constexpr size_t kChangeCounter = 4, kType = 8;  // in every page header
+constexpr size_t kType = 8;  // in every page header
 constexpr size_t kStart = 30, kFormerCounter = 34, kKind = 38;
 constexpr uint16_t kGivenUp = 1;
 
@@ -42,7 +42,7 @@ std::span<const std::byte, PageHeader::kSize> GetUncommittedMark() {
 void GivenUpMark::Make(std::span<std::byte, PageHeader::kSize> header) {
   if (IsAt(header.data())) return;
   Store(header, kFormerCounter, PageHeader::ReadChangeCounter(header.data()));
-  Store(header, kChangeCounter, PageHeader::kFreed);
+  Store(header, PageHeader::kCounterOffset, PageHeader::kFreed);
   Store(header, kType, PageType::Empty);
   Store(header, kStart, MarkOfStart());
   Store(header, kKind, kGivenUp);

@@ -42,9 +42,10 @@ struct PageHeader {
   void Write(std::byte* bytes) const;
 
   // Single fields in place.
+  static constexpr size_t kCounterOffset = 4;
   static int32_t ReadChangeCounter(const std::byte* bytes) {
     int32_t counter;
-    std::memcpy(&counter, bytes + 4, sizeof counter);
+    std::memcpy(&counter, bytes + kCounterOffset, sizeof counter);
     return counter;
   }
   static PageType ReadType(const std::byte* bytes) {

@@ -1,0 +1,395 @@
+// Commits of a session, of other processes, and of those that ended in the middle of one. Who reads without a lock of a
+// table holds them off meanwhile.
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "disk_page_manager.h"
+#include "header_use.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+#include "stream.h"
+#include "termination_delay.h"
+#include "thread_number.h"
+
+namespace krv {
+
+TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
+    : use_(std::make_unique<HeaderUse>(manager, errors::HeaderLocked)) {
+  manager.CheckForCommitsOfOthers();
+}
+TKRVDiskPageManager::NoCommits::~NoCommits() = default;
+
+// Whoever opens the file says so before he takes the database's lock, and reads nothing until he has it.
+bool TKRVDiskPageManager::KeepOthersOut() {
+  using std::chrono::steady_clock;
+  if (areOthersKeptOut_) return true;
+  if (readOnly_ || headerUses_ > 0 || !file_->HasLocks()) return false;
+  // Mostly they stay for longer, and each try has its cost.
+  constexpr std::chrono::milliseconds kBetweenTries{5};
+  const auto now = steady_clock::now();
+  if (now - othersSeenAt_ < kBetweenTries) return false;
+  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
+  const bool isLocked = file_->LockByte(lock);
+  areOthersKeptOut_ = isLocked && !file_->IsOpenElsewhere();
+  if (areOthersKeptOut_) return true;
+  othersSeenAt_ = now;
+  if (isLocked) file_->UnlockByte(lock);
+  return false;
+}
+
+void TKRVDiskPageManager::LetOthersIn() {
+  if (std::exchange(areOthersKeptOut_, false))
+    file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
+}
+
+bool TKRVDiskPageManager::HoldOffCommits() {
+  const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
+  const int thread = ThisThread();
+  if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() &&
+      file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1))
+    return false;
+  if (holdCommitsOff_.empty()) {
+    if (!file_->LockByte(lock)) return false;
+    try {
+      ReadHeader();
+      TakeBackWhatOthersLeft();
+    } catch (...) {
+      file_->UnlockByte(lock);
+      throw;
+    }
+    ++headerUses_;  // other uses need no lock meanwhile
+  }
+  holdCommitsOff_.push_back(thread);
+  return true;
+}
+
+void TKRVDiskPageManager::AllowCommits() {
+  if (holdCommitsOff_.empty()) return;
+  // It may be another thread that ends what one has begun.
+  const auto own = std::ranges::find(holdCommitsOff_, ThisThread());
+  holdCommitsOff_.erase(own == holdCommitsOff_.end() ? holdCommitsOff_.begin() : own);
+  if (!holdCommitsOff_.empty()) return;
+  --headerUses_;
+  file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
+}
+
+// The file is copied while others go on, and has its last commit if there was none meanwhile. Otherwise what differs is
+// copied again, in the end with commits held off: comparing takes a fraction of the time that writing does.
+void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
+  constexpr int64_t kTogether = 1 << 20;
+  constexpr int kTriesBesideOthers = 2;
+  std::vector<std::byte> bytes, copied;
+  const auto save = [&](int64_t at, int64_t end) {
+    bytes.resize(static_cast<size_t>(std::min(kTogether, end - at)));
+    ReadCommitted(bytes, errors::LoadPage, at);
+    copied.resize(bytes.size());
+    copy.SetPosition(at - start_);
+    if (copy.Read(copied) == copied.size() &&
+        std::memcmp(copied.data(), bytes.data(), bytes.size()) == 0)
+      return;
+    copy.SetPosition(at - start_);
+    SaveDataToStream(bytes, copy, errors::SavePage);
+  };
+  for (int tries = 0;; ++tries) {
+    std::optional<NoCommits> unchanged(std::in_place, *this);
+    const int32_t lastCommit = header_.commitCounter;
+    const bool isWhole = header_.commitState == DatabaseHeader::Consistent;
+    const int64_t end = file_->GetSize();
+    copy.SetSize(std::min(copy.GetSize(), end - start_));
+    save(start_, end);  // the header counts no more pages than there are at this moment
+    if (tries < kTriesBesideOthers) unchanged.reset();
+    try {
+      for (int64_t at = start_ + kTogether; at < end; at += kTogether) save(at, end);
+    } catch (const EKRVWriteFailure&) {
+      throw;
+    } catch (const EKRVException&) {
+      if (unchanged) throw;
+      continue;  // somebody has made the file shorter
+    }
+    if (unchanged) return;
+    const NoCommits now(*this);
+    if (isWhole && header_.commitCounter == lastCommit &&
+        header_.commitState == DatabaseHeader::Consistent)
+      return;
+  }
+}
+
+// Also when all pages have been written, and only the header failed.
+bool TKRVDiskPageManager::HasToFinish(TKRVSessionID session) const {
+  return HasChanges(session) || commit_.IsPending(session);
+}
+
+void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
+  if (!HasToFinish(session)) return;
+  const platform::TerminationDelay untilDone;
+  CheckForCommitsOfOthers();
+  FinishRollback();
+  const HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
+  commit_.RequireNoneLeftByOthers();
+  commit_.RequireNoRollbackOfOthers(session);
+  if (header_.commitCounter != knownCommits_) ++generation_;
+  NoteLentPages(session);
+
+  const bool needsJournal =
+      header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
+  commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
+  const int32_t uncommitted =
+      static_cast<int32_t>(GetPendingCommit(session).added + reserved_.Numbers().size());
+  CountTakenPages(-uncommitted);
+  const int32_t uncommittedByOthers = header_.uncommittedPages;
+  const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
+  const auto writePages = [&] {
+    if (isSecured) file_->FlushFileBuffers();
+    ReturnReservedPages();
+    TKRVPageManager::ApplyChanges(session);
+    freeSpace_.WriteMaps();
+    if (isSecured) file_->FlushFileBuffers();
+  };
+  try {
+    try {
+      writePages();
+    } catch (const std::exception&) {
+      // Try once more: the failure may have been transient, and others must not build on half a
+      // commit.
+      writePages();
+    }
+    header_.uncommittedPages = uncommittedByOthers;
+    header_.CountUncommittedPages(static_cast<int32_t>(lentRemoved_.size()));
+    commit_.Finish(session);
+  } catch (...) {
+    commit_.Fail();
+    throw;
+  }
+  knownCommits_ = header_.commitCounter;
+  givenUp_.insert(givenUp_.end(), lentRemoved_.begin(), lentRemoved_.end());
+  lentRemoved_.clear();
+  CutTail();
+}
+
+// What the commit of a session overwrites, without the change counters of pages that it gives up.
+std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(
+    TKRVSessionID session) {
+  constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
+  const PendingCommit commit = GetPendingCommit(session);
+  std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
+  freed.insert(freed.end(), reserved_.Numbers().begin(), reserved_.Numbers().end());
+
+  struct ChangedPage {
+    int32_t number;
+    size_t size;  // up to the last byte that changes
+  };
+  std::vector<ChangedPage> pages;
+  for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
+  // Pages that are given up aren't written any more.
+  std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
+  std::ranges::sort(removed);
+  for (const TKRVPage* page : commit.changed)
+    if (!page->IsNew && !std::ranges::binary_search(removed, page->PageNo))
+      pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
+  std::ranges::sort(pages, {}, &ChangedPage::number);
+
+  std::vector<platform::SharedFile::ByteRange> parts;
+  for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
+    while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
+           last + 1 - first < kMostTogether)
+      ++last;
+    parts.push_back({GetPagePosition(pages[first].number),
+                     GetPagePosition(pages[last].number, pages[last].size)});
+  }
+  return parts;
+}
+
+// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
+// that needs no new page must still be possible. But it is refused, while the old content is there,
+// where overwriting takes room too, and after any other failure, which may come again in the middle
+// of the commit.
+int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
+  constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
+  // Behind pages that are missing, the journal would make the file seem whole.
+  if (header_.lastUsedPage >= seenPages_) return 0;
+  const PendingCommit commit = GetPendingCommit(session);
+  std::vector<platform::SharedFile::ByteRange> parts = ListOldContent(session);
+  std::array<std::byte, DatabaseHeader::kSize> header;
+  std::array<std::byte, 4> counter;
+  int64_t place = GetPagePosition(header_.pageCount);
+  try {
+    journal_.Begin(place, PageSize());
+    for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
+    // They get a counter that nobody knows: with one that they had before, others would take an older
+    // version for the present one.
+    for (const int32_t pageNo : commit.removed) {
+      if (std::ranges::binary_search(lentRemoved_, pageNo)) {
+        journal_.Keep(GetPagePosition(pageNo), PageHeader::kSize);
+        continue;
+      }
+      Store(counter.data(), RandomChangeCounter());
+      journal_.Keep(GetPagePosition(pageNo, PageHeader::kCounterOffset), counter);
+    }
+    // Taken back, the new pages are lost pages, or free.
+    for (const TKRVPage* page : commit.changed)
+      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
+    header_.Stored().Write(header);
+    journal_.Keep(start_, header);
+    isTailToCut_ |= journal_.Finish() > kMostRoom;
+    hasJournalRoom_ = true;
+  } catch (const EKRVDiskFull&) {
+    place = 0;
+    CutJournal();
+  } catch (...) {
+    CutJournal();
+    throw;
+  }
+  parts.push_back({start_, start_ + std::ssize(header)});
+  for (const int32_t pageNo : commit.removed) {
+    const int64_t position = GetPagePosition(pageNo, PageHeader::kCounterOffset);
+    parts.push_back({position, position + std::ssize(counter)});
+  }
+  try {
+    file_->CheckRoomToOverwrite(parts);
+  } catch (const EKRVDiskFull&) {
+    CutJournal();
+    if (place == 0) throw;
+    // The room that the journal took may be what is missing.
+    file_->CheckRoomToOverwrite(parts);
+    place = 0;
+  }
+  return place;
+}
+
+void TKRVDiskPageManager::CutJournal() {
+  isTailToCut_ = true;
+  CutTail();
+}
+
+bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
+  const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  if (readOnly_ && oldContent_.IsNeeded()) return !oldContent_.IsFromBeforeRestart();
+  if (!readOnly_) RestoreFromJournal();
+  commit_.AcceptFile();
+  return !commit_.IsKnownDamaged();
+}
+
+// Both under the database lock.
+void TKRVDiskPageManager::TakeBackWhatOthersLeft() {
+  if (!readOnly_ && !soleWriter_ && commit_.IsLeftByOthers()) RestoreFromJournal();
+}
+
+void TKRVDiskPageManager::RestoreFromJournal() {
+  if (!commit_.Restore()) return;
+  ReadHeader();
+  ForgetCommittedPages();
+  ++generation_;
+  knownCommits_ = header_.commitCounter;
+}
+
+void TKRVDiskPageManager::SetComplete(bool complete) {
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  header_.commitState = complete ? DatabaseHeader::Consistent : DatabaseHeader::Writing;
+  commit_.AcceptFile();
+  use.Finish();
+}
+
+void TKRVDiskPageManager::FinishRollback() {
+  if (!commit_.IsBeingTakenBack()) return;
+  TakeBackUnfinishedCommit();
+  commit_.EndRollback();
+}
+
+// Where the disk refuses that twice, too, the pages are read as if it were done. The next change tries again,
+// or whoever opens the file next.
+void TKRVDiskPageManager::TakeBackLater() {
+  try {
+    FinishRollback();
+  } catch (const EKRVWriteFailure&) {
+    const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+    header_.Load();
+    oldContent_.Follow(header_);
+    ForgetCommittedPages();
+    ++generation_;
+    throw;
+  }
+}
+
+void TKRVDiskPageManager::CancelChanges(TKRVSessionID session) {
+  if (!HasToFinish(session)) return;
+  const platform::TerminationDelay untilDone;
+  ForgetChanges(session);
+  if (commit_.IsPending(session)) {
+    lentRemoved_.clear();
+    commit_.BeginRollback();
+    try {
+      FinishRollback();
+    } catch (const EKRVWriteFailure&) {
+      TakeBackLater();
+    }
+  }
+  HeaderUse use(*this, errors::CommitStateLocked);
+  ReturnReservedPages();
+  TKRVPageManager::CancelChanges(session);
+  try {
+    use.Finish();
+  } catch (const EKRVWriteFailure&) {
+    // On a full disk, the session's pages stay marked as used until somebody frees lost pages.
+  }
+}
+
+// Between two commits, the header says which one was the last. It stays the same while commits are held off.
+TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
+  if (AreCommitsHeldOff()) return {header_.commitCounter, header_.commitState, header_.journal};
+  std::array<std::byte, kLastCommitSize> bytes = {};
+  if (mappedCommit_) std::memcpy(bytes.data(), mappedCommit_->Bytes().data(), kLastCommitSize);
+  // When the file was cut short, the mapping has zeros, and reading says what is wrong.
+  if (bytes[4] == std::byte{0})
+    file_->ReadBuffer(bytes, errors::LoadDatabaseHeader,
+                      start_ + DatabaseHeader::kCommitCounterOffset);
+  return {Load<int32_t>(bytes.data()), std::to_integer<uint8_t>(bytes[4]),
+          Load<int64_t>(&bytes[6])};
+}
+
+void TKRVDiskPageManager::CheckForCommitsOfOthers() {
+  if (soleWriter_ || exclusive_) return;
+  LastCommit last = ReadLastCommit();
+  // A commit that is being written changes other tables than those that the caller has locked, as
+  // long as its process lives.
+  const bool holdsCommitsOff = !multiUser_ && headerUses_ > 0;
+  if (last.state == DatabaseHeader::Writing && !commit_.IsKnownDamaged() && file_->HasLocks() &&
+      (holdsCommitsOff || !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2))) {
+    const HeaderUse takesItBack(*this, errors::HeaderLocked);
+    if (!oldContent_.IsNeeded()) commit_.RequireNoneLeftByOthers();
+    last = ReadLastCommit();
+  }
+  const int32_t counter = last.counter;
+  if (counter == knownCommits_) return;
+  knownCommits_ = counter;
+  ++generation_;
+}
+
+bool TKRVDiskPageManager::KnowsLastCommit() {
+  const LastCommit last = ReadLastCommit();
+  return last.counter == knownCommits_ && last.state == DatabaseHeader::Consistent;
+}
+
+void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
+  if (memoryOnly_) throw NotInMemory();
+  std::array<std::byte, 4> stored;
+  ReadCommitted(stored, errors::LoadPageCounter,
+                GetPagePosition(page.PageNo, PageHeader::kCounterOffset));
+  const auto counter = Load<int32_t>(stored.data());
+  const bool isReadable = !page.IsDamaged || IsCopying(page.SessionID);
+  if (isReadable && counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
+  try {
+    if (counter != PageHeader::kFreed) return InternalReadPage(page);
+  } catch (...) {
+    // The page is only half read: invalidate its change counter, so that the next use reads it
+    // again.
+    Store(page.Buffer + PageHeader::kCounterOffset, PageHeader::kFreed);
+    throw;
+  }
+  Store(page.Buffer + PageHeader::kCounterOffset, counter);
+}
+
+}  // namespace krv
