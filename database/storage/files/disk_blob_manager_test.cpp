@@ -318,8 +318,25 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
     lent.reset();
     writer.reset();
   }
-  const Program next(file);
-  EXPECT_FALSE(next.pages->MayHaveLostPages()) << "the writer has freed them";
+  {
+    const Program next(file);
+    EXPECT_FALSE(next.pages->MayHaveLostPages()) << "the writer has freed them";
+  }
+
+  // The writer is gone sooner, and the next one looks for lost pages.
+  std::optional<Program> writer(std::in_place, file, false);
+  const TKRVBlobReference value = writer->Write('c');
+  Program onlooker(file, false);
+  auto lent = onlooker.Lend(value);
+  writer->Delete(value);
+  writer.reset();
+  writer.emplace(file);
+  writer->pages->FreeLostPages();
+  EXPECT_NE(writer->Write('d').Page, value.Page);
+  EXPECT_EQ(ContentOf(*lent), std::string(Program::kSize, 'c'));
+  lent.reset();
+  writer.reset();
+  EXPECT_FALSE(Program(file).pages->MayHaveLostPages());
 }
 
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {

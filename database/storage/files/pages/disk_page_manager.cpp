@@ -463,13 +463,17 @@ void TKRVDiskPageManager::FreeLostPages() {
            GivenUpMark::IsRecentAt(header.data());
   };
   // Most are at the end, where the file grew for them.
-  for (int32_t pageNo = header_.lastUsedPage; pageNo >= 0 && header_.uncommittedPages > 0; --pageNo)
-    if (isLost(pageNo)) {
-      freeSpace_.FreePage(pageNo);
-      header_.CountUncommittedPages(-1);
-    }
-  header_.uncommittedPages = 0;
+  std::vector<int32_t> lost;
+  for (int32_t pageNo = header_.lastUsedPage;
+       pageNo >= 0 && std::ssize(lost) < header_.uncommittedPages; --pageNo)
+    if (isLost(pageNo)) lost.push_back(pageNo);
+  // Results of those who only look on may still read some: they have no connection that others see.
+  const std::vector<int32_t> lent = lentPageLocks_.FindAmong(lost);
+  for (const int32_t pageNo : lost)
+    if (!std::ranges::binary_search(lent, pageNo)) freeSpace_.FreePage(pageNo);
+  header_.uncommittedPages = static_cast<int32_t>(lent.size());
   use.Finish();
+  givenUp_.insert(givenUp_.end(), lent.begin(), lent.end());
 }
 
 // Under the database lock.
