@@ -106,6 +106,15 @@ void StretchTrueColor(const SurfacePixels& to, SurfacePoint at, const SurfacePix
   }
 }
 
+// A copy of pixels that are the target's own, as of a window that scrolls; else nothing.
+std::vector<uint8_t> CopyOfShared(const SurfacePixels& drawn, const SurfacePixels& target) {
+  const size_t lastRow = (size_t(drawn.width) * BitsPerPixel(drawn.depth) + 7) / 8;
+  const uint8_t* end = AddressOf(drawn, 0, drawn.height - 1) + lastRow;
+  const bool isShared = drawn.base < AddressOf(target, 0, target.height) && end > target.base;
+  return isShared ? std::vector<uint8_t>(const_cast<const uint8_t*>(drawn.base), end)
+                  : std::vector<uint8_t>();
+}
+
 SurfaceRect AreaOf(const SurfaceContext& context, SurfacePoint at, const SurfacePixels& pixels) {
   const auto [x, y] = context.ToTarget(at);
   const auto end = [](int64_t start, int32_t size) {
@@ -121,31 +130,32 @@ int32_t SurfaceStretchPixels(SurfaceContext* context, const SurfaceRect* to,
   return WithContext(context, [&] {
     if (!to || !IsValid(pixels) || !IsOperation(operation) || !context->device.takesPixels)
       return 0;
+    const SurfacePixels& whole = context->Target().pixels;
+    SurfacePixels from = *pixels;
+    std::vector<uint8_t> copy = CopyOfShared(from, whole);
+    if (!copy.empty()) from.base = copy.data();
     const SurfacePoint start = context->ToTarget({to->left, to->top});
     const SurfacePoint end = context->ToTarget({to->right, to->bottom});
     const bool merges = stretchMode == SurfaceBlackOnWhite || stretchMode == SurfaceWhiteOnBlack;
-    const Stretch across(start.x, end.x, pixels->width, merges);
-    const Stretch down(start.y, end.y, pixels->height, merges);
+    const Stretch across(start.x, end.x, from.width, merges);
+    const Stretch down(start.y, end.y, from.height, merges);
     const SurfaceRect area =
         Intersect({across.Start(), down.Start(), across.End(), down.End()}, context->Visible());
 
     std::vector<Stretch::Span> columns, rows;
     for (int x = area.left; x < area.right; ++x) columns.push_back(across.SourceOf(x));
     for (int y = area.top; y < area.bottom; ++y) rows.push_back(down.SourceOf(y));
-    const ColorRows source(*pixels);
-    ColorRows target(context->Target().pixels);
-    const SurfacePixels& whole = context->Target().pixels;
+    const ColorRows source(from);
+    ColorRows target(whole);
     const bool isCopy = operation == SurfaceCopy && !merges;
-    const bool copiesSpans =
-        isCopy && end.x - start.x == pixels->width && AreStoredAlike(whole, *pixels);
+    const bool copiesSpans = isCopy && end.x - start.x == from.width && AreStoredAlike(whole, from);
     VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
       const Stretch::Span row = rows[y - area.top];
       const Stretch::Span* column = &columns[left - area.left];
       if (copiesSpans)
-        return CopySpan(whole, {left, y}, *pixels, {column->first, row.first}, right - left);
-      if (isCopy && pixels->depth >= 24 && whole.depth > 8)
-        return StretchTrueColor(whole, {left, y}, *pixels, row.first,
-                                {column, size_t(right - left)});
+        return CopySpan(whole, {left, y}, from, {column->first, row.first}, right - left);
+      if (isCopy && from.depth >= 24 && whole.depth > 8)
+        return StretchTrueColor(whole, {left, y}, from, row.first, {column, size_t(right - left)});
       for (int x = left; x < right; ++x, ++column) {
         const SurfaceColor old = target.Get(x, y);
         const SurfaceColor color =

@@ -51,6 +51,44 @@ SurfaceContext* NewContext(const SurfaceDevice& device, std::shared_ptr<SurfaceW
       SurfaceContext{device, std::move(window), std::move(bitmap), {}, {}}));
 }
 
+// The same region in rectangles that don't overlap, however often it is narrowed by others that do.
+std::vector<SurfaceRect> Separate(std::vector<SurfaceRect> rects) {
+  std::vector<int32_t> edges;
+  for (const SurfaceRect& rect : rects) edges.insert(edges.end(), {rect.top, rect.bottom});
+  std::ranges::sort(edges);
+  const auto repeated = std::ranges::unique(edges);
+  edges.erase(repeated.begin(), repeated.end());
+  std::ranges::sort(rects, {}, &SurfaceRect::top);
+
+  std::vector<SurfaceRect> bands, crossing;
+  size_t above = 0;  // where the latest band begins
+  auto next = rects.begin();
+  for (size_t i = 1; i < edges.size(); ++i) {
+    const int32_t top = edges[i - 1], bottom = edges[i];
+    std::erase_if(crossing, [&](const SurfaceRect& rect) { return rect.bottom <= top; });
+    for (; next != rects.end() && next->top == top; ++next) crossing.push_back(*next);
+    std::ranges::sort(crossing, {}, &SurfaceRect::left);
+    const size_t band = bands.size();
+    for (const SurfaceRect& rect : crossing) {
+      if (bands.size() > band && rect.left <= bands.back().right)
+        bands.back().right = std::max(bands.back().right, rect.right);
+      else
+        bands.push_back({rect.left, top, rect.right, bottom});
+    }
+    const auto continues = [&](const SurfaceRect& upper, const SurfaceRect& lower) {
+      return upper.bottom == top && upper.left == lower.left && upper.right == lower.right;
+    };
+    const std::span all(bands), upper = all.subspan(above, band - above), lower = all.subspan(band);
+    if (!std::ranges::equal(upper, lower, continues)) {
+      above = band;
+      continue;
+    }
+    for (SurfaceRect& rect : upper) rect.bottom = bottom;
+    bands.resize(band);
+  }
+  return bands;
+}
+
 }  // namespace
 
 SurfaceRect surfaces::Intersect(const SurfaceRect& a, const SurfaceRect& b) {
@@ -242,7 +280,7 @@ int32_t SurfaceSelectClip(SurfaceContext* context, const SurfaceRect* rects, siz
         if (const SurfaceRect part = Intersect(before, {left, top, right, bottom}); !IsEmpty(part))
           clip.push_back(part);
     }
-    context->state.clip = std::move(clip);
+    context->state.clip = Separate(std::move(clip));
     return 1;
   });
 }

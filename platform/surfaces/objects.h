@@ -27,7 +27,7 @@ struct SurfaceContext {
   // Coordinates in here count from the corner of the bitmap or desktop.
   struct State {
     SurfacePoint origin = {0, 0};
-    std::optional<std::vector<SurfaceRect>> clip;  // rectangles that may overlap
+    std::optional<std::vector<SurfaceRect>> clip;  // rectangles that don't overlap
     const SurfacePalette* palette = nullptr;
     SurfaceColor brush = 0;
   };
@@ -93,19 +93,11 @@ inline bool IsEmpty(const SurfaceRect& rect) {
 template <typename Visit>
 void VisitVisibleSpans(const SurfaceContext& context, SurfaceRect area, Visit visit) {
   area = Intersect(area, context.Visible());
-  std::vector<SurfaceRect> waiting = context.state.clip.value_or(std::vector{area}), crossing;
-  std::ranges::sort(waiting, std::greater(), &SurfaceRect::top);
-  for (int y = area.top; y < area.bottom; ++y) {
-    for (; !waiting.empty() && waiting.back().top <= y; waiting.pop_back())
-      crossing.push_back(waiting.back());
-    std::erase_if(crossing, [&](const SurfaceRect& rect) { return rect.bottom <= y; });
-    std::ranges::sort(crossing, {}, &SurfaceRect::left);
-    int x = area.left;
-    for (const SurfaceRect& rect : crossing) {
-      const int left = std::max(x, rect.left), right = std::min(rect.right, area.right);
-      if (left < right) visit(y, left, x = right);
-    }
-  }
+  const auto visitRows = [&](const SurfaceRect& part) {
+    for (int y = part.top; y < part.bottom; ++y) visit(y, part.left, part.right);
+  };
+  if (!context.state.clip) return visitRows(area);
+  for (const SurfaceRect& rect : *context.state.clip) visitRows(Intersect(rect, area));
 }
 
 }  // namespace surfaces

@@ -95,12 +95,27 @@ TEST_F(Surfaces, StretchesMirrorsAndCombines) {
   }
 }
 
+TEST_F(Surfaces, ScrollWithTheirOwnPixels) {
+  for (const int depth : {8, 24, 32}) {
+    Open(3, 4, depth);
+    Draw("#r./r.#/.#r/###", {0, 0, 3, 4});
+    SurfacePixels pixels;
+    ASSERT_TRUE(SurfaceGetBitmapPixels(bitmap, &pixels));
+    pixels.height = 3;
+    const SurfaceRect down = {0, 1, 3, 4};
+    ASSERT_TRUE(SurfaceStretchPixels(context, &down, &pixels, SurfaceCopy, SurfaceColorOnColor));
+    EXPECT_EQ(Look(context, 3, 4), "#r./#r./r.#/.#r") << depth;
+  }
+}
+
 TEST_F(Surfaces, ClipAndOriginAreSavedAndRestored) {
   Open(5, 2);
   ASSERT_TRUE(SurfaceSave(context));
   SurfaceSetViewportOrigin(context, {1, 0});
   const SurfaceRect overlapping[] = {{0, 0, 2, 2}, {1, 1, 4, 2}}, narrower = {0, 0, 3, 2};
   SurfaceSelectClip(context, overlapping, 2, SurfaceClipCopy);
+  // As by a window that is painted again and again.
+  for (int i = 0; i < 100; ++i) SurfaceSelectClip(context, overlapping, 2, SurfaceClipAnd);
   SurfaceSelectClip(context, &narrower, 1, SurfaceClipAnd);
   Draw(".", {-9, -9, 9, 9}, SurfaceInvert);
   ASSERT_TRUE(SurfaceRestore(context));

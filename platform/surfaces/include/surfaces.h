@@ -163,8 +163,8 @@ typedef struct SurfaceMapping {
   SurfacePixels pixels; /* of the whole bitmap or desktop */
   SurfacePoint corner;  /* of these, in the context's coordinates, like the next */
   SurfaceRect visible;  /* the bounds of what may be drawn on */
-  /* Where there are several, only what lies in one of these rectangles may be. They may overlap, and are
-   * in the context's coordinates once `corner` is added. */
+  /* Where there are several, only what lies in one of these rectangles may be. They are in the context's
+   * coordinates once `corner` is added. */
   const SurfaceRect* clip;
   size_t clipCount;
 } SurfaceMapping;
