@@ -511,13 +511,6 @@ void RasterPort::CurrentClipCache(void* bytes) { CopyBytes(CachedClip(State()), 
 
 // ---- Hit tests ----
 
-HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
-  Rect16 common;
-  if (!IntersectRect(rect, run.bounds, common)) return HitResult::Outside;
-  if (common == run.bounds) return HitResult::Whole;
-  return RunIntersect(run, RectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
-}
-
 namespace {
 
 bool Covers(const Run& run, const Rect16& pixels) {
@@ -532,7 +525,30 @@ bool CoversBeside(const Run& run, const Rect16& area, const Rect16& part) {
          Covers(run, {part.right, part.top, area.right, part.bottom});
 }
 
+// With the nearest pixels of `area` on each side.
+Rect16 Around(const Rect16& part, const Rect16& area) {
+  Rect16 around;
+  IntersectRect(ToRect16({part.left - 1, part.top - 1, part.right + 1, part.bottom + 1}), area,
+                around);
+  return around;
+}
+
+// Which of the run's pixels in `area` lie in `part`. Not by its bounds: those of a run that was cut may be
+// wider than its pixels.
+HitResult HitRun(const Run& run, const Rect16& area, const Rect16& part) {
+  if (!Covers(run, part)) return HitResult::Outside;
+  const bool leavesIt =
+      CoversBeside(run, Around(part, area), part) || CoversBeside(run, area, part);
+  return leavesIt ? HitResult::Part : HitResult::Whole;
+}
+
 }  // namespace
+
+HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
+  Rect16 common;
+  if (!IntersectRect(rect, run.bounds, common)) return HitResult::Outside;
+  return common == run.bounds ? HitResult::Whole : HitRun(run, run.bounds, common);
+}
 
 // Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out takes
 // no more than the run inside the rectangle. The run of a large path takes long; that it leaves the
@@ -541,22 +557,17 @@ HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
   constexpr int kLarge = 4096;
   RasterGState& state = State();
   const Run* clip = state.GetWholeClipRun();
-  Rect16 part, around;
+  Rect16 part;
   if (!clip || !IntersectRect(rect, clip->bounds, part)) return HitResult::Outside;
-  const auto [left, top, right, bottom] = part;
-  IntersectRect(ToRect16({left - 1, top - 1, right + 1, bottom + 1}), clip->bounds, around);
   if (!(stroke ? state.HasStrokeRun() : state.HasFillRun(rule))) {
+    const Rect16 around = Around(part, clip->bounds);
     const RunBuffer run = state.MakeRunIn(around, rule, stroke);
     if (!Covers(*run.get(), part)) return HitResult::Outside;
     const Rect16 reach = state.PathReach(stroke);
     const bool isLarge = reach.right - reach.left > kLarge || reach.bottom - reach.top > kLarge;
     if (isLarge && CoversBeside(*run.get(), around, part)) return HitResult::Part;
   }
-  const Run& run = stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true);
-  if (!Covers(run, part)) return HitResult::Outside;
-  // Not by its bounds: those of a run that the clip cuts may be wider than its pixels.
-  const bool leavesIt = CoversBeside(run, around, part) || CoversBeside(run, clip->bounds, part);
-  return leavesIt ? HitResult::Part : HitResult::Whole;
+  return HitRun(stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true), clip->bounds, part);
 }
 
 HitResult RasterPort::InFill(const Rect16& rect, FillRule rule) {

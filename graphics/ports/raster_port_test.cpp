@@ -141,6 +141,9 @@ TEST(RasterPort, HitTests) {
   port.RunClip(NewRectRun({0, 26, 40, 40}).get());
   EXPECT_EQ(port.InFill({8, 20, 16, 34}, FillRule::NonZero), HitResult::Whole);
   EXPECT_EQ(port.InFill({8, 20, 12, 34}, FillRule::NonZero), HitResult::Part);
+  const RunRef tip = RunIntersect(*port.CurrentFillRun(), *port.CurrentClipRun());
+  EXPECT_EQ(port.InCache({8, 20, 16, 34}, *tip), HitResult::Whole);
+  EXPECT_EQ(port.InCache({8, 20, 12, 34}, *tip), HitResult::Part);
   port.GRestore();
 
   port.Clip();
