@@ -98,6 +98,26 @@ TEST_F(Groups, TakeTheTimeOfWhatIsInThem) {
   EXPECT_EQ(At(page, 3 * 28, 28), 255);
 }
 
+// A viewer has a port for each page, and each of them has had a group of its size.
+TEST_F(Groups, ThatHaveEndedLeaveTheirMemoryToAllPorts) {
+  constexpr int kSide = 1000;
+  const OLMRect everywhere = {0, 0, kSide, kSide};
+  const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  size_t kept = 0;
+  for (int i = 0; i < 10; ++i) {
+    NewPage(OLMFamilyRGB, kSide, kSide);
+    const size_t before = used();
+    Succeeds(draw.StartTransparencyGroup(port, &everywhere, nullptr, 0, 0));
+    FillRect(0, 0, kSide, kSide);
+    End();
+    kept += used() - before;
+  }
+  EXPECT_LT(kept, size_t{2 * 4 * kSide * kSide});
+  const size_t before = used();
+  OLMUtilsInterface.FlushGlobalCaches();
+  EXPECT_LE(used(), before - std::min(before, size_t{4 * kSide * kSide}));
+}
+
 // Documents give the groups of small things the bounds of the page, and clip them.
 TEST_F(Groups, HaveNoMorePixelsThanTheClipShows) {
   NewPage(OLMFamilyRGB, 500, 500);

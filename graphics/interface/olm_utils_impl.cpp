@@ -191,6 +191,7 @@ void OLMUtilsFlushGlobalCachesProc() {
   OLMUtilsFlushXFormCacheProc();
   constantPaintCache.Terminate();
   FlushCompositeSpaceCache();
+  if (RasDevManager* manager = RasDevManager::Get()) manager->groupPixels = {};
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "alpha_tables.h"
 #include "context_surface.h"
+#include "device_manager.h"
 #include "pixel_transfer.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
@@ -369,7 +370,7 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
 }  // namespace
 
 Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
-                           bool isolated, bool knockout, GroupPixels& pixels) {
+                           bool isolated, bool knockout) {
   const GroupFlags& outer = parent.Group();
   const GroupFlags flags{.isolated = isolated || (outer.knockout && outer.isolated),
                          .knockout = knockout,
@@ -382,7 +383,9 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                            .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)};
   const size_t rowBytes =
       (static_cast<size_t>((area.right - area.left) * layout.bitsPerPixel) + 31) / 32 * 4;
-  zev::TZEVSharedBuffer kept = pixels.Take(rowBytes * static_cast<size_t>(area.bottom - area.top));
+  zev::TZEVSharedBuffer kept;
+  if (RasDevManager* manager = RasDevManager::Get())
+    kept = manager->groupPixels.Take(rowBytes * static_cast<size_t>(area.bottom - area.top));
   const auto image =
       kept.data() ? New<ImageObj>(colors, layout, std::move(kept)) : New<ImageObj>(colors, layout);
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);

@@ -5,16 +5,14 @@
 // can take its backdrop's place, the backdrop's share is taken out again before it is painted.
 #pragma once
 
-#include "group_pixels.h"
 #include "raster_device.h"
 #include "raster_paint.h"
 
 namespace olm {
 
-// `area` must lie in the parent's bounds. `space` may be null; only isolated groups take it. The
-// device's memory comes from `pixels`, if there is some.
+// `area` must lie in the parent's bounds. `space` may be null; only isolated groups take it.
 Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
-                           bool isolated, bool knockout, GroupPixels& pixels);
+                           bool isolated, bool knockout);
 
 // The finished group, as the colour that its parent is to be painted with once. `gamma`: its
 // colours were mixed in linear light. `isNormal`: the parent is painted with that blend mode.

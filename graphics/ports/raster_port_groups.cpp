@@ -2,6 +2,7 @@
 // the level below; while it is open only those are painted on.
 
 #include "clip.h"
+#include "device_manager.h"
 #include "group_device.h"
 #include "raster_port.h"
 
@@ -32,8 +33,8 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
     for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
       Rect16 common;
       if (IntersectRect(device->Reach(), area, common))
-        groups.push_back(NewGroupDevice(*device, common, space, flags & kGroupIsolated,
-                                        flags & kGroupKnockout, groupPixels_));
+        groups.push_back(
+            NewGroupDevice(*device, common, space, flags & kGroupIsolated, flags & kGroupKnockout));
     }
   }
   devices_.reserve(devices_.size() + groups.size());
@@ -93,11 +94,12 @@ void RasterPort::EndGroup(bool alphaIsShape) {
 }
 
 void RasterPort::LeaveGroupLevel() noexcept {
+  RasDevManager* manager = RasDevManager::Get();
   while (const RasDev* device = NthDevice(0, groupDepth_)) {
     const bool isGroup = device->Parent();  // else a client has added it
     const Ref<ImageObj> image = device->Image();
     RemoveDevice(device);
-    if (isGroup && !hasLentGroups_) groupPixels_.Keep(*image);
+    if (isGroup && !hasLentGroups_ && manager) manager->groupPixels.Keep(*image);
   }
   if (--groupDepth_ == 0) hasLentGroups_ = false;
 }

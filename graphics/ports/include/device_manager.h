@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "group_pixels.h"
 #include "olm_memory.h"
 #include "screen_palette.h"
 
@@ -20,6 +21,8 @@ class RasDevManager : public Allocated {
 
   const DisplayMode& Mode() const { return mode_; }  // at the latest check
   void CheckDisplay();  // calls the listeners when the display has changed
+
+  GroupPixels groupPixels;
 
  private:
   DisplayMode mode_;

@@ -1,5 +1,5 @@
-// The pixels of ended transparency groups, which a port keeps for the next ones: memory that comes
-// new from the system takes far longer to be touched first than a group takes to be painted.
+// The pixels of ended transparency groups, which are kept for the next ones of any port: memory that
+// comes new from the system takes far longer to be touched first than a group takes to be painted.
 #pragma once
 
 #include <array>

@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "color_mgr.h"
-#include "group_pixels.h"
 #include "pattern_cache.h"
 #include "port.h"
 #include "raster_device.h"
@@ -217,7 +216,6 @@ class RasterPort : public GStatePort {
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;  // by levels
   int groupDepth_ = 0;
-  GroupPixels groupPixels_;
   bool hasLentGroups_ = false;          // a client may hold the pixels of an open group
   std::optional<ScreenDevice> screen_;  // of a port that was made without a device
   bool pageIsAcquired_ = false;
