@@ -49,9 +49,9 @@ ProfileFile::ProfileFile(std::string_view path) {
                                  : ReadTextFile(hostPath_, content);
   if (readError_) return;
 
-  std::string_view text = content;
-  hasByteOrderMark_ = text.starts_with(kByteOrderMark);
-  if (hasByteOrderMark_) text.remove_prefix(kByteOrderMark.size());
+  const std::string decoded = DecodeText(content);
+  hasByteOrderMark_ = decoded != content;
+  std::string_view text = decoded;
   if (text.find('\n') != kNowhere && text.find('\r') == kNowhere) lineEnd_ = "\n";
   while (!text.empty()) lines_.emplace_back(TakeLine(text));
   FindSections();

@@ -41,6 +41,27 @@ TEST(ProfileFile, SavingKeepsAllOtherLines) {
   EXPECT_EQ(ProfileFile(DrivePathOf(path)).Save(), std::errc::read_only_file_system);
 }
 
+TEST(ProfileFile, IsReadInTheEncodingsOfEditors) {
+  TestMachine machine;
+  const std::string path = machine.Folder() / "host.ini", text = "[Ä]\nx=€ 1\n";
+  const std::string marked = "\xEF\xBB\xBF" + text;
+  std::string littleEndian, bigEndian;
+  for (const char16_t unit : std::u16string_view(u"\uFEFF[Ä]\nx=€ 1\n")) {
+    const char low = static_cast<char>(unit), high = static_cast<char>(unit >> 8);
+    littleEndian += {low, high};
+    bigEndian += {high, low};
+  }
+  for (const auto& [bytes, saved] :
+       {std::pair(text, text), std::pair(marked, marked), std::pair(littleEndian, marked),
+        std::pair(bigEndian, marked), std::pair(std::string("[\xC4]\nx=\x80 1\n"), marked)}) {
+    machine.Write(path, bytes);
+    const ProfileFile file(path);
+    EXPECT_EQ(file.Get("Ä", "x"), "€ 1");
+    ASSERT_FALSE(file.Save());
+    EXPECT_EQ(machine.Read(path), saved);
+  }
+}
+
 TEST(ProfileFile, OnlySavingCreatesTheWindowsFolder) {
   TestMachine machine;
   ProfileFile file("New.ini");

@@ -150,9 +150,11 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
     return entry.listed &&
            (entry.category != Category::LanguageModule || files[entry.parent].listed);
   });
-  if (!listsFiles)
-    ShowMessage({FormatArgs(GetText(kSettingKeyMissing), std::array<std::string, 1>{"[Files]"}),
-                 MessageBox::Icon::Error});
+  if (!listsFiles) {
+    const std::string section = options.configurationFile + ", [Files]";
+    ShowMessage(
+        {FormatArgs(GetText(kSettingKeyMissing), std::array{section}), MessageBox::Icon::Error});
+  }
   return listsFiles;
 }
 

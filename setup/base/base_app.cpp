@@ -25,8 +25,8 @@ CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
   for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
     if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
   // Writing then fails instead: the work goes on when nobody reads the messages any more, and is undone where
-  // files may not become as large.
-  for (int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
+  // files may not become as large. A viewer that the setup starts would inherit SIG_IGN, but no handler.
+  for (int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
 }
 
 int CBsrApp::ReportException() {

@@ -63,7 +63,7 @@ std::string TakeText(View data, size_t& at) {
   std::u16string text;
   for (; data.Has(at, 2) && data.U16(at) != 0; at += 2) text += data.U16(at);
   at += 2;
-  return Utf8Of(text);
+  return platform::Utf8Of(text);
 }
 
 // In a dialog a name may be given as 0xFFFF and a number instead.

@@ -25,7 +25,7 @@ void PutLongs(std::string& out, std::initializer_list<size_t> longs) {
 
 std::string Characters(std::string_view text) {
   std::string bytes;
-  for (char16_t unit : Utf16Of(text)) PutWords(bytes, {unit});
+  for (char16_t unit : platform::Utf16Of(text)) PutWords(bytes, {unit});
   return bytes;
 }
 

@@ -4,6 +4,9 @@
 // around names and values are stripped, and so is one outer pair of quotes around a value. Lines
 // that begin with ";" are comments. An object is a snapshot; saving keeps every line that wasn't
 // set.
+//
+// The file may be in UTF-8, UTF-16 or code page 1252. Saving leaves one that isn't plain UTF-8 in UTF-8 with
+// a byte order mark.
 #pragma once
 
 #include <cstdint>
@@ -54,7 +57,7 @@ class ProfileFile {
   std::string hostPath_;
   bool writable_ = true;
   bool onDriveC_ = false;
-  bool hasByteOrderMark_ = false;
+  bool hasByteOrderMark_ = false;  // when saved
   std::string_view lineEnd_ = "\r\n";
   std::vector<std::string> lines_;
   std::map<std::string, Section, LessIgnoringCase> sections_;  // the first of each name

@@ -3,7 +3,8 @@
 #include <bit>
 #include <cstdint>
 
-namespace dorwin {
+namespace platform {
+inline namespace quennel {
 namespace {
 
 constexpr char32_t kReplacement = 0xFFFD, kHighHalf = 0xD800, kLowHalf = 0xDC00, kPlane = 0x10000;
@@ -44,4 +45,5 @@ std::u16string Utf16Of(std::string_view text) {
   return result;
 }
 
-}  // namespace dorwin
+}  // namespace quennel
+}  // namespace platform
