@@ -234,6 +234,16 @@ TEST_F(Text, GlyphsAreSoughtWhereTheClipIs) {
   EXPECT_LE(font.clip.x1, 9);
 }
 
+// Who places glyphs on a grid counts from the page, whatever a group shows of it.
+TEST_F(Text, InAGroupTheDeviceIsThePage) {
+  draw.Rect(port, 5, 0, 9, 4);
+  Succeeds(draw.Clip(port));
+  const OLMRect everywhere = {0, 0, 12, 4};
+  Succeeds(draw.StartTransparencyGroup(port, &everywhere, nullptr, 0, 0));
+  Show(Glyphs(3));
+  EXPECT_EQ(font.deviceLeft, 0);
+}
+
 TEST_F(Text, StrokesAndBolderFonts) {
   const OLMMatrix large = {8, 0, 0, 8, -4, 4};
   OLMTextRun run = Glyphs(1);

@@ -18,7 +18,8 @@ struct SquareFont {
   // What it has seen.
   std::vector<uint32_t> options;
   std::vector<OLMFixed> design;
-  OLMDeviceRect clip{};  // of the latest maps
+  OLMDeviceRect clip{};  // of the latest maps, like the next
+  int32_t deviceLeft = -1;
   int locks = 0, iterators = 0, iteratorsMade = 0;
   const _t_OLMPortInterface* draw;
 
@@ -36,14 +37,15 @@ struct SquareFont {
 
   static uint8_t GetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatrix*,
                               const OLMDeviceRect* clip, int32_t* count, OLMPlacedGlyphMap* maps,
-                              OLMFixedPoint* origin, uint32_t options, int32_t, int32_t, int32_t,
-                              OLMMatrix* remainder) {
+                              OLMFixedPoint* origin, uint32_t options, int32_t, int32_t deviceLeft,
+                              int32_t, OLMMatrix* remainder) {
     static const Map kBits = {{1, 2}, {0xC0, 0xC0}}, kNibbles = {{1, 2}, {0xF8, 0xF8}},
                      kBytes = {{2, 2}, {255, 100, 255, 100}},
                      kColors = {{8, 1}, {255, 10, 20, 30, 0, 9, 9, 9}};
     SquareFont& font = Of(run);
     font.options.push_back(options);
     font.clip = *clip;
+    font.deviceLeft = deviceLeft;
     font.design.insert(font.design.end(), run->designVector, run->designVector + run->designCount);
     const int format = font.format & ~OLMGlyphMapsReduced;
     if (format == OLMGlyphMapsFailed || format == OLMGlyphMapsUseOutlines) return font.format;

@@ -214,7 +214,7 @@ Rect16 RasterPort::ClipBounds() {
 bool RasterPort::CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs) {
   if (text.mode & OLMShowAdvance) options |= OLMGlyphsAdvance;
   if (!text.runs->next) options |= OLMGlyphsMayReduce;
-  const RasDev* first = NthDevice(0, groupDepth_);
+  const RasDev* first = NthDevice(0, 0);
   GlyphRequest request{.matrix = FloatMatrix::Concat(text.textMatrix, GetMatrix()),
                        .clip = {},
                        .options = options,
