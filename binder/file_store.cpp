@@ -14,6 +14,7 @@
 
 #include "errors.h"
 #include "memory.h"
+#include "standard_streams.h"
 #include "stores.h"
 
 namespace binder {
@@ -34,8 +35,7 @@ OpenFiles openFiles;
 
 class FileStore : public Store {
  public:
-  // The C runtime opens the file, since it knows what `mode` means; all else goes past it.
-  FileStore(const char* name, const char* mode) : opened_(std::fopen(name, mode)) {
+  FileStore(const char* name, const char* mode) : opened_(Open(name, mode)) {
     if (!opened_) {
       whyNot_.append(name).append(" could not be opened: ").append(std::strerror(errno));
       return;
@@ -132,6 +132,12 @@ class FileStore : public Store {
   static constexpr size_t kBuffer = 4096;
   static constexpr char kWriteError[] = "stream write error";
   static constexpr char kInvalidMark[] = "Invalid mark";
+
+  // The C runtime opens the file, since it knows what `mode` means; all else goes past it.
+  static std::FILE* Open(const char* name, const char* mode) {
+    platform::OccupyStandardStreams();  // else the file may get what the host prints
+    return std::fopen(name, mode);
+  }
 
   void Link(FileStore*& first) {
     next_ = std::exchange(first, this);

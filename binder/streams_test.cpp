@@ -191,6 +191,18 @@ TEST_F(StreamTest, AFullDiskLosesNothingThatWasAccepted) {
   std::filesystem::remove(name);
 }
 
+TEST_F(StreamTest, AFileGetsNothingThatAHostWithoutAnOutputPrints) {
+  const std::string name = testing::TempDir() + "zev_no_output_" + std::to_string(getpid());
+  const int output = dup(STDOUT_FILENO);
+  close(STDOUT_FILENO);
+  NewFileStream(name, "w+");
+  const ssize_t printed = write(STDOUT_FILENO, "printed", 7);
+  dup2(output, STDOUT_FILENO);
+  close(output);
+  EXPECT_EQ(printed, -1);
+  std::filesystem::remove(name);
+}
+
 TEST_F(StreamTest, AMissingFileReadsNothingAndRefusesWrites) {
   ZEVContainer* stream = NewFileStream("/nowhere/at all", "r+");
   EXPECT_EQ(Read(stream, 10), "");
