@@ -195,6 +195,11 @@ bool SharedFile::IsNamed(const std::string& path) const {
          own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
+bool SharedFile::IsNameless() const {
+  struct stat status;
+  return fstat(handle_, &status) == 0 && status.st_nlink == 0;
+}
+
 void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
   // O_NONBLOCK: a pipe of that name must not stop the program.
   OccupyStandardStreams();

@@ -159,6 +159,49 @@ TEST_F(DiskDatabase, AnEmptiedFileIsAnError) {
   EXPECT_NE(ErrorOf([&] { people.Insert(2, "Grace"); }), 0);
 }
 
+// What is stored there would be lost, and nobody told.
+TEST_F(DiskDatabase, StoresNothingInAFileThatWasDeletedOrReplaced) {
+  const TestFile backup, other;
+  {
+    const auto session = Connect();
+    CreatePeople(*session);
+  }
+  const struct {
+    const char* what;
+    std::function<void()> happens;
+    bool isLost;
+  } cases[] = {
+      {"renamed", [&] { std::filesystem::rename(file.path, other.path); }, false},
+      {"replaced",
+       [&] {
+         std::filesystem::copy_file(backup.path, other.path);
+         std::filesystem::rename(other.path, file.path);
+       },
+       true},
+      {"deleted", [&] { std::filesystem::remove(file.path); }, true},
+  };
+  for (const bool multiUser : {false, true})
+    for (const auto& c : cases) {
+      SCOPED_TRACE(c.what);
+      std::filesystem::copy_file(file.path, backup.path);
+      {
+        const auto session = Connect(multiUser);
+        People people(*session);
+        people.Insert(1, "Ada");
+        c.happens();
+        const int32_t expected = c.isLost ? 20283 : 0;
+        EXPECT_EQ(ErrorOf([&] { people.Insert(2, "Grace"); }), expected);
+        session->StartTransaction();
+        people.Insert(3, "Alan");
+        EXPECT_EQ(ErrorOf([&] { session->Commit(); }), expected);
+        if (c.isLost) session->Rollback();
+        EXPECT_EQ(people.All().size(), c.isLost ? 1 : 3);
+      }
+      std::filesystem::remove(other.path);
+      std::filesystem::rename(backup.path, file.path);
+    }
+}
+
 TEST_F(DiskDatabase, ReplacesNoFileByOneThatCannotWork) {
   const std::string before = Content();
   const struct {

@@ -51,6 +51,9 @@ class SharedFile {
 
   // Whether this is still the file of that name: nobody has deleted or replaced it since.
   bool IsNamed(const std::string& path) const;
+  // Whether it has no name at all any more, as after somebody has deleted or replaced it. What is written then
+  // is lost. A file that was renamed or moved has one.
+  bool IsNameless() const;
 
   // Whether anyone has the file open now. Nobody notices the question.
   static bool IsInUse(const std::string& path);

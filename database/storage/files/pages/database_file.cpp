@@ -100,6 +100,16 @@ void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t erro
   }
 }
 
+void TKRVDatabaseFile::RequireName() const {
+  // Some file systems count no names.
+  if (!file_.IsNameless() || IsNamed()) return;
+  throw EKRVException::CreateFmt(errors::DatabaseFileGone,
+                                 "Cannot store changes in file '%s'. It was deleted or replaced "
+                                 "while this program has it open. Close the database everywhere "
+                                 "and open it again",
+                                 name_);
+}
+
 int64_t TKRVDatabaseFile::GetSize() {
   try {
     return file_.GetSize();

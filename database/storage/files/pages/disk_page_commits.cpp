@@ -125,6 +125,7 @@ bool TKRVDiskPageManager::HasToFinish(TKRVSessionID session) const {
 
 void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   if (!HasToFinish(session)) return;
+  file_->RequireName();
   const platform::TerminationDelay untilDone;
   CheckForCommitsOfOthers();
   FinishRollback();

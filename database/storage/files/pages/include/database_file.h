@@ -44,6 +44,7 @@ class TKRVDatabaseFile {
 
   uint64_t GetNumber() const { return file_.GetNumber(); }
   bool IsNamed() const { return file_.IsNamed(name_); }  // else it was deleted or replaced since
+  void RequireName() const;  // DatabaseFileGone: what is written from now on would be lost
 
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
