@@ -40,28 +40,14 @@ bool HasRowNumber(const TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return HasRowNumber(*child); });
 }
 
-// Whether it only looks at columns, alone, beside each other or beside constants, and cannot fail.
-bool ComparesColumns(const TKRVExprNode& condition) {
-  switch (condition.Operator) {
-    case TKRVExprOperator::And:
-    case TKRVExprOperator::Or:
-    case TKRVExprOperator::Not:
-      return std::ranges::all_of(condition.Children,
-                                 [](const auto& child) { return ComparesColumns(*child); });
-    case TKRVExprOperator::IsNull:
-    case TKRVExprOperator::IsNotNull:
-      return condition.Children[0]->AsField();
-    default:
-      break;
-  }
-  const auto* const comparison = dynamic_cast<const TKRVExprNodeComparison*>(&condition);
-  if (!comparison || comparison->IsQuick()) return comparison;
-  const TKRVExprNodeField *const left = comparison->Children[0]->AsField(),
-                                 *const right = comparison->Children[1]->AsField();
-  if (!left || !right || !left->GetColumn() || !right->GetColumn()) return false;
-  const BaseType type = left->GetColumn()->Type, other = right->GetColumn()->Type;
-  return IsBaseNumericType(type) ? IsBaseNumericType(other)
-                                 : type == other && !IsBaseBlobType(type);
+// Whether it reads a column of large objects; whether one is NULL is known without that.
+bool ReadsLargeObject(TKRVExprNode& node) {
+  if (node.Operator == TKRVExprOperator::IsNull || node.Operator == TKRVExprOperator::IsNotNull)
+    return !node.Children[0]->AsField() && ReadsLargeObject(*node.Children[0]);
+  if (const TKRVExprNodeField* const field = node.AsField())
+    return field->GetColumn() && IsBaseBlobType(field->GetColumn()->Type);
+  return std::ranges::any_of(node.Children,
+                             [](const auto& child) { return ReadsLargeObject(*child); });
 }
 
 }  // namespace
@@ -179,18 +165,33 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
   }
 }
 
-// "EXISTS (SELECT …) AND year = 2026" looks at the year first.
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
-  if (Operator != TKRVExprOperator::And) return;
-  const auto numbered =
-      std::ranges::stable_partition(Children, [](const Ptr& c) { return !HasRowNumber(*c); });
-  firstNumbered_ = numbered.empty() ? SIZE_MAX : Children.size() - numbered.size();
-  if (TKRVExpression::CountsRowsIn(*this)) return;
-  const auto subquery = std::ranges::find_if(
-      Children, [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); });
-  std::stable_partition(subquery, Children.end(),
-                        [](const Ptr& child) { return ComparesColumns(*child); });
+  early_ = 0;
+  if (Operator != TKRVExprOperator::And && Operator != TKRVExprOperator::Or) return;
+  if (Operator == TKRVExprOperator::And) {
+    const auto numbered =
+        std::ranges::stable_partition(Children, [](const Ptr& c) { return !HasRowNumber(*c); });
+    firstNumbered_ = numbered.empty() ? SIZE_MAX : Children.size() - numbered.size();
+  }
+  const auto hasSubquery = [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); };
+  if (TKRVExpression::CountsRowsIn(*this) || std::ranges::none_of(Children, hasSubquery)) return;
+  const auto late = std::ranges::stable_partition(
+      Children, [&](const Ptr& c) { return !hasSubquery(c) && !ReadsLargeObject(*c); });
+  early_ = Children.size() - late.size();
+}
+
+// One that fails may have been written behind a subquery that keeps such rows from it: from now on it is the last.
+TTruth TKRVExprNodeBoolean::AskNext(size_t i) {
+  while (i < early_) {
+    try {
+      return Children[i]->GetTruth();
+    } catch (const EKRVException&) {
+      --early_;
+      std::rotate(Children.begin() + i, Children.begin() + i + 1, Children.end());
+    }
+  }
+  return Children[i]->GetTruth();
 }
 
 TTruth TKRVExprNodeBoolean::GetTruth() {
@@ -204,7 +205,7 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
       TTruth result = Opposite(decisive);
       for (size_t i = 0; i < Children.size(); ++i) {
         if (i == firstNumbered_ && result == TTruth::Unknown) break;  // the row is out already
-        const TTruth truth = Children[i]->GetTruth();
+        const TTruth truth = AskNext(i);
         if (truth == decisive) return truth;
         if (truth == TTruth::Unknown) result = truth;
       }

@@ -28,8 +28,6 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
 
   TTruth GetTruth() override;
   void Bind(const TKRVScope& scope) override;
-  // Once bound: it compares a column with a constant, which can't fail.
-  bool IsQuick() const { return quick_ != Quick::None; }
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -72,7 +70,8 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
 };
 
 // NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN. In "ROWNUM < 3 AND year = 2026",
-// ROWNUM counts only the rows of that year, wherever it stands.
+// ROWNUM counts only the rows of that year, wherever it stands. "EXISTS (SELECT …) AND year = 2026" looks at the
+// year first.
 class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
@@ -85,8 +84,10 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
   }
 
  private:
+  TTruth AskNext(size_t i);
   TTruth IsBetween();
 
+  size_t early_ = 0;  // so many operands of AND and OR come before those with subqueries
   size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
 };
 
