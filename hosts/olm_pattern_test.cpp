@@ -550,6 +550,26 @@ TEST_F(Patterns, CellsAreKeptAcrossStatesWithinTheLimit) {
   EXPECT_GT(allocationsOfBoth(), 2 * whenKept);
 }
 
+// As in a viewer with a port for each page.
+TEST_F(Patterns, AllPortsTogetherKeepALimitedAmount) {
+  constexpr int kSide = 4000;
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, {0, 0, 9, 9});
+  const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const OLMRect bounds = {0, 0, kSide, kSide};
+  ZEVContainer *pattern = NewPattern(cell, bounds, {0, 0}), *page = NewGrayImage(kSide, kSide);
+  const size_t before = used();
+  for (int i = 0; i < 6; ++i) {
+    port = NewPort(page);
+    p.SetColorServer(port, pattern, nullptr, 0);
+    errors.Release(p.FillClip(port));
+    EXPECT_EQ(At(page, 5, 5), 0);
+  }
+  EXPECT_LT(used() - before, size_t{5 * 2 * kSide * kSide});
+  OLMUtilsInterface.FlushGlobalCaches();
+  EXPECT_LT(used() - before, size_t{kSide * kSide});
+}
+
 TEST_F(Patterns, ThinSlantedTilesAreDrawnOnlyWhereTheyShow) {
   ZEVContainer* cell = NewCell();
   p.SetBlendingMode(cell, OLMBlendMultiply);  // each tile is drawn by itself

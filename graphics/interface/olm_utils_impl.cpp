@@ -191,7 +191,7 @@ void OLMUtilsFlushGlobalCachesProc() {
   OLMUtilsFlushXFormCacheProc();
   constantPaintCache.Terminate();
   FlushCompositeSpaceCache();
-  if (RasDevManager* manager = RasDevManager::Get()) manager->groupPixels = {};
+  if (RasDevManager* manager = RasDevManager::Get()) manager->FlushCaches();
 }
 
 }  // namespace

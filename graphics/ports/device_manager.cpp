@@ -31,6 +31,11 @@ void RasDevManager::CheckDisplay() {
     if (std::ranges::count(listeners, listeners + listenerCount, listener)) listener();
 }
 
+void RasDevManager::FlushCaches() {
+  groupPixels = {};
+  drawnAreas = PatternCache(drawnAreas.Limit());
+}
+
 RasDevManager::~RasDevManager() { manager = nullptr; }
 
 RasDevManager* RasDevManager::Get() { return manager; }

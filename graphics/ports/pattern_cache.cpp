@@ -66,10 +66,8 @@ std::shared_ptr<const DrawnCell> PatternCache::Find(const Key& key) {
 }
 
 void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
-  if (const auto old = std::ranges::find(entries_, key, &Entry::key); old != entries_.end()) {
-    bytes_ -= old->cell->image->PixelBytes();
-    entries_.erase(old);
-  }
+  if (const auto old = std::ranges::find(entries_, key, &Entry::key); old != entries_.end())
+    Remove(old);
   const size_t bytes = cell->image->PixelBytes();
   if (bytes > limit_ && least_ == 0) return;
   entries_.push_back({std::move(key), std::move(cell)});
@@ -77,12 +75,22 @@ void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
   Evict();
 }
 
+void PatternCache::Forget(const BasePort* port) {
+  const auto portOf = [](const Entry& entry) { return entry.key.port; };
+  const auto findOwn = [&] { return std::ranges::find(entries_, port, portOf); };
+  for (auto own = findOwn(); own != entries_.end(); own = findOwn()) Remove(own);
+}
+
 void PatternCache::Evict() {
-  auto kept = entries_.begin();
-  for (size_t count = entries_.size(); count > least_ && (bytes_ > limit_ || count > kMostEntries);
-       --count, ++kept)
-    bytes_ -= kept->cell->image->PixelBytes();
-  entries_.erase(entries_.begin(), kept);
+  while (entries_.size() > least_ && (bytes_ > limit_ || entries_.size() > kMostEntries))
+    Remove(entries_.begin());
+}
+
+// A client may hear that something of the entry ends, and draw: it is gone by then.
+void PatternCache::Remove(Vector<Entry>::iterator entry) {
+  const Entry ended = std::move(*entry);
+  bytes_ -= ended.cell->image->PixelBytes();
+  entries_.erase(entry);
 }
 
 }  // namespace olm

@@ -8,6 +8,7 @@
 #include "clip.h"
 #include "constant_paint_server.h"
 #include "context_surface.h"
+#include "device_manager.h"
 #include "plain_fill.h"
 
 namespace olm {
@@ -57,6 +58,9 @@ void RasterPort::AddPageDevice(Ref<RasDev> device) {
 RasterPort::~RasterPort() {
   constexpr size_t kSpareRunBytes = 0x10000;
   TrimRunBlocks(kSpareRunBytes);
+  // Those that draw for a fill keep nothing beyond that.
+  if (RasDevManager* manager = RasDevManager::Get(); manager && !fillCache_)
+    manager->drawnAreas.Forget(this);
 }
 
 void RasterPort::AddDevice(Ref<RasDev> device) {
@@ -365,11 +369,12 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, Rect16
 }
 
 PaintPort RasterPort::ForPainter() {
+  RasDevManager* manager = RasDevManager::Get();
   return {
       .plates = this,
       .target = this,
       .patternCache = &patternCache_,
-      .areaCache = &areaCache_,
+      .areaCache = manager ? &manager->drawnAreas : nullptr,
       .fillCache = fillCache_.get(),
       .linearization = &linearization,
       .colorGeneration = State().ColorGeneration(uint64_t{ColorRevision()} << 32 | PlateRevision()),

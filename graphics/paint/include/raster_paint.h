@@ -108,7 +108,7 @@ struct PaintContext {
   const PlateOwner* port = nullptr;
   BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
   PatternCache* patternCache = nullptr;  // of that port, for cells that are repeated
-  PatternCache* areaCache = nullptr;     // likewise, for areas that were drawn as they lie
+  PatternCache* areaCache = nullptr;     // of all ports, for areas that were drawn as they lie
   PatternCache* fillCache = nullptr;     // if that port draws the cell of another pattern
   RasDev* device = nullptr;              // what is painted on
   bool canMix = true;                    // else, as on a printer, nothing can be painted in part

@@ -5,6 +5,7 @@
 
 #include "group_pixels.h"
 #include "olm_memory.h"
+#include "pattern_cache.h"
 #include "screen_palette.h"
 
 namespace olm {
@@ -22,7 +23,10 @@ class RasDevManager : public Allocated {
   const DisplayMode& Mode() const { return mode_; }  // at the latest check
   void CheckDisplay();  // calls the listeners when the display has changed
 
+  // What ports keep for their next drawings, within limits that hold for all of them together.
   GroupPixels groupPixels;
+  PatternCache drawnAreas{0x8000000};
+  void FlushCaches();
 
  private:
   DisplayMode mode_;

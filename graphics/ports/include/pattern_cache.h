@@ -1,4 +1,4 @@
-// The drawn cells of tiling patterns that a raster port keeps from one fill to the next.
+// The drawn cells of patterns and soft masks that are kept from one fill to the next.
 #pragma once
 
 #include <memory>
@@ -36,8 +36,9 @@ class PatternCache {
 
   // All that the pixels of a cell depend on, but for the area that was drawn.
   struct Key {
-    uint64_t pattern;  // its serial number
-    uint64_t content;  // a digest
+    const BasePort* port;  // null where several that draw for one fill share the cache
+    uint64_t pattern;      // its serial number
+    uint64_t content;      // a digest
     FloatMatrix toCell;
     Ref<ColorSpace> deviceSpace, processSpace;
     Ref<CTransfer> transfer;
@@ -56,6 +57,7 @@ class PatternCache {
   std::shared_ptr<const DrawnCell> Find(const Key& key);  // null when it isn't there
   // In the place of one with the same key.
   void Add(Key key, std::shared_ptr<const DrawnCell> cell);
+  void Forget(const BasePort* port);
 
  private:
   struct Entry {
@@ -64,6 +66,7 @@ class PatternCache {
   };
 
   void Evict();
+  void Remove(Vector<Entry>::iterator entry);
 
   size_t limit_, least_, bytes_ = 0;
   Vector<Entry> entries_;  // the most recently used one last

@@ -222,7 +222,6 @@ class RasterPort : public GStatePort {
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
-  PatternCache areaCache_{0x4000000};
   // While cells are drawn for a fill, nothing that they show can change. Patterns in them are drawn
   // once for all the ports that do so, which share this cache.
   std::shared_ptr<PatternCache> fillCache_;
