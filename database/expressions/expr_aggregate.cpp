@@ -10,9 +10,12 @@
 
 namespace krv {
 
-TKRVExprNodeAggregated::TGroup& TKRVExprNodeAggregated::At(size_t group) {
-  if (group >= groups_.size()) groups_.resize(group + 1);
-  return groups_[group];
+void TKRVExprNodeAggregated::MakeRoom(size_t group) {
+  if (group < counts_.size()) return;
+  counts_.resize(group + 1);
+  const bool isCount =
+      Operator == TKRVExprOperator::Count || Operator == TKRVExprOperator::CountAll;
+  if (!isCount) totals_.resize(group + 1);
 }
 
 // An expression may give whole numbers and fractions, or narrow and wide text, by turns.
@@ -27,20 +30,20 @@ bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
 }
 
 // By Neumaier's method: a sum is the same in whatever order a plan reads the rows.
-void TKRVExprNodeAggregated::TGroup::AddFraction(double value) {
-  const double before = total.IsNull() ? 0 : total.GetAsDouble(), sum = before + value;
+void TKRVExprNodeAggregated::TTotal::AddFraction(double number) {
+  const double before = value.IsNull() ? 0 : value.GetAsDouble(), sum = before + number;
   if (std::isfinite(sum)) {
-    const bool isSmaller = std::abs(value) <= std::abs(before);
-    cutOff += isSmaller ? (before - sum) + value : (value - sum) + before;
+    const bool isSmaller = std::abs(number) <= std::abs(before);
+    cutOff += isSmaller ? (before - sum) + number : (number - sum) + before;
   }
-  total.Put(BaseType::Float, sum);
+  value.Put(BaseType::Float, sum);
 }
 
 // A sum of amounts is one, too.
-TKRVVariant TKRVExprNodeAggregated::TGroup::GetSum() const {
-  TKRVVariant result = total;
-  if (!total.IsNull() && total.DataType() == BaseType::Float) {
-    const double sum = total.As<double>() + cutOff;
+TKRVVariant TKRVExprNodeAggregated::TTotal::GetSum() const {
+  TKRVVariant result = value;
+  if (!value.IsNull() && value.DataType() == BaseType::Float) {
+    const double sum = value.As<double>() + cutOff;
     result.Put(hasMoney ? BaseType::Currency : BaseType::Float,
                hasAmounts ? ToShortDecimal(sum, GetAmountError(size)) : sum);
   }
@@ -50,69 +53,67 @@ TKRVVariant TKRVExprNodeAggregated::TGroup::GetSum() const {
 
 // Whole numbers add up in 64 bits and SINGLE in double precision, so that a long column doesn't
 // run over or lose its small values.
-void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) const {
+void TKRVExprNodeAggregated::AddNumber(TTotal& total, const TKRVVariant& value) const {
   if (!value.IsNumeric()) {
     const int code =
         Operator == TKRVExprOperator::SumOf ? errors::SumNotNumeric : errors::AverageNotNumeric;
     throw EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'",
                                    OperatorToString(Operator));
   }
-  ++group.count;
-  group.hasAmounts |= value.IsAmount();
-  TKRVVariant& total = group.total;
+  total.hasAmounts |= value.IsAmount();
+  TKRVVariant& sum = total.value;
   const BaseType type = value.DataType();
   // An expression may give whole numbers and fractions by turns.
-  if (IsIntegerType(type) && (total.IsNull() || total.DataType() == BaseType::LargeInt)) {
-    int64_t sum = total.IsNull() ? 0 : total.As<int64_t>();
-    if (!__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
-      total.Put(BaseType::LargeInt, sum);
+  if (IsIntegerType(type) && (sum.IsNull() || sum.DataType() == BaseType::LargeInt)) {
+    int64_t whole = sum.IsNull() ? 0 : sum.As<int64_t>();
+    if (!__builtin_add_overflow(whole, LoadInteger(type, value.Data().data()), &whole)) {
+      sum.Put(BaseType::LargeInt, whole);
     } else if (Operator == TKRVExprOperator::Average) {
-      total.Put(BaseType::Float, total.GetAsDouble() + value.GetAsDouble());
+      sum.Put(BaseType::Float, sum.GetAsDouble() + value.GetAsDouble());
     } else {
       throw EKRVException::CreateFmt(errors::AggregateOutOfRange,
                                      "Result of function '%s' is out of range",
                                      OperatorToString(Operator));
     }
-  } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
-    total.Add(value);
+  } else if (type == BaseType::Extended || sum.DataType() == BaseType::Extended) {
+    sum.Add(value);
   } else {
     const bool isDouble = type == BaseType::Float || type == BaseType::Currency;
     const double number = isDouble                   ? value.As<double>()
                           : type == BaseType::Single ? WidenDecimal(value.As<float>())
                                                      : value.GetAsDouble();
-    group.size += std::abs(number);
-    group.hasMoney |= type == BaseType::Currency;
-    group.AddFraction(number);
+    total.size += std::abs(number);
+    total.hasMoney |= type == BaseType::Currency;
+    total.AddFraction(number);
   }
 }
 
-void TKRVExprNodeAggregated::Accumulate(size_t number) {
+void TKRVExprNodeAggregated::Accumulate(size_t group) {
   using enum TKRVExprOperator;
-  TGroup& group = At(number);
+  MakeRoom(group);
   if (Operator == CountAll) {
-    ++group.count;
+    ++counts_[group];
     return;
   }
   if (Operator == Count && !distinct_) {
-    group.count += !Children[0]->IsNull();
+    counts_[group] += !Children[0]->IsNull();
     return;
   }
   const TKRVVariant& value = Children[0]->GetValue();
-  if (value.IsNull() || (distinct_ && !IsNew(number, value))) return;
+  if (value.IsNull() || (distinct_ && !IsNew(group, value))) return;
+  ++counts_[group];
   switch (Operator) {
     case SumOf:
     case Average:
-      AddNumber(group, value);
+      AddNumber(totals_[group], value);
       break;
     case Count:
-      ++group.count;
       break;
     case Minimum:
     case Maximum: {
-      const int order = group.total.IsNull() ? 0 : value.Compare(group.total, true);
-      if (group.total.IsNull() || (Operator == Minimum ? order < 0 : order > 0)) {
-        group.total = value;
-      }
+      TKRVVariant& extreme = totals_[group].value;
+      const int order = extreme.IsNull() ? 0 : value.Compare(extreme, true);
+      if (extreme.IsNull() || (Operator == Minimum ? order < 0 : order > 0)) extreme = value;
       break;
     }
     default:
@@ -121,33 +122,35 @@ void TKRVExprNodeAggregated::Accumulate(size_t number) {
   }
 }
 
-void TKRVExprNodeAggregated::AddRows(int64_t count) { At(0).count += count; }
+void TKRVExprNodeAggregated::AddRows(int64_t count) {
+  MakeRoom(0);
+  counts_[0] += count;
+}
 
 void TKRVExprNodeAggregated::SelectGroup(size_t group) {
-  At(group);  // a group without rows has a value, too
+  MakeRoom(group);  // one without rows has a value, too
   selected_ = group;
 }
 
 const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
-  if (selected_ >= groups_.size()) {
+  if (selected_ >= counts_.size()) {
     throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
                                    OperatorToString(Operator));
   }
-  const TGroup& group = groups_[selected_];
   switch (Operator) {
     case TKRVExprOperator::Count:
     case TKRVExprOperator::CountAll:
-      value_.Put(BaseType::LargeInt, group.count);
+      value_.Put(BaseType::LargeInt, counts_[selected_]);
       return value_;
     case TKRVExprOperator::Average:
-      value_ = group.GetSum();
+      value_ = totals_[selected_].GetSum();
       value_.ConvertToType(BaseType::Float);
-      value_.Divide(TKRVVariant(static_cast<double>(group.count)));
+      value_.Divide(TKRVVariant(static_cast<double>(counts_[selected_])));
       return value_;
     case TKRVExprOperator::SumOf:
-      return value_ = group.GetSum();
+      return value_ = totals_[selected_].GetSum();
     default:
-      return group.total;
+      return totals_[selected_].value;
   }
 }
 

@@ -1,6 +1,7 @@
 // SUM, AVG, MIN, MAX and COUNT over the rows of groups.
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "expr_node.h"
@@ -33,7 +34,8 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   }
 
   void Reset() {
-    groups_.clear();
+    counts_.clear();
+    totals_.clear();
     seen_.Clear();
   }
   void Accumulate(size_t group);   // takes the current row into a group
@@ -59,24 +61,24 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   }
 
  private:
-  struct TGroup {
-    int64_t count = 0;
-    TKRVVariant total;  // the sum, or the extreme of MIN and MAX
+  struct TTotal {
+    TKRVVariant value;  // the sum, or the extreme of MIN and MAX
     double cutOff = 0;  // what rounding has taken from a sum of fractions
     double size = 0;    // the sum of their absolute values
     bool hasAmounts = false, hasMoney = false;
 
-    void AddFraction(double value);
+    void AddFraction(double number);
     TKRVVariant GetSum() const;
   };
   bool IsNew(size_t group, const TKRVVariant& value);
-  void AddNumber(TGroup& group, const TKRVVariant& value) const;
-  TGroup& At(size_t group);
+  void AddNumber(TTotal& total, const TKRVVariant& value) const;
+  void MakeRoom(size_t group);
 
   const bool distinct_;
-  std::vector<TGroup> groups_;
-  TKeyTable seen_;              // of DISTINCT: values behind the numbers of their groups
-  std::vector<std::byte> key_;  // the last one
+  std::vector<int64_t> counts_;  // of the rows or values of each group
+  std::deque<TTotal> totals_;    // the same, unless it is a COUNT
+  TKeyTable seen_;               // of DISTINCT: values behind the numbers of their groups
+  std::vector<std::byte> key_;   // the last one
   TValueKey valueKey_;
   TKeyKind keyKind_ = TKeyKind::None;
   size_t selected_ = 0;
