@@ -5,6 +5,7 @@
 #include <numeric>
 #include <vector>
 
+#include "byte_view.h"
 #include "test_font_engine.h"
 #include "test_memory_stream.h"
 
@@ -44,6 +45,14 @@ class FontNames : public FontEngine {
     for (size_t i = 8; i < 12; ++i) offset = offset << 8 | byte(entry + i);
     for (int i = 0; i < 4; ++i) file[offset + place + i] = char(number >> (24 - 8 * i));
     return file;
+  }
+
+  // To those by which fontconfig chooses among the installed fonts.
+  void AddSettings(std::string_view settings) const {
+    const Path path = machine.Folder() / "fonts.conf";
+    std::string all = machine.Read(path);
+    all.insert(all.find("</fontconfig>"), settings);
+    machine.Write(path, all);
   }
 
   // The font in which text would be shown.
@@ -270,6 +279,36 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
 }
 
+TEST_F(FontNames, AFontOfSymbolsServesOnlyItsOwnName) {
+  Install(dejaVu / "DejaVuSansMono.ttf");
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  Install(urw / "D050000L.otf");
+  AddSettings(
+      "<match target='scan'><test name='family'><string>D050000L</string></test>"
+      "<edit name='family' mode='append'><string>DejaVuSans Mono</string></edit></match>");
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Ask("DejaVu Sans Mono", {}, KJScriptJapanese), "WenQuanYiMicroHei");
+  EXPECT_EQ(Ask("D050000L", {}, KJScriptJapanese), "D050000L");
+}
+
+TEST_F(FontNames, ATrueTypeFontOfBitmapsAloneServesNoText) {
+  std::string font = Renamed("DejaVuSans.ttf", "DejaVu Sans", "Courier    ");
+  const auto entry = font.find("loca");
+  const auto number = [&](size_t at) { return platform::ByteView(font).U32(at); };
+  const uint32_t offsets = number(entry + 8), length = number(entry + 12),
+                 first = number(offsets + 4);
+  for (size_t i = 4; i < length; i += 4)
+    for (int byte = 0; byte < 4; ++byte) font[offsets + i + byte] = char(first >> (24 - 8 * byte));
+  font.replace(font.find("FFTM"), 4, "EBLC");
+  machine.Write(Fonts() / "bitmaps.ttf", font);
+  Install(dejaVu / "DejaVuSansMono.ttf");
+  ASSERT_TRUE(Start(KJFlagNoInstalledFonts));
+  ASSERT_TRUE(AddFolder(Fonts()));
+  for (const char* name : {"Courier", "Courier New", "DejaVuSans"})
+    for (const int32_t script : {KJScriptRoman, KJScriptArabic})
+      EXPECT_EQ(Ask(name, {}, script), "DejaVuSansMono") << name << ", script " << script;
+}
+
 TEST_F(FontNames, AFontWhoseGlyphsAreNumberedHasLetters) {
   std::string font = machine.Read(TEST_FONTS_FOLDER "/typewriter.ttf");
   const std::string name = "Aprivate", number = "NameMe36";
@@ -322,13 +361,10 @@ TEST_F(FontNames, FontsOfAHostsFolderHaveThemInAllLanguages) {
 TEST_F(FontNames, TheMachinesSettingsChooseForOtherScripts) {
   for (const char* file : {"DejaVuSans.ttf", "DejaVuSansMono.ttf"}) Install(dejaVu / file);
   Install("/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1");
-  const Path config = machine.Folder() / "fonts.conf";
-  std::string settings = machine.Read(config);
-  settings.insert(settings.find("</fontconfig>"),
-                  "<alias><family>Traditional Arabic</family>"
-                  "<accept><family>Standard Symbols PS</family>"
-                  "<family>DejaVu Sans Mono</family></accept></alias>");
-  machine.Write(config, settings);
+  AddSettings(
+      "<alias><family>Traditional Arabic</family>"
+      "<accept><family>Standard Symbols PS</family>"
+      "<family>DejaVu Sans Mono</family></accept></alias>");
   ASSERT_TRUE(Start(0));
   EXPECT_EQ(Ask("Traditional Arabic"), "DejaVuSansMono");
   EXPECT_EQ(Ask("Sakkal Majalla"), "DejaVuSans");

@@ -22,6 +22,17 @@ double VerticalScale(const PsEntries& dict, double otherwise) {
   return matrix.size() == 6 ? matrix[3] : otherwise;
 }
 
+// A TrueType font of bitmaps alone has empty glyphs, but perhaps for the first, which is shown for missing
+// ones.
+bool HasGlyphBeyondFirst(const Sfnt& tables) {
+  constexpr size_t kLocaFormat = 50;
+  const ByteView head = tables.Table("head"_tag), offsets = tables.Table("loca"_tag);
+  if (!head.Has(kLocaFormat, 2)) return false;
+  const size_t size = head.U16(kLocaFormat) ? 4 : 2, count = offsets.Size() / size;
+  const auto offset = [&](size_t i) { return size == 4 ? offsets.U32(4 * i) : offsets.U16(2 * i); };
+  return count > 2 && offset(count - 1) > offset(1);
+}
+
 }  // namespace
 
 FontProgram::FontProgram(Ref<FontData> data, const FontRecord& record) : data_(std::move(data)) {
@@ -117,6 +128,11 @@ StemWidths FontProgram::Stems(uint32_t id, std::span<const Fixed> weights) const
     blend.vertical += FixedToDouble(weights[i]) * GetMMHandler()->Masters()[i].stdVW;
   }
   return blend;
+}
+
+bool FontProgram::HasOutlines() {
+  const bool hasBitmaps = tables_.HasTable("EBLC"_tag) || tables_.HasTable("CBLC"_tag);
+  return scaler_->CanScale() && (!hasBitmaps || cff_ || HasGlyphBeyondFirst(tables_));
 }
 
 uint32_t FontProgram::ScalerGlyph(uint32_t id) const {

@@ -60,6 +60,7 @@ class FontProgram final : public DictVal {
   StemWidths Stems(uint32_t id, std::span<const Fixed> weights) const;
 
   GlyphScaler& Scaler() { return *scaler_; }
+  bool HasOutlines();  // not if all its glyphs are bitmaps, or if they can't be scaled
   uint32_t ScalerGlyph(uint32_t id) const;  // what a GlyphJob calls the glyph
 
  private:

@@ -36,21 +36,13 @@ std::pair<uint16_t, uint16_t> GetCodeRange(KJFontDict& font) try {
   return {};
 }
 
-// A TrueType font of bitmaps alone, whose glyphs are empty, would print blank pages.
-bool HasOutlines(FontProgram& program) {
-  constexpr size_t kSmallestGlyph = 10;
-  const Sfnt& tables = program.Tables();
-  const bool hasBitmaps = tables.HasTable("EBLC"_tag) || tables.HasTable("CBLC"_tag);
-  const bool isEmpty = !program.Cff() && tables.Table("glyf"_tag).Size() < kSmallestGlyph;
-  return program.Scaler().CanScale() && !(hasBitmaps && isEmpty);
-}
-
 class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
  public:
   explicit FDLSupportTT(const BridgeRequest& request)
       : FDLSupport(request), font_(request.font, nullptr, nullptr) {
     KJFontDict& font = request.font;
-    if (program_ && !HasOutlines(*program_)) throw DownloadError(DownloadStatus::NoFont);
+    // One of bitmaps alone would print blank pages.
+    if (program_ && !program_->HasOutlines()) throw DownloadError(DownloadStatus::NoFont);
     const uint32_t flags = request.options.flags;
     TrueTypeRecord record;
     if (font.technology() == Technology::TrueType) {

@@ -100,6 +100,8 @@ constexpr DefaultNames kDefaults[] = {
 };
 static_assert(std::ranges::is_sorted(kDefaults, std::ranges::less_equal(), &DefaultNames::script));
 
+constexpr FaceStyle kPlainStyle;
+
 const DefaultNames& DefaultsOf(int32_t script) {
   static constexpr DefaultNames kNone = {};
   const auto row = std::ranges::lower_bound(kDefaults, script, {}, &DefaultNames::script);
@@ -170,12 +172,14 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// The best is one with the rare letters, then one that is made for the script, and the plainest.
+// The best is one with the rare letters, then a plain one, then one that is made for the script.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) const {
   const auto rank = [&](KJFontDict& font) {
-    return std::tuple(!known_->HasMostRare(context, font, script), font.script != script,
-                      StyleDistance({}, StyleOf(font)));
+    const FaceStyle style = StyleOf(font);
+    return std::tuple(!known_->HasMostRare(context, font, script),
+                      !IsSameStyleClass(kPlainStyle, style), font.script != script,
+                      StyleDistance(kPlainStyle, style));
   };
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
@@ -214,17 +218,20 @@ bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool 
          (known_->IsFixedPitch(font) && !isFixed);
 }
 
-// Fontconfig minds neither typewriter fonts for text nor letters that few languages have.
+// Fontconfig minds neither typewriter fonts for text nor letters that few languages have, and a font's
+// family more than its slant.
 KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script) {
   if (!IsScript(script)) return nullptr;
-  using Faults = std::pair<bool, bool>;
+  using Faults = std::tuple<bool, bool, bool, bool>;
   KJFontDict* best = nullptr;
   Faults ofBest;
   for (Atom name : MachineFonts(script)) {
     KJFontDict* const font = InstalledFont(name);
     if (!font || !known_->ShowsMost(context, *font, script)) continue;
-    const Faults faults(!known_->HasMostRare(context, *font, script),
-                        !IsCJKScript(script) && IsForOtherUse(*font, nullptr, false));
+    const FaceStyle style = StyleOf(*font);
+    const Faults faults(!known_->HasMostRare(context, *font, script), style.italic,
+                        !IsCJKScript(script) && IsForOtherUse(*font, nullptr, false),
+                        !IsSameStyleClass(kPlainStyle, style));
     if (faults == Faults()) return font;
     if (best && faults >= ofBest) continue;
     best = font;

@@ -48,6 +48,7 @@ struct FaceRequest {
   std::optional<Panose> design;
   DesignUse use;
   int32_t limit = kResemblance;
+  bool maySlant = false;  // a face of the `Kind` though the style is upright
 };
 
 class NearestFace {
@@ -111,11 +112,12 @@ class NearestFace {
            IsOfOrnateHand(font.FontName().view());
   }
 
-  // In place of a typewriter font another will do if it has more letters, and so will a font made for
-  // East Asian text, whose other letters suit text least.
+  // In place of a typewriter font another will do if it has more letters or is upright, and so will a font
+  // made for East Asian text, whose other letters suit text least.
   int32_t LacksRare(KJFontDict& font) const {
     const int32_t lacking = CountAllLetters(script_).rare - known_.CountRare(font, script_);
-    return 4 * lacking + 2 * IsCJKScript(font.script) +
+    return 8 * lacking + 4 * (StyleOf(font).italic && !request_.maySlant) +
+           2 * IsCJKScript(font.script) +
            (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
   }
 
@@ -215,8 +217,9 @@ KJFontDict* FindFaceByDesign(KnownFonts& known, KJFontContext* context, const Pa
 
 KJFontDict* FindFaceForAlphabet(KnownFonts& known, KJFontContext* context, const Panose& design,
                                 const FaceStyle& style, const FontFilter& filter) {
-  KJFontDict* plain =
-      FindNearestFace(known, context, {FaceStyle(), design, DesignUse::Kind}, filter);
+  FaceRequest request = {FaceStyle(), design, DesignUse::Kind};
+  request.maySlant = style.italic;
+  KJFontDict* plain = FindNearestFace(known, context, request, filter);
   return FindFaceInStyle(known, context, plain, style, filter.script);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "font_list.h"
+#include "font_program.h"
 #include "genuine_fonts.h"
 
 namespace kerjet {
@@ -44,7 +45,8 @@ bool KnownFonts::IsOfSymbols(KJFontDict& font) {
   if (IsBitmapFont(font)) return false;
   for (int32_t script = 0; script < KJScriptCount; ++script)
     if (script != KJScriptGreek && CountOf(font, script) != LetterCount()) return false;
-  return true;
+  const Ref<FontProgram> program = GetFontProgram(font);
+  return !program || program->HasOutlines();
 }
 
 // Reading a font may make the engine forget it, so its facts are looked up again.

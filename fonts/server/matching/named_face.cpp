@@ -67,8 +67,11 @@ class NamedFaceSearch {
     }
     if (faces.empty()) return std::nullopt;
     std::ranges::stable_sort(faces, {}, &std::pair<Rank, NamedFace>::first);
-    const FaceStyle best = StyleOf(*faces.front().second.font);
+    KJFontDict* const first = faces.front().second.font;
+    const FaceStyle best = StyleOf(*first);
     for (const auto& [rank, face] : faces) {
+      // Which may show any text, but only if it is the one that was asked for.
+      if (face.font != first && known_.IsOfSymbols(*face.font)) continue;
       if (IsSameStyleClass(StyleOf(*face.font), best)
               ? known_.CanShow(context_, *face.font, script_)
               : known_.ShowsMostWithRare(context_, *face.font, script_))
@@ -77,7 +80,7 @@ class NamedFaceSearch {
     // A full name has one face, but another of its family may look alike. Without the rare letters it is
     // no better than other fonts.
     if (kind == NameOf::Family) return NamedFace();
-    const String family(faces.front().second.font->familyName.view());
+    const String family(first->familyName.view());
     const std::optional<NamedFace> other = Nearest(family, NameOf::Family, best);
     const bool willDo = other && other->font && IsSameStyleClass(StyleOf(*other->font), best) &&
                         known_.HasMostRare(context_, *other->font, script_);
