@@ -21,11 +21,29 @@ double Luma(double b, double g, double r) { return 0.114 * b + 0.587 * g + 0.299
 
 uint8_t ToByte(double value) { return ToInt<uint8_t>(value); }
 
+// What is compared with the dark level.
+double ValueOf(const Bgr& pixel) {
+  const double mean = (pixel[0] + pixel[1] + pixel[2]) / 3.0;
+  return (mean + Luma(pixel[0], pixel[1], pixel[2])) / 2;
+}
+
+// Below this value colours are taken for noise: but never those of a dark backing, even where little light falls on
+// it, since they are what is keyed.
+double DarkLevel(const ControlTable& controls) {
+  const double chosen = controls.GetYCrCbValRaw();
+  if (!controls.HasBacking() || controls.GetMono()) return chosen;
+  Bgr backing;
+  for (int role = 0; role < 3; ++role)
+    backing[2 - KeyChannelIndex(controls.GetColorIndex(), role)] =
+        ToByte(controls.GetBackingColorRaw()[role]);
+  return std::min(chosen, ValueOf(backing) / 2);
+}
+
 // Pulls dark colours toward grey: what colour they have is noise. Returns the brightness.
 double DarkRemap(Bgr& pixel, double darkLevel) {
   constexpr double kBlack = 4.222;
   const double luma = Luma(pixel[0], pixel[1], pixel[2]);
-  const double mean = (pixel[0] + pixel[1] + pixel[2]) / 3.0, value = (mean + luma) / 2;
+  const double mean = (pixel[0] + pixel[1] + pixel[2]) / 3.0, value = ValueOf(pixel);
   if (value <= kBlack) {
     pixel = {3, 3, 3};
     return 0;
@@ -84,7 +102,7 @@ class Reconstruction {
         height_((picture.height - top_) & ~1),
         whichSample_(controls.GetWhichSample()),
         isInterlaced_(controls.GetProgressiveInterlaced() != 0),
-        darkLevel_(controls.GetYCrCbValRaw()),
+        darkLevel_(DarkLevel(controls)),
         lumas_(size_t(width_) * height_) {
     workers_.ForRows(height_, [&](int firstRow, int lastRow) {
       for (int y = firstRow; y < lastRow; ++y) {

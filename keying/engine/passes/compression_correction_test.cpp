@@ -222,6 +222,27 @@ TEST_F(CompressionTest, ColoursBetweenTwoGroupsAreMixed) {
   }
 }
 
+TEST_F(CompressionTest, OnlyDarkColoursThatArentTheBackingsTurnGrey) {
+  // Backing that little light falls on, and black.
+  Bytes shot(8, 2, 3), output(8, 2, 3);
+  for (int y = 0; y < 2; ++y) {
+    for (int x = 0; x < 4; ++x) shot.SetPixel(x, y, {14, 52, 25});
+    for (int x = 4; x < 8; ++x) shot.SetPixel(x, y, {8, 16, 9});
+  }
+  const auto greenAt = [&](int x) {
+    CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+    const auto pixel = output.Pixel(x, 0);
+    return pixel[1] - pixel[0];
+  };
+  controls.SetCompressionType(1);
+  controls.SetYCrCbVal(50);
+  EXPECT_LT(greenAt(0), 25) << "no backing is known";
+  controls.SetColorIndex(1);
+  controls.SetBackingColorRaw(22, 40, 85);
+  EXPECT_EQ(greenAt(0), 38);
+  EXPECT_LT(greenAt(7), 5);
+}
+
 TEST_F(CompressionTest, WhatIsFoundIsRemembered) {
   const Bytes shot = Thinned(2, 1, 1);
   Bytes output(64, 48, 3);
