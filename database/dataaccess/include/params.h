@@ -14,8 +14,9 @@ struct TParam {
   TKRVVariant Value{};  // without a type until somebody sets it
   bool Bound = false;   // the application gave the value; others come from the master data set
 
+  // A null without a type, like nullptr, is SQL's NULL.
   void SetValue(TKRVVariant value) {
-    Value = std::move(value);
+    Value = value.DataType() == BaseType::None ? TKRVVariant(BaseType::Integer) : std::move(value);
     Bound = true;
   }
 };

@@ -91,6 +91,10 @@ TEST_F(QueryTest, TakesParameters) {
   query.Params.ParamByName("Param1").SetValue(value);
   query.Open();
   EXPECT_EQ(Show(query), "Carl | ") << "each has its own";
+
+  query.Params.ParamByName("City").SetValue(nullptr);
+  query.Open();
+  EXPECT_EQ(Show(query), "") << "nobody without a city";
 }
 
 TEST_F(QueryTest, StaysPreparedForTheNextRun) {
