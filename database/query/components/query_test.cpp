@@ -92,6 +92,7 @@ TEST_F(QueryTest, TakesParameters) {
   query.Open();
   EXPECT_EQ(Show(query), "Carl | ") << "each has its own";
 
+  query.Close();
   query.Params.ParamByName("City").SetValue(nullptr);
   query.Open();
   EXPECT_EQ(Show(query), "") << "nobody without a city";
