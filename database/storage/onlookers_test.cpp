@@ -147,6 +147,42 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   EXPECT_EQ(WaitFor(writer), 0);
 }
 
+// As ALTER TABLE does: the old table is deleted a moment later, or never if the program is killed.
+TEST_F(Onlookers, LearnThatATableHasLostItsNameToAnother) {
+  CreateDatabase();
+  const Steps steps;
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Connect(session, false);
+    const std::string names[] = {"Log", std::string(1, TKRVLocalSession::kUnfinishedTable) + "Log"};
+    for (int i = 0; i < 2; ++i) {
+      CreateTable(session, names[i].c_str());
+      Cursor(session, names[i].c_str()).Insert(i + 1, "");
+    }
+    steps.Reach(1);
+    steps.Await(2);
+    TKRVLocalCursor log(session, names[0]), copy(session, names[1]);
+    for (TKRVLocalCursor* table : {&log, &copy}) {
+      table->Exclusive = true;
+      table->Open();
+    }
+    log.ExchangeNames(copy);
+    steps.Reach(3);
+  });
+  steps.Await(1);
+  TKRVLocalSession session;
+  Connect(session, false);
+  Cursor old(session, "Log");
+  EXPECT_EQ(old.GetRecordCount(), 1);
+  steps.Reach(2);
+  steps.Await(3);
+  EXPECT_EQ(ErrorOf([&] { old.GetRecord(TKRVGetMode::Next); }), 20280);
+  Cursor log(session, "Log");
+  ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(log.Integer(1), 2);
+  EXPECT_EQ(WaitFor(writer), 0);
+}
+
 // A single user changes all records with each commit, so that they have one number at any time.
 constexpr int kAlike = 500;
 

@@ -136,12 +136,21 @@ void TKRVDiskTableData::ReadMetadata(TKRVSessionID session) {
   blobs_->SetRootPageNo(stored.BlobsRoot);
 }
 
+// Another one takes its place by an exchange of their names, and only then it is deleted.
+bool TKRVDiskTableData::IsListed() const {
+  const TablesLock tables(database_, TablesLock::Reading);
+  return std::ranges::any_of(tables.List().Tables(), [this](const TKRVTableInfo& table) {
+    return table.metadataPage == metadata_->StartPage() &&
+           !table.name.starts_with(TKRVLocalSession::kUnfinishedTable);
+  });
+}
+
 bool TKRVDiskTableData::IsCurrent() {
   const uint32_t commits = database_.Pages().CommitsOfOthers();
   if (!Database.IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;
   try {
     const int32_t change = metadata_->GetChangeCounter(kSystemSession);
-    if (change == PageHeader::kFreed) return false;
+    if (change == PageHeader::kFreed || !IsListed()) return false;
     if (change != definitionsAt_) {
       // Fields keep their IDs as long as the table exists.
       const TTableDefinitions& stored =

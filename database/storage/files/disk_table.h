@@ -64,6 +64,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void ReadMetadata(TKRVSessionID session);
   void WriteMetadata(TKRVSessionID session);
   void EndStructureChange();
+  bool IsListed() const;
   void ReadCounters(TKRVSessionID session);
   void WriteMostUpdated(TKRVSessionID session);
   void DeleteAllBlobs(TKRVSessionID session);
