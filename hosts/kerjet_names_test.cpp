@@ -279,6 +279,20 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
 }
 
+TEST_F(FontNames, EastAsianTextStaysUpright) {
+  constexpr size_t kItalicAngle = 4;
+  constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;
+  const char* microHei = "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc";
+  Install(microHei);
+  machine.Write(Fonts() / "slanted.ttc", WithNumber(Renamed(microHei, "WenQuanYi", "SlantedMi"),
+                                                    "post", kItalicAngle, kTwelveDegreesRight));
+  ASSERT_TRUE(Start(0));
+  for (const bool italic : {false, true})
+    EXPECT_EQ(Ask("Arial", Style{false, italic}, KJScriptSimplifiedChinese), "WenQuanYiMicroHei");
+  EXPECT_EQ(Ask("SlantedMi Micro Hei", Style{false, true}, KJScriptSimplifiedChinese),
+            "SlantedMiMicroHei");
+}
+
 TEST_F(FontNames, AFontOfSymbolsServesOnlyItsOwnName) {
   Install(dejaVu / "DejaVuSansMono.ttf");
   Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");

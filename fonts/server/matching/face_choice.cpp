@@ -275,11 +275,14 @@ bool ServesStyle(KnownFonts& known, KJFontDict& face, const FaceStyle& style) {
 }
 
 KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDict* base,
-                            const FaceStyle& style, int32_t script) {
+                            FaceStyle style, int32_t script) {
   if (!base || base->axisCount > 0) return base;  // masters are blended for the style
   KJFontDict* const best = &NearestOfFamily(known, context, *base, style, script);
   const FaceStyle found = StyleOf(*best);
-  // For a mere shade of the weight another family would be worse.
+  // For a mere shade of the weight another family would be worse, and so it would for the slant of East Asian
+  // text, which few fonts have, mostly those for titles or source code.
+  if (ServesStyle(known, *best, style)) return best;
+  if (IsCJKScript(base->script)) style.italic = false;
   if (ServesStyle(known, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
     KJFontDict* other = known.defaults.FindMachineFontLike(context, script, *base, style);

@@ -48,8 +48,8 @@ bool ServesStyle(KnownFonts& known, KJFontDict& face, const FaceStyle& style);
 
 // For text of a script in a font of which nothing but the style is known: `base`, the font that
 // would serve it, or the face that takes its place in this style. That is one of its family; another
-// family comes in only for boldness, slant or narrowness. Null for a null base.
+// family comes in only for boldness, slant (not of East Asian text) or narrowness. Null for a null base.
 KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDict* base,
-                            const FaceStyle& style, int32_t script);
+                            FaceStyle style, int32_t script);
 
 }  // namespace kerjet
