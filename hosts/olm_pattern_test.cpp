@@ -223,6 +223,9 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   const OLMRect bounds = {0, 0, 10, 10};
   const OLMPoint dense = {2, 2};
   EXPECT_FALSE(paints.NewPatternServer(cell, nullptr, &bounds, &dense, nullptr, nullptr, 0, 0));
+  const OLMRect thin = {0, 0, 1e8f, 1e-30f};
+  const OLMPoint far = {273, 3e38f};
+  EXPECT_FALSE(paints.NewPatternServer(cell, nullptr, &thin, &far, nullptr, nullptr, 0, 0));
   EXPECT_FALSE(paints.NewPatternServer(port, nullptr, &bounds, nullptr, nullptr, nullptr, 0, 0));
 }
 

@@ -64,8 +64,11 @@ PatternPaintServer::PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix
     tiling_.steps = {};
     return;
   }
-  const double across = std::ceil((cellBounds.right - cellBounds.left) / std::abs(tiling_.steps.x));
-  const double down = std::ceil((cellBounds.bottom - cellBounds.top) / std::abs(tiling_.steps.y));
+  // As floats the smallest quotients would be 0.
+  const double width = double{cellBounds.right} - cellBounds.left,
+               height = double{cellBounds.bottom} - cellBounds.top;
+  const double across = std::ceil(width / std::abs(tiling_.steps.x)),
+               down = std::ceil(height / std::abs(tiling_.steps.y));
   if (!(across * down <= kMostOriginsInCell))
     throw OLMInternalException("the steps of a pattern are too small for its cell");
   bounds_ = kUnbounded;
