@@ -338,20 +338,20 @@ void TKRVDiskDatabaseData::TruncateFreeTail() {
 
 // Tables
 
-TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Purpose purpose)
+TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, TKRVTableListUse use)
     : database_(database),
-      isNeeded_(purpose == Changing ||
+      isNeeded_(use == Changing ||
                 !(database.Pages().IsSoleWriter() || database.Pages().AreCommitsHeldOff() ||
                   database.Pages().AreOthersKeptOut())) {
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
-    if (isNeeded_ && !RetryWithSleep(kLongestWait, [&] { return pages.LockAllTablesByte(); }))
+    if (isNeeded_ && !pages.LockTableList(use == Changing))
       throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();
       database.tableList_->Refresh();
     } catch (...) {
-      if (isNeeded_) pages.UnlockAllTablesByte();
+      if (isNeeded_) pages.UnlockTableList();
       throw;
     }
   }
@@ -359,7 +359,7 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database, Pur
 }
 
 TKRVDiskDatabaseData::TablesLock::~TablesLock() {
-  if (isNeeded_ && --database_.tablesLocks_ == 0) database_.pages_->UnlockAllTablesByte();
+  if (isNeeded_ && --database_.tablesLocks_ == 0) database_.pages_->UnlockTableList();
 }
 
 void TKRVDiskDatabaseData::TablesLock::Commit() const {
@@ -385,10 +385,10 @@ std::vector<std::string> TKRVDiskDatabaseData::GetTablesList() {
   return names;
 }
 
-void TKRVDiskDatabaseData::OpenTable(std::string_view name,
+void TKRVDiskDatabaseData::OpenTable(std::string_view name, TKRVTableListUse use,
                                      const std::function<void(TKRVTableData*)>& open) {
   const std::lock_guard lock(lock_);
-  const TablesLock tables(*this, TablesLock::Reading);
+  const TablesLock tables(*this, use);
   if (!tables.List().FindTable(name)) return open(nullptr);
   TKRVTableData* const known = FindTableData(name);
   if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent())

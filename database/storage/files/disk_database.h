@@ -47,7 +47,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
 
   void SaveLastCommit(TKRVStream& copy) override;
   void TruncateFreeTail() override;
-  void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) override;
+  void OpenTable(std::string_view name, TKRVTableListUse use,
+                 const std::function<void(TKRVTableData*)>& open) override;
   bool ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
 
   TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
@@ -59,14 +60,13 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
     return known > 0 ? known : maxConnections_;
   }
 
-  // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
-  // of tables up to date. It nests. Reading the list and opening tables takes no lock of the file
-  // where no other process can change that: whoever holds commits off would wait for one who waits
-  // to commit.
+  // Keeps all processes from creating, deleting and renaming tables, who is Changing the list also from opening
+  // them, and brings the list up to date. It nests, but for Changing within Reading. Reading takes no lock of the
+  // file where no other process can change that: whoever holds commits off would wait for one who waits to commit.
   class TablesLock {
    public:
-    enum Purpose { Reading, Changing };
-    TablesLock(TKRVDiskDatabaseData& database, Purpose purpose);  // DatabaseTablesLocked
+    using enum TKRVTableListUse;
+    TablesLock(TKRVDiskDatabaseData& database, TKRVTableListUse use);  // DatabaseTablesLocked
     ~TablesLock();
     TablesLock(const TablesLock&) = delete;
     TablesLock& operator=(const TablesLock&) = delete;

@@ -50,20 +50,15 @@ void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor
   TKRVDiskPageManager& pages = database_.Pages();
   Name = table.name;
   Prepare(cursor.InMemory, table.tableID);
-  const auto load = [&] {
-    metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
-    mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
-    ReadMetadata(cursor.Session->SessionID);
-    ReadMostUpdated(cursor.Session->SessionID);
-  };
-  // Mostly memory still has those pages as they were last committed, which spares the locks of the file.
-  if (Database.IsShared()) try {
-      const TKRVPageManager::MemoryOnly memoryOnly(pages);
-      if (memoryOnly) return load();
-    } catch (const TKRVPageManager::NotInMemory&) {
-    }
+  metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
+  mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
+  // Under the cursor's lock, others change the counters at most. Whatever reads records takes its own lock, and reads
+  // these then.
+  const TKRVSessionID session = cursor.Session->SessionID;
+  if (hasLocksInFile_ && !cursor.Exclusive) return ReadMetadata(session);
   const TKRVDiskPageManager::NoCommits noCommits(pages);
-  load();
+  ReadMetadata(session);
+  ReadMostUpdated(session);
 }
 
 void TKRVDiskTableData::Unload() {

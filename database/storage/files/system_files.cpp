@@ -135,9 +135,15 @@ bool TKRVActiveSessionsFile::LockAllSlots() {
 
 void TKRVTableListFile::Load() {
   loadedAt_.reset();
-  content_ = file_.ReadFile(kSystemSession);
-  content_.resize(content_.size() / kTableEntry * kTableEntry);
-  savedSize_ = content_.size();
+  std::vector<std::byte> content = file_.ReadFile(kSystemSession);
+  content.resize(content.size() / kTableEntry * kTableEntry);
+  savedSize_ = content.size();
+  // Mostly others have changed records only.
+  if (content == content_) {
+    loadedAt_ = manager_.CommitsOfOthers();
+    return;
+  }
+  content_ = std::move(content);
   tables_.clear();
   for (size_t at = 0; at < content_.size(); at += kTableEntry) {
     const std::byte* entry = &content_[at];

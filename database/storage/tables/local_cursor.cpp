@@ -96,7 +96,8 @@ bool TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDe
   bool isNew = false;
   const std::lock_guard lock(Database().Lock());
   // Nobody else makes one of that name between the look and the new table.
-  Database().OpenTable(TableName, [&](TKRVTableData* there) {
+  const auto use = Database().ReadOnly ? TKRVTableListUse::Reading : TKRVTableListUse::Changing;
+  Database().OpenTable(TableName, use, [&](TKRVTableData* there) {
     isNew = !there;
     if (there) return FreeIfUnused(*there);
     ChangeTable(
@@ -151,7 +152,7 @@ bool TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
 void TKRVLocalCursor::Open() {
   if (tableData_) return;
   WaitForOthers([&] {
-    Database().OpenTable(TableName, [this](TKRVTableData* table) {
+    Database().OpenTable(TableName, TKRVTableListUse::Reading, [this](TKRVTableData* table) {
       if (!table)
         throw EKRVException::CreateFmt(errors::CursorTableMissing,
                                        "Table not found, table name = %s", TableName);

@@ -303,7 +303,8 @@ auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read)
 TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
   TKRVGetResult result;
   const auto read = [&] {
-    if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOverToRead(cursor);
+    if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap() || Records->RecordCount == 0)
+      TakeOverToRead(cursor);
     result = Records->RecordCount == 0 ? TKRVGetResult::Eof
              : mode == TKRVGetMode::Current
                  ? ReadCurrent(cursor)

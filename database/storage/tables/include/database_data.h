@@ -32,6 +32,10 @@ enum class TKRVDatabaseUse : uint8_t {
   Onlooker,  // another process, which is alone and takes no such locks: this one only reads
 };
 
+// What is done with the list of tables. Whoever reads it may open tables, as many at a time as wish to; who changes it
+// creates, deletes or renames some, and is alone.
+enum class TKRVTableListUse : uint8_t { Reading, Changing };
+
 class TKRVDatabaseData {
  public:
   explicit TKRVDatabaseData(std::string_view name);
@@ -67,8 +71,10 @@ class TKRVDatabaseData {
   // An object for a table that is in use, or about to be created. It stays until its last cursor is
   // closed, and longer where the object is all that there is of the table.
   TKRVTableData* FindTableData(std::string_view name);
-  // Calls `open` with the table of that name, or null. Nobody deletes or renames it meanwhile.
-  virtual void OpenTable(std::string_view name, const std::function<void(TKRVTableData*)>& open) {
+  // Calls `open` with the table of that name, or null. Nobody deletes or renames it meanwhile, or makes one where
+  // `open` is Changing the list.
+  virtual void OpenTable(std::string_view name, TKRVTableListUse,
+                         const std::function<void(TKRVTableData*)>& open) {
     open(FindTableData(name));
   }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none

@@ -71,6 +71,7 @@ struct DatabaseLayout {
   static constexpr int64_t kCommitLock = kDatabaseLock + 1;  // locked after the one before
   static constexpr int64_t kFailedCommitLock = kCommitLock + 1;
   static constexpr int64_t kCommitRequest = kFailedCommitLock + 1;
+  static constexpr int64_t kAllTablesRequest = kCommitRequest + 1;
   static constexpr int64_t kNextObjectID = kLockArea + kLockAreaSize;
   static constexpr int64_t kFirstPage = kNextObjectID + 4;
 };

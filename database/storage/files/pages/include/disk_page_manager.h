@@ -189,9 +189,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVReleaseNotices& ReleaseNotices() { return releaseNotices_; }
 
-  // The lock for creating, deleting, renaming or opening a table.
-  bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }
-  bool UnlockAllTablesByte() { return file_->UnlockByte(start_ + DatabaseLayout::kAllTablesLock); }
+  // The lock of the list of tables: processes read that together, and open tables; one that is to change it has it
+  // alone, and comes before those who have yet to begin. False when it had to wait for too long.
+  bool LockTableList(bool toChange);
+  void UnlockTableList();
 
  protected:
   void InternalAddPage(TKRVPage& page) override;
