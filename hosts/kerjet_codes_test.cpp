@@ -386,6 +386,22 @@ TEST_F(Codes, TextIsCutByItsCodePageWhateverTheFontHas) {
   }
 }
 
+// Bytes with the names of Western letters, though the font's own code page has codes of two bytes.
+TEST_F(Codes, ABytesNameServesAChineseFontInEveryCall) {
+  StartWith({"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
+  KJFontDict* const font = Find("WenQuanYiMicroHei");
+  const KJEncoding* encoding = Predefined(KJEncodingWindowsBuiltin);
+  const std::string text = "\xA9\x41";
+  const Glyphs glyphs = Decode(font, u"©A");
+  EXPECT_EQ(Decode(font, text, encoding), glyphs);
+  KJFontInst* const instance = KJCreateFontInstance(font, nullptr, nullptr, encoding, 0);
+  EXPECT_EQ(KJGet1GlyphID(instance, BytesOf(text), 2, nullptr), glyphs[0]);
+  KJDeleteFontInstance(instance);
+  KJTranslator* const translator = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
+  EXPECT_EQ(Translate(translator, text, encoding).text, U(u"©A"));
+  KJDeleteTranslator(translator);
+}
+
 TEST_F(Codes, GlyphsOfPresentationFormsAreLetters) {
   StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf"});
   KJFontDict* font = Find("DejaVuSans");

@@ -76,11 +76,12 @@ class ByteStringDecoder final : public FontDecoder {
 
   Decoded Decode(CodeBytes text) override {
     Decoded decoded = (this->*decode_)(text);
+    if (table_) return decoded;
     if (const size_t length = cutter_ ? cutter_.LengthOf(text) : decoded.used;
         length != decoded.used) {
       decoded = {0, static_cast<uint32_t>(length)};
     }
-    if (!table_ && decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
+    if (decode_ != &Self::DecodeCharacter && IsMissing(decoded.glyph)) {
       const CodeBytes code = text.first(decoded.used);
       uint32_t found = GlyphOfCode(code);
       if (!found && decode_ == &Self::DecodeByCMap) found = CIDInFont(cmap_->NotdefCIDOf(code));
