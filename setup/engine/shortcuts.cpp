@@ -98,9 +98,10 @@ void CreateShortcuts(const std::string& installFolder) {
   std::vector<NewShortcut> missing = ListNewShortcuts(installFolder);
   // One that is as it should be stays. On a full disk it couldn't be made again.
   DeleteOwnShortcuts(group, installFolder, [&](const CBsrProgramFolder::Shortcut& shortcut) {
+    // The text tells the name, too. The file's may have a number, where the user has a shortcut of that name.
+    const std::string digest = MarkOfCopy(shortcut.path).digest;
     const auto same = std::ranges::find_if(missing, [&](const NewShortcut& wanted) {
-      return wanted.name == shortcut.name &&
-             MarkOfText(wanted.Text()).digest == MarkOfCopy(shortcut.path).digest;
+      return MarkOfText(wanted.Text()).digest == digest;
     });
     if (same == missing.end()) return true;
     AdoptFile(shortcut.path, MarkOfText(same->Text()));

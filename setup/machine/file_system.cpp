@@ -214,6 +214,7 @@ SystemError SetReadOnly(std::string_view path, bool readOnly) {
   const Place place = Locate(path);
   if (!place.Exists()) return place.error;
   if (!place.writable) return WriteProtected;
+  if (S_ISDIR(place.status.st_mode)) return AccessDenied;
   const mode_t mode = place.status.st_mode & 07777;
   return Result(chmod(place.host.c_str(), readOnly ? mode & ~mode_t{0222} : mode | S_IWUSR));
 }

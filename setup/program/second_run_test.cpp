@@ -222,6 +222,18 @@ TEST_F(SecondRun, LeavesTheUsersShortcutsAndTakesThoseOfFilesThatGo) {
   EXPECT_EQ(Names(kGroup), "Mine.lnk ");
 }
 
+TEST_F(SecondRun, KeepsItsShortcutBesideTheUsersOfThatName) {
+  Add("RaVeDiv.exe", Versioned(10));
+  machine.Write("C/Other.exe", "");
+  machine.Write(kGroup / "Server Monitor.lnk", "[Shortcut]\r\nTarget=C:\\Other.exe\r\n");
+  const std::string shortcuts = "[Tools]\nShortcuts=1";
+  ASSERT_EQ(Install(shortcuts), 0);
+  const fs::path own = machine.Root() / kGroup / "Server Monitor (2).lnk";
+  const auto made = fs::last_write_time(own);
+  ASSERT_EQ(Install(shortcuts), 0);
+  EXPECT_EQ(fs::last_write_time(own), made);
+}
+
 TEST_F(SecondRun, AfterACancelledFirstOneAsksForTheFolderAgain) {
   listed["NqWin32.dll"] = "2,NqWin32.dll";  // from a disk that the user doesn't have
   const std::string start = kNext + "text 1022 C:\\Wrong\n" + kNext + kYes + kNext;

@@ -63,6 +63,7 @@ enum class Disposition { OpenExisting, OpenAlways, CreateNew, CreateAlways };
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,
                      platform::FileDescriptor& file);
 
+// Refuses a folder.
 SystemError SetReadOnly(std::string_view path, bool readOnly);
 
 // Refuses a file that is read-only or in use.
