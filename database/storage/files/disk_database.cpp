@@ -290,11 +290,10 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (IsShared() || changedTables_.empty()) return;
   const TKRVLockID changer = changedTables_[0].lockID;
-  // Also when the wait is broken off: a line must not keep the place of a thread that may end.
+  // Also when the wait is broken off, and when nobody has the tables open any more: a line must not keep the place of
+  // a thread that may end.
   const struct WaitEnd {
-    ~WaitEnd() {
-      for (const auto& table : database.tables_) table->Locks().EndWait(changer);
-    }
+    ~WaitEnd() { database.EndWait(changer); }
     TKRVDiskDatabaseData& database;
     TKRVLockID changer;
   } end{*this, changer};
