@@ -553,6 +553,15 @@ TEST_F(Patterns, CellsAreKeptAcrossStatesWithinTheLimit) {
   EXPECT_GT(allocationsOfBoth(), 2 * whenKept);
 }
 
+TEST_F(Patterns, CellsMayEndFartherThanPixelsAreCounted) {
+  const OLMRect huge = {-1e5f, -1e5f, 4e9f, 4e9f};
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, huge);
+  ZEVContainer* pattern =
+      NewPattern(cell, huge, {4.1e9f, 4.1e9f}, {0.96f, 0.28f, -0.28f, 0.96f, 0, 0});
+  EXPECT_EQ(At(Page(pattern, 9, 9, OLMOptionAntiAliasPaths), 5, 5), 0);
+}
+
 // As in a viewer with a port for each page.
 TEST_F(Patterns, AllPortsTogetherKeepALimitedAmount) {
   constexpr int kSide = 4000;

@@ -256,7 +256,7 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
   const auto reachOf = [&](double i, double j) {
     constexpr int kBeside = 2;  // pixels around the cell
     const auto [left, top, right, bottom] =
-        RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds()));
+        ToRect16(RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds())));
     return ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside});
   };
   // In pixels. One drawing serves for all tiles, unless they are larger: then each is drawn as far as it shows.
