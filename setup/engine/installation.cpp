@@ -223,7 +223,10 @@ bool Installation::ClaimFiles() {
     const FileMark mark = MarkOfProgram(AppendPath(tempFolder_.Path(), entry.name));
     const bool isKnown = IsRecordedForeign(entry.TargetPath());
     entry.isForeign = ClaimPath(entry.TargetPath(), mark) == Holder::Other;
-    if (!entry.isForeign) continue;
+    if (!entry.isForeign) {
+      kFoundFiles.Remove(entry.name);  // a run that was killed may have left the name there
+      continue;
+    }
     kFoundFiles.Add(entry.name);
     // Since then, its service may be one that the setup has made.
     if (!isKnown && file->IsForeignOneInstalled()) NoteForeignInstalled(entry.TargetPath());

@@ -234,6 +234,14 @@ TEST_F(SecondRun, KeepsItsShortcutBesideTheUsersOfThatName) {
   EXPECT_EQ(fs::last_write_time(own), made);
 }
 
+TEST_F(SecondRun, ListsAFileAsSomebodyElsesOnlyWhileItIs) {
+  ASSERT_EQ(Install(), 0);
+  SetText(kProductKey + "\\Setup", "FoundFiles",
+          "NqWin32.dll");  // as a run that was killed leaves it
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(Text(kProductKey + "\\Setup", "FoundFiles"), "<missing>");
+}
+
 TEST_F(SecondRun, AfterACancelledFirstOneAsksForTheFolderAgain) {
   listed["NqWin32.dll"] = "2,NqWin32.dll";  // from a disk that the user doesn't have
   const std::string start = kNext + "text 1022 C:\\Wrong\n" + kNext + kYes + kNext;
