@@ -1,5 +1,6 @@
 // Database files through sessions and cursors, in one process.
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
@@ -7,6 +8,8 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <mutex>
+#include <optional>
 #include <random>
 #include <sstream>
 #include <thread>
@@ -14,6 +17,8 @@
 #include "cursor.h"
 #include "expect_error.h"
 #include "retry.h"
+#include "table_data.h"
+#include "table_locks.h"
 #include "test_files.h"
 
 namespace krv {
@@ -360,6 +365,31 @@ TEST_F(DiskDatabase, SessionsOfOneUserTakeTurns) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(me.GetRecordCount(), 1 + 4 * 20);
+}
+
+// Whoever reads a table whose locks have the same place in memory later would stand back for it.
+TEST_F(DiskDatabase, ACommitThatWaitedForTheLastReaderLeavesTheLine) {
+  const auto mine = Connect(), theirs = Connect();
+  CreatePeople(*mine);
+  mine->StartTransaction();
+  People(*mine).Insert(1, "x");
+  std::atomic<const void*> locks = nullptr;
+  std::thread reader([&] {
+    std::optional<People> people(std::in_place, *theirs);
+    EXPECT_TRUE(people->LockTable(TKRVTableLockType::Read));
+    locks = &people->TableData()->Locks();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const std::lock_guard lock(theirs->DatabaseData()->Lock());
+    people->UnlockTable(TKRVTableLockType::Read);
+    people.reset();
+  });
+  while (!locks) std::this_thread::yield();
+  mine->Commit();
+  reader.join();
+  std::this_thread::sleep_for(
+      std::chrono::milliseconds(5));  // newcomers may be faster for a moment
+  EXPECT_FALSE(theirs->DatabaseData()->Line.AreOthersFirst(
+      theirs->LockID, {TKRVWaitingLine::Purpose::Read, locks}));
 }
 
 // Alone with a file, the sessions of a process share their changes. Sorting commits none of them.
