@@ -40,14 +40,22 @@ bool HasRowNumber(const TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return HasRowNumber(*child); });
 }
 
-// Whether it reads a column of large objects; whether one is NULL is known without that.
-bool ReadsLargeObject(TKRVExprNode& node) {
-  if (node.Operator == TKRVExprOperator::IsNull || node.Operator == TKRVExprOperator::IsNotNull)
-    return !node.Children[0]->AsField() && ReadsLargeObject(*node.Children[0]);
-  if (const TKRVExprNodeField* const field = node.AsField())
-    return field->GetColumn() && IsBaseBlobType(field->GetColumn()->Type);
-  return std::ranges::any_of(node.Children,
-                             [](const auto& child) { return ReadsLargeObject(*child); });
+// How long a condition takes. Large objects are read, and subqueries run, for each row; but a subquery that doesn't
+// read the row runs only once.
+enum class Pace : uint8_t { Quick, SlowOnce, Slow };
+
+Pace PaceOf(TKRVExprNode& node) {
+  if (node.IsSubquery()) return node.IsFixed() ? Pace::SlowOnce : Pace::Slow;
+  if (const TKRVExprNodeField* const field = node.AsField()) {
+    const bool isLarge = field->GetColumn() && IsBaseBlobType(field->GetColumn()->Type);
+    return isLarge ? Pace::Slow : Pace::Quick;
+  }
+  const bool asksForNull =
+      node.Operator == TKRVExprOperator::IsNull || node.Operator == TKRVExprOperator::IsNotNull;
+  if (asksForNull && node.Children[0]->AsField()) return Pace::Quick;
+  Pace slowest = Pace::Quick;
+  for (const auto& child : node.Children) slowest = std::max(slowest, PaceOf(*child));
+  return slowest;
 }
 
 }  // namespace
@@ -174,14 +182,13 @@ void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
         std::ranges::stable_partition(Children, [](const Ptr& c) { return !HasRowNumber(*c); });
     firstNumbered_ = numbered.empty() ? SIZE_MAX : Children.size() - numbered.size();
   }
-  const auto hasSubquery = [](const Ptr& c) { return TKRVExpression::HasSubqueryIn(*c); };
-  if (TKRVExpression::CountsRowsIn(*this) || std::ranges::none_of(Children, hasSubquery)) return;
-  const auto late = std::ranges::stable_partition(
-      Children, [&](const Ptr& c) { return !hasSubquery(c) && !ReadsLargeObject(*c); });
-  early_ = Children.size() - late.size();
+  if (TKRVExpression::CountsRowsIn(*this)) return;
+  const auto pace = [](const Ptr& child) { return PaceOf(*child); };
+  std::ranges::stable_sort(Children, {}, pace);
+  early_ = std::ranges::lower_bound(Children, pace(Children.back()), {}, pace) - Children.begin();
 }
 
-// One that fails may have been written behind a subquery that keeps such rows from it: from now on it is the last.
+// One that fails may have been written behind another that keeps such rows from it: from now on it is the last.
 TTruth TKRVExprNodeBoolean::AskNext(size_t i) {
   while (i < early_) {
     try {

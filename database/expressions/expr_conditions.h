@@ -71,7 +71,7 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
 
 // NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN. In "ROWNUM < 3 AND year = 2026",
 // ROWNUM counts only the rows of that year, wherever it stands. "EXISTS (SELECT …) AND year = 2026" looks at the
-// year first.
+// year first: the slowest conditions come last.
 class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
@@ -87,7 +87,7 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
   TTruth AskNext(size_t i);
   TTruth IsBetween();
 
-  size_t early_ = 0;  // so many operands of AND and OR come before those with subqueries
+  size_t early_ = 0;                 // so many operands of AND and OR are quicker than the last one
   size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
 };
 

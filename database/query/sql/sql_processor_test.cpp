@@ -467,6 +467,8 @@ TEST_F(Sql, AnswersCorrelatedSubqueriesOfManyRows) {
       {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND (a.k > a.id OR a.k IS NULL)", "1"},
       {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND a.k BETWEEN 1 AND 4", "8"},
       {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) OR a.id + 0 > 511", "512"},
+      {"0 < (SELECT b.id FROM n b WHERE b.id = a.id + 1) AND a.id < (SELECT MAX(id) FROM n)",
+       "511"},
       {"EXISTS (SELECT * FROM n b WHERE b.id = a.k - 5) AND 9 / (a.k - 5) > 1", "8"},
       {"EXISTS (SELECT * FROM n b WHERE b.id = a.id) AND 9 / (a.k - 5) > 1", "error 30128"},
       {"a.id > 1 AND 0 < (SELECT b.id FROM n b WHERE b.id + 1 / b.id * 511 = a.id)", "error 20247"},
