@@ -20,7 +20,7 @@ namespace {
 // painted there, but what that group began with.
 PixelRows BackdropRows(RasDev& parent) {
   PixelRows rows = parent.Pipeline().Rows();
-  if (parent.backdrop.pixels) rows.base = parent.backdrop.pixels.get();
+  if (uint8_t* pixels = parent.backdrop.Pixels()) rows.base = pixels;
   return rows;
 }
 
@@ -367,6 +367,12 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
   }
 }
 
+// The memory of a group that has ended, if there is some that fits.
+zev::TZEVSharedBuffer TakeKept(size_t size) {
+  RasDevManager* manager = RasDevManager::Get();
+  return manager ? manager->groupPixels.Take(size) : zev::TZEVSharedBuffer();
+}
+
 }  // namespace
 
 Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
@@ -383,15 +389,17 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                            .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)};
   const size_t rowBytes =
       (static_cast<size_t>((area.right - area.left) * layout.bitsPerPixel) + 31) / 32 * 4;
-  zev::TZEVSharedBuffer kept;
-  if (RasDevManager* manager = RasDevManager::Get())
-    kept = manager->groupPixels.Take(rowBytes * static_cast<size_t>(area.bottom - area.top));
+  zev::TZEVSharedBuffer kept = TakeKept(rowBytes * static_cast<size_t>(area.bottom - area.top));
   const auto image =
       kept.data() ? New<ImageObj>(colors, layout, std::move(kept)) : New<ImageObj>(colors, layout);
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   group->BeginUnready();
   if (flags.isolated) return group;
-  if (knockout) group->backdrop.pixels = NewByteBlock(image->PixelBytes());
+  if (knockout) {
+    group->backdrop.pixels = TakeKept(image->PixelBytes());
+    if (!group->backdrop.Pixels())
+      group->backdrop.pixels = zev::TZEVSharedBuffer(image->PixelBytes());
+  }
 
   const bool isOnOpaque =
       !parent.HasAlpha() || (!parent.Group().isolated && !parent.HasBackdropAlpha());
@@ -440,7 +448,7 @@ void RasDev::StartPixels(const Rect16& area) {
     if (part.IsEmpty()) return;
     if (group_.isolated) return ClearPixels(rows, part);
     takeBackdrop(part);
-    if (backdrop.pixels) CopyPixels(rows, part, backdrop.pixels.get());
+    if (uint8_t* pixels = backdrop.Pixels()) CopyPixels(rows, part, pixels);
   };
   if (old.IsEmpty()) {
     start(wanted);

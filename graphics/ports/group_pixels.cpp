@@ -11,9 +11,8 @@ zev::TZEVSharedBuffer GroupPixels::Take(size_t size) {
   return {};
 }
 
-void GroupPixels::Keep(const ImageObj& image) noexcept {
-  constexpr size_t kLeastBytes = 0x10000, kMostBytes = 0x4000000;
-  const zev::TZEVSharedBuffer& pixels = image.SharedPixels();
+void GroupPixels::Keep(const zev::TZEVSharedBuffer& pixels) noexcept {
+  constexpr size_t kLeastBytes = 0x10000, kMostBytes = 0x8000000;
   if (pixels.size() < kLeastBytes || pixels.size() > kMostBytes) return;
   std::rotate(kept_.begin(), kept_.end() - 1, kept_.end());
   kept_.front() = pixels;

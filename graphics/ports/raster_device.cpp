@@ -94,8 +94,8 @@ const uint8_t* RasDev::BackdropAlpha(int x, int y) const {
 }
 
 const uint8_t* RasDev::InitialRow(int y) const {
-  if (!backdrop.pixels) return nullptr;
-  return backdrop.pixels.get() + static_cast<size_t>(y - bounds_.top) * image_->RowBytes();
+  if (!backdrop.Pixels()) return nullptr;
+  return backdrop.Pixels() + static_cast<size_t>(y - bounds_.top) * image_->RowBytes();
 }
 
 bool RasDev::Reset(Ref<ImageObj> image) {

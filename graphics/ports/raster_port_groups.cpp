@@ -97,9 +97,11 @@ void RasterPort::LeaveGroupLevel() noexcept {
   RasDevManager* manager = RasDevManager::Get();
   while (const RasDev* device = NthDevice(0, groupDepth_)) {
     const bool isGroup = device->Parent();  // else a client has added it
-    const Ref<ImageObj> image = device->Image();
+    const zev::TZEVSharedBuffer memory[] = {device->backdrop.pixels,
+                                            device->Image()->SharedPixels()};
     RemoveDevice(device);
-    if (isGroup && !hasLentGroups_ && manager) manager->groupPixels.Keep(*image);
+    if (!isGroup || hasLentGroups_ || !manager) continue;
+    for (const zev::TZEVSharedBuffer& pixels : memory) manager->groupPixels.Keep(pixels);
   }
   if (--groupDepth_ == 0) hasLentGroups_ = false;
 }

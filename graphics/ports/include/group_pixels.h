@@ -12,8 +12,8 @@ class GroupPixels {
  public:
   // A buffer of at least so many bytes, whatever they hold; an empty one when none is kept.
   zev::TZEVSharedBuffer Take(size_t size);
-  // Of an image that nobody else uses.
-  void Keep(const ImageObj& image) noexcept;
+  // One that nobody else uses.
+  void Keep(const zev::TZEVSharedBuffer& pixels) noexcept;
 
  private:
   std::array<zev::TZEVSharedBuffer, 4> kept_;  // the latest first

@@ -58,8 +58,9 @@ class RasDev : public Allocated {
   // What a group that isn't isolated remembers of what lies below it, for each of its pixels. It gets its
   // values together with these.
   struct Backdrop {
-    ByteBlock alpha;   // null: opaque
-    ByteBlock pixels;  // of a knockout group: its own rows as they were at the start
+    ByteBlock alpha;               // null: opaque
+    zev::TZEVSharedBuffer pixels;  // of a knockout group: its own rows as they were at the start
+    uint8_t* Pixels() const { return reinterpret_cast<uint8_t*>(pixels.data()); }  // may be null
   };
   Backdrop backdrop;
   bool HasBackdropAlpha() const { return backdrop.alpha != nullptr; }
