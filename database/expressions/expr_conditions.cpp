@@ -184,7 +184,7 @@ void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   }
   if (TKRVExpression::CountsRowsIn(*this)) return;
   const auto pace = [](const Ptr& child) { return PaceOf(*child); };
-  std::ranges::stable_sort(Children, {}, pace);
+  if (!std::ranges::is_sorted(Children, {}, pace)) std::ranges::stable_sort(Children, {}, pace);
   early_ = std::ranges::lower_bound(Children, pace(Children.back()), {}, pace) - Children.begin();
 }
 
