@@ -279,6 +279,21 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
   EXPECT_EQ(Ask("Sample", Style{false, true}, KJScriptArmenian), "SlantySans");
 }
 
+TEST_F(FontNames, NoHandForTitlesServesPlainText) {
+  machine.Write(Fonts() / "a.ttf", Renamed("DejaVuSans.ttf", "DejaVu Sans", "DejaVu Muol"));
+  for (const char* file : {"DejaVuSerif.ttf", "DejaVuSansMono.ttf"}) Install(dejaVu / file);
+  machine.Write(Fonts() / "z.ttf", Renamed("DejaVuSans-Bold.ttf", "DejaVu Sans", "Tughra Bold"));
+  for (const uint32_t flags : {0u, KJFlagNoInstalledFonts + 0u}) {
+    ASSERT_TRUE(Start(flags));
+    if (flags) {
+      ASSERT_TRUE(AddFolder(Fonts()));
+    }
+    EXPECT_EQ(Ask("Lost Font", {}, KJScriptArmenian), "DejaVuSerif") << flags;
+    EXPECT_EQ(Ask("DejaVu Muol", {}, KJScriptArmenian), "DejaVuSans") << flags;
+    Stop();
+  }
+}
+
 TEST_F(FontNames, EastAsianTextStaysUpright) {
   constexpr size_t kItalicAngle = 4;
   constexpr uint32_t kTwelveDegreesRight = -12 * 0x10000;

@@ -172,19 +172,17 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// The best is one with the rare letters, then a plain one, then one that is made for the script.
+// Of two without a fault, the better one is made for the script.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
-                                          int32_t script) const {
+                                          int32_t script) {
   const auto rank = [&](KJFontDict& font) {
-    const FaceStyle style = StyleOf(font);
-    return std::tuple(!known_->HasMostRare(context, font, script),
-                      !IsSameStyleClass(kPlainStyle, style), font.script != script,
-                      StyleDistance(kPlainStyle, style));
+    return std::tuple(FaultsOf(context, font, script), font.script != script,
+                      StyleDistance(kPlainStyle, StyleOf(font)));
   };
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
-    if (font.context == owner && IsUsableBaseFont(font) && (!best || rank(font) < rank(*best)) &&
-        known_->ShowsMost(context, font, script)) {
+    if (font.context == owner && IsUsableBaseFont(font) &&
+        known_->ShowsMost(context, font, script) && (!best || rank(font) < rank(*best))) {
       best = &font;
     }
   }
@@ -213,25 +211,27 @@ const Vector<Atom>& DefaultFonts::MachineFonts(int32_t script) {
 }
 
 bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed) {
-  const bool isOrnate = IsOfOrnateHand(font.FontName().view());
-  return isOrnate != (like && IsOfOrnateHand(like->FontName().view())) ||
-         (known_->IsFixedPitch(font) && !isFixed);
+  return IsOrnate(font) != (like && IsOrnate(*like)) || (known_->IsFixedPitch(font) && !isFixed);
+}
+
+DefaultFonts::Faults DefaultFonts::FaultsOf(KJFontContext* context, KJFontDict& font,
+                                            int32_t script) {
+  const FaceStyle style = StyleOf(font);
+  return {!known_->HasMostRare(context, font, script), style.italic,
+          !IsCJKScript(script) && IsForOtherUse(font, nullptr, false),
+          !IsSameStyleClass(kPlainStyle, style)};
 }
 
 // Fontconfig minds neither typewriter fonts for text nor letters that few languages have, and a font's
 // family more than its slant.
 KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script) {
   if (!IsScript(script)) return nullptr;
-  using Faults = std::tuple<bool, bool, bool, bool>;
   KJFontDict* best = nullptr;
   Faults ofBest;
   for (Atom name : MachineFonts(script)) {
     KJFontDict* const font = InstalledFont(name);
     if (!font || !known_->ShowsMost(context, *font, script)) continue;
-    const FaceStyle style = StyleOf(*font);
-    const Faults faults(!known_->HasMostRare(context, *font, script), style.italic,
-                        !IsCJKScript(script) && IsForOtherUse(*font, nullptr, false),
-                        !IsSameStyleClass(kPlainStyle, style));
+    const Faults faults = FaultsOf(context, *font, script);
     if (faults == Faults()) return font;
     if (best && faults >= ofBest) continue;
     best = font;

@@ -108,16 +108,16 @@ class NearestFace {
 
   // A typewriter font where none is wanted, or one in a hand of its own.
   bool IsForOtherUse(KJFontDict& font) const {
-    return (!IsMonospaced(*request_.design) && known_.IsFixedPitch(font)) ||
-           IsOfOrnateHand(font.FontName().view());
+    return (!IsMonospaced(*request_.design) && known_.IsFixedPitch(font)) || IsOrnate(font);
   }
 
-  // In place of a typewriter font another will do if it has more letters or is upright, and so will a font
-  // made for East Asian text, whose other letters suit text least.
+  // In place of a typewriter font another will do if it has more letters, is upright, or is a plain one
+  // where that is bold or ornate. So will a font made for East Asian text, whose other letters suit text least.
   int32_t LacksRare(KJFontDict& font) const {
     const int32_t lacking = CountAllLetters(script_).rare - known_.CountRare(font, script_);
-    return 8 * lacking + 4 * (StyleOf(font).italic && !request_.maySlant) +
-           2 * IsCJKScript(font.script) +
+    const FaceStyle style = StyleOf(font);
+    return 16 * lacking + 8 * (style.italic && !request_.maySlant) + 4 * IsCJKScript(font.script) +
+           2 * (style.IsBold() || IsOrnate(font)) +
            (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
   }
 

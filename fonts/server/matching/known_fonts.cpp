@@ -5,6 +5,7 @@
 #include "font_list.h"
 #include "font_program.h"
 #include "genuine_fonts.h"
+#include "name_words.h"
 
 namespace kerjet {
 namespace {
@@ -14,6 +15,10 @@ int32_t KnownScript(int32_t script) {
 }
 
 }  // namespace
+
+bool IsOrnate(const KJFontDict& font) {
+  return IsOfOrnateHand(font.FontName().view()) || IsOfOrnateHand(font.familyName.view());
+}
 
 // The others needn't be counted for a font that has all letters.
 bool KnownFonts::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {

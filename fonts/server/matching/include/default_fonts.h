@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <tuple>
 
 #include "face_style.h"
 #include "font_dict.h"
@@ -61,10 +62,13 @@ class DefaultFonts {
   // The first of these names that has a font with the script's letters.
   KJFontDict* FirstNamed(KJFontContext* context, std::span<const std::string_view> names,
                          int32_t script) const;
-  KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner,
-                              int32_t script) const;
+  KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner, int32_t script);
 
   const Vector<Atom>& MachineFonts(int32_t script);
+  // What speaks against a font for plain text, the worst first: it lacks letters of some languages, is slanted,
+  // is for another use, or bold, condensed or expanded.
+  using Faults = std::tuple<bool, bool, bool, bool>;
+  Faults FaultsOf(KJFontContext* context, KJFontDict& font, int32_t script);
   // Whether it is a typewriter font or one in a hand of its own, unlike what is wanted.
   bool IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed);
 

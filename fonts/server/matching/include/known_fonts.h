@@ -12,6 +12,9 @@
 
 namespace kerjet {
 
+// Whether the font's names tell a hand that only text which asks for it should have.
+bool IsOrnate(const KJFontDict& font);
+
 class KnownFonts {
  public:
   // Which fonts may show text of a writing script. A font is never judged by one letter, nor for
