@@ -106,12 +106,6 @@ void UniteAlpha(const uint8_t* below, uint8_t* to, int count) {
   for (int i = 0; i < count; ++i) to[i] = UnionAlpha(to[i], below[i]);
 }
 
-bool AreOpaque(const uint8_t* alphas, size_t count) {
-  uint8_t common = 255;
-  for (size_t i = 0; i < count; ++i) common &= alphas[i];
-  return common == 255;
-}
-
 // The parent's own alpha together with that of what lies below the parent.
 void CopyBackdropAlpha(RasDev& parent, RasDev& group, const Rect16& area) {
   const PixelRows from = BackdropRows(parent);

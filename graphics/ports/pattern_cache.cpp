@@ -20,7 +20,7 @@ DrawnCell::Row ExamineRow(const uint8_t* pixels, int width, size_t pixelBytes) {
 }
 
 // Whether the first byte of all pixels, of four bytes each, is 255.
-bool AreOpaque(const uint8_t* pixels, size_t count) {
+bool ArePixelsOpaque(const uint8_t* pixels, size_t count) {
   uint32_t common = 255;
   for (size_t i = 0; i < count; ++i) {
     uint32_t pixel;
@@ -42,7 +42,7 @@ void DrawnCell::Examine() {
   const int width = bounds.right - bounds.left, height = bounds.bottom - bounds.top;
   const size_t pixelBytes = pixels.format.bitsPerPixel / 8u;
   isOpaque = pixelBytes == 4 && pixels.rowBytes == 4 * static_cast<size_t>(width) &&
-             InWideVectors<AreOpaque>(pixels.base, static_cast<size_t>(width * height));
+             InWideVectors<ArePixelsOpaque>(pixels.base, static_cast<size_t>(width * height));
   rows.assign(static_cast<size_t>(height), {0, width, true});
   if (isOpaque) return;
   isOpaque = true;

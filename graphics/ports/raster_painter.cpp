@@ -644,16 +644,6 @@ bool RasterPass::FindSmoothEdges(const uint8_t* coverage, int count, const Pixel
   return any;
 }
 
-namespace {
-
-bool AreOpaque(const uint8_t* alphas, int count) {
-  uint8_t common = 255;
-  for (int i = 0; i < count; ++i) common &= alphas[i];
-  return common == 255;
-}
-
-}  // namespace
-
 void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
                               const uint8_t* shape) {
   const PixelRows& rows = pipeline_.Rows();
@@ -664,11 +654,12 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   uint8_t isSmooth[PixelPlanes::kWidth];
   bool hasEdges = false;
   LoadColor(color, x, count);
-  if (format_.hasShape && rules_.knockout && IsPlainNormal() && AreOpaque(coverage, count) &&
-      AreOpaque(shape, count)) {
+  const auto pixels = static_cast<size_t>(count);
+  if (format_.hasShape && rules_.knockout && IsPlainNormal() && AreOpaque(coverage, pixels) &&
+      AreOpaque(shape, pixels)) {
     // Nothing of what was there is left.
-    std::memset(color.alpha, 255, static_cast<size_t>(count));
-    std::memset(color.shape, 255, static_cast<size_t>(count));
+    std::memset(color.alpha, 255, pixels);
+    std::memset(color.shape, 255, pixels);
     codec.Write(rows.Row(y), column, count, color, coverage, PhaseOfMixed(x, y));
     return;
   }

@@ -1,6 +1,7 @@
 // Multiplying and mixing 8-bit alpha values, where 255 stands for 1.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace olm {
@@ -25,6 +26,12 @@ constexpr uint8_t MixAlpha(unsigned x, unsigned y, unsigned k) {
 }
 constexpr uint8_t UnionAlpha(unsigned a, unsigned b) {
   return static_cast<uint8_t>(255 - MulAlpha(255 - a, 255 - b));
+}
+
+inline bool AreOpaque(const uint8_t* alphas, size_t count) {
+  uint8_t common = 255;
+  for (size_t i = 0; i < count; ++i) common &= alphas[i];
+  return common == 255;
 }
 
 }  // namespace olm
