@@ -119,8 +119,9 @@ void destroyKelImg(KelImg *image);
 /* Divides premultiplied colours by their alpha, in place. 0 when the image has no alpha. */
 int KelLumaPremul(KelImg *image);
 
-/* A generous limit for the memory of one render, in bytes. KelRender takes a quarter of it, and the
- * editing window with all stages on half. */
+/* A generous limit for the memory of one render, in bytes; one of less than 10,000 pixels can take 1.5 MB
+ * all the same. KelRender takes a quarter of it, with all stages on up to three quarters, and the editing
+ * window then up to all of it. */
 int KelBytesNeeded(int width, int height, int channels, int type);
 
 /* Controls */
