@@ -158,7 +158,8 @@ class TDataSet : public TComponent {
   virtual int64_t GetRecNo() { return -1; }  // from 1
   virtual void SetRecNo(int64_t) {}
 
-  // The records that pass `Filter` and OnFilterRecord, while `Filtered`.
+  // The records that pass `Filter` and OnFilterRecord, while `Filtered`. `Filter` is a condition of SQL on the stored
+  // columns; OnFilterRecord can ask for calculated and lookup fields, too.
   const std::string& Filter() const { return filter_; }
   bool Filtered() const { return filtered_; }
   TFilterOptions FilterOptions() const { return filterOptions_; }
@@ -178,7 +179,7 @@ class TDataSet : public TComponent {
   bool FindNext() { return FindRecord(false, true); }
   bool FindPrior() { return FindRecord(false, false); }
 
-  // By the values of some fields; Lookup doesn't move and gives other fields of the record that it
+  // By the values of some stored columns; Lookup doesn't move and gives other fields of the record that it
   // found, or nothing.
   virtual bool Locate(std::string_view /*keyFields*/, const std::vector<TKRVVariant>& /*values*/,
                       TLocateOptions = {}) {
