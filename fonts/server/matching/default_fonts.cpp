@@ -172,19 +172,26 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// Of two without a fault, the better one is made for the script.
+// Of two without a fault, the better one is made for the script. Only fonts that may be better than the best so
+// far are read.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) {
-  const auto rank = [&](KJFontDict& font) {
-    return std::tuple(FaultsOf(context, font, script), font.script != script,
-                      StyleDistance(kPlainStyle, StyleOf(font)));
+  const auto rank = [&](const KJFontDict& font, const Faults& faults) {
+    return std::tuple(faults, font.script != script, StyleDistance(kPlainStyle, StyleOf(font)));
   };
   KJFontDict* best = nullptr;
+  Faults ofBest;
   for (KJFontDict& font : AllFonts()) {
-    if (font.context == owner && IsUsableBaseFont(font) &&
-        known_->ShowsMost(context, font, script) && (!best || rank(font) < rank(*best))) {
-      best = &font;
-    }
+    const auto isBetter = [&](const Faults& faults) {
+      return !best || rank(font, faults) < rank(*best, ofBest);
+    };
+    if (font.context != owner || !IsUsableBaseFont(font) || !isBetter(ToldFaultsOf(font)) ||
+        !known_->ShowsMost(context, font, script))
+      continue;
+    const Faults faults = FaultsOf(context, font, script);
+    if (!isBetter(faults)) continue;
+    best = &font;
+    ofBest = faults;
   }
   return best;
 }
@@ -214,12 +221,17 @@ bool DefaultFonts::IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool 
   return IsOrnate(font) != (like && IsOrnate(*like)) || (known_->IsFixedPitch(font) && !isFixed);
 }
 
+DefaultFonts::Faults DefaultFonts::ToldFaultsOf(const KJFontDict& font) {
+  const FaceStyle style = StyleOf(font);
+  return {false, style.italic, IsOrnate(font), !IsSameStyleClass(kPlainStyle, style)};
+}
+
 DefaultFonts::Faults DefaultFonts::FaultsOf(KJFontContext* context, KJFontDict& font,
                                             int32_t script) {
-  const FaceStyle style = StyleOf(font);
-  return {!known_->HasMostRare(context, font, script), style.italic,
-          !IsCJKScript(script) && IsForOtherUse(font, nullptr, false),
-          !IsSameStyleClass(kPlainStyle, style)};
+  auto [lacksRare, isSlanted, isForOtherUse, isOfOtherStyle] = ToldFaultsOf(font);
+  lacksRare = !known_->HasMostRare(context, font, script);
+  if (!IsCJKScript(script)) isForOtherUse |= known_->IsFixedPitch(font);
+  return {lacksRare, isSlanted, isForOtherUse, isOfOtherStyle};
 }
 
 // Fontconfig minds neither typewriter fonts for text nor letters that few languages have, and a font's

@@ -68,6 +68,7 @@ class DefaultFonts {
   // What speaks against a font for plain text, the worst first: it lacks letters of some languages, is slanted,
   // is for another use, or bold, condensed or expanded.
   using Faults = std::tuple<bool, bool, bool, bool>;
+  static Faults ToldFaultsOf(const KJFontDict& font);  // those known without reading its file
   Faults FaultsOf(KJFontContext* context, KJFontDict& font, int32_t script);
   // Whether it is a typewriter font or one in a hand of its own, unlike what is wanted.
   bool IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed);
