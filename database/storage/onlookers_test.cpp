@@ -183,6 +183,35 @@ TEST_F(Onlookers, LearnThatATableHasLostItsNameToAnother) {
   EXPECT_EQ(WaitFor(writer), 0);
 }
 
+TEST_F(Onlookers, TellARenamedTableFromTheNextOneOfItsName) {
+  CreateDatabase();
+  const Steps steps;
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Connect(session, false);
+    for (int i = 1; i <= 2; ++i) {
+      CreateTable(session, "Log");
+      Cursor(session, "Log").Insert(i, "");
+      steps.Reach(2 * i - 1);
+      steps.Await(2 * i);
+      if (i == 1) TKRVLocalCursor(session, "Log").RenameTable("Older");
+    }
+  });
+  steps.Await(1);
+  TKRVLocalSession session;
+  Connect(session, false);
+  Cursor old(session, "Log");
+  steps.Reach(2);
+  steps.Await(3);
+  Cursor log(session, "Log");
+  for (Cursor* table : {&old, &log})
+    ASSERT_EQ(table->GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(old.Integer(1), 1);
+  EXPECT_EQ(log.Integer(1), 2);
+  steps.Reach(4);
+  EXPECT_EQ(WaitFor(writer), 0);
+}
+
 // A single user changes all records with each commit, so that they have one number at any time.
 constexpr int kAlike = 500;
 

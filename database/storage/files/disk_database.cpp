@@ -390,7 +390,7 @@ void TKRVDiskDatabaseData::OpenTable(std::string_view name, TKRVTableListUse use
   const TablesLock tables(*this, use);
   if (!tables.List().FindTable(name)) return open(nullptr);
   TKRVTableData* const known = FindTableData(name);
-  if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent())
+  if (known && !static_cast<TKRVDiskTableData*>(known)->IsCurrent(name))
     known->Name.clear();  // that of another table now
   open(&GetTableData(name));
 }

@@ -140,6 +140,13 @@ bool TKRVDiskTableData::IsListed() const {
   });
 }
 
+bool TKRVDiskTableData::IsCurrent(std::string_view name) {
+  if (!IsCurrent()) return false;
+  if (!Database.IsOnlooker() || !metadata_) return true;
+  const TablesLock tables(database_, TablesLock::Reading);
+  return tables.List().GetTableInfo(name).metadataPage == metadata_->StartPage();
+}
+
 bool TKRVDiskTableData::IsCurrent() {
   const uint32_t commits = database_.Pages().CommitsOfOthers();
   if (!Database.IsOnlooker() || !metadata_ || knownCurrentAt_ == commits) return true;

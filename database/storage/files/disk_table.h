@@ -38,6 +38,7 @@ class TKRVDiskTableData : public TKRVTableData {
   // Whether the table that was loaded is still there. Its locks see to that, but a single user takes none:
   // who looks on finds out, and learns of new indexes.
   bool IsCurrent();
+  bool IsCurrent(std::string_view name);  // and whether it is the one of that name
 
   void CommitChanges(TKRVSessionID session, bool inTransaction) override;
   void AfterRollback(TKRVSessionID session) override;
