@@ -591,6 +591,28 @@ TEST(DiskPageManager, AWaitingCommitGoesBeforeThreadsThatBeginToRead) {
   EXPECT_EQ(ContentOf(*reader, 2), 'a');
 }
 
+// Programs that share the file need its header for more than commits.
+TEST(DiskPageManager, WhoWaitsForTheHeaderGoesBeforeThemToo) {
+  const TestFile file;
+  Create(file)->ApplyChanges(kOnlySession);
+  const Manager sharer = Open(file, {.multiUser = true}), reader = Open(file, {.readOnly = true});
+  ASSERT_TRUE(reader->HoldOffCommits());
+  std::atomic<int> naps = 0;
+  const auto sleep = SleepBetweenTries;
+  SleepBetweenTries = [&](auto pause) {
+    ++naps;
+    sleep(pause);
+  };
+  std::jthread look([&] { sharer->GetPageCount(); });
+  while (naps < 20) std::this_thread::yield();
+  std::jthread([&] { EXPECT_FALSE(reader->HoldOffCommits()); }).join();
+  reader->AllowCommits();
+  look.join();
+  SleepBetweenTries = sleep;
+  std::jthread([&] { EXPECT_TRUE(reader->HoldOffCommits()); }).join();
+  reader->AllowCommits();
+}
+
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
   const TestFile file;
   CreateWithPages(file, "a");

@@ -53,12 +53,16 @@ class TKRVDiskPageManager::HeaderUse {
   }
 
  private:
+  // Programs that only look on take turns at holding commits off, and let one go first who asks for that.
   bool WaitForLock(int64_t byte) const {
+    constexpr int kShortWait = 8;  // tries
     TKRVDatabaseFile& file = *manager_.file_;
     const int64_t request = manager_.start_ + DatabaseLayout::kCommitRequest;
-    const bool isTold = isForCommit_ && file.LockByte(request);
+    bool isTold = isForCommit_ && file.LockByte(request);
+    int tries = 0;
     const bool isLocked = RetryWithSleep(kLongestWait, [&] {
       if (file.LockByte(byte)) return true;
+      if (!isTold && !manager_.readOnly_ && ++tries > kShortWait) isTold = file.LockByte(request);
       manager_.releaseNotices_.Expect(DatabaseLayout::kDatabaseLock);
       return false;
     });
