@@ -298,7 +298,14 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
     held.record.reset();
     throw;
   }
-  return true;
+  // Another process may have begun to change the table since this session got its lock to edit, and have looked for
+  // editors before this one showed his record. Then what the user enters would be refused in the end.
+  if (held.Has(Type::Transaction) || held.Has(Type::Write) || held.Has(Type::Exclusive) ||
+      !file.IsLockedElsewhere(static_cast<size_t>(Type::Transaction),
+                              static_cast<size_t>(Type::Transaction)))
+    return true;
+  HideRecord(table, session, held);
+  return false;
 }
 
 // Tells the others which record the session has locked.
@@ -357,7 +364,10 @@ void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTable
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
   Held& held = table.sessions[session];
-  if (!held.record) return;
+  if (held.record) HideRecord(table, session, held);
+}
+
+void TKRVDatabaseTableLockManager::HideRecord(const Table& table, int32_t session, Held& held) {
   held.record.reset();
   if (!std::exchange(held.isShown[kRecordLock], false)) return;
   if (!table.file.Unlock(kRecordLock, session))

@@ -105,6 +105,16 @@ TEST_F(TableLocks, KeepRecordsForOneSession) {
   EXPECT_FALSE(a.LockRecord(1, second));
 }
 
+// It looks for editors once, and may have done so already.
+TEST_F(TableLocks, ATransactionThatBeginsBeforeTheRecordIsLockedComesFirst) {
+  ASSERT_TRUE(a.Lock(1, Type::Edit));
+  ASSERT_TRUE(b.Lock(2, Type::Transaction));
+  EXPECT_FALSE(a.LockRecord(1, {7, 3}));
+  EXPECT_TRUE(b.locks.FindEditors(2, b.table, {7, 3}).empty());
+  b.Unlock(2, Type::Transaction);
+  EXPECT_TRUE(a.LockRecord(1, {7, 3}));
+}
+
 TEST_F(TableLocks, TellWhichRecordsOthersEdit) {
   const TKRVRecordID first{7, 3}, second{7, 4};
   const auto isLocked = [&](TKRVRecordID record) {

@@ -152,6 +152,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   bool IsRequested(const Table& table, int32_t session, TKRVTableLockType newcomers) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);
+  static void HideRecord(const Table& table, int32_t session, Held& held);
   static bool IsOnlyEditor(const Table& table, int32_t session, Held& held);
   std::vector<TKRVHolder> FindEditorsOf(const Table& table, int32_t session, TKRVRecordID record);
   TKRVHolder ChangerOf(int32_t session) const;
