@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
+#include <vector>
 
 #include "bits_array.h"
 #include "collation.h"
@@ -175,6 +177,7 @@ TTruth TKRVExprNodeSubqueryTest::GetTruth() {
 
 void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   TKRVExprNodeCondition::Bind(scope);
+  order_.clear();
   early_ = 0;
   if (Operator != TKRVExprOperator::And && Operator != TKRVExprOperator::Or) return;
   if (Operator == TKRVExprOperator::And) {
@@ -183,22 +186,29 @@ void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
     firstNumbered_ = numbered.empty() ? SIZE_MAX : Children.size() - numbered.size();
   }
   if (TKRVExpression::CountsRowsIn(*this)) return;
-  const auto pace = [](const Ptr& child) { return PaceOf(*child); };
-  if (!std::ranges::is_sorted(Children, {}, pace)) std::ranges::stable_sort(Children, {}, pace);
-  early_ = std::ranges::lower_bound(Children, pace(Children.back()), {}, pace) - Children.begin();
+  std::vector<Pace> paces;
+  for (const Ptr& child : Children) paces.push_back(PaceOf(*child));
+  early_ = paces.size() - std::ranges::count(paces, std::ranges::max(paces));
+  if (early_ == 0) return;
+  order_.resize(paces.size());
+  std::iota(order_.begin(), order_.end(), size_t{0});
+  std::ranges::stable_sort(order_, {}, [&](size_t child) { return paces[child]; });
 }
 
-// One that fails may have been written behind another that keeps such rows from it: from now on it is the last.
+// One that fails may have been written behind another that keeps such rows from it. So from now on it is one of the
+// late ones, which are asked as they were written.
 TTruth TKRVExprNodeBoolean::AskNext(size_t i) {
   while (i < early_) {
     try {
-      return Children[i]->GetTruth();
+      return Children[order_[i]]->GetTruth();
     } catch (const EKRVException&) {
+      const auto failed = order_.begin() + static_cast<ptrdiff_t>(i);
+      std::rotate(failed, failed + 1, order_.end());
       --early_;
-      std::rotate(Children.begin() + i, Children.begin() + i + 1, Children.end());
+      std::sort(order_.begin() + static_cast<ptrdiff_t>(early_), order_.end());
     }
   }
-  return Children[i]->GetTruth();
+  return Children[order_.empty() ? i : order_[i]]->GetTruth();
 }
 
 TTruth TKRVExprNodeBoolean::GetTruth() {

@@ -87,7 +87,8 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
   TTruth AskNext(size_t i);
   TTruth IsBetween();
 
-  size_t early_ = 0;                 // so many operands of AND and OR are quicker than the last one
+  std::vector<size_t> order_;  // in which the operands of AND and OR are asked; empty: as written
+  size_t early_ = 0;           // so many of them come first, as they are quicker than the others
   size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
 };
 

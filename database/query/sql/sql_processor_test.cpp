@@ -471,6 +471,9 @@ TEST_F(Sql, AnswersCorrelatedSubqueriesOfManyRows) {
        "511"},
       {"EXISTS (SELECT * FROM n b WHERE b.id = a.k - 5) AND 9 / (a.k - 5) > 1", "8"},
       {"EXISTS (SELECT * FROM n b WHERE b.id = a.id) AND 9 / (a.k - 5) > 1", "error 30128"},
+      {"EXISTS (SELECT * FROM n b WHERE b.id = a.k - 5) AND 9 / (a.k - 5) > 1 AND "
+       "EXISTS (SELECT * FROM n b WHERE b.id > 9 / (a.k - 200))",
+       "8"},
       {"a.id > 1 AND 0 < (SELECT b.id FROM n b WHERE b.id + 1 / b.id * 511 = a.id)", "error 20247"},
   };
   for (const auto& [condition, result] : kConditions) {
