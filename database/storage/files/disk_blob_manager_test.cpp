@@ -324,18 +324,19 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
   }
 
   // The writer is gone sooner, and the next one looks for lost pages.
-  std::optional<Program> writer(std::in_place, file, false);
-  const TKRVBlobReference value = writer->Write('c');
-  Program onlooker(file, false);
-  auto lent = onlooker.Lend(value);
-  writer->Delete(value);
-  writer.reset();
-  writer.emplace(file);
-  writer->pages->FreeLostPages();
-  EXPECT_NE(writer->Write('d').Page, value.Page);
-  EXPECT_EQ(ContentOf(*lent), std::string(Program::kSize, 'c'));
-  lent.reset();
-  writer.reset();
+  {
+    std::optional<Program> writer(std::in_place, file, false);
+    const TKRVBlobReference value = writer->Write('c');
+    Program onlooker(file, false);
+    auto lent = onlooker.Lend(value);
+    writer->Delete(value);
+    writer.reset();
+    Program next(file);
+    next.pages->FreeLostPages();
+    EXPECT_NE(next.Write('d').Page, value.Page);
+    EXPECT_EQ(ContentOf(*lent), std::string(Program::kSize, 'c'));
+    lent.reset();
+  }
   EXPECT_FALSE(Program(file).pages->MayHaveLostPages());
 }
 
