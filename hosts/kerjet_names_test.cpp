@@ -280,17 +280,19 @@ TEST_F(FontNames, AFontMayTellItsSlantByItsAngleAlone) {
 }
 
 TEST_F(FontNames, NoHandForTitlesServesPlainText) {
-  machine.Write(Fonts() / "a.ttf", Renamed("DejaVuSans.ttf", "DejaVu Sans", "DejaVu Muol"));
   for (const char* file : {"DejaVuSerif.ttf", "DejaVuSansMono.ttf"}) Install(dejaVu / file);
   machine.Write(Fonts() / "z.ttf", Renamed("DejaVuSans-Bold.ttf", "DejaVu Sans", "Tughra Bold"));
-  for (const uint32_t flags : {0u, KJFlagNoInstalledFonts + 0u}) {
-    ASSERT_TRUE(Start(flags));
-    if (flags) {
-      ASSERT_TRUE(AddFolder(Fonts()));
+  for (const char* family : {"DejaVu Muol", "My Fasthand", "My Freehand"}) {
+    machine.Write(Fonts() / "a.ttf", Renamed("DejaVuSans.ttf", "DejaVu Sans", family));
+    for (const uint32_t flags : {0u, KJFlagNoInstalledFonts + 0u}) {
+      ASSERT_TRUE(Start(flags));
+      if (flags) {
+        ASSERT_TRUE(AddFolder(Fonts()));
+      }
+      EXPECT_EQ(Ask("Lost Font", {}, KJScriptArmenian), "DejaVuSerif") << family << flags;
+      EXPECT_EQ(Ask(family, {}, KJScriptArmenian), "DejaVuSans") << family << flags;
+      Stop();
     }
-    EXPECT_EQ(Ask("Lost Font", {}, KJScriptArmenian), "DejaVuSerif") << flags;
-    EXPECT_EQ(Ask("DejaVu Muol", {}, KJScriptArmenian), "DejaVuSans") << flags;
-    Stop();
   }
 }
 

@@ -200,9 +200,9 @@ bool IsOfBookHand(std::string_view name) {
 }
 
 bool IsOfOrnateHand(std::string_view name) {
-  constexpr std::string_view kHands[] = {"nastaliq", "nastaleeq", "kufi",    "diwani",
-                                         "ruqaa",    "rashi",     "thuluth", "tholoth",
-                                         "tughra",   "muol",      "moul",    "decorative"};
+  constexpr std::string_view kHands[] = {"nastaliq", "nastaleeq", "kufi",     "diwani",    "ruqaa",
+                                         "rashi",    "thuluth",   "tholoth",  "tughra",    "muol",
+                                         "moul",     "fasthand",  "freehand", "decorative"};
   return std::ranges::any_of(kHands, [&](std::string_view hand) { return HasWords(name, hand); });
 }
 
