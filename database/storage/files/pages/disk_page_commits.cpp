@@ -46,11 +46,19 @@ void TKRVDiskPageManager::LetOthersIn() {
     file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }
 
+// Many who share the file ask for that one after the other, without an end: whoever has seen a commit since he gave way
+// does so no more.
+bool TKRVDiskPageManager::GivesWayToCommit() {
+  if (!file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1)) return false;
+  const int32_t last = ReadLastCommit().counter;
+  if (!gaveWayAfter_) gaveWayAfter_ = last;
+  return gaveWayAfter_ == last;
+}
+
 bool TKRVDiskPageManager::HoldOffCommits() {
   const int64_t lock = start_ + DatabaseLayout::kDatabaseLock;
   const int thread = ThisThread();
-  if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() &&
-      file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1))
+  if (std::ranges::find(holdCommitsOff_, thread) == holdCommitsOff_.end() && GivesWayToCommit())
     return false;
   if (holdCommitsOff_.empty()) {
     if (!file_->LockByte(lock)) return false;
@@ -64,6 +72,7 @@ bool TKRVDiskPageManager::HoldOffCommits() {
     ++headerUses_;  // other uses need no lock meanwhile
   }
   holdCommitsOff_.push_back(thread);
+  gaveWayAfter_.reset();
   return true;
 }
 

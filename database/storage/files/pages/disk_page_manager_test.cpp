@@ -613,6 +613,23 @@ TEST(DiskPageManager, WhoWaitsForTheHeaderGoesBeforeThemToo) {
   reader->AllowCommits();
 }
 
+// Where many share the file, somebody always waits.
+TEST(DiskPageManager, WhoLooksOnLetsOneCommitGoFirstNotAll) {
+  const TestFile file;
+  Create(file)->ApplyChanges(kOnlySession);
+  const Manager sharer = Open(file, {.multiUser = true}), waiter = Open(file, {.multiUser = true}),
+                reader = Open(file, {.readOnly = true});
+  ASSERT_TRUE(waiter->File().LockByte(DatabaseLayout::kCommitRequest));
+  for (int turn = 0; turn < 2; ++turn) {
+    EXPECT_FALSE(reader->HoldOffCommits());
+    EXPECT_FALSE(reader->HoldOffCommits());
+    AddPage(*sharer, 'a');
+    sharer->ApplyChanges(kOnlySession);
+    EXPECT_TRUE(reader->HoldOffCommits());
+    reader->AllowCommits();
+  }
+}
+
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
   const TestFile file;
   CreateWithPages(file, "a");

@@ -114,7 +114,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool AreOthersKeptOut() const { return areOthersKeptOut_; }
 
   // Holds off all commits for a statement, or whatever takes longer: for a file whose single user has no table
-  // locks. Counted; one try each. A thread that is about to begin lets a waiting commit go first, also
+  // locks. Counted; one try each. A thread that is about to begin lets one waiting commit go first, also
   // while others hold it off: by turns, they would do so for ever.
   bool HoldOffCommits();
   void AllowCommits();
@@ -217,6 +217,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   };
   static constexpr size_t kLastCommitSize = 14;
   LastCommit ReadLastCommit();
+  bool GivesWayToCommit();
 
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
@@ -284,7 +285,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int headerUses_ = 0;
   bool areOthersKeptOut_ = false;
   std::chrono::steady_clock::time_point othersSeenAt_ = {};
-  std::vector<int> holdCommitsOff_;  // a thread as often as it does
+  std::vector<int> holdCommitsOff_;      // a thread as often as it does
+  std::optional<int32_t> gaveWayAfter_;  // the last commit then, see HoldOffCommits
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
   TKRVOldContent oldContent_;            // for who may only read the file, or can't write it now
