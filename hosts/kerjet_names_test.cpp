@@ -5,7 +5,6 @@
 #include <numeric>
 #include <vector>
 
-#include "byte_view.h"
 #include "test_font_engine.h"
 #include "test_memory_stream.h"
 
@@ -37,12 +36,15 @@ class FontNames : public FontEngine {
     return bytes;
   }
 
+  static uint32_t NumberIn(const std::string& file, size_t place) {
+    uint32_t number = 0;
+    for (size_t i = 0; i < 4; ++i) number = number << 8 | uint8_t(file[place + i]);
+    return number;
+  }
+
   // The file with another 32-bit number at that place of a table.
   std::string WithNumber(std::string file, const char* table, size_t place, uint32_t number) const {
-    const auto entry = file.find(table);
-    const auto byte = [&](size_t at) { return size_t(uint8_t(file[at])); };
-    size_t offset = 0;
-    for (size_t i = 8; i < 12; ++i) offset = offset << 8 | byte(entry + i);
+    const size_t offset = NumberIn(file, file.find(table) + 8);
     for (int i = 0; i < 4; ++i) file[offset + place + i] = char(number >> (24 - 8 * i));
     return file;
   }
@@ -325,9 +327,8 @@ TEST_F(FontNames, AFontOfSymbolsServesOnlyItsOwnName) {
 TEST_F(FontNames, ATrueTypeFontOfBitmapsAloneServesNoText) {
   std::string font = Renamed("DejaVuSans.ttf", "DejaVu Sans", "Courier    ");
   const auto entry = font.find("loca");
-  const auto number = [&](size_t at) { return platform::ByteView(font).U32(at); };
-  const uint32_t offsets = number(entry + 8), length = number(entry + 12),
-                 first = number(offsets + 4);
+  const uint32_t offsets = NumberIn(font, entry + 8), length = NumberIn(font, entry + 12),
+                 first = NumberIn(font, offsets + 4);
   for (size_t i = 4; i < length; i += 4)
     for (int byte = 0; byte < 4; ++byte) font[offsets + i + byte] = char(first >> (24 - 8 * byte));
   font.replace(font.find("FFTM"), 4, "EBLC");
