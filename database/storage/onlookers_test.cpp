@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <cstring>
+#include <functional>
 #include <map>
 #include <stdexcept>
 #include <utility>
@@ -17,6 +18,17 @@ class Onlookers : public TProcessesTest {
  protected:
   void ChangeAllAlike(std::atomic<int>& committed) const;
   static int ReadAlike(Cursor& log);
+  // The number of the next record.
+  static int ReadNext(Cursor& log) {
+    return log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok ? log.Integer(1) : -1;
+  }
+  pid_t StartSingleUser(const std::function<void(TKRVLocalSession&)>& work) const {
+    return Start([&] {
+      TKRVLocalSession session;
+      Connect(session, false);
+      work(session);
+    });
+  }
 
   // Makes two processes take turns.
   class Steps {
@@ -34,9 +46,7 @@ class Onlookers : public TProcessesTest {
 TEST_F(Onlookers, ReadWhileASingleUserWrites) {
   CreateDatabase();
   const Shared<std::atomic<int>> written;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Connect(session, false);
+  const pid_t writer = StartSingleUser([&](TKRVLocalSession& session) {
     CreateTable(session, "Log");
     Cursor log(session, "Log");
     for (int i = 1;; ++i) {
@@ -73,9 +83,7 @@ TEST_F(Onlookers, ReadWhileASingleUserWrites) {
 TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
   CreateDatabase();
   const Steps steps;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Connect(session, false);
+  const pid_t writer = StartSingleUser([&](TKRVLocalSession& session) {
     for (const char* name : {"First", "Second"}) CreateTable(session, name);
     steps.Reach(1);
     steps.Await(2);
@@ -106,9 +114,7 @@ TEST_F(Onlookers, OpenTablesWhileASingleUserWaitsToCreateOne) {
 TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   CreateDatabase();
   const Steps steps;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Connect(session, false);
+  const pid_t writer = StartSingleUser([&](TKRVLocalSession& session) {
     const auto create = [&](int batch) {
       CreateTable(session, "Log");
       Cursor log(session, "Log");
@@ -136,8 +142,7 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
   steps.Await(5);
   EXPECT_EQ(ErrorOf([&] { old.GetRecord(TKRVGetMode::Next); }), 20280);
   Cursor log(session, "Log");
-  ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
-  EXPECT_EQ(log.Integer(1), 2);
+  EXPECT_EQ(ReadNext(log), 2);
   // Nor does it show what stands in its pages now, though all of that is in memory.
   for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
   }
@@ -151,9 +156,7 @@ TEST_F(Onlookers, LearnThatASingleUserHasReplacedATable) {
 TEST_F(Onlookers, LearnThatATableHasLostItsNameToAnother) {
   CreateDatabase();
   const Steps steps;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Connect(session, false);
+  const pid_t writer = StartSingleUser([&](TKRVLocalSession& session) {
     const std::string names[] = {"Log", std::string(1, TKRVLocalSession::kUnfinishedTable) + "Log"};
     for (int i = 0; i < 2; ++i) {
       CreateTable(session, names[i].c_str());
@@ -178,17 +181,14 @@ TEST_F(Onlookers, LearnThatATableHasLostItsNameToAnother) {
   steps.Await(3);
   EXPECT_EQ(ErrorOf([&] { old.GetRecord(TKRVGetMode::Next); }), 20280);
   Cursor log(session, "Log");
-  ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
-  EXPECT_EQ(log.Integer(1), 2);
+  EXPECT_EQ(ReadNext(log), 2);
   EXPECT_EQ(WaitFor(writer), 0);
 }
 
 TEST_F(Onlookers, TellARenamedTableFromTheNextOneOfItsName) {
   CreateDatabase();
   const Steps steps;
-  const pid_t writer = Start([&] {
-    TKRVLocalSession session;
-    Connect(session, false);
+  const pid_t writer = StartSingleUser([&](TKRVLocalSession& session) {
     for (int i = 1; i <= 2; ++i) {
       CreateTable(session, "Log");
       Cursor(session, "Log").Insert(i, "");
@@ -204,10 +204,8 @@ TEST_F(Onlookers, TellARenamedTableFromTheNextOneOfItsName) {
   steps.Reach(2);
   steps.Await(3);
   Cursor log(session, "Log");
-  for (Cursor* table : {&old, &log})
-    ASSERT_EQ(table->GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
-  EXPECT_EQ(old.Integer(1), 1);
-  EXPECT_EQ(log.Integer(1), 2);
+  EXPECT_EQ(ReadNext(old), 1);
+  EXPECT_EQ(ReadNext(log), 2);
   steps.Reach(4);
   EXPECT_EQ(WaitFor(writer), 0);
 }

@@ -138,21 +138,19 @@ void TKRVTableListFile::Load() {
   std::vector<std::byte> content = file_.ReadFile(kSystemSession);
   content.resize(content.size() / kTableEntry * kTableEntry);
   savedSize_ = content.size();
-  // Mostly others have changed records only.
-  if (content == content_) {
-    loadedAt_ = manager_.CommitsOfOthers();
-    return;
-  }
-  content_ = std::move(content);
-  tables_.clear();
-  for (size_t at = 0; at < content_.size(); at += kTableEntry) {
-    const std::byte* entry = &content_[at];
-    tables_.push_back({.name = TextToUtf8({reinterpret_cast<const char*>(entry + 1),
-                                           std::to_integer<size_t>(*entry)}),
-                       .tableID = krv::Load<int32_t>(entry + 256),
-                       .metadataPage = krv::Load<int32_t>(entry + 260),
-                       .mostUpdatedPage = krv::Load<int32_t>(entry + 264),
-                       .locksPage = krv::Load<int32_t>(entry + 268)});
+  if (content != content_) {  // mostly others have changed records only
+    std::vector<TKRVTableInfo> tables;
+    for (size_t at = 0; at < content.size(); at += kTableEntry) {
+      const std::byte* entry = &content[at];
+      tables.push_back({.name = TextToUtf8({reinterpret_cast<const char*>(entry + 1),
+                                            std::to_integer<size_t>(*entry)}),
+                        .tableID = krv::Load<int32_t>(entry + 256),
+                        .metadataPage = krv::Load<int32_t>(entry + 260),
+                        .mostUpdatedPage = krv::Load<int32_t>(entry + 264),
+                        .locksPage = krv::Load<int32_t>(entry + 268)});
+    }
+    tables_ = std::move(tables);
+    content_ = std::move(content);
   }
   loadedAt_ = manager_.CommitsOfOthers();
 }
