@@ -186,16 +186,31 @@ TEST_F(AutoSetupTest, CleanupFollowsNoiseAndDetail) {
   NoiseCleanupSetup(127, controls);
   EXPECT_EQ(controls.GetCleanUp(), 201);
   EXPECT_EQ(controls.GetCUThreshold(), 0);
-  DetailCleanupSetup(229, controls);
-  EXPECT_EQ(controls.GetCUThreshold(), 259);
 
   ClassicNoiseSetup(0, controls);
   EXPECT_EQ(controls.GetClassicCleanUp(), 100);
   ClassicNoiseSetup(51, controls);
   EXPECT_EQ(controls.GetClassicCleanUp(), 500);
-  ClassicDetailSetup(90, controls);
-  ClassicDetailSetup(40, controls);
-  EXPECT_EQ(controls.GetClassicCUThreshold(), 90);
+}
+
+TEST_F(AutoSetupTest, RestoredDetailLeavesWhatIsCleanClean) {
+  for (const int haze : {200, 225, 250}) {
+    controls.ResetCleanUp();
+    controls.ResetCUThreshold();
+    NoiseCleanupSetup(haze, controls);
+    const auto left = [&](int transparency) {
+      const double removed =
+          (transparency - controls.GetCUThreshold()) / 255.0 * controls.GetCleanUp() / 100;
+      return 1 - std::clamp(removed, 0.0, 1.0);
+    };
+    ASSERT_EQ(left(haze), 0);
+    const double thin = left(haze - 60);
+    for (int stroke = 0; stroke < 20; ++stroke)
+      DetailCleanupSetup(std::array{haze - 90, haze - 60, haze, 255}, controls);
+    EXPECT_EQ(left(haze), 0);
+    EXPECT_GT(left(haze - 60), thin + 0.2);
+    EXPECT_GT(left(haze - 90), 0.85);
+  }
 }
 
 TEST_F(AutoSetupTest, TheClassicCleanupCanBeTakenOutOfItsMatte) {
@@ -214,7 +229,7 @@ TEST_F(AutoSetupTest, TheClassicCleanupCanBeTakenOutOfItsMatte) {
 }
 
 TEST_F(AutoSetupTest, ClassicNoiseGoesWhereDetailWasRestored) {
-  ClassicDetailSetup(90, controls);
+  ClassicDetailSetup(std::array{90}, controls);
   ClassicNoiseSetup(80, controls);
   const double threshold = controls.GetClassicCUThreshold(),
                gain = controls.GetClassicCleanUp() / 100.0;

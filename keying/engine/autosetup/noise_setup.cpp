@@ -18,6 +18,25 @@ int ShadowRange(const ControlTable& controls) {
 // Kept beyond a sample in the clean-up.
 constexpr double kMargin = 0.12;
 
+// The clean-up of either keyer, in shares of full scale: a pixel loses (transparency - threshold) * gain of
+// its opacity, and is clear from 1 on.
+struct Cleanup {
+  double threshold, gain;
+
+  // Keeps more of the pixels that are only partly clear. Those that are clear, such as the backing between
+  // strands of hair, stay so: the gain rises with the threshold. A steeper one than this would show
+  // grain that is nearly clear.
+  Cleanup Keeping(std::span<const int> transparencies, double fullScale) const {
+    constexpr double kSteepest = 2.5;
+    const double clear = gain > 0 ? threshold + 1 / gain : INFINITY;
+    double most = 0;
+    for (const int transparency : transparencies)
+      if (transparency / fullScale < clear) most = std::max(most, transparency / fullScale);
+    const double raised = std::min(most + kMargin, clear - 1 / kSteepest);
+    return most > 0 && raised > threshold ? Cleanup{raised, 1 / (clear - raised) + 0.01} : *this;
+  }
+};
+
 }  // namespace
 
 void HoldShadowSetup(int transparency, ControlTable& controls) {
@@ -34,11 +53,12 @@ void ShadowNoiseSetup(int transparency, ControlTable& controls) {
   if (high - range < controls.GetShadowLoRaw()) controls.SetShadowLoRaw(std::max(high - range, 0));
 }
 
-void DetailCleanupSetup(int transparency, ControlTable& controls) {
+void DetailCleanupSetup(std::span<const int> transparencies, ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
-  const double threshold = controls.GetCUThresholdRaw() / fullScale;
-  SetChanged(controls, Control::CUThreshold, fullScale, threshold,
-             std::max(threshold, transparency / fullScale + kMargin));
+  const Cleanup before{controls.GetCUThresholdRaw() / fullScale, controls.GetCleanUpRaw() / 100.0};
+  const Cleanup after = before.Keeping(transparencies, fullScale);
+  SetChanged(controls, Control::CUThreshold, fullScale, before.threshold, after.threshold);
+  SetChanged(controls, Control::CleanUp, 100, before.gain, after.gain);
 }
 
 // The clean-up makes a pixel clear when (transparency - threshold) * gain reaches 1: either the
@@ -68,9 +88,13 @@ void NoiseCleanupSetup(int transparency, ControlTable& controls) {
   SetChanged(controls, Control::CUThreshold, fullScale, oldThreshold, threshold);
 }
 
-// The clean-up leaves alone what is no more transparent than its threshold.
-void ClassicDetailSetup(int transparency, ControlTable& controls) {
-  controls.SetClassicCUThresholdRaw(std::max(controls.GetClassicCUThresholdRaw(), transparency));
+void ClassicDetailSetup(std::span<const int> transparencies, ControlTable& controls) {
+  const double fullScale = std::max(controls.GetPixMax(), 1);
+  const Cleanup before{controls.GetClassicCUThresholdRaw() / fullScale,
+                       controls.GetClassicCleanUpRaw() / 100.0};
+  const Cleanup after = before.Keeping(transparencies, fullScale);
+  SetChanged(controls, Control::ClassicCUThreshold, fullScale, before.threshold, after.threshold);
+  SetChanged(controls, Control::ClassicCleanUp, 100, before.gain, after.gain);
 }
 
 void ClassicNoiseSetup(int transparency, ControlTable& controls) {

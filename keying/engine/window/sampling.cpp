@@ -9,6 +9,7 @@
 
 #include "control_text.h"
 #include "log.h"
+#include "slider_banks.h"
 #include "window_operations.h"
 
 namespace kvx {
@@ -151,6 +152,7 @@ class WindowOperations::Sampler {
   const char* SampleClearRegion(bool add);
   const char* SampleOpaque();
   const char* HoldDetail();
+  std::vector<int> TransparenciesBeforeCleanup() const;
   const char* RemoveNoise();
   const char* SampleSpill(bool remove);
   const char* TintShadow();
@@ -316,36 +318,42 @@ const char* WindowOperations::Sampler::HoldDetail() {
   // A stroke along hair touches clear backing, too, and doesn't ask for the shadows there.
   const auto inShadow = std::ranges::count_if(clicked_, [&](Point at) { return IsShadow(at); });
   const bool holdsShadow = 2 * inShadow > std::ssize(clicked_);
-  int most = 0;
-  for (const Point at : clicked_) {
-    if (IsShadow(at) != holdsShadow) continue;
-    const int transparency = TransparencyAt(holdsShadow ? shadow_ : matte_, at);
-    if (transparency <= most) continue;
-    most = transparency;
-    if (holdsShadow) {
-      HoldShadowSetup(transparency, controls_);
-      w_.EnableShadow();
-    } else {
-      DetailCleanupSetup(transparency, controls_);
-      ClassicDetailSetup(transparency, controls_);
-      w_.EnableCleanup();
-    }
+  const std::vector<int> mattes = TransparenciesBeforeCleanup();
+  std::vector<int> held;
+  for (size_t i = 0; i < clicked_.size(); ++i) {
+    if (IsShadow(clicked_[i]) == holdsShadow)
+      held.push_back(holdsShadow ? TransparencyAt(shadow_, clicked_[i]) : mattes[i]);
+  }
+  if (holdsShadow) {
+    HoldShadowSetup(std::ranges::max(held), controls_);
+    w_.EnableShadow();
+  } else {
+    // The clean-up stays off if it is: all detail shows then.
+    DetailCleanupSetup(held, controls_);
+    ClassicDetailSetup(held, controls_);
+    ShowBank(kCleanupBank, controls_, w_.window_);
   }
   renderer_.InvalidateFrom(kCleanupForeground);
-  for (const Control control : {CUThreshold, ShadowLo}) Sync(control);
-  return holdsShadow && most ? "Hold Shadow" : "Restore Detail";
+  for (const Control control : {CUThreshold, CleanUp, ShadowLo}) Sync(control);
+  return holdsShadow ? "Hold Shadow" : "Restore Detail";
+}
+
+// Of the clicked pixels. The classic matte has its clean-up in it.
+std::vector<int> WindowOperations::Sampler::TransparenciesBeforeCleanup() const {
+  const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
+  std::vector<int> transparencies;
+  for (const Point at : clicked_) {
+    const int matte = TransparencyAt(matte_, at);
+    transparencies.push_back(
+        isCleaned && matte < fullScale_ ? BeforeClassicCleanup(matte, controls_) : matte);
+  }
+  return transparencies;
 }
 
 const char* WindowOperations::Sampler::RemoveNoise() {
   const bool mono = controls_.GetMono();
   // By the controls that the matte was made with: each point may change them.
-  const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
-  std::vector<int> mattes;
-  for (const Point at : clicked_) {
-    const int matte = TransparencyAt(matte_, at);
-    mattes.push_back(isCleaned && matte < fullScale_ ? BeforeClassicCleanup(matte, controls_)
-                                                     : matte);
-  }
+  const std::vector<int> mattes = TransparenciesBeforeCleanup();
   int leastShadow = fullScale_, leastMatte = fullScale_;
   for (size_t i = 0; i < mattes.size(); ++i) {
     const Point at = clicked_[i];

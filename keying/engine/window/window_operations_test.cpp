@@ -272,7 +272,7 @@ TEST_F(MouseToolTest, AStrokeAlongDetailHoldsNoShadow) {
     operations.samplesToIntelligence(operations.TakeSamplePoints());
   };
   stroke(kWidth / 8, kWidth / 2 - 1);
-  EXPECT_TRUE(controls.GetCleanup());
+  EXPECT_FALSE(controls.GetCleanup()) << "which could only take detail away";
   EXPECT_FALSE(controls.GetShadow());
   stroke(0, 8);
   EXPECT_TRUE(controls.GetShadow());

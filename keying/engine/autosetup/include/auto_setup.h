@@ -41,10 +41,11 @@ void MonoOpaqueSetup(const Triple& color, ControlTable& controls);
 // noise_setup.cpp: samples are transparencies, 0 to full scale, of the matte or the shadow channel.
 void HoldShadowSetup(int transparency, ControlTable& controls);
 void ShadowNoiseSetup(int transparency, ControlTable& controls);
-void DetailCleanupSetup(int transparency, ControlTable& controls);
 void NoiseCleanupSetup(int transparency, ControlTable& controls);
-void ClassicDetailSetup(int transparency, ControlTable& controls);
 void ClassicNoiseSetup(int transparency, ControlTable& controls);
+// From all pixels of a stroke: those that the clean-up makes clear are backing, and stay clear.
+void DetailCleanupSetup(std::span<const int> transparencies, ControlTable& controls);
+void ClassicDetailSetup(std::span<const int> transparencies, ControlTable& controls);
 // The transparency before the clean-up, which the classic matte has in it. What the clean-up has
 // made fully clear can't be told.
 int BeforeClassicCleanup(int transparency, const ControlTable& controls);
