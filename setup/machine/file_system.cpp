@@ -7,12 +7,13 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
+#include <cinttypes>
+#include <cstdio>
 #include <filesystem>
-#include <sstream>
 
 #include "drive_path.h"
 #include "ignoring_case.h"
-#include "machine_root.h"
+#include "registry.h"
 
 namespace dorwin {
 namespace {
@@ -102,29 +103,72 @@ bool Matches(const std::string& name, std::string_view pattern) {
   return fnmatch(hostPattern.c_str(), platform::LowerCase(name).c_str(), 0) == 0;
 }
 
-// What tells a file from others. The stamp's text has the three as words.
+// Identifies a file, and the machine that it was on.
+//
+// As text, a stamp has three words. The last repeats size and time for older setups:
+//
+//   NUMBER:SIZE:BORN:WRITTEN  MACHINE  SIZE:WRITTEN
 struct Stamp {
-  std::string file;     // its number, and as that is soon given to another file: its size and times
-  std::string machine;  // the number of the machine's folder, and the time of its birth
-  std::string content;  // size and time, which a copy of the file has too
+  struct Time {
+    int64_t seconds = 0;
+    uint32_t nanoseconds = 0;
+    bool operator==(const Time&) const = default;
+  };
+  uint64_t number = 0;  // the inode, which is soon given to another file
+  uint64_t size = 0;
+  Time born, written;
+  // The inode and change time of the registry's lock file, which is never written to: moving, copying or restoring a
+  // machine changes them.
+  std::string machine;
+
+  bool IsSameFile(const Stamp& other) const {
+    return number == other.number && size == other.size && born == other.born &&
+           written == other.written;
+  }
+  // Archives such as tar's keep only the seconds of the time.
+  bool MayBeCopyOf(const Stamp& original) const {
+    return size == original.size && written.seconds == original.written.seconds &&
+           (written.nanoseconds == 0 || written == original.written);
+  }
 };
 
-// Empty when there is no such file.
-Stamp StampOf(const Place& place) {
-  struct statx file = {}, machine = {};
-  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME;
+std::string TextOf(const Stamp::Time& time) {
+  return std::to_string(time.seconds) + '.' + std::to_string(time.nanoseconds);
+}
+
+std::string TextOf(const Stamp& stamp) {
+  const std::string size = std::to_string(stamp.size), written = TextOf(stamp.written);
+  return std::to_string(stamp.number) + ':' + size + ':' + TextOf(stamp.born) + ':' + written +
+         ' ' + stamp.machine + ' ' + size + ':' + written;
+}
+
+// Nothing when the text is no stamp.
+std::optional<Stamp> ParseStamp(std::string_view text) {
+  Stamp stamp;
+  char machine[64];
+  const int fields =
+      std::sscanf(std::string(text).c_str(),
+                  "%" SCNu64 ":%" SCNu64 ":%" SCNd64 ".%" SCNu32 ":%" SCNd64 ".%" SCNu32 " %63s",
+                  &stamp.number, &stamp.size, &stamp.born.seconds, &stamp.born.nanoseconds,
+                  &stamp.written.seconds, &stamp.written.nanoseconds, machine);
+  if (fields != 7) return std::nullopt;
+  stamp.machine = machine;
+  return stamp;
+}
+
+// Nothing when there is no such file.
+std::optional<Stamp> ReadStamp(const Place& place) {
+  constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME | STATX_CTIME;
   const auto read = [](const std::string& host, struct statx& status) {
     return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
   };
-  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
-      !read(platform::MachineRoot(), machine))
-    return {};
-  const auto text = [](const statx_timestamp& time) {
-    return std::to_string(time.tv_sec) + '.' + std::to_string(time.tv_nsec);
-  };
-  const std::string size = std::to_string(file.stx_size), written = text(file.stx_mtime);
-  return {std::to_string(file.stx_ino) + ':' + size + ':' + text(file.stx_btime) + ':' + written,
-          std::to_string(machine.stx_ino) + ':' + text(machine.stx_btime), size + ':' + written};
+  struct statx file = {}, lock = {};
+  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file))
+    return std::nullopt;
+  read(platform::RegistryLockPath(), lock);  // missing until the first commit
+  const auto time = [](const statx_timestamp& of) { return Stamp::Time{of.tv_sec, of.tv_nsec}; };
+  return Stamp{file.stx_ino, file.stx_size, time(file.stx_btime), time(file.stx_mtime),
+               std::to_string(lock.stx_ino) + ':' + TextOf(time(lock.stx_ctime))};
 }
 
 }  // namespace
@@ -169,17 +213,15 @@ bool IsSameFile(std::string_view a, std::string_view b) { return Same(Locate(a),
 bool IsInUse(std::string_view path) { return Busy(Locate(path)); }
 
 std::string FileStamp(std::string_view path) {
-  const Stamp stamp = StampOf(Locate(path));
-  return stamp.file.empty() ? "" : stamp.file + ' ' + stamp.machine + ' ' + stamp.content;
+  const std::optional<Stamp> stamp = ReadStamp(Locate(path));
+  return stamp ? TextOf(*stamp) : "";
 }
 
 bool HasStamp(std::string_view path, std::string_view text) {
-  const Stamp present = StampOf(Locate(path));
-  Stamp noted;
-  std::istringstream(std::string(text)) >> noted.file >> noted.machine >> noted.content;
-  if (present.file.empty()) return false;
-  const bool isOfCopiedMachine = noted.machine != present.machine;
-  return noted.file == present.file || (isOfCopiedMachine && noted.content == present.content);
+  const std::optional<Stamp> present = ReadStamp(Locate(path)), noted = ParseStamp(text);
+  if (!present || !noted) return false;
+  return present->IsSameFile(*noted) ||
+         (present->machine != noted->machine && present->MayBeCopyOf(*noted));
 }
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,

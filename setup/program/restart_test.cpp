@@ -124,29 +124,39 @@ TEST_F(Restart, OfNtEndsAsIfNoFileHadBeenInUse) { CompareHistories(true); }
 
 TEST_F(Restart, Of98EndsAsIfNoFileHadBeenInUse) { CompareHistories(false); }
 
-// As from a backup, which keeps the times of files, but not their numbers.
-TEST_F(Restart, OfACopiedMachineEndsAsThatOfTheFirst) {
+// Copies and backups keep the times of files, some of them only in seconds, but not their inodes.
+TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
+  // Between a backup and its return, a restart has ended what waited.
+  const std::pair<const char*, const char*> moves[] = {
+      {"stays", ":"},
+      {"copied", "cp -a $R $R.copy && rm -r $R && mv $R.copy $R"},
+      {"moved by tar", "tar cf $R.tar -C $R . && rm -r $R && mkdir $R && tar xf $R.tar -C $R"},
+      {"moved behind a link", "cp -a $R $R.real && rm -r $R && ln -s $R.real $R"},
+      {"restored by tar", "tar cf $R.tar -C $R . && ! $SETUP none && tar xf $R.tar -C $R"},
+      {"restored by cp", "cp -a $R $R.copy && ! $SETUP none && cp -a $R.copy/. $R"},
+  };
+  setenv("SETUP", program.c_str(), 1);
   for (const bool isNT : {true, false}) {
     Files expected;
-    for (const bool isCopied : {false, true}) {
+    for (const auto& [name, move] : moves) {
+      SCOPED_TRACE(name);
       areUsed = true;
       BeginMachine(isNT);
       Package(12);
+      std::system("find $MACHINE_ROOT/C -type f -exec touch -d '1 hour ago' {} +");
       Hold();
       Package(14);
       Free();
-      const std::string root = machine.Root(), copy = root + ".copy";
-      if (isCopied) {
-        ASSERT_EQ(std::system(("cp -a '" + root + "' '" + copy + "'").c_str()), 0);
-        fs::remove_all(root);
-        fs::rename(copy, root);
-      }
+      ASSERT_EQ(
+          std::system(
+              ("exec 2>/dev/null; R=$MACHINE_ROOT; rm -rf $R.*; " + std::string(move)).c_str()),
+          0);
       const Files files = Restarted();
       EXPECT_EQ(files.at(runtime), Versioned(14, "NqWin32.dll"));
-      if (isCopied)
-        EXPECT_EQ(files, expected);
-      else
+      if (expected.empty())
         expected = files;
+      else
+        EXPECT_EQ(files, expected);
     }
   }
 }

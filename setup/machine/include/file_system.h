@@ -51,8 +51,8 @@ bool IsInUse(std::string_view path);
 // Tells a file from any other that gets its name, and from itself with another content. It keeps its
 // stamp when it is moved. Empty when there is no such file.
 std::string FileStamp(std::string_view path);
-// Whether the file has that stamp. Where the whole machine has been copied since, as from a backup, one of
-// the same size and time has it.
+// Whether the file has that stamp. Where the whole machine has been moved, copied or restored from a backup since,
+// a file of the same size and time has it.
 bool HasStamp(std::string_view path, std::string_view stamp);
 
 enum class FileAccess { Read, ReadWrite };
