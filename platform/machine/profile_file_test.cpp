@@ -53,7 +53,8 @@ TEST(ProfileFile, IsReadInTheEncodingsOfEditors) {
   }
   for (const auto& [bytes, saved] :
        {std::pair(text, text), std::pair(marked, marked), std::pair(littleEndian, marked),
-        std::pair(bigEndian, marked), std::pair(std::string("[\xC4]\nx=\x80 1\n"), marked)}) {
+        std::pair(bigEndian, marked), std::pair(std::string("[\xC4]\nx=\x80 1\n"), marked),
+        std::pair(std::string("[Ä]\nx=\x80 1\n"), marked)}) {
     machine.Write(path, bytes);
     const ProfileFile file(path);
     EXPECT_EQ(file.Get("Ä", "x"), "€ 1");

@@ -58,8 +58,15 @@ std::string DecodeText(std::string_view bytes) {
     return Utf8Of(ReadUnits(LittleEndianView(bytes.substr(2))));
   if (bytes.starts_with(kBigEndianMark)) return Utf8Of(ReadUnits(ByteView(bytes.substr(2))));
   if (bytes.starts_with(kByteOrderMark)) bytes.remove_prefix(kByteOrderMark.size());
-  const bool isUtf8 = Utf8Of(Utf16Of(bytes)) == bytes;
-  return isUtf8 ? std::string(bytes) : Utf8Of(WidenText(bytes));
+  // Line by line, as several editors may have had the file.
+  std::string text;
+  while (!bytes.empty()) {
+    const std::string_view line = bytes.substr(0, std::min(bytes.find('\n'), bytes.size() - 1) + 1);
+    const bool isUtf8 = Utf8Of(Utf16Of(line)) == line;
+    text += isUtf8 ? std::string(line) : Utf8Of(WidenText(line));
+    bytes.remove_prefix(line.size());
+  }
+  return text;
 }
 
 std::string_view TakeLine(std::string_view& text) {

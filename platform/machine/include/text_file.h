@@ -16,8 +16,8 @@ std::string_view TakeLine(std::string_view& text);
 // The text without blanks and tabs at its ends.
 std::string_view Trimmed(std::string_view text);
 
-// The content of a file in UTF-8, whatever encoding it was saved in: UTF-8, UTF-16, or the code page 1252 of
-// older editors.
+// The content of a file in UTF-8, whatever encoding it was saved in: UTF-16 with a byte order mark, else each line in
+// UTF-8 or, where it isn't valid UTF-8, in the code page 1252 of older editors.
 std::string DecodeText(std::string_view bytes);
 
 inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
