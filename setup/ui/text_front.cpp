@@ -9,6 +9,8 @@
 // A dialog takes "press ID", "check ID 0|1", "text ID [TEXT]" and "close"; a message box takes
 // "answer N" and "close". After any other line the window is printed again.
 //
+// An output that nobody reads any more counts as the end of the input.
+//
 // While another setup works, its window ends by itself. Lines that aren't meant for this window are
 // kept for the next one, so a script needn't know whether there was a wait.
 //
@@ -78,7 +80,7 @@ Input Parse(std::string line) {
 
 std::optional<Input> Prompt() {
   std::cout << "?" << std::endl;
-  const auto line = ReadLine();
+  const auto line = std::cout ? ReadLine() : std::nullopt;
   return line ? std::optional(Parse(*line)) : std::nullopt;
 }
 
@@ -168,6 +170,7 @@ class TextFront : public Front {
     if (std::exchange(shown_, top.serial) != top.serial) {
       PrintDialog(static_cast<int>(top.id), top.controls);
       std::cout << "?" << std::endl;
+      inputEnded_ |= !std::cout;
     }
     pollfd input = {inputEnded_ ? -1 : STDIN_FILENO, POLLIN, 0};
     if (poll(&input, 1, static_cast<int>(limit.count())) <= 0) return {Event::Kind::Timeout};
