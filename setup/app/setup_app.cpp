@@ -157,14 +157,18 @@ void CSetupApp::RunSilent() {
     }
     for (LanguageEntry& language : installation.languages)
       language.selected |= language.preselected;
-    TryFolders(options);
-    installation.Prepare();
     options.chosenTools = options.offeredTools;
     if (!options.serverAsService) options.chosenTools &= ~tool::kService;
     installation.Plan();
+    TryFolders(options);
+    installation.Prepare();
     status = installation.Run();
     TellSilentEnd();
   } catch (const CBsrException& error) {
+    // The log of an earlier run would pass for that of this one.
+    if (silentRun_ && !options.removeMode && !runReport.log.WasOpened() &&
+        runReport.log.OpenLog(options.installFolder))
+      runReport.LogEnd(error);
     silentRun_.reset();
     ReportSetupError(error);
   }

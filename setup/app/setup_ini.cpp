@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <iostream>
+#include <iterator>
+#include <sstream>
 
 #include "command_line.h"
 #include "drive_path.h"
 #include "install_record.h"
+#include "language_table.h"
 #include "network_server.h"
 #include "paths.h"
 #include "settings.h"
+#include "setup_registry.h"
 #include "system_helpers.h"
 #include "texts.h"
 
@@ -17,6 +21,67 @@ namespace {
 
 using namespace message;
 using Parser = CBsrOptionParser;
+
+// The settings of a package, but for [Files].
+struct KnownSetting {
+  std::string_view section, key;
+  enum { Text, Switch, LanguageCodes } kind = Text;
+};
+constexpr KnownSetting kKnownSettings[] = {
+    {"General", "AppId"},
+    {"General", "AppName"},
+    {"General", "DisplayName"},
+    {"General", "SetupLang"},
+    {"General", "Gui", KnownSetting::Switch},
+    {"General", "ErrorMessages", KnownSetting::Switch},
+    {"General", "Languages", KnownSetting::LanguageCodes},
+    {"General", "SourcePath"},
+    {"General", "Readme", KnownSetting::Switch},
+    {"General", "ForceOverwrite", KnownSetting::Switch},
+    {"Tools", "ZoVaV32Service", KnownSetting::Switch},
+    {"Tools", "NoToolSelect", KnownSetting::Switch},
+    {"Tools", "Shortcuts", KnownSetting::Switch},
+    {"Driver", "Win32", KnownSetting::Switch},
+    {"Driver", "nqdos.exe", KnownSetting::Switch},
+    {"Driver", "nqwin.dll", KnownSetting::Switch},
+};
+
+// Whether each word has the code of a language.
+bool HasOnlyLanguages(std::string text) {
+  std::ranges::replace_if(
+      text, [](char c) { return c == ',' || c == ';'; }, ' ');
+  std::istringstream words(platform::LowerCase(text));
+  const auto names = [](const std::string& word) {
+    return std::ranges::any_of(kLanguages, [&](const Language& language) {
+      return word.find(platform::LowerCase(language.code)) != std::string::npos;
+    });
+  };
+  return std::all_of(std::istream_iterator<std::string>(words), {}, names);
+}
+
+// Whether the value has an effect.
+bool IsUnderstood(const KnownSetting& setting, const std::string& value) {
+  if (setting.kind == KnownSetting::LanguageCodes) return HasOnlyLanguages(value);
+  const size_t digits = value.starts_with('-') || value.starts_with('+');
+  return setting.kind == KnownSetting::Text || value.empty() ||
+         (value.size() > digits && value[digits] >= '0' && value[digits] <= '9');
+}
+
+// Notes the misspelt keys and values, for the log.
+void FindIgnoredSettings(CBsrSettings& ini, SetupOptions& options) {
+  for (const std::string section : {"General", "Tools", "Driver"}) {
+    ini.Select(section);
+    for (const std::string& key : ini.EnumValues()) {
+      const std::string value = ini.ReadString(key);
+      const bool isUnderstood = std::ranges::any_of(kKnownSettings, [&](const KnownSetting& known) {
+        return known.section == section && platform::EqualIgnoringCase(known.key, key) &&
+               IsUnderstood(known, value);
+      });
+      if (!isUnderstood)
+        options.ignoredSettings.push_back('[' + section + "] " + key + '=' + value);
+    }
+  }
+}
 
 // A key that is missing, or doesn't begin with a number, is off.
 bool ReadSwitch(CBsrSettings& ini, const char* key) {
@@ -142,6 +207,7 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
 
   ini.Select("Driver");
   for (const char* key : {"Win32", "nqdos.exe", "nqwin.dll"}) ReadSwitch(ini, key);  // checked only
+  FindIgnoredSettings(ini, options);
 
   ini.Select("Files");
   ReadFiles(ini, options, files);
@@ -177,9 +243,13 @@ void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
     });
     language.selected |= language.preselected && (isInstalled || language.id == systemLanguage);
   }
-  options.chosenTools = tool::kServer | tool::kMonitor32;
+  options.chosenTools = tool::kTickedAtFirst & ~ReadDeclinedTools(options.appId);
   if (HasServerService()) options.chosenTools |= tool::kService;
-  if (HasOwnerList(files[slot::kNetwareServer].name)) options.chosenTools |= tool::kNetwareServer;
+  constexpr std::pair<size_t, unsigned> kTools[] = {{slot::kServer, tool::kServer},
+                                                    {slot::kMonitor, tool::kMonitor32},
+                                                    {slot::kNetwareServer, tool::kNetwareServer}};
+  for (const auto& [place, bit] : kTools)
+    if (HasOwnerList(files[place].name)) options.chosenTools |= bit;
   options.chosenTools &= options.offeredTools;
 }
 

@@ -63,11 +63,13 @@ std::string LanguageModules::Path(std::string_view code) const {
 bool LanguageModules::CheckLanguageModule(std::string_view code) {
   const std::string module = Path(code);
   if (!FileExists(module)) return false;
+  constexpr auto kNoTimeStamp = CBsrFileVersion::TimeStamp::Refused;
+  if (!accepted_ &&
+      !Succeeds([&] { accepted_ = CBsrFileVersion(file_, kNoTimeStamp).GetLanguageVersion(); }))
+    throw CBsrException(kProgramVersionInvalid, expectedName_);
   std::string name;
   Version version;
   try {
-    constexpr auto kNoTimeStamp = CBsrFileVersion::TimeStamp::Refused;
-    if (!accepted_) accepted_ = CBsrFileVersion(file_, kNoTimeStamp).GetLanguageVersion();
     CBsrFileVersion own(module, kNoTimeStamp);
     name = own.GetStringValue("OriginalFilename");
     version = own.GetVersion();

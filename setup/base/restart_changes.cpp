@@ -82,6 +82,11 @@ void ScheduleReplaceAtRestart(const std::string& target, const std::string& sour
   }
 }
 
+bool HasWaitingFile(const std::string& target) {
+  const std::string waiting = WaitingName(target);
+  return RestartTargetOf(waiting) && FileExists(waiting);
+}
+
 void UndoReplaceAtRestart(const std::string& target) {
   const std::string waiting = WaitingName(target);
   if (GetOsInfo().isNT) {

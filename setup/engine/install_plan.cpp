@@ -111,6 +111,7 @@ void TellPlan(const SetupOptions& options, std::span<const LanguageEntry> langua
   TellLanguages(languages, report);
   TellComponents(options.chosenTools, files, report);
   for (const std::string& name : options.unknownFiles) report.log.Line(kLogUnknownFile, name);
+  for (const std::string& text : options.ignoredSettings) report.log.Line(kLogSettingLeftOut, text);
 }
 
 }  // namespace dorwin

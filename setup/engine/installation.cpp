@@ -124,6 +124,8 @@ void Installation::InstallPackage() {
   InstallAndVerifyFiles(keyFiles);
   RegisterInstallation(keyFiles);
   RemoveTempFiles();
+  for (const auto& [path, kept] : report_.log.FilesSetAside())
+    report_.Say(FormatText(GetText(kKeptAs), {path, kept}));
 }
 
 // After a run that ended early. The files that were finished stay.
@@ -261,6 +263,7 @@ InstallCode Installation::CompareWithInstalled(const FileTableEntry& entry, CIns
       verdict = file.CompareFileVersions(isProgram ? Versions::OfProgram : Versions::OfAnyFile);
       // A run that was killed may have copied the file and not yet registered it.
       if (file.WasInterrupted()) verdict = Verdict::Replace;
+      if (verdict == Verdict::Keep) report_.log.Line(kLogFileKept);
       return None;
     } catch (const CInstallException& error) {
       verdict = Verdict::Replace;

@@ -123,6 +123,7 @@ bool Removal::RemoveFiles() {
         work_.Run(entry, "", [&](CInstallFile& file) { return RemoveOneFile(index, file); });
     allGone &= done;
     if (done && !HasOwnerList(entry.name)) {
+      report_.restartRequired |= HasWaitingFile(entry.TargetPath());
       GiveBack(entry.TargetPath());
       ForgetPath(entry.TargetPath());
       kFoundFiles.Remove(entry.name);

@@ -72,8 +72,7 @@ int RunReport::Run(const Step& work, const Step& cleanUp) {
     work();
   } catch (const CBsrException& error) {
     endEarly();
-    log.WriteLog(MessageOf(error, GetProgramText), true);
-    log.EndWithErrors(error.code);
+    LogEnd(error);
     throw;
   } catch (const std::exception&) {
     endEarly();
@@ -91,6 +90,11 @@ int RunReport::Run(const Step& work, const Step& cleanUp) {
   }
   log.EndWithSuccess();
   return restartRequired ? status::kRestartRequired : status::kSuccess;
+}
+
+void RunReport::LogEnd(const CBsrException& error) {
+  log.WriteLog(MessageOf(error, GetProgramText), true);
+  log.EndWithErrors(error.code);
 }
 
 void RunReport::Say(std::string_view text, bool endLine) {

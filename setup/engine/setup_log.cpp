@@ -55,7 +55,9 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
 }
 
 void SetupLog::SetAsideForeign(const std::string& path) {
-  WriteLog(path + " is kept as " + SetAside(path), true);
+  const std::string kept = SetAside(path);
+  WriteLog(FormatText(GetProgramText(kKeptAs), {path, kept}), true);
+  filesSetAside_.emplace_back(path, kept);
 }
 
 bool SetupLog::WriteLog(std::string_view text, bool endLine) {

@@ -13,6 +13,7 @@ namespace {
 constexpr char kUninstallKeys[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 constexpr char kUninstallString[] = "UninstallString", kInstallLocation[] = "InstallLocation";
+constexpr char kDeclinedTools[] = "DeclinedTools";
 // The machine's settings and those of the user.
 constexpr const char* kCompanyKeys[] = {"HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS",
                                         "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS"};
@@ -95,10 +96,19 @@ void WriteSetupValues(const SetupOptions& options, const std::string& installTim
   registry.SetText(key, "AppName", options.appName);
   registry.SetText(key, "InstallTime", installTime);
   registry.SetText(key, "SourcePath", options.sourcePath);
+  const unsigned declined = options.offeredTools & ~options.chosenTools & tool::kTickedAtFirst;
+  if (declined != 0)
+    registry.SetNumber(key, kDeclinedTools, declined);
+  else
+    registry.DeleteValue(key, kDeclinedTools);
   std::string codes;
   for (const LanguageEntry& language : languages)
     if (language.selected) codes += language.code + ' ';
   registry.SetText(kSetupKey, "Languages", codes);
+}
+
+unsigned ReadDeclinedTools(const std::string& appId) {
+  return MachineRegistry().GetNumber(ApplicationKey(appId), kDeclinedTools).value_or(0);
 }
 
 bool WriteSetupStatus(int status) {

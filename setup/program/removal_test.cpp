@@ -468,6 +468,15 @@ TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
   EXPECT_FALSE(machine.Has(kInstalled) || machine.Has(kRuntime) || HasKey(kProductKey));
 }
 
+TEST_F(Removal, NeedsARestartWhileTheOldFileOfAnUpdateIsInUse) {
+  ASSERT_EQ(Install(), 0);
+  const auto user = Use(kRuntime);
+  Add("NqWin32.dll", Versioned(11));
+  ASSERT_EQ(Install(), -14);
+  EXPECT_EQ(Remove(), 255);
+  EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dl_ ");
+}
+
 // The first removal can't store that the file is the user's again, so that it must not put it where
 // the second one deletes.
 TEST_F(Removal, OnAFullDiskLeavesTheUsersFilesToTheNextOne) {

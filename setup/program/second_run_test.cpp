@@ -169,6 +169,15 @@ TEST_F(SecondRun, DeletesItsOutdatedLanguageModulesInUseOrReadOnly) {
   EXPECT_EQ(Names(kInstalled / "Bin"), "RaVeDiv.exe ");
 }
 
+TEST_F(SecondRun, NamesAProgramThatAcceptsNoLanguageModule) {
+  AddModules(10);
+  auto program = Module("RaVeDiv.exe", 10);
+  program.versionTexts.erase("DuvoLangVersion");
+  Add("RaVeDiv.exe", program.Write());
+  EXPECT_EQ(Install(), 231);
+  EXPECT_THAT(Log(), HasSubstr("RaVeDiv.lDe (RaVeDiv.exe has no valid DuvoLangVersion in"));
+}
+
 TEST_F(SecondRun, RemovesWhatIsLeftWhereTheInstallFolderWasMoved) {
   Add("Duvokey.sys", Versioned(10));
   Add("ZoVaV32.exe", Versioned(10));

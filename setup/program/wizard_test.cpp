@@ -161,6 +161,33 @@ TEST_F(Wizard, AnAbortedRunEndsWithItsInstallCodeAndCanBeRepeated) {
   EXPECT_EQ(Drive(failing + kBack + "check 1026 0\n" + kNext + kNext + kNext + kFinish + kOk), 0);
 }
 
+TEST_F(Wizard, AnUpdateLeavesOutTheToolThatTheCustomerDidNotWant) {
+  Add("ZoVaV32.exe", Versioned(10));
+  ASSERT_EQ(Drive(kNext + kNext + kYes + "check 1025 0\n" + kNext + kNext + kNext + kFinish + kOk),
+            0)
+      << output;
+  Add("RaVeDiv.exe", Versioned(10));
+  ASSERT_EQ(Drive(kNext + kNext + kNext + kNext + kFinish + kOk), 0) << output;
+  EXPECT_FALSE(machine.Has(kInstalled / "Server/ZoVaV32.exe"));
+  EXPECT_TRUE(machine.Has(kInstalled / "Bin/RaVeDiv.exe"));
+}
+
+TEST_F(Wizard, NamesTheFilesThatItHasSetAside) {
+  machine.Write(kRuntime, Versioned(9, "another's"));
+  ASSERT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
+  const std::string path = "C:\\WINDOWS\\SYSTEM32\\NqWin32.dll";
+  EXPECT_THAT(output, HasSubstr("| " + path + " is kept as " + path + ".before-setup\n"));
+}
+
+TEST_F(Wizard, EndsWhenNobodyReadsItsWindowsAnyMore) {
+  Configure("Gui=1");
+  const fs::path ended = machine.Folder() / "ended";
+  std::system(("(yes | DUVO_UI=text timeout 20 '" + program.string() + "' 2>&1; echo $? >'" +
+               ended.string() + "') | head -1 >/dev/null")
+                  .c_str());
+  EXPECT_EQ(machine.Read(ended), "255\n");
+}
+
 TEST_F(Wizard, AsksWhenSpaceIsShort) {
   const auto offer = [&](const std::string& kilobytes) {
     environment = {"LD_PRELOAD=" FULL_DISK_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
@@ -168,8 +195,11 @@ TEST_F(Wizard, AsksWhenSpaceIsShort) {
   };
   const std::string abort = "answer 3\n", retry = "answer 4\n", ignore = "answer 5\n";
   const std::string toCheck = kNext + kNext + kYes;
+  machine.Write(kInstalled / "Setup/SETUP.LOG", "today\r\nOS: NT\r\nsuccessfully finished");
   offer("4999");
   EXPECT_EQ(Install(), -12);
+  EXPECT_THAT(Log(), HasSubstr("Setup has finished with errors (-12)\r\n"));
+  fs::remove_all(machine.Root() / kInstalled);
   EXPECT_EQ(Drive(toCheck + retry + abort + kOk), -7);
   EXPECT_THAT(output, HasSubstr("for temporary files\n| on C:\\WINDOWS\\TEMP\\~drv"));
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");

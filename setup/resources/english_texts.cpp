@@ -90,6 +90,7 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {1142, "\"%1\" in registration has bad data (%2)"},
     {1143, "\"%1\" in registration is out of range (%2)"},
     {1144, "\"%1\" in registration not found"},
+    {1145, "%1 has no valid DuvoLangVersion in its version information"},
     {1150, "type of install file differs from installed file"},
     {1151, "language of install file differs from installed file"},
     {1152, "installed file is newer than install file"},
@@ -220,6 +221,7 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5116, "This software is not installed on this computer.\nThere is nothing to remove."},
     {5117, "The registry can't be read:\n   %s\nSetup changes nothing without it."},
     {5118, "The package lists a file that Setup doesn't know, and leaves out: %s"},
+    {5119, "%s is kept as %s"},
     // Lines of the log
     {5400, "SETUP.LOG"},
     {5401, "OS: Windows 3.x with Win32s"},
@@ -263,6 +265,7 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5439, "Stored setting is kept: "},
     {5440, "Setting is left out: "},
     {5441, "Key file missing in the package: "},
+    {5442, "The installed file stays: it has the same version and size"},
     // The end of an aborted run
     {6011, "Setup aborted by user."},
     // Install errors, at 11000 plus their code

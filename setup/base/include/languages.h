@@ -40,8 +40,8 @@ class LanguageModules {
   std::string Path(std::string_view code) const;
 
   // False when the file has no such module. One that doesn't fit throws CBsrException: its version
-  // can't be read, it carries another name than `expectedName`'s, or its version lies outside the
-  // range that the file accepts.
+  // or the file's can't be read, it carries another name than `expectedName`'s, or its version lies outside
+  // the range that the file accepts.
   bool CheckLanguageModule(std::string_view code);
 
  private:

@@ -27,6 +27,9 @@ bool RemoveFolderNowOrAtRestart(const std::string& folder);
 // in place.
 void ScheduleReplaceAtRestart(const std::string& target, const std::string& source);
 
+// Whether one of the two files of an earlier ScheduleReplaceAtRestart still waits under that name.
+bool HasWaitingFile(const std::string& target);
+
 // Takes a ScheduleReplaceAtRestart back. Never throws.
 void UndoReplaceAtRestart(const std::string& target);
 

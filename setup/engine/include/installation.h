@@ -1,4 +1,4 @@
-// Installs a package: Prepare, Plan and Run, in this order; the wizard may go back and repeat any of
+// Installs a package: Prepare and Plan, in any order, then Run; the wizard may go back and repeat any of
 // them. Run changes the machine, so the caller holds its lock (machine_lock.h) meanwhile. The others
 // may ask the user something, and need no lock.
 #pragma once

@@ -32,6 +32,8 @@ class RunReport {
   // run that is aborted is cleaned up, and throws CBsrException: with status::kAborted if the user
   // did it.
   int Run(const Step& work, const Step& cleanUp);
+  // The last lines of the log of a run that the error has ended.
+  void LogEnd(const CBsrException& error);
   InstallCode LastInstallError() const { return lastInstallError_; }
 
   void Say(std::string_view text, bool endLine = true);

@@ -5,6 +5,8 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "dialog_templates.h"
 #include "file_descriptor.h"
@@ -23,6 +25,7 @@ class SetupLog {
   // Replaces an earlier log; another file of its name is set aside. Does nothing while the log is
   // open.
   bool OpenLog(const std::string& installFolder);
+  bool WasOpened() const { return opened_; }
 
   // False when this write failed.
   bool WriteLog(std::string_view text, bool endLine);
@@ -36,6 +39,10 @@ class SetupLog {
 
   // Does and tells SetAside (file_record.h), throwing what it throws.
   void SetAsideForeign(const std::string& path);
+  // The paths of those files, each with its new one.
+  const std::vector<std::pair<std::string, std::string>>& FilesSetAside() const {
+    return filesSetAside_;
+  }
 
   // Returns the time as written.
   std::string WriteTimeStamp();
@@ -48,6 +55,7 @@ class SetupLog {
 
   platform::FileDescriptor file_;
   std::string kept_;
+  std::vector<std::pair<std::string, std::string>> filesSetAside_;
   bool opened_ = false;
 };
 

@@ -33,6 +33,7 @@ enum : unsigned {
   kAdditional = 0x20,
 };
 inline constexpr int kCount = 6;
+inline constexpr unsigned kTickedAtFirst = kServer | kMonitor32;
 }  // namespace tool
 
 struct SetupOptions {
@@ -49,7 +50,8 @@ struct SetupOptions {
   std::string displayName;
   std::string languages;  // the codes of those to offer
   std::string sourcePath;
-  std::vector<std::string> unknownFiles;  // listed, and none that the setup can install
+  std::vector<std::string> unknownFiles;     // listed, and none that the setup can install
+  std::vector<std::string> ignoredSettings;  // "[Section] Key=value": misspelt keys or values
   bool readme = true;
   bool forceOverwrite = false;
   bool serverAsService = false;  // counts in a run without window

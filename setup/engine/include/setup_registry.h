@@ -18,9 +18,11 @@ std::string ApplicationKey(const std::string& appId);
 std::string UninstallKey(const std::string& appId);
 
 void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath);
-// The record of the application and the selected languages, stored by the next commit.
+// The record of the application with its declined tools, and the selected languages, stored by the next commit.
 void WriteSetupValues(const SetupOptions& options, const std::string& installTime,
                       std::span<const LanguageEntry> languages);
+// Of the tools that are ticked at first, those that the user of the application's last installation has left out.
+unsigned ReadDeclinedTools(const std::string& appId);
 bool WriteSetupStatus(int status);
 
 // The names of the stored folders among the general settings.

@@ -55,6 +55,7 @@ enum : int {
   kSettingBad = 1142,
   kSettingOutOfRange = 1143,
   kSettingKeyMissing = 1144,
+  kProgramVersionInvalid = 1145,
 
   kGenericError = 2000,
   kInvalidOption = 2001,
@@ -134,6 +135,7 @@ enum : int {
   kNotInstalled = 5116,
   kRegistryUnreadable = 5117,
   kUnknownFile = 5118,
+  kKeptAs = 5119,
 
   kLogName = 5400,
   kLogSystemWin32s = 5401,
@@ -172,6 +174,7 @@ enum : int {
   kLogSettingKept = 5439,
   kLogSettingLeftOut = 5440,
   kLogKeyFileMissing = 5441,
+  kLogFileKept = 5442,
 
   kSetupAborted = 6011,
 
