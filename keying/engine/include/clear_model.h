@@ -22,7 +22,9 @@ struct ClearSide {
   // Whether this side finds a pixel clear, as one that is darker than the backing (1) and as one
   // that is brighter (2). No branches, for vector code.
   int32_t Vote(double other, double s) const {
-    const double shade = s * backing / key + (key - s) * floor / key;
+    // Near black, all the hue there is may be noise: only the gloss can make such a pixel clear.
+    const double tint = s > key / 16 ? s * backing / key : 0.0;
+    const double shade = tint + (key - s) * floor / key;
     const double hue = (key * (other - floor) - s * above) / span;
     const int32_t dark = int32_t(s <= key) & int32_t(shade > other);
     const int32_t bright = int32_t(s >= key) & int32_t((s - density * hue) / key >= 1);

@@ -40,6 +40,11 @@ TEST_F(ClearRegionTest, ToleranceDecidesWhatIsClear) {
   EXPECT_EQ(Find(shot), "####.#") << "gloss takes black for a shadow of the backing";
 }
 
+TEST_F(ClearRegionTest, NearlyBlackPixelsHaveNoHue) {
+  controls.SetToleranceRaw(5, 5, 10);
+  EXPECT_EQ(Find(Bytes(3, KEL_RGBA, {0, 0, 2, 0, 1, 10, 4, 8, 30})), "..#");
+}
+
 TEST_F(ClearRegionTest, DeepPixelsAreJudgedAlike) {
   Words deep(6, 1, 3);
   for (size_t i = 0; i < deep.values.size(); ++i) deep.values[i] = shot.values[i] * 257;
