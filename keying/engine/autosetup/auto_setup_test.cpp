@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 namespace kvx {
 namespace {
 
@@ -238,6 +240,9 @@ TEST_F(AutoSetupTest, ClassicNoiseGoesWhereDetailWasRestored) {
 
 TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
   for (const int grown : {1, -1}) {
+    controls.ResetTolerance();
+    controls.ResetOuterMatteDensity();
+    controls.SetOuterBlackGlossRaw(-2);
     ColorClearRegionSetup({}, {}, {}, grown > 0, controls);
     EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(5 + grown, 5 + grown, 10));
     EXPECT_EQ(controls.GetOuterMatteDensity(), 100 - grown);
@@ -306,20 +311,61 @@ TEST_F(AutoSetupTest, PointsTakenInStayWhenOthersAreRemoved) {
   for (int i = 0; i < 300; ++i) {
     const Triple yes = {near(45, 8), near(75, 12), near(175, 20)};
     const Triple no = {near(200, 40), near(150, 40), near(90, 40)};
-    ColorClearRegionSetup({{yes, backing}}, {{no, backing}}, {}, false, controls);
+    controls.ResetAll();
+    controls.SetRaw(Control::BackingColor, backing);
+    const std::vector<ClearPoint> in = {{yes, backing}}, out = {{no, backing}};
+    ColorClearRegionSetup(in, {}, in, true, controls);
+    ColorClearRegionSetup(in, out, out, false, controls);
     lost += !IsClear(yes, controls);
     EXPECT_FALSE(IsClear(no, controls)) << testing::PrintToString(no);
   }
   EXPECT_EQ(lost, 0);
 }
 
+// A colour that is clear stays so when the region grows, and one that isn't when it shrinks, after any earlier
+// strokes.
+TEST_F(AutoSetupTest, NoStrokeTakesBackWhatTheRegionHas) {
+  const Triple backing = controls.GetBackingColor();
+  std::mt19937 random;
+  const auto colorNear = [&](const Triple& color) {
+    Triple result;
+    for (size_t i = 0; i < 3; ++i)
+      result[i] = std::clamp(color[i] + int(random() % 61) - 30, 0, 255);
+    return result;
+  };
+  std::vector<Triple> shades;  // of the backing
+  for (int i = 0; i < 300; ++i) {
+    const double light = 0.3 + 0.003 * i;
+    shades.push_back({int(backing[0] * light) + i % 7, int(backing[1] * light) + i % 11,
+                      int(backing[2] * light)});
+  }
+  for (int session = 0; session < 100; ++session) {
+    controls.ResetAll();
+    controls.SetRaw(Control::BackingColor, backing);
+    std::vector<ClearPoint> yes, no;
+    for (int stroke = 0; stroke < 6; ++stroke) {
+      const bool grows = random() % 3;
+      const ClearPoint point{grows ? shades[random() % shades.size()] : colorNear({120, 90, 80}),
+                             backing};
+      (grows ? yes : no).push_back(point);
+      std::vector<bool> before;
+      for (const Triple& shade : shades) before.push_back(IsClear(shade, controls));
+      ColorClearRegionSetup(yes, no, {&point, 1}, grows, controls);
+      int lost = 0;
+      for (size_t i = 0; i < shades.size(); ++i)
+        lost += before[i] == grows && IsClear(shades[i], controls) != grows;
+      EXPECT_LE(lost, 3) << session << " " << stroke << " " << grows;
+    }
+  }
+}
+
 TEST_F(AutoSetupTest, GreyBackingsAreCutHalfWay) {
   const Triple white = {255, 255, 255};
-  autoPrelim({{{204, 255, 255}, white}}, {{{102, 200, 255}, white}}, controls);
+  autoPrelim({{{204, 255, 255}, white}}, {{{102, 200, 255}, white}}, true, controls);
   // 0.2 may pass, 0.6 may not: full at 0.4. The other channels keep nothing out, and take in
   // little.
   EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(166, 102, 102));
-  autoPrelim({{{0, 0, 0}, white}}, {}, controls);
+  autoPrelim({{{0, 0, 0}, white}}, {}, true, controls);
   EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(150, 150, 150));
 }
 

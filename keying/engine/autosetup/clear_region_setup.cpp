@@ -200,12 +200,17 @@ std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
 // Among noise, no limits separate all points, and those of the fit, which lie at the outermost points, may take in
 // half of the subject. Then others are looked for, with which few points are wrong and little is taken in that
 // nobody has shown. The noise that they leave in the region is filled as islands.
+//
+// A stroke that is to enlarge the region moves no limit the other way, and one that is to make it smaller neither:
+// what earlier strokes have reached stays so, also where nobody has clicked.
 class NoiseFit {
  public:
   // `latest`: the points of the last stroke, which are of the first kind when the region grows.
-  NoiseFit(const std::vector<Point>& in, const std::vector<Point>& out,
-           const std::vector<Point>& latest, bool growing, double fullScale, int step)
-      : in_(Thinned(in, kEnough)),
+  NoiseFit(const StoredParameters& present, const std::vector<Point>& in,
+           const std::vector<Point>& out, const std::vector<Point>& latest, bool growing,
+           double fullScale, int step)
+      : present_(present),
+        in_(Thinned(in, kEnough)),
         out_(Thinned(out, kEnough)),
         latest_(latest),
         growing_(growing),
@@ -218,11 +223,12 @@ class NoiseFit {
   }
 
   // The fit, unless there is something clearly better.
-  StoredParameters BetterThan(const StoredParameters& fit) const {
+  StoredParameters BetterThan(StoredParameters fit) const {
+    fit = Bounded(fit);
     if (in_.empty() || key_ == 0) return fit;
     constexpr double kClearly = 0.02;
     const StoredParameters usual{ToInt(kUsualTolerance * fullScale_ / step_) * step_, -2, 100};
-    const StoredParameters fromFit = Improved(fit), fromUsual = Improved(usual);
+    const StoredParameters fromFit = Improved(fit), fromUsual = Improved(Bounded(usual));
     const StoredParameters& best = Cost(fromFit) < Cost(fromUsual) ? fromFit : fromUsual;
     return Cost(best) < Cost(fit) - kClearly ? best : fit;
   }
@@ -230,6 +236,14 @@ class NoiseFit {
  private:
   static constexpr size_t kEnough = 500;
   static constexpr double kUsualTolerance = 0.02;
+
+  StoredParameters Bounded(const StoredParameters& tried) const {
+    const auto [least, most] = std::minmax(tried.tolerance, present_.tolerance);
+    const auto [darkest, lightest] = std::minmax(tried.gloss, present_.gloss);
+    const auto [thinnest, densest] = std::minmax(tried.density, present_.density);
+    return growing_ ? StoredParameters{most, lightest, thinnest}
+                    : StoredParameters{least, darkest, densest};
+  }
 
   // Changes one value after the other as long as that lowers the cost.
   StoredParameters Improved(StoredParameters from) const {
@@ -243,6 +257,7 @@ class NoiseFit {
           for (const int by : {distance, -distance}) {
             StoredParameters tried = from;
             tried.*value += by * unit;
+            tried = Bounded(tried);
             const double cost = Cost(tried);
             if (cost < least) least = cost, from = tried, isBetter = true;
           }
@@ -271,6 +286,7 @@ class NoiseFit {
            kUnusual * unusual;
   }
 
+  const StoredParameters present_;
   const std::vector<Point> in_, out_, latest_;
   const bool growing_;
   const double fullScale_;
@@ -285,7 +301,7 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
                            ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
   const int step = controls.GetScale();  // which settings files can hold
-  const auto fit = [&](int role, int other, bool firstOfEquals) {
+  const auto fit = [&](const StoredParameters& present, int role, int other, bool firstOfEquals) {
     const auto in = PointsOf(yes, role, fullScale);
     const auto out = PointsOf(PointsToExclude(no, role, other, firstOfEquals), role, fullScale);
     ClearParameters found;
@@ -294,19 +310,24 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
     found.density = FitClearDensity(in, out, found.tolerance, found.gloss);
     std::vector<ClearPoint> last(latest.begin(), latest.end());
     if (!growing) last = PointsToExclude(last, role, other, firstOfEquals);
-    return NoiseFit(in, out, PointsOf(last, role, fullScale), growing, fullScale, step)
+    return NoiseFit(present, in, out, PointsOf(last, role, fullScale), growing, fullScale, step)
         .BetterThan(Rounded(found, growing ? 1 : -1, in, out, fullScale, step));
   };
-  const StoredParameters q = fit(1, 0, true);
-  const StoredParameters p = fit(0, 1, false);
-  controls.SetToleranceRaw(p.tolerance, q.tolerance, controls.GetToleranceRaw()[2]);
+  const auto [toleranceP, toleranceQ, toleranceS] = controls.GetToleranceRaw();
+  const StoredParameters q =
+      fit({toleranceQ, controls.GetOuterBlackGlossRaw(), controls.GetOuterMatteDensityRaw()}, 1, 0,
+          true);
+  const StoredParameters p =
+      fit({toleranceP, controls.GetOuterBlackGloss2Raw(), controls.GetOuterMatteDensity2Raw()}, 0,
+          1, false);
+  controls.SetToleranceRaw(p.tolerance, q.tolerance, toleranceS);
   controls.SetOuterMatteDensity(q.density);
   controls.SetOuterBlackGlossRaw(q.gloss);
   controls.SetOuterMatteDensity2(p.density);
   controls.SetOuterBlackGloss2Raw(p.gloss);
 }
 
-void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
+void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no, bool growing,
                 ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
   const auto distances = [&](const ClearPoint& point) {
@@ -333,13 +354,15 @@ void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint
   // A channel that has nothing to keep out takes in little more than was clicked: half of all there
   // is would be the subject too.
   constexpr double kMore = 0.02;
-  std::array<double, 3> density;
+  const Triple present = controls.GetMonoRotoDensityRaw();
+  Triple density;
   for (int i = 0; i < 3; ++i) {
     const double limit =
         nearestNo[i] == kNowhere ? farthestYes[i] + kMore : (farthestYes[i] + nearestNo[i]) / 2;
-    density[i] = limit < 1 ? 1 / (1 - limit) : 1.5;
+    density[i] = ToInt(100 * (limit < 1 ? 1 / (1 - limit) : 1.5));
+    if (!growing) density[i] = std::min(density[i], present[i]);
   }
-  controls.SetMonoRotoDensityFromDouble(100 * density[0], 100 * density[1], 100 * density[2]);
+  controls.Set(Control::MonoRotoDensity, density);
 }
 
 }  // namespace kvx

@@ -249,9 +249,13 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   std::vector<ClearPoint> yes = w_.yesPoints_.At(before), no = w_.noPoints_.At(before);
   std::vector<ClearPoint>& extended = add ? yes : no;
   const size_t known = extended.size();
-  // Points that the region treats right already tell nothing new.
+  // Points that the region treats right already tell nothing new once there are some of both kinds.
+  const bool hasRegion = controls_.GetScreenCorrect(), hasBoth = !yes.empty() && !no.empty();
+  bool isRight = true;
   for (const Point at : clicked_) {
-    if (IsClear(at) == add && !yes.empty() && !no.empty()) continue;
+    const bool isRightHere = hasRegion && IsClear(at) == add;
+    isRight &= isRightHere;
+    if (isRightHere && hasBoth) continue;
     extended.push_back({RolesAt(foreground_, at), BackingAt(at)});
   }
   // The set-up compares each point of one list with each of the other.
@@ -271,8 +275,10 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   }
 
   const bool mono = controls_.GetMono();
-  if (mono) {
-    autoPrelim(yes, no, controls_);
+  if (isRight) {
+    // There is nothing to mend.
+  } else if (mono) {
+    autoPrelim(yes, no, add, controls_);
   } else {
     ColorClearRegionSetup(yes, no, std::span(extended).subspan(known), add, controls_);
   }

@@ -63,7 +63,7 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
                            std::span<const ClearPoint> latest, bool growing,
                            ControlTable& controls);
 // For black, grey and white backings.
-void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
+void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no, bool growing,
                 ControlTable& controls);
 
 }  // namespace kvx
