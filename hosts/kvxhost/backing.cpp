@@ -157,6 +157,13 @@ Vote VoteOf(const Color& color, int fullScale) {
   return {kNeutralHue, false};
 }
 
+// How far a colour's channel `key` stands out. Light changes that little, and blue clothes have less of
+// it than a blue screen.
+double Strength(const Color& color, size_t key) {
+  const int others = std::max(color[(key + 1) % 3], color[(key + 2) % 3]);
+  return color[key] > others ? double(color[key] - others) / color[key] : 0;
+}
+
 // What the patches show along three lines that lie `inset` of the picture's size within its edges.
 struct Line {
   std::array<Patches, kHues> byHue, screens;
@@ -208,18 +215,55 @@ Patches FindBacking(const Picture& frame) {
   return {};
 }
 
-}  // namespace
+// Outdoors, the sky along the upper edge is taken for a blue screen. A green sheet before it fills more of the
+// picture, and is greener than grass. Returns the sheet's patches; none where there is no sheet.
+Patches SheetBelowSky(const Picture& frame) {
+  constexpr int kGrid = 24;
+  constexpr double kGreenerThanGrass = 0.45;
+  const Area picture = WithoutBars(frame);
+  const int side = std::max(1, std::min(picture.width, picture.height) / 32);
+  Patches sheet;
+  int blue = 0;
+  for (int i = 0; i < kGrid * kGrid; ++i) {
+    const Area square{picture.left + (picture.width - side) * (i % kGrid) / (kGrid - 1),
+                      picture.top + (picture.height - side) * (i / kGrid) / (kGrid - 1), side,
+                      side};
+    const Color patch = MeanOf(frame, square);
+    const size_t hue = VoteOf(patch, FullScale(frame)).hue;
+    blue += hue == kBlueHue;
+    if (hue == kGreenHue && Strength(patch, hue) > kGreenerThanGrass && IsOfOneColor(frame, square))
+      sheet.push_back(patch);
+  }
+  return std::ssize(sheet) > blue ? sheet : Patches{};
+}
 
-Color GuessBacking(const Picture& frame) {
-  Patches winners = FindBacking(frame);
-  const auto middle = winners.begin() + std::ssize(winners) / 2;
+Color MedianOf(Patches patches) {
+  const auto middle = patches.begin() + std::ssize(patches) / 2;
   Color median;
   for (size_t channel = 0; channel < 3; ++channel) {
-    std::ranges::nth_element(winners, middle, {},
+    std::ranges::nth_element(patches, middle, {},
                              [&](const Color& patch) { return patch[channel]; });
     median[channel] = (*middle)[channel];
   }
   return median;
+}
+
+// Blue, and less so than cloth and paint are.
+bool IsLikeSky(const Color& color, int fullScale) {
+  return VoteOf(color, fullScale).hue == kBlueHue && Strength(color, kBlueHue) < 0.5;
+}
+
+}  // namespace
+
+Color GuessBacking(const Picture& frame) {
+  const Color backing = MedianOf(FindBacking(frame));
+  if (!IsLikeSky(backing, FullScale(frame))) return backing;
+  const Patches sheet = SheetBelowSky(frame);
+  return sheet.empty() ? backing : MedianOf(sheet);
+}
+
+bool IsLitScreen(const Color& color, int fullScale) {
+  return VoteOf(color, fullScale).isScreen && std::ranges::max(color) > fullScale / 4;
 }
 
 const char* NameOfBacking(const int32_t* controls) {
@@ -234,13 +278,8 @@ bool AreForAnotherScreen(const int32_t* controls, const Picture& frame) {
   const Vote screen = VoteOf(GuessBacking(frame), FullScale(frame));
   if (!screen.isScreen || screen.hue == wanted) return false;
 
-  // How far a colour's channel `key` stands out. Light changes that little, and blue clothes have less
-  // of it than a blue screen.
-  const auto strength = [](const auto& color, size_t key) {
-    const int others = std::max(color[(key + 1) % 3], color[(key + 2) % 3]);
-    return color[key] > others ? double(color[key] - others) / color[key] : 0;
-  };
-  const double least = 2 / 3.0 * strength(controls + KEL_BACKING_COLOR, 2);
+  const int32_t* const backing = controls + KEL_BACKING_COLOR;
+  const double least = 2 / 3.0 * Strength({backing[0], backing[1], backing[2]}, 2);
   constexpr int kGrid = 64;            // columns and rows that are looked at
   constexpr double kSmallPart = 0.02;  // of them
   int seen = 0;
@@ -249,7 +288,7 @@ bool AreForAnotherScreen(const int32_t* controls, const Picture& frame) {
     const size_t y = size_t(i / kGrid) * frame.height / kGrid;
     const size_t pixel = (y * frame.width + x) * frame.channels;
     const Color color{frame.At(pixel), frame.At(pixel + 1), frame.At(pixel + 2)};
-    seen += VoteOf(color, FullScale(frame)).hue == wanted && strength(color, wanted) >= least;
+    seen += VoteOf(color, FullScale(frame)).hue == wanted && Strength(color, wanted) >= least;
   }
   return seen < kSmallPart * kGrid * kGrid;
 }

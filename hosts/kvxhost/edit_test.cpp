@@ -332,7 +332,8 @@ TEST_F(Kvxhost, ResultsLookLikeTheirFrames) {
 TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
   using Pixel = std::array<int, 4>;  // with its transparency
   constexpr Pixel kCloth = {80, 185, 60}, kGrey = {120, 120, 120}, kWall = {176, 190, 214},
-                  kBlack = {0, 0, 0}, kShirt = {40, 80, 180}, kNothing = {0, 0, 0, 255};
+                  kBlack = {0, 0, 0}, kShirt = {40, 80, 180}, kNothing = {0, 0, 0, 255},
+                  kSky = {100, 150, 220}, kGrass = {80, 130, 50};
   constexpr int kSize = 64;
   const auto isSubject = [](int x, int y) { return y > 44 || (x > 20 && x < 44); };
   const struct {
@@ -370,6 +371,9 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
        [&](int x, int y) { return x > 24 && x < 39 && y > 48 ? kGrey : kBlack; }, "0,0,0"},
       {"a stabilised frame before grey",
        [&](int x, int y) { return x < 9 + y / 16 || y > 58 ? kNothing : kGrey; }, "120,120,120"},
+      {"a sheet before the sky",
+       [&](int x, int y) { return x < 9 || x > 54 || y < 14 ? kSky : kCloth; }, "80,185,60"},
+      {"the sky above grass", [&](int, int y) { return y < 18 ? kSky : kGrass; }, "100,150,220"},
       {"the cloth's edge at that of the frame",
        [&](int x, int y) { return x < 1 || x > 62 || y < 1 ? kWall : kCloth; }, "80,185,60"},
   };
@@ -385,6 +389,22 @@ TEST_F(Kvxhost, TheBackingIsFoundBesideWallsAndShoulders) {
     EXPECT_EQ(ExitStatus(), 0);
     EXPECT_THAT(Read("said"), HasSubstr(std::string("Backing colour ") + c.guess)) << c.what;
   }
+}
+
+TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
+  Picture frame = ReadPng(Path("f0.png"));
+  Start("-o keyed f0.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  const std::string said = Read("said"), color = said.substr(0, said.find(", from"));
+  ASSERT_THAT(color, testing::StartsWith("Backing colour "));
+  for (const int part : {4, 0}) {  // of 16
+    Picture dark = frame;
+    for (uint8_t& value : dark.pixels) value = uint8_t(value * part / 16);
+    WritePng(Path("dark" + std::to_string(part) + ".png"), dark);
+  }
+  Start("-o keyed dark0.png dark4.png f0.png f1.png f2.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
 }
 
 }  // namespace

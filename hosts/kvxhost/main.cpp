@@ -194,11 +194,25 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
 
+// `first` is what the first frame shows at its edges. That frame may be dark, as where the shot fades in, or a
+// title: then the screen counts that half of the later frames show, where it is brightest.
+Color BackingOf(const Shot& shot, const Color& first) {
+  constexpr size_t kMostLooks = 5;
+  const size_t last = shot.CountFrames() - 1, looks = std::min(last, kMostLooks);
+  if (IsLitScreen(first, FullScale(shot)) || looks == 0) return first;
+  std::vector<Color> screens;
+  for (size_t i = 1; i <= looks; ++i) {
+    const Color guess = GuessBacking(shot.ReadFrame(last * i / looks));
+    if (IsLitScreen(guess, FullScale(shot))) screens.push_back(guess);
+  }
+  if (2 * screens.size() < looks) return first;
+  return *std::ranges::max_element(screens, {}, std::ranges::max);
+}
+
 void ChooseBacking(Shot& shot) {
-  const Color guess = GuessBacking(shot.Frame());
-  std::printf(
-      "Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
-      guess[0], guess[1], guess[2]);
+  const Color first = GuessBacking(shot.Frame()), guess = BackingOf(shot, first);
+  std::printf("Backing colour %d,%d,%d, from the edges of %s frame (--backing sets another)\n",
+              guess[0], guess[1], guess[2], guess == first ? "the first" : "a later");
   std::fflush(stdout);
   SetBacking(shot.controls, guess, FullScale(shot));
 }

@@ -70,6 +70,10 @@ void Shot::GoTo(size_t index) {
   }
 }
 
+Picture Shot::ReadFrame(size_t index) const {
+  return WithDepth(InColor(ReadPng(frames_[index])), Frame().depth);
+}
+
 void Shot::Show(int offset) {
   const size_t index = current_ + static_cast<size_t>(offset);
   if (index >= frames_.size()) throw UserError("the shot has no such frame");

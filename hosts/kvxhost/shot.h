@@ -41,6 +41,10 @@ class Shot {
 
   const Picture& Frame() const { return pictures_[KEL_FOREGROUND]; }
 
+  size_t CountFrames() const { return frames_.size(); }
+  // Any frame, in colour and with the depth of the current one, which stays current.
+  Picture ReadFrame(size_t index) const;
+
   // Puts one of the other images into its slot.
   void Load(int slot, const std::string& path);
 
