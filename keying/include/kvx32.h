@@ -55,7 +55,8 @@ typedef struct KelImg {
 
 /* The images of a render; a null pointer is an absent image. All have the size of the foreground;
  * their pixels may differ in type and order. A matte is read from its alpha, or from its red, as gray,
- * when it has no alpha or one that is opaque everywhere. The garbage matte is black where nothing of the
+ * when it has no alpha or one that has been opaque everywhere since the input was enabled (the control block
+ * remembers that). The garbage matte is black where nothing of the
  * shot is to remain, the holdout matte white where all is. An alpha of the foreground is ignored. */
 enum KelSlot {
   KEL_FOREGROUND = 0,

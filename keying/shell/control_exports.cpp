@@ -9,20 +9,21 @@ namespace {
 
 using kvx::ControlTable;
 
-// An optional input: the control that switches it on, its values for that, and its bit in
+// An optional input: the control that switches it on, its values for that, and its bits in
 // InputFlagBits.
 struct OptionalInput {
   kvx::Control control;
   int32_t off, on;
   int32_t flag;
+  int32_t alphaFlag = 0;
 };
 
 const OptionalInput* FindInput(int slot) {
   static constexpr OptionalInput kInputs[] = {
       {kvx::Control::CleanPlate, 0, 1, kvx::kCleanPlateInput},
       {kvx::Control::BGMode, kvx::kOverSolidColor, kvx::kOverImage, kvx::kBackgroundInput},
-      {kvx::Control::Garbage, 0, 1, kvx::kGarbageInput},
-      {kvx::Control::Holdout, 0, 1, kvx::kHoldoutInput},
+      {kvx::Control::Garbage, 0, 1, kvx::kGarbageInput, kvx::kGarbageAlpha},
+      {kvx::Control::Holdout, 0, 1, kvx::kHoldoutInput, kvx::kHoldoutAlpha},
   };
   return slot >= KEL_CLEAN_PLATE && slot <= KEL_HOLDOUT_MATTE ? &kInputs[slot - 1] : nullptr;
 }
@@ -46,7 +47,7 @@ void KelDisableInput(ControlBlock block, int slot) {
   if (!input) return;
   ControlTable controls(block);
   controls.Set(input->control, {input->off});
-  controls.SetInputFlagBits(controls.GetInputFlagBits() & ~input->flag);
+  controls.SetInputFlagBits(controls.GetInputFlagBits() & ~(input->flag | input->alphaFlag));
 }
 
 int KelInputIsEnabled(ControlBlock block, int slot) {
@@ -70,8 +71,12 @@ int KelControlsChanged(ControlBlock a, ControlBlock b) {
       kvx::Control::Cancel,     kvx::Control::GUI,        kvx::Control::SuspendRendering,
       kvx::Control::CropLeft,   kvx::Control::CropTop,    kvx::Control::CropRight,
       kvx::Control::CropBottom, kvx::Control::DetailRect, kvx::Control::Dirty};
-  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry)
-    if (a[entry] != b[entry] && !std::ranges::count(kWritten, kvx::Control(entry))) return 1;
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
+    int32_t difference = a[entry] ^ b[entry];
+    if (kvx::Control(entry) == kvx::Control::InputFlagBits)
+      difference &= ~(kvx::kGarbageAlpha | kvx::kHoldoutAlpha);
+    if (difference && !std::ranges::count(kWritten, kvx::Control(entry))) return 1;
+  }
   return 0;
 }
 

@@ -292,8 +292,8 @@ TEST_F(RenderTest, OpaqueMattesAreReadFromTheirGrays) {
   KelSetOutputBufferIndex(16, block);
   KelEnableInput(block, KEL_GARBAGE_MATTE);
   std::array<uint8_t, 4> matte[kWidth * kHeight];
-  for (const int order : {KEL_RGBA, KEL_ARGB, KEL_BGRA}) {
-    for (const bool isOpaque : {true, false}) {
+  for (const bool isOpaque : {true, false}) {
+    for (const int order : {KEL_RGBA, KEL_ARGB, KEL_BGRA}) {
       // The lower half is to go.
       for (int i = 0; i < kWidth * kHeight; ++i) {
         const uint8_t value = i < kWidth * kHeight / 2 ? 255 : 0;
@@ -307,6 +307,26 @@ TEST_F(RenderTest, OpaqueMattesAreReadFromTheirGrays) {
       EXPECT_EQ(result[kWidth * kHeight - 1][0], 0) << order << isOpaque;
     }
   }
+}
+
+TEST_F(RenderTest, AMatteWithTransparencyKeepsItsAlphaInOpaqueFrames) {
+  controls.SetBackingColor(30, 40, 200);
+  KelEnableInput(block, KEL_GARBAGE_MATTE);
+  std::array<uint8_t, 4> matte[kWidth * kHeight] = {};
+  images[KEL_GARBAGE_MATTE] = KelMakeImage(matte, KEL_8_BIT, kWidth, kHeight, 4, 0, KEL_RGBA);
+  const auto subjectIn = [&](uint8_t firstAlpha, uint8_t alpha) {
+    for (auto& pixel : matte) pixel = {0, 0, 0, alpha};
+    matte[0][3] = firstAlpha;
+    KelRender(images, block);
+    return result[kWidth - 1][0];
+  };
+  EXPECT_EQ(subjectIn(255, 255), 0) << "black, with no alpha to speak of";
+  EXPECT_EQ(subjectIn(0, 255), 200);
+  EXPECT_EQ(subjectIn(255, 255), 200);
+
+  KelDisableInput(block, KEL_GARBAGE_MATTE);
+  KelEnableInput(block, KEL_GARBAGE_MATTE);
+  EXPECT_EQ(subjectIn(255, 255), 0) << "another matte";
 }
 
 TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {

@@ -16,12 +16,15 @@ enum MonoBacking { kColoredBacking = 0, kBlackBacking = 3, kGreyBacking = 4, kWh
 // BGMode: what the subject is composited over.
 enum BackgroundMode { kOverSolidColor = 1, kOverImage = 2, kOverRamp = 3, kOverChecker = 4 };
 
-// InputFlagBits: the optional inputs that the host has enabled.
+// InputFlagBits: the optional inputs that the host has enabled, and the mattes that have had transparent
+// pixels in some frame of the shot. From then on their alpha counts, also where it is opaque everywhere.
 enum InputFlag {
   kGarbageInput = 0x01,
   kHoldoutInput = 0x02,
   kCleanPlateInput = 0x04,
   kBackgroundInput = 0x08,
+  kGarbageAlpha = 0x10,
+  kHoldoutAlpha = 0x20,
 };
 
 // WhichSample: the pixel that holds the true colour of a group that shares one.

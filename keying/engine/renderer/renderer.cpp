@@ -16,6 +16,11 @@ int FullScale(const KelImg& foreground) { return foreground.type == KEL_8_BIT ? 
 // Whether the host decides what is in a slot.
 bool IsHostSlot(size_t slot) { return kBufferList[slot].shape == BufferShape::Host; }
 
+// Of InputFlagBits, for the two mattes; 0 for other slots.
+int AlphaFlagOf(size_t slot) {
+  return slot == kGarbageMatte ? kGarbageAlpha : slot == kHoldoutMatte ? kHoldoutAlpha : 0;
+}
+
 // Whether the same buffers serve both foregrounds.
 bool AreAlike(const KelImg& a, const KelImg& b) {
   return a.width == b.width && a.height == b.height && a.type == b.type && a.order == b.order;
@@ -48,8 +53,14 @@ bool kvxRenderer::Take(const KelImg* image, size_t slot) {
   if (!image || !IsHostSlot(slot) || !IsImage(*image)) return false;
   LogPrintf("loading %s", buffers_.names.GetName(slot));
   KelImg taken = *image;
-  const bool isMatte = slot == kGarbageMatte || slot == kHoldoutMatte;
-  if (isMatte && kvxImgUtils::IsOpaque(taken)) taken.order |= kGrayIsAlpha;
+  if (const int alphaFlag = AlphaFlagOf(slot); alphaFlag && taken.channels == 4) {
+    const int flags = controls_.GetInputFlagBits();
+    if (!kvxImgUtils::IsOpaque(taken)) {
+      controls_.SetInputFlagBits(flags | alphaFlag);
+    } else if (!(flags & alphaFlag)) {
+      taken.order |= kGrayIsAlpha;
+    }
+  }
   buffers_.Adopt(slot, taken);
   buffers_.names.SetValid(slot);
   NotePixelsChanged();
@@ -101,6 +112,7 @@ int kvxRenderer::ChangeFrame(int offset) {
 int kvxRenderer::ImportInput(KelLoadImageFn load, const char* path, size_t slot) {
   // The host is to find its own image in the array, not a converted copy.
   buffers_.Destroy(slot);
+  controls_.SetInputFlagBits(controls_.GetInputFlagBits() & ~AlphaFlagOf(slot));
   const int answer = load(images_, path);
   Take(images_[slot], slot);
   PrepareInputs();
