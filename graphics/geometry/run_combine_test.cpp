@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -90,6 +92,28 @@ TEST(CombineRuns, PixelByPixel) {
     const bool isCopy = a->bounds.IsEmpty() || b->bounds.IsEmpty();
     ASSERT_TRUE(isCopy || both->kind != RunKind::Bitmap);
   }
+}
+
+// As many documents have it: clips of the page's size, nested, with a shape in each.
+TEST(RunRowIndex, AClipThatFewShapesNeedTakesNoMoreMemory) {
+  constexpr int kSide = 3000, kEdge = 20;
+  CoverageRunBuilder rows(0);
+  for (int y = 0; y < kSide; ++y) {
+    const auto left = static_cast<int16_t>(y % 7), right = static_cast<int16_t>(kSide - y % 7);
+    rows.AddRow(std::array<CoverageEntry, 2>{{{left, 100, 255}, {right, 0, 0}}});
+  }
+  const RunRef clip = rows.Finish();
+  RunRowIndex index(*clip);
+  std::vector<uint8_t> pixels(8 * (kSide + 64));
+  const auto used = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+  const size_t before = used();
+  for (int shape = 0; shape < 3; ++shape)
+    for (int16_t y = 0; y < kSide; y = static_cast<int16_t>(y + 8))
+      for (const auto& [left, right] : {std::pair{0, kEdge}, {kEdge, kSide}})
+        index.Narrow({static_cast<int16_t>(left), y, static_cast<int16_t>(right),
+                      static_cast<int16_t>(y + 8)},
+                     {nullptr, 0}, {pixels.data(), kSide + 64});
+  EXPECT_LT(used() - before, size_t{kSide} * kSide / 10);
 }
 
 TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "alpha_tables.h"
 #include "wide_vectors.h"
@@ -150,22 +149,28 @@ size_t RunRowIndex::BandRowBytes() const {
   return static_cast<size_t>(run_.bounds.right - run_.bounds.left) + kSlack;
 }
 
-const uint8_t* RunRowIndex::CoverageOf(int band) {
+const uint8_t* RunRowIndex::CoverageOf(int band, int wanted) {
   constexpr size_t kMostBytes = 0x1000000;
+  constexpr size_t kBytesPerRead =
+      256;  // are made in the time that it takes to read a row from the run
   const Rect16& bounds = run_.bounds;
   if (bands_.empty())
     bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
-  auto& [coverage, wasAsked] = bands_[static_cast<size_t>(band)];
+  auto& [coverage, rowsRead] = bands_[static_cast<size_t>(band)];
   if (coverage) return coverage.get();
   const size_t bytes = kBandRows * BandRowBytes();
-  if (!std::exchange(wasAsked, true) || bandBytes_ + bytes > kMostBytes) return nullptr;
+  if (rowsRead * kBytesPerRead < bytes || bytesOfAll_ + bytes > kMostBytes) {
+    rowsRead += static_cast<size_t>(wanted);
+    return nullptr;
+  }
   ByteBlock made = NewByteBlock(bytes);
   std::memset(made.get(), 255, bytes);
   const int top = bounds.top + band * kBandRows;
   const Rect16 rows{bounds.left, static_cast<int16_t>(top), bounds.right,
                     static_cast<int16_t>(std::min<int>(top + kBandRows, bounds.bottom))};
   NarrowInPlace(rows, {made.get(), BandRowBytes()});
-  bandBytes_ += bytes;
+  bytes_ += bytes;
+  bytesOfAll_ += bytes;
   coverage = std::move(made);
   return coverage.get();
 }
@@ -180,13 +185,15 @@ void RunRowIndex::NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage) {
 void RunRowIndex::Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to) {
   const Rect16& bounds = run_.bounds;
   const int width = area.right - area.left;
-  const bool isWithin = Contains(bounds, area);
+  // The run tells at once where a long row is covered: there is nothing to multiply.
+  constexpr int kLong = 512;
+  const bool isWithin = width <= kLong && Contains(bounds, area);
   Rect16 part = area;  // of a band
   for (; part.top < area.bottom; part.top = part.bottom) {
     const int band = (part.top - bounds.top) / kBandRows, top = bounds.top + band * kBandRows;
     if (isWithin) part.bottom = static_cast<int16_t>(std::min<int>(top + kBandRows, area.bottom));
     const int rows = part.bottom - part.top;
-    const uint8_t* factors = isWithin ? CoverageOf(band) : nullptr;
+    const uint8_t* factors = isWithin ? CoverageOf(band, rows) : nullptr;
     if (factors) {
       factors += static_cast<size_t>(part.top - top) * BandRowBytes() +
                  static_cast<size_t>(area.left - bounds.left);

@@ -1,6 +1,7 @@
 #include "plain_fill.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "constant_paint_server.h"
@@ -63,7 +64,9 @@ class ClippedSink final : public CoverageSink {
     }
     const size_t rowBytes =
         static_cast<size_t>(band.bounds.right - band.bounds.left) + CoverageBand::kSlack;
-    const int height = static_cast<int>(std::max<size_t>(sizeof few_ / rowBytes, 1));
+    // Four rows are mixed at once, of which a band has a multiple.
+    const int height =
+        static_cast<int>(std::max<size_t>(std::bit_floor(sizeof few_ / rowBytes), 1));
     if (rowBytes > sizeof few_) more_.resize(rowBytes);
     uint8_t* const coverage = rowBytes > sizeof few_ ? more_.data() : few_;
     CoverageBand strip{band.bounds, coverage, rowBytes};

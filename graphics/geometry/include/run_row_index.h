@@ -13,6 +13,8 @@ class RunRowIndex : public Allocated {
   // Of a span list or a coverage run, which must stay as it is. Rows are indexed as far down as
   // they are asked for.
   explicit RunRowIndex(const Run& run) : run_(run) {}
+  RunRowIndex(const RunRowIndex&) = delete;
+  ~RunRowIndex() { bytesOfAll_ -= bytes_; }
 
   const Run& GetRun() const { return run_; }
 
@@ -32,17 +34,19 @@ class RunRowIndex : public Allocated {
   void Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to);
 
  private:
-  // Some rows as bytes, made when they are asked for again: many clips are there for one shape.
+  // Some rows as bytes. Many clips are there for one shape, so a band is made only once its rows have been
+  // read from the run so often that it would have paid.
   struct Band {
     ByteBlock coverage;
-    bool wasAsked = false;
+    size_t rowsRead = 0;
   };
   static constexpr int kBandRows = 16;
 
   template <typename Rows>
   void FindInner(int bottom);
   void NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage);
-  const uint8_t* CoverageOf(int band);  // null: not yet, or too much in all
+  // For so many of its rows; null: not yet, or there is no room.
+  const uint8_t* CoverageOf(int band, int wanted);
   size_t BandRowBytes() const;
 
   const Run& run_;
@@ -50,7 +54,8 @@ class RunRowIndex : public Allocated {
   Vector<RunSpan> inner_;      // of each row the widest stretch that is wholly inside
   bool hasMoreInner_ = false;  // some of these rows have several
   Vector<Band> bands_;
-  size_t bandBytes_ = 0;
+  size_t bytes_ = 0;                     // of the bands that are made
+  static inline size_t bytesOfAll_ = 0;  // of those of all indices: clips may be nested deeply
 };
 
 RunRef RunIntersect(RunRowIndex& index, const Run& other);
