@@ -273,6 +273,8 @@ TEST_F(Text, HitTests) {
       return OLMRasterPortInterface.InShow(port, &rect, &run, OLMShowFill);
     };
     EXPECT_EQ(hit({0, 0, 12, 4}), OLMHitWhole);
+    EXPECT_EQ(hit({1, 0, 6, 2}), OLMHitWhole) << "just the ink";
+    EXPECT_EQ(hit({1, 0, 5, 2}), OLMHitPart);
     EXPECT_EQ(hit({2, 1, 3, 2}), OLMHitPart);
     EXPECT_EQ(hit({3, 0, 4, 4}), OLMHitOutside);
   }

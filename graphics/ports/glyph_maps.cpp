@@ -159,7 +159,6 @@ bool GlyphMaps::AreAll(GlyphKind kind) const {
 }
 
 bool GlyphMaps::AreWithin(const Rect16& rect) const {
-  if (AreAll(GlyphKind::Bits)) return !glyphs_.empty() && Contains(rect, bounds_);
   bool coversAny = false;
   Vector<uint8_t> pixels;
   for (const PlacedGlyph& glyph : glyphs_) {

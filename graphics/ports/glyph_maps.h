@@ -30,8 +30,7 @@ class GlyphMaps {
 
   const Rect16& Bounds() const { return bounds_; }  // of all glyphs; may be empty
   bool AreAll(GlyphKind kind) const;
-  // Whether the rectangle holds all that they cover, and that isn't nothing. Of Bits the bounds
-  // count.
+  // Whether the rectangle holds all that they cover, and that isn't nothing.
   bool AreWithin(const Rect16& rect) const;
   // Of reduced glyphs: the matrix that takes them, and their bounds, to the device. Else null.
   const FloatMatrix* Remainder() const { return isReduced_ ? &remainder_ : nullptr; }
