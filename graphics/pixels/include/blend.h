@@ -30,9 +30,10 @@ enum class BlendMode : int32_t {
   Color,
   Luminosity,
   Overprint,
+  Count  // of the modes above
 };
 inline constexpr int kOverprintMode = static_cast<int>(BlendMode::Overprint);
-inline constexpr int kBlendModes = kOverprintMode + 1;
+inline constexpr int kBlendModes = static_cast<int>(BlendMode::Count);
 
 // Changes the components of `source` in place. `alpha` is the backdrop's; null: opaque.
 using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,
