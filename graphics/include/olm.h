@@ -17,10 +17,11 @@
  *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
  *     Where an error is only "Unknown Hovan Error" or "Missing ZEV Method", another text tells the
  *     callback what was refused.
- *   - A callback may ask the port that has called it for anything that it is or has, and may
- * release it. What would change it or draw on it fails until the operation is over, and does
- * nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
- * cell.
+ *   - A callback may ask the port that has called it for its state, such as its matrix or its paints, and
+ *     may release it. What would change the port or draw on it fails until the operation is over, and does
+ *     nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
+ *     cell. So do questions about pixels: GetImage, GetImageData, the runs, bounds and caches of Current...,
+ *     and hit tests (InFill and its kin, ClipClass).
  *   - Flags are 0 for no and anything else for yes. A null matrix is the identity.
  *   - One thread at a time uses the library. Adding and releasing references is using it.
  */
@@ -533,9 +534,10 @@ typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint
 typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
 /* What is drawn until the end of the group becomes one picture, which is then painted with the alpha,
  * the soft mask and the blend mode of this call; within the group they start anew, with 1, none and
- * Normal. `bounds`, in user space, must be given: nothing outside is painted. A null space is the
- * page's; only isolated groups take another, and on the plates of single inks none does. The end
- * brings back the state of the start, and GRestore goes no further back. */
+ * Normal. `bounds`, in user space, must be given: nothing outside is painted, or under a matrix that
+ * turns them, nothing outside the upright rectangle around them. A null space is the page's; only
+ * isolated groups take another, and on the plates of single inks none does. The end brings back the
+ * state of the start, and GRestore goes no further back. */
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);

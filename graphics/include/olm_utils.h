@@ -130,6 +130,8 @@ typedef uint32_t OLMUtilsGetXFormCacheSizeMaxProc(void);
 typedef uint32_t OLMUtilsGetXFormCacheSizeUsedProc(void);
 typedef void OLMUtilsSetXFormCacheSizeMaxProc(uint32_t limit);
 typedef void OLMUtilsFlushXFormCacheProc(void);
+/* Frees what is kept for later drawings: the transforms above, and what was drawn for groups, patterns and
+ * soft masks, which takes up to 256 MB. */
 typedef void OLMUtilsFlushGlobalCachesProc(void);
 
 #define OLMUtilsInterface_PROCS(PROC)                              \
