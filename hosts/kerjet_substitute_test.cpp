@@ -787,6 +787,34 @@ TEST_F(Substitutes, TextWhoseFontCameAndWentKeepsItsLetters) {
   EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
 }
 
+// Whether it was asked for by its name or not, and for text in one script or in two.
+TEST_F(Substitutes, TextKeepsItsLettersWhenTheInstalledFontThatShowedItGoes) {
+  constexpr int32_t kLatin = KJScriptRoman, kArabic = KJScriptArabic;
+  const struct {
+    const char* name;
+    std::vector<int32_t> scripts;
+    const char* next;
+  } cases[] = {{"DejaVuSans", {KJScriptAny}, "NimbusSans-Regular"},
+               {"DejaVuSans", {kLatin}, "NimbusSans-Regular"},
+               {"DejaVuSans", {kArabic}, "DejaVuSansMono"},
+               {"DejaVuSans", {kArabic, kLatin}, "DejaVuSansMono"},
+               {"Unheard Of", {kArabic}, "DejaVuSansMono"}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    StartWith({nimbusSans, DejaVu("Sans"), DejaVu("SansMono")});
+    KJFontDict* font = nullptr;
+    for (const int32_t script : c.scripts) {
+      param.script = script;
+      font = Search(c.name, {kjFindAliasedName, kjFindScriptDefault});
+      EXPECT_EQ(NameOf(font), "DejaVuSans");
+    }
+    remove(Fonts() / "DejaVuSans.ttf");
+    Rescan();
+    EXPECT_EQ(NameOf(KJGetShadowFont(font)), c.next);
+    Stop();
+  }
+}
+
 TEST_F(Substitutes, UprightTextIsUprightAgainWhenSuchAFaceComes) {
   const Path folder = nimbusSans.parent_path();
   StartWith({folder / "NimbusSans-Italic.otf"});

@@ -140,6 +140,11 @@ class FontSearch {
   }
 
   int32_t ScriptOfName() const { return named_.script; }
+  // Of the text that is to be shown in the font, as far as anything tells it.
+  int32_t TextScriptFor(const Finding& found) const {
+    if (textScript_ != KJScriptAny) return textScript_;
+    return found.isSubstitute ? param_.script : found.match.font->script;
+  }
 
   Finding Run(std::span<const int32_t> steps) {
     for (int32_t step : steps) {
@@ -640,7 +645,9 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
   if (searchParam && searchParam->script == KJScriptAny)
     searchParam->script = search.ScriptOfName();
   const Finding found = search.Run(steps);
-  if (found) search.Report(found, result);
+  if (!found) return nullptr;
+  search.Report(found, result);
+  if (found.match.font->IsGenuine()) table.NoteText(*found.match.font, search.TextScriptFor(found));
   return found.match.font;
 }
 
@@ -667,9 +674,8 @@ SearchRequest::SearchRequest(Text askedName, const KJSearchParam& asked)
 
 StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   const ShadowFontTable::Wish wish = table.WishOf(font);
-  const KJSearchParam param = font.searchParam ? *font.searchParam : wish.request->param;
   const auto steps = StepsOf(*font.GetPolicy(true));
-  const auto findIn = [&](KJFontContext* context) -> StandInPlan {
+  const auto findFor = [&](KJFontContext* context, const KJSearchParam& param) -> StandInPlan {
     Finding found =
         FontSearch(table, context, wish.request->name, param, wish.style, true).Run(steps);
     if (found.plan.base) return std::move(found.plan);
@@ -680,6 +686,25 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
     const FaceStyle style = wish.style.value_or(StyleOf(font));
     base = FirstGenuineFont(context, font.script);
     return {FindFaceInStyle(table.known, context, base, style, font.script), nullptr};
+  };
+  // One font may have shown text of several scripts, and now the one with the letters of most does.
+  const auto findIn = [&](KJFontContext* context) {
+    if (font.searchParam) return findFor(context, *font.searchParam);
+    StandInPlan best;
+    ptrdiff_t most = 0;
+    for (int32_t script : wish.scripts) {
+      KJSearchParam param = wish.request->param;
+      param.script = script;
+      StandInPlan plan = findFor(context, param);
+      if (!plan.base) continue;
+      const ptrdiff_t shown = std::ranges::count_if(wish.scripts, [&](int32_t each) {
+        return table.known.ShowsMost(context, *plan.base, each);
+      });
+      if (best.base && shown <= most) continue;
+      best = std::move(plan);
+      most = shown;
+    }
+    return best;
   };
   StandInPlan plan = findIn(font.context);
   if (plan.base || font.context != GetSystemFontContext()) return plan;

@@ -119,15 +119,26 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
   return best.Font();
 }
 
+void ShadowFontTable::NoteText(const KJFontDict& font, int32_t script) noexcept {
+  if (script >= 0 && script < KJScriptCount)
+    Guarded([&] { links_[&font].textScripts |= 1u << script; });
+}
+
 ShadowFontTable::Wish ShadowFontTable::WishOf(const KJFontDict& font) const {
   const Links& links = LinksOf(font);
-  if (links.answer && links.answer->request) return {links.answer->request, std::nullopt};
+  if (links.answer && links.answer->request)
+    return {links.answer->request, std::nullopt, {links.answer->request->param.script}};
   const std::string_view name = font.FontName().view();
   const FaceStyle told = StyleOfPSName(name);
   FaceStyle own = links.ownStyle.value_or(StyleOf(font));
   if (WidthSide(told.width) != 0) own.width = told.width;  // few condensed fonts tell so themselves
+  Vector<int32_t> scripts;
+  for (int32_t script = 0; script < KJScriptCount; ++script)
+    if (links.textScripts >> script & 1)
+      scripts.push_back(script == KJScriptRoman ? KJScriptAny : script);
+  if (scripts.empty()) scripts.push_back(KJScriptAny);
   return {MakeRef<SearchRequest>(name, kDefaultSearchParam),
-          IsSameStyleClass(told, own) ? std::nullopt : std::optional(own)};
+          IsSameStyleClass(told, own) ? std::nullopt : std::optional(own), std::move(scripts)};
 }
 
 bool ShadowFontTable::IsOutdated(const KJFontDict& standIn) const {
@@ -283,6 +294,7 @@ void ShadowFontTable::FontVanished(KJFontDict& font) {
   Guarded([&] {
     std::optional<FaceStyle>& ownStyle = links_[&font].ownStyle;
     if (!ownStyle) ownStyle = StyleOf(font);
+    if (links_[&font].textScripts == 0) NoteText(font, font.script);
   });
   SearchLater(font);
 }

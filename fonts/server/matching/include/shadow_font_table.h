@@ -33,11 +33,15 @@ class ShadowFontTable final : public ShadowFonts {
   // The answer of a new search for an outdated one, which keeps its handle.
   void Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan);
 
+  // Notes that a search handed out this genuine font for text of the script.
+  void NoteText(const KJFontDict& font, int32_t script) noexcept;
+
   // By what to search anew for a font that has lost its file or its shadow font. The style is set
   // where the name doesn't tell that of an installed font that is gone.
   struct Wish {
     Ref<SearchRequest> request;
     std::optional<FaceStyle> style;
+    Vector<int32_t> scripts;  // of the text; KJScriptAny where the name should tell it
   };
   Wish WishOf(const KJFontDict& font) const;
 
@@ -66,6 +70,7 @@ class ShadowFontTable final : public ShadowFonts {
     KJFontDict* shadow = nullptr;       // of a stand-in
     std::optional<Answer> answer;       // of a stand-in that a search made, even if its font came
     std::optional<FaceStyle> ownStyle;  // of an installed font whose file is gone
+    uint32_t textScripts = 0;           // of a genuine font, one bit for each script noted
     Vector<KJFontDict*> dependents;     // the stand-ins whose shadow this font is
   };
 
