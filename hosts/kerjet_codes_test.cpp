@@ -1081,4 +1081,35 @@ TEST_F(Codes, ATranslatorForgetsThatMemoryWasRefused) {
   }
 }
 
+// Descriptors ran out, or a network share was away for a moment.
+TEST_F(Codes, TextIsRightAgainOnceItsFontCanBeOpened) {
+  const Path away = machine.Folder() / "away";
+  for (const char* file :
+       {"type1.pfb", "opentype.otf", "cid_type1.ps", "cid.otf", "truetype.ttf"}) {
+    const Path path = Install(file);
+    std::map<int32_t, Glyphs> expected;
+    for (const bool isAway : {false, true}) {
+      ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+      KJFontDict* const font = AllFonts().at(0);
+      PurgeAll();
+      if (isAway) rename(path, away);
+      for (int32_t number = 0; isAway && number < KJEncodingEnd; ++number) {
+        KJGlyphEntry glyphs[2];
+        int32_t count = 2;
+        EXPECT_NE(KJGetGlyphIDs(font, BytesOf("AA"), 2, Predefined(number), 0, glyphs, &count),
+                  KJStatusOk)
+            << file << ' ' << number;
+      }
+      if (isAway) rename(away, path);
+      for (int32_t number = 0; number < KJEncodingEnd; ++number) {
+        const Glyphs glyphs = Decode(font, "A\0\0A"s, Predefined(number));
+        EXPECT_EQ(glyphs, expected.try_emplace(number, glyphs).first->second)
+            << file << ' ' << number;
+      }
+      Stop();
+    }
+    remove(path);
+  }
+}
+
 }  // namespace

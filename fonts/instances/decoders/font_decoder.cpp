@@ -58,6 +58,12 @@ FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
       bidiCharSet_(GetBidiCharSet(font_)),
       vertical_(key.vertical),
       numbering_(font_) {
+  // While its file can't be opened, a font seems to lack all characters. A decoder that was set up then
+  // would be kept.
+  const Technology technology = font_.technology();
+  const bool hasFile = technology == Technology::Type1 || technology == Technology::TrueType ||
+                       technology == Technology::CID;
+  if (hasFile && !OpenFontData(font_.fontRecord)) throw StatusError(Status::BadFont);
   if (bidiCharSet_ && fontCodePage_ == codepage::kArabic) {
     fontCodePage_ = ArabicLayout(font_, bidiCharSet_);
   }
@@ -184,8 +190,8 @@ Decoded FontDecoder::DecodeCharacters(CodeBytes characters) {
     const KJEncoding* utf16 = GetPredefinedEncoding(KJEncodingUTF16BigEndian);
     const Decoded decoded = GetStringDecoder(font_, utf16, vertical_)->Decode(characters);
     return decoded.used == characters.size() ? decoded : Decoded();
-  } catch (const StatusError&) {
-    hasUTF16Decoder_ = false;
+  } catch (const StatusError& error) {
+    hasUTF16Decoder_ = error.status != Status::NoDecoder;
     return {};
   }
 }
