@@ -599,14 +599,14 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
  * A null encoding is KJEncodingPlatform, or the first component's. "Identity-H" has the CIDs of the
  * font that draws: text of a missing font needs its collection's CMap, such as "Adobe-Japan1-6". */
 
-/* Sets `glyph` in one entry for each code of the text; a code that the font lacks gives .notdef.
- * Joiners, direction marks, variant selectors and the like have their glyphs too, which a font's
- * features may ask for. The `spare` of their entries says that nobody should see them: keep it with
- * the glyph, and they take no room and show nothing. Soft hyphens show in code pages only. A wide or thin
- * space that the font lacks has the usual one's glyph, and its own width by the `spare`.
- * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
- * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding, or the CMap that it
- * names isn't there. */
+/* Sets `glyph` in one entry for each code of the text: 0, .notdef, for a code that the font lacks. A font for
+ * such a letter is found by trying those of KJGetIndexedFontGroup, since searches look at a script's usual ones.
+ * Joiners, direction marks, variant selectors and the like have their glyphs too, which a font's features may
+ * ask for. Keep the `spare` of their entries with the glyph: they take no room and show nothing. Soft hyphens
+ * show in code pages only. A wide or thin space that the font lacks has the usual one's glyph, and its own width
+ * by the `spare`. `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
+ * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding, or the CMap that it names
+ * isn't there. KJStatusBadFont: also while the font's file can't be opened. */
 KJ_EXPORT KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
                                  const KJEncoding* encoding, int32_t direction,
                                  KJGlyphEntry* glyphs, int32_t* count);
@@ -849,10 +849,10 @@ typedef struct KJOTRequest {
 } KJOTRequest;
 
 /* Applies features to `*count` glyphs in reading order, also of text that runs from right to left.
-   Substitution changes ids and `*count`; new glyphs take the
-   position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
-   set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
-   (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`
+   Substitution changes ids and `*count`; new glyphs take the position of the one they came from. When
+   `*capacity` (null: `*count`) entries are too few, it is set to the need. Positioning moves glyphs that stand
+   where their advances put them: from right to left, each at minus the sum of the advances up to its own, which
+   counts too. `matrix` (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`
    that substitution sets in the entries (null at first); with "mark" marks take room only in Indic
    scripts. KJStatusAbsent: the font has none of the features. One with vertical forms in a 'mort'
    table answers so too, but a request that begins with "vert" is carried out. */

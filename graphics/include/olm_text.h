@@ -34,7 +34,7 @@ typedef struct OLMFontServer OLMFontServer;
 /* The flags of a run. The graphics manager reads the first two only. Without the first the text starts from
  * the current point, and where there is none, as after NewPath, nothing is shown. */
 enum {
-  OLMRunAbsolute = 0x01,       /* starts at its origin; glyph entries have positions instead */
+  OLMRunAbsolute = 0x01,       /* starts at its origin; glyph entries stand at x and y instead */
   OLMRunRelative = 0x02,       /* its origin is added to the current point */
   OLMRunVertical = 0x04,       /* vertical writing */
   OLMRunVerticalShift = 0x08,  /* vertical writing by the baseline shifts of composite fonts */
