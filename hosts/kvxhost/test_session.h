@@ -23,6 +23,9 @@ class EditSession : public testing::Test {
   static constexpr int kWidth = 320, kHeight = 180;
   static constexpr const char* kClick = "mousedown 1 mouseup 1 ";  // "click" would sleep
 
+  // In the log, with the reason behind it, when the window's script has an error.
+  static constexpr const char* kScriptFault = "script parsing returned error";
+
   // The folder holds f0.png to f2.png, which differ, and background.png.
   explicit EditSession(const std::string& screen = "1280x1024") : display_(screen) {
     StudioShot studio = DrawStudioShot(kWidth, kHeight);
@@ -36,7 +39,7 @@ class EditSession : public testing::Test {
   void TearDown() override {
     if (host_ != 0 && kill(host_, SIGKILL) == 0) waitpid(host_, nullptr, 0);
     const std::string log = Read("log");
-    for (const char* fault : {"bgerror", "bad message", "script parsing returned error"}) {
+    for (const char* fault : {"bgerror", "bad message", kScriptFault}) {
       if (const size_t at = log.find(fault); at != log.npos) ADD_FAILURE() << log.substr(at, 400);
     }
   }
@@ -60,9 +63,12 @@ class EditSession : public testing::Test {
   // Opens the window on the three frames, and waits until it stands. Results go to "keyed".
   void Open(const std::string& options = "") {
     Start("--edit --set Logging=1 -o keyed " + options + " f0.png f1.png f2.png");
+    const auto hasFailed = [&] { return Read("log").find(kScriptFault) != std::string::npos; };
     if (!platform::Await([&] {
-          return wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest();
-        }))
+          return hasFailed() ||
+                 (wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest());
+        }) ||
+        hasFailed())
       throw std::runtime_error("no window: " + Read("said"));
   }
 

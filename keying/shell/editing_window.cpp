@@ -92,10 +92,8 @@ void EditingWindow::EvaluateScript() {
   const std::string script = InflateUiScript();
   LogPrintf("KelOpenUI uncompressed script size is %d", static_cast<int>(script.size()));
   LogPrintf("Eval-ing tcl file...");
-  if (const ScriptHost::Result result = window_.Evaluate(script); result.code != 0) {
-    LogPrintf("KelOpenUI script parsing returned error");
-    LogPrintf("%s", result.text.c_str());
-  }
+  if (const ScriptHost::Result result = window_.Evaluate(script); result.code != 0)
+    LogPrintf("KelOpenUI script parsing returned error: %s", result.text.c_str());
   LogPrintf("deleting tcl file...");
 }
 

@@ -37,11 +37,16 @@ class EditingWindowTest : public WindowTest {
   int OpenUI(const std::string& script) {
     TkWindow user;
     user.Call({"set", "script", script});
+    // A window whose own script has an error may never be ready.
+    user.Define("has_failed", "",
+                [this](CommandCall& call) { call.result = std::to_string(HasScriptFault()); });
     const ScriptHost::Result result = user.Evaluate(R"(
       tk appname user
       wm withdraw .
       proc act {} {
-        if {[catch {send corvane {expr {![getVirgin] && [kvx_isLocked] eq ""}}} idle] || !$idle} {
+        if {[has_failed]} {
+          send corvane {destroy .}
+        } elseif {[catch {send corvane {expr {![getVirgin] && [kvx_isLocked] eq ""}}} idle] || !$idle} {
           after 5 act
         } else {
           send corvane [list after 0 $::script]
@@ -118,7 +123,7 @@ TEST_F(EditingWindowTest, WithoutADisplayItSaysSoAndChangesNothing) {
 
 TEST_F(EditingWindowTest, OKWorksWithoutAForeground) {
   images[kForeground] = nullptr;
-  window = std::make_unique<EditingWindow>(controls, images);
+  Create();
   Do("mouse 1 0 9 9 0; motion 5 5 0; mouse 1 1 5 5 0; passive 5 5 0");
   Keys("tMSmO");
   EXPECT_TRUE(window->Run());
@@ -130,7 +135,7 @@ TEST_F(EditingWindowTest, ThePictureFitsIntoWhatTheLowerPanelLeaves) {
   for (const auto& [more, zoom] : {std::pair{0, "300 "}, {1, "200 "}}) {
     window.reset();
     controls.SetMore(more);
-    window = std::make_unique<EditingWindow>(controls, images);
+    Create();
     EXPECT_EQ(Do(".cStatus itemcget mpct -text"), zoom);
     EXPECT_EQ(Do("winfo ismapped .cmore"), std::to_string(more));
   }

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <memory>
 #include <sstream>
+#include <stdexcept>
 #include <string>
 
 #include "editing_window.h"
@@ -52,10 +53,21 @@ class WindowTest : public testing::Test {
     }
   }
 
-  // The picture lies at 100 percent, with its first pixel at `pan`.
-  void Open() {
+  bool HasScriptFault() const {
+    return machine.Read(machine.Folder() / "log").find("script parsing returned error") !=
+           std::string::npos;
+  }
+
+  // Fails at once where the window's script has an error, as it may never be ready then.
+  void Create() {
     loggingEnabled = true;
     window = std::make_unique<EditingWindow>(controls, images);
+    if (HasScriptFault()) throw std::runtime_error("the window's script has an error");
+  }
+
+  // The picture lies at 100 percent, with its first pixel at `pan`.
+  void Open() {
+    Create();
     Do(".cdisplay delete aboutbox; key 122 0");
     pan = {(std::stoi(Do(".cdisplay cget -width")) - images[kForeground]->width) / 2,
            (std::stoi(Do(".cdisplay cget -height")) - images[kForeground]->height) / 2};
