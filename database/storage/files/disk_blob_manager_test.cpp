@@ -1,6 +1,7 @@
 #include "disk_blob_manager.h"
 
 #include <array>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <random>
@@ -83,6 +84,34 @@ TEST_F(DiskBlobManager, SharesPagesAmongSmallValues) {
   EXPECT_EQ(Read(d), Content(2900, 4));
   EXPECT_EQ(ErrorOf([&] { Read({b.Page, 77}); }), 20162);
   EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(kOnlySession, {b.Page, 77}); }), 20171);
+}
+
+// A log that loses its oldest entries, and a list of which any may be replaced. Each day the table is opened anew.
+TEST_F(DiskBlobManager, TakesNoMoreRoomWhileValuesComeAndGo) {
+  constexpr size_t kValues = 2000, kEachDay = 100;
+  for (const bool isLog : {true, false}) {
+    const TestFile other;
+    const auto pages = TKRVDiskPageManager::CreateDatabaseFile(other.path, {}, 8, 512);
+    int32_t root = -1, first = 0;
+    std::deque<TKRVBlobReference> values;
+    std::mt19937 random(1);
+    for (int day = 0; day < 100; ++day) {
+      TKRVDiskBlobManager table(*pages);
+      day == 0 ? table.CreateBlobStorage(kOnlySession) : table.SetRootPageNo(root);
+      root = table.GetRootPageNo();
+      for (size_t i = 0; i < (day == 0 ? kValues : kEachDay); ++i)
+        values.push_back(table.WriteBlob(kOnlySession, ImageOf(Content(50 + random() % 100))));
+      pages->ApplyChanges(kOnlySession);
+      if (day == 0) first = pages->GetPageCount();
+      while (values.size() > kValues) {
+        const auto gone = values.begin() + (isLog ? 0 : static_cast<int>(random() % kValues));
+        table.DeleteBlob(kOnlySession, *gone);
+        values.erase(gone);
+      }
+      pages->ApplyChanges(kOnlySession);
+    }
+    EXPECT_LT(pages->GetPageCount(), 1.5 * first) << isLog;
+  }
 }
 
 // Each reader leaves a note in the page where the next value lies.

@@ -1,5 +1,8 @@
 #include "btree_page_index.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "little_endian.h"
 
 namespace krv {
@@ -24,25 +27,58 @@ std::optional<int32_t> TKRVBTreePageIndex::TakeRoom(TKRVSessionID session, size_
   const auto take = [&](TKRVBTreePage& leaf, size_t i) {
     const auto sum = static_cast<uint16_t>(UsageAt(leaf, i) + amount);
     leaf.SetValueAt(i, reinterpret_cast<const std::byte*>(&sum));
-    return takenPage_ = PageNoAt(leaf, i);
+    return PageNoAt(leaf, i);
   };
   TKRVBTreePage last = tree_.LastLeaf(session);
   if (last.Count() == 0) return {};
   if (UsageAt(last, last.Count() - 1) < limit) return take(last, last.Count() - 1);
 
+  TKRVPageManager::RoomSearch& search = pages_.GetRoomSearch(tree_.RootPageNo);
   TKRVKeyPath path;
-  if (takenPage_ != -1 && tree_.Find(session, ProbeOf(takenPage_), path)) {
+  if (search.Taken != -1 && tree_.Find(session, ProbeOf(search.Taken), path)) {
     TKRVBTreePage leaf = tree_.LeafAt(session, path);
     if (UsageAt(leaf, path.Leaf().Position) < limit) return take(leaf, path.Leaf().Position);
   }
   for (size_t i = last.Count(); i-- > 0;)
-    if (UsageAt(last, i) < limit) return take(last, i);
-  if (last.PrevPageNo() == -1) return {};
-  tree_.First(session, path);
-  TKRVBTreePage first = tree_.LeafAt(session, path);
-  for (size_t i = 0; i < first.Count(); ++i)
-    if (UsageAt(first, i) < limit) return take(first, i);
+    if (UsageAt(last, i) < limit) return search.Taken = take(last, i);
+
+  // In vain, a search costs as many new pages as it has looked at leaves: so it takes little time in any table.
+  if (search.NewPagesFirst > 0) return --search.NewPagesFirst, std::nullopt;
+  constexpr int kMostLeaves = 64;
+  for (bool isFromStart = search.SearchedTo == -1; search.NewPagesFirst < kMostLeaves;
+       ++search.NewPagesFirst) {
+    try {
+      const bool isFound =
+          tree_.Seek(session, TKRVKeyRelation::Greater, true, ProbeOf(search.SearchedTo), path);
+      if (!isFound || path.Leaf().PageNo == last.PageNo()) {
+        search.SearchedTo = -1;
+        if (std::exchange(isFromStart, true)) break;
+        continue;
+      }
+      TKRVBTreePage leaf = tree_.LeafAt(session, path);
+      search.SearchedTo = PageNoAt(leaf, leaf.Count() - 1);
+      const size_t emptiest = FindEmptiest(leaf);
+      // Pages that are nearly full aren't worth a write for each record.
+      if (UsageAt(leaf, emptiest) >= std::min(limit, RoomLimit(0) - RoomLimit(0) / 8)) continue;
+      pages_.GetPage(session, PageNoAt(leaf, emptiest), ListedType());
+      search.NewPagesFirst = 0;
+      return search.Taken = take(leaf, emptiest);
+    } catch (const EKRVException&) {
+      // Damage is reported to those who read that part of the table. New records do without its room.
+    }
+  }
   return {};
+}
+
+size_t TKRVBTreePageIndex::FindEmptiest(const TKRVBTreePage& leaf) {
+  size_t emptiest = 0, least = SIZE_MAX;
+  for (size_t i = 0, count = leaf.Count(); i < count; ++i) {
+    const size_t used = UsageAt(leaf, i);
+    if (used >= least) continue;
+    least = used;
+    emptiest = i;
+  }
+  return emptiest;
 }
 
 void TKRVBTreePageIndex::AddUsage(TKRVSessionID session, size_t amount, int32_t pageNo) {
@@ -50,6 +86,7 @@ void TKRVBTreePageIndex::AddUsage(TKRVSessionID session, size_t amount, int32_t 
   if (!tree_.Find(session, ProbeOf(pageNo), path)) {
     const auto used = static_cast<uint16_t>(amount);
     tree_.Insert(session, ProbeOf(pageNo), reinterpret_cast<const std::byte*>(&used));
+    pages_.GetRoomSearch(tree_.RootPageNo).Taken = pageNo;
     return;
   }
   TKRVBTreePage leaf = tree_.LeafAt(session, path);

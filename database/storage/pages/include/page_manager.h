@@ -18,6 +18,7 @@
 #include <deque>
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -148,6 +149,15 @@ class TKRVPageManager {
   virtual void ApplyChanges(TKRVSessionID session);
   virtual void CancelChanges(TKRVSessionID session);
   bool HasChanges(TKRVSessionID session) const;
+
+  // Where a table's list of pages (btree_page_index.h) looks for room. This stays when the table is closed: most
+  // statements open it anew.
+  struct RoomSearch {
+    int32_t Taken = -1;       // a new page, or one that a search found; it may be full or gone
+    int32_t SearchedTo = -1;  // the last page of the leaf that was searched last
+    int NewPagesFirst = 0;    // before the next search
+  };
+  RoomSearch& GetRoomSearch(int32_t root) { return roomSearches_[root]; }
 
   // How many committed pages stay in memory.
   size_t MaxCachedPages() const { return maxCachedPages_; }
@@ -295,6 +305,7 @@ class TKRVPageManager {
   size_t maxCachedPages_ = 1000;
 
   std::deque<SessionPages> sessions_;
+  std::unordered_map<int32_t, RoomSearch> roomSearches_;  // by the root of the list
   Undo undo_;
   uint32_t lastSavepoint_ = 0;
 };

@@ -27,8 +27,7 @@ class TKRVBTreePageIndex {
   void DropTree(TKRVSessionID session) { tree_.Drop(session); }
   void EmptyTree(TKRVSessionID session) { tree_.Empty(session); }
 
-  // The page in which `amount` now counts as used, if one has room. Looks only at the page that was
-  // taken last, among the last pages and the first ones, so that it costs the same in any table.
+  // The page in which `amount` now counts as used, if one has room that is found soon.
   std::optional<int32_t> TakeRoom(TKRVSessionID session, size_t amount);
 
   // PageListFull when it doesn't fit, PageListPageInvalid for unknown pages.
@@ -68,16 +67,17 @@ class TKRVBTreePageIndex {
  protected:
   // A page with less than this in use has room for `amount`.
   virtual size_t RoomLimit(size_t amount) const = 0;
+  virtual PageType ListedType() const = 0;
 
   static int32_t PageNoAt(const TKRVBTreePage& leaf, size_t i);
   static size_t UsageAt(const TKRVBTreePage& leaf, size_t i);
+  static size_t FindEmptiest(const TKRVBTreePage& leaf);
   std::optional<Entry> Neighbour(TKRVSessionID session, TKRVKeyRelation relation,
                                  int32_t pageNo) const;
 
   TKRVPageManager& pages_;
   TKRVBTreeKeyRef keys_;
   TKRVBTree tree_;
-  int32_t takenPage_ = -1;   // by TakeRoom; it may be full or gone since
   TKRVKeyPath lastRemoved_;  // by RemoveUsage, which is mostly asked for the same page again
 };
 
@@ -98,6 +98,7 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
 
  protected:
   size_t RoomLimit(size_t) const override { return RecordsPerPage; }
+  PageType ListedType() const override { return PageType::Records; }
 };
 
 // Of pages that several BLOB values share: usage is the bytes they take.
@@ -110,6 +111,7 @@ class TKRVBTreeBlobPageIndex : public TKRVBTreePageIndex {
     const size_t all = pages_.PageDataSize() - 2;
     return all - std::min(all, amount);
   }
+  PageType ListedType() const override { return PageType::Blobs; }
 };
 
 }  // namespace krv
