@@ -241,10 +241,14 @@ std::unique_ptr<TCipher> MakeFastest() {
 
 }  // namespace
 
-// Not every compiler's __builtin_cpu_supports knows "vaes".
+// Not every compiler's __builtin_cpu_supports knows "vaes". A virtual machine takes long to answer CPUID.
 bool HasWideRijndael() {
-  unsigned a = 0, b = 0, c = 0, d = 0;
-  return __builtin_cpu_supports("avx2") && __get_cpuid_count(7, 0, &a, &b, &c, &d) && c & bit_VAES;
+  static const bool hasIt = [] {
+    unsigned a = 0, b = 0, c = 0, d = 0;
+    return __builtin_cpu_supports("avx2") && __get_cpuid_count(7, 0, &a, &b, &c, &d) &&
+           (c & bit_VAES) != 0;
+  }();
+  return hasIt;
 }
 
 constinit const TCipherClass TCipher_RijndaelByTables = MakeCipherClass<RijndaelByTables>();
