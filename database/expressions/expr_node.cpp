@@ -26,6 +26,26 @@ bool TKRVExprNode::IsFixed() const {
   return std::ranges::all_of(Children, [](const Ptr& child) { return child->IsFixed(); });
 }
 
+bool TKRVExprNode::MayFail() const {
+  using enum TKRVExprOperator;
+  switch (Operator) {
+    case Divide: {
+      const TKRVExprNodeConst* const divisor = Children[1]->AsConst();
+      return !divisor || (divisor->Value.IsNumeric() && !divisor->Value.IsNull() &&
+                          divisor->Value.GetAsDouble() == 0);
+    }
+    case Acos:
+    case Asin:
+    case Cast:
+    case Log:
+    case SquareRoot:
+    case ToDate:
+      return true;
+    default:
+      return false;
+  }
+}
+
 TKRVExprNode::Ptr TKRVExprNode::Copy() const {
   std::vector<Ptr> children;
   for (const Ptr& child : Children) {

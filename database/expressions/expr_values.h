@@ -82,6 +82,7 @@ class TKRVExprNodeCast final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override { return type_; }
   size_t GetDataSize() override;
+  bool MayFail() const override { return !IsAdvancedStringType(type_); }
 
  private:
   const AdvancedType type_;

@@ -147,6 +147,16 @@ bool TKRVExpression::CountsRowsIn(const TKRVExprNode& node) {
          std::ranges::any_of(node.Children, [](const auto& child) { return CountsRowsIn(*child); });
 }
 
+bool TKRVExpression::MayFailIn(TKRVExprNode& node) {
+  const auto readsRows = [](TKRVExprNode& part, auto&& self) -> bool {
+    return part.AsField() || part.IsSubquery() ||
+           std::ranges::any_of(part.Children,
+                               [&](const auto& child) { return self(*child, self); });
+  };
+  return (node.MayFail() && readsRows(node, readsRows)) ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return MayFailIn(*child); });
+}
+
 std::vector<TKRVColumn> TKRVExpression::ListOwnColumns(TKRVExprNode& node) {
   std::vector<TKRVColumn> columns;
   const auto list = [&](TKRVExprNode& part, auto&& self) -> void {

@@ -83,6 +83,8 @@ class TKRVExprNode {
   virtual bool CountsRows() const {
     return Operator == TKRVExprOperator::Random || Operator == TKRVExprOperator::RowNumber;
   }
+  // Whether this node, whatever its children do, has no value for some rows, but an error.
+  virtual bool MayFail() const;
   // Whether this node, whatever its children do, gives a value that only the rows decide, cheaply
   // and as often as it is asked.
   bool IsRepeatable() const { return !IsSubquery() && !CountsRows(); }

@@ -74,6 +74,8 @@ class TKRVExpression final : public TKRVBaseExpression {
   bool CountsRows() const;  // has a ROWNUM or RAND: it matters for which rows it is evaluated
   static bool CountsRowsIn(const TKRVExprNode& node);
   static bool IsRepeatable(const TKRVExprNode& node);  // also all below it
+  // Whether it may end in an error for some of the rows that it reads, as CAST does for a text that is no number.
+  static bool MayFailIn(TKRVExprNode& node);
 
   // What a bound node and all below it read of their own rows. A column may be there twice.
   static std::vector<TKRVColumn> ListOwnColumns(TKRVExprNode& node);

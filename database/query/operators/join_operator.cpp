@@ -161,10 +161,12 @@ bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
 }
 
 // An OR over both sides stays, but each of them can already drop rows that no branch admits. The
-// input is asked once: each join below hands the conditions on, and would double the work.
+// input is asked once: each join below hands the conditions on, and would double the work. What may fail for rows
+// that the other side excludes is only tested for those that the join leaves.
 void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) const {
   const auto isOwn = [&](TKRVExprNode& condition) {
-    return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side);
+    return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side) &&
+           !TKRVExpression::MayFailIn(condition);
   };
   TKRVExpression own = conditions.TakeConditions(isOwn);
   own.AndWith(conditions.DeriveConditions(isOwn));

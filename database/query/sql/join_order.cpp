@@ -290,8 +290,9 @@ class TOrderSearch {
 void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& where) {
   std::vector<TKRVExpression> own(inputs.size());
   for (size_t i = 0; i < inputs.size(); ++i) {
-    own[i] = where.TakeConditions(
-        [&](TKRVExprNode& condition) { return FindOnlyInput(condition, inputs) == i; });
+    own[i] = where.TakeConditions([&](TKRVExprNode& condition) {
+      return FindOnlyInput(condition, inputs) == i && !TKRVExpression::MayFailIn(condition);
+    });
     own[i].Bind({inputs[i].get()});
     inputs[i]->TakeConditions(own[i]);
     where.AndWith(std::move(own[i]));  // what the input could not take
