@@ -21,6 +21,8 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
   value.SetDataType(column.Type);
   if (value.IsNull() || value.Compare(given) != 0) return false;
   const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
+  if (common == BaseType::Currency && column.Type != common)
+    return false;  // many stand for one amount
   if (IsBaseStringType(column.Type)) {
     // Several texts may spell one date. Of a longer text, the key would hold only the beginning.
     return IsBaseStringType(common) &&

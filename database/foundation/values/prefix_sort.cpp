@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "amount.h"
 #include "collation.h"
 #include "text_search.h"
 
@@ -55,8 +56,9 @@ uint64_t OrderOf(BaseType type, const std::byte* field) {
     case BaseType::Single:
       return OrderOfFraction(Load<float>(field));
     case BaseType::Float:
-    case BaseType::Currency:
       return OrderOfFraction(Load<double>(field));
+    case BaseType::Currency:
+      return OrderOfFraction(LoadAmount(field));
     case BaseType::DateTime:
       return OrderOfLarge(int64_t{Load<int32_t>(field)} << 32 | Load<uint32_t>(field + 4));
     default:

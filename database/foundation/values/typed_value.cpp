@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "amount.h"
 #include "code_page.h"
 #include "stream.h"
 #include "text_search.h"
@@ -116,6 +117,8 @@ void TKRVVariant::Clear(BaseType type) {
 }
 
 void TKRVVariant::SetData(std::span<const std::byte> data, BaseType type) {
+  if (type == BaseType::Currency && data.size() == sizeof(double))
+    return Put(type, LoadAmount(data.data()));
   size_t size = data.size();
   size_t terminator = 0;
   if (IsBaseStringType(type)) {
@@ -132,6 +135,7 @@ void TKRVVariant::SetData(std::span<const std::byte> data, BaseType type) {
 }
 
 void TKRVVariant::SetReference(std::span<const std::byte> data, BaseType type) {
+  if (type == BaseType::Currency) return SetData(data, type);
   if (IsBaseStringType(type)) {
     const size_t terminator = IsBaseWideStringType(type) ? 2 : 1;
     const size_t size = TextSize(data, terminator == 2) + terminator;

@@ -47,6 +47,9 @@ constexpr size_t kTypes = std::size(kCommonTypes);
 BaseType HoldingType(BaseType left, BaseType right) {
   if (left == right) return left;
   if (IsInteger(left) && IsInteger(right)) return BaseType::LargeInt;
+  // A fraction beside an amount is the one that it stands for.
+  const bool isBesideAmount = left == BaseType::Currency || right == BaseType::Currency;
+  if (isBesideAmount && !IsInteger(left) && !IsInteger(right)) return BaseType::Currency;
   const auto isLong = [](BaseType type) {
     return type == BaseType::LargeInt || type == BaseType::Extended;
   };
@@ -170,7 +173,8 @@ void CalculateAmount(Operation operation, BaseType type, TKRVVariant& value,
   const double result = Calculate(operation, left, right);
   const double size =
       operation == Operation::Add ? std::abs(left) + std::abs(right) : 2 * std::abs(result);
-  value.Put(type, ToShortDecimal(result, GetAmountError(size)));
+  const double amount = ToShortDecimal(result, GetAmountError(size));
+  value.Put(type, type == BaseType::Currency ? SettleAmount(amount) : amount);
 }
 
 void Join(TKRVVariant& value, const TKRVVariant& other) {

@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 #include <string>
 #include <string_view>
 #include <type_traits>
 
+#include "amount.h"
 #include "collation.h"
 #include "field_order.h"
 #include "typed_value.h"
@@ -20,6 +22,10 @@ int CompareNumbers(const std::byte* left, const std::byte* right, size_t) {
   std::memcpy(&a, left, sizeof a);
   std::memcpy(&b, right, sizeof b);
   return OrderNumbers(a, b);
+}
+
+int CompareAmounts(const std::byte* left, const std::byte* right, size_t) {
+  return OrderNumbers(LoadAmount(left), LoadAmount(right));
 }
 
 int CompareExtended(const std::byte* left, const std::byte* right, size_t) {
@@ -86,7 +92,40 @@ int CompareTexts(const TKRVVariant& left, const TKRVVariant& right, bool ignoreC
   return CompareText(a.substr(0, most), b.substr(0, most), ignoreCase);
 }
 
+template <class T>
+void UnifyNumber(std::byte* field) {
+  T number;
+  std::memcpy(&number, field, sizeof number);
+  if (number == 0) number = 0;
+  if (std::isnan(number)) number = std::numeric_limits<T>::quiet_NaN();
+  std::memcpy(field, &number, sizeof number);
+}
+
 }  // namespace
+
+void UnifyFraction(BaseType type, std::byte* field) {
+  switch (type) {
+    case BaseType::Single:
+      return UnifyNumber<float>(field);
+    case BaseType::Float:
+      return UnifyNumber<double>(field);
+    case BaseType::Currency: {
+      const double amount = LoadAmount(field);
+      std::memcpy(field, &amount, sizeof amount);
+      return UnifyNumber<double>(field);
+    }
+    case BaseType::Extended: {
+      constexpr size_t kExtendedSize = 10;
+      const long double number = LoadExtended(field);
+      if (number != 0 && !std::isnan(number)) return;
+      const long double unified = number == 0 ? 0 : std::numeric_limits<long double>::quiet_NaN();
+      std::memcpy(field, &unified, kExtendedSize);
+      return;
+    }
+    default:
+      return;
+  }
+}
 
 FieldComparator GetFieldComparator(BaseType type, bool ignoreCase) {
   switch (type) {
@@ -115,8 +154,9 @@ FieldComparator GetFieldComparator(BaseType type, bool ignoreCase) {
     case BaseType::Single:
       return CompareNumbers<float>;
     case BaseType::Float:
-    case BaseType::Currency:
       return CompareNumbers<double>;
+    case BaseType::Currency:
+      return CompareAmounts;
     case BaseType::Extended:
       return CompareExtended;
     case BaseType::DateTime:
@@ -158,6 +198,7 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
                                    BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
   }
   if (common == BaseType::Blob) return CompareAsBytes(*this, other);
+  if (common == BaseType::Currency) return OrderNumbers(ReadAmount(*this), ReadAmount(other));
   return ConvertValue(*this, common, TPurpose::Operand)
       .Compare(ConvertValue(other, common, TPurpose::Operand), ignoreCase, partial);
 }

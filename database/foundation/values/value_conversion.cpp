@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "amount.h"
 #include "code_page.h"
 #include "utf8.h"
 
@@ -404,9 +405,10 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
       break;
     case BaseType::Currency: {
       const bool isStamp = KindOf(value.DataType()) == Kind::Stamp;
-      result.Put(type, isStamp                                ? RoundCurrency(FloatOf(value))
-                       : value.DataType() == BaseType::Single ? WidenDecimal(value.As<float>())
-                                                              : FloatAs<double>(value));
+      result.Put(type, isStamp ? RoundCurrency(FloatOf(value))
+                       : value.DataType() == BaseType::Single
+                           ? WidenDecimal(value.As<float>())
+                           : SettleAmount(FloatAs<double>(value)));
       break;
     }
     case BaseType::Extended: {
@@ -547,6 +549,11 @@ std::string_view ReadUtf8(const TKRVVariant& value, std::string& room) {
   if (IsBaseBytesType(value.DataType())) bytes = bytes.substr(0, bytes.find_last_not_of('\0') + 1);
   if (value.IsString() ? IsPlain(bytes) : IsUtf8(bytes)) return bytes;
   return room = TextToUtf8(bytes);
+}
+
+double ReadAmount(const TKRVVariant& value) {
+  return SettleAmount(value.DataType() == BaseType::Single ? WidenDecimal(value.As<float>())
+                                                           : static_cast<double>(ReadFloat(value)));
 }
 
 long double ReadShownNumber(const TKRVVariant& value) {

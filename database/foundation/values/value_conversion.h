@@ -33,5 +33,7 @@ inline long double LoadExtended(const std::byte* bytes) {
 bool IsInteger(BaseType type);  // and not a floating point number
 int64_t ReadInteger(const TKRVVariant& value);
 long double ReadFloat(const TKRVVariant& value);
+// As which a number is compared with MONEY.
+double ReadAmount(const TKRVVariant& value);
 
 }  // namespace krv

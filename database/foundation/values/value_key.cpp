@@ -21,14 +21,14 @@ namespace {
 constexpr long double kEndOfWhole = 9223372036854775808.0L;
 
 // The bytes of a number, and how many they are.
-size_t WriteNumber(const TKRVVariant& value, std::byte* to) {
+size_t WriteNumber(const TKRVVariant& value, bool isAmount, std::byte* to) {
   const auto write = [to](const auto& number, size_t size) {
     std::memcpy(to, &number, std::min(size, sizeof number));
     if (size > 8) to[size - 1] = std::byte{0};
     return size;
   };
   if (IsInteger(value.DataType())) return write(ReadInteger(value), 8);
-  const long double number = ReadFloat(value);
+  const long double number = isAmount ? ReadAmount(value) : ReadFloat(value);
   if (number >= -kEndOfWhole && number < kEndOfWhole) {
     const auto whole = static_cast<int64_t>(number);
     if (static_cast<long double>(whole) == number) return write(whole, 8);
@@ -64,6 +64,7 @@ TKeyKind GetKeyKind(BaseType type, BaseType other) {
   const bool isOwn = type == other && !IsBaseBlobType(type) && !IsBaseBytesType(type);
   const BaseType common = isOwn ? type : GetCommonBaseDataType(type, other, true);
   if (IsBaseStringType(common)) return TKeyKind::Text;
+  if (common == BaseType::Currency && !isOwn) return TKeyKind::Amount;
   if (IsBaseNumericType(common)) return TKeyKind::Number;
   switch (common) {
     case BaseType::Date:
@@ -116,7 +117,9 @@ std::span<const std::byte> TValueKey::Make(const TKRVVariant& value, TKeyKind ki
   };
   switch (kind) {
     case TKeyKind::Number:
-      return std::span<const std::byte>(number_).first(WriteNumber(value, number_.data()));
+    case TKeyKind::Amount:
+      return std::span<const std::byte>(number_).first(
+          WriteNumber(value, kind == TKeyKind::Amount, number_.data()));
     case TKeyKind::Text:
       return MakeText(value);
     case TKeyKind::AnyCase:
@@ -165,7 +168,8 @@ double GetKeyPosition(const TKRVVariant& value, TKeyKind kind) {
     default: {
       if (IsInteger(value.DataType())) return static_cast<double>(ReadInteger(value));
       // NaN sorts after all numbers.
-      const auto number = static_cast<double>(ReadFloat(value));
+      const auto number =
+          kind == TKeyKind::Amount ? ReadAmount(value) : static_cast<double>(ReadFloat(value));
       return std::isnan(number) ? std::numeric_limits<double>::infinity() : number;
     }
   }

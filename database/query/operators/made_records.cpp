@@ -5,6 +5,7 @@
 
 #include "bits_array.h"
 #include "cursor.h"
+#include "field_order.h"
 #include "field_value.h"
 #include "record_buffer.h"
 #include "table_rows.h"
@@ -140,6 +141,7 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     std::memset(to + size, 0, column.Size - size);
   } else if (!IsBaseBlobType(column.Type) || source.Size == kCellSize) {
     std::memcpy(to, field, source.Size);
+    UnifyFraction(column.Type, to);
   } else {
     TLargeObjectCell cell{&source, {}};
     std::memcpy(cell.reference, field, kReferenceSize);
@@ -178,6 +180,7 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
                           : column.Size;
   const std::span<const std::byte> data = value->Data();
   std::memcpy(to, data.data(), std::min(data.size(), room));
+  UnifyFraction(column.Type, to);
 }
 
 }  // namespace krv

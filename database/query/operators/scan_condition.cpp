@@ -32,7 +32,8 @@ bool TRestriction::CanCompare(const TKRVColumn& column, TKRVKeyRelation relation
   if (IsBaseBlobType(column.Type) || kind == TKeyKind::None) return false;
   if (kind == TKeyKind::Text && IsIntegerType(column.Type))
     return relation == TKRVKeyRelation::Equal;
-  return kind == own || (own == TKeyKind::Date && kind == TKeyKind::Moment);
+  return kind == own || (own == TKeyKind::Date && kind == TKeyKind::Moment) ||
+         (column.Type == BaseType::Currency && kind == TKeyKind::Amount);
 }
 
 // For a text that is no number of the column's, only records with a NULL are looked at.

@@ -12,6 +12,7 @@
 #include "bits_array.h"
 #include "code_page.h"
 #include "engine_error.h"
+#include "field_order.h"
 #include "field_value.h"
 #include "krv_exception.h"
 #include "made_records.h"
@@ -291,6 +292,11 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
   RowsAffected = 0;
   const std::vector<size_t> fields = FindFields(target.Cursor, columns.size());
   const bool copiesWhole = HaveOneLayout(columns, target.Cursor, fields);
+  std::vector<std::byte*> amounts;
+  for (const size_t field : fields) {
+    const TKRVFieldDef& def = target.Cursor.FieldDefs[field];
+    if (def.Type == BaseType::Currency) amounts.push_back(target.Record.Bytes() + def.MemoryOffset);
+  }
   TStatementUndo undo(target, {});
   const auto insert = [&](const std::byte* record) {
     if (copiesWhole) {
@@ -302,6 +308,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, const std::vector<TKRVColumn>
       StartRecord(target);
       for (size_t i = 0; i < fields.size(); ++i) FillField(target, fields[i], record, columns[i]);
     }
+    for (std::byte* const amount : amounts) UnifyFraction(BaseType::Currency, amount);
     target.Cursor.Add();
     CheckCursor(target.Cursor);
     undo.Changed();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
+#include "field_order.h"
 #include "names.h"
 #include "process_locks.h"
 #include "table_scan.h"
@@ -153,6 +154,23 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   CommitChanges(kSystemSession, false);
 }
 
+// Older versions have stored amounts with traces of rounding. All keys of a new index should be in the order of the
+// amounts, and other versions must find them by the stored records.
+void TKRVTableData::SettleAmounts(TKRVSessionID session) {
+  const OwnedRecord stored = AllocBytes(Fields.Defs.GetMemoryRecordSize());
+  const OwnedRecord settled = AllocBytes(Fields.Defs.GetMemoryRecordSize());
+  TKRVBookmark place{.RecordID = {}, .Bof = true};
+  while (Records->Step(session, place, true, stored.get()) == TKRVGetResult::Ok) {
+    std::memcpy(settled.get(), stored.get(), Fields.Defs.GetMemoryRecordSize());
+    for (size_t i = 0; i < Fields.Defs.GetCount(); ++i)
+      if (Fields.Defs[i].Type == BaseType::Currency && !IsBitSet(i, stored.get()))
+        UnifyFraction(BaseType::Currency, settled.get() + Fields.Defs[i].MemoryOffset);
+    if (Fields.RecordBuffersEqual(stored.get(), settled.get())) continue;
+    Indexes->UpdateRecordKeys(session, stored.get(), settled.get(), place.RecordID);
+    Records->UpdateRecord(session, settled.get(), place.RecordID);
+  }
+}
+
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const std::lock_guard lock(Database.Lock());
   if (!index.Temporary) RequireNoHandler();
@@ -166,6 +184,11 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   const auto type = index.Temporary ? TKRVTableLockType::Read : LockToStoreDefinitions();
   ChangeStructure(cursor, type, [&](TKRVSessionID session) {
     requireNew();
+    const bool hasAmount = std::ranges::any_of(index.Columns, [&](const TKRVIndexColumn& column) {
+      const TKRVFieldDef* const field = Fields.Defs.FindByName(column.Name);
+      return field && field->Type == BaseType::Currency;
+    });
+    if (hasAmount && !index.Temporary) SettleAmounts(session);
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));

@@ -32,17 +32,21 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
       throw EKRVException::CreateFmt(errors::IndexFieldMissing, "Cannot find index field '%s'",
                                      part.Name);
     const TKRVFieldDef& field = fields[fieldNo];
+    // Older versions have stored amounts with traces of rounding, and have other keys for these. Only temporary
+    // indexes are no concern of theirs.
+    const bool isStoredAmount = field.Type == BaseType::Currency && !index.Temporary;
+    const BaseType type = isStoredAmount ? BaseType::Float : field.Type;
     const bool isCut = field.MemorySize > part.MaxIndexedSize;
     const int32_t size = isCut ? std::max(part.MaxIndexedSize, 0) : field.MemorySize;
     columns_.push_back({
         .Compare = part.HasOlderOrder ? GetOlderTextComparator(part.CaseInsensitive)
-                                      : GetFieldComparator(field.Type, part.CaseInsensitive),
+                                      : GetFieldComparator(type, part.CaseInsensitive),
         .KeyOffset = KeySize,
         .Size = static_cast<size_t>(size),
         .FieldNo = static_cast<size_t>(fieldNo),
         .RecordOffset = static_cast<size_t>(field.MemoryOffset),
         .FieldSize = static_cast<size_t>(field.MemorySize),
-        .Type = field.Type,
+        .Type = type,
         .IsCut = isCut,
         .IsText = IsBaseStringType(field.Type),
         .IsWide = IsBaseWideStringType(field.Type),

@@ -1,11 +1,55 @@
 // Money in doubles. 19.99 is no binary fraction, so that 59.97 - 3 * 19.99 would leave a trace of rounding
-// where nothing is owed. Results that are reckoned from amounts lose it as they arise.
+// where nothing is owed. Results that are reckoned from amounts lose it as they arise, and other doubles as
+// they become amounts. Older versions have stored such traces: what reads an amount from a record settles it.
 #pragma once
 
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <cstddef>
+#include <cstring>
 
 namespace krv {
+
+// Beyond this, a double has no room for four decimals and a trace of rounding.
+constexpr double kEndOfSettled = 1e11;
+
+// The nearest number with no more than the four decimals that MONEY shows.
+inline double RoundAmount(double number) {
+  constexpr double kScale = 1e4, kRounder = 0x1.8p52;             // as in ToShortDecimal
+  return ((number * kScale + kRounder) - kRounder) / kScale + 0;  // no minus before a zero
+}
+
+// How far from a rounded amount a double can be that stands for it. What programs reckon has a trace in
+// proportion to the result, and a difference one in proportion to its operands.
+inline double GetLongestTrace(double rounded) {
+  constexpr double kOfDifferences = 2e-9, kOfResults = 8 * DBL_EPSILON, kMost = 4e-5;
+  return std::min(kOfDifferences + kOfResults * std::abs(rounded), kMost);
+}
+
+// The amount for which a double stands. One with more decimals, as of 1 / 3, stays.
+inline double SettleAmount(double number) {
+  if (!(std::abs(number) < kEndOfSettled)) return number;
+  const double amount = RoundAmount(number), trace = GetLongestTrace(amount);
+  return amount - trace <= number && number <= amount + trace ? amount : number;
+}
+
+// The first and the last double that stand for an amount.
+struct TAmountTraces {
+  double First, Last;
+  explicit TAmountTraces(double amount) : First(amount), Last(amount) {
+    if (!(std::abs(amount) < kEndOfSettled) || RoundAmount(amount) != amount) return;
+    First -= GetLongestTrace(amount);
+    Last += GetLongestTrace(amount);
+  }
+};
+
+// From a field of a record.
+inline double LoadAmount(const std::byte* field) {
+  double number;
+  std::memcpy(&number, field, sizeof number);
+  return SettleAmount(number);
+}
 
 // How far rounding can have moved a result whose operands are doubles next to decimal numbers, and its multiple
 // in ToShortDecimal. `size` is the sum of the operands' absolute values, or twice that of a product or quotient.

@@ -17,6 +17,7 @@ namespace krv {
 enum class TKeyKind : uint8_t {
   None,     // the types can't be compared
   Number,   // of any type, also beside days and truth values
+  Amount,   // a fraction beside MONEY
   Text,     // narrow or wide, in a memo or not
   AnyCase,  // text as CompareInAnyCase has it
   Date,
@@ -62,7 +63,8 @@ inline uint64_t CombineKeyHashes(uint64_t before, uint64_t next) {
 // Numbers, dates, times and moments have positions: of two values, the greater one never has the
 // lower position.
 constexpr bool HasPositions(TKeyKind kind) {
-  return kind == TKeyKind::Number || IsBetween(TKeyKind::Date, kind, TKeyKind::Moment);
+  return IsBetween(TKeyKind::Number, kind, TKeyKind::Amount) ||
+         IsBetween(TKeyKind::Date, kind, TKeyKind::Moment);
 }
 double GetKeyPosition(const TKRVVariant& value, TKeyKind kind);
 

@@ -252,6 +252,7 @@ class TKRVTableData {
   TKRVTableLockType LockToDropIndexes(bool areTemporary) const;
   void ChangeStructure(TKRVCursor& cursor, TKRVTableLockType type, auto change);
   bool RemoveIndex(TKRVSessionID session, const TKRVIndexDef& index);
+  void SettleAmounts(TKRVSessionID session);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
   void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
