@@ -31,7 +31,11 @@ TDataSet::~TDataSet() {
 }
 
 void TDataSet::Open() {
-  if (Active()) return;
+  if (Active()) {
+    if (!IsAskedAnew()) return;
+    CheckBrowseMode();  // closing would drop an edit
+    Close();
+  }
   if (isEnding_) DatabaseError("Cannot open a dataset while it closes", this);
   Notify(BeforeOpen);
   std::vector<TDataSet*> lookups;

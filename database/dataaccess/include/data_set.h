@@ -231,6 +231,8 @@ class TDataSet : public TComponent {
 
   // Called by Open and Close. The first finds the connection, which OpenCursor then holds. These two
   // raise when they can't, CloseCursor never does.
+  // Whether Open, when it is open, shall open it anew.
+  virtual bool IsAskedAnew() const { return false; }
   virtual void Connect() {}
   virtual void OpenCursor() = 0;
   virtual void CloseCursor() = 0;

@@ -1,5 +1,6 @@
 #include "query.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "cursor.h"
@@ -126,6 +127,7 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   rowsAffected_ = processor.RowsAffected();
   notes_ = processor.Notes();
   if (!rows) EndRun();
+  if (rows) ranWith_ = Params;
   return rows;
 }
 
@@ -173,6 +175,14 @@ bool TKRVQuery::Run() {
 }
 
 bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.IsResultStored(); }
+
+bool TKRVQuery::IsAskedAnew() const {
+  return !std::ranges::equal(Params, ranWith_, [](const TParam& param, const TParam& before) {
+    const TKRVVariant &value = param.Value, &other = before.Value;
+    return value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
+           (value.IsNull() || std::ranges::equal(value.Data(), other.Data()));
+  });
+}
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
   TKRVLocalCursor* const rows = rows_ ? std::exchange(rows_, nullptr) : Execute(true);

@@ -98,6 +98,24 @@ TEST_F(QueryTest, TakesParameters) {
   EXPECT_EQ(Show(query), "") << "nobody without a city";
 }
 
+TEST_F(QueryTest, OpensAnewForOtherParameters) {
+  const std::string sql = "SELECT name FROM people WHERE city = :city ORDER BY name";
+  const auto ask = [&](int city) {
+    query.SetSQL(sql);
+    query.Params[0].SetValue(city);
+    query.Open();
+  };
+  ask(1);
+  EXPECT_EQ(Show(query), "Anna | Carl | ");
+  query.First();
+  query.Next();
+  ask(1);
+  EXPECT_EQ(query.FieldByName("name").AsString(), "Carl") << "asked for nothing else";
+  ask(2);
+  EXPECT_EQ(Show(query), "Bert | ");
+  query.Close();
+}
+
 TEST_F(QueryTest, StaysPreparedForTheNextRun) {
   query.SetSQL("INSERT INTO cities VALUES (:id, 'new')");
   query.SetPrepared(true);

@@ -60,7 +60,8 @@ class TKRVQuery : public TKRVDataSet {
   void UnPrepare() { SetPrepared(false); }
 
   // Open runs the text and shows the rows of its last statement; TableHandleMissing when that gives
-  // none. ExecSQL wants no rows. Run opens the query when there are rows, and says so.
+  // none. When it is open, it runs again if a parameter has another value. ExecSQL wants no rows. Run opens the query
+  // when there are rows, and says so.
   void ExecSQL();
   bool Run();
   // The rows are those of a table into which SELECT … INTO has copied them.
@@ -86,6 +87,7 @@ class TKRVQuery : public TKRVDataSet {
   void PSSetParams(const TParams& params) override;  // closes the query
 
  protected:
+  bool IsAskedAnew() const override;
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
   void InternalRefresh() override;
@@ -120,6 +122,7 @@ class TKRVQuery : public TKRVDataSet {
   void RefreshParams();
 
   std::string sql_;
+  TParams ranWith_;                   // in the last run
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
   bool isRunning_ = false;  // progress may be shown, and whoever sees it may want to close
