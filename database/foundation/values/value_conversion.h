@@ -35,5 +35,7 @@ int64_t ReadInteger(const TKRVVariant& value);
 long double ReadFloat(const TKRVVariant& value);
 // As which a number is compared with MONEY.
 double ReadAmount(const TKRVVariant& value);
+// A time or a moment, as the two are compared. Programs give a time as a date-time number without a day.
+TKRVTimeStamp ReadMomentOrTime(const TKRVVariant& value);
 
 }  // namespace krv

@@ -23,6 +23,7 @@ enum class TKeyKind : uint8_t {
   Date,
   Time,
   Moment,  // a date with its time
+  MomentOrTime,
   Truth,
   Bytes,
   FilledBytes,  // zeros at their end don't count
@@ -64,7 +65,7 @@ inline uint64_t CombineKeyHashes(uint64_t before, uint64_t next) {
 // lower position.
 constexpr bool HasPositions(TKeyKind kind) {
   return IsBetween(TKeyKind::Number, kind, TKeyKind::Amount) ||
-         IsBetween(TKeyKind::Date, kind, TKeyKind::Moment);
+         IsBetween(TKeyKind::Date, kind, TKeyKind::MomentOrTime);
 }
 double GetKeyPosition(const TKRVVariant& value, TKeyKind kind);
 
