@@ -147,6 +147,12 @@ AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
   return GetComputedDataType(type);
 }
 
+bool TKRVExprNodeArithmetic::JoinsByPlus() const {
+  if (Operator != TKRVExprOperator::Sum) return false;
+  const AdvancedType type = GetDataType();
+  return IsAdvancedStringType(type) || IsAdvancedBlobType(type);
+}
+
 bool TKRVExprNodeArithmetic::IsFixed() const {
   return Operator != TKRVExprOperator::Random && TKRVExprNode::IsFixed();
 }

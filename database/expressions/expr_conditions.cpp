@@ -12,6 +12,7 @@
 #include "field_order.h"
 #include "integer_field.h"
 #include "krv_exception.h"
+#include "syntax_hints.h"
 
 namespace krv {
 
@@ -70,6 +71,13 @@ const TKRVVariant& TKRVExprNodeCondition::GetValue() {
     value_.Put(BaseType::Logical, static_cast<int16_t>(truth == TTruth::True ? -1 : 0));
   }
   return value_;
+}
+
+void TKRVExprNodeCondition::Bind(const TKRVScope& scope) {
+  TKRVExprNode::Bind(scope);
+  if (Children.empty() || !Children[0]->AsField()) return;
+  const BaseType type = Children[0]->AsField()->GetColumn()->Type;
+  for (const Ptr& other : std::span(Children).subspan(1)) RefuseDateWithoutQuotes(*other, type);
 }
 
 void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {

@@ -11,6 +11,7 @@ class TKRVExprNodeCondition : public TKRVExprNode {
   using TKRVExprNode::TKRVExprNode;
   const TKRVVariant& GetValue() final;
   TTruth GetTruth() override = 0;
+  void Bind(const TKRVScope& scope) override;
 
  private:
   TKRVVariant value_{BaseType::Logical};

@@ -19,6 +19,7 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
   bool IsFixed() const override;
+  bool JoinsByPlus() const override;
 
  protected:
   Ptr CopyWith(std::vector<Ptr> children) const override {
@@ -36,6 +37,10 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
 class TKRVExprNodeStringFunction final : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;
+
+  bool HasPlus = false;  // a concatenation that is written with one
+  bool JoinsByPlus() const override { return HasPlus; }
+
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;

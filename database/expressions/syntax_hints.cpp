@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "code_page.h"
+#include "krv_exception.h"
 #include "lexer.h"
 
 namespace krv {
@@ -170,6 +171,22 @@ std::string GetSyntaxHint(const TKRVLexer& lexer) {
   if (isExpression && IsBehindOrderedColumn(lexer))
     return ". ORDER BY takes columns: select the expression AS a name, and order by that name";
   return {};
+}
+
+void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside) {
+  const bool isDate = beside == BaseType::Date || beside == BaseType::DateTime;
+  if (!isDate || value.Operator != TKRVExprOperator::Sum || value.Children.size() != 3) return;
+  int64_t parts[3] = {};
+  for (size_t i = 0; i < 3; ++i) {
+    const TKRVExprNodeConst* const part = value.Children[i]->AsConst();
+    if (!part || part->Value.DataType() != BaseType::Integer) return;
+    parts[i] = part->Value.GetAsLargeInt();
+  }
+  const auto day = DayFromCalendar(
+      {static_cast<int>(parts[0]), static_cast<int>(-parts[1]), static_cast<int>(-parts[2])});
+  if (!day || parts[0] < 1000) return;
+  throw EKRVException::CreateFmt(errors::ConversionFailedForValue,
+                                 "A date needs quotes: write '%s'", DateToText(*day));
 }
 
 std::string GetTypeHint(std::string_view type) { return FindHint(kTypes, type); }

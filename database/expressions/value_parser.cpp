@@ -151,12 +151,16 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const
 TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& items,
                                                           TItemsEnd end) {
   std::vector<Ptr> parts;
+  bool hasPlus = items.size() > 1;
   for (TItem& item : items) {
     if (!item.joinsText) FailAtMixture(item);
     parts.push_back(std::move(item.node));
   }
   while (end == TItemsEnd::Concatenation && (parts.empty() || IsSymbol("||") || IsSymbol("+"))) {
-    if (!parts.empty()) NextToken();
+    if (!parts.empty()) {
+      hasPlus |= IsSymbol("+");
+      NextToken();
+    }
     const TToken start = Token;
     TFactor factor = ParseFactor();
     if (!factor.isText) {
@@ -170,6 +174,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
   if (parts.size() == 1) return std::move(parts[0]);
   auto joined = std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Concatenate);
   joined->Children = std::move(parts);
+  joined->HasPlus = hasPlus;
   return joined;
 }
 

@@ -83,6 +83,8 @@ class TKRVExprNode {
   virtual bool CountsRows() const {
     return Operator == TKRVExprOperator::Random || Operator == TKRVExprOperator::RowNumber;
   }
+  // Whether it is a "+" that joins texts, once it is bound.
+  virtual bool JoinsByPlus() const { return false; }
   // Whether this node, whatever its children do, has no value for some rows, but an error.
   virtual bool MayFail() const;
   // Whether this node, whatever its children do, gives a value that only the rows decide, cheaply

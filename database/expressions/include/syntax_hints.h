@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "expr_node.h"
+
 namespace krv {
 
 class TKRVLexer;
@@ -15,5 +17,8 @@ std::string GetSyntaxHint(const TKRVLexer& lexer);
 
 // The same for the name of a type that isn't known.
 std::string GetTypeHint(std::string_view type);
+
+// Throws for a value like 2024-01-31, which is the number 1992, where it is stored or compared as a date.
+void RefuseDateWithoutQuotes(TKRVExprNode& value, BaseType beside);
 
 }  // namespace krv

@@ -17,6 +17,7 @@
 #include "krv_exception.h"
 #include "made_records.h"
 #include "record_selection.h"
+#include "syntax_hints.h"
 #include "table_reader.h"
 #include "table_rows.h"
 
@@ -61,6 +62,17 @@ bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& tar
       return false;
   }
   return true;
+}
+
+// What a value says isn't what was meant: "stock + '4'" joins two texts to a number, and 2024-01-31 is one.
+void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
+  RefuseDateWithoutQuotes(*value.Root(), field.Type);
+  if (IsBaseNumericType(field.Type) && value.Root()->JoinsByPlus())
+    throw EKRVException::CreateFmt(
+        errors::ConversionImpossible,
+        "A '+' beside a text joins texts, and cannot reckon a number for field '%s'. "
+        "Write numbers without quotes, or CAST(text AS FLOAT)",
+        field.Name);
 }
 
 void FillField(TOpenTable& target, size_t field, const std::byte* record, const TKRVColumn& from) {
@@ -270,6 +282,7 @@ void TKRVSQLInsert::InsertValues(TKRVSQLTables& tables, TOpenTable& target) {
     StartRecord(target);
     for (size_t i = 0; i < Values.size(); ++i) {
       Values[i].Bind({});
+      RefuseMistake(Values[i], target.Cursor.FieldDefs[fields[i]]);
       AssignValueToField(target.Cursor, fields[i], Values[i].GetValue());
     }
   };
@@ -333,6 +346,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   for (size_t i = 0; i < Values.size(); ++i) {
     fields.push_back(FindField(cursor, FieldNames[i]));
     Values[i].Bind({&rows});
+    RefuseMistake(Values[i], cursor.FieldDefs[fields[i]]);
     readsOtherRecords |= Values[i].HasSubquery();
   }
 
