@@ -4,11 +4,35 @@
 #include <cstring>
 
 #include "amount.h"
+#include "expr_values.h"
 #include "function_table.h"
 #include "integer_field.h"
 #include "krv_exception.h"
 
 namespace krv {
+
+namespace {
+
+// Columns of SINGLEs below a node give doubles.
+void WidenSingles(TKRVExprNode& node) {
+  if (node.Operator == TKRVExprOperator::Cast) return;
+  for (TKRVExprNode::Ptr& child : node.Children) {
+    const TKRVExprNodeField* const field = child->AsField();
+    if (field && field->GetDataType() == AdvancedType::Single)
+      CastTo(AdvancedType::Float, child);
+    else
+      WidenSingles(*child);
+  }
+}
+
+}  // namespace
+
+// A sum of squares needs more digits than a SINGLE has.
+void TKRVExprNodeAggregated::BindArgument(const TKRVScope& rows) {
+  TKRVExprNode::Bind(rows);
+  const bool isTotal = Operator == TKRVExprOperator::SumOf || Operator == TKRVExprOperator::Average;
+  if (isTotal) WidenSingles(*Children[0]);
+}
 
 void TKRVExprNodeAggregated::MakeRoom(size_t group) {
   if (group < counts_.size()) return;

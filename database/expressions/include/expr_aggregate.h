@@ -43,7 +43,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   void SelectGroup(size_t group);  // whose value GetValue gives
 
   // The argument reads the rows that are counted; all around the aggregate reads the groups.
-  void BindArgument(const TKRVScope& rows) { TKRVExprNode::Bind(rows); }
+  void BindArgument(const TKRVScope& rows);
   void Bind(const TKRVScope&) override {}
 
   const TKRVVariant& GetValue() override;
