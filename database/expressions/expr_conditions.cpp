@@ -5,6 +5,7 @@
 #include <numeric>
 #include <vector>
 
+#include "amount.h"
 #include "bits_array.h"
 #include "collation.h"
 #include "expr_values.h"
@@ -106,6 +107,10 @@ void TKRVExprNodeComparison::PrepareQuickWay(const TKRVExprNodeField& field,
   } else if (type == BaseType::Float && (other == BaseType::Float || other == BaseType::Integer)) {
     quick_ = Quick::Float;
     float_ = constant.GetAsDouble();
+  } else if (type == BaseType::Currency &&
+             (other == BaseType::Float || other == BaseType::Integer)) {
+    quick_ = Quick::Amount;
+    float_ = SettleAmount(constant.GetAsDouble());
   } else if (IsBaseStringType(type) && !IsBaseWideStringType(type) && constant.IsString() &&
              !constant.IsWideString()) {
     quick_ = Quick::Text;
@@ -125,6 +130,8 @@ int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
     }
     case Quick::Float:
       return OrderNumbers(LoadField<double>(bytes), float_);
+    case Quick::Amount:
+      return OrderNumbers(LoadAmount(bytes), float_);
     case Quick::WideText:
       return CompareWideText(bytes, column_->Size,
                              reinterpret_cast<const std::byte*>(wideText_.data()),

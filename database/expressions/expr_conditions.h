@@ -39,7 +39,7 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
  private:
   // A column against a constant of a kind that compares without conversion. The constant stands on
   // the right, so `op_` may be mirrored.
-  enum class Quick : uint8_t { None, Integer, Float, Text, WideText };
+  enum class Quick : uint8_t { None, Integer, Float, Amount, Text, WideText };
   void PrepareQuickWay(const TKRVExprNodeField& field, const TKRVVariant& constant);
   int CompareQuickly(const std::byte* record) const;
   int CompareBeginning();

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "amount.h"
 #include "sql_types.h"
 #include "typed_value.h"
 
@@ -85,7 +86,10 @@ void TKRVColumn::Read(const std::byte* field, TKRVVariant& value) const {
   if (IsBaseBlobType(Type)) {
     Rows->ReadLargeObject(*this, field, value);
   } else {
-    value.SetReference({field, Size}, Type);
+    if (Type == BaseType::Currency)
+      value.Put(Type, LoadAmount(field));
+    else
+      value.SetReference({field, Size}, Type);
     if (HasAmounts) value.MarkAmount(*HasAmounts);
   }
 }

@@ -74,5 +74,37 @@ TEST(Amounts, KeepWhatIsNoShortDecimal) {
   EXPECT_EQ(ToShortDecimal(1e300, 1e290), 1e300);
 }
 
+// Sums and products that programs reckon in doubles.
+TEST(Amounts, AreSettledAsTheyAreStoredAndCompared) {
+  std::mt19937_64 random(100);
+  const auto cents = [&](uint64_t end) { return static_cast<double>(random() % end) / 100; };
+  for (int i = 0; i < 20'000; ++i) {
+    const double price = cents(20'000), paid = cents(100'000'000), pieces = 1 + random() % 12;
+    const double total = std::nearbyint(price * pieces * 100) / 100;
+    for (const double reckoned : {pieces * price, paid + total - paid, total * 1.19 / 1.19}) {
+      TKRVVariant amount(Currency);
+      amount.SetAsDouble(reckoned);
+      ASSERT_EQ(amount.GetAsDouble(), total) << i;
+      ASSERT_EQ(Make(Currency, total).Compare(Make(Float, reckoned)), 0) << i;
+      amount.SetReference(Make(Float, reckoned).Data(),
+                          Currency);  // as older versions have stored it
+      ASSERT_EQ(amount.GetAsDouble(), total) << i;
+    }
+    // An index that has such doubles is searched between the first and the last one that stand for an amount.
+    const TAmountTraces traces(total);
+    for (const double end : {traces.First, traces.Last}) {
+      for (const double number : {std::nextafter(end, -1), end, std::nextafter(end, 1e9)}) {
+        ASSERT_EQ(SettleAmount(number) < total, number < traces.First) << i;
+        ASSERT_EQ(SettleAmount(number) > total, number > traces.Last) << i;
+      }
+    }
+  }
+  EXPECT_EQ(SettleAmount(1.0 / 3), 1.0 / 3);
+  EXPECT_EQ(SettleAmount(0.00000001), 0.00000001);
+  EXPECT_EQ(SettleAmount(3 * 1.1 - 3.3), 0);
+  EXPECT_FALSE(std::signbit(SettleAmount(-0.0)));
+  EXPECT_EQ(SettleAmount(1e300), 1e300);
+}
+
 }  // namespace
 }  // namespace krv

@@ -47,9 +47,13 @@ constexpr size_t kTypes = std::size(kCommonTypes);
 BaseType HoldingType(BaseType left, BaseType right) {
   if (left == right) return left;
   if (IsInteger(left) && IsInteger(right)) return BaseType::LargeInt;
-  // A fraction beside an amount is the one that it stands for.
-  const bool isBesideAmount = left == BaseType::Currency || right == BaseType::Currency;
-  if (isBesideAmount && !IsInteger(left) && !IsInteger(right)) return BaseType::Currency;
+  // Beside an amount, a double is the one that it stands for.
+  const auto hasDouble = [](BaseType type) {
+    return IsBetween(BaseType::Float, type, BaseType::Extended) || type == BaseType::Currency;
+  };
+  if (hasDouble(left) && hasDouble(right) &&
+      (left == BaseType::Currency || right == BaseType::Currency))
+    return BaseType::Currency;
   const auto isLong = [](BaseType type) {
     return type == BaseType::LargeInt || type == BaseType::Extended;
   };

@@ -552,8 +552,7 @@ std::string_view ReadUtf8(const TKRVVariant& value, std::string& room) {
 }
 
 double ReadAmount(const TKRVVariant& value) {
-  return SettleAmount(value.DataType() == BaseType::Single ? WidenDecimal(value.As<float>())
-                                                           : static_cast<double>(ReadFloat(value)));
+  return SettleAmount(static_cast<double>(ReadFloat(value)));
 }
 
 TKRVTimeStamp ReadMomentOrTime(const TKRVVariant& value) {

@@ -243,6 +243,7 @@ TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
       break;
     }
     ++fit.Used;
+    if (column.MayHaveTraces) break;
   }
   return fit;
 }

@@ -64,7 +64,7 @@ bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& tar
   return true;
 }
 
-// What a value says isn't what was meant: "stock + '4'" joins two texts to a number, and 2024-01-31 is one.
+// Values that can't be meant as they are written: "stock + '4'" joins two texts to a number, and 2024-01-31 is 1992.
 void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
   RefuseDateWithoutQuotes(*value.Root(), field.Type);
   if (IsBaseNumericType(field.Type) && value.Root()->JoinsByPlus())

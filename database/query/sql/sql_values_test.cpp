@@ -74,6 +74,80 @@ TEST_F(SqlValues, ColumnsTakeNoFractionAndNoSecondValue) {
   });
 }
 
+TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
+  Check({
+      {"CREATE TABLE s (pieces INTEGER, balance MONEY, code VARCHAR(9), paid DATE);"
+       "INSERT INTO s VALUES (3, 100, '20.15', '2024-01-31'); UPDATE s SET pieces = pieces + '4'",
+       "error 30052"},
+      {"UPDATE s SET balance = balance + code", "error 30052"},
+      {"INSERT INTO s (pieces) VALUES (1 + '2')", "error 30052"},
+      {"UPDATE s SET paid = 2024-01-31", "error 30051"},
+      {"SELECT code FROM s WHERE paid BETWEEN 2024-01-01 AND 2024-12-31", "error 30051"},
+      {"UPDATE s SET code = pieces + '4', pieces = pieces + 4, paid = paid + 1; SELECT * FROM s",
+       "7|100|34|2024-02-01"},
+      {"SELECT 2024-01-31 FROM one", "1992"},
+  });
+}
+
+TEST_F(SqlValues, EqualFractionsAreOneGroup) {
+  Check({{"CREATE TABLE z (f FLOAT, s SINGLE, e EXTENDED, m MONEY)", "0 rows"}});
+  AddParameter("x").SetAsDouble(-0.0);
+  Check({
+      {"INSERT INTO z VALUES (:x, :x, :x, :x); INSERT INTO z VALUES (0, 0, 0, 0);"
+       "SELECT f, s, e, m, COUNT(*) FROM z GROUP BY f, s, e, m",
+       "0|0|0|0|2"},
+      {"SELECT DISTINCT f, e FROM z", "0|0"},
+      {"SELECT f FROM z UNION SELECT s FROM z", "0"},
+  });
+}
+
+TEST_F(SqlValues, SumsOfSinglesHaveTheDigitsOfDoubles) {
+  Check({
+      {"CREATE TABLE r (x SINGLE); INSERT INTO r VALUES (20.001); INSERT INTO r VALUES (20.003);"
+       "INSERT INTO r VALUES (20.005); SELECT SUM(x * x), AVG(SQR(x)) FROM r",
+       "1200.360035|400.120011666667"},
+      {"SELECT ROUND(1000000 * SQRT(SUM(SQR(x - mean)) / (COUNT(*) - 1))) "
+       "FROM r, (SELECT AVG(x) AS mean FROM r) m",
+       "2000"},
+  });
+}
+
+// A condition may keep rows from another one that would fail for them, whichever table is read first.
+TEST_F(SqlValues, JoinsTestWhatMayFailLast) {
+  std::string script =
+      "CREATE TABLE facts (id INTEGER, kind INTEGER, v VARCHAR(9)); INSERT INTO facts VALUES (1, "
+      "1, '42');"
+      "INSERT INTO facts VALUES (2, 2, 'red'); CREATE TABLE kinds (id INTEGER, name VARCHAR(9));";
+  for (int id = 1; id < 100; ++id)
+    script += "INSERT INTO kinds VALUES (" + std::to_string(id) +
+              (id == 1 ? ", 'size');" : ", 'color');");
+  RunSQL(script);
+  Check({
+      {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE name = 'size' AND CAST(v AS "
+       "INTEGER) > 40",
+       "1"},
+      {"SELECT f.id FROM kinds k, kinds j, facts f WHERE k.id = f.kind AND j.id = k.id AND k.name "
+       "= 'size' AND"
+       " 84 / CAST(v AS INTEGER) = 2",
+       "1"},
+      {"SELECT f.id FROM facts f JOIN kinds k ON k.id = f.kind WHERE name = 'color' AND CAST(v AS "
+       "INTEGER) > 40",
+       "error 30051"},
+  });
+}
+
+TEST_F(SqlValues, TimesOfProgramsAreThoseOfColumns) {
+  AddParameter("t").SetAsDateTime({0.5});  // a date-time number without a day
+  Check({
+      {"CREATE TABLE w (began TIME, INDEX i (began)); INSERT INTO w VALUES ('12:00'); INSERT INTO "
+       "w VALUES ('13:00');"
+       "SELECT began FROM w WHERE began = :t",
+       "12:00:00"},
+      {"SELECT COUNT(*) FROM w WHERE began > :t", "1"},
+      {"SELECT began FROM w WHERE began IN (:t, '1:00')", "12:00:00"},
+  });
+}
+
 // The tables of these tests are in memory, where nothing is rolled back.
 TEST_F(SqlValues, AFailedStatementLeavesATableInMemoryAsItWas) {
   const char* const rows = "1|a|x; 2|b|y; 3|c|z";
@@ -487,6 +561,72 @@ TEST(OlderIndexes, HideNoRow) {
   }
   EXPECT_EQ(sql.RunSQL("DELETE FROM sorted WHERE a >= 'a'"),
             sql.RunSQL("DELETE FROM plain WHERE a >= 'a'"));
+}
+
+// Older versions have stored amounts as programs reckoned them, in doubles, and have keys of these.
+TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE whole (id INTEGER, a LARGEINT, b LARGEINT);"
+      "CREATE TABLE older (id INTEGER, a MONEY, b MONEY, INDEX i (a), INDEX k (b DESC, id))");
+  TTestContext context;
+  TKRVLocalCursor table(context.GetSession(), "older");
+  table.Open();
+  const CursorRecord record(table);
+  std::minstd_rand random(1);
+  for (int32_t id = 0; id < 300; ++id) {
+    std::string row = std::to_string(id);
+    table.InitRecord(record.Bytes());
+    table.SetFieldData(0, reinterpret_cast<const std::byte*>(&id), record.Bytes());
+    for (const size_t field : {1, 2}) {
+      const int pieces = 1 + static_cast<int>(random() % 12),
+                cents = static_cast<int>(random() % 9) * 11;
+      const double reckoned = pieces * (cents / 100.0);
+      table.SetFieldData(field, reinterpret_cast<const std::byte*>(&reckoned), record.Bytes());
+      row += ", " + std::to_string(pieces * cents);
+    }
+    table.Add();
+    ASSERT_EQ(table.StatusCode, csOk) << table.StatusText;
+    sql.RunSQL("INSERT INTO whole VALUES (" + row + ")");
+  }
+  // Each condition once with whole cents, and once with the amounts that these are.
+  const auto compare = [&](std::string query, int cents) {
+    std::string whole = query;
+    const auto replace = [](std::string& text, std::string_view mark, const std::string& by) {
+      for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos; at += by.size())
+        text.replace(at, mark.size(), by);
+    };
+    replace(whole, "T ", "whole ");
+    replace(whole, "$", std::to_string(cents));
+    replace(query, "T ", "older ");
+    replace(query, "$", "(" + std::to_string(cents) + " * 0.01)");
+    ASSERT_EQ(sql.RunSQL(query), sql.RunSQL(whole)) << query;
+  };
+  const auto ask = [&] {
+    for (int i = 0; i < 60; ++i) {
+      const int cents = static_cast<int>(random() % 12 * (random() % 9)) * 11;
+      for (const char* const query :
+           {"SELECT id FROM T WHERE a = $ ORDER BY id", "SELECT id FROM T WHERE b > $ ORDER BY id",
+            "SELECT COUNT(*) FROM T WHERE a < $", "SELECT COUNT(*) FROM T WHERE b <= $",
+            "SELECT id FROM T WHERE b IN ($, 0) AND id < 200 ORDER BY id",
+            "SELECT id FROM T WHERE a BETWEEN $ AND $ ORDER BY id"})
+        compare(query, cents);
+    }
+    for (const char* const query :
+         {"SELECT id FROM T WHERE a = b ORDER BY id",
+          "SELECT COUNT(*) FROM T x INNER JOIN T y ON x.a = y.b",
+          "SELECT COUNT(*) FROM T x INNER JOIN T y ON x.a < y.b",
+          "SELECT COUNT(*) FROM (SELECT DISTINCT a FROM T ) x",
+          "SELECT COUNT(*) FROM (SELECT a FROM T UNION SELECT b FROM T ) x",
+          "SELECT COUNT(*) AS c FROM T GROUP BY a",
+          "SELECT id FROM T WHERE a IN (SELECT b FROM T )"})
+      compare(query, 0);
+  };
+  ask();
+  EXPECT_EQ(sql.RunSQL("DELETE FROM older WHERE id < 50; UPDATE older SET a = b WHERE id < 90"),
+            "90 rows");
+  sql.RunSQL("DELETE FROM whole WHERE id < 50; UPDATE whole SET a = b WHERE id < 90");
+  ask();
 }
 
 }  // namespace

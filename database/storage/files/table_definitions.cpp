@@ -15,10 +15,19 @@ namespace {
 // In front of the field's ID. Older programs show it in their error.
 constexpr std::string_view kNewerColumn = "\1of a newer version, #";
 
+// The MaxIndexedSize of amounts that were all stored without traces. To older programs it is as good as any other that
+// the 8 bytes of an amount don't exceed.
+constexpr int32_t kSizeWithoutTraces = 9;
+
+bool IsAmount(const TKRVFieldDef* field) { return field && field->Type == BaseType::Currency; }
+
 void ReadColumn(TKRVIndexColumn& column, const TKRVFieldDefs& fields) {
   if (!column.Name.starts_with(kNewerColumn)) {
     const TKRVFieldDef* const field = fields.FindByName(column.Name);
     column.HasOlderOrder = field && IsBaseWideStringType(field->Type);
+    column.MayHaveTraces = IsAmount(field) && column.MaxIndexedSize != kSizeWithoutTraces;
+    if (IsAmount(field) && !column.MayHaveTraces)
+      column.MaxIndexedSize = TKRVIndexColumn().MaxIndexedSize;
     return;
   }
   const char* const end = column.Name.data() + column.Name.size();
@@ -35,6 +44,9 @@ TKRVIndexDefs MakeStoredIndexes(TKRVIndexDefs indexes, const TKRVFieldDefs& fiel
       const TKRVFieldDef* const field = fields.FindByName(column.Name);
       if (field && IsBaseWideStringType(field->Type) && !column.HasOlderOrder)
         column.Name = std::string(kNewerColumn) + std::to_string(field->ObjectID);
+      if (IsAmount(field) && !column.MayHaveTraces &&
+          column.MaxIndexedSize == TKRVIndexColumn().MaxIndexedSize)
+        column.MaxIndexedSize = kSizeWithoutTraces;
     }
   return indexes;
 }

@@ -76,7 +76,7 @@ TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
 std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                                         TKRVSessionID session) const {
   const auto isSame = [](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
-    return !column.HasOlderOrder && column.SortsLike(wanted);
+    return !column.HasOlderOrder && !column.MayHaveTraces && column.SortsLike(wanted);
   };
   for (const TKRVIndexDef& def : items_) {
     if (def.Columns.size() < columns.size() || !def.IsFor(session)) continue;

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 
-#include "amount.h"
 #include "collation.h"
 #include "record_fields.h"
 #include "table_data.h"
@@ -34,8 +33,8 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   if (value.DataType() == field.Type && family != Family::Text) return true;
   const BaseType common = GetCommonBaseDataType(field.Type, value.DataType(), true);
   // Many fractions may stand for one amount.
-  const bool isAmount = common == BaseType::Currency && field.Type != common;
-  if (FamilyOf(common) != family || isAmount) return false;
+  const bool isOneOfMany = common == BaseType::Currency && field.Type != common;
+  if (FamilyOf(common) != family || isOneOfMany) return false;
   // What is the same but for case lies together in an index that ignores it, not the other way
   // round.
   if (family == Family::Text && comparison.IgnoreCase && !column.CaseInsensitive) return false;
@@ -84,14 +83,6 @@ bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& othe
   return Widen(bound.Relation) != bound.Relation;
 }
 
-// The key of an amount becomes the first or the last double that stands for it, as older versions stored them.
-void WidenAmount(std::byte* key, const TKRVFieldDef& field, TKRVKeyRelation relation) {
-  const TAmountTraces traces(LoadAmount(key + field.MemoryOffset));
-  const bool isFirst =
-      relation == TKRVKeyRelation::GreaterOrEqual || relation == TKRVKeyRelation::Less;
-  std::memcpy(key + field.MemoryOffset, isFirst ? &traces.First : &traces.Last, sizeof(double));
-}
-
 }  // namespace
 
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
@@ -134,25 +125,15 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
       exactBounds += isExact(comparison);
     }
     path.Fulfilled += equal ? isExact(*equal) : exactBounds;
-    const bool isAmount = field.Type == BaseType::Currency;
-    std::array<TKRVFieldComparison, 2> ends;
-    if (equal && isAmount && !equal->Value->IsNull()) {
-      ends.fill(*equal);
-      ends[0].Relation = TKRVKeyRelation::GreaterOrEqual;
-      ends[1].Relation = TKRVKeyRelation::LessOrEqual;
-      low = &ends[column.Descending];
-      high = &ends[!column.Descending];
-      equal = nullptr;
-    }
     if (equal) {
       StoreField(keyOf(0), fieldNo, field, *equal->Value);
       path.Low = path.High = {TKRVKeyRelation::Equal, keyOf(0), columns + 1};
+      if (column.MayHaveTraces && !equal->Value->IsNull()) break;
       continue;
     }
     const auto bound = [&](const TKRVFieldComparison* comparison, int key) -> TKRVIndexBound {
       StoreField(keyOf(key), fieldNo, field, *comparison->Value);
       TKRVKeyRelation relation = comparison->Relation;
-      if (isAmount && !comparison->Value->IsNull()) WidenAmount(keyOf(key), field, relation);
       if (column.CaseInsensitive) relation = Widen(relation);
       return {column.Descending ? Reverse(relation) : relation, keyOf(key), columns + 1};
     };

@@ -39,7 +39,7 @@ TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
 }
 
 void TKRVBaseIndexManager::BuildIndex(TKRVSessionID session, TKRVIndexDef& def) {
-  for (TKRVIndexColumn& column : def.Columns) column.HasOlderOrder = false;
+  for (TKRVIndexColumn& column : def.Columns) column.HasOlderOrder = column.MayHaveTraces = false;
   TKRVBTreeRecordIndex& index = GetIndex(def.ObjectID);
   if (!index.Create(session)) TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
   def.RootPageNo = index.Tree.RootPageNo;

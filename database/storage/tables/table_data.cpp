@@ -1,9 +1,11 @@
 #include "table_data.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
+#include "amount.h"
 #include "btree_record_index.h"
-#include "field_order.h"
 #include "names.h"
 #include "process_locks.h"
 #include "table_scan.h"
@@ -157,18 +159,27 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 // Older versions have stored amounts with traces of rounding. All keys of a new index should be in the order of the
 // amounts, and other versions must find them by the stored records.
 void TKRVTableData::SettleAmounts(TKRVSessionID session) {
-  const OwnedRecord stored = AllocBytes(Fields.Defs.GetMemoryRecordSize());
-  const OwnedRecord settled = AllocBytes(Fields.Defs.GetMemoryRecordSize());
+  std::vector<size_t> amounts;
+  for (size_t i = 0; i < Fields.Defs.GetCount(); ++i)
+    if (Fields.Defs[i].Type == BaseType::Currency) amounts.push_back(i);
+  const size_t size = Fields.Defs.GetMemoryRecordSize();
+  const OwnedRecord record = AllocBytes(size), settled = AllocBytes(size);
   TKRVBookmark place{.RecordID = {}, .Bof = true};
-  while (Records->Step(session, place, true, stored.get()) == TKRVGetResult::Ok) {
-    std::memcpy(settled.get(), stored.get(), Fields.Defs.GetMemoryRecordSize());
-    for (size_t i = 0; i < Fields.Defs.GetCount(); ++i)
-      if (Fields.Defs[i].Type == BaseType::Currency && !IsBitSet(i, stored.get()))
-        UnifyFraction(BaseType::Currency, settled.get() + Fields.Defs[i].MemoryOffset);
-    if (Fields.RecordBuffersEqual(stored.get(), settled.get())) continue;
-    Indexes->UpdateRecordKeys(session, stored.get(), settled.get(), place.RecordID);
+  while (Records->Step(session, place, true, record.get()) == TKRVGetResult::Ok) {
+    bool hasTrace = false;
+    for (const size_t i : amounts) {
+      const std::byte* const amount = record.get() + Fields.Defs[i].MemoryOffset;
+      const double shown = LoadAmount(amount);
+      if (IsBitSet(i, record.get()) || std::memcmp(amount, &shown, sizeof shown) == 0) continue;
+      if (!std::exchange(hasTrace, true)) std::memcpy(settled.get(), record.get(), size);
+      std::memcpy(settled.get() + Fields.Defs[i].MemoryOffset, &shown, sizeof shown);
+    }
+    if (!hasTrace) continue;
+    Indexes->UpdateRecordKeys(session, record.get(), settled.get(), place.RecordID);
     Records->UpdateRecord(session, settled.get(), place.RecordID);
   }
+  for (TKRVIndexDef& index : Indexes->Defs)
+    for (TKRVIndexColumn& column : index.Columns) column.MayHaveTraces = false;
 }
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "amount.h"
 #include "prefix_sort.h"
 
 namespace krv {
@@ -32,15 +33,16 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
       throw EKRVException::CreateFmt(errors::IndexFieldMissing, "Cannot find index field '%s'",
                                      part.Name);
     const TKRVFieldDef& field = fields[fieldNo];
-    // Older versions have stored amounts with traces of rounding, and have other keys for these. Only temporary
-    // indexes are no concern of theirs.
-    const bool isStoredAmount = field.Type == BaseType::Currency && !index.Temporary;
-    const BaseType type = isStoredAmount ? BaseType::Float : field.Type;
+    // Temporary indexes are no concern of older versions.
+    const bool mayHaveTraces = field.Type == BaseType::Currency && !index.Temporary;
+    const BaseType type = mayHaveTraces ? BaseType::Float : field.Type;
     const bool isCut = field.MemorySize > part.MaxIndexedSize;
     const int32_t size = isCut ? std::max(part.MaxIndexedSize, 0) : field.MemorySize;
     columns_.push_back({
         .Compare = part.HasOlderOrder ? GetOlderTextComparator(part.CaseInsensitive)
                                       : GetFieldComparator(type, part.CaseInsensitive),
+        .CompareValues = part.HasOlderOrder ? GetOlderTextComparator(part.CaseInsensitive)
+                                            : GetFieldComparator(field.Type, part.CaseInsensitive),
         .KeyOffset = KeySize,
         .Size = static_cast<size_t>(size),
         .FieldNo = static_cast<size_t>(fieldNo),
@@ -53,6 +55,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
         .MayHaveLetters = isCut && IsBaseWideStringType(field.Type) && !part.HasOlderOrder,
         .IsPart = isCut && !IsBaseStringType(field.Type) && field.Type < BaseType::Bytes,
         .IsDescending = part.Descending,
+        .MayHaveTraces = mayHaveTraces,
     });
     KeySize += 1 + columns_.back().Size + (isCut ? 2 : 0);
   }
@@ -170,15 +173,27 @@ int TKRVRecordKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key)
   return 0;
 }
 
-int TKRVRecordKeyRef::CompareRecordBuffers(const std::byte* a, const std::byte* b,
-                                           size_t columns) const {
+bool TKRVRecordKeyRef::EndsInAmount(const std::byte* record, size_t columns) const {
+  const Column& column = columns_[columns - 1];
+  return column.MayHaveTraces && !IsBitSet(column.FieldNo, record);
+}
+
+void TKRVRecordKeyRef::Widen(std::byte* record, size_t columns, bool toFirst) const {
+  const Column& column = columns_[columns - 1];
+  const TAmountTraces traces(LoadAmount(record + column.RecordOffset));
+  const double end = toFirst != column.IsDescending ? traces.First : traces.Last;
+  std::memcpy(record + column.RecordOffset, &end, sizeof end);
+}
+
+int TKRVRecordKeyRef::CompareFields(const std::byte* a, const std::byte* b, size_t columns,
+                                    FieldComparator Column::*compare) const {
   for (size_t i = 0; i < columns; ++i) {
     const Column& column = columns_[i];
     const bool leftIsNull = IsBitSet(column.FieldNo, a), rightIsNull = IsBitSet(column.FieldNo, b);
     const int order =
         leftIsNull || rightIsNull
             ? rightIsNull - leftIsNull
-            : column.Compare(a + column.RecordOffset, b + column.RecordOffset, column.FieldSize);
+            : (column.*compare)(a + column.RecordOffset, b + column.RecordOffset, column.FieldSize);
     if (order != 0) return column.IsDescending ? -Sign(order) : Sign(order);
   }
   return 0;

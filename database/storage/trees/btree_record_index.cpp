@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "index_filler.h"
 
@@ -22,7 +23,8 @@ TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFi
       Tree(pages, keys_, def.RootPageNo),
       keys_(def, fields, records),
       records_(records),
-      key_(AllocBytes(keys_.KeySize)) {}
+      key_(AllocBytes(keys_.KeySize)),
+      end_(AllocBytes(keys_.RecordSize())) {}
 
 bool TKRVBTreeRecordIndex::Create(TKRVSessionID session) {
   Tree.Create(session);
@@ -53,7 +55,7 @@ void TKRVBTreeRecordIndex::DeleteKey(TKRVSessionID session, const std::byte* rec
 
 void TKRVBTreeRecordIndex::UpdateKey(TKRVSessionID session, const std::byte* oldRecord,
                                      const std::byte* newRecord, TKRVRecordID id) {
-  if (CompareKeys(oldRecord, newRecord, ColumnCount()) == 0) return;
+  if (keys_.CompareRecordBuffers(oldRecord, newRecord, ColumnCount()) == 0) return;
   DeleteKey(session, oldRecord, id);
   InsertKey(session, newRecord, id);
 }
@@ -61,7 +63,7 @@ void TKRVBTreeRecordIndex::UpdateKey(TKRVSessionID session, const std::byte* old
 bool TKRVBTreeRecordIndex::CanInsertKey(TKRVSessionID session, const std::byte* record) const {
   if (!IsUnique) return true;
   TKRVKeyPath path;
-  return !Tree.Seek(session, TKRVKeyRelation::Equal, true, ProbeOf(record, ColumnCount()), path);
+  return !Seek(session, {TKRVKeyRelation::Equal, record, ColumnCount()}, true, path);
 }
 
 bool TKRVBTreeRecordIndex::IsInside(const std::byte* record, const TKRVIndexBound& bound) const {
@@ -85,7 +87,28 @@ bool TKRVBTreeRecordIndex::Seek(TKRVSessionID session, const TKRVIndexBound& bou
                                 TKRVKeyPath& path) const {
   if (bound.Relation == TKRVKeyRelation::Any)
     return first ? Tree.First(session, path) : Tree.Last(session, path);
-  return Tree.Seek(session, bound.Relation, first, ProbeOf(bound.Record, bound.Columns), path);
+  if (!keys_.EndsInAmount(bound.Record, bound.Columns))
+    return Tree.Seek(session, bound.Relation, first, ProbeOf(bound.Record, bound.Columns), path);
+
+  using enum TKRVKeyRelation;
+  const auto probeOfEnd = [&](bool isFirst) {
+    std::memcpy(end_.get(), bound.Record, keys_.RecordSize());
+    keys_.Widen(end_.get(), bound.Columns, isFirst);
+    return ProbeOf(end_.get(), bound.Columns);
+  };
+  if (bound.Relation != Equal) {
+    const bool isFirst = bound.Relation == GreaterOrEqual || bound.Relation == Less;
+    return Tree.Seek(session, bound.Relation, first, probeOfEnd(isFirst), path);
+  }
+  if (!Tree.Seek(session, first ? GreaterOrEqual : LessOrEqual, first, probeOfEnd(first), path))
+    return false;
+  const TKRVBTreeProbe other = probeOfEnd(!first);
+  const TKRVBTreePage leaf = Tree.LeafAt(session, path);
+  const auto position = static_cast<size_t>(path.Leaf().Position);
+  int order = keys_.Compare(other, leaf.KeyAt(position));
+  if (order == TKRVBTreeKeyRef::kUndecided)
+    order = keys_.CompareRecords(session, other, leaf.ValueAt(position));
+  return first ? order >= 0 : order <= 0;
 }
 
 bool TKRVBTreeRecordIndex::FindPosition(TKRVSessionID session, TKRVRecordID id,

@@ -30,7 +30,9 @@ inline double GetLongestTrace(double rounded) {
 // The amount for which a double stands. One with more decimals, as of 1 / 3, stays.
 inline double SettleAmount(double number) {
   if (!(std::abs(number) < kEndOfSettled)) return number;
-  const double amount = RoundAmount(number), trace = GetLongestTrace(amount);
+  const double amount = RoundAmount(number);
+  if (amount == number) return amount;  // as nearly all are
+  const double trace = GetLongestTrace(amount);
   return amount - trace <= number && number <= amount + trace ? amount : number;
 }
 

@@ -17,7 +17,7 @@ namespace krv {
 enum class TKeyKind : uint8_t {
   None,     // the types can't be compared
   Number,   // of any type, also beside days and truth values
-  Amount,   // a fraction beside MONEY
+  Amount,   // a FLOAT or EXTENDED beside MONEY
   Text,     // narrow or wide, in a memo or not
   AnyCase,  // text as CompareInAnyCase has it
   Date,

@@ -22,6 +22,9 @@ struct TKRVIndexColumn {
   int32_t MaxIndexedSize = 20;  // how many leading bytes of the field a key holds
   // Wide text as it was sorted once (CompareWideTextByNumbers). Such a column still finds equal texts.
   bool HasOlderOrder = false;
+  // Amounts of a table that older versions have filled (amount.h). Records with one amount lie together, but not in the
+  // order of the columns that follow.
+  bool MayHaveTraces = false;
 
   // Whether both have the same field, direction and case. Sizes may differ.
   bool SortsLike(const TKRVIndexColumn& other) const;

@@ -101,12 +101,23 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   uint64_t GetPrefix(const std::byte* key, size_t from) const;
   size_t GetNextPrefix(size_t from) const;
 
-  // The order of two records by their first columns.
-  int CompareRecordBuffers(const std::byte* a, const std::byte* b, size_t columns) const;
+  // The order of two records by their first columns: as their keys have it, where those of a table have its amounts
+  // with the traces that older versions have stored (amount.h), and by their values.
+  int CompareRecordBuffers(const std::byte* a, const std::byte* b, size_t columns) const {
+    return CompareFields(a, b, columns, &Column::Compare);
+  }
+  int CompareValues(const std::byte* a, const std::byte* b, size_t columns) const {
+    return CompareFields(a, b, columns, &Column::CompareValues);
+  }
+
+  // Whether the last of so many columns has an amount that may have traces in other keys. Widen makes it the first or
+  // the last one of these in the order of the keys.
+  bool EndsInAmount(const std::byte* record, size_t columns) const;
+  void Widen(std::byte* record, size_t columns, bool toFirst) const;
 
  private:
   struct Column {
-    FieldComparator Compare;
+    FieldComparator Compare, CompareValues;
     size_t KeyOffset;  // of the NULL byte
     size_t Size;       // of the value in the key
     size_t FieldNo, RecordOffset, FieldSize;
@@ -115,7 +126,10 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     bool MayHaveLetters;  // of a wide text in place of its characters
     bool IsPart;          // of a number, from which nothing can be told
     bool IsDescending;
+    bool MayHaveTraces;
   };
+  int CompareFields(const std::byte* a, const std::byte* b, size_t columns,
+                    FieldComparator Column::*compare) const;
   static bool EndsInside(const Column& column, const std::byte* value);
   static TCutWideText CutText(const Column& column, const std::byte* value);
   const std::byte* ReadRecord(TKRVSessionID session, const std::byte* id,

@@ -58,7 +58,7 @@ class TKRVBTreeRecordIndex {
 
   // The order of two records.
   int CompareKeys(const std::byte* a, const std::byte* b, size_t columns) const {
-    return keys_.CompareRecordBuffers(a, b, columns);
+    return keys_.CompareValues(a, b, columns);
   }
   bool IsInside(const std::byte* record, const TKRVIndexBound& bound) const;
 
@@ -114,6 +114,7 @@ class TKRVBTreeRecordIndex {
   TKRVRecordKeyRef keys_;
   TKRVBaseRecordManager& records_;
   OwnedRecord key_;  // of the last probe
+  OwnedRecord end_;  // of the amounts that Seek looks for
 };
 
 }  // namespace krv
