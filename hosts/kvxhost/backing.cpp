@@ -262,9 +262,9 @@ Color GuessBacking(const Picture& frame) {
   return sheet.empty() ? backing : MedianOf(sheet);
 }
 
-bool IsLitScreen(const Color& color, int fullScale) {
-  return VoteOf(color, fullScale).isScreen && std::ranges::max(color) > fullScale / 4;
-}
+bool IsScreen(const Color& color, int fullScale) { return VoteOf(color, fullScale).isScreen; }
+
+bool IsLit(const Color& color, int fullScale) { return std::ranges::max(color) > fullScale / 4; }
 
 const char* NameOfBacking(const int32_t* controls) {
   const int index = controls[KEL_COLOR_INDEX];

@@ -15,8 +15,9 @@ using Color = std::array<int, 3>;
 // that prevails there.
 Color GuessBacking(const Picture& frame);
 
-// Whether a colour is that of a green or blue screen in full light.
-bool IsLitScreen(const Color& color, int fullScale);
+// Whether a colour is as green or blue as a screen, and whether there was light on it.
+bool IsScreen(const Color& color, int fullScale);
+bool IsLit(const Color& color, int fullScale);
 
 // Stores the colour, and with it the kind of backing: its strongest channel, or its brightness when
 // it is grey. Throws UserError for a colour outside 0 to `fullScale`.

@@ -194,16 +194,16 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
 
-// `first` is what the first frame shows at its edges. That frame may be dark, as where the shot fades in, or a
-// title: then the screen counts that half of the later frames show, where it is brightest.
+// `first` is what the first frame shows at its edges. Where that is dark, as in a shot that fades in, the screen
+// counts that half of the later frames show, and its brightest colour.
 Color BackingOf(const Shot& shot, const Color& first) {
   constexpr size_t kMostLooks = 5;
   const size_t last = shot.CountFrames() - 1, looks = std::min(last, kMostLooks);
-  if (IsLitScreen(first, FullScale(shot)) || looks == 0) return first;
+  if (IsLit(first, FullScale(shot)) || looks == 0) return first;
   std::vector<Color> screens;
   for (size_t i = 1; i <= looks; ++i) {
     const Color guess = GuessBacking(shot.ReadFrame(last * i / looks));
-    if (IsLitScreen(guess, FullScale(shot))) screens.push_back(guess);
+    if (IsLit(guess, FullScale(shot)) && IsScreen(guess, FullScale(shot))) screens.push_back(guess);
   }
   if (2 * screens.size() < looks) return first;
   return *std::ranges::max_element(screens, {}, std::ranges::max);
