@@ -121,8 +121,8 @@ void destroyKelImg(KelImg *image);
 int KelLumaPremul(KelImg *image);
 
 /* A generous limit for the memory of one render, in bytes; one of less than 10,000 pixels can take 1.5 MB
- * all the same. KelRender takes a quarter of it, with all stages on up to three quarters, and the editing
- * window then up to all of it. */
+ * all the same. KelRender takes a quarter of it, for frames of real numbers up to 0.4, with all stages on up to
+ * three quarters, and the editing window then up to all of it. */
 int KelBytesNeeded(int width, int height, int channels, int type);
 
 /* Controls */

@@ -477,6 +477,8 @@ TEST_F(ExportsTest, TheMemoryEstimateStopsAtTheLargestNumber) {
   EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_8_BIT), 77389920);
   EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_FLOAT), 61993440);
   EXPECT_EQ(KelBytesNeeded(8192, 4320, 4, KEL_8_BIT), INT32_MAX);
+  EXPECT_GE(KelBytesNeeded(1, 100000, 4, KEL_FLOAT), 50 << 20)
+      << "has work memory for more columns";
 }
 
 TEST_F(ExportsTest, MemoryCallbacksFallBackToTheCLibrary) {

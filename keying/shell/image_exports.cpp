@@ -26,8 +26,11 @@ void destroyKelImg(KelImg* image) { KelDestroyImage(image); }
 
 int KelBytesNeeded(int width, int height, int channels, int type) {
   const int buffers = type == KEL_8_BIT || type == KEL_16_BIT ? 4 : 3;
+  // Work memory has a border and goes by blocks of columns, which counts in a frame of a few columns or rows.
+  constexpr int kLeastSide = 8;
   // In real numbers, which are exact up to the limit and can't overflow above it.
-  const double planes = double(width) * height * (double(channels) * (11 * buffers + 5) + 25);
+  const double pixels = double(std::max(width, kLeastSide)) * std::max(height, kLeastSide);
+  const double planes = pixels * (double(channels) * (11 * buffers + 5) + 25);
   return kvx::ToInt(planes + 20.0 * std::max(width, height) + 60.0 * width);
 }
 
