@@ -161,6 +161,28 @@ TEST_F(Substitutes, TheLastResortHasLetters) {
   EXPECT_EQ(ValueOf(font, "technology"), KJTechnologyTrueType);
 }
 
+TEST_F(Substitutes, AHostsFolderGivesTextItsPlainFaceWhateverFontCameLast) {
+  const Path folder = nimbusSans.parent_path();
+  const std::vector<Path> files = {folder / "Z003-MediumItalic.otf",
+                                   folder / "C059-BdIta.otf",
+                                   folder / "C059-Roman.otf",
+                                   folder / "P052-Roman.otf",
+                                   "cid.otf",
+                                   symbols};
+  for (size_t last = 0; last < files.size(); ++last) {
+    ASSERT_TRUE(Start());
+    for (size_t i = 1; i <= files.size(); ++i) {
+      const Path& file = files[(last + i) % files.size()];
+      ASSERT_TRUE(AddFolder(Install(file, file.stem() / file.filename()).parent_path()));
+    }
+    for (const int32_t script : {KJScriptAny, KJScriptRoman, KJScriptEastEuropeanRoman}) {
+      param.script = script;
+      EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "C059-Roman") << files[last];
+    }
+    Stop();
+  }
+}
+
 TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
   StartWith({symbols, "cid.otf"});
   ASSERT_TRUE(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, &result));

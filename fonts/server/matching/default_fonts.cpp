@@ -172,12 +172,14 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// Of two without a fault, the better one is made for the script. Only fonts that may be better than the best so
-// far are read.
+// Of two with the same faults, the better one is made for the script, and of equals the first by name. Only fonts
+// that may be better than the best so far are read.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) {
   const auto rank = [&](const KJFontDict& font, const Faults& faults) {
-    return std::tuple(faults, font.script != script, StyleDistance(kPlainStyle, StyleOf(font)));
+    return std::tuple(IsCJKScript(font.script) && !IsCJKScript(script), faults,
+                      font.script != script, StyleDistance(kPlainStyle, StyleOf(font)),
+                      font.FontName().view());
   };
   KJFontDict* best = nullptr;
   Faults ofBest;

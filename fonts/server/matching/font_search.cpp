@@ -543,22 +543,11 @@ class FontSearch {
   // Text would be unreadable in a font of symbols or of another script, so one with letters is
   // preferred: with those of the script, else with Roman ones.
   Finding FindAnyFont() const {
-    const auto firstWithLetters = [&](int32_t script) {
-      const auto hasLetters = [&](KJFontDict& font) {
-        return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               known_.ShowsMost(context_, font, KJScriptRoman);
-      };
-      return FindFontByPredicate(context_, hasLetters);
-    };
-    KJFontDict* font = nullptr;
-    if (param_.script == KJScriptRoman) {
-      font = firstWithLetters(KJScriptRoman);
-    } else {
-      font = known_.defaults.FindFontWithLetters(context_, param_.script);
-      if (!font) font = FirstGenuineFont(context_, param_.script);
-    }
-    if (!font) font = known_.defaults.FindScriptDefault(context_, KJScriptRoman);
-    if (!font) font = firstWithLetters(KJScriptAny);
+    DefaultFonts& defaults = known_.defaults;
+    KJFontDict* font = defaults.FindFontWithLetters(context_, param_.script);
+    if (!font && param_.script != KJScriptRoman) font = FirstGenuineFont(context_, param_.script);
+    if (!font) font = defaults.FindScriptDefault(context_, KJScriptRoman);
+    if (!font) font = defaults.FindFontWithLetters(context_, KJScriptRoman);
     if (!font) font = FirstGenuineFont(context_, param_.script);
     if (!font) font = FirstGenuineFont(context_, KJScriptAny);
     return Replacement(font ? font : FullestEmbeddedFont());
