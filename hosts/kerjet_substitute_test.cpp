@@ -367,6 +367,21 @@ TEST_F(Substitutes, OneFamilyServesAllStylesOfAMissingOne) {
   }
 }
 
+// Few East Asian fonts have a slanted face, and their text does without. But the Greek and Cyrillic
+// letters of such a font are no reason to leave other text upright.
+TEST_F(Substitutes, OnlyEastAsianTextDoesWithoutItalics) {
+  UseOwnInstalledFonts();
+  Install("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  Install(DejaVu("Sans-Oblique"));
+  ASSERT_TRUE(Start(0));
+  for (const auto& [script, found] : {std::pair{KJScriptCyrillic, "DejaVuSans-Oblique"},
+                                      {KJScriptSimplifiedChinese, "WenQuanYiMicroHei"}}) {
+    param.script = script;
+    EXPECT_EQ(NameOf(Search("Missing", {kjFindScriptDefault})), "WenQuanYiMicroHei");
+    EXPECT_EQ(NameOf(Search("Missing,Italic", {kjFindScriptDefault})), found);
+  }
+}
+
 // By whichever step it is found.
 TEST_F(Substitutes, AStandInHasTheWidthsThatTheHostKnows) {
   StartWith({nimbusSans, nimbusSans.parent_path() / "NimbusRoman-Italic.otf", DejaVu("Serif")});

@@ -282,7 +282,7 @@ KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDic
   // For a mere shade of the weight another family would be worse, and so it would for the slant of East Asian
   // text, which few fonts have, mostly those for titles or source code.
   if (ServesStyle(known, *best, style)) return best;
-  if (IsCJKScript(base->script)) style.italic = false;
+  if (IsCJKScript(script == KJScriptAny ? base->script : script)) style.italic = false;
   if (ServesStyle(known, *best, style)) return best;
   if (script != KJScriptAny && script != base->script) {
     KJFontDict* other = known.defaults.FindMachineFontLike(context, script, *base, style);
