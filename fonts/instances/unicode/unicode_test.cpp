@@ -14,6 +14,7 @@
 #include "engine_memory.h"
 #include "glyph_names.h"
 #include "system_code_page.h"
+#include "trans_map_cache.h"
 #include "transcoder.h"
 #include "unicode_library.h"
 
@@ -222,6 +223,22 @@ TEST_F(UnicodeLibrary, Transcodes) {
     const Transcoded got = Transcode(from, to, source, kAllowSequences);
     EXPECT_EQ(got.result.status, Status::Ok) << from << " to " << to;
     EXPECT_EQ(got.text, result) << from << " to " << to;
+  }
+}
+
+// Scripts, mapping files and single-byte tables list the code pages each for themselves.
+TEST_F(UnicodeLibrary, HasTheDataOfEveryCodePage) {
+  for (int32_t page = kMacRoman; page <= kVietnamese; ++page) {
+    const int32_t script = CodePageToScript(page);
+    if (page == kMacVietnamese) continue;  // its mapping was never published
+    if (const Locked<TransMapCache> map = GetTransMapCache(page)) {
+      EXPECT_NO_THROW(map->Use()) << page;
+    } else {
+      EXPECT_EQ(script, KJScriptAny) << page;
+    }
+    if (script != KJScriptAny && IsSingleByteScript(script)) {
+      EXPECT_TRUE(GetCodePageUnicodeTable(page)) << page;
+    }
   }
 }
 

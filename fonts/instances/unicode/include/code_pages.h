@@ -27,7 +27,7 @@ int32_t ScriptOfOrdering(std::string_view ordering);
 // Windows code pages go by their own numbers; all other encodings have negative ones.
 namespace codepage {
 constexpr int32_t kNone = -1;
-
+// A new page needs rows in kScriptPages, kMappingFiles, make_data.py and character_map_values.cpp.
 constexpr int32_t kThai = 874;
 constexpr int32_t kShiftJIS = 932;
 constexpr int32_t kGBK = 936;
