@@ -5,6 +5,7 @@
 //     Above(n)     for each row the bits from column n on; none where n isn't a column of the tile
 //     IsZero
 //     Least, Most  of all rows
+//     Weigh        looks up each byte, below 16, in kCoverageOfBits
 //     PutSums      adds the four words of each 128-bit part of a tile as bytes, up to 255, and writes
 //                  them row by row: in turn one of `even` and one of `odd`
 #pragma once
@@ -124,16 +125,18 @@ inline int MostOf(__m128i v) {
   return _mm_cvtsi128_si32(_mm_max_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
 }
 
+// The coverage of each four bits: 16 for each quarter of a pixel that they cover in one of its rows.
+alignas(16) inline constexpr uint8_t kCoverageOfBits[16] = {0,  16, 16, 32, 16, 32, 32, 48,
+                                                            16, 32, 32, 48, 32, 48, 48, 64};
+
 // The coverage of 8 pixels in each row: 16 for each bit, but 255 for all.
 template <typename Isa>
 void PutPixels(const typename Isa::Rows& bits, uint8_t* to, size_t rowBytes) {
   using Rows = typename Isa::Rows;
-  const auto mask = [](int32_t value) { return Rows::All(value); };
-  const Rows pairs = bits - ((bits >> 1) & mask(0x55555555));
-  const Rows counts = (pairs & mask(0x33333333)) + ((pairs >> 2) & mask(0x33333333));
-  constexpr auto kOdd = static_cast<int32_t>(0xF0F0F0F0);
-  const Rows odd = counts & mask(kOdd);
-  const Rows even = Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd);
+  const Rows fourBits = Rows::All(0x0F0F0F0F);
+  const auto weigh = [](auto part) { return Isa::Weigh(part); };
+  const Rows even = Rows::Each(weigh, bits & fourBits),
+             odd = Rows::Each(weigh, (bits >> 4) & fourBits);
   Isa::PutSums(even, odd, to, rowBytes);
 }
 

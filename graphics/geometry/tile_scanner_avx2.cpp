@@ -34,6 +34,11 @@ struct Avx2 {
     const auto most = __m256i(rows.Joined([](Vector a, Vector b) { return a < b ? b : a; }));
     return MostOf(_mm_max_epi32(_mm256_castsi256_si128(most), _mm256_extracti128_si256(most, 1)));
   }
+  static Vector Weigh(Vector bits) {
+    const __m256i table = _mm256_broadcastsi128_si256(
+        _mm_load_si128(reinterpret_cast<const __m128i*>(kCoverageOfBits)));
+    return Vector(_mm256_shuffle_epi8(table, __m256i(bits)));
+  }
   static void PutSums(const Rows& even, const Rows& odd, uint8_t* to, size_t rowBytes) {
     for (int i = 0; i < Rows::kParts; ++i) {
       const auto a = __m256i(even.part[i]), b = __m256i(odd.part[i]);

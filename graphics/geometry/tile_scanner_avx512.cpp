@@ -33,6 +33,11 @@ struct Avx512 {
     return _mm512_reduce_max_epi32(
         __m512i(rows.Joined([](Vector a, Vector b) { return a < b ? b : a; })));
   }
+  static Vector Weigh(Vector bits) {
+    const __m512i table =
+        _mm512_broadcast_i32x4(_mm_load_si128(reinterpret_cast<const __m128i*>(kCoverageOfBits)));
+    return Vector(_mm512_shuffle_epi8(table, __m512i(bits)));
+  }
   static void PutSums(const Rows& even, const Rows& odd, uint8_t* to, size_t rowBytes) {
     const auto store = [&](__m128i row) {
       _mm_storel_epi64(reinterpret_cast<__m128i*>(to), row);

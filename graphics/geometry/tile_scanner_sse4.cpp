@@ -25,6 +25,10 @@ struct Sse4 {
   static int Most(const Rows& rows) {
     return MostOf(__m128i(rows.Joined([](Vector a, Vector b) { return a < b ? b : a; })));
   }
+  static Vector Weigh(Vector bits) {
+    const __m128i table = _mm_load_si128(reinterpret_cast<const __m128i*>(kCoverageOfBits));
+    return Vector(_mm_shuffle_epi8(table, __m128i(bits)));
+  }
   static void PutSums(const Rows& even, const Rows& odd, uint8_t* to, size_t rowBytes) {
     for (int i = 0; i < Rows::kParts; ++i, to += rowBytes) {
       const auto a = __m128i(even.part[i]), b = __m128i(odd.part[i]);
