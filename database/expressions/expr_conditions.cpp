@@ -265,6 +265,21 @@ TTruth TKRVExprNodeBoolean::IsBetween() {
   return ToTruth(value.Compare(low, true) >= 0 && value.Compare(high, true) <= 0);
 }
 
+void TKRVExprNodeUnlessItFails::Bind(const TKRVScope& scope) {
+  TKRVExprNodeCondition::Bind(scope);
+  hasFailed_ = false;
+}
+
+TTruth TKRVExprNodeUnlessItFails::GetTruth() {
+  if (hasFailed_) return TTruth::True;
+  try {
+    return Children[0]->GetTruth();
+  } catch (const EKRVException&) {
+    hasFailed_ = true;
+    return TTruth::True;
+  }
+}
+
 TTruth TKRVExprNodeLike::GetTruth() {
   const TKRVVariant& given = Children[0]->GetValue();
   const TKRVVariant& givenPattern = Children[1]->GetValue();

@@ -93,6 +93,19 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
   size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
 };
 
+// Admits the rows for which a condition is true or fails. Another condition may exclude the latter, so whoever knows all
+// of them has the last word. To save time, no row is tested behind one that has failed.
+class TKRVExprNodeUnlessItFails final : public TKRVExprNodeCondition {
+ public:
+  explicit TKRVExprNodeUnlessItFails(Ptr condition)
+      : TKRVExprNodeCondition(TKRVExprOperator::None, std::move(condition)) {}
+  TTruth GetTruth() override;
+  void Bind(const TKRVScope& scope) override;
+
+ private:
+  bool hasFailed_ = false;
+};
+
 // "text LIKE pattern" and its opposite.
 class TKRVExprNodeLike final : public TKRVExprNodeCondition {
  public:

@@ -89,6 +89,13 @@ class TKRVExprNodeCast final : public TKRVExprNode {
   size_t GetDataSize() override;
   bool MayFail() const override { return !IsAdvancedStringType(type_); }
 
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    Ptr length = children.size() > 1 ? std::move(children[1]) : nullptr;
+    return std::make_unique<TKRVExprNodeCast>(type_, std::move(children[0]), std::move(length),
+                                              purpose_);
+  }
+
  private:
   const AdvancedType type_;
   const TPurpose purpose_;

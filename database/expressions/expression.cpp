@@ -153,6 +153,7 @@ bool TKRVExpression::MayFailIn(TKRVExprNode& node) {
            std::ranges::any_of(part.Children,
                                [&](const auto& child) { return self(*child, self); });
   };
+  if (dynamic_cast<const TKRVExprNodeUnlessItFails*>(&node)) return false;
   return (node.MayFail() && readsRows(node, readsRows)) ||
          std::ranges::any_of(node.Children, [](const auto& child) { return MayFailIn(*child); });
 }
@@ -218,8 +219,11 @@ TKRVExpression TKRVExpression::DeriveConditions(
     const std::function<bool(TKRVExprNode&)>& isOwn) const {
   TKRVExpression derived;
   for (TKRVExprNode* condition : GetConditions()) {
-    if (condition->Operator != TKRVExprOperator::Or) continue;
-    derived.AndWith(TKRVExpression(Derive(*condition, isOwn)));
+    const bool mayFail = MayFailIn(*condition);
+    if (!mayFail && condition->Operator != TKRVExprOperator::Or) continue;
+    Ptr own = Derive(*condition, isOwn);
+    if (own && mayFail) own = std::make_unique<TKRVExprNodeUnlessItFails>(std::move(own));
+    derived.AndWith(TKRVExpression(std::move(own)));
   }
   return derived;
 }

@@ -88,7 +88,7 @@ class TKRVExpression final : public TKRVBaseExpression {
 
   // What the ORs among the conditions demand of a part of the rows: "a = 1 AND b = 2 OR a = 3" can
   // only be true where "a = 1 OR a = 3" is. `isOwn` accepts the conditions that read only that
-  // part.
+  // part. Of those that may fail, there is a copy that doesn't.
   TKRVExpression DeriveConditions(const std::function<bool(TKRVExprNode&)>& isOwn) const;
 
   // Puts an equality of two columns that all branches of an OR have in front of the OR.

@@ -165,10 +165,11 @@ bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
 // that the other side excludes is only tested for those that the join leaves.
 void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) const {
   const auto isOwn = [&](TKRVExprNode& condition) {
-    return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side) &&
-           !TKRVExpression::MayFailIn(condition);
+    return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side);
   };
-  TKRVExpression own = conditions.TakeConditions(isOwn);
+  TKRVExpression own = conditions.TakeConditions([&](TKRVExprNode& condition) {
+    return isOwn(condition) && !TKRVExpression::MayFailIn(condition);
+  });
   own.AndWith(conditions.DeriveConditions(isOwn));
   if (!own.IsEmpty()) side.Input->TakeConditions(own);
   conditions.AndWith(std::move(own));
