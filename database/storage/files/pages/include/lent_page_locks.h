@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -24,8 +25,7 @@ class TKRVLentPageLocks {
  public:
   explicit TKRVLentPageLocks(TKRVDatabaseFile& file) : file_(file) {}
 
-  // All or none. False where others can't be told, or when that would take too many locks: the system looks at each of
-  // them whenever anybody locks something in the file.
+  // All or none, and none twice. False where others can't be told.
   bool Lock(std::span<const TKRVPageRun> runs);
   void Unlock(std::span<const TKRVPageRun> runs);
 
@@ -33,15 +33,21 @@ class TKRVLentPageLocks {
   std::vector<int32_t> FindAmong(std::span<const int32_t> pages) const;
 
  private:
-  bool IsLocked(int64_t page) const {
-    return page >= 0 && page < std::ssize(isLocked_) && isLocked_[static_cast<size_t>(page)];
-  }
-  void Note(TKRVPageRun run, bool isLocked);
+  using Runs = std::map<int32_t, int32_t>;  // the end of each by its first page
+
+  bool Add(TKRVPageRun run);
+  void Remove(TKRVPageRun run);
+  void SetGap(int32_t first, int32_t end, bool isThere);
+  void SetGapsBeside(Runs::const_iterator run, bool isThere);
+  void SetGapAround(Runs::const_iterator run, bool isThere);
+  void CloseMoreGaps();
+  bool IsLent(int32_t page) const;
 
   TKRVDatabaseFile& file_;
-  mutable std::mutex mutex_;    // of what follows
-  std::vector<bool> isLocked_;  // by this process, by page number
-  int ranges_ = 0;              // for the system, neighbouring runs are one
+  mutable std::mutex mutex_;  // of what follows
+  Runs runs_;                 // that this process has lent
+  int32_t widestClosed_ = 0;  // of the gaps between them that are locked, too
+  int openGaps_ = 0;
 };
 
 }  // namespace krv
