@@ -748,6 +748,12 @@ TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
       log.reset();
       session.SetConnected(false);
     }
+    const auto lastCommit = [&] {  // its number and state
+      std::string bytes(5, '\0');
+      std::ifstream(file.path).seekg(38).read(bytes.data(), 5);
+      return bytes;
+    };
+    const std::string before = lastCommit();
     const Shared<std::atomic<bool>> isReady;
     const pid_t child = Start([&] {
       TKRVLocalSession killed;
@@ -760,8 +766,7 @@ TEST_F(DiskProcesses, LeaveNoPagesTakenWhenKilledInATransaction) {
     });
     while (!*isReady) std::this_thread::yield();
     if (round % 2 == 1)
-      while (std::ifstream(file.path).seekg(42).get() != 1 &&
-             std::filesystem::file_size(file.path) < 4 * size) {
+      while (lastCommit() == before) {
       }
     kill(child, SIGKILL);
     WaitFor(child);

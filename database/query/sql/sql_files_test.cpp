@@ -236,10 +236,10 @@ TEST_F(SqlFiles, KeepNoHalfOfAStatementOnAFullDisk) {
     }
     EXPECT_EQ(me.Run(count), "200");
   }
-  // The old values need more room than the new ones give back.
+  // There is room for some new values, but the old ones need more than these give back.
   me.Run("START TRANSACTION");
   {
-    const TFullDisk disk(std::filesystem::file_size(path_));
+    const TFullDisk disk(std::filesystem::file_size(path_) / 8 * 9);
     EXPECT_TRUE(me.Run("UPDATE a SET m = SUBSTRING(m, 1, 3500)").starts_with("error"));
   }
   EXPECT_EQ(me.Run("COMMIT"), "error 20274");

@@ -300,10 +300,9 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
   auto lent = reader->Lend(a), lentToOther = other->Lend(a), lentToWriter = writer->Lend(b);
   {
     const FileSizeLimit limit(Program::kSize / 2);
-    EXPECT_NE(ErrorOf([&] { writer->Delete(a); }), 0) << "half of its pages are given up";
+    EXPECT_EQ(ErrorOf([&] { writer->Delete(a); }), 0) << "that needs no room";
   }
   EXPECT_EQ(ContentOf(*lent), first);
-  writer->pages->ApplyChanges(Program::kUser);
   writer->Delete(b);
   for (int i = 0; i < 10; ++i) {
     const TKRVBlobReference next = writer->Write('c');
@@ -316,7 +315,7 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
   EXPECT_EQ(ContentOf(*lentToWriter), second);
   EXPECT_LT(writer->pages->GetPageCount(), 2 * pageCount);
 
-  // Who deleted them is gone, and who returns them last frees them.
+  // The program that deleted the values is gone.
   writer.reset();
   EXPECT_EQ(ContentOf(*lentToWriter), second) << "saved before the file was closed";
   lent.reset();
@@ -325,7 +324,6 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
   lentToOther.reset();
   other.reset();
   writer.emplace(file);
-  EXPECT_FALSE(writer->pages->MayHaveLostPages());
   writer->pages->TruncateFreeTail();
   EXPECT_LT(writer->pages->GetPageCount(), 20);
 }
@@ -333,10 +331,11 @@ TEST(SharedLentBlobs, StayUntilNobodyReadsThemAndAreFreeThen) {
 TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
   const TestFile file;
   TKRVDiskPageManager::CreateDatabaseFile(file.path, {.Text = "secret"}, 8, 4096);
+  TKRVBlobReference value;
   {
     std::optional<Program> writer(std::in_place, file, false);
     writer->blobs->CreateBlobStorage(Program::kUser);
-    const TKRVBlobReference value = writer->Write('a');
+    value = writer->Write('a');
     Program onlooker(file, false);
     auto lent = onlooker.Lend(value);
     const auto lentToWriter = writer->Lend(value);
@@ -347,15 +346,11 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
     lent.reset();
     writer.reset();
   }
-  {
-    const Program next(file);
-    EXPECT_FALSE(next.pages->MayHaveLostPages()) << "the writer has freed them";
-  }
 
-  // The writer is gone sooner, and the next one looks for lost pages.
+  // The writer is gone sooner.
   {
     std::optional<Program> writer(std::in_place, file, false);
-    const TKRVBlobReference value = writer->Write('c');
+    EXPECT_EQ(writer->Write('c').Page, value.Page);
     Program onlooker(file, false);
     auto lent = onlooker.Lend(value);
     writer->Delete(value);
@@ -366,7 +361,7 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
     EXPECT_EQ(ContentOf(*lent), std::string(Program::kSize, 'c'));
     lent.reset();
   }
-  EXPECT_FALSE(Program(file).pages->MayHaveLostPages());
+  EXPECT_EQ(Program(file).Write('e').Page, value.Page);
 }
 
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {

@@ -24,8 +24,7 @@
 //       42     1  commit state
 //       43     1  encrypted: 0, or 0xFF (any but 0)
 //       44     8  place of the commit's journal in the file, or 0
-//       52     4  pages that transactions have taken, and not committed yet
-//       56    20  0
+//       52    24  0. Older versions count in the first 4 bytes which pages they mark as taken
 
 #include "database_header.h"
 
@@ -62,7 +61,6 @@ DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
       .commitState = Load<uint8_t>(bytes, 42),
       .encrypted = bytes[43] != std::byte{0},
       .journal = Load<int64_t>(bytes, 44),
-      .uncommittedPages = std::max(Load<int32_t>(bytes, 52), 0),
   };
   if (Load<int16_t>(bytes, 16) != static_cast<int16_t>(kSize) ||
       !AreSizesPossible(header.pageSize, header.pagesPerExtent) || header.pageCount < 0 ||
@@ -90,7 +88,6 @@ void DatabaseHeader::Write(std::span<std::byte, kSize> bytes) const {
   Store(bytes, 42, commitState);
   bytes[43] = encrypted ? std::byte{0xFF} : std::byte{0};
   Store(bytes, 44, journal);
-  Store(bytes, 52, uncommittedPages);
 }
 
 PasswordCheck PasswordCheck::Read(std::span<const std::byte, kSize> bytes) {

@@ -143,18 +143,17 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   commit_.RequireNoRollbackOfOthers(session);
   if (header_.commitCounter != knownCommits_) ++generation_;
   NoteLentPages(session);
+  const std::span<const int32_t> added = GetPendingCommit(session).added;
+  const std::vector<int32_t> taken(added.begin(), added.end());
 
   const bool needsJournal =
       header_.commitState == DatabaseHeader::Consistent && !commit_.IsPending(session);
   commit_.Begin(session, needsJournal ? KeepOldContent(session) : 0);
-  const int32_t uncommitted =
-      static_cast<int32_t>(GetPendingCommit(session).added + reserved_.Numbers().size());
-  CountTakenPages(-uncommitted);
-  const int32_t uncommittedByOthers = header_.uncommittedPages;
   const bool isSecured = std::exchange(isNextSecured_, false) && !commit_.IsKnownDamaged();
   const auto writePages = [&] {
     if (isSecured) file_->FlushFileBuffers();
     ReturnReservedPages();
+    for (const int32_t pageNo : taken) freeSpace_.SetUse(pageNo, PageUse::Lasting);
     TKRVPageManager::ApplyChanges(session);
     freeSpace_.WriteMaps();
     if (isSecured) file_->FlushFileBuffers();
@@ -167,15 +166,12 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
       // commit.
       writePages();
     }
-    header_.uncommittedPages = uncommittedByOthers;
-    header_.CountUncommittedPages(static_cast<int32_t>(lentRemoved_.size()));
     commit_.Finish(session);
   } catch (...) {
     commit_.Fail();
     throw;
   }
   knownCommits_ = header_.commitCounter;
-  givenUp_.insert(givenUp_.end(), lentRemoved_.begin(), lentRemoved_.end());
   lentRemoved_.clear();
   CutTail();
 }
@@ -185,15 +181,16 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
     TKRVSessionID session) {
   constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
   const PendingCommit commit = GetPendingCommit(session);
-  std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
-  freed.insert(freed.end(), reserved_.Numbers().begin(), reserved_.Numbers().end());
+  std::vector<int32_t> otherwiseUsed(commit.removed.begin(), commit.removed.end());
+  for (const std::span<const int32_t> pages : {commit.added, reserved_.Numbers()})
+    otherwiseUsed.insert(otherwiseUsed.end(), pages.begin(), pages.end());
 
   struct ChangedPage {
     int32_t number;
     size_t size;  // up to the last byte that changes
   };
   std::vector<ChangedPage> pages;
-  for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
+  for (const int32_t map : freeSpace_.ListMaps(otherwiseUsed)) pages.push_back({map, PageSize()});
   // Pages that are given up aren't written any more.
   std::vector<int32_t> removed(commit.removed.begin(), commit.removed.end());
   std::ranges::sort(removed);
@@ -232,16 +229,13 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
     // They get a counter that nobody knows: with one that they had before, others would take an older
     // version for the present one.
     for (const int32_t pageNo : commit.removed) {
-      if (std::ranges::binary_search(lentRemoved_, pageNo)) {
-        journal_.Keep(GetPagePosition(pageNo), PageHeader::kSize);
-        continue;
-      }
+      if (std::ranges::binary_search(lentRemoved_, pageNo)) continue;
       Store(counter.data(), RandomChangeCounter());
       journal_.Keep(GetPagePosition(pageNo, PageHeader::kCounterOffset), counter);
     }
-    // Taken back, the new pages are lost pages, or free.
+    // Taken back, the new pages are still listed as taken, or free.
     for (const TKRVPage* page : commit.changed)
-      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), GetUncommittedMark());
+      if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), MakeFreedHeader());
     header_.Stored().Write(header);
     journal_.Keep(start_, header);
     isTailToCut_ |= journal_.Finish() > kMostRoom;

@@ -188,14 +188,15 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
   lentPages_.SaveAll();  // while the file is known to have them
-  FreeGivenUpPages();
-  for (size_t rest = givenUp_.size(), done; rest > 0; rest -= done)
-    if ((done = std::min(rest, FreeLastGivenUpPages())) == 0) break;
   if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
+      while (FreeGivenUpPages()) {
+      }
       HeaderUse use(*this, errors::HeaderLocked);
       ReturnReservedPages();
       isTailToCut_ |= hasJournalRoom_;
+      use.Finish();
+      freeSpace_.FreeEmptyLists();
       use.Finish();
     } catch (const EKRVException&) {
       // They stay marked as used: space is lost, no data.
@@ -262,8 +263,11 @@ int32_t TKRVDiskPageManager::GetPageCount() {
 }
 
 void TKRVDiskPageManager::TruncateFreeTail() {
+  while (FreeGivenUpPages()) {
+  }
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
+  freeSpace_.FreeEmptyLists();
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
   const int64_t end = GetPagePosition(header_.pageCount);
@@ -434,7 +438,12 @@ void TKRVDiskPageManager::ReadPages(TKRVSessionID session, std::span<const int32
 }
 
 void TKRVDiskPageManager::ReservePages() {
-  FreeGivenUpPages();
+  constexpr std::chrono::milliseconds kPause{100};
+  const auto now = std::chrono::steady_clock::now();
+  if (now - lookedForGivenUp_ >= kPause) {
+    lookedForGivenUp_ = now;
+    FreeGivenUpPages();
+  }
   HeaderUse use(*this, errors::HeaderLocked);
   commit_.RequireNoneLeftByOthers();
   std::vector<int32_t> pages{freeSpace_.AllocatePage()};
@@ -444,9 +453,11 @@ void TKRVDiskPageManager::ReservePages() {
     pages.push_back(freeSpace_.AllocatePage());
   // Alone, the file says so only with a commit.
   if (!soleWriter_) {
-    const std::vector<std::byte> empty(PageSize());
-    MarkUncommitted(pages, [&](size_t) { return std::span(empty); });
-    CountTakenPages(static_cast<int32_t>(pages.size()));
+    for (const int32_t pageNo : pages) {
+      freeSpace_.MakeList(pageNo);
+      freeSpace_.SetUse(pageNo, PageUse::Taken);
+    }
+    freeSpace_.WriteLists();
   }
   use.Finish();
   // Before the file says that they are used, another process may take them.
@@ -456,41 +467,32 @@ void TKRVDiskPageManager::ReservePages() {
 void TKRVDiskPageManager::FreeLostPages() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
-  const auto isLost = [&](int32_t pageNo) {
-    if (freeSpace_.IsFreeSpacePage(pageNo) || !freeSpace_.IsPageUsed(pageNo)) return false;
-    const auto header = ReadStoredHeader(pageNo);
-    return std::ranges::equal(header, GetUncommittedMark()) ||
-           GivenUpMark::IsRecentAt(header.data());
-  };
-  // Most are at the end, where the file grew for them.
-  std::vector<int32_t> lost;
-  for (int32_t pageNo = header_.lastUsedPage;
-       pageNo >= 0 && std::ssize(lost) < header_.uncommittedPages; --pageNo)
-    if (isLost(pageNo)) lost.push_back(pageNo);
-  // Results of those who only look on may still read some: they have no connection that others see.
-  const std::vector<int32_t> lent = lentPageLocks_.FindAmong(lost);
-  for (const int32_t pageNo : lost)
-    if (!std::ranges::binary_search(lent, pageNo)) freeSpace_.FreePage(pageNo);
-  header_.uncommittedPages = static_cast<int32_t>(lent.size());
+  for (const int32_t pageNo : freeSpace_.FindPages(PageUse::Taken)) {
+    if (PageHeader::IsInUse(ReadStoredHeader(pageNo).data()))
+      freeSpace_.SetUse(pageNo, PageUse::Lasting);
+    else
+      freeSpace_.FreePage(pageNo);
+  }
   use.Finish();
-  givenUp_.insert(givenUp_.end(), lent.begin(), lent.end());
 }
 
 // Under the database lock.
 void TKRVDiskPageManager::ReturnReservedPages() {
   if (commit_.IsLeftByOthers()) return reserved_.Forget();
-  CountTakenPages(-static_cast<int32_t>(reserved_.Numbers().size()));
   reserved_.GiveBack(freeSpace_);
 }
 
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   HeaderUse use(*this, errors::CommitStateLocked);
   if (commit_.IsLeftByOthers()) return;
-  if (std::ranges::binary_search(lentRemoved_, pageNo)) {
-    auto header = ReadStoredHeader(pageNo);
-    GivenUpMark::Make(header);
-    return file_->WriteBuffer(header, errors::SavePageCounter, GetPagePosition(pageNo));
-  }
+  if (std::ranges::binary_search(lentRemoved_, pageNo))
+    return freeSpace_.SetUse(pageNo, PageUse::GivenUp);
+  WriteFreed(pageNo);
+  freeSpace_.FreePage(pageNo);
+  use.Finish();
+}
+
+void TKRVDiskPageManager::WriteFreed(int32_t pageNo) {
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter,
@@ -498,9 +500,6 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   const auto number = static_cast<size_t>(pageNo);
   if (number >= wasFreedHere_.size()) wasFreedHere_.resize(number + 1);
   wasFreedHere_[number] = true;
-  freeSpace_.FreePage(pageNo);
-  CountTakenPages(-1);
-  use.Finish();
 }
 
 // Who has no table locks holds commits off while it reads, be it only one page. So does who reads around
@@ -589,25 +588,28 @@ std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::MakeValueHeader() 
   return bytes;
 }
 
+std::array<std::byte, PageHeader::kSize> TKRVDiskPageManager::MakeFreedHeader() {
+  std::array<std::byte, PageHeader::kSize> bytes;
+  PageHeader{.changeCounter = PageHeader::kFreed, .type = PageType::Empty}.Write(bytes.data());
+  return bytes;
+}
+
 bool TKRVDiskPageManager::StoreEarly(std::span<TKRVPage* const> pages) {
   if (header_.encrypted) return false;
   std::vector<int32_t> numbers;
   for (const TKRVPage* page : pages) numbers.push_back(page->PageNo);
   const auto dataOf = [&](size_t i) { return std::span(pages[i]->Buffer, PageSize()); };
-  // A file that needs a repair, as a copy does until it is complete, is no better for marks.
+  // Nobody may take them for pages of values. A file that needs a repair anyway, as a copy does until it is complete,
+  // gets them at once as they will be.
   const bool isFinal = commit_.IsKnownDamaged();
   try {
-    isFinal ? WritePages(numbers, MakeValueHeader(), dataOf) : MarkUncommitted(numbers, dataOf);
+    WritePages(numbers, isFinal ? MakeValueHeader() : MakeFreedHeader(), dataOf);
   } catch (const EKRVException&) {
     return false;  // the commit will try again, and say why it fails
   }
   if (isFinal)
     for (TKRVPage* page : pages) page->ChangedEnd = 0;
   return true;
-}
-
-void TKRVDiskPageManager::MarkUncommitted(std::span<const int32_t> pages, auto dataOf) {
-  WritePages(pages, GetUncommittedMark(), dataOf);
 }
 
 // `dataOf`(i) is a whole page, and has `header` in place of its own. Neighbours are written at once.

@@ -344,8 +344,8 @@ TEST(DiskPageManager, LosesNoPagesThatWereAllocatedBeforehand) {
   }
   first->ApplyChanges(kFirst);
   second->ApplyChanges(kSecond);
-  // Two maps stand in front. Whatever was left over is taken before the file grows.
-  while (pages.size() < static_cast<size_t>(*pages.rbegin()) - 1) {
+  // There are two maps, and the list of what is taken. Whatever was left over is taken before the file grows.
+  while (pages.size() < static_cast<size_t>(*pages.rbegin()) - 2) {
     ASSERT_TRUE(pages.insert(AddPage(*second, 'c', kSecond)).second);
     ASSERT_LT(pages.size(), 600u);
   }

@@ -41,7 +41,8 @@ TKRVDatabaseFreeSpaceManager::TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& 
       pagesPerExtent_(header.pagesPerExtent),
       pagesPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 8),
       extentsPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 4),
-      pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_) {}
+      pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_),
+      pagesPerList_(static_cast<int64_t>(manager.PageDataSize()) * 4) {}
 
 // The maps
 
@@ -103,10 +104,10 @@ TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::ExtentMapOf(int
 
 // Maps behind the last used page went with the end of the file, and are made anew when it grows.
 bool TKRVDatabaseFreeSpaceManager::IsInFile(int64_t map) const {
-  return map < header_.lastUsedPage;
+  return map <= header_.lastUsedPage;
 }
 
-std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int32_t> freed) const {
+std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int32_t> pages) {
   std::vector<int32_t> maps;
   const auto add = [&](int64_t page) {
     if (IsInFile(page) && std::ranges::find(maps, page) == maps.end())
@@ -114,9 +115,12 @@ std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int3
   };
   for (const auto& [pageNo, map] : maps_)
     if (map.changed) add(pageNo);
-  for (const int32_t page : freed) {
+  for (const Map& list : lists_)
+    if (list.changed) add(list.page.PageNo);
+  for (const int32_t page : pages) {
     add(page / pagesPerMap_ * pagesPerMap_);
     add(ExtentMapPage(page / pagesPerExtentMap_));
+    if (const Map* const list = FindList(page)) add(list->page.PageNo);
   }
   return maps;
 }
@@ -127,6 +131,7 @@ void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
       manager_.WriteMapPage(map.page);
       map.changed = false;
     }
+  if (behind < 0) WriteLists();
 }
 
 // Taking pages
@@ -222,6 +227,7 @@ int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
 // Giving pages back
 
 void TKRVDatabaseFreeSpaceManager::FreePage(int32_t pageNo) {
+  SetUse(pageNo, Use::Lasting);
   if (!IsPageUsed(pageNo)) return;
   SetUsed(pageNo, false);
   UpdateExtent(pageNo);

@@ -25,7 +25,6 @@ struct TKRVLentPages::State {
   const size_t pageSize, headerSize;
   std::mutex lock = {};
   Unsaved unsaved = {};  // by their first page
-  std::vector<int32_t> givenUp = {};
 
   void End(Unsaved::iterator loan);
 };
@@ -143,11 +142,7 @@ void TKRVLentPages::State::End(Unsaved::iterator loan) {
   const auto [firstPage, ended] = *loan;
   unsaved.erase(loan);
   if (!locks || unsaved.contains(firstPage)) return;
-  // In this order: a commit that gives the page up marks it, and then looks who has it.
   locks->Unlock(ended->Locked());
-  if (!pages.IsGivenUp(firstPage)) return;
-  for (const auto [first, count] : ended->Locked())
-    for (int32_t page = first; page < first + count; ++page) givenUp.push_back(page);
 }
 
 TKRVLentPages::TKRVLentPages(TKRVDiskPageManager& pages, TKRVLentPageLocks* locks)
@@ -199,11 +194,6 @@ void TKRVLentPages::SaveAll() noexcept {
   const std::lock_guard lock(state_->lock);
   for (const auto& [page, loan] : state_->unsaved) loan->Save();
   while (!state_->unsaved.empty()) state_->End(state_->unsaved.begin());
-}
-
-std::vector<int32_t> TKRVLentPages::TakeGivenUp() {
-  const std::lock_guard lock(state_->lock);
-  return std::exchange(state_->givenUp, {});
 }
 
 }  // namespace krv

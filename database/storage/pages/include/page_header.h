@@ -23,6 +23,8 @@ enum class PageType : uint16_t {
   Records,
   Blobs,
   Index,
+  // From here on, pages never say that they are in use, and older versions don't know the type.
+  PageUses,
   Any = 255,  // never stored: asks for a page of whatever type
 };
 

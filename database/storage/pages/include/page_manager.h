@@ -210,11 +210,11 @@ class TKRVPageManager {
   struct PendingCommit {
     std::span<const TKRVPage* const> changed;
     std::span<const int32_t> removed;
-    size_t added;  // how many pages InternalAddPage gave the session
+    std::span<const int32_t> added;  // by InternalAddPage, also those that it has given up since
   };
   PendingCommit GetPendingCommit(TKRVSessionID session) {
     const SessionPages& changes = PagesOf(session);
-    return {changes.dirty, changes.removed, changes.added.size()};
+    return {changes.dirty, changes.removed, changes.added};
   }
 
   void ForgetCommittedPages();  // the storage has others now

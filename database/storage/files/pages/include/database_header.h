@@ -27,10 +27,8 @@ struct DatabaseHeader {
   uint8_t commitState = Consistent;
   bool encrypted = false;
   int64_t journal = 0;  // place of the old content, while a commit is written; 0: there is none
-  int32_t uncommittedPages = 0;  // that are marked as used, but wait for a transaction's commit
 
   static constexpr int64_t kCommitCounterOffset = 38;
-  static constexpr int64_t kUncommittedPagesOffset = 52;
 
   // Throws without the signature (SignatureMissing) and for impossible sizes or counts
   // (DatabaseFormatInvalid).

@@ -138,7 +138,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::optional<int32_t> FindValueCounter(int32_t pageNo) const noexcept;
   // Throws (BlobUnreadable) unless the page is still the one of that value, be it given up.
   void RequireLentPage(int32_t pageNo, int32_t changeCounter) const;
-  bool IsGivenUp(int32_t pageNo) const noexcept;
 
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
   // memory. Of a page that can't be read, the header has only zeros.
@@ -169,7 +168,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // Pages that processes had taken for transactions, and left behind when they ended. While others
   // use the file, these pages may be theirs.
-  bool MayHaveLostPages() const { return !readOnly_ && header_.uncommittedPages > 0; }
   void FreeLostPages();
 
   // IDs for tables, fields, indexes and constraints, above one that is `known` to be used. A read-only file
@@ -206,6 +204,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
  private:
   friend class TKRVDatabaseFreeSpaceManager;
+  using PageUse = TKRVDatabaseFreeSpaceManager::Use;
   struct OpenedFile;
 
   explicit TKRVDiskPageManager(OpenedFile opened);
@@ -230,7 +229,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool Decrypt(DatabaseCipher& cipher, std::byte* page) const;
   [[noreturn]] static void FailDecrypted(int32_t pageNo);
   static std::array<std::byte, PageHeader::kSize> MakeValueHeader();
-  void MarkUncommitted(std::span<const int32_t> pages, auto dataOf);
+  static std::array<std::byte, PageHeader::kSize> MakeFreedHeader();
   void WritePages(std::span<const int32_t> pages,
                   std::span<const std::byte, PageHeader::kSize> header, auto dataOf);
   static void CountChange(TKRVPage& page);
@@ -247,14 +246,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CutTail();
 
   std::array<std::byte, PageHeader::kSize> ReadStoredHeader(int32_t pageNo) const;
-  // For transactions. Alone, the file says so only with a commit.
-  void CountTakenPages(int32_t change) {
-    if (!soleWriter_) header_.CountUncommittedPages(change);
-  }
+  void WriteFreed(int32_t pageNo);
   void NoteLentPages(TKRVSessionID session);
-  bool AreManyPagesLost() const;
-  void FreeGivenUpPages();
-  size_t FreeLastGivenUpPages();
+  bool FreeGivenUpPages();
 
   bool HasToFinish(TKRVSessionID session) const;
   std::vector<platform::SharedFile::ByteRange> ListOldContent(TKRVSessionID session);
@@ -305,8 +299,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   TKRVLentPages lentPages_{*this, multiUser_ || readOnly_ ? &lentPageLocks_ : nullptr};
   std::vector<int32_t>
       lentRemoved_;  // pages that the commit of a session gives up while they are lent
-  std::vector<int32_t>
-      givenUp_;  // and those of earlier ones, perhaps of others: free when nobody has them
   std::chrono::steady_clock::time_point lookedForGivenUp_;
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow

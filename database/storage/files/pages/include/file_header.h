@@ -4,7 +4,6 @@
 // Load().
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "database_file.h"
@@ -17,11 +16,6 @@ class TKRVFileHeader : public DatabaseHeader {
   // The header stands at `start` of the file, which has it as `header` says.
   TKRVFileHeader(TKRVDatabaseFile& file, int64_t start, const DatabaseHeader& header)
       : DatabaseHeader(header), file_(file), start_(start), stored_(header) {}
-
-  // More of them, or fewer. Older programs don't count them.
-  void CountUncommittedPages(int32_t change) {
-    uncommittedPages = std::max(uncommittedPages + change, 0);
-  }
 
   void Load();
   void Save();

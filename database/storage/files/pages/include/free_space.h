@@ -35,11 +35,27 @@ class TKRVDatabaseFreeSpaceManager {
 
   bool IsPageUsed(int64_t pageNo);
 
-  // The maps that WriteMaps will write when these pages have been freed.
-  std::vector<int32_t> ListMaps(std::span<const int32_t> freed) const;
+  // Purposes of a used page. The file lists pages that aren't used for good (page_uses.cpp).
+  enum class Use : unsigned {
+    Lasting,
+    Taken,    // by a transaction that has yet to commit
+    GivenUp,  // by a commit, while results still read it
+  };
+  void MakeList(
+      int32_t pageNo);  // which SetUse needs, but for Lasting: else the page is lost with its user
+  void SetUse(int32_t pageNo, Use use);
+  std::vector<int32_t> FindPages(Use use);
+  void FreeEmptyLists();
 
-  void WriteMaps(int64_t behind = -1);  // only those behind this page
-  void ForgetMaps() { maps_.clear(); }
+  // The maps and lists that WriteMaps may write when the use of these pages has changed.
+  std::vector<int32_t> ListMaps(std::span<const int32_t> pages);
+
+  void WriteMaps(int64_t behind = -1);  // only maps behind this page
+  void WriteLists();
+  void ForgetMaps() {
+    maps_.clear();
+    lists_.clear();
+  }
 
  private:
   struct Map {
@@ -67,13 +83,18 @@ class TKRVDatabaseFreeSpaceManager {
   void UpdateExtent(int64_t pageNo);
   int64_t FindLastUsedPage();
 
+  Map* LoadNextList();
+  Map* FindList(int32_t pageNo);
+
   TKRVDiskPageManager& manager_;
   DatabaseHeader& header_;
   const int64_t pagesPerExtent_;
   const int64_t pagesPerMap_;    // of one free-space map
   const int64_t extentsPerMap_;  // of one extent map
   const int64_t pagesPerExtentMap_;
+  const int64_t pagesPerList_;
   std::map<int64_t, Map> maps_;  // by page number
+  std::vector<Map> lists_;       // the first ones of the file, in its order
   // Extent maps in which no page was free, by index, and the last commit then.
   std::map<int64_t, int32_t> fullSince_;
 };

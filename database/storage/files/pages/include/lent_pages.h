@@ -2,8 +2,9 @@
 // the pages when it is wanted: by any thread, without the lock of the database.
 //
 // A program that writes the file alone saves the content before it gives such a page up. All others show by locks which
-// pages they have lent (lent_page_locks.h), and a commit that gives one of these up only marks it (GivenUpMark): it stays
-// as it is until nobody reads it, and is free then. When the file is closed, the content is saved.
+// pages they have lent (lent_page_locks.h). A commit that gives one of these up leaves it as it is, and lists it in the
+// file (page_uses.cpp): whoever stores something when nobody reads it any more takes it. When the file is closed, the
+// content is saved.
 //
 // An older program knows nothing of that, and may overwrite such a page. Whoever reads the content then gets an error:
 // each page has a change counter, drawn by lot when the value was written, and is checked after it was read.
@@ -45,9 +46,6 @@ class TKRVLentPages {
   // Both never fail: who reads what could not be saved learns why.
   void SaveBeforeRemoving(int32_t pageNo) noexcept;
   void SaveAll() noexcept;
-
-  // Pages of loans that ended after some commit had given them up.
-  std::vector<int32_t> TakeGivenUp();
 
  private:
   class SavedLoan;

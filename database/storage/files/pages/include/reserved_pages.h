@@ -8,26 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "page_header.h"
-
 namespace krv {
 
 class TKRVDatabaseFreeSpaceManager;
-
-// What the file has at the beginning of a page that is marked as used, until a transaction writes the
-// page with its commit. When the transaction's process has ended, the page is free by that.
-std::span<const std::byte, PageHeader::kSize> GetUncommittedMark();
-
-// The same for a page of a value that a commit has given up while results still read it (lent_pages.h): the header
-// that it had, changed so that the page is known by it, and free once nobody reads it.
-struct GivenUpMark {
-  static void Make(std::span<std::byte, PageHeader::kSize> header);
-  static bool IsAt(const std::byte* header);
-  // Whether that was done since the system's start.
-  static bool IsRecentAt(const std::byte* header);
-  // The change counter by which the page was known before.
-  static int32_t ReadFormerCounter(const std::byte* header);
-};
 
 class TKRVReservedPages {
  public:

@@ -1,0 +1,140 @@
+// Pages that are used for a while only: a transaction has taken them and has yet to commit, or a commit has given them
+// up while results still read them (lent_pages.h). The file lists them, so that whoever comes after a killed program or
+// a restart finds them without a look at all pages.
+//
+// A list page is one of type PageUses. Its data has two bits for each of 4D pages, where D is the number of its bytes:
+// 1 = taken, 2 = given up, 0 = none of both. Each names the next one:
+//
+//   free-space map 0   30  4  the first list page, or 0
+//   list page          10  4  the next one, or 0
+//                      14  4  CRC32 of the data, begun with n. A list page that was damaged, or never reached the
+//                             disk, is none
+//                      22  4  n, where it describes the 4D pages that begin with n * 4D
+//
+// A program may be killed, or the power go, between any two writes. So:
+// - A page is on the list before its map calls it used, and until its map calls it free. One that is free may be on the
+//   list, too: for a moment only as "taken", and whoever takes it puts it there anyway.
+// - A commit takes its new pages off the list, and puts those there that it gives up. It can be taken back with all of
+//   that (commit_journal.h).
+// - After a loss of power, or beside an older version, which doesn't know the list, a page that counts as taken may
+//   belong to a table. Its header says so, and it stays: FreeLostPages.
+// - What is lost with the list is room, never data.
+
+#include <algorithm>
+
+#include "crc32.h"
+#include "disk_page_manager.h"
+#include "free_space.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kFirstList = 30, kCrc = 14;  // in page headers
+
+uint32_t CrcOf(const std::byte* page, size_t size) {
+  return CRC32(static_cast<uint32_t>(PageHeader::ReadOwnerTable(page)),
+               {page + PageHeader::kSize, size});
+}
+
+}  // namespace
+
+// Null behind the last one.
+TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() {
+  if (header_.lastUsedPage < 0) return nullptr;
+  const int32_t pageNo =
+      lists_.empty() ? krv::Load<int32_t>(
+                           FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged).page.Buffer + kFirstList)
+                     : PageHeader::ReadNextPage(lists_.back().page.Buffer);
+  const auto isKnown = [=](const Map& list) { return list.page.PageNo == pageNo; };
+  if (pageNo <= 0 || pageNo > header_.lastUsedPage || std::ranges::any_of(lists_, isKnown))
+    return nullptr;
+  Map list;
+  list.page.PageNo = pageNo;
+  manager_.ReadMapPage(list.page);
+  const std::byte* const header = list.page.Buffer;
+  if (PageHeader::ReadType(header) != PageType::PageUses ||
+      krv::Load<uint32_t>(header + kCrc) != CrcOf(header, manager_.PageDataSize()))
+    return nullptr;
+  return &lists_.emplace_back(std::move(list));
+}
+
+// Null when there is none for this page.
+TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::FindList(int32_t pageNo) {
+  const auto describesIt = [=, this](const Map& list) {
+    return PageHeader::ReadOwnerTable(list.page.Buffer) == pageNo / pagesPerList_;
+  };
+  const auto known = std::ranges::find_if(lists_, describesIt);
+  if (known != lists_.end()) return &*known;
+  Map* list = LoadNextList();
+  while (list && !describesIt(*list)) list = LoadNextList();
+  return list;
+}
+
+// On a full disk there may be none: what can do without a new page must still be possible.
+void TKRVDatabaseFreeSpaceManager::MakeList(int32_t pageNo) {
+  if (FindList(pageNo)) return;
+  Map list;
+  try {
+    list.page.PageNo = AllocatePage();
+  } catch (const EKRVDiskFull&) {
+    return;
+  }
+  manager_.InitPage(list.page, PageType::PageUses);
+  list.changed = true;
+  Map& map = FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged);
+  PageHeader::WriteNextPage(list.page.Buffer, krv::Load<int32_t>(map.page.Buffer + kFirstList));
+  PageHeader::WriteOwnerTable(list.page.Buffer, static_cast<int32_t>(pageNo / pagesPerList_));
+  Store(map.page.Buffer + kFirstList, list.page.PageNo);
+  map.changed = true;
+  lists_.insert(lists_.begin(), std::move(list));
+}
+
+void TKRVDatabaseFreeSpaceManager::SetUse(int32_t pageNo, Use use) {
+  if (Map* const list = FindList(pageNo))
+    list->Set(pageNo % pagesPerList_ * 2, 2, static_cast<unsigned>(use));
+}
+
+std::vector<int32_t> TKRVDatabaseFreeSpaceManager::FindPages(Use use) {
+  while (LoadNextList()) {
+  }
+  std::vector<int32_t> pages;
+  for (const Map& list : lists_) {
+    const int64_t first = PageHeader::ReadOwnerTable(list.page.Buffer) * pagesPerList_;
+    for (int64_t i = 0; i < pagesPerList_; ++i) {
+      const auto four = std::to_integer<unsigned>(list.Data()[i / 4]);
+      if (four == 0)
+        i |= 3;
+      else if ((four >> i % 4 * 2 & 3) == static_cast<unsigned>(use))
+        pages.push_back(static_cast<int32_t>(first + i));
+    }
+  }
+  return pages;
+}
+
+void TKRVDatabaseFreeSpaceManager::WriteLists() {
+  for (Map& list : lists_) {
+    if (!list.changed) continue;
+    Store(list.page.Buffer + kCrc, CrcOf(list.page.Buffer, manager_.PageDataSize()));
+    manager_.WriteMapPage(list.page);
+    list.changed = false;
+  }
+}
+
+// List pages that are empty in the file, too: after a loss of power, one may come back as it was last written.
+void TKRVDatabaseFreeSpaceManager::FreeEmptyLists() {
+  while (!lists_.empty() || LoadNextList()) {
+    const Map& first = lists_.front();
+    if (first.changed || std::ranges::any_of(std::span(first.Data(), manager_.PageDataSize()),
+                                             [](std::byte byte) { return byte != std::byte{0}; }))
+      return;
+    const int32_t pageNo = first.page.PageNo;
+    Map& map = FreeSpaceMapOf(0, errors::FreeSpaceMapDamaged);
+    Store(map.page.Buffer + kFirstList, PageHeader::ReadNextPage(first.page.Buffer));
+    map.changed = true;
+    lists_.erase(lists_.begin());
+    FreePage(pageNo);
+  }
+}
+
+}  // namespace krv
