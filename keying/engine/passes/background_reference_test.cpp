@@ -1,3 +1,5 @@
+#include <random>
+
 #include "pass_test.h"
 #include "region_spread.h"
 
@@ -7,56 +9,44 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 
-// The rule for two raster passes over the picture, step by step.
-std::vector<int> NearestByRaster(const RegionPicture& region, std::vector<int>& distances) {
-  const int width = region.image.width, height = region.image.height, far = width + height;
-  std::vector<int> lineSteps(width, far), linePlace(width, -1);
-  std::vector<int> places(width * height), steps(width * height);
-  for (const bool down : {true, false}) {
-    for (int i = 0; i < height; ++i) {
-      const int y = down ? i : height - 1 - i;
-      for (int& step : lineSteps) step = std::min(step + 1, far);
-      for (const bool rightward : {true, false}) {
-        int across = far, from = -1;
-        for (int j = 0; j < width; ++j) {
-          const int x = rightward ? j : width - 1 - j;
-          across = std::min(across + 1, far);
-          if (region.Test(x, y)) across = 0, from = y * width + x;
-          if (across < lineSteps[x]) lineSteps[x] = across, linePlace[x] = from;
-        }
-      }
-      for (int x = 0; x < width; ++x) {
-        const int at = y * width + x;
-        if (!down && steps[at] < lineSteps[x]) lineSteps[x] = steps[at], linePlace[x] = places[at];
-        steps[at] = lineSteps[x];
-        places[at] = linePlace[x];
-      }
-    }
-  }
-  distances = steps;
-  return places;
-}
-
 struct RegionSpreadTest : PassTest {};
 
-TEST_F(RegionSpreadTest, FindsTheNearestPixelOfTheRegion) {
-  uint32_t random = 7;
+TEST_F(RegionSpreadTest, FindsTheNearestPixelOfTheRegionAlsoInAMirror) {
+  constexpr int kWidth = 130, kHeight = 44;
+  struct Point {
+    int x, y;
+  };
+  std::mt19937 random;
   for (const int rarity : {3, 40, 400, 100000}) {
-    RegionPicture region(130, 45);
-    for (int y = 0; y < 45; ++y) {
-      for (int x = 0; x < 130; ++x) {
-        random = random * 1664525 + 1013904223;
-        if ((random >> 8) % rarity == 0) region.Set(x, y);
-      }
+    RegionPicture region(kWidth, kHeight), mirrored(kWidth, kHeight);
+    std::vector<Point> marked;
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      if (random() % rarity) continue;
+      const Point at{i % kWidth, i / kWidth};
+      marked.push_back(at);
+      region.Set(at.x, at.y);
+      mirrored.Set(kWidth - 1 - at.x, at.y);
     }
-    Words distance(130, 45, 1);
+    Words distance(kWidth, kHeight, 1);
     const PassContext pass = Context(region.image);
-    const RegionSpread spread(pass, region.image, distance.image);
-    std::vector<int> distances;
-    const std::vector<int> places = NearestByRaster(region, distances);
-    for (size_t i = 0; i < places.size(); ++i) {
-      ASSERT_EQ(spread.Nearest()[i], places[i]) << i << ", one in " << rarity;
-      ASSERT_EQ(distance.values[i], distances[i]) << i << ", one in " << rarity;
+    const auto nearest = [&](const RegionPicture& picture) {
+      const RegionSpread spread(pass, picture.image, distance.image);
+      return std::vector<int>(spread.Nearest(), spread.Nearest() + kWidth * kHeight);
+    };
+    const std::vector<int> inMirror = nearest(mirrored), places = nearest(region);
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      const auto distanceTo = [&](const Point& at) {
+        return std::abs(at.x - i % kWidth) + std::abs(at.y - i / kWidth);
+      };
+      int least = kWidth + kHeight;
+      for (const Point& at : marked) least = std::min(least, distanceTo(at));
+      ASSERT_EQ(distance.values[i], least) << i << ", one in " << rarity;
+      ASSERT_EQ(places[i] < 0, marked.empty());
+      if (marked.empty()) continue;
+      ASSERT_TRUE(region.Test(places[i] % kWidth, places[i] / kWidth));
+      ASSERT_EQ(distanceTo({places[i] % kWidth, places[i] / kWidth}), least);
+      const auto mirror = [](int place) { return place + kWidth - 1 - 2 * (place % kWidth); };
+      ASSERT_EQ(mirror(inMirror[size_t(mirror(i))]), places[i]) << i << ", one in " << rarity;
     }
   }
 }

@@ -1,7 +1,6 @@
 // The nearest pixel of the region is first sought within each row, then handed from row to row down
-// the columns and up again. Where several are as near, the one from below wins, then those to the
-// left, to the right and from above: in a smooth picture it hardly matters, but it has to stay the
-// same.
+// the columns and up again. Where several are as near, the one from below wins, then that of the row
+// on the side of the frame's middle, so that a mirrored frame gives the mirrored result, then the one from above.
 
 #include "region_spread.h"
 
@@ -57,8 +56,8 @@ void RegionSpread::FindInRows(const KelImg& region) {
       near = kNone;
       for (int x = width - 1; x >= 0; --x) {
         if (row[x] == x) near = x;
-        // Of two as near, the left one stays.
-        if (near != kNone && (row[x] == kNone || near - x < x - row[x])) row[x] = near;
+        const int isLeft = 2 * x < width - 1;
+        if (near != kNone && (row[x] == kNone || near - x < x - row[x] + isLeft)) row[x] = near;
       }
     }
   });
