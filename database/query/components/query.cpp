@@ -176,12 +176,15 @@ bool TKRVQuery::Run() {
 
 bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.IsResultStored(); }
 
+// Parameters that the program has taken away, or left to the master, ask for nothing else.
 bool TKRVQuery::IsAskedAnew() const {
-  return !std::ranges::equal(Params, ranWith_, [](const TParam& param, const TParam& before) {
+  const auto isSame = [](const TParam& param, const TParam& before) {
     const TKRVVariant &value = param.Value, &other = before.Value;
-    return value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
-           (value.IsNull() || std::ranges::equal(value.Data(), other.Data()));
-  });
+    return !param.Bound ||
+           (value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
+            (value.IsNull() || std::ranges::equal(value.Data(), other.Data())));
+  };
+  return Params.size() == ranWith_.size() && !std::ranges::equal(Params, ranWith_, isSame);
 }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {

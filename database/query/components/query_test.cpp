@@ -113,6 +113,9 @@ TEST_F(QueryTest, OpensAnewForOtherParameters) {
   EXPECT_EQ(query.FieldByName("name").AsString(), "Carl") << "asked for nothing else";
   ask(2);
   EXPECT_EQ(Show(query), "Bert | ");
+  query.Params.clear();
+  query.Open();
+  EXPECT_EQ(Show(query), "Bert | ") << "it is open";
   query.Close();
 }
 
