@@ -3,6 +3,7 @@
 #include <atomic>
 #include <fstream>
 #include <iterator>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -367,6 +368,73 @@ TEST(DiskPageManager, DoesNotUsePagesWhoseAllocationFailed) {
   }
   const int32_t page = AddPage(*first, 'c', kFirst);
   EXPECT_NE(AddPage(*second, 'd', kSecond), page);
+}
+
+TEST(DiskPageManager, GivesPagesBackThatAKilledProgramHadTakenButNoneThatIsInUse) {
+  const TestFile file, left;
+  CreateWithPages(file, "a");
+  const Manager manager = Open(file, {.multiUser = true});
+  const int32_t page = AddPage(*manager, 'b', kFirst);
+  const std::string inTransaction = ContentOf(file);
+  manager->ApplyChanges(kFirst);
+  std::string committed = ContentOf(file);
+
+  std::ofstream(left.path, std::ios::binary) << inTransaction;
+  {
+    const Manager next = Open(left, {.multiUser = true});
+    next->FreeLostPages();
+    EXPECT_EQ(AddPage(*next, 'c', kFirst), page);
+  }
+
+  // After a loss of power, the list may be older than the page.
+  constexpr char kPageUses = 13;
+  size_t list = 380;
+  while (committed[list + 8] != kPageUses) list += 4096;
+  committed.replace(list, 4096, inTransaction, list, 4096);
+  std::ofstream(left.path, std::ios::binary) << committed;
+  const Manager next = Open(left, {.multiUser = true});
+  next->FreeLostPages();
+  EXPECT_NE(AddPage(*next, 'c', kFirst), page);
+  EXPECT_EQ(ContentOf(*next, page), 'b');
+}
+
+// The system looks at all of them with each lock that anybody takes.
+TEST(LentPageLocks, AreFewWhereverThePagesLie) {
+  const TestFile name;
+  Create(name);
+  TKRVDatabaseFile file, other;
+  for (TKRVDatabaseFile* each : {&file, &other})
+    each->OpenFile(name.path, TKRVDatabaseFile::Access::ReadWrite,
+                   TKRVDatabaseFile::Others::ReadWrite);
+  TKRVLentPageLocks locks(file), others(other);
+  std::vector<int32_t> all(9000);
+  std::iota(all.begin(), all.end(), 0);
+  std::set<int32_t> lent;
+  std::minstd_rand random(1);
+  const auto toggle = [&](int32_t place) {
+    const TKRVPageRun run{place * 30 + place * place % 20, 1 + place % 9};
+    const bool isLent = lent.contains(run.first);
+    if (isLent)
+      locks.Unlock({&run, 1});
+    else
+      ASSERT_TRUE(locks.Lock({&run, 1}));
+    for (int32_t page = run.first; page < run.first + run.count; ++page)
+      if (!lent.erase(page)) lent.insert(page);
+  };
+  const auto check = [&] {
+    const std::vector<int32_t> pages(lent.begin(), lent.end());
+    EXPECT_EQ(locks.FindAmong(all), pages);
+    EXPECT_EQ(others.FindAmong(pages), pages);
+    EXPECT_LE(other.FindLocksElsewhere(int64_t{1} << 60, int64_t{1} << 31).size(), 16u);
+  };
+  for (int i = 0; i < 2000; ++i) {
+    toggle(static_cast<int32_t>(random() % 300));
+    if (i % 20 == 0) check();
+  }
+  for (int32_t place = 0; place < 300; ++place)
+    if (lent.contains(place * 30 + place * place % 20)) toggle(place);
+  check();
+  EXPECT_EQ(others.FindAmong(all), std::vector<int32_t>());
 }
 
 // What a process knew of a page must not outlive the page.
