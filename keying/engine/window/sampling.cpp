@@ -137,9 +137,9 @@ class WindowOperations::Sampler {
     const Region region(*image);
     return region.Test(region.Row(at.y / step_ * step_), at.x / step_ * step_);
   }
-  bool IsShadow(Point at) const {
-    return controls_.GetScreenCorrect() && !controls_.IsClassic() && IsClear(at);
-  }
+  // Otherwise the clear region is of earlier controls.
+  bool HasClearRegion() const { return controls_.GetScreenCorrect() && !controls_.IsClassic(); }
+  bool IsShadow(Point at) const { return HasClearRegion() && IsClear(at); }
 
   // Shows the new value of a control on its slider.
   void Sync(Control control) const {
@@ -250,10 +250,10 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   std::vector<ClearPoint>& extended = add ? yes : no;
   const size_t known = extended.size();
   // Points that the region treats right already tell nothing new once there are some of both kinds.
-  const bool hasRegion = controls_.GetScreenCorrect(), hasBoth = !yes.empty() && !no.empty();
+  const bool hasBoth = !yes.empty() && !no.empty();
   bool isRight = true;
   for (const Point at : clicked_) {
-    const bool isRightHere = hasRegion && IsClear(at) == add;
+    const bool isRightHere = HasClearRegion() && IsClear(at) == add;
     isRight &= isRightHere;
     if (isRightHere && hasBoth) continue;
     extended.push_back({RolesAt(foreground_, at), BackingAt(at)});
