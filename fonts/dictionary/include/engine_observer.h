@@ -60,7 +60,7 @@ void NotifyObservers(Call call) {
 // What the font list asks of the table that knows which font stands in for which.
 class ShadowFonts {
  public:
-  // Rebuilds a font flagged kRefreshDue, a flag that is cleared already.
+  // Rebuilds a stand-in that had the flag kFontRefreshDue, which its caller has cleared.
   virtual void RefreshShadow(KJFontDict& font) = 0;
   virtual KJFontDict* FindShadow(const KJFontDict& font) = 0;  // null for a genuine font
   virtual void PrepareForGoneFonts() = 0;                      // before a round of FontVanished

@@ -1,4 +1,7 @@
-// The languages of the product, a row each. A new one also needs its texts, a file in setup/languages/.
+// The languages of the product, a row each. A new one also needs
+// - its texts, a file in setup/languages/,
+// - its name, under the number `nameText`, in english_texts.cpp and the files of all other languages,
+// - its code among those of `SetupLang` in docs/setup-packages.md.
 #pragma once
 
 #include <algorithm>
