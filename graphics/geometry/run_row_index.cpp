@@ -150,9 +150,9 @@ size_t RunRowIndex::BandRowBytes() const {
 }
 
 const uint8_t* RunRowIndex::CoverageOf(int band, int wanted) {
-  constexpr size_t kMostBytes = 0x1000000;
+  constexpr size_t kMostBytes = 0x100000;
   constexpr size_t kBytesPerRead =
-      256;  // are made in the time that it takes to read a row from the run
+      128;  // are made in the time that it takes to read a row from the run
   const Rect16& bounds = run_.bounds;
   if (bands_.empty())
     bands_.resize(static_cast<size_t>((bounds.bottom - bounds.top) / kBandRows) + 1);
