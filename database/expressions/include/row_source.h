@@ -45,6 +45,8 @@ struct TKRVColumn {
   // in tables are plain numbers there: null.
   const bool* HasAmounts = nullptr;
 
+  bool IsJoinedByPlus = false;  // TKRVExprNode::JoinsByPlus of what it is made of
+
   // Set by each reader of the column, so that a table can skip fetching the columns that nobody
   // reads.
   bool* IsNeeded = nullptr;

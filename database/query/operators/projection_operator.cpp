@@ -55,6 +55,7 @@ TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> column
     (isDetail ? readsDetailsLate_ : readsDetailsAtOnce_) |= reads;
     Fields[i].Column = layout_.Column(i);
     Fields[i].Column.IsNeeded = &isNeeded_[i];
+    Fields[i].Column.IsJoinedByPlus = !isCopy && expression.Root()->JoinsByPlus();
     if (isDetail) Fields[i].Column.MadeOf = &madeOf_;
   }
   ReserveDetails();

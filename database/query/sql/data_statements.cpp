@@ -64,15 +64,20 @@ bool HaveOneLayout(const std::vector<TKRVColumn>& columns, const TKRVCursor& tar
   return true;
 }
 
-// Values that can't be meant as they are written: "stock + '4'" joins two texts to a number, and 2024-01-31 is 1992.
+// A text that looks like a number, as "stock + '4'" does.
+void RefuseJoinedText(const TKRVFieldDef& field) {
+  if (!IsBaseNumericType(field.Type)) return;
+  throw EKRVException::CreateFmt(
+      errors::ConversionImpossible,
+      "A '+' beside a text joins texts, and cannot reckon a number for field '%s'. "
+      "Write numbers without quotes, or CAST(text AS FLOAT)",
+      field.Name);
+}
+
+// Values that can't be meant as they are written: joined texts, and 2024-01-31, which is 1992.
 void RefuseMistake(const TKRVExpression& value, const TKRVFieldDef& field) {
   RefuseDateWithoutQuotes(*value.Root(), field.Type);
-  if (IsBaseNumericType(field.Type) && value.Root()->JoinsByPlus())
-    throw EKRVException::CreateFmt(
-        errors::ConversionImpossible,
-        "A '+' beside a text joins texts, and cannot reckon a number for field '%s'. "
-        "Write numbers without quotes, or CAST(text AS FLOAT)",
-        field.Name);
+  if (value.Root()->JoinsByPlus()) RefuseJoinedText(field);
 }
 
 void FillField(TOpenTable& target, size_t field, const std::byte* record, const TKRVColumn& from) {
@@ -225,6 +230,10 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   const bool isCopy = Query->OnlyCopiesRecordsTo(Table);
   const TKRVAO::Ptr rows = Query->BuildRows(tables);
   const auto target = tables.OpenToChange(Table);
+  for (size_t i = 0; i < rows->Fields.size(); ++i)
+    if (rows->Fields[i].Column.IsJoinedByPlus)
+      RefuseJoinedText(
+          target->Cursor.FieldDefs[FindFields(target->Cursor, rows->Fields.size())[i]]);
   // What the query says of the target, as its largest number, must still be true when the rows are there. A
   // second try forgets what the first one has read.
   if (isCopy) {

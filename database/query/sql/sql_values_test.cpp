@@ -81,6 +81,7 @@ TEST_F(SqlValues, NumbersAreNoJoinedTextsAndNoDates) {
        "error 30052"},
       {"UPDATE s SET balance = balance + code", "error 30052"},
       {"INSERT INTO s (pieces) VALUES (1 + '2')", "error 30052"},
+      {"INSERT INTO s (balance) SELECT balance + code FROM s ORDER BY 1", "error 30052"},
       {"UPDATE s SET paid = 2024-01-31", "error 30051"},
       {"SELECT code FROM s WHERE paid BETWEEN 2024-01-01 AND 2024-12-31", "error 30051"},
       {"UPDATE s SET code = pieces + '4', pieces = pieces + 4, paid = paid + 1; SELECT * FROM s",
