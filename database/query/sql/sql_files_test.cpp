@@ -351,6 +351,11 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)", "DELETE FROM t WHERE id = 2;" + insert + insert,
        "1; 2; 3; 4"},
       {"(MINVALUE 1, MAXVALUE 4, CYCLED)", insert + insert, "error -8"},
+      // Numbers of another site, and a range for this one.
+      {"(MAXVALUE 9)", "UPDATE t SET id = 1000 WHERE id = 1;" + insert, "2; 3; 4; 1000"},
+      {"(MAXVALUE 9)", "INSERT INTO t (id) VALUES (1000);" + alter + insert, "1; 2; 3; 4; 1000"},
+      {"", "ALTER TABLE t MODIFY (id AUTOINC (MINVALUE 500, MAXVALUE 999, CYCLED));" + insert,
+       "1; 2; 3; 500"},
       {"(INITIALVALUE -4, MAXVALUE 0)", insert, "-3; -2; -1; 0"},
       {"(INITIALVALUE -4, MAXVALUE 0)", insert + insert, "error -8"},
       {"(INCREMENT -1, INITIALVALUE 4, MINVALUE 0)", insert, "0; 1; 2; 3"},

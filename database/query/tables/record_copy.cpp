@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "cursor_record.h"
+#include "date_time.h"
 #include "engine_error.h"
 #include "field_value.h"
 #include "memory_manager.h"
@@ -135,6 +136,9 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
   TKRVVariant value;
   if (!IsBaseBlobType(type)) {
     cursor_.GetFieldValue(value, field);
+    // The first builds have stored times of 30 hours, which are shown as 06:00 but not found by it.
+    if (type == BaseType::Time && !value.IsNull())
+      value.Put(type, value.As<int32_t>() % kMillisecondsPerDay);
   } else if (cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
     if (KeepsBytes(type, destType)) return CopyBlob(cursor_, field, dest, destField);
     value = ReadBlob(cursor_, field);

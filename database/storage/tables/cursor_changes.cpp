@@ -76,18 +76,28 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
   StatusCode = csOk;
   StatusText.clear();
   const auto takeBackNumbers = [&] {
-    if (isInsert) table.Fields.TakeBackAutoincValues(RecordBuffer);
+    return isInsert && table.Fields.TakeBackAutoincValues(RecordBuffer);
   };
-  try {
+  const auto prepare = [&](bool isCounterBehind) {
     if (isInsert) {
       if (table.Database.IsShared()) table.ReadMostUpdated(Session->SessionID);
       int64_t tries = 0;  // each number that is taken has a record
       table.Fields.ApplyAutoincValues(RecordBuffer, [&](size_t field) {
-        return tries++ <= table.Records->RecordCount && table.HasKeyWith(*this, field);
+        return (isCounterBehind || table.Fields.Defs[field].AutoincCycled) &&
+               tries++ <= table.Records->RecordCount && table.HasKeyWith(*this, field);
       });
     }
     CloseAllBlobs(true);
     if (!IsTemporary && !table.IsAppendOnly()) table.Constraints.CheckConstraints(*this, isInsert);
+  };
+  try {
+    try {
+      prepare(false);
+    } catch (const std::exception&) {
+      // The first builds have left counters that are behind their columns.
+      if (!takeBackNumbers()) throw;
+      prepare(true);
+    }
   } catch (const std::exception& failure) {
     StatusCode = csPostFailed;
     StatusText = failure.what();

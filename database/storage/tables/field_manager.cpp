@@ -23,7 +23,7 @@ int64_t MaxNumber(const TKRVFieldDef& def) {
 }
 
 // What a counter gives out. A maximum of 0 is none where it begins above that; a minimum bounds only those
-// that count down, unless it is 0.
+// that count down, unless it is 0, and those that begin anew.
 struct CountingRange {
   int64_t step, least, most;
 
@@ -33,12 +33,12 @@ struct CountingRange {
         most(MaxNumber(def)) {
     if (def.AutoincMaxValue != 0 || def.AutoincInitialValue < (IsUp() ? 0 : 1))
       most = std::min(most, def.AutoincMaxValue);
-    if (IsUp() || def.AutoincMinValue == 0) return;
+    if (IsUp() ? !def.AutoincCycled || def.AutoincMinValue < 0 : def.AutoincMinValue == 0) return;
     const bool isZero = def.AutoincMinValue == TKRVFieldDef::kMinimumOfZero;
     least = std::max(least, isZero ? 0 : def.AutoincMinValue);
   }
   bool IsUp() const { return step > 0; }
-  bool Has(int64_t value) const { return IsUp() ? value <= most : value >= least; }
+  bool Has(int64_t value) const { return value >= least && (!IsUp() || value <= most); }
   // Where one that cycles begins anew.
   int64_t Restart(const TKRVFieldDef& def) const {
     if (IsUp()) return def.AutoincMinValue;
@@ -96,8 +96,8 @@ bool TKRVBaseFieldManager::CountOn(size_t field, int64_t value) {
   const CountingRange range(def);
   int64_t& counter = AutoincCounters[field];
   if (range.IsUp() ? value <= counter : value >= counter) return false;
-  // One that cycles never gives such a value out, and would begin anew where it already was.
-  if (def.AutoincCycled && !range.Has(value)) return false;
+  // Such a value is another site's: this counter never gives it out.
+  if (!range.Has(value)) return false;
   counter = value;
   return true;
 }
@@ -136,7 +136,7 @@ void TKRVBaseFieldManager::ApplyAutoincValues(std::byte* record,
       do {
         const int64_t value = GetNextAutoincValue(i);
         std::memcpy(field, &value, def.MemorySize);
-      } while (def.AutoincCycled && isTaken(i));
+      } while (isTaken(i));
     } else if (!CountOn(i, ReadNumber(field, def))) {
       continue;
     }
@@ -150,12 +150,15 @@ void TKRVBaseFieldManager::RememberAutoincValues(TKRVBaseSession& session) {
       session.SequenceValues[Defs[drawn.field].ObjectID] = AutoincCounters[drawn.field];
 }
 
-void TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {
+bool TKRVBaseFieldManager::TakeBackAutoincValues(std::byte* record) {
+  bool hasDrawn = false;
   for (const Drawn& drawn : drawn_) {
     AutoincCounters[drawn.field] = drawn.before;
     SetBitValue(drawn.wasNull, drawn.field, record);
+    hasDrawn |= drawn.wasNull && drawn.isCounted;
   }
   drawn_.clear();
+  return hasDrawn;
 }
 
 void TKRVBaseFieldManager::CountChangedValues(const std::byte* before, const std::byte* record) {

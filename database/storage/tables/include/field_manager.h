@@ -28,7 +28,7 @@ class TKRVBaseFieldManager {
   // Throws (AutoincExhausted) when the last value is passed, unless the field cycles.
   int64_t GetNextAutoincValue(size_t field);
   // Pulls a counter along to a value that came in otherwise, so that it isn't given out again.
-  // False when the counter, in its direction, is already there.
+  // False when the counter, in its direction, is already there, or never comes to that value.
   bool CountOn(size_t field, int64_t value);
   // Of a table whose records are copied: its last value may have been a deleted record's.
   void ContinueCounter(size_t field, const TKRVBaseFieldManager& source, size_t sourceField);
@@ -37,12 +37,11 @@ class TKRVBaseFieldManager {
   // Fields whose NULL is copied from a record that has it, and gets no value.
   std::vector<size_t> KeptNulls;
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
-  // counter along. Where a field cycles, its records may still be there: `isTaken` says so of the record as it
-  // is with the value.
+  // counter along. Values are passed over for which `isTaken` says so of the record as it is with them.
   void ApplyAutoincValues(std::byte* record, const std::function<bool(size_t field)>& isTaken);
   // What becomes of those of the last call: the record was stored, or refused.
   void RememberAutoincValues(TKRVBaseSession& session);
-  void TakeBackAutoincValues(std::byte* record);
+  bool TakeBackAutoincValues(std::byte* record);  // whether there were any that it had given out
   void CountChangedValues(const std::byte* before, const std::byte* record);
   int64_t GetLastAutoincValue(const TKRVBaseSession& session,
                               size_t field) const;  // AutoincFieldUnknown
