@@ -192,7 +192,7 @@ class TablesAtRest {
 };
 
 // A file without a name beside one of these, with what the last commit left. Null where there is no room for it and
-// the copy that is to be made.
+// the copy that is to be made, or no way to open it.
 std::unique_ptr<TKRVFileStream> SaveLastCommit(
     TKRVLocalSession& source, std::initializer_list<std::filesystem::path> places) {
   for (const std::filesystem::path& place : places) {
@@ -203,6 +203,8 @@ std::unique_ptr<TKRVFileStream> SaveLastCommit(
       continue;
     try {
       auto copy = TKRVFileStream::CreateTemporary(folder);
+      // Some encrypted and remote folders don't open a deleted file once more, and nothing does so without /proc.
+      if (!platform::FileDescriptor(open(copy->Path().c_str(), O_RDWR | O_CLOEXEC))) continue;
       source.SaveLastCommit(*copy);
       return copy;
     } catch (const std::exception&) {
@@ -388,9 +390,15 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   }
   KeepFromChanges(fileName, latest);  // another copy may have taken the place since
-  if (!errors.empty() && std::filesystem::exists(copy.Target))
+  // A second name for a backup that lacks something: the next one needn't keep it.
+  const std::string incomplete = copy.Target + ".incomplete";
+  const bool isOldIncomplete = std::filesystem::equivalent(copy.Target, incomplete, isMissing);
+  if (!errors.empty() && !isOldIncomplete && std::filesystem::exists(copy.Target))
     KeepOldFile(copy.Target, ".old", errors);
   copy.TakePlace();
+  std::error_code hasNoLinks;
+  if (isOldIncomplete) std::filesystem::remove(incomplete, hasNoLinks);
+  if (!errors.empty()) std::filesystem::create_hard_link(copy.Target, incomplete, hasNoLinks);
   return true;
 }
 

@@ -10,12 +10,14 @@
 #include <thread>
 #include <vector>
 
+#include "cursor.h"
 #include "database.h"
 #include "dialogs.h"
 #include "expect_error.h"
 #include "page_header.h"
 #include "query.h"
 #include "table.h"
+#include "table_data.h"
 #include "test_database.h"
 #include "test_files.h"
 
@@ -48,6 +50,41 @@ TEST_F(DatabaseTest, IsRepaired) {
   database.OnRepairProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
   EXPECT_FALSE(database.RepairDatabase(errors));
   EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
+}
+
+// Counters behind their columns, and times of more than a day.
+TEST_F(DatabaseTest, MakesUpForWhatTheFirstBuildsHaveLeft) {
+  database.CreateDatabase();
+  database.Open();
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  const auto run = [&](const std::string& sql) {
+    query.SetSQL(sql);
+    query.ExecSQL();
+  };
+  run("CREATE TABLE Shifts (Id AUTOINC PRIMARY KEY, Start TIME)");
+  for (int i = 0; i < 3; ++i) run("INSERT INTO Shifts (Start) VALUES ('07:00')");
+  {
+    TKRVLocalCursor shifts(*database.Handle(), "Shifts");
+    shifts.Open();
+    const OwnedRecord record = shifts.AllocRecordBuffer();
+    shifts.RecordBuffer = record.get();
+    shifts.InitRecord(record.get());
+    const int32_t thirtyHours = 30 * 3600 * 1000;
+    shifts.SetFieldData(1, reinterpret_cast<const std::byte*>(&thirtyHours), record.get());
+    shifts.Post(true);
+    shifts.TableData()->Fields.AutoincCounters[0] = 1;
+    run("INSERT INTO Shifts (Start) VALUES ('08:00')");
+  }
+  run("ALTER TABLE Shifts ADD (Note MEMO)");
+  query.SetSQL("SELECT Id FROM Shifts WHERE [Start] = '06:00'");
+  query.Open();
+  ASSERT_EQ(query.GetRecordCount(), 1);
+  EXPECT_EQ(query.FieldByName("Id").AsInteger(), 4);
+  query.Close();
+  query.SetSQL("SELECT MAX(Id) AS Id FROM Shifts");
+  query.Open();
+  EXPECT_EQ(query.FieldByName("Id").AsInteger(), 5);
 }
 
 TEST_F(DatabaseTest, IsNeitherRepairedNorDeletedWhileItIsInUse) {
@@ -435,6 +472,19 @@ TEST_F(DatabaseTest, KeepsTheBackupOfBeforeBesideOneThatLacksSomething) {
     table.Close();
     copy.Close();
   }
+
+  // Night after night, only that one is kept.
+  for (int night = 0; night < 2; ++night)
+    EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors));
+  EXPECT_FALSE(std::filesystem::exists(backup + ".old2"));
+  EXPECT_TRUE(std::filesystem::equivalent(backup, backup + ".incomplete"));
+  std::filesystem::copy_file(backup + ".old", file,
+                             std::filesystem::copy_options::overwrite_existing);
+  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors)) << errors;
+  EXPECT_FALSE(std::filesystem::exists(backup + ".incomplete"));
+  DamagePage(file, PageType::Blobs, 2000, 20);
+  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors));
+  EXPECT_TRUE(std::filesystem::exists(backup + ".old2"));
 }
 
 TEST_F(DatabaseTest, IsCopiedToOneNameBySeveralAtOnce) {
