@@ -12,6 +12,7 @@
 #include "session.h"
 #include "structure_changes.h"
 #include "table.h"
+#include "table_read_lock.h"
 #include "unfinished_table.h"
 
 namespace krv {
@@ -21,9 +22,8 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor` is that of an engine's table, or null.
-  DataSetRecords(TDataSet& source, const TKRVLocalCursor* cursor)
-      : source_(source), cursor_(cursor) {
+  // `cursor` is that of an engine's table, which is locked from the first question about its records, or null.
+  DataSetRecords(TDataSet& source, TKRVLocalCursor* cursor) : source_(source), cursor_(cursor) {
     for (const TFieldDef& def : source.FieldDefs) {
       const TField* field = source.FindField(def.Name);
       if (!field || field->FieldKind != TFieldKind::fkData) {
@@ -36,7 +36,10 @@ class DataSetRecords : public TRecordSource {
   }
 
   size_t FieldCount() const { return fields_.size(); }
-  int64_t GetRecordCount() override { return source_.GetRecordCount(); }
+  int64_t GetRecordCount() override {
+    if (cursor_ && !lock_) lock_.emplace(*cursor_);
+    return source_.GetRecordCount();
+  }
   bool Next() override { return walk_->Next(); }
   void Restart() override {
     walk_.reset();
@@ -73,7 +76,8 @@ class DataSetRecords : public TRecordSource {
   }
 
   TDataSet& source_;
-  const TKRVLocalCursor* const cursor_;
+  TKRVLocalCursor* const cursor_;
+  std::optional<TTableReadLock> lock_;
   std::vector<const TField*> fields_;  // one for each column
   std::deque<TField> missing_;  // where the source has persistent fields, which leave some out
   std::optional<TDataSetWalk> walk_;

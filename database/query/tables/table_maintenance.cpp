@@ -5,32 +5,12 @@
 
 #include "cursor.h"
 #include "database_data.h"
+#include "table_read_lock.h"
 #include "unfinished_table.h"
 
 namespace krv {
 
 namespace {
-
-// Others don't change a table while it is copied: the copy has no half of their transactions.
-class ReadLock {
- public:
-  explicit ReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
-    if (!cursor.LockTable(TKRVTableLockType::Read))
-      throw EKRVException::CreateFmt(errors::CopyTableLocked,
-                                     "Cannot copy table '%s'. Table is locked", cursor.TableName);
-  }
-  ~ReadLock() {
-    try {
-      cursor_.UnlockTable(TKRVTableLockType::Read);
-    } catch (const std::exception&) {
-      // It ends with the session at the latest.
-    }
-  }
-  ReadLock(const ReadLock&) = delete;
-
- private:
-  TKRVLocalCursor& cursor_;
-};
 
 // The records of a table, which is locked from the first question about them until the copy has its name.
 class LockedRecords final : public TCursorRecords {
@@ -43,7 +23,7 @@ class LockedRecords final : public TCursorRecords {
 
  private:
   TKRVLocalCursor& cursor_;
-  std::optional<ReadLock> lock_;
+  std::optional<TTableReadLock> lock_;
 };
 
 // What can't be copied is named in the log, or raised.

@@ -1,0 +1,32 @@
+// Scope guard for a copy: others don't change the table meanwhile, so that the copy has no half of their transactions.
+#pragma once
+
+#include <exception>
+
+#include "cursor.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+class TTableReadLock {
+ public:
+  // Throws (CopyTableLocked) when others have been changing the table for too long.
+  explicit TTableReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
+    if (!cursor.LockTable(TKRVTableLockType::Read))
+      throw EKRVException::CreateFmt(errors::CopyTableLocked,
+                                     "Cannot copy table '%s'. Table is locked", cursor.TableName);
+  }
+  ~TTableReadLock() {
+    try {
+      cursor_.UnlockTable(TKRVTableLockType::Read);
+    } catch (const std::exception&) {
+      // The lock ends with the session at the latest.
+    }
+  }
+  TTableReadLock(const TTableReadLock&) = delete;
+
+ private:
+  TKRVLocalCursor& cursor_;
+};
+
+}  // namespace krv
