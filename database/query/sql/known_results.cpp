@@ -7,17 +7,21 @@
 
 namespace krv {
 
+namespace {
+constexpr size_t kLongest = 4096;
+}
+
 void TKnownResults::SetColumns(std::vector<TKRVColumn> columns) {
   columns_ = std::move(columns);
   isUseful_ = !columns_.empty();
   hits_ = misses_ = 0;
   keys_.Clear();
   results_.clear();
+  roomForLong_ = kRoomForLong;
 }
 
 // False when it would have long memos or pictures in it.
 bool TKnownResults::MakeKey() {
-  constexpr size_t kLongest = 4096;
   key_.clear();
   for (const TKRVColumn& column : columns_) {
     const std::byte* const record = *column.Record;
@@ -49,8 +53,12 @@ const TKRVVariant* TKnownResults::Find() {
   return nullptr;
 }
 
+// Long memos and pictures would fill the memory.
 void TKnownResults::Add(const TKRVVariant& result) {
-  if (hasKey_ && isUseful_ && keys_.Insert(key_).isNew) results_.push_back(result);
+  const size_t size = result.Data().size() > kLongest ? result.Data().size() : 0;
+  if (!hasKey_ || !isUseful_ || size > roomForLong_ || !keys_.Insert(key_).isNew) return;
+  results_.push_back(result);
+  roomForLong_ -= size;
 }
 
 }  // namespace krv

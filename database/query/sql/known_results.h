@@ -31,6 +31,8 @@ class TKnownResults {
   bool hasKey_ = false;
   TKRVVariant value_;
   std::vector<TKRVVariant> results_;  // by key
+  static constexpr size_t kRoomForLong = 16 << 20;
+  size_t roomForLong_ = kRoomForLong;  // bytes, for results that are long memos or pictures
 };
 
 }  // namespace krv
