@@ -32,11 +32,6 @@ struct Block {
 
 class KeptBlocks {
  public:
-  ~KeptBlocks() {
-    for (const Block& block : blocks_)
-      if (!block.used) std::free(block.memory);
-  }
-
   void* Take(size_t bytes) {
     const std::lock_guard lock(mutex_);
     auto block = std::ranges::find_if(
@@ -91,7 +86,8 @@ class KeptBlocks {
   size_t largestOfFrame_ = 0;
 };
 
-KeptBlocks keptBlocks;
+// Never destroyed: other threads may be keying a frame when the program ends.
+KeptBlocks& keptBlocks = *new KeptBlocks;
 
 }  // namespace
 

@@ -1,9 +1,20 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
+#include <cstdlib>
+
 #include "host_callbacks.h"
 
 namespace kvx {
+
+// Ends after all other static objects.
+struct LastUser {
+  ~LastUser() {
+    if (isAtWork) FreeKeptBytes(AllocateKeptBytes(1 << 20));
+  }
+  bool isAtWork = false;
+};
+[[gnu::init_priority(101)]] LastUser lastUser;
 
 size_t BytesInUse() { return mallinfo2().hblkhd + mallinfo2().uordblks; }
 
@@ -46,6 +57,16 @@ TEST(KeptMemory, LargeBlocksServeTheNextFrame) {
     FreeKeptBytes(larger);
     FreeKeptBytes(nullptr);
   }
+}
+
+// As by a thread that is keying a frame.
+TEST(KeptMemory, MayBeUsedToTheVeryEndOfTheProgram) {
+  const auto end = [] {
+    FreeKeptBytes(AllocateKeptBytes(1 << 20));
+    lastUser.isAtWork = true;
+    std::exit(0);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace kvx

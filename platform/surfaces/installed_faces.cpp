@@ -72,7 +72,7 @@ bool SetSize(FT_Face face, int height) {
 }  // namespace
 
 std::shared_ptr<InstalledFaces> InstalledFaces::Get() {
-  static std::weak_ptr<InstalledFaces> shared;
+  static auto& shared = *new std::weak_ptr<InstalledFaces>;  // never destroyed, like the desktop
   std::shared_ptr<InstalledFaces> faces = shared.lock();
   if (!faces) shared = faces = std::make_shared<InstalledFaces>();
   return faces;

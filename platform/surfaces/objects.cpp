@@ -39,8 +39,10 @@ std::vector<SurfaceColor> StandardColors(int32_t depth) {
   return colors;
 }
 
+// Never destroyed, like the windows on it: other threads may be drawing when the program ends.
 std::unique_ptr<SurfaceBitmap>& Desktop() {
-  static auto desktop = std::make_unique<SurfaceBitmap>(1024, 768, 32, nullptr);
+  static auto& desktop =
+      *new std::unique_ptr(std::make_unique<SurfaceBitmap>(1024, 768, 32, nullptr));
   return desktop;
 }
 

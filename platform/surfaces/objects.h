@@ -61,7 +61,7 @@ class Handles {
 
  private:
   static std::unordered_map<T*, std::shared_ptr<T>>& Live() {
-    static std::unordered_map<T*, std::shared_ptr<T>> live;
+    static auto& live = *new std::unordered_map<T*, std::shared_ptr<T>>;  // see Desktop()
     return live;
   }
 };

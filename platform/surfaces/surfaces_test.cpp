@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -93,6 +96,24 @@ TEST_F(Surfaces, StretchesMirrorsAndCombines) {
     Draw(c.source, c.to, c.operation, c.mode);
     EXPECT_EQ(Look(context, 4, 2), c.result) << c.source;
   }
+}
+
+TEST_F(Surfaces, AProgramMayEndWhileItDrawsOnAWindow) {
+  const auto drawAndEnd = [] {
+    std::atomic<bool> hasDrawn = false;
+    std::thread([&] {
+      for (const SurfaceRect place = {0, 0, 500, 500};; hasDrawn = true) {
+        SurfaceWindow* const window = SurfaceNewWindow(&place);
+        SurfaceContext* const shown = SurfaceNewWindowContext(window);
+        Look(shown, 300, 300);
+        SurfaceDeleteContext(shown);
+        SurfaceDeleteWindow(window);
+      }
+    }).detach();
+    while (!hasDrawn) std::this_thread::yield();
+    std::exit(0);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EXIT(drawAndEnd(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Surfaces, ScrollWithTheirOwnPixels) {
