@@ -23,8 +23,15 @@ void TKRVDataSetContext::Start(bool isSilent) {
   DisableTempFiles = dataSet_.Database().DisableTempFiles;
 }
 
+// One of the databases may end now, and another component take over its connection.
 void TKRVDataSetContext::HoldConnections(TKRVHeldConnections& held) const {
-  for (const TKRVDatabase* database : others_) held.Add(database->Handle()->Turn);
+  if (others_.empty()) return;
+  std::vector<std::shared_ptr<TKRVConnectionLock>> turns;
+  {
+    const std::lock_guard lock(SessionListLock());
+    for (const TKRVDatabase* database : others_) turns.push_back(database->Handle()->Turn);
+  }
+  for (std::shared_ptr<TKRVConnectionLock>& turn : turns) held.Add(std::move(turn));
 }
 
 bool TKRVDataSetContext::TryToHoldConnections(TKRVHeldConnections& held) const {
@@ -45,10 +52,13 @@ TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName
 
 TKRVLocalSession& TKRVDataSetContext::FindSessionOf(std::string_view databaseName) {
   TKRVSession& session = dataSet_.Database().Session();
-  if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
-    return GetSession();
-  for (TKRVDatabase* database : others_)
-    if (EqualIgnoringCase(database->DatabaseName(), databaseName)) return *database->Handle();
+  {
+    const std::lock_guard lock(SessionListLock());
+    if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
+      return GetSession();
+    for (TKRVDatabase* database : others_)
+      if (EqualIgnoringCase(database->DatabaseName(), databaseName)) return *database->Handle();
+  }
   // The data set may show a table of that database, so it has to close when the database does.
   session.OpenDatabase(databaseName, dataSet_.Owner(), [this](TKRVDatabase& other) {
     others_.push_back(&other);

@@ -89,12 +89,13 @@ struct TKRVDatabase::Connection {
   explicit Connection(std::unique_ptr<TKRVLocalSession> file) : File(std::move(file)) {}
   std::unique_ptr<TKRVLocalSession> File;
   std::unique_ptr<TKRVLocalSession> Memory;  // for MEMORY tables beside the file's
-  const TKRVDatabase* Beginner = nullptr;    // of the last transaction
+  // The last transaction was begun with this component, by this thread.
+  const TKRVDatabase* Beginner = nullptr;
+  int BeginnerThread = 0;
 };
 
 TKRVDatabase::TKRVDatabase(TComponent* owner)
-    : TComponent(owner), sessionName_(SessionNameFor(owner)) {
-  ThisThread();  // for IsProgramEnding
+    : TComponent(owner), sessionName_(SessionNameFor(owner)), thread_(ThisThread()) {
   auto* session = dynamic_cast<TKRVSession*>(owner);
   session_ = session ? session : &GetSession(sessionName_);
   sessionName_ = session_->SessionName();
@@ -107,7 +108,7 @@ TKRVDatabase::~TKRVDatabase() {
     isEnding_ = true;
     Await([this] { return !IsBeingOpenedElsewhere(); }, lists);
   }
-  CloseFor(Ending::LeavesThemToOthers);
+  CloseFor(Ending::LeavesThemToOthers, true);
   session_->RemoveDatabase(*this);
 }
 
@@ -139,17 +140,27 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
             "HandleShared",
         this);
   }
+  other->CloseFor(Ending::LeavesThemToOthers, false);
   delete other;
 }
 
+// Another thread would go on with half of it.
+void TKRVDatabase::CheckTransaction() const {
+  const int thread = connection_->BeginnerThread;
+  if (HasTransaction() && thread != ThisThread() && IsThreadAlive(thread))
+    DatabaseError("Cannot close a database while another thread is in a transaction", this);
+}
+
 // Before anything is closed. Until `held` ends, no other thread begins to work with the data sets.
-void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how) const {
+void TKRVDatabase::CheckCanClose(TKRVHeldConnections& held, Ending how,
+                                 bool sharesConnection) const {
   const bool mayBeRefused = how == Ending::MayBeRefused;
   if (mayBeRefused && IsBeingOpenedElsewhere())
     DatabaseError("Cannot close a database while another thread opens it", this);
   if (!handle_ || IsInherited()) return;
-  if (!FindPartner() && !held.TryToAdd(handle_->Turn))
+  if (!sharesConnection && !held.TryToAdd(handle_->Turn))
     DatabaseError("Cannot close a database while an operation uses it", this);
+  if (mayBeRefused) CheckTransaction();
   for (const TKRVDataSet* dataSet : dataSets_) {
     dataSet->CheckCanCloseDatabase(held);
     if (mayBeRefused && dataSet->OtherUser())
@@ -181,13 +192,14 @@ void TKRVDatabase::BindSession(bool activate) {
   if (session && session != session_) {
     session_->RemoveDatabase(*this);
     session_ = session;
-    session_->AddDatabase(*this);
     try {
       CheckDuplicateName(databaseName_);
     } catch (...) {
       databaseName_.clear();
+      session_->AddDatabase(*this);
       throw;
     }
+    session_->AddDatabase(*this);
   }
   if (activate) session_->SetActive(true);
 }
@@ -220,26 +232,31 @@ void TKRVDatabase::SetSessionName(std::string_view name) {
 }
 
 void TKRVDatabase::SetKeepConnection(bool keep) {
-  keepConnection_ = keep;
-  CloseUnused();
+  {
+    const std::lock_guard lock(SessionListLock());
+    keepConnection_ = keep;
+  }
+  CloseUnused(HandleShared);
 }
 
 // A transaction would be rolled back: so its end closes the connection.
-void TKRVDatabase::CloseUnused() {
-  if (keepConnection_ || useCount_ > 0) return;
-  closesAfterTransaction_ = InTransaction();
-  if (!closesAfterTransaction_) Close();
+void TKRVDatabase::CloseUnused(bool mayWait) {
+  {
+    const std::lock_guard lock(SessionListLock());
+    if (keepConnection_ || useCount_ > 0) return;
+    closesAfterTransaction_ = InTransaction();
+    if (closesAfterTransaction_) return;
+  }
+  CloseFor(Ending::MayBeRefused, mayWait);
 }
 
 void TKRVDatabase::EndTransaction(const std::function<void(TKRVLocalSession&)>& end) {
-  {
-    TKRVHeldConnections held;
-    end(Hold(held));
-  }
+  TKRVHeldConnections held;
+  end(Hold(held));
   const std::lock_guard lock(SessionListLock());
   if (!std::exchange(closesAfterTransaction_, false)) return;
   try {
-    CloseUnused();
+    CloseUnused(false);
   } catch (const EDatabaseError&) {
     // Another thread uses it: it stays open until its next use ends.
   }
@@ -277,7 +294,9 @@ bool TKRVDatabase::MustAwaitOpening() const {
 
 void TKRVDatabase::Open() {
   TListsLock lists(SessionListLock());
+  const bool wasOpen = Connected();
   Open(lists);
+  if (!wasOpen) thread_ = ThisThread();
 }
 
 void TKRVDatabase::Open(TListsLock& lists) {
@@ -360,7 +379,8 @@ bool TKRVDatabase::AskPassword() {
   return password.has_value();
 }
 
-void TKRVDatabase::Close() { CloseFor(Ending::MayBeRefused); }
+// With HandleShared, other threads may use the connection at any time: Close waits for what they are doing.
+void TKRVDatabase::Close() { CloseFor(Ending::MayBeRefused, HandleShared); }
 
 // Another open component with this connection, or null.
 TKRVDatabase* TKRVDatabase::FindPartner() const {
@@ -403,40 +423,48 @@ void TKRVDatabase::LeaveDataSets(Ending how) {
   }
 }
 
-// Waits until no other thread uses the connection, if that has to be. One that goes on without this component
-// keeps nothing of a transaction that was begun here.
-void TKRVDatabase::PrepareToClose(TKRVHeldConnections& held) {
-  const auto isInTransaction = [this] {
-    return handle_->InTransaction && connection_->Beginner == this;
-  };
-  {
-    const std::lock_guard lock(SessionListLock());
-    if (!handle_ || IsInherited()) return;
-    if (FindPartner() && dataSets_.empty() && !isInTransaction()) return;
-  }
-  held.Add(handle_->Turn);
-  {
-    const std::lock_guard lock(SessionListLock());
-    if (!FindPartner() || !isInTransaction()) return;
-  }
-  try {
-    handle_->Rollback();
-  } catch (const std::exception&) {
-    // A handler is at work, and the others have the transaction.
+// Whether the transaction ends with this component.
+bool TKRVDatabase::HasTransaction() const {
+  return handle_->InTransaction && (connection_->Beginner == this || !FindPartner());
+}
+
+// Waits until no other thread uses the connection, if that has to be, and takes back the component's transaction where
+// others go on with the connection. They may use the lists meanwhile, and close or open the component.
+void TKRVDatabase::PrepareToClose(TKRVHeldConnections& held, TListsLock& lists, Ending how) {
+  std::shared_ptr<TKRVConnectionLock> turn;  // is held
+  while (handle_ && !IsInherited()) {
+    if (handle_->Turn != turn) {
+      if (FindPartner() && dataSets_.empty() && !HasTransaction()) return;
+      held.Release();
+      turn = handle_->Turn;
+      lists.unlock();
+      held.Add(turn);
+    } else {
+      if (!FindPartner() || !HasTransaction()) return;
+      if (how == Ending::MayBeRefused) CheckTransaction();
+      connection_->Beginner = nullptr;
+      TKRVLocalSession& session = *handle_;
+      lists.unlock();
+      try {
+        session.Rollback();
+      } catch (const std::exception&) {
+        // A handler is at work, and the others have the transaction.
+      }
+    }
+    lists.lock();
   }
 }
 
-void TKRVDatabase::CloseFor(Ending how) {
+// `mayWait`: for the connection. A caller that holds the lists must not.
+void TKRVDatabase::CloseFor(Ending how, bool mayWait) {
   TKRVHeldConnections held(false);
   // Ends last, as a transaction that it rolls back may have to wait for readers.
   std::shared_ptr<Connection> ended;
-  // A destructor can't refuse, and who shares the connection with other threads need not: they wait for what
-  // these are doing.
-  if (how != Ending::MayBeRefused || HandleShared) PrepareToClose(held);
-  const std::lock_guard lock(SessionListLock());
+  TListsLock lists(SessionListLock());
+  if (mayWait) PrepareToClose(held, lists, how);
   if (closing_) return;
   if (handle_ && !IsInherited() && how != Ending::ClosesAll) LeaveDataSets(how);
-  CheckCanClose(held, how);
+  CheckCanClose(held, how, FindPartner());
   if (!handle_) return;
   const bool isLast = how != Ending::MayBeRefused;
   const FlagWhile closing(closing_);  // the data sets that close now would close it again
@@ -551,7 +579,9 @@ void TKRVDatabase::StartTransaction() {
 void TKRVDatabase::BeginTransaction(TKRVLocalSession& session) {
   if (session.InTransaction) DatabaseError("Database already in transaction");
   session.StartTransaction();
+  const std::lock_guard lock(SessionListLock());
   connection_->Beginner = this;
+  connection_->BeginnerThread = ThisThread();
 }
 
 void TKRVDatabase::Commit(bool flushBuffers) {

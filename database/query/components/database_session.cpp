@@ -152,10 +152,10 @@ void TKRVSession::SetActive(bool active) {
 void TKRVSession::Deactivate(bool isLast) {
   const auto how = isLast ? TKRVDatabase::Ending::ClosesAll : TKRVDatabase::Ending::MayBeRefused;
   TKRVHeldConnections held;
-  for (const TKRVDatabase* database : databases_) database->CheckCanClose(held, how);
+  for (const TKRVDatabase* database : databases_) database->CheckCanClose(held, how, false);
   for (size_t i = databases_.size(); i-- > 0;) {
     TKRVDatabase* const database = databases_[i];
-    database->CloseFor(how);
+    database->CloseFor(how, false);
     if (database->temporary_) delete database;
   }
   active_ = false;
@@ -287,15 +287,13 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
   const std::lock_guard lock(SessionListLock());
   if (database.useCount_ > 0) --database.useCount_;
   if (database.useCount_ > 0 || database.keepConnection_ || database.closing_) return;
-  if (database.temporary_) {
-    delete &database;
-    return;
-  }
   try {
-    database.CloseUnused();
+    if (!database.temporary_) return database.CloseUnused(false);
+    database.CloseFor(TKRVDatabase::Ending::LeavesThemToOthers, false);
   } catch (const EDatabaseError&) {
-    // Another thread uses it without a data set: it stays open until its next use ends.
+    return;  // another thread uses it without a data set: it stays open until its next use ends
   }
+  delete &database;
 }
 
 TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent* owner) const {
@@ -314,14 +312,18 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
       return database;
     }
   }
-  // Several share a name only with their connection: one that has it is sure to stay for the moment.
-  TKRVDatabase* closed = nullptr;
+  // Several share a name only with their connection. A thread has its own component, which no other one closes; else
+  // one that has the connection is sure to stay for the moment, as is one that always opens when it is used.
+  const auto rank = [](const TKRVDatabase& database) {
+    if (database.thread_ == ThisThread()) return 2 + database.Connected();
+    return int{database.Connected() || !database.keepConnection_};
+  };
+  TKRVDatabase* best = nullptr;
   for (TKRVDatabase* database : databases_) {
     if ((database->DatabaseName().empty() && !database->temporary_) || !isNamed(database)) continue;
-    if (database->Connected()) return database;
-    if (!closed) closed = database;
+    if (!best || rank(*database) > rank(*best)) best = database;
   }
-  return closed ? closed : inherited;
+  return best ? best : inherited;
 }
 
 void TKRVSession::AddDatabase(TKRVDatabase& database) {

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
@@ -52,7 +53,7 @@ struct Trouble {
 };
 Trouble trouble;
 
-size_t writesToLive = SIZE_MAX;  // then the program is killed
+std::atomic<size_t> writesToLive = SIZE_MAX;  // then the program is killed
 
 }  // namespace
 

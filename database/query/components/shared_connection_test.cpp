@@ -263,6 +263,54 @@ TEST_P(SharedConnectionTest, IsClosedThoughAForkedProcessLivesOn) {
   close(isRunning[1]);
 }
 
+TEST_P(SharedConnectionTest, NobodyEndsATransactionThatAnotherThreadHasBegun) {
+  database.Close();
+  database.HandleShared = true;
+  const auto open = [&](bool keeps) {
+    auto component = std::make_unique<TKRVDatabase>();
+    component->HandleShared = true;
+    Name(*component);
+    component->SetKeepConnection(keeps);
+    component->Open();
+    return component;
+  };
+  for (const bool keeps : {true, false}) {
+    std::unique_ptr<TKRVDatabase> reader;
+    std::thread([&] { reader = open(true); }).join();
+    const auto writer = open(keeps);
+    Run("START TRANSACTION");
+    Run("UPDATE t SET v = v + 1 WHERE id = 1");
+    std::thread([&] { reader.reset(); }).join();
+    std::thread([&] { EXPECT_THROW(writer->Close(), EDatabaseError); }).join();
+    Run("UPDATE t SET v = v + 1 WHERE id = 2");
+    Run("ROLLBACK");
+    EXPECT_EQ(Ask("SELECT SUM(v) FROM t"), 0);
+  }
+}
+
+TEST_P(SharedConnectionTest, ThreadsOpenAndCloseOneComponent) {
+  database.Close();
+  database.HandleShared = true;
+  std::vector<std::jthread> threads;
+  for (const bool keeps : {true, false}) {
+    database.SetKeepConnection(keeps);
+    for (int i = 0; i < 4; ++i)
+      threads.emplace_back([&, i] {
+        for (int request = 0; request < 100; ++request) {
+          try {
+            database.Open();
+            i % 2 ? Run("UPDATE t SET v = v + 1") : void(database.TableExists("t"));
+            if (keeps) database.Close();
+          } catch (const EDatabaseError&) {
+            // Another thread uses it, or has closed it.
+          }
+        }
+      });
+    threads.clear();
+  }
+  EXPECT_GT(Ask("SELECT SUM(v) FROM t"), 0);
+}
+
 // As in a server whose requests come in threads of their own.
 TEST_P(SharedConnectionTest, ServesComponentsOfThreadsThatComeAndGo) {
   constexpr int kThreads = 4, kRequests = 50;

@@ -7,31 +7,35 @@
 
 namespace krv {
 
+// A thread that comes makes room for itself: those that have ended need nothing any more.
+std::vector<TKRVTableLooks::Look>& TKRVTableLooks::Own() {
+  const auto [own, isNew] = looks_.try_emplace(ThisThread());
+  if (isNew) std::erase_if(looks_, [](const auto& thread) { return !IsThreadAlive(thread.first); });
+  return own->second;
+}
+
 void TKRVTableLooks::Note(std::string_view table, bool isThere) {
-  std::erase_if(looks_, [=](const Look& look) {
-    return look.thread == ThisThread() ? EqualIgnoringCase(look.table, table)
-                                       : !IsThreadAlive(look.thread);
-  });
-  looks_.push_back({ThisThread(), std::string(table), isThere});
+  for (Look& look : Own())
+    if (EqualIgnoringCase(look.table, table)) return void(look.isThere = isThere);
+  Own().push_back({std::string(table), isThere});
 }
 
 void TKRVTableLooks::NoteAll(const std::vector<std::string>& tables) {
-  std::erase_if(looks_, [](const Look& look) { return look.thread == ThisThread(); });
-  for (const std::string& table : tables) looks_.push_back({ThisThread(), table, true});
-  Note("", false);
-}
-
-const TKRVTableLooks::Look* TKRVTableLooks::Find(std::string_view table) const {
-  const auto found = std::ranges::find_if(looks_, [=](const Look& look) {
-    return look.thread == ThisThread() && EqualIgnoringCase(look.table, table);
-  });
-  return found == looks_.end() ? nullptr : &*found;
+  std::vector<Look>& own = Own();
+  own.clear();
+  for (const std::string& table : tables) own.push_back({table, true});
+  own.push_back({"", false});
 }
 
 bool TKRVTableLooks::IsMissed(std::string_view table) const {
-  const Look* look = Find(table);
-  if (!look) look = Find("");
-  return look && !look->isThere;
+  const auto own = looks_.find(ThisThread());
+  if (own == looks_.end()) return false;
+  bool isOtherMissed = false;
+  for (const Look& look : own->second) {
+    if (EqualIgnoringCase(look.table, table)) return !look.isThere;
+    if (look.table.empty()) isOtherMissed = !look.isThere;
+  }
+  return isOtherMissed;
 }
 
 }  // namespace krv

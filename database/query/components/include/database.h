@@ -44,8 +44,9 @@ struct TKRVDatabaseSettings {
 //
 // Data sets find a component by its name, so components of threads need names of their own, as the thread's
 // number in them, or sessions of their own. Only with HandleShared may several have one name: these have one
-// connection, with its one transaction, which stays until the last of them closes. Who closes a component in a
-// transaction that it has begun itself rolls that back.
+// connection, with its one transaction, which stays until the last of them closes. The data sets of a thread, and its
+// SQL, belong to the component that this thread has made or opened; else to one of another thread. Who closes a
+// component in a transaction that it has begun itself, also by SQL, rolls that back.
 //
 // Threads may go on using a common component that ends, also with the program: what they have open keeps the
 // connection.
@@ -103,9 +104,9 @@ class TKRVDatabase : public TComponent {
   void SetConnected(bool connected) { connected ? Open() : Close(); }
   // Another thread that opens the same file meanwhile waits until this is done, with questions and a repair.
   void Open();
-  // With all its data sets. EDatabaseError while one of them is in use: an operation is under way, or
-  // another thread has its records open, whose fields it may be reading. Where another component has the same
-  // connection, that one takes them over instead; the destructor leaves them open in any case. What was typed into
+  // With all its data sets. EDatabaseError while it is in use: an operation is under way, or another thread is in a
+  // transaction or has records open, whose fields it may be reading. Where another component has the same connection,
+  // that one takes over what other threads have open; the destructor leaves it open in any case. What was typed into
   // details is stored; where that is refused, all stay open.
   void Close();
   void CloseDataSets();
@@ -165,19 +166,22 @@ class TKRVDatabase : public TComponent {
   void CheckDatabaseName() const;
   void CheckClosed() const;
   void CheckActive() const;
-  void CheckCanClose(TKRVHeldConnections& held, Ending how) const;
+  void CheckCanClose(TKRVHeldConnections& held, Ending how, bool sharesConnection) const;
   void BeginTransaction(TKRVLocalSession& session);  // for who holds the connection
-  void PrepareToClose(TKRVHeldConnections& held);
+  bool HasTransaction() const;
+  void CheckTransaction() const;
+  void PrepareToClose(TKRVHeldConnections& held, std::unique_lock<std::recursive_mutex>& lists,
+                      Ending how);
   TKRVDatabase* FindPartner() const;
   TKRVDatabase& MakeHeir(bool stays);
   void LeaveDataSets(Ending how);
   TKRVLocalSession& Hold(TKRVHeldConnections& held) const;
   bool IsInherited() const;
-  void CloseFor(Ending how);
+  void CloseFor(Ending how, bool mayWait);
   void ForEachDataSet(const std::function<void(TKRVDataSet&)>& work) const;
   void StoreDetails(bool isLast);
   void CloseDataSets(bool isLast);
-  void CloseUnused();
+  void CloseUnused(bool mayWait);
   void EndTransaction(const std::function<void(TKRVLocalSession&)>& end);
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
@@ -210,6 +214,7 @@ class TKRVDatabase : public TComponent {
   bool closesAfterTransaction_ = false;
   bool closing_ = false, isStoringDetails_ = false;
   bool isEnding_ = false;  // the component itself: nobody may open it any more
+  int thread_;             // that has made the component, or called its Open since
   TKRVSession* session_;
   std::shared_ptr<Connection> connection_;  // perhaps also of others, with HandleShared
   TKRVLocalSession* handle_ = nullptr;      // its session

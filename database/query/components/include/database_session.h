@@ -45,7 +45,7 @@ class TKRVSession : public TComponent {
                              const std::function<void(TKRVDatabase&)>& use = {});
   void CloseDatabase(TKRVDatabase& database);
 
-  // Null when there is none. Those of `owner` that share their handle come first.
+  // Null when there is none. Those of `owner` that share their handle come first, then those of this thread.
   TKRVDatabase* FindDatabase(std::string_view name, const TComponent* owner = nullptr) const;
   const std::vector<TKRVDatabase*>& Databases() const { return databases_; }
 

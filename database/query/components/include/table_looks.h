@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace krv {
@@ -17,13 +18,12 @@ class TKRVTableLooks {
 
  private:
   struct Look {
-    int thread;
     std::string table;  // empty: all for which there is no other look
     bool isThere;
   };
-  const Look* Find(std::string_view table) const;
+  std::vector<Look>& Own();
 
-  std::vector<Look> looks_;
+  std::unordered_map<int, std::vector<Look>> looks_;  // by thread
 };
 
 }  // namespace krv

@@ -9,6 +9,7 @@
 //   session.Commit();
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -44,7 +45,7 @@ class TKRVBaseSession {
 
   TKRVSessionID SessionID = kNoSession;  // both are given by the database
   TKRVLockID LockID{-1};
-  bool InTransaction = false;
+  std::atomic<bool> InTransaction = false;  // set by who has the connection
   bool HasHalfChange = false;  // of a statement that failed: the transaction can't be committed
 
   // The last value that this session drew for an autoincrement field, by the field's ObjectID.
