@@ -30,7 +30,7 @@ bool TKRVConnectionLock::try_lock() {
   if (IsInherited()) return false;
   const int thread = ThisThread();
   if (holder_.load(std::memory_order_relaxed) != thread && !TryToTake(thread)) return false;
-  ++depth_;
+  if (depth_++ == 0) kind_.Taken(true);
   return true;
 }
 

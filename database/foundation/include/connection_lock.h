@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "forks.h"
+#include "lock_kind.h"
 #include "thread_number.h"
 
 namespace krv {
@@ -27,11 +28,12 @@ class TKRVConnectionLock {
         (impatient_.load(std::memory_order_relaxed) > 0 || !TryToTake(thread))) {
       Await(thread, mayGiveUp);
     }
-    ++depth_;
+    if (depth_++ == 0) kind_.Taken();
   }
   bool try_lock();  // false also for an inherited one
   void unlock() {
     if (IsInherited() || --depth_ > 0) return;
+    kind_.Left();
     holder_.store(0, std::memory_order_release);
     if (waiting_.load(std::memory_order_relaxed) > 0) WakeNext();
   }
@@ -61,6 +63,7 @@ class TKRVConnectionLock {
   void WakeNext();
   void Await(int thread, bool mayGiveUp);
 
+  static inline TKRVLockKind kind_;
   std::atomic<int> holder_ = 0;  // see ThisThread
   int depth_ = 0;
   const TKRVProcessMark process_;

@@ -13,6 +13,8 @@
 #include <cstdint>
 #include <span>
 
+#include "lock_kind.h"
+
 namespace krv {
 
 class RecursiveLock {
@@ -105,8 +107,10 @@ class RecursiveLock {
     owner_.store(&held_, std::memory_order_relaxed);
     next_ = held_;
     held_ = this;
+    kind_.Taken();
   }
   void Leave() {
+    kind_.Left();
     if (held_ == this)
       held_ = next_;
     else
@@ -136,6 +140,7 @@ class RecursiveLock {
   Watcher* watcher_ = nullptr;
 
   static inline constinit thread_local RecursiveLock* held_ = nullptr;
+  static inline TKRVLockKind kind_;
 };
 
 }  // namespace krv
