@@ -20,6 +20,10 @@ namespace {
 
 using testing::ElementsAre;
 
+// Also those of cursor_test.cpp: the thread sanitizer's build has none but this file.
+INSTANTIATE_TEST_SUITE_P(Places, CursorTest,
+                         testing::Values(Place::Memory, Place::File, Place::SharedFile));
+
 TEST_P(CursorTest, TellsThatAnotherChangedTheRecord) {
   if (GetParam() == Place::SharedFile) GTEST_SKIP() << "locks don't let it come to that";
   CreatePeople();

@@ -18,9 +18,6 @@ namespace {
 
 using testing::ElementsAre;
 
-INSTANTIATE_TEST_SUITE_P(Places, CursorTest,
-                         testing::Values(Place::Memory, Place::File, Place::SharedFile));
-
 TEST_P(CursorTest, InsertsFindsChangesAndDeletes) {
   CreatePeople();
   People people(session_);
