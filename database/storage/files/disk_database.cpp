@@ -102,7 +102,7 @@ void TKRVDiskDatabaseData::OpenSystemFiles() {
 void TKRVDiskDatabaseData::PrepareForChanges() {
   if (ReadOnly) return;
   pages_->CountPagesInUse();
-  if (!needsRepair_) FreeLostPages();
+  if (!needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages();
 }
 
 // What killed programs had taken for their transactions.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <iterator>
 #include <optional>
 #include <vector>
@@ -11,7 +10,6 @@
 #include "header_use.h"
 #include "krv_exception.h"
 #include "little_endian.h"
-#include "retry.h"
 
 namespace krv {
 namespace {

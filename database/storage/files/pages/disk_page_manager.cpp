@@ -190,8 +190,6 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
   lentPages_.SaveAll();  // while the file is known to have them
   if (hasJournalRoom_ || !reserved_.IsEmpty()) {
     try {
-      while (FreeGivenUpPages()) {
-      }
       HeaderUse use(*this, errors::HeaderLocked);
       ReturnReservedPages();
       isTailToCut_ |= hasJournalRoom_;
@@ -462,6 +460,11 @@ void TKRVDiskPageManager::ReservePages() {
   use.Finish();
   // Before the file says that they are used, another process may take them.
   reserved_.Add(pages);
+}
+
+bool TKRVDiskPageManager::MayHaveLostPages() const {
+  return header_.lastUsedPage >= 0 &&
+         TKRVDatabaseFreeSpaceManager::NamesList(ReadStoredHeader(0).data());
 }
 
 void TKRVDiskPageManager::FreeLostPages() {

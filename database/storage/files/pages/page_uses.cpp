@@ -39,6 +39,10 @@ uint32_t CrcOf(const std::byte* page, size_t size) {
 
 }  // namespace
 
+bool TKRVDatabaseFreeSpaceManager::NamesList(const std::byte* firstPage) {
+  return krv::Load<int32_t>(firstPage + kFirstList) > 0;
+}
+
 // Null behind the last one.
 TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() {
   if (header_.lastUsedPage < 0) return nullptr;

@@ -168,6 +168,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // Pages that processes had taken for transactions, and left behind when they ended. While others
   // use the file, these pages may be theirs.
+  bool MayHaveLostPages() const;
   void FreeLostPages();
 
   // IDs for tables, fields, indexes and constraints, above one that is `known` to be used. A read-only file

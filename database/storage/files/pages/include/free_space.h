@@ -46,6 +46,7 @@ class TKRVDatabaseFreeSpaceManager {
   void SetUse(int32_t pageNo, Use use);
   std::vector<int32_t> FindPages(Use use);
   void FreeEmptyLists();
+  static bool NamesList(const std::byte* firstPage);  // whether there is a list, by page 0
 
   // The maps and lists that WriteMaps may write when the use of these pages has changed.
   std::vector<int32_t> ListMaps(std::span<const int32_t> pages);
