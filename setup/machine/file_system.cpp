@@ -13,6 +13,7 @@
 
 #include "drive_path.h"
 #include "ignoring_case.h"
+#include "machine_root.h"
 #include "registry.h"
 
 namespace dorwin {
@@ -103,11 +104,11 @@ bool Matches(const std::string& name, std::string_view pattern) {
   return fnmatch(hostPattern.c_str(), platform::LowerCase(name).c_str(), 0) == 0;
 }
 
-// Identifies a file, and the machine that it was on.
+// Identifies a file, and the machine that it was on. As text, a stamp has four words:
 //
-// As text, a stamp has three words. The last repeats size and time for older setups:
+//   NUMBER:SIZE:BORN:WRITTEN  ROOT  SIZE:WRITTEN  LOCK
 //
-//   NUMBER:SIZE:BORN:WRITTEN  MACHINE  SIZE:WRITTEN
+// Older setups write and read the first three. For them the third repeats what a copied file has too.
 struct Stamp {
   struct Time {
     int64_t seconds = 0;
@@ -117,18 +118,23 @@ struct Stamp {
   uint64_t number = 0;  // the inode, which is soon given to another file
   uint64_t size = 0;
   Time born, written;
-  // The inode and change time of the registry's lock file, which is never written to: moving, copying or restoring a
-  // machine changes them.
-  std::string machine;
+  // The inode and birth of the machine's folder, and the inode and change time of its registry's lock file.
+  // Restoring a backup in place changes only the latter.
+  std::string root, lock;
 
   bool IsSameFile(const Stamp& other) const {
     return number == other.number && size == other.size && born == other.born &&
            written == other.written;
   }
-  // Archives such as tar's keep only the seconds of the time.
+  bool IsOnMachineOf(const Stamp& noted) const {
+    return root == noted.root && (lock == noted.lock || noted.lock.empty());
+  }
+  // Archives and other file systems round the time: to 100 ns, to seconds, or up or down to even seconds.
   bool MayBeCopyOf(const Stamp& original) const {
-    return size == original.size && written.seconds == original.written.seconds &&
-           (written.nanoseconds == 0 || written == original.written);
+    const uint64_t difference =
+        static_cast<uint64_t>(written.seconds) - static_cast<uint64_t>(original.written.seconds);
+    const bool isRounded = written.nanoseconds % 100 == 0 && difference + 1 <= 2;
+    return size == original.size && (isRounded || written == original.written);
   }
 };
 
@@ -139,20 +145,21 @@ std::string TextOf(const Stamp::Time& time) {
 std::string TextOf(const Stamp& stamp) {
   const std::string size = std::to_string(stamp.size), written = TextOf(stamp.written);
   return std::to_string(stamp.number) + ':' + size + ':' + TextOf(stamp.born) + ':' + written +
-         ' ' + stamp.machine + ' ' + size + ':' + written;
+         ' ' + stamp.root + ' ' + size + ':' + written + ' ' + stamp.lock;
 }
 
 // Nothing when the text is no stamp.
 std::optional<Stamp> ParseStamp(std::string_view text) {
   Stamp stamp;
-  char machine[64];
-  const int fields =
-      std::sscanf(std::string(text).c_str(),
-                  "%" SCNu64 ":%" SCNu64 ":%" SCNd64 ".%" SCNu32 ":%" SCNd64 ".%" SCNu32 " %63s",
-                  &stamp.number, &stamp.size, &stamp.born.seconds, &stamp.born.nanoseconds,
-                  &stamp.written.seconds, &stamp.written.nanoseconds, machine);
-  if (fields != 7) return std::nullopt;
-  stamp.machine = machine;
+  char root[64], lock[64] = "";
+  const int fields = std::sscanf(
+      std::string(text).c_str(),
+      "%" SCNu64 ":%" SCNu64 ":%" SCNd64 ".%" SCNu32 ":%" SCNd64 ".%" SCNu32 " %63s %*s %63s",
+      &stamp.number, &stamp.size, &stamp.born.seconds, &stamp.born.nanoseconds,
+      &stamp.written.seconds, &stamp.written.nanoseconds, root, lock);
+  if (fields < 7) return std::nullopt;
+  stamp.root = root;
+  stamp.lock = lock;
   return stamp;
 }
 
@@ -162,12 +169,17 @@ std::optional<Stamp> ReadStamp(const Place& place) {
   const auto read = [](const std::string& host, struct statx& status) {
     return statx(AT_FDCWD, host.c_str(), AT_SYMLINK_NOFOLLOW, kParts, &status) == 0;
   };
-  struct statx file = {}, lock = {};
-  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file))
+  struct statx file = {}, root = {}, lock = {};
+  if (!place.Exists() || S_ISDIR(place.status.st_mode) || !read(place.host, file) ||
+      !read(platform::MachineRoot(), root))
     return std::nullopt;
   read(platform::RegistryLockPath(), lock);  // missing until the first commit
   const auto time = [](const statx_timestamp& of) { return Stamp::Time{of.tv_sec, of.tv_nsec}; };
-  return Stamp{file.stx_ino, file.stx_size, time(file.stx_btime), time(file.stx_mtime),
+  return Stamp{file.stx_ino,
+               file.stx_size,
+               time(file.stx_btime),
+               time(file.stx_mtime),
+               std::to_string(root.stx_ino) + ':' + TextOf(time(root.stx_btime)),
                std::to_string(lock.stx_ino) + ':' + TextOf(time(lock.stx_ctime))};
 }
 
@@ -221,7 +233,11 @@ bool HasStamp(std::string_view path, std::string_view text) {
   const std::optional<Stamp> present = ReadStamp(Locate(path)), noted = ParseStamp(text);
   if (!present || !noted) return false;
   return present->IsSameFile(*noted) ||
-         (present->machine != noted->machine && present->MayBeCopyOf(*noted));
+         (!present->IsOnMachineOf(*noted) && present->MayBeCopyOf(*noted));
+}
+
+void EndStamps() {
+  utimensat(AT_FDCWD, platform::RegistryLockPath().c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
 
 SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,

@@ -256,7 +256,7 @@ void RemoveOldNotes() {
   else
     for (const platform::RegistryValue& note : notes)
       if (!waiting.contains(note.name)) MachineRegistry().DeleteValue(kNotesKey, note.name);
-  CommitRegistry();
+  if (!Failed(CommitRegistry()) && waiting.empty()) EndStamps();
 }
 
 }  // namespace

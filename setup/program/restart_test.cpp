@@ -12,6 +12,9 @@ namespace {
 
 using Files = std::map<std::string, std::string>;
 
+const std::string kNotes =
+    "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager\\PendingFiles";
+
 class Restart : public PackageTest {
  protected:
   // NT 5.0, else Windows 98.
@@ -75,11 +78,22 @@ void Restart::CompareHistories(bool isNT) {
        [&] {
          Remove();
          platform::Registry registry;
-         registry.DeleteKey(
-             "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session "
-             "Manager\\PendingFiles");
+         registry.DeleteKey(kNotes);
          ASSERT_FALSE(registry.Flush());
          Package(13);
+       }},
+      {"removed by an older setup, whose notes are shorter, and the user has put a copy there",
+       [&] {
+         const std::string file = "'" + (machine.Root() / runtime).string() + "'",
+                           copy = "\"$MACHINE_ROOT.copy\"";
+         std::system(("cp -p " + file + ' ' + copy).c_str());
+         Remove();
+         Free();
+         platform::Registry registry;
+         for (const platform::RegistryValue& note : registry.Values(kNotes))
+           registry.SetText(kNotes, note.name, note.data.substr(0, note.data.rfind(' ')));
+         ASSERT_FALSE(registry.Flush());
+         std::system(("rm -f " + file + "; cp -p " + copy + ' ' + file).c_str());
        }},
       {"removed, and an older one installed", [&] { Remove(), Package(9); }},
       {"updated, then an older one of another application",
@@ -134,6 +148,13 @@ TEST_F(Restart, OfAMovedOrRestoredMachineEndsAsThatOfTheFirst) {
       {"moved behind a link", "cp -a $R $R.real && rm -r $R && ln -s $R.real $R"},
       {"restored by tar", "tar cf $R.tar -C $R . && ! $SETUP none && tar xf $R.tar -C $R"},
       {"restored by cp", "cp -a $R $R.copy && ! $SETUP none && cp -a $R.copy/. $R"},
+      {"restored by rsync, which passes over a file that has the same time",
+       "cp -a $R $R.copy && ! $SETUP none && cd $R.copy &&"
+       "{ test $R/registry.lock -nt registry.lock || rm registry.lock; } && cp -a . $R"},
+      {"moved by a zip with even seconds",
+       "cp -a $R $R.copy && cd $R.copy && find C -type f | while read -r file; do"
+       " touch -d @$((($(stat -c %Y \"$file\") + 1) / 2 * 2)) \"$file\"; done; rm -r $R; mv "
+       "$R.copy $R"},
   };
   setenv("SETUP", program.c_str(), 1);
   for (const bool isNT : {true, false}) {

@@ -54,6 +54,9 @@ std::string FileStamp(std::string_view path);
 // Whether the file has that stamp. Where the whole machine has been moved, copied or restored from a backup since,
 // a file of the same size and time has it.
 bool HasStamp(std::string_view path, std::string_view stamp);
+// Lets HasStamp also know of a backup that is put back by rsync, which restores only the files that differ. To be
+// called when no stamp is kept any more.
+void EndStamps();
 
 enum class FileAccess { Read, ReadWrite };
 enum class Disposition { OpenExisting, OpenAlways, CreateNew, CreateAlways };
