@@ -167,6 +167,7 @@ void CSetupApp::RunSilent() {
   } catch (const CBsrException& error) {
     // The log of an earlier run would pass for that of this one.
     if (silentRun_ && !options.removeMode && !runReport.log.WasOpened() &&
+        SetupLog::IsOwn(SetupLog::PathIn(options.installFolder)) &&
         runReport.log.OpenLog(options.installFolder))
       runReport.LogEnd(error);
     silentRun_.reset();
