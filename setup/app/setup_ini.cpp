@@ -243,7 +243,8 @@ void ChooseAtFirst(SetupOptions& options, std::span<const FileTableEntry> files,
     });
     language.selected |= language.preselected && (isInstalled || language.id == systemLanguage);
   }
-  options.chosenTools = tool::kTickedAtFirst & ~ReadDeclinedTools(options.appId);
+  options.chosenTools = tool::kTickedAtFirst;
+  if (options.ShowsComponents()) options.chosenTools &= ~ReadDeclinedTools(options.appId);
   if (HasServerService()) options.chosenTools |= tool::kService;
   constexpr std::pair<size_t, unsigned> kTools[] = {{slot::kServer, tool::kServer},
                                                     {slot::kMonitor, tool::kMonitor32},

@@ -96,7 +96,9 @@ void WriteSetupValues(const SetupOptions& options, const std::string& installTim
   registry.SetText(key, "AppName", options.appName);
   registry.SetText(key, "InstallTime", installTime);
   registry.SetText(key, "SourcePath", options.sourcePath);
-  const unsigned declined = options.offeredTools & ~options.chosenTools & tool::kTickedAtFirst;
+  // A tool that isn't in this package stays declined.
+  const unsigned declined = (ReadDeclinedTools(options.appId) & ~options.offeredTools) |
+                            (tool::kTickedAtFirst & options.offeredTools & ~options.chosenTools);
   if (declined != 0)
     registry.SetNumber(key, kDeclinedTools, declined);
   else

@@ -170,6 +170,15 @@ TEST_F(Wizard, AnUpdateLeavesOutTheToolThatTheCustomerDidNotWant) {
   ASSERT_EQ(Drive(kNext + kNext + kNext + kNext + kFinish + kOk), 0) << output;
   EXPECT_FALSE(machine.Has(kInstalled / "Server/ZoVaV32.exe"));
   EXPECT_TRUE(machine.Has(kInstalled / "Bin/RaVeDiv.exe"));
+
+  // Nor does one after a package that had no such tool. A package that offers no choice installs them all.
+  const std::string server = std::exchange(listed["ZoVaV32.exe"], "");
+  ASSERT_EQ(Drive(kNext + kNext + kNext + kNext + kFinish + kOk), 0) << output;
+  listed["ZoVaV32.exe"] = server;
+  ASSERT_EQ(Drive(kNext + kNext + kNext + kNext + kFinish + kOk), 0) << output;
+  EXPECT_FALSE(machine.Has(kInstalled / "Server/ZoVaV32.exe"));
+  ASSERT_EQ(Drive(kNext + kNext + kNext + kFinish + kOk, "[Tools]\nNoToolSelect=1"), 0) << output;
+  EXPECT_TRUE(machine.Has(kInstalled / "Server/ZoVaV32.exe"));
 }
 
 TEST_F(Wizard, NamesTheFilesThatItHasSetAside) {
@@ -199,6 +208,9 @@ TEST_F(Wizard, AsksWhenSpaceIsShort) {
   offer("4999");
   EXPECT_EQ(Install(), -12);
   EXPECT_THAT(Log(), HasSubstr("Setup has finished with errors (-12)\r\n"));
+  machine.Write(kInstalled / "Setup/SETUP.LOG", "the user's");
+  EXPECT_EQ(Install(), -12);
+  EXPECT_EQ(Log(), "the user's");
   fs::remove_all(machine.Root() / kInstalled);
   EXPECT_EQ(Drive(toCheck + retry + abort + kOk), -7);
   EXPECT_THAT(output, HasSubstr("for temporary files\n| on C:\\WINDOWS\\TEMP\\~drv"));
