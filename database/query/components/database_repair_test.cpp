@@ -52,8 +52,8 @@ TEST_F(DatabaseTest, IsRepaired) {
   EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
 }
 
-// Counters behind their columns, and times of more than a day.
-TEST_F(DatabaseTest, MakesUpForWhatTheFirstBuildsHaveLeft) {
+// Counters behind their columns or past their ranges, and times of more than a day.
+TEST_F(DatabaseTest, MakesUpForWhatOlderBuildsHaveLeft) {
   database.CreateDatabase();
   database.Open();
   TKRVQuery query;
@@ -85,6 +85,16 @@ TEST_F(DatabaseTest, MakesUpForWhatTheFirstBuildsHaveLeft) {
   query.SetSQL("SELECT MAX(Id) AS Id FROM Shifts");
   query.Open();
   EXPECT_EQ(query.FieldByName("Id").AsInteger(), 5);
+
+  run("CREATE TABLE Orders (Id AUTOINC (MAXVALUE 9) PRIMARY KEY, Item INTEGER);"
+      "INSERT INTO Orders VALUES (7, 1); INSERT INTO Orders VALUES (1000, 1)");
+  TKRVLocalCursor orders(*database.Handle(), "Orders");
+  orders.Open();
+  orders.TableData()->Fields.AutoincCounters[0] = 1000;
+  run("INSERT INTO Orders (Item) VALUES (2)");
+  EXPECT_EQ(orders.TableData()->Fields.AutoincCounters[0], 8);
+  run("INSERT INTO Orders (Item) VALUES (2)");
+  EXPECT_ANY_THROW(run("INSERT INTO Orders (Item) VALUES (2)"));
 }
 
 TEST_F(DatabaseTest, IsNeitherRepairedNorDeletedWhileItIsInUse) {

@@ -11,6 +11,32 @@
 #include "table_data.h"
 
 namespace krv {
+
+namespace {
+
+// Older versions have moved counters to numbers of other sites, past their own range, and gave out none from then on.
+// These go on behind the largest number that the table has inside. False when there are none.
+bool BringCountersIntoRange(TKRVTableData& table, const TKRVLocalCursor& cursor) {
+  TKRVBaseFieldManager& fields = table.Fields;
+  bool wasAny = false;
+  for (size_t i = 0; i < fields.Defs.GetCount(); ++i) {
+    const TKRVFieldDef& def = fields.Defs[i];
+    if (!IsAdvancedAutoincType(def.Declared) || def.AutoincCycled) continue;
+    const int64_t last = std::exchange(fields.AutoincCounters[i], def.AutoincInitialValue);
+    wasAny |= last != def.AutoincInitialValue && !fields.CountOn(i, last);
+  }
+  if (!wasAny) return false;
+  const OwnedRecord none = cursor.AllocRecordBuffer(), record = cursor.AllocRecordBuffer();
+  std::memset(none.get(), 0xFF, NullBitmapSize(fields.Defs.GetCount()));
+  TKRVBookmark place{.RecordID = {}, .Bof = true};
+  while (table.Records->Step(cursor.Session->SessionID, place, true, record.get()) ==
+         TKRVGetResult::Ok)
+    fields.CountChangedValues(none.get(), record.get());
+  return true;
+}
+
+}  // namespace
+
 // The current record as it is stored now: valid until the next call. Null when it is gone.
 const std::byte* TKRVLocalCursor::ReadStored() {
   if (!stored_) stored_ = AllocRecordBuffer();
@@ -94,8 +120,9 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
     try {
       prepare(false);
     } catch (const std::exception&) {
-      // The first builds have left counters that are behind their columns.
-      if (!takeBackNumbers()) throw;
+      // Older versions have left counters behind their columns, or past their ranges.
+      const bool wasCounted = takeBackNumbers();
+      if (!(isInsert && BringCountersIntoRange(table, *this)) && !wasCounted) throw;
       prepare(true);
     }
   } catch (const std::exception& failure) {
