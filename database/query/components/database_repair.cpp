@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <initializer_list>
+#include <iterator>
 #include <memory>
 #include <stdexcept>
 #include <system_error>
@@ -51,6 +52,34 @@ void KeepOldFile(const std::string& file, const char* ending, std::string& error
   std::filesystem::create_hard_link(file, kept, hasNoLinks);
   if (hasNoLinks) std::filesystem::copy_file(file, kept);
   errors += "The old file is kept as '" + kept + "'.\r\n";
+}
+
+// A text beside an incomplete backup says what that lacks. It has the time of the backup's file, so that it isn't taken
+// for one about another file that was put in its place.
+std::string NoteOf(const std::string& backup) { return backup + ".incomplete"; }
+
+void NoteFor(const std::string& backup, const std::string& lacks) {
+  const std::string note = NoteOf(backup);
+  std::error_code isImpossible;  // then the next backup keeps this one
+  std::filesystem::remove(note, isImpossible);
+  if (lacks.empty()) return;
+  std::ofstream(note, std::ios::binary) << lacks;
+  const auto time = std::filesystem::last_write_time(backup, isImpossible);
+  if (!isImpossible) std::filesystem::last_write_time(note, time, isImpossible);
+}
+
+// Whether the backup lacks the same. Numbers, as of records, differ from night to night.
+bool IsNotedFor(const std::string& backup, std::string lacks) {
+  const std::string note = NoteOf(backup);
+  std::error_code isMissing;
+  const auto time = std::filesystem::last_write_time(note, isMissing);
+  if (isMissing || time != std::filesystem::last_write_time(backup)) return false;
+  std::ifstream file(note, std::ios::binary);
+  std::string noted(std::istreambuf_iterator<char>(file), {});
+  const auto isDigit = [](char letter) { return letter >= '0' && letter <= '9'; };
+  std::erase_if(noted, isDigit);
+  std::erase_if(lacks, isDigit);
+  return noted == lacks;
 }
 
 // Whether a killed program has left the file: a database that nobody has finished, nor uses. It may not
@@ -390,15 +419,11 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
     if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
   }
   KeepFromChanges(fileName, latest);  // another copy may have taken the place since
-  // A second name for a backup that lacks something: the next one needn't keep it.
-  const std::string incomplete = copy.Target + ".incomplete";
-  const bool isOldIncomplete = std::filesystem::equivalent(copy.Target, incomplete, isMissing);
-  if (!errors.empty() && !isOldIncomplete && std::filesystem::exists(copy.Target))
+  const std::string lacks = errors;
+  if (!lacks.empty() && std::filesystem::exists(copy.Target) && !IsNotedFor(copy.Target, lacks))
     KeepOldFile(copy.Target, ".old", errors);
   copy.TakePlace();
-  std::error_code hasNoLinks;
-  if (isOldIncomplete) std::filesystem::remove(incomplete, hasNoLinks);
-  if (!errors.empty()) std::filesystem::create_hard_link(copy.Target, incomplete, hasNoLinks);
+  NoteFor(copy.Target, lacks);
   return true;
 }
 

@@ -484,17 +484,28 @@ TEST_F(DatabaseTest, KeepsTheBackupOfBeforeBesideOneThatLacksSomething) {
   }
 
   // Night after night, only that one is kept.
-  for (int night = 0; night < 2; ++night)
-    EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors));
-  EXPECT_FALSE(std::filesystem::exists(backup + ".old2"));
-  EXPECT_TRUE(std::filesystem::equivalent(backup, backup + ".incomplete"));
+  const auto backUp = [&] { EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors)); };
+  const auto exists = [&](const char* ending) { return std::filesystem::exists(backup + ending); };
+  for (int night = 0; night < 2; ++night) backUp();
+  EXPECT_FALSE(exists(".old2"));
+  EXPECT_TRUE(exists(".incomplete"));
+
+  // The user takes the whole one back.
+  std::filesystem::rename(backup + ".old", backup);
+  for (int night = 0; night < 2; ++night) backUp();
+  EXPECT_TRUE(exists(".old"));
+  EXPECT_FALSE(exists(".old2"));
+
+  // One that lacks more doesn't take the place of this one.
+  DamagePage(file, PageType::Records, 0, 4000);
+  backUp();
+  EXPECT_TRUE(exists(".old2")) << errors;
+
   std::filesystem::copy_file(backup + ".old", file,
                              std::filesystem::copy_options::overwrite_existing);
-  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors)) << errors;
-  EXPECT_FALSE(std::filesystem::exists(backup + ".incomplete"));
-  DamagePage(file, PageType::Blobs, 2000, 20);
-  EXPECT_TRUE(database.CopyDatabase(backup, {}, {}, true, errors));
-  EXPECT_TRUE(std::filesystem::exists(backup + ".old2"));
+  backUp();
+  EXPECT_EQ(errors, "");
+  EXPECT_FALSE(exists(".incomplete"));
 }
 
 TEST_F(DatabaseTest, IsCopiedToOneNameBySeveralAtOnce) {
