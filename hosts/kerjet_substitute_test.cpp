@@ -1,6 +1,8 @@
 // Substitutes: the steps of the search, the shapes of faux fonts, and handles that outlive files.
 #include <algorithm>
 #include <array>
+#include <fstream>
+#include <sstream>
 #include <vector>
 
 #include "glyph_runs.h"
@@ -181,6 +183,64 @@ TEST_F(Substitutes, AHostsFolderGivesTextItsPlainFaceWhateverFontCameLast) {
     }
     Stop();
   }
+}
+
+// As in a container, whose host brings its fonts along.
+TEST_F(Substitutes, WhereNothingIsInstalledTheHostsSharedFontsGiveTextItsLetters) {
+  UseOwnInstalledFonts();
+  const Path shared = machine.Folder() / "shared";
+  create_directory(shared);
+  const std::string folder = shared.string();
+  const char* const folders[] = {folder.c_str(), nullptr};
+  KJInitConfig config{};
+  config.version = 1;
+  config.fontFolders = folders;
+  const Path text = symbols.parent_path() / "C059-Roman.otf";
+  const KJMemProcs procs = memory.Procs();
+  for (const Path& last : {symbols, text}) {
+    for (const Path& file : {symbols, text})
+      copy_file(file, shared / ((file == last ? "z" : "a") + file.filename().string()));
+    ASSERT_TRUE(KJInitAndConfig(binder, &procs, KJFlagSharedFolder, KJScriptRoman, &config));
+    for (const int32_t script : {KJScriptRoman, KJScriptGreek}) {
+      param.script = script;
+      KJFontDict* const font =
+          KJFindOrFauxFont(KJCreateFontContext(), "Missing", nullptr, &param, nullptr);
+      EXPECT_EQ(NameOf(font), "C059-Roman") << last << ' ' << script;
+    }
+    KJTerminate();
+    for (const auto& file : std::filesystem::directory_iterator(shared)) remove(file.path());
+  }
+}
+
+TEST_F(Substitutes, ADocumentsEastAsianFontIsTheLastResortForOtherText) {
+  UseOwnInstalledFonts();
+  Install(DejaVu("Sans"));
+  ASSERT_TRUE(Start(0));
+  const Path document = machine.Folder() / "document";
+  create_directory(document);
+  copy_file("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc", document / "font.ttc");
+  ASSERT_TRUE(AddFolder(document));
+  for (const auto& [script, name] : {std::pair{KJScriptRoman, "DejaVuSans"},
+                                     {KJScriptGreek, "DejaVuSans"},
+                                     {KJScriptSimplifiedChinese, "WenQuanYiMicroHei"}}) {
+    param.script = script;
+    EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), name);
+  }
+}
+
+TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {
+  const std::string name = "NimbusSans-Regular";
+  std::ifstream file("/usr/share/fonts/type1/urw-base35/" + name + ".t1", std::ios::binary);
+  const std::string font = (std::ostringstream() << file.rdbuf()).str();
+  for (char first = 'A'; first <= 'Z'; ++first) {
+    std::string copy = font;
+    for (size_t at = 0; (at = copy.find(name, at)) != copy.npos; ++at) copy[at] = first;
+    machine.Write(Fonts() / (first + ".t1"s), copy);
+  }
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  const long before = memory.liveBlocks;
+  EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "AimbusSans-Regular");
+  EXPECT_LT(memory.liveBlocks - before, 100);  // each font that was read has some 17 of them
 }
 
 TEST_F(Substitutes, LettersCountForMoreThanTheScript) {

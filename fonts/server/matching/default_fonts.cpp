@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "code_pages.h"
 #include "coded_names.h"
-#include "engine_settings.h"
 #include "engine_status.h"
 #include "face_style.h"
 #include "genuine_fonts.h"
@@ -172,39 +172,46 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// Of two with the same faults, the better one is made for the script, and of equals the first by name. Only fonts
-// that may be better than the best so far are read.
+// Of two with the same faults, the better one is made for the script, and of equals the first by name. A font is
+// read only when none before it is surely as good.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) {
-  const auto rank = [&](const KJFontDict& font, const Faults& faults) {
+  const auto rankOf = [&](const KJFontDict& font, const Faults& faults) {
     return std::tuple(IsCJKScript(font.script) && !IsCJKScript(script), faults,
                       font.script != script, StyleDistance(kPlainStyle, StyleOf(font)),
                       font.FontName().view());
   };
+  using Rank = decltype(rankOf(std::declval<KJFontDict&>(), Faults()));
+  Vector<std::pair<Rank, KJFontDict*>> fonts;
+  for (KJFontDict& font : AllFonts())
+    if (font.context == owner && IsUsableBaseFont(font))
+      fonts.emplace_back(rankOf(font, ToldFaultsOf(font)), &font);
+  std::ranges::stable_sort(fonts, {}, &std::pair<Rank, KJFontDict*>::first);
+
   KJFontDict* best = nullptr;
-  Faults ofBest;
-  for (KJFontDict& font : AllFonts()) {
-    const auto isBetter = [&](const Faults& faults) {
-      return !best || rank(font, faults) < rank(*best, ofBest);
-    };
-    if (font.context != owner || !IsUsableBaseFont(font) || !isBetter(ToldFaultsOf(font)) ||
-        !known_->ShowsMost(context, font, script))
-      continue;
-    const Faults faults = FaultsOf(context, font, script);
-    if (!isBetter(faults)) continue;
-    best = &font;
-    ofBest = faults;
+  Rank ofBest;
+  for (const auto& [told, font] : fonts) {
+    if (best && told >= ofBest) break;
+    if (!known_->ShowsMost(context, *font, script)) continue;
+    const Rank rank = rankOf(*font, FaultsOf(context, *font, script));
+    if (best && rank >= ofBest) continue;
+    best = font;
+    ofBest = rank;
   }
   return best;
 }
 
 KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {
+  const auto suits = [&](const KJFontDict* font) {
+    return font && (IsCJKScript(script) || !IsCJKScript(font->script));
+  };
   const KJFontContext* const system = GetSystemFontContext();
-  if (context && context != system) {
-    if (KJFontDict* font = FontWithLetters(context, context, script)) return font;
-  }
-  if (KJFontDict* font = FindMachineFont(context, script)) return font;
-  return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(context, system, script) : nullptr;
+  const bool hasOwn = context && context != system;
+  KJFontDict* const own = hasOwn ? FontWithLetters(context, context, script) : nullptr;
+  if (suits(own)) return own;
+  KJFontDict* font = FindMachineFont(context, script);
+  if (!font) font = FontWithLetters(context, system, script);  // the host's own fonts
+  return own && !suits(font) ? own : font;
 }
 
 const Vector<Atom>& DefaultFonts::MachineFonts(int32_t script) {

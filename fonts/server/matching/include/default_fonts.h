@@ -43,7 +43,7 @@ class DefaultFonts {
   // A well-known East Asian font of that design; one with serifs needn't have fixed widths. Null when
   // there is none, when the host has chosen the script's default, and for any other script.
   KJFontDict* FindDefaultOfDesign(KJFontContext* context, int32_t script, EastAsianDesign design);
-  // Of the context, else of the system context.
+  // Of the context, else of the system context. One for East Asian text is the last resort for other text.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
   // Of the installed fonts that show the script best, the one that fontconfig prefers. A typewriter
