@@ -1,5 +1,6 @@
 #include "image_utils.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <limits>
@@ -182,6 +183,26 @@ bool IsOpaque(const KelImg& image) {
     }
   });
   return isOpaque;
+}
+
+bool IsGrayMatte(const KelImg& image) {
+  bool isGray = true, hasBlack = false, hasWhite = false;
+  WithAnyType(image, [&](auto zero) {
+    using T = decltype(zero);
+    constexpr double kTinge = kFullScale<T> / 32.0;  // that compression leaves
+    const Pixels<const T> pixels(image);
+    const ChannelOffsets at = GetChannelOffsets(image);
+    for (int y = 0; isGray && y < image.height; ++y) {
+      const T* pixel = pixels.Row(y);
+      for (int x = 0; isGray && x < image.width; ++x, pixel += pixels.step) {
+        const auto [least, most] = std::minmax({pixel[at.r], pixel[at.g], pixel[at.b]});
+        isGray = most - least <= kTinge;
+        hasBlack |= most < kFullScale<T> / 4.0;
+        hasWhite |= least > kFullScale<T> * 0.75;
+      }
+    }
+  });
+  return isGray && hasBlack && hasWhite;
 }
 
 void SetOpaque(const KelImg& image) {

@@ -55,9 +55,10 @@ typedef struct KelImg {
 
 /* The images of a render; a null pointer is an absent image. All have the size of the foreground;
  * their pixels may differ in type and order. A matte is read from its alpha, or from its red, as gray,
- * when it has no alpha or one that has been opaque everywhere since the input was enabled (the control block
- * remembers that). The garbage matte is black where nothing of the
- * shot is to remain, the holdout matte white where all is. An alpha of the foreground is ignored. */
+ * when it has no alpha or one that has been opaque everywhere since the input was enabled. The control block
+ * remembers that until the input is disabled, or an opaque matte comes whose colours are gray, with black and white.
+ * The garbage matte is black where nothing of the shot is to remain, the holdout matte white where all is. An alpha
+ * of the foreground is ignored. */
 enum KelSlot {
   KEL_FOREGROUND = 0,
   KEL_CLEAN_PLATE = 1, /* the backing without the subject */

@@ -327,6 +327,12 @@ TEST_F(RenderTest, AMatteWithTransparencyKeepsItsAlphaInOpaqueFrames) {
   KelDisableInput(block, KEL_GARBAGE_MATTE);
   KelEnableInput(block, KEL_GARBAGE_MATTE);
   EXPECT_EQ(subjectIn(255, 255), 0) << "another matte";
+
+  EXPECT_EQ(subjectIn(0, 255), 200);
+  matte[0] = {255, 255, 255, 255};
+  KelRender(images, block);
+  EXPECT_EQ(result[kWidth - 1][0], 0) << "a gray one, which the host doesn't announce";
+  EXPECT_EQ(subjectIn(255, 255), 0) << "its next frame";
 }
 
 TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {

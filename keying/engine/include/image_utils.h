@@ -60,6 +60,9 @@ void InvertAlpha(const KelImg& image);
 // Whether an image has an alpha that says nothing: full scale everywhere.
 bool IsOpaque(const KelImg& image);
 
+// Whether the colours are a matte: all gray, some nearly black and some nearly white.
+bool IsGrayMatte(const KelImg& image);
+
 // Alpha := full scale, in images that have one.
 void SetOpaque(const KelImg& image);
 

@@ -57,7 +57,9 @@ bool kvxRenderer::Take(const KelImg* image, size_t slot) {
     const int flags = controls_.GetInputFlagBits();
     if (!kvxImgUtils::IsOpaque(taken)) {
       controls_.SetInputFlagBits(flags | alphaFlag);
-    } else if (!(flags & alphaFlag)) {
+    } else if (!(flags & alphaFlag) || kvxImgUtils::IsGrayMatte(taken)) {
+      // The host may have put another matte in the place of one with an alpha.
+      controls_.SetInputFlagBits(flags & ~alphaFlag);
       taken.order |= kGrayIsAlpha;
     }
   }
