@@ -405,6 +405,12 @@ TEST_F(Kvxhost, AShotThatFadesInIsKeyedForItsScreen) {
   Start("-o keyed dark0.png dark4.png f0.png f1.png f2.png");
   EXPECT_EQ(ExitStatus(), 0);
   EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
+
+  std::filesystem::resize_file(Path("f2.png"), std::filesystem::file_size(Path("f2.png")) / 2);
+  Start("-o part dark0.png f0.png f1.png f2.png");
+  EXPECT_EQ(ExitStatus(), 1) << "the last frame is damaged";
+  EXPECT_THAT(Read("said"), HasSubstr(color + ", from the edges of a later frame"));
+  EXPECT_TRUE(std::filesystem::exists(Path("part/f1.png")));
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include <future>
 #include <map>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -202,8 +203,13 @@ Color BackingOf(const Shot& shot, const Color& first) {
   if (IsLit(first, FullScale(shot)) || looks == 0) return first;
   std::vector<Color> screens;
   for (size_t i = 1; i <= looks; ++i) {
-    const Color guess = GuessBacking(shot.ReadFrame(last * i / looks));
-    if (IsLit(guess, FullScale(shot)) && IsScreen(guess, FullScale(shot))) screens.push_back(guess);
+    try {
+      const Color guess = GuessBacking(shot.ReadFrame(last * i / looks));
+      if (IsLit(guess, FullScale(shot)) && IsScreen(guess, FullScale(shot)))
+        screens.push_back(guess);
+    } catch (const std::runtime_error&) {
+      // A damaged frame is told when it is to be keyed.
+    }
   }
   if (2 * screens.size() < looks) return first;
   return *std::ranges::max_element(screens, {}, std::ranges::max);
