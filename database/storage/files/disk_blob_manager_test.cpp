@@ -7,6 +7,7 @@
 #include <random>
 #include <string>
 
+#include "lent_page_locks.h"
 #include "little_endian.h"
 #include "test_files.h"
 
@@ -362,6 +363,29 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
     lent.reset();
   }
   EXPECT_EQ(Program(file).Write('e').Page, value.Page);
+}
+
+// Else a program that shows other values from morning to night, with locks around them (lent_page_locks.h), keeps the room
+// of the days before.
+TEST(SharedLentBlobs, LeaveTheirRoomToWhoeverOpensTheFileAlone) {
+  const TestFile name;
+  TKRVDiskPageManager::CreateDatabaseFile(name.path, {.Text = "secret"}, 8, 4096);
+  TKRVBlobReference value;
+  {
+    Program writer(name), reader(name);
+    writer.blobs->CreateBlobStorage(Program::kUser);
+    value = writer.Write('a');
+    const auto lent = reader.Lend(value);
+    writer.Delete(value);
+  }
+  Program next(name);
+  next.pages->FreeLostPages();
+  TKRVDatabaseFile file;
+  file.OpenFile(name.path, TKRVDatabaseFile::Access::Read, TKRVDatabaseFile::Others::ReadWrite);
+  TKRVLentPageLocks locks(file);
+  const TKRVPageRun around{0, 1000};
+  ASSERT_TRUE(locks.Lock({&around, 1}));
+  EXPECT_EQ(next.Write('b').Page, value.Page);
 }
 
 TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {

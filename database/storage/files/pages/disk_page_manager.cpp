@@ -468,6 +468,8 @@ bool TKRVDiskPageManager::MayHaveLostPages() const {
 }
 
 void TKRVDiskPageManager::FreeLostPages() {
+  while (FreeGivenUpPages()) {
+  }
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   commit_.RequireNoneLeftByOthers();
   for (const int32_t pageNo : freeSpace_.FindPages(PageUse::Taken)) {

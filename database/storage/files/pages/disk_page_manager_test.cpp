@@ -425,8 +425,11 @@ TEST(LentPageLocks, AreFewWhereverThePagesLie) {
     const std::vector<int32_t> pages(lent.begin(), lent.end());
     EXPECT_EQ(locks.FindAmong(all), pages);
     EXPECT_EQ(others.FindAmong(pages), pages);
-    EXPECT_LE(other.FindLocksElsewhere(int64_t{1} << 60, int64_t{1} << 31).size(), 16u);
+    EXPECT_LE(other.FindLocksElsewhere(int64_t{1} << 60, int64_t{1} << 31).size(), 64u);
   };
+  // Some dozens of gaps stay open: what is given up there is free at once.
+  for (int32_t place = 0; place < 60; ++place) toggle(place);
+  EXPECT_EQ(others.FindAmong(all), std::vector<int32_t>(lent.begin(), lent.end()));
   for (int i = 0; i < 2000; ++i) {
     toggle(static_cast<int32_t>(random() % 300));
     if (i % 20 == 0) check();

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int64_t kPlace = int64_t{1} << 60;
 constexpr int64_t kMostPages = int64_t{1} << 31;
-constexpr int kMostGaps = 15;  // that are open
+constexpr int kMostGaps = 63;  // that are open
 
 }  // namespace
 

@@ -166,8 +166,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back
 
-  // Pages that processes had taken for transactions, and left behind when they ended. While others
-  // use the file, these pages may be theirs.
+  // Pages that processes had taken for transactions, or given up while others read them, and left behind when they
+  // ended. While others use the file, these pages may be theirs.
   bool MayHaveLostPages() const;
   void FreeLostPages();
 
