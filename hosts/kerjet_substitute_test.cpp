@@ -228,6 +228,29 @@ TEST_F(Substitutes, ADocumentsEastAsianFontIsTheLastResortForOtherText) {
   }
 }
 
+// Descriptors ran out, or a network share was away for a moment.
+TEST_F(Substitutes, FontsThatCanBeOpenedAgainHaveTheirLettersAgain) {
+  const Path folder = symbols.parent_path(), away = machine.Folder() / "away";
+  for (const char* last : {"C059-Roman.otf", "D050000L.otf"}) {
+    for (const char* file : {"C059-Roman.otf", "D050000L.otf", "NimbusMonoPS-Regular.otf"})
+      Install(folder / file, (file == std::string(last) ? "z" : "a") + std::string(file));
+    ASSERT_TRUE(Start() && AddFolder(Fonts()));
+    PurgeAll();
+    rename(Fonts(), away);
+    for (const int32_t script : {KJScriptRoman, KJScriptGreek}) {
+      param.script = script;
+      Search("Missing", {kjFindAnyFont});
+    }
+    rename(away, Fonts());
+    for (const int32_t script : {KJScriptRoman, KJScriptGreek}) {
+      param.script = script;
+      EXPECT_EQ(NameOf(Search("Missing", {kjFindAnyFont})), "C059-Roman") << last << script;
+    }
+    Stop();
+    remove_all(Fonts());
+  }
+}
+
 TEST_F(Substitutes, OfManyFontsOnlyTheBestIsRead) {
   const std::string name = "NimbusSans-Regular";
   std::ifstream file("/usr/share/fonts/type1/urw-base35/" + name + ".t1", std::ios::binary);

@@ -68,6 +68,13 @@ Ref<FontData> OpenFontData(const FontRecord& record) {
   return data;
 }
 
+bool IsOutOfReach(const FontRecord& record) {
+  const Technology technology = record.technology;
+  const bool hasFile = technology == Technology::Type1 || technology == Technology::TrueType ||
+                       technology == Technology::CID;
+  return hasFile && !OpenFontData(record);
+}
+
 void ReleaseFontFile(const FontRecord& record) noexcept {
   if (auto* files = openFiles.IfMade()) {
     std::erase_if(*files, [&](const OpenFile& file) { return file.IsOf(record); });

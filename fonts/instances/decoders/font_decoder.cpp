@@ -58,12 +58,8 @@ FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
       bidiCharSet_(GetBidiCharSet(font_)),
       vertical_(key.vertical),
       numbering_(font_) {
-  // While its file can't be opened, a font seems to lack all characters. A decoder that was set up then
-  // would be kept.
-  const Technology technology = font_.technology();
-  const bool hasFile = technology == Technology::Type1 || technology == Technology::TrueType ||
-                       technology == Technology::CID;
-  if (hasFile && !OpenFontData(font_.fontRecord)) throw StatusError(Status::BadFont);
+  // A decoder that was set up without the font's file would be kept, and have no characters.
+  if (IsOutOfReach(font_.fontRecord)) throw StatusError(Status::BadFont);
   if (bidiCharSet_ && fontCodePage_ == codepage::kArabic) {
     fontCodePage_ = ArabicLayout(font_, bidiCharSet_);
   }

@@ -1,6 +1,7 @@
 #include "known_fonts.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "font_list.h"
 #include "font_program.h"
@@ -58,7 +59,7 @@ bool KnownFonts::IsOfSymbols(KJFontDict& font) {
 bool KnownFonts::IsFixedPitch(KJFontDict& font) {
   if (const auto& known = facts_[&font].isFixedPitch) return *known;
   const bool isFixedPitch = HasOneWidth(font);
-  facts_[&font].isFixedPitch = isFixedPitch;
+  if (!IsOutOfReach(font.fontRecord)) facts_[&font].isFixedPitch = isFixedPitch;
   return isFixedPitch;
 }
 
@@ -91,9 +92,14 @@ const PanoseDatabase& KnownFonts::Database() {
 LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
   script = KnownScript(script);
   if (const auto& known = facts_[&font].letters[script]) return *known;
-  const LetterCount count = CountLetters(font, script);
+  const std::optional<LetterCount> count = CountLetters(font, script);
+  if (!count) {
+    missesLetters_ = true;
+    return {};
+  }
+  if (std::exchange(missesLetters_, false)) most_.clear();
   facts_[&font].letters[script] = count;
-  return count;
+  return *count;
 }
 
 // Mostly the first few fonts tell, and the installed ones needn't be read.

@@ -93,9 +93,11 @@ bool IsBitmapFont(const KJFontDict& font) {
   return font.technology() == Technology::System && face && face->outPrecision != kOutlinesOnly;
 }
 
-LetterCount CountLetters(KJFontDict& font, int32_t script) try {
-  if (IsBitmapFont(font)) return {};
+std::optional<LetterCount> CountLetters(KJFontDict& font, int32_t script) try {
+  if (IsBitmapFont(font)) return LetterCount();
   const ScriptLetters& letters = LettersOfScript(script);
+  if (!CountInInstalledFont(font, letters.common) && IsOutOfReach(font.fontRecord))
+    return std::nullopt;
   const auto count = [&](std::u16string_view group) {
     const auto isDrawn = [&](char16_t letter) { return GetCharBBox(font, letter).has_value(); };
     const std::optional<size_t> known = CountInInstalledFont(font, group);
@@ -109,7 +111,7 @@ LetterCount CountLetters(KJFontDict& font, int32_t script) try {
 } catch (const std::bad_alloc&) {
   throw;
 } catch (const std::exception&) {
-  return {};
+  return LetterCount();
 }
 
 bool HasOneWidth(KJFontDict& font) try {

@@ -72,6 +72,7 @@ class KnownFonts {
 
   HashMap<const KJFontDict*, Facts> facts_;
   HashMap<const KJFontContext*, OfScripts<LetterCount>> most_;  // that any font of the context has
+  bool missesLetters_ = false;  // a font's file couldn't be opened, so most_ may be too low
   std::optional<PanoseDatabase> database_;
 };
 
