@@ -25,7 +25,8 @@ void InitEngineMemory(const KJMemProcs& procs) {
 }
 
 void TerminateEngineMemory() {
-  // Owners go before the blocks that they own; the blocks' destructors may use locals again.
+  // EngineLocals go before the cache blocks that they own. The destructors of the other blocks may
+  // make EngineLocals anew, so these are deleted again.
   EngineLocalBase::ResetAll();
   DeleteAllCacheBlocks();
   EngineLocalBase::ResetAll();

@@ -35,7 +35,7 @@ class SmallBlockHeap {
     size_t blocksInUse;
     size_t largeSize;
   };
-  // Stands before the bytes of every block.
+  // The header of every block.
   struct alignas(16) Header {
     uint16_t size;          // kLarge: see the chunk
     uint16_t previousSize;  // 0 for the first block of a chunk

@@ -56,7 +56,7 @@ Atom TempFolderAtom(bool useTemp) {
 
 std::unique_ptr<TempFontFile> CreateTempFontFile(Atom folder) {
   if (!folder) return nullptr;
-  const int first = filesInUse;  // the numbers below are most likely ours
+  const int first = filesInUse;  // lower numbers are most likely in use by this process
   std::unique_ptr<TempFontFile> temp(new TempFontFile);
   for (int tried = 0; tried <= kLastIndex; ++tried) {
     char name[24];

@@ -1,5 +1,6 @@
 // String atoms: every name that the engine keeps exists once, so names are compared by address.
-// Atoms live until the engine ends. Those that the code knows by heart are in font_keys.h.
+// Atoms live until the engine ends. font_keys.h has constants for the names that the code itself
+// uses.
 #pragma once
 
 #include <compare>

@@ -1,6 +1,7 @@
-// What the engine keeps only because it may be used again. All such blocks stand in one list; the
-// host frees memory by a modal purge, which takes the block of the greatest weighted age first.
-// The engine itself never purges: it stamps the blocks that it uses and locks those that it holds.
+// Cache blocks: data that the engine keeps because it may need them again. All blocks are in one
+// list. The host frees memory by a purge, which takes the block of the greatest weighted age first.
+// The engine itself never purges: it stamps the blocks that it uses, and locks those that must
+// stay.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@
 
 namespace kerjet {
 
-// What a purge does to a block.
+// How a purge frees the memory of a block.
 enum class OnPurge {
   Delete,  // deletes it whole
   Keep,    // calls its Purge
@@ -48,8 +49,8 @@ class KJCacheBlock : public Allocated {
   OnPurge onPurge_;
 };
 
-// A block that a purge may take as soon as it is complete, and not before: the memory that its
-// constructor asks for can lead to a purge.
+// Makes a block, and unlocks it once it is complete. Its constructor asks the host for memory, and
+// the host may purge then.
 template <typename T, typename... Arguments>
 std::unique_ptr<T> MakeUnlocked(Arguments&&... arguments) {
   auto block = std::make_unique<T>(std::forward<Arguments>(arguments)...);

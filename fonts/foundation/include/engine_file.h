@@ -1,4 +1,4 @@
-// Files on disk. Failures are results; only want of memory throws.
+// Files on disk. Functions report failure by their results; only lack of memory throws.
 #pragma once
 
 #include <cstddef>
@@ -62,8 +62,8 @@ class KJFile {
 // Nothing when the file can't be read or is longer than `limit`.
 std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* status = nullptr);
 
-// Readers see the old contents or the new. The file gets `time` as that of its last write. False
-// for a path that names a device, which stays what it is.
+// Replaces the file atomically: readers see the old contents or the new. `time` becomes the time of
+// its last write. False for a path that names a device, which is left alone.
 bool ReplaceFile(const String& path, std::string_view contents, int64_t time);
 
 bool CreateFolderChain(std::string_view folder);

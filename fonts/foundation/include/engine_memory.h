@@ -35,7 +35,8 @@ void* Allocate(size_t size);  // KJMalloc that throws std::bad_alloc
 // The host's procedures themselves, for the heap and the pools.
 void* HostAllocate(size_t size) noexcept;
 void HostFree(void* block) noexcept;
-// Whether the host is called from within an operation of the engine, which waits for memory.
+// Whether the host's `allocate` is running. An export that the host calls from there interrupts an
+// operation of the engine.
 bool IsHostAllocating();
 
 // Base of classes whose objects live in the main heap: `new` and std::make_unique work as usual.
@@ -74,7 +75,7 @@ using HashSet = std::unordered_set<Key, Hasher, std::equal_to<>, Allocator<Key>>
 template <typename Key, typename Value, typename Less = std::less<>>
 using Map = std::map<Key, Value, Less, Allocator<std::pair<const Key, Value>>>;
 
-// What TerminateEngineMemory knows of an EngineLocal.
+// The untyped part of an EngineLocal. TerminateEngineMemory deletes the objects through it.
 class EngineLocalBase {
  public:
   // Deletes the object now; the next use makes a new one.

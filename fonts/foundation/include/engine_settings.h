@@ -1,5 +1,5 @@
-// What the host and the user set for the engine as a whole. The values belong to the loaded
-// library: they outlast the engine's end.
+// Engine-wide settings, made by the host and the user. They belong to the loaded library, and so
+// outlast the engine's end.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ struct RasterSettings {
 
 inline constinit RasterSettings rasterSettings;
 
-// From the first start call.
+// Arguments of the first start call.
 inline constinit uint32_t engineFlags = 3;  // KJFlagSharedFolder and so on
 inline constinit int32_t defaultScript = 0;
 

@@ -26,7 +26,7 @@ enum class Status : KJStatus {
   Failed = KJStatusFailed,
 };
 
-// Whether it is one glyph that failed, so that others of the font may do.
+// Whether only one glyph failed: others of the font may still work.
 constexpr bool IsAboutGlyph(Status status) {
   return status == Status::NotDrawn || status == Status::BadGlyph || status == Status::NoSuchGlyph;
 }

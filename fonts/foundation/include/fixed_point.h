@@ -31,12 +31,12 @@ inline Fixed TruncateToFixed(double value) {
   if (std::isnan(value)) return 0;
   return static_cast<Fixed>(std::clamp<double>(value * kFixedOne, kFixedMin, kFixedMax));
 }
-// The same, to the nearest, halves away from zero.
+// Rounds to the nearest number, halves away from zero; otherwise like TruncateToFixed.
 inline Fixed FloatToFixed(double value) {
   return TruncateToFixed(std::round(value * kFixedOne) / kFixedOne);
 }
 
-// Wraps around, as the positions of a long line do.
+// Wraps around on overflow, as do the positions in a long line of text.
 constexpr Fixed FixedAdd(Fixed a, Fixed b) { return static_cast<Fixed>(int64_t{a} + b); }
 
 // Rounds down.

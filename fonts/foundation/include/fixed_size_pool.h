@@ -1,5 +1,6 @@
-// Elements of one size, cut from blocks of about 8 KB. A block goes back to the host as soon as its
-// last element returns, so memory use follows the live elements. Pools are static objects.
+// A pool of elements of one size, cut from blocks of about 8 KB. A block goes back to the host as
+// soon as its last element returns, so memory use follows the live elements. Pools are static
+// objects.
 #pragma once
 
 #include <algorithm>
@@ -25,7 +26,7 @@ class KJFixedSizePool {
 
  private:
   struct Block;
-  // Stands before every element.
+  // The header of every element.
   union Slot {
     Block* block;    // while the element is in use
     Slot* nextFree;  // while it is not

@@ -1,5 +1,5 @@
-// The atoms that the code knows by heart: key::fontbbox is the atom of "fontbbox". They are
-// constants that every atom pool starts with. kerjet.h tells what the keys of a font hold.
+// Constants for the atoms of names that the code itself uses: key::fontbbox is the atom of
+// "fontbbox". Every atom pool starts with them. kerjet.h tells what the keys of a font hold.
 #pragma once
 
 #include "atom.h"
@@ -33,7 +33,7 @@
   /* Bytes */                                                                                     \
   KEY(PANOSE) KEY(fauxinfo) KEY(kj_MMExtrapLimits) KEY(OKZRLBL) KEY(OKZCFMA) KEY(winlogfont)
 
-// Their values are objects of the engine.
+// Keys of values that only the engine makes, mostly objects such as font programs and tables.
 #define KERJET_OBJECT_KEYS(KEY) \
   KEY(codepages) KEY(kj_type1program) KEY(kj_CIDprogram) KEY(kj_rearrangedprogram)                \
   KEY(kj_truetypedecoder) KEY(kj_sfntkerntable) KEY(kj_GSUBTable) KEY(kj_GPOSTable)               \

@@ -1,4 +1,5 @@
-// A doubly linked list through links in its members: linking and unlinking never allocate.
+// An intrusive doubly linked list: the links are fields of the members, so linking and unlinking
+// never allocate.
 #pragma once
 
 namespace kerjet {
@@ -13,7 +14,8 @@ struct ListLinks {
 template <typename T, ListLinks<T> T::*kLinks>
 class LinkedList {
  public:
-  // Has already read the next link, so the loop's body may remove the current member (no other).
+  // The iterator has already read the next link, so the loop's body may remove the current member
+  // (no other).
   class Iterator {
    public:
     explicit Iterator(T* item) : item_(item), next_(item ? Next(item) : nullptr) {}

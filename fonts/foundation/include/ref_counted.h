@@ -1,4 +1,4 @@
-// Shared ownership through a count in the object itself.
+// Reference counting: shared ownership through a count in the object itself.
 #pragma once
 
 #include <concepts>
