@@ -81,6 +81,4 @@ std::optional<int16_t> FindVerticalOrigin(ByteView vorg, uint16_t glyph) {
   return vorg.I16(4);
 }
 
-// 'BASE' has an axis for each direction: a list of baseline tags, and a list of scripts, each with
-// one coordinate for each tag. Offsets count from the structure that holds them; 0 means none.
 }  // namespace kerjet

@@ -23,7 +23,7 @@ constexpr uint8_t kSegmentMark = 0x80;
 constexpr size_t kSegmentHeaderSize = 6;
 enum SegmentType : uint8_t { kTextSegment = 1, kBinarySegment = 2, kLastSegment = 3 };
 
-// No more than the file holds.
+// The bytes behind the segment's header, no more than the file holds.
 ByteView SegmentBytes(ByteView segment) {
   const size_t length = platform::LittleEndianView(segment.Bytes()).U32(2);
   const ByteView rest = segment.From(kSegmentHeaderSize);

@@ -15,8 +15,8 @@ struct BaselineCoordinates {
 };
 using Baselines = Map<uint32_t, BaselineCoordinates>;  // by tag
 
-// Those of the script with this tag; without a tag, those of the first script. Empty when the table
-// is, or lacks the script. Throws DamagedData.
+// The baselines of the script with this tag; without a tag, of the first script. Empty when the
+// table is empty or lacks the script. Throws DamagedData.
 Baselines GetBaselines(platform::ByteView table, std::optional<uint32_t> script);
 
 std::optional<int16_t> LookupBaseline(const Baselines& baselines, uint32_t tag, bool vertical);

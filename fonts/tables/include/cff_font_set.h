@@ -1,6 +1,6 @@
-// The frame of CFF data: its INDEXes, and the tables that give each glyph its name, code and font
-// dictionary. cff_dict.h reads the DICTs. Nothing here owns bytes, and all of it throws DamagedData
-// for data that is cut short or inconsistent.
+// The structure of CFF data: its INDEXes, and the tables that give each glyph its name, code and
+// font dictionary. cff_dict.h reads the DICTs. Nothing here owns bytes, and all of it throws
+// DamagedData for data that is cut short or inconsistent.
 #pragma once
 
 #include <array>
@@ -25,7 +25,8 @@ class CffIndex {
   std::string_view Text(size_t index) const;
   size_t End() const { return end_; }  // the offset of what follows the INDEX
 
-  // What a Type 2 charstring's subroutine number is short of its place in the INDEX.
+  // The subroutine bias: a Type 2 charstring calls a subroutine by its place in the INDEX less
+  // this.
   int32_t Bias() const { return BiasFor(count_); }
   static int32_t BiasFor(size_t count) { return count < 1240 ? 107 : count < 33900 ? 1131 : 32768; }
 

@@ -28,7 +28,7 @@ struct PsToken {
     Dictionary,
   };
 
-  // Why a token isn't what it began as.
+  // How a token is damaged. Its kind is then End or Word, whatever it began as.
   enum class Fault {
     None,
     Unclosed,  // the text ends inside the token, or inside a comment before it

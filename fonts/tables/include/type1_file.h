@@ -1,5 +1,5 @@
-// What wraps the text of a Type 1 font program in its file: the segments of a PFB file, and the
-// encryption of its eexec section.
+// The containers of a Type 1 font program's text: the segments of a PFB file, and the encrypted
+// eexec section.
 #pragma once
 
 #include <string_view>
@@ -9,16 +9,16 @@
 
 namespace kerjet {
 
-// Whether it is a PFB file.
+// Whether the file is a PFB file.
 bool IsSegmented(platform::ByteView file);
 
 // The first segment of a PFB file, if that is text; any other file as it is.
 platform::ByteView FirstTextSegment(platform::ByteView file);
 
-// What becomes of a segment with a bad header, or one that the file doesn't hold.
+// How to treat a PFB segment that has a bad header, or that reaches past the end of the file.
 enum class DamagedSegments {
   Refuse,    // DamagedData is thrown
-  CutShort,  // what there is of it counts
+  CutShort,  // the bytes that are there are used
 };
 
 // The segments of a PFB file without their headers; any other file as it is.

@@ -1,7 +1,8 @@
-// The tables of Type 1 font programs: Encoding, Subrs, CharStrings and FDArray. Printers run a program, so
-// fonts write its tables in many ways. What isn't known is passed over.
+// The tables of Type 1 font programs: Encoding, Subrs, CharStrings and FDArray. Printers run a
+// program, so fonts write its tables in many ways. Unknown parts of a table are skipped.
 //
-// What is read points into the program. Binary data that ends early throws DamagedData.
+// The names and charstrings found point into the program. Binary data that ends early throws
+// DamagedData.
 #pragma once
 
 #include <array>
@@ -25,7 +26,7 @@ struct Type1Glyph {
 };
 
 // Behind "/Encoding": a name, an array of names, or "256 array ... dup 32 /space put ... def".
-// Nothing if the word only occurs there.
+// Nothing if no encoding follows the word.
 std::optional<Type1Encoding> ReadType1Encoding(PsScanner& scanner);
 
 // Behind "/Subrs": "4 array dup 0 23 RD <23 bytes> NP ...". By number, encrypted; some may be empty.
