@@ -34,7 +34,8 @@ void ForgetFonts(Predicate doomed) {
 // Deleting one font may delete others, in which case the walk starts again.
 template <typename Predicate>
 void DeleteFontsIf(Predicate doomed) {
-  // Unusable, so that no stand-in that loses its base is given another of these.
+  // Doomed fonts become unusable first, so that a stand-in that loses its base isn't built on
+  // another of them.
   for (KJFontDict& font : fonts) {
     if (doomed(font)) font.Set(kFontUnusable);
   }

@@ -29,7 +29,8 @@ bool IsSymbolFamily(KJFontDict& font) {
 bool IsDingbatsFamily(KJFontDict& font) {
   if (font.FontName().view() == "ZapfDingbats") return true;
   if (font.technology() != Technology::Type1) return false;
-  // Other fonts number any glyphs by such names; theirs don't end with the last of the dingbats.
+  // Other fonts, too, name their glyphs "a1", "a2" and so on, but don't end at "a206", the last of
+  // the dingbats.
   const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
   const auto has = [&](std::string_view name) {
     return std::ranges::count(names->items, name, &Atom::view);

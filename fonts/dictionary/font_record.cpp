@@ -24,7 +24,7 @@ struct OpenFile {
   bool IsIdle() const { return data->References() == 1; }
 };
 
-constinit EngineLocal<Vector<OpenFile>> openFiles;  // the one used last at the end
+constinit EngineLocal<Vector<OpenFile>> openFiles;  // in order of use, the latest last
 
 String UpToNul(std::string_view text) { return String(text.substr(0, text.find('\0'))); }
 
@@ -86,7 +86,7 @@ void ReleaseIdleFontFiles() noexcept {
 }
 
 void AttachMetricsFile(FontRecord& font, const FontRecord& metrics) {
-  // A file that tells the face name is not given up for one that doesn't.
+  // A metrics file that tells the face name isn't replaced by one that doesn't.
   if (font.hasMetricsFile && metrics.technology != Technology::PFM) return;
   font.metricsPath = metrics.outlinePath;
   font.hasMetricsFile = metrics.technology == Technology::PFM;

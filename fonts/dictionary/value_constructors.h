@@ -9,7 +9,7 @@ namespace kerjet {
 // the pointer itself. Some keys also set a field of the font.
 Ref<DictVal> ConstructValue(KJFontDict& font, Atom key, const void* raw);
 
-// Of the keys of names; for any other it does nothing.
+// Clears the font's field that a name key stands for. Does nothing for other keys.
 void ForgetName(KJFontDict& font, Atom key);
 
 }  // namespace kerjet

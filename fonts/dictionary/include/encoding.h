@@ -46,8 +46,8 @@ class KJEncoding : public Allocated {
   }
   bool UsesCodePage() const { return IsUTF16() || codePage != kNoCodePage; }
 
-  // Whether it is one of the engine's encodings that are no code page, as that for the text strings of PDF
-  // files: nothing but its glyph names tells the characters.
+  // Whether this is a predefined encoding without a code page, such as PDFDocEncoding: only its
+  // glyph names tell which characters the codes stand for.
   bool IsOfNames() const;
 
   // Call it before changing a field: tells the observers and takes a new stamp.

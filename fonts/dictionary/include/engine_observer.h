@@ -1,5 +1,5 @@
-// How the lower rooms of the engine call up: a room that keeps things about fonts, encodings or
-// contexts has one static observer, and its start-up step adds it.
+// Observers: lower rooms of the engine notify higher ones through them. A room that caches data
+// about fonts, encodings or contexts has one static observer, and its start-up step adds it.
 #pragma once
 
 #include "kerjet.h"
@@ -57,7 +57,8 @@ void NotifyObservers(Call call) {
   }
 }
 
-// What the font list asks of the table that knows which font stands in for which.
+// The interface through which the font list calls ShadowFontTable, which knows the shadow font of
+// each stand-in.
 class ShadowFonts {
  public:
   // Rebuilds a stand-in that had the flag kFontRefreshDue, which its caller has cleared.

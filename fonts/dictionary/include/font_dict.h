@@ -103,7 +103,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   KJFontDict(KJFontContext* owner, KJFontDict& source);
   ~KJFontDict() override;
 
-  // The same in place, so that the hosts' handles stay. Context and place in the list are kept.
+  // These fill the font anew in place, so that the hosts' handles stay valid. Its context and its
+  // place in the font list are kept.
   void ReinitFontFromRecord(FontRecord record);
   void ReinitFontAsCopy(KJFontDict& source);  // keeps the PostScript name too
 
@@ -152,7 +153,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   bool DefineRawVal(Atom key, const void* raw, bool recomputable = false);
   bool ShareVal(Atom key, KJFontDict& other);  // false when `other` has no value now
   bool UndefKey(Atom key) { return entries_.Remove(key); }
-  // The same for good: a name isn't made again of the font's field.
+  // Like UndefKey, but clears the font's field of a name key too, from which the value would be
+  // computed again.
   void ForgetVal(Atom key);
 
   bool Purge() override;
@@ -167,7 +169,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   // The font that this one stands on: its shadow font, else its "fauxbasefont"; or null.
   KJFontDict* GetFauxBaseFont();
 
-  // Null without one, unless `useDefault`. They stay valid until the font's next change.
+  // These answer null when the font has none of its own, unless `useDefault`. The results stay
+  // valid until the font's next change.
   const KJFontPolicy* GetPolicy(bool useDefault);
   const KJSearchParam* GetSearchParam(bool useDefault) const;
   void SetPolicy(const KJFontPolicy* policy);
@@ -213,7 +216,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
 // An unlocked copy of `base` with a faux handler, and `base` as its "fauxbasefont".
 KJFontDict* NewFauxFont(KJFontContext* owner, KJFontDict& base, Ref<RefCounted> handler);
 
-// What the exports of keys accept: a usable font, or one that is not real.
+// Whether the exports that read and define keys accept the font: a usable one, or one that is not
+// real.
 inline bool IsFontUsable(KJFontDict* font) {
   return font && (font->IsUsable() || !font->Has(kFontReal));
 }

@@ -10,7 +10,8 @@ namespace kerjet {
 
 using FontList = LinkedList<KJFontDict, &KJFontDict::listLinks>;
 const FontList& AllFonts();
-// Those of one PostScript name, in any context and state. Valid until a font is named or deleted.
+// The fonts with this PostScript name, in any context and state. The span is valid until a font is
+// named or deleted.
 std::span<KJFontDict* const> FontsNamed(Atom name);
 
 // Whether a host made the font from a stream. Documents embed few of a font's letters, so such a font
@@ -29,8 +30,8 @@ struct FontFilter {
   bool Accepts(KJFontDict& font) const;  // refreshes the font if it is due
 };
 
-// Ranks what a search meets: a genuine font of the context, one of the system context, a stand-in
-// of the context, one of the system context. Among equals the first stays.
+// Keeps the best of the fonts offered to it. Genuine fonts rank above stand-ins, and among these
+// the context's own above those of the system context. Of equals the first stays.
 class BestFont {
  public:
   BestFont(KJFontContext* context, const FontFilter& filter)
@@ -63,7 +64,8 @@ KJFontDict* FindFontByPredicate(KJFontContext* context, Predicate matches,
 
 KJFontDict* FirstUsableFontOfScript(int32_t script, KJFontContext* context);
 
-// After a refresh: a font that is still unusable has gone, and gets a stand-in.
+// For the end of a refresh: marks the fonts that are still unusable as gone, and gives them
+// stand-ins.
 void MarkGoneFonts();
 
 void UndefKeyInRealFonts(Atom key);

@@ -87,8 +87,8 @@ bool IsSameFontFile(const FontRecord& a, const FontRecord& b);
 // The bytes of the whole file or stream; null when they can't be read. All users of a file share
 // them, and the last few files stay open, so asking again is cheap. Throws std::bad_alloc.
 Ref<FontData> OpenFontData(const FontRecord& record);
-// Whether the font has a file or stream that can't be opened now. What it seems to lack meanwhile, as characters,
-// isn't to be remembered.
+// Whether the font's file or stream can't be opened at the moment. Don't cache what such a font
+// seems to lack, such as characters.
 bool IsOutOfReach(const FontRecord& record);
 // The next OpenFontData reads the file anew.
 void ReleaseFontFile(const FontRecord& record) noexcept;

@@ -1,12 +1,13 @@
-// A rearranged font has no font program: what others read from theirs, it takes from its
-// components.
+// Value makers for rearranged fonts. These have no font program, so they compute from their
+// components what other fonts read from theirs.
 #pragma once
 
 #include "font_dict.h"
 
 namespace kerjet {
 
-// As SetValueMaker, for rearranged fonts only. For them it goes before the key's general maker.
+// Like SetValueMaker, for rearranged fonts only. There it takes precedence over the key's general
+// maker.
 void SetRearrangedValueMaker(Atom key, ValueMaker maker);
 
 }  // namespace kerjet
