@@ -607,5 +607,34 @@ TEST_P(SeparateConnections, ATableIsMadeBeforeItsSourceChanges) {
   }
 }
 
+// Otherwise the copy could have half of a transaction.
+TEST_P(SeparateConnections, NobodyChangesATableThatIsImported) {
+  TKRVTable purse, copy;
+  purse.SetDatabaseName("me");
+  purse.SetTableName("purse");
+  copy.SetDatabaseName("me");
+  copy.SetTableName("copy");
+  TKRVQuery live;
+  live.SetDatabaseName("me");
+  live.SetSQL("SELECT * FROM purse");
+  live.RequestLive = true;
+  int asked = 0;
+  copy.OnImportProgress = [&](auto&, int, bool&) {
+    ++asked;
+    InOtherThread([&] {
+      TKRVLocalCursor changed(*other_.Database.Handle(), "purse");
+      changed.Open();
+      EXPECT_FALSE(changed.LockTable(TKRVTableLockType::Write, kOneTry));
+    });
+  };
+  for (TDataSet* const source : {static_cast<TDataSet*>(&purse), static_cast<TDataSet*>(&live)}) {
+    source->Open();
+    std::string log;
+    EXPECT_TRUE(copy.ImportTable(*source, log)) << log;
+    source->Close();
+  }
+  EXPECT_GE(asked, 2);
+}
+
 }  // namespace
 }  // namespace krv

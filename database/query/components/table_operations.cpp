@@ -22,7 +22,8 @@ namespace {
 // The records of any data set.
 class DataSetRecords : public TRecordSource {
  public:
-  // `cursor` is that of an engine's table, which is locked from the first question about its records, or null.
+  // `cursor` is that of an engine's table or live query, whose table is locked from the first question about its
+  // records; or null.
   DataSetRecords(TDataSet& source, TKRVLocalCursor* cursor) : source_(source), cursor_(cursor) {
     for (const TFieldDef& def : source.FieldDefs) {
       const TField* field = source.FindField(def.Name);
@@ -272,8 +273,9 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
     return !isEnded;
   };
   std::string errors;
-  const auto* const ofTable = dynamic_cast<TKRVTable*>(&source);
-  DataSetRecords records(source, ofTable ? ofTable->Cursor() : nullptr);
+  const bool showsTable =
+      ofEngine && (ofEngine->GetCanModify() || dynamic_cast<const TKRVTable*>(ofEngine));
+  DataSetRecords records(source, showsTable ? ofEngine->Cursor() : nullptr);
   std::vector<int> destFields;
   for (size_t i = 0; i < records.FieldCount(); ++i)
     destFields.push_back(table->Cursor().FieldDefs.IndexOfName(records.FieldName(i)));

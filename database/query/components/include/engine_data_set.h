@@ -194,6 +194,7 @@ class TKRVDataSet : public TDataSet {
  private:
   friend class TKRVBLOBStream;
   friend class TKRVDataSetContext;
+  friend class TKRVTable;  // ImportTable locks the table whose records another data set shows
   struct FilterHost;
 
   bool HasOtherEdit() const;
