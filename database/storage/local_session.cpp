@@ -113,8 +113,8 @@ void TKRVLocalSession::MarkComplete() {
   if (databaseData_) databaseData_->MarkComplete();
 }
 
-void TKRVLocalSession::SaveLastCommit(TKRVStream& copy) {
-  if (databaseData_) databaseData_->SaveLastCommit(copy);
+bool TKRVLocalSession::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
+  return !databaseData_ || databaseData_->SaveLastCommit(copy, goesOn);
 }
 
 void TKRVLocalSession::TruncateDatabaseFile() {

@@ -607,7 +607,7 @@ TEST_P(SeparateConnections, ATableIsMadeBeforeItsSourceChanges) {
   }
 }
 
-// Otherwise the copy could have half of a transaction.
+// An imported table has no half of a transaction.
 TEST_P(SeparateConnections, NobodyChangesATableThatIsImported) {
   TKRVTable purse, copy;
   purse.SetDatabaseName("me");

@@ -8,8 +8,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <initializer_list>
 #include <iterator>
 #include <memory>
@@ -221,9 +223,10 @@ class TablesAtRest {
 };
 
 // A file without a name beside one of these, with what the last commit left. Null where there is no room for it and
-// the copy that is to be made, or no way to open it.
-std::unique_ptr<TKRVFileStream> SaveLastCommit(
-    TKRVLocalSession& source, std::initializer_list<std::filesystem::path> places) {
+// the copy that is to be made, or no way to open it; or when `goesOn` has ended that.
+std::unique_ptr<TKRVFileStream> SaveLastCommit(TKRVLocalSession& source,
+                                               std::initializer_list<std::filesystem::path> places,
+                                               const std::function<bool()>& goesOn) {
   for (const std::filesystem::path& place : places) {
     const std::filesystem::path folder = place.has_parent_path() ? place.parent_path() : ".";
     std::error_code isUnknown;
@@ -234,7 +237,7 @@ std::unique_ptr<TKRVFileStream> SaveLastCommit(
       auto copy = TKRVFileStream::CreateTemporary(folder);
       // Some encrypted and remote folders don't open a deleted file once more, and nothing does so without /proc.
       if (!platform::FileDescriptor(open(copy->Path().c_str(), O_RDWR | O_CLOEXEC))) continue;
-      source.SaveLastCommit(*copy);
+      if (!source.SaveLastCommit(*copy, goesOn)) return {};
       return copy;
     } catch (const std::exception&) {
       // Others may write there.
@@ -410,7 +413,23 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
   platform::SharedFile old, latest;
   KeepFromChanges(fileName, old);
   NewFile copy(fileName, settings ? settings->Password : original->Password);
-  const auto asItIsNow = SaveLastCommit(*original, {fileName_, copy.Target});
+  bool isEnded = false;
+  std::exception_ptr failure;  // of `progress`
+  const auto goesOn = [&] {
+    try {
+      isEnded = progress && !progress(0);
+    } catch (...) {
+      isEnded = true;
+      failure = std::current_exception();
+    }
+    return !isEnded;
+  };
+  const auto asItIsNow = SaveLastCommit(*original, {fileName_, copy.Target}, goesOn);
+  if (failure) std::rethrow_exception(failure);
+  if (isEnded) {
+    errors = "Terminated by User.\r\n";
+    return false;
+  }
   // It ends before the file whose descriptor it names: the next file of another thread gets the same number.
   const auto source = asItIsNow ? OpenForCopy(false, asItIsNow->Path()) : std::move(original);
   original.reset();

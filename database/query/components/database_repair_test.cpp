@@ -241,6 +241,50 @@ TEST_F(DatabaseTest, IsCopiedWhileAnotherConnectionWalksThroughIt) {
   EXPECT_EQ(seen, 1000);
 }
 
+// `progress` is asked between the portions of a file that is being saved, and may store something in it.
+TEST_F(DatabaseTest, AsksForProgressWhileALargeFileIsSaved) {
+  for (const bool isMultiUser : {false, true}) {
+    database.MultiUser = isMultiUser;
+    database.CreateDatabase();
+    database.Open();
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL("CREATE TABLE Notes (Text MEMO); INSERT INTO Notes VALUES ('" +
+                 std::string(3 << 20, 'x') + "')");
+    query.ExecSQL();
+    query.SetSQL("INSERT INTO Notes VALUES ('new')");
+    TKRVDatabase source;
+    source.SetDatabaseName("Source");
+    source.SetDatabaseFileName(file);
+    source.MultiUser = isMultiUser;
+    const std::string backup = folder / "backup.krv";
+    std::string errors;
+    int asked = 0;
+    const auto storeOnce = [&](int) {
+      if (asked++ == 0) query.ExecSQL();
+      return true;
+    };
+    EXPECT_TRUE(source.CopyDatabase(backup, {}, storeOnce, false, errors)) << errors;
+    TKRVDatabase copy;
+    copy.SetDatabaseName("Copy");
+    copy.SetDatabaseFileName(backup);
+    TKRVTable notes;
+    notes.SetDatabaseName("Copy");
+    notes.SetTableName("Notes");
+    notes.Open();
+    EXPECT_EQ(notes.GetRecordCount(), 2) << "asked before all was saved";
+    notes.Close();
+    copy.Close();
+
+    const auto end = [](int) { return false; };
+    EXPECT_FALSE(source.CopyDatabase(backup, {}, end, false, errors));
+    const auto fail = [](int) -> bool { throw std::runtime_error("mine"); };
+    EXPECT_THROW(source.CopyDatabase(backup, {}, fail, true, errors), std::runtime_error);
+    EXPECT_FALSE(std::filesystem::exists(backup + ".tmp"));
+    database.Close();
+  }
+}
+
 // A process that ends while it writes a page leaves the end of it as it was before.
 TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
   database.Settings.Password.Text = "secret";

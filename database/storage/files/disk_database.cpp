@@ -324,9 +324,12 @@ int32_t TKRVDiskDatabaseData::GetNextObjectID() {
 
 // Through a handle of its own, which keeps commits of this process off like those of others. So nobody is kept from
 // reading, which takes the lock of this object.
-void TKRVDiskDatabaseData::SaveLastCommit(TKRVStream& copy) {
+bool TKRVDiskDatabaseData::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
+  if (Pages().IsExclusive())  // another handle would wait for this one in vain
+    throw EKRVException(errors::DatabaseLocked, "Database is locked");
   TKRVDiskPageManager::OpenMode mode{.multiUser = true, .readOnly = true};
-  TKRVDiskPageManager::OpenDatabaseFile(Name, Pages().GetPassword(), mode)->SaveLastCommit(copy);
+  return TKRVDiskPageManager::OpenDatabaseFile(Name, Pages().GetPassword(), mode)
+      ->SaveLastCommit(copy, goesOn);
 }
 
 void TKRVDiskDatabaseData::TruncateFreeTail() {

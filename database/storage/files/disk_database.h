@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -45,7 +46,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
   void Rollback(TKRVSessionID session) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
-  void SaveLastCommit(TKRVStream& copy) override;
+  bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) override;
   void TruncateFreeTail() override;
   void OpenTable(std::string_view name, TKRVTableListUse use,
                  const std::function<void(TKRVTableData*)>& open) override;

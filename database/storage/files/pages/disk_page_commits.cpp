@@ -88,7 +88,7 @@ void TKRVDiskPageManager::AllowCommits() {
 
 // The file is copied while others go on, and has its last commit if there was none meanwhile. Otherwise what differs is
 // copied again, in the end with commits held off: comparing takes a fraction of the time that writing does.
-void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
+bool TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
   constexpr int64_t kTogether = 1 << 20;
   constexpr int kTriesBesideOthers = 2;
   std::vector<std::byte> bytes, copied;
@@ -111,19 +111,23 @@ void TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy) {
     copy.SetSize(std::min(copy.GetSize(), end - start_));
     save(start_, end);  // the header counts no more pages than there are at this moment
     if (tries < kTriesBesideOthers) unchanged.reset();
+    const int64_t betweenQuestions = ((end - start_) / kTogether / 100 + 1) * kTogether;
     try {
-      for (int64_t at = start_ + kTogether; at < end; at += kTogether) save(at, end);
+      for (int64_t at = start_ + kTogether; at < end; at += kTogether) {
+        if (!unchanged && (at - start_) % betweenQuestions == 0 && !goesOn()) return false;
+        save(at, end);
+      }
     } catch (const EKRVWriteFailure&) {
       throw;
     } catch (const EKRVException&) {
       if (unchanged) throw;
       continue;  // somebody has made the file shorter
     }
-    if (unchanged) return;
+    if (unchanged) return true;
     const NoCommits now(*this);
     if (isWhole && header_.commitCounter == lastCommit &&
         header_.commitState == DatabaseHeader::Consistent)
-      return;
+      return true;
   }
 }
 

@@ -117,7 +117,8 @@ class TKRVDatabaseData {
   virtual void Commit(TKRVSessionID session, bool flushBuffers);
   virtual void Rollback(TKRVSessionID session);
   virtual void FlushBuffers() {}
-  virtual void SaveLastCommit(TKRVStream&) {}  // see TKRVLocalSession
+  // See TKRVLocalSession.
+  virtual bool SaveLastCommit(TKRVStream&, const std::function<bool()>&) { return true; }
   virtual void TruncateFreeTail() {}
 
  protected:

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -101,8 +102,9 @@ class TKRVLocalSession : public TKRVBaseSession {
 
   // Of a database file; nothing for the others.
   // Copies the file as it was after the last commit, without what goes on now. For whoever reads all of it, which
-  // takes longer: others can commit while the copy is read.
-  void SaveLastCommit(TKRVStream& copy);
+  // takes longer: others can commit while the copy is read. `goesOn` is asked between portions, while nothing is locked.
+  // False when it has ended that.
+  bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn);
   void TruncateDatabaseFile();  // gives unused pages at its end back
   // Set before connecting, for a session that only copies: it reads all that can be read of a damaged file,
   // also records from pages that seem another table's, and joins those who have the file open with MultiUser

@@ -121,8 +121,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
   // Writes the database to an empty stream, as its last commit left it. Others can commit meanwhile, but for the end
-  // where they do so all the time.
-  void SaveLastCommit(TKRVStream& copy);
+  // where they do so all the time. Until then, `goesOn` is asked about a hundred times, and may end it: false.
+  bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn);
 
   // Reads whole pages of values. Those that aren't in memory don't stay there either.
   void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
