@@ -17,64 +17,153 @@
 namespace kerjet {
 namespace {
 
-// The names tell the script: a font's code pages often name several. Behind the names known from
-// other systems stand those of Linux machines.
-// clang-format off
+// Well-known fonts of each script: first those of other systems, then those of Linux. A font's code
+// pages wouldn't do, since they often name several scripts. clang-format off
 constexpr std::string_view kRoman[] = {
-    "TimesNewRomanPSMT", "ArialMT", "Algerian", "CourierNewPSMT", "NimbusRoman-Regular",
-    "LiberationSerif", "Tinos", "TeXGyreTermes-Regular", "NimbusSans-Regular", "DejaVuSerif",
-    "DejaVuSans", "NimbusMonoPS-Regular", "DejaVuSansMono"};
-constexpr std::string_view kJapanese[] = {
-    "MS-Gothic", "MS-PGothic", "MS-Mincho", "MS-PMincho", "Asuka-W06", "FGPCandGHankoin-M",
-    "FGPReishoINT-BD", "FGPReishoINT-MD", "FGPGyoshoINT-MD", "FGPntcNewKaisyotai",
-    "FGPntcSouchochotai", "FGPntcCyumaruGothictai", "FGPIWTKyookashotai-L", "FGPIWTMinchootai-L",
-    "FGPIWTKyookashotai-D", "FGPSeibiSHIROGANE-L", "FGPMaruGothicCa-B", "FGPMaruGothicCa-L",
-    "FGPKyokashoNT-M", "FGPGokufutoGothic", "FGPKunkouGokufutoMinchotai", "FGPKoreishoMAAR",
-    "FGPGyoshoCC-M", "FGPGyoshoLC-M", "FGPShokeiGyosh", "FGPSenjamojiMAAR", "FGPSOEIPP2-Bold",
-    "FGPSOEIED1-UltraBold", "FGPHeiseiKakuGothic-W3", "FGPHeiseiKakuGothic-W5",
-    "FGPHeiseiKakuGothic-W7", "FGPHeiseiKakuGothic-W9", "FGPHeiseiMincho-W3", "FGPHeiseiMincho-W5",
-    "FGPHeiseiMincho-W7", "FGPHeiseiMincho-W9", "FGPKaishoNT-M", "FGCandGHankoin-M",
-    "FGReishoINT-BD", "FGReishoINT-MD", "FGGyoshoINT-MD", "FGntcNewKaisyotai", "FGntcSouchochotai",
-    "FGntcCyumaruGothictai", "FGIWTKyookashotai-L", "FGIWTMinchootai-L", "FGIWTKyookashotai-D",
-    "FGSeibiSHIROGANE-L", "FGMaruGothicCa-B", "FGMaruGothicCa-L", "FGKyokashoNT-M",
-    "FGGokufutoGothic", "FGKunkouGokufutoMinchotai", "FGKoreishoMAAR", "FGGyoshoCC-M",
-    "FGGyoshoLC-M", "FGShokeiGyosh", "FGSenjamojiMAAR", "FGSOEIPP2-Bold", "FGSOEIED1-UltraBold",
-    "FGHeiseiKakuGothic-W3", "FGHeiseiKakuGothic-W5", "FGHeiseiKakuGothic-W7",
-    "FGHeiseiKakuGothic-W9", "FGHeiseiMincho-W3", "FGHeiseiMincho-W5", "FGHeiseiMincho-W7",
-    "FGHeiseiMincho-W9", "FGKaishoNT-M", "Genroku-W17", "Higashiyama-W09", "Higashiyama-W17",
-    "Ikaruga-W06", "Kamakura-W06", "Kamakura-W08", "Kitayama-W17", "Momoyama-W06", "Momoyama-W17",
-    "CandGCutCollection-1", "FA-P-Gothic", "FA-P-Minchou", "FA-Popol", "FA-ClearLetter",
-    "FA-Gothic", "FA-FumiyuGothic", "FA-FumiyuMinchou", "FA-Minchou", "SOEIpopil",
-    "NotoSansCJKjp-Regular", "IPAGothic", "IPAPGothic", "IPAexGothic", "TakaoPGothic",
-    "VL-PGothic-Regular", "NotoSerifCJKjp-Regular"};
-constexpr std::string_view kKorean[] = {
-    "Gulim", "GulimChe", "Dotum", "DotumChe", "Batang", "BatangChe", "Gungsuh", "GungsuhChe",
-    "NotoSansCJKkr-Regular", "NanumGothic", "UnDotum", "NotoSerifCJKkr-Regular"};
-constexpr std::string_view kSimplifiedChinese[] = {
-    "SimSun", "NSimSun", "SimHei", "KaiTi_GB2312", "FangSong_GB2312", "MS-Song", "MS-Hei",
-    "NotoSansCJKsc-Regular", "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKsc-Regular"};
-constexpr std::string_view kTraditionalChinese[] = {
-    "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi", "NotoSansCJKtc-Regular",
-    "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKtc-Regular"};
-// Fontconfig knows no order among these, and begins with one for titles.
-constexpr std::string_view kExtendedArabic[] = {
-    "NotoNaskhArabic-Regular", "Amiri-Regular", "NotoSansArabic-Regular"};
-constexpr std::string_view kJapaneseSerif[] = {"NotoSerifCJKjp-Regular", "IPAexMincho",
-    "IPAPMincho", "IPAMincho", "TakaoPMincho", "BIZUDPMincho-Regular"};
+    "TimesNewRomanPSMT",   "ArialMT",         "Algerian",   "CourierNewPSMT",
+    "NimbusRoman-Regular", "LiberationSerif", "Tinos",      "TeXGyreTermes-Regular",
+    "NimbusSans-Regular",  "DejaVuSerif",     "DejaVuSans", "NimbusMonoPS-Regular",
+    "DejaVuSansMono"};
+constexpr std::string_view kJapanese[] = {"MS-Gothic",
+                                          "MS-PGothic",
+                                          "MS-Mincho",
+                                          "MS-PMincho",
+                                          "Asuka-W06",
+                                          "FGPCandGHankoin-M",
+                                          "FGPReishoINT-BD",
+                                          "FGPReishoINT-MD",
+                                          "FGPGyoshoINT-MD",
+                                          "FGPntcNewKaisyotai",
+                                          "FGPntcSouchochotai",
+                                          "FGPntcCyumaruGothictai",
+                                          "FGPIWTKyookashotai-L",
+                                          "FGPIWTMinchootai-L",
+                                          "FGPIWTKyookashotai-D",
+                                          "FGPSeibiSHIROGANE-L",
+                                          "FGPMaruGothicCa-B",
+                                          "FGPMaruGothicCa-L",
+                                          "FGPKyokashoNT-M",
+                                          "FGPGokufutoGothic",
+                                          "FGPKunkouGokufutoMinchotai",
+                                          "FGPKoreishoMAAR",
+                                          "FGPGyoshoCC-M",
+                                          "FGPGyoshoLC-M",
+                                          "FGPShokeiGyosh",
+                                          "FGPSenjamojiMAAR",
+                                          "FGPSOEIPP2-Bold",
+                                          "FGPSOEIED1-UltraBold",
+                                          "FGPHeiseiKakuGothic-W3",
+                                          "FGPHeiseiKakuGothic-W5",
+                                          "FGPHeiseiKakuGothic-W7",
+                                          "FGPHeiseiKakuGothic-W9",
+                                          "FGPHeiseiMincho-W3",
+                                          "FGPHeiseiMincho-W5",
+                                          "FGPHeiseiMincho-W7",
+                                          "FGPHeiseiMincho-W9",
+                                          "FGPKaishoNT-M",
+                                          "FGCandGHankoin-M",
+                                          "FGReishoINT-BD",
+                                          "FGReishoINT-MD",
+                                          "FGGyoshoINT-MD",
+                                          "FGntcNewKaisyotai",
+                                          "FGntcSouchochotai",
+                                          "FGntcCyumaruGothictai",
+                                          "FGIWTKyookashotai-L",
+                                          "FGIWTMinchootai-L",
+                                          "FGIWTKyookashotai-D",
+                                          "FGSeibiSHIROGANE-L",
+                                          "FGMaruGothicCa-B",
+                                          "FGMaruGothicCa-L",
+                                          "FGKyokashoNT-M",
+                                          "FGGokufutoGothic",
+                                          "FGKunkouGokufutoMinchotai",
+                                          "FGKoreishoMAAR",
+                                          "FGGyoshoCC-M",
+                                          "FGGyoshoLC-M",
+                                          "FGShokeiGyosh",
+                                          "FGSenjamojiMAAR",
+                                          "FGSOEIPP2-Bold",
+                                          "FGSOEIED1-UltraBold",
+                                          "FGHeiseiKakuGothic-W3",
+                                          "FGHeiseiKakuGothic-W5",
+                                          "FGHeiseiKakuGothic-W7",
+                                          "FGHeiseiKakuGothic-W9",
+                                          "FGHeiseiMincho-W3",
+                                          "FGHeiseiMincho-W5",
+                                          "FGHeiseiMincho-W7",
+                                          "FGHeiseiMincho-W9",
+                                          "FGKaishoNT-M",
+                                          "Genroku-W17",
+                                          "Higashiyama-W09",
+                                          "Higashiyama-W17",
+                                          "Ikaruga-W06",
+                                          "Kamakura-W06",
+                                          "Kamakura-W08",
+                                          "Kitayama-W17",
+                                          "Momoyama-W06",
+                                          "Momoyama-W17",
+                                          "CandGCutCollection-1",
+                                          "FA-P-Gothic",
+                                          "FA-P-Minchou",
+                                          "FA-Popol",
+                                          "FA-ClearLetter",
+                                          "FA-Gothic",
+                                          "FA-FumiyuGothic",
+                                          "FA-FumiyuMinchou",
+                                          "FA-Minchou",
+                                          "SOEIpopil",
+                                          "NotoSansCJKjp-Regular",
+                                          "IPAGothic",
+                                          "IPAPGothic",
+                                          "IPAexGothic",
+                                          "TakaoPGothic",
+                                          "VL-PGothic-Regular",
+                                          "NotoSerifCJKjp-Regular"};
+constexpr std::string_view kKorean[] = {"Gulim",       "GulimChe",   "Dotum",
+                                        "DotumChe",    "Batang",     "BatangChe",
+                                        "Gungsuh",     "GungsuhChe", "NotoSansCJKkr-Regular",
+                                        "NanumGothic", "UnDotum",    "NotoSerifCJKkr-Regular"};
+constexpr std::string_view kSimplifiedChinese[] = {"SimSun",
+                                                   "NSimSun",
+                                                   "SimHei",
+                                                   "KaiTi_GB2312",
+                                                   "FangSong_GB2312",
+                                                   "MS-Song",
+                                                   "MS-Hei",
+                                                   "NotoSansCJKsc-Regular",
+                                                   "WenQuanYiMicroHei",
+                                                   "WenQuanYiZenHei",
+                                                   "NotoSerifCJKsc-Regular"};
+constexpr std::string_view kTraditionalChinese[] = {"DFKaiShu-SB-Estd-BF",
+                                                    "MingLiU",
+                                                    "PMingLiU",
+                                                    "MingLi",
+                                                    "PMingLi",
+                                                    "NotoSansCJKtc-Regular",
+                                                    "WenQuanYiMicroHei",
+                                                    "WenQuanYiZenHei",
+                                                    "NotoSerifCJKtc-Regular"};
+// Fontconfig doesn't rank these fonts, and lists one for titles first.
+constexpr std::string_view kExtendedArabic[] = {"NotoNaskhArabic-Regular", "Amiri-Regular",
+                                                "NotoSansArabic-Regular"};
+constexpr std::string_view kJapaneseSerif[] = {
+    "NotoSerifCJKjp-Regular", "IPAexMincho",         "IPAPMincho", "IPAMincho",
+    "TakaoPMincho",           "BIZUDPMincho-Regular"};
 constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMyeongjo", "UnBatang",
-    "Baekmuk-Batang"};
+                                             "Baekmuk-Batang"};
 constexpr std::string_view kSimplifiedChineseSerif[] = {"NotoSerifCJKsc-Regular", "UMingCN"};
 constexpr std::string_view kTraditionalChineseSerif[] = {"NotoSerifCJKtc-Regular", "UMingTW",
-    "TW-Sung-98_1"};
-constexpr std::string_view kJapaneseFixed[] = {"NotoSansMonoCJKjp-Regular", "IPAGothic",
-    "TakaoGothic", "BIZUDGothic-Regular", "VL-Gothic-Regular", "Ume-Gothic", "UmePlus-Gothic"};
+                                                         "TW-Sung-98_1"};
+constexpr std::string_view kJapaneseFixed[] = {
+    "NotoSansMonoCJKjp-Regular", "IPAGothic",  "TakaoGothic",   "BIZUDGothic-Regular",
+    "VL-Gothic-Regular",         "Ume-Gothic", "UmePlus-Gothic"};
 constexpr std::string_view kJapaneseFixedSerif[] = {"IPAMincho", "TakaoMincho",
-    "BIZUDMincho-Regular", "Ume-Mincho"};
+                                                    "BIZUDMincho-Regular", "Ume-Mincho"};
 constexpr std::string_view kKoreanFixed[] = {"NotoSansMonoCJKkr-Regular", "NanumGothicCoding"};
 constexpr std::string_view kSimplifiedChineseFixed[] = {"NotoSansMonoCJKsc-Regular",
-    "WenQuanYiMicroHeiMono"};
+                                                        "WenQuanYiMicroHeiMono"};
 constexpr std::string_view kTraditionalChineseFixed[] = {"NotoSansMonoCJKtc-Regular",
-    "WenQuanYiMicroHeiMono"};
+                                                         "WenQuanYiMicroHeiMono"};
 // clang-format on
 
 // Each list begins with the best. A script without a row has the fonts that show it best.
@@ -172,8 +261,9 @@ KJFontDict* DefaultFonts::FindDefaultOfDesign(KJFontContext* context, int32_t sc
   return font;
 }
 
-// Of two with the same faults, the better one is made for the script, and of equals the first by name. A font is
-// read only when none before it is surely as good.
+// Ranks the fonts by their faults, then by script, style and name. To read few font files, it sorts
+// them by the faults that are known without reading, and stops where no font can be better than the
+// best so far.
 KJFontDict* DefaultFonts::FontWithLetters(KJFontContext* context, const KJFontContext* owner,
                                           int32_t script) {
   const auto rankOf = [&](const KJFontDict& font, const Faults& faults) {
@@ -210,7 +300,7 @@ KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t sc
   KJFontDict* const own = hasOwn ? FontWithLetters(context, context, script) : nullptr;
   if (suits(own)) return own;
   KJFontDict* font = FindMachineFont(context, script);
-  if (!font) font = FontWithLetters(context, system, script);  // the host's own fonts
+  if (!font) font = FontWithLetters(context, system, script);  // also fonts unknown to fontconfig
   return own && !suits(font) ? own : font;
 }
 
@@ -243,8 +333,8 @@ DefaultFonts::Faults DefaultFonts::FaultsOf(KJFontContext* context, KJFontDict& 
   return {lacksRare, isSlanted, isForOtherUse, isOfOtherStyle};
 }
 
-// Fontconfig minds neither typewriter fonts for text nor letters that few languages have, and a font's
-// family more than its slant.
+// Fontconfig's order alone won't do: it ignores whether a font is a typewriter font or lacks rare
+// letters, and a font's family counts more there than its slant.
 KJFontDict* DefaultFonts::FindMachineFont(KJFontContext* context, int32_t script) {
   if (!IsScript(script)) return nullptr;
   KJFontDict* best = nullptr;

@@ -18,17 +18,17 @@ namespace {
 constexpr int32_t kResemblance = 90;  // the largest distance of faces that look about alike
 constexpr Panose kBookFace = {2, 2, 6, 3, 5, 4, 5, 2, 3, 4};
 
-// What a face of another boldness, slant or width than wanted costs before anything else is
-// compared. Width counts only without serifs: the few condensed faces that have them are as broad as
-// the plain ones of book families.
+// The penalty for a face of another boldness, slant or width than wanted. It counts before the
+// design and the exact style. Width counts only without serifs: the few condensed faces that have
+// them are as broad as the plain ones of book families.
 int32_t ClassMismatch(const FaceStyle& wanted, const FaceStyle& face, bool haveSerifs) {
   return 4 * (wanted.IsBold() != face.IsBold()) + 2 * (wanted.italic != face.italic) +
          (!haveSerifs && WidthSide(wanted.width) != WidthSide(face.width));
 }
 
-// What the exact weight and width cost besides. In the sum with the distance of the designs, a
-// weight 100 off counts as much as a distance of 20, but for the first 100: neighbouring weights
-// look about alike, and some families have a demibold face for a bold one.
+// The penalty for the exact weight and width, which is added to the distance of the designs. A
+// weight 100 off counts as much as a design distance of 20. The first 100 count only a quarter:
+// neighbouring weights look about alike, and some families have a demibold face for a bold one.
 constexpr int32_t kDesignUnit = 10, kWeightStep = 100;
 int32_t StyleRemainder(const FaceStyle& wanted, FaceStyle face) {
   face.italic = wanted.italic;
@@ -48,7 +48,7 @@ struct FaceRequest {
   std::optional<Panose> design;
   DesignUse use;
   int32_t limit = kResemblance;
-  bool maySlant = false;  // a face of the `Kind` though the style is upright
+  bool maySlant = false;  // with DesignUse::Kind: a slanted face is no fault
 };
 
 class NearestFace {
@@ -66,10 +66,11 @@ class NearestFace {
     const bool haveSerifs = request_.design && HasSerifs(*request_.design);
     const int32_t mismatch = isText ? ClassMismatch(request_.style, style, haveSerifs) : 0;
     const int32_t remainder = isText ? StyleRemainder(request_.style, style) : 0;
-    // A resemblance that nobody asked for needn't be exact, so that more characters count.
+    // Where no resemblance is needed, small differences of design are rounded away, so that the
+    // number of characters decides.
     const bool isNeeded = request_.use == DesignUse::Needed;
     const int32_t precision = isNeeded ? 1 : kDesignUnit * kResemblance / 3;
-    // The rest of the rank may have to be read from the font's file.
+    // Skip a font that can't win: the rest of its rank may have to be read from its file.
     if (best_ && Rank(0, 0, mismatch, 0, 0, remainder / precision) > rank_) return;
     const std::optional<Panose> panose = known_.PanoseOf(font);
     const std::optional<int32_t> distance = DistanceOf(panose);
@@ -89,9 +90,10 @@ class NearestFace {
   }
 
  private:
-  // How many letters it lacks that few languages have; whether it is another kind of face where the kind
-  // is known; another boldness or slant; whether it is another kind at all; whether it belongs to
-  // the system context; the rest of the design and the style.
+  // The faults of a face, the worst first: lack of rare letters (for other alphabets); another kind
+  // of face where the design is needed, or one for another use; another boldness, slant or width;
+  // another kind of face; a font of the system context instead of the context's own; the distance
+  // of the design and the exact style.
   using Rank = std::tuple<int32_t, int32_t, int32_t, int32_t, int32_t, int32_t>;
 
   // A design that tells no proportion is that of a proportional face.
@@ -100,19 +102,21 @@ class NearestFace {
            (IsMonospaced(panose) && !IsMonospaced(*request_.design));
   }
 
-  // Makers often give the faces of all kinds the design numbers of one.
+  // The name counts too, since makers often give faces with and without serifs the same PANOSE
+  // number.
   bool IsOtherKindForAlphabet(KJFontDict& font, const std::optional<Panose>& panose) const {
     const bool hasSerifs = (panose && HasSerifs(*panose)) || IsOfBookHand(font.FontName().view());
     return HasSerifs(*request_.design) != hasSerifs;
   }
 
-  // A typewriter font where none is wanted, or one in a hand of its own.
+  // Whether the font is ornate, or a typewriter font where none is wanted.
   bool IsForOtherUse(KJFontDict& font) const {
     return (!IsMonospaced(*request_.design) && known_.IsFixedPitch(font)) || IsOrnate(font);
   }
 
-  // In place of a typewriter font another will do if it has more letters, is upright, or is a plain one
-  // where that is bold or ornate. So will a font made for East Asian text, whose other letters suit text least.
+  // The number of rare letters that the font lacks. Lesser faults break ties, the worst first: the
+  // font is slanted; is made for East Asian text, and its other letters suit text least; is bold or
+  // ornate; isn't the typewriter font that is wanted.
   int32_t LacksRare(KJFontDict& font) const {
     const int32_t lacking = CountAllLetters(script_).rare - known_.CountRare(font, script_);
     const FaceStyle style = StyleOf(font);
@@ -121,7 +125,7 @@ class NearestFace {
            (IsMonospaced(*request_.design) && !known_.IsFixedPitch(font));
   }
 
-  // Few fonts for other scripts have PANOSE numbers.
+  // For other scripts than Roman a font without a PANOSE number may do, since few have one.
   std::optional<int32_t> DistanceOf(const std::optional<Panose>& panose) const {
     if (request_.use == DesignUse::Kind) return 0;
     if (request_.design && panose) return PanoseDistanceOfFont(*request_.design, *panose);
@@ -129,13 +133,13 @@ class NearestFace {
     return mayBeUnknown ? std::optional(request_.limit) : std::nullopt;
   }
 
-  // The faces of a family often share the number of one.
+  // Leaves weight and slant out, since the faces of a family often share one PANOSE number.
   std::optional<int32_t> DistanceBesidesStyle(const std::optional<Panose>& panose) const {
     if (!request_.design || !panose || request_.use == DesignUse::Kind) return std::nullopt;
     return PanoseDistanceOfFont(*request_.design, WithStyleOf(*panose, *request_.design));
   }
 
-  // Those that text of the script is made of come first.
+  // How many characters the font has. For Roman text the Latin ones count first.
   std::pair<size_t, size_t> CharactersOf(KJFontDict& font) const {
     const CharacterCount count = known_.CharactersOf(font);
     return {script_ == KJScriptRoman ? count.latin : count.all, count.all};
@@ -149,9 +153,9 @@ class NearestFace {
   Rank rank_;
 };
 
-// Whether text of the filter's script may be set in the font, if it has the letters. Fonts that are
-// made for Roman or East Asian text suit it best, and their other letters that text least; most
-// others count as Roman, or as made for one of the scripts that they have.
+// Whether the font may show text of the filter's script, if it has the letters. Roman and East
+// Asian text need a font made for them. Any other text may use all fonts but East Asian ones, since
+// most fonts count as Roman, or as made for just one of their scripts.
 bool MayShow(KJFontDict& font, FontFilter filter) {
   const int32_t script = std::exchange(filter.script, KJScriptAny);
   return (script == KJScriptAny || script == font.script ||
@@ -211,7 +215,7 @@ KJFontDict* FindFaceByDesign(KnownFonts& known, KJFontContext* context, const Pa
       FindNearestFace(known, context, {style, design, DesignUse::Needed, limit}, filter);
   if (!font || design[0] == kPictorialFamily || IsSameStyleClass(style, StyleOf(*font)))
     return font;
-  // Whose number may be beyond the limit.
+  // A face of the same family will do even if its own PANOSE number is beyond the limit.
   return &NearestOfFamily(known, context, *font, style, filter.script);
 }
 
@@ -258,7 +262,7 @@ KJFontDict* FindFaceOfStandInFamily(KnownFonts& known, KJFontContext* context,
       context, families.names, name, style, filter, families.haveSerifs,
       [&](KJFontDict& face) { return showsMost(face) || known.IsOfSymbols(face); });
   if (font || filter.script == KJScriptRoman) return font;
-  // Fontconfig's lists for text end with fonts of symbols.
+  // Here fonts of symbols don't count, since fontconfig's lists for text end with them.
   const Vector<String>& ofMachine = known.defaults.MachineFamiliesFor(name);
   const Vector<std::string_view> names(ofMachine.begin(), ofMachine.end());
   font = FindFaceOfFamilies(context, names, name, style, filter, families.haveSerifs, showsMost);
@@ -279,8 +283,8 @@ KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDic
   if (!base || base->axisCount > 0) return base;  // masters are blended for the style
   KJFontDict* const best = &NearestOfFamily(known, context, *base, style, script);
   const FaceStyle found = StyleOf(*best);
-  // For a mere shade of the weight another family would be worse, and so it would for the slant of East Asian
-  // text, which few fonts have, mostly those for titles or source code.
+  // A slightly different weight is better than another family. So is upright East Asian text: few
+  // fonts have slanted letters for it, and mostly fonts for titles or source code.
   if (ServesStyle(known, *best, style)) return best;
   if (IsCJKScript(script == KJScriptAny ? base->script : script)) style.italic = false;
   if (ServesStyle(known, *best, style)) return best;

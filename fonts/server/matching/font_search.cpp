@@ -78,7 +78,7 @@ KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
   return font;
 }
 
-// What the parameters of a search tell of the style, beside the name.
+// The style that the parameters of a search ask for, whatever the name tells.
 KJStyleRequest StyleBesideName(const KJSearchParam& param) {
   const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
   const bool isSlanted = param.fauxInfo && param.fauxInfo->italicAngle < 0;
@@ -86,7 +86,7 @@ KJStyleRequest StyleBesideName(const KJSearchParam& param) {
           (param.style && param.style->italic) || (flags & KJFauxItalic) || isSlanted};
 }
 
-// With what the name of a missing font tells.
+// The style that the name and the parameters of a search tell together.
 FaceStyle StyleOfSearch(Text name, const KJSearchParam& param) {
   FaceStyle style = StyleOfPSName(name);
   const KJStyleRequest beside = StyleBesideName(param);
@@ -95,7 +95,7 @@ FaceStyle StyleOfSearch(Text name, const KJSearchParam& param) {
   return style;
 }
 
-// What a step yields: a font as it is, or the plan of a stand-in.
+// The result of a step: a font as it is, or the plan of a stand-in.
 struct Finding {
   Finding() = default;
   Finding(KJFontDict* font) { match.font = font; }
@@ -140,7 +140,7 @@ class FontSearch {
   }
 
   int32_t ScriptOfName() const { return named_.script; }
-  // Of the text that is to be shown in the font, as far as anything tells it.
+  // The script of the text that the font is to show, as far as it is known.
   int32_t TextScriptFor(const Finding& found) const {
     if (textScript_ != KJScriptAny) return textScript_;
     return found.isSubstitute ? param_.script : found.match.font->script;
@@ -178,8 +178,9 @@ class FontSearch {
   }
 
  private:
-  // A failed step finds nothing. A stand-in would keep the poorer base of a later step for good, so
-  // want of memory ends its search; it searches again at its next use.
+  // A step that fails finds nothing. But lack of memory ends the search of a new base for a
+  // stand-in, which would keep the poorer one of a later step for good. It searches again at its
+  // next use.
   Finding Attempt(int32_t step) {
     try {
       return Completed(Try(step));
@@ -190,12 +191,12 @@ class FontSearch {
     return {};
   }
 
-  // For genuine fonts that could be the one asked for. An embedded font answers only to the very name
-  // that was asked for.
+  // Accepts the genuine fonts that could be the one asked for. An embedded font answers only to the
+  // very name that was asked for.
   FontFilter Filter() const {
     return {Technology(param_.technology), KJScriptAny, true, name_ != askedName_};
   }
-  // For those that may stand in for it.
+  // Accepts the fonts that may stand in for it.
   FontFilter StandInFilter() const { return {Technology(param_.technology), param_.script}; }
 
   bool CanShow(KJFontDict& font) const { return known_.CanShow(context_, font, textScript_); }
@@ -237,7 +238,8 @@ class FontSearch {
     return info && info->widths && info->widthCount > 0;
   }
 
-  // What an earlier search for the same made. An outdated one has to be searched anew.
+  // The stand-in that an earlier search for the same made. If it is outdated, the search goes on
+  // and renews it.
   Finding FindStandIn(int32_t step, int32_t technology) {
     if (forShadow_) return {};
     KJFontDict* font = table_.FindStandIn(context_, StandInName(), param_.script,
@@ -253,7 +255,8 @@ class FontSearch {
     return named.hasWidth ? named.font : nullptr;
   }
 
-  // What was found out about the old name goes with it. False if it is the same.
+  // Searches by another name from now on, and drops what is cached about the old one. False if both
+  // are the same.
   bool TakeName(String name) {
     if (name == name_) return false;
     name_ = std::move(name);
@@ -407,7 +410,7 @@ class FontSearch {
     return found;
   }
 
-  // The usual policy has this step twice.
+  // Remembers a failure, since the default policy has this step twice.
   Finding FindByPanose() {
     if (hasNoDesignMatch_) return {};
     Finding found = MatchDesign();
@@ -438,11 +441,11 @@ class FontSearch {
       if (style == FaceStyle()) style = ofDesign;
       if (WidthSide(style.width) == 0) style.width = ofDesign.width;
     }
-    // What a name tells of the design is surer than the numbers that hosts have.
+    // The design that a name tells is more reliable than the PANOSE number that a host passes.
     KJFontDict* font =
         isEastAsian ? nullptr
                     : FindFaceOfStandInFamily(known_, context_, name_, style, StandInFilter());
-    // Without a condensed face of a similar family, that of its own will do.
+    // If no similar family has a face of that width, the missing font's own family will do.
     if (named.font && !(font && WidthSide(StyleOf(*font).width) == WidthSide(style.width)))
       font = named.font;
     if (font) return SubstituteOf(font);
@@ -484,8 +487,8 @@ class FontSearch {
     return MakeRef<RomanFauxHandler>(base, RomanFauxHandler::Recipe(info, false));
   }
 
-  // What the name and the other parameters leave open, the installed font tells. A family without a
-  // plain face has all its text in another style.
+  // The wanted style. Where the name and the parameters leave it open, that of the installed font
+  // counts: a family without a plain face shows all its text in another style.
   FaceStyle Style() const {
     if (knownStyle_) return *knownStyle_;
     FaceStyle style = StyleOfSearch(name_, param_);
@@ -511,7 +514,7 @@ class FontSearch {
     return found;
   }
 
-  // One that serves the script in the place of a well-known Latin font.
+  // A font for text of the script that resembles a well-known Latin font.
   KJFontDict* FindFaceLike(Text latinFont) const {
     const FaceStyle style = Style();
     if (KJFontDict* font =
@@ -553,7 +556,8 @@ class FontSearch {
     return Replacement(font ? font : FullestEmbeddedFont());
   }
 
-  // Where nothing is installed.
+  // The font with the most Latin characters, embedded ones included. For machines without installed
+  // fonts.
   KJFontDict* FullestEmbeddedFont() const {
     KJFontDict* fullest = nullptr;
     for (KJFontDict& font : AllFonts()) {
@@ -618,8 +622,8 @@ class FontSearch {
   bool hasNoDesignMatch_ = false;  // no font's design was near enough
   const NameScript named_;
   int32_t textScript_;              // KJScriptAny when neither the host nor a CMap tells it
-  KJFontDict* outdated_ = nullptr;  // what an earlier search for the same made
-  int32_t outdatedStep_ = 0;        // that which found it
+  KJFontDict* outdated_ = nullptr;  // the stand-in of an earlier search
+  int32_t outdatedStep_ = 0;        // the step that found it
 };
 
 }  // namespace
@@ -676,7 +680,7 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
     base = FirstGenuineFont(context, font.script);
     return {FindFaceInStyle(table.known, context, base, style, font.script), nullptr};
   };
-  // One font may have shown text of several scripts, and now the one with the letters of most does.
+  // The font may have shown text of several scripts. The plan that serves most of them wins.
   const auto findIn = [&](KJFontContext* context) {
     if (font.searchParam) return findFor(context, *font.searchParam);
     StandInPlan best;
@@ -697,7 +701,7 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   };
   StandInPlan plan = findIn(font.context);
   if (plan.base || font.context != GetSystemFontContext()) return plan;
-  // Where nothing is installed any more, those of documents are left.
+  // When no installed font is left, those of documents may serve.
   for (KJFontDict& other : AllFonts()) {
     if (other.context != font.context && other.context->type != KJContextDying &&
         IsUsableBaseFont(other))

@@ -16,7 +16,7 @@ inline bool IsUsableGenuineFont(KJFontDict& font) {
          font.IsUsable();
 }
 
-// Whether it may stand in for fonts of other names.
+// Whether stand-ins for fonts of other names may be built on the font.
 inline bool IsUsableBaseFont(KJFontDict& font) {
   return !IsEmbedded(font) && IsUsableGenuineFont(font);
 }
@@ -36,7 +36,7 @@ inline KJFontDict* FirstFontNamed(KJFontContext* context, FontNames names) {
   return FirstFontNamed(context, names, [](KJFontDict&) { return true; });
 }
 
-// Of the context, else of the system context, else null.
+// A genuine font made for the script: one of the context, else of the system context, else null.
 inline KJFontDict* FirstGenuineFont(KJFontContext* context, int32_t script) {
   return FindFontByPredicate(context, IsUsableBaseFont, {.script = script});
 }

@@ -1,5 +1,5 @@
-// Each row of the table holds families that were made to the same measures, as fontconfig's
-// 30-metric-aliases.conf lists them, and what else may stand in for them.
+// Each row of the table holds metric-compatible families, as fontconfig's 30-metric-aliases.conf
+// lists them, and other families that may stand in for them.
 #include "known_families.h"
 
 #include <algorithm>
@@ -35,7 +35,7 @@ constexpr Names kScreenMonospaced =
 constexpr Names kHandwritten = "z003 texgyrechorus monotypecorsiva";
 constexpr Names kDingbats = "zapfdingbats itczapfdingbats d050000l dingbats monotypesorts";
 
-// Of one design and one set of measures. Some have a twin of another design.
+// Metric-compatible families of one design. Some have metric-compatible twins of another design.
 constexpr Names kHelvetica =
     "helvetica nimbussans nimbussansl nimbussanl texgyreheros helveticanarrow nimbussansnarrow "
     "texgyreheroscn texgyreheroscondensed swis721 swiss721";
@@ -50,11 +50,11 @@ constexpr Names kCourier =
 constexpr Names kCourierNew =
     "couriernew couriernewps liberationmono cousine cumberland cumberlandamt";
 
-// Families made to the same measures.
+// Metric-compatible families.
 struct TwinRow {
   Names alike;         // of one design
-  Names twins = {};    // the same measures in another design
-  Names similar = {};  // other measures, but the nearest designs
+  Names twins = {};    // the same metrics in another design
+  Names similar = {};  // other metrics, but the nearest designs
   Names kind = {};     // the rest of this kind
 };
 constexpr TwinRow kTwins[] = {
@@ -121,7 +121,7 @@ constexpr DesignRow kDesigns[] = {
     {"nastaliq nastaleeq urdutypesetting", "notonastaliqurdu"}};
 // clang-format on
 
-// What the table tells of a family.
+// The table's entry for the family at the start of a name.
 struct Known {
   size_t end = 0;  // of the family's part of the name
   std::array<Names, 2> twins, others;

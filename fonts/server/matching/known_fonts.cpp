@@ -21,7 +21,7 @@ bool IsOrnate(const KJFontDict& font) {
   return IsOfOrnateHand(font.FontName().view()) || IsOfOrnateHand(font.familyName.view());
 }
 
-// The others needn't be counted for a font that has all letters.
+// Other fonts are counted only if this one lacks letters.
 bool KnownFonts::CanShow(KJFontContext* context, KJFontDict& font, int32_t script) {
   if (script == KJScriptAny || IsEmbedded(font)) return true;
   if (IsBitmapFont(font) && script == KJScriptRoman) return true;  // all that bitmap faces have
@@ -102,7 +102,8 @@ LetterCount KnownFonts::CountOf(KJFontDict& font, int32_t script) {
   return *count;
 }
 
-// Mostly the first few fonts tell, and the installed ones needn't be read.
+// The loops end at the first font that has all letters. Installed fonts come first, since
+// fontconfig tells their characters without reading the files.
 LetterCount KnownFonts::MostOf(KJFontContext* context, int32_t script) {
   script = KnownScript(script);
   context = ContextOrSystem(context);

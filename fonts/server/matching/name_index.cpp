@@ -85,7 +85,8 @@ void NameIndex::Update() try {
 }
 
 void NameIndex::Sort() {
-  // By the font's name: where its atom lies depends on which fonts came earlier.
+  // Fonts are ordered by name, not by atom: the address of an atom depends on which fonts came
+  // earlier.
   const auto rest = [this](const Entry& entry) {
     return std::tuple(LettersOf(entry), entry.font.view(), entry.isFamily, entry.spelling);
   };

@@ -63,8 +63,8 @@ constexpr std::string_view kEastAsianSerifParts[] = {
     "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",
     "kyokasho", "yumin", "batang", "gungsuh", "gungseo", "myeongjo", "myungjo", "song",
     "sung", "ming", "simsun", "kai", "simfang", "明", "宋", "楷", "바탕", "명조", "궁서"};
-// Parts of the names of those whose Latin letters have one width. Some have a twin of another name, as
-// "MS-PGothic", whose letters don't.
+// Parts of the names of East Asian fonts whose Latin letters have one width. Some have a
+// proportional twin, such as "MS-PGothic", which must not match.
 constexpr std::string_view kFixedParts[] = {
     "msgothic", "msmincho", "ipagothic", "ipamincho", "takaogothic",
     "takaomincho", "hggothic", "hgmincho", "gulimche", "dotumche", "batangche", "gungsuhche",
@@ -105,7 +105,7 @@ char ToLower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
 bool IsSmall(char c) { return c >= 'a' && c <= 'z'; }
 bool IsBlank(char c) { return c == ' ' || c == '-' || c == ','; }
 
-// So that "Georgiana" isn't Georgian.
+// Whether a word ends there. A small letter continues it, so "Georgiana" isn't Georgian.
 bool EndsWord(std::string_view name, size_t end) {
   return end == name.size() || !IsSmall(name[end]);
 }
@@ -120,7 +120,7 @@ bool HasWords(std::string_view name, std::string_view letters) {
   return false;
 }
 
-// Of a name in its own script, in UTF-8. Han letters alone count as simplified Chinese.
+// The script in which a name is written, in UTF-8. Han letters alone count as simplified Chinese.
 int32_t ScriptOfLetters(std::string_view name) {
   int32_t script = KJScriptRoman;
   for (size_t at = 0; at + 1 < name.size(); ++at) {
@@ -207,8 +207,8 @@ bool IsOfOrnateHand(std::string_view name) {
 }
 
 std::string_view FontOfDesignWords(std::string_view name) {
-  // In the order of their weight: a "Sans Mono" has one width for all letters, and a "Sans Serif"
-  // has none.
+  // The first row that matches counts: a "Sans Mono" has one width for all letters, and a "Sans
+  // Serif" has no serifs.
   constexpr std::pair<std::string_view, std::string_view> kDesigns[] = {
       {"dingbats", "ZapfDingbats"}, {"mono", "Consolas"},       {"monospace", "Consolas"},
       {"monospaced", "Consolas"},   {"typewriter", "Consolas"}, {"code", "Consolas"},

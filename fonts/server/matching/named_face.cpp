@@ -38,10 +38,10 @@ class NamedFaceSearch {
     return font && known_.CanShow(context_, *font, script_) ? font : nullptr;
   }
 
-  // The face nearest to the style among those that have this name; nothing when there are none.
-  // Where it lacks letters, a semibold may take the place of a bold one, but one of another class of
-  // styles only if it shows as much as any font; else there is no face. Embedded fonts answer to their
-  // PostScript names only.
+  // The face nearest to the style among those that have this name; nothing when there are none. If
+  // that face lacks letters, the next one in the same class of styles is taken, such as a semibold
+  // for a bold one. A face of another class is taken only if no font has more letters. Without any
+  // of these the answer has no font. Embedded fonts answer to their PostScript names only.
   std::optional<NamedFace> Nearest(std::string_view name, NameOf kind,
                                    const FaceStyle& style) const {
     FontFilter filter = filter_;
@@ -54,7 +54,8 @@ class NamedFaceSearch {
       KJFontDict* font = FindFontByName(context_, entry.font, filter);
       if (!font) continue;
       const FaceStyle found = StyleOf(*font);
-      // Bitmaps are worth less than the style.
+      // A bitmap font counts only under its own name, and only if it is as bold and slanted as
+      // wanted.
       const bool lacksStyle =
           (style.IsBold() && !found.IsBold()) || (style.italic && !found.italic);
       if (IsBitmapFont(*font) && (releases_ == Releases::Others || lacksStyle)) continue;
@@ -70,7 +71,7 @@ class NamedFaceSearch {
     KJFontDict* const first = faces.front().second.font;
     const FaceStyle best = StyleOf(*first);
     for (const auto& [rank, face] : faces) {
-      // Which may show any text, but only if it is the one that was asked for.
+      // A font of symbols may show any text, but only if it is the one that was asked for.
       if (face.font != first && known_.IsOfSymbols(*face.font)) continue;
       if (IsSameStyleClass(StyleOf(*face.font), best)
               ? known_.CanShow(context_, *face.font, script_)
@@ -97,10 +98,11 @@ class NamedFaceSearch {
   }
 
  private:
-  // Whether the name differs in capitals and blanks; whether the boldness, slant or width does; by how
-  // much, and by how much if the face's own name is right: some condensed faces call themselves plain;
-  // how far the size is off for which the face was drawn; whether the font is the system's though the
-  // context may have one.
+  // The faults of a face, the worst first: the name differs in capitals and blanks; so does the
+  // boldness, slant or width; the distance of the style that the font's data tell, then of the
+  // style that its name tells, since some condensed faces have the data of plain ones; the distance
+  // of the size for which the face was drawn; the font belongs to the system context, not to the
+  // one that is searched.
   using Rank = std::tuple<bool, bool, int32_t, int32_t, int32_t, bool>;
 
   Vector<NameIndex::Entry> EntriesOf(std::string_view name) const {

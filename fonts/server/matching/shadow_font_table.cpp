@@ -109,7 +109,7 @@ KJFontDict* ShadowFontTable::FindStandIn(KJFontContext* context, std::string_vie
   // A copy, since refreshing a font changes the index.
   for (KJFontDict* font : Vector<KJFontDict*>(named.begin(), named.end())) {
     font->RefreshIfDue();
-    // A font whose file has gone answers to its handle alone.
+    // A scanned font whose file is gone can be reached by its handle only.
     if (font->IsGenuine() || font->fromScan) continue;
     if (areWidthsKnown && LacksWidths(*font)) continue;
     const std::optional<Answer>& answer = LinksOf(*font).answer;
@@ -227,7 +227,7 @@ void ShadowFontTable::SearchLaterForDependents(const KJFontDict& base) noexcept 
   for (KJFontDict* font : std::exchange(links->second.dependents, {})) SearchLater(*font);
 }
 
-// For a shadow font that isn't what it was, but is there.
+// For a stand-in whose shadow font changed, but still exists: the next use copies it anew.
 void ShadowFontTable::CopyLater(KJFontDict& standIn) noexcept {
   standIn.Detach();
   standIn.Set(kFontRefreshDue);
@@ -254,7 +254,7 @@ void ShadowFontTable::SetDefaultFont(int32_t script, KJFontDict* font) {
   ++state_;
 }
 
-// The host's choices end here.
+// Replaces the host's default fonts by the usual ones.
 void ShadowFontTable::PrepareForGoneFonts() {
   DefaultFonts usual(known);
   usual.FillDefaultFonts();
@@ -262,7 +262,8 @@ void ShadowFontTable::PrepareForGoneFonts() {
     SetDefaultFont(script, usual.Get(script));
 }
 
-// A document's CMaps change the set, too, but no answer.
+// Stand-ins are outdated only when scanned fonts changed. The CMaps of a document change the font
+// set too, but not the result of a search.
 void ShadowFontTable::FontSetChanged() {
   known.FontsChanged();
   size_t fonts = 0;

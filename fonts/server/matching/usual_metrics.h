@@ -1,4 +1,5 @@
-// What a faux font assumes where nothing is known, in thousandths of an em.
+// Default metrics of faux fonts, where those of the missing font aren't known. In thousandths of an
+// em.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +7,8 @@
 namespace kerjet {
 
 inline constexpr int32_t kUsualStemWidth = 25, kUsualCapHeight = 700, kUsualXHeight = 500;
-// No text face has lower ones. Many documents tell 250 for every font, or a negative height.
+// Lower x-heights are ignored. No text face has one, but many documents tell 250 for every font, or
+// a negative height.
 inline constexpr int32_t kLowestXHeight = 300;
 
 }  // namespace kerjet

@@ -37,19 +37,21 @@ class DefaultFonts {
   // Gives the scripts without a default one of the system context's fonts.
   void FillDefaultFonts();
 
-  // The default, else a well-known font of the context, else any that shows the script best. For
-  // Roman the latter is the machine's serif font. Null when there is none of these.
+  // The script's default font, else a well-known font, else the font that shows the script best.
+  // For Roman the last is the serif font that fontconfig prefers. Null when there is none of these.
   KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
   // A well-known East Asian font of that design; one with serifs needn't have fixed widths. Null when
   // there is none, when the host has chosen the script's default, and for any other script.
   KJFontDict* FindDefaultOfDesign(KJFontContext* context, int32_t script, EastAsianDesign design);
-  // Of the context, else of the system context. One for East Asian text is the last resort for other text.
+  // The context's font that shows the script best, else that of the system context. For other
+  // scripts, fonts made for East Asian text are the last resort.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
   // Of the installed fonts that show the script best, the one that fontconfig prefers. A typewriter
   // font is the last resort.
   KJFontDict* FindMachineFont(KJFontContext* context, int32_t script);
-  // The first of this class of styles that may be mixed with the other font.
+  // The installed font that fontconfig prefers among those that can continue text in `other`: they
+  // have as many letters of the script, and the boldness, slant and width of `style`.
   KJFontDict* FindMachineFontLike(KJFontContext* context, int32_t script, KJFontDict& other,
                                   const FaceStyle& style);
 
@@ -65,12 +67,13 @@ class DefaultFonts {
   KJFontDict* FontWithLetters(KJFontContext* context, const KJFontContext* owner, int32_t script);
 
   const Vector<Atom>& MachineFonts(int32_t script);
-  // What speaks against a font for plain text, the worst first: it lacks letters of some languages, is slanted,
-  // is for another use, or bold, condensed or expanded.
+  // The faults of a font for plain text, the worst first: it lacks letters of rare languages; is
+  // slanted; is a typewriter font or ornate; is bold, condensed or expanded.
   using Faults = std::tuple<bool, bool, bool, bool>;
   static Faults ToldFaultsOf(const KJFontDict& font);  // those known without reading its file
   Faults FaultsOf(KJFontContext* context, KJFontDict& font, int32_t script);
-  // Whether it is a typewriter font or one in a hand of its own, unlike what is wanted.
+  // Whether the font is a typewriter font although `isFixed` is false, or whether only one of it
+  // and `like` is ornate.
   bool IsForOtherUse(KJFontDict& font, const KJFontDict* like, bool isFixed);
 
   KnownFonts* known_;

@@ -36,9 +36,9 @@ KJFontDict& NearestOfFamily(KnownFonts& known, KJFontContext* context, KJFontDic
                             FaceUse use = FaceUse::StandsIn);
 
 // The face nearest to that style in the families that may stand in for a missing font
-// (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. All its styles
-// get the best of these families that is installed, but for boldness, slant and, without serifs, width,
-// which a later one may have alone. Null when none is installed.
+// (known_families.h) or, for other scripts than Roman, that fontconfig has in its place. The best
+// installed family serves all styles. A later one takes its place only for a boldness, a slant or
+// (without serifs) a width that the better ones lack. Null when none is installed.
 KJFontDict* FindFaceOfStandInFamily(KnownFonts& known, KJFontContext* context,
                                     std::string_view name, const FaceStyle& style,
                                     const FontFilter& filter);
@@ -46,9 +46,10 @@ KJFontDict* FindFaceOfStandInFamily(KnownFonts& known, KJFontContext* context,
 // Whether the face has the boldness, the slant and, without serifs, the width of the style.
 bool ServesStyle(KnownFonts& known, KJFontDict& face, const FaceStyle& style);
 
-// For text of a script in a font of which nothing but the style is known: `base`, the font that
-// would serve it, or the face that takes its place in this style. That is one of its family; another
-// family comes in only for boldness, slant (not of East Asian text) or narrowness. Null for a null base.
+// The face in this style that serves text of the script when nothing else is known of the missing
+// font. `base` is the font that serves plain text. The answer is the nearest face of its family; a
+// face of another family only for boldness, slant (not of East Asian text) or narrowness. Null for
+// a null base.
 KJFontDict* FindFaceInStyle(KnownFonts& known, KJFontContext* context, KJFontDict* base,
                             FaceStyle style, int32_t script);
 

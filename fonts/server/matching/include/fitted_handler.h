@@ -9,7 +9,7 @@ namespace kerjet {
 class FittedHandler : public FauxHandler {
  public:
   virtual Ref<FittedHandler> Refit(KJFontDict& newBase) const = 0;
-  // Those that a host told the other one after it was made.
+  // Takes over the glyph widths that a host added to the other handler after it was made.
   virtual void TakeAddedWidths(const FittedHandler&) {}
   // Makes a fresh copy of the base font a faux font with this handler.
   virtual void AttachTo(KJFontDict& font);

@@ -20,7 +20,7 @@ struct StandInPlan {
   uint32_t syntheticStyles = 0;  // font flags
 };
 
-// What a host asked for, so that the same search can be run again later.
+// A copy of a host's request, so that the same search can be run again later.
 class SearchRequest final : public RefCounted {
  public:
   SearchRequest(std::string_view askedName, const KJSearchParam& asked);
@@ -42,12 +42,14 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, st
                               const KJFontPolicy* policy, KJSearchParam* searchParam,
                               KJFindOrFauxFontResult& result);
 
-// What a new search for the same would find, but makes no font: for a stand-in by the request that
-// made it, for a font whose file is gone by its name and style, and by the policy and parameters that
-// a host gave the font. The base is genuine, or null; the font itself must be unusable or a stand-in.
+// Searches anew for a font that is unusable or a stand-in, but makes no font. For a stand-in it
+// repeats the request that made it; for a font whose file is gone it searches by name and style. A
+// policy and parameters that the host gave the font take precedence. The plan's base is genuine, or
+// null.
 StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font);
 
-// Documents name a font that they embed in part like "ABCDEF+ArialMT". Other names stay.
+// The name without the tag of a subset: a font of which a document embeds a part is called
+// "ABCDEF+ArialMT" there. Other names stay.
 std::string_view WithoutSubsetTag(std::string_view name);
 
 // The longest name of a known CMap that ends `name` after a "-"; or no atom.

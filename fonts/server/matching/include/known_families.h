@@ -8,7 +8,7 @@
 namespace kerjet {
 
 // Families that may stand in for a missing font, the best first, as PlainLetters gives their names.
-// Those made to the same measures come first, since text runs alike in them.
+// Metric-compatible families come first: text in them breaks into the same lines.
 struct StandInFamilies {
   Vector<std::string_view> names;
   bool haveSerifs = false, areFixed = false;  // one width for all letters

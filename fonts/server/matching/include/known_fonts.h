@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-// Whether the font's names tell a hand that only text which asks for it should have.
+// Whether the font's names tell an ornate hand, which only text that asks for it should have.
 bool IsOrnate(const KJFontDict& font);
 
 class KnownFonts {
@@ -20,34 +20,34 @@ class KnownFonts {
   // Which fonts may show text of a writing script. A font is never judged by one letter, nor for
   // lacking some: it will do unless another that the text could use has more.
 
-  // For a font that the text asks for by name: whether none has more of the letters that all
-  // languages of the script need. Fonts of symbols and those that come with a document may show any
-  // text.
+  // For a font that the text asks for by name: whether no other font has more of the letters that
+  // all languages of the script need. Fonts of symbols and those that come with a document may show
+  // any text.
   bool CanShow(KJFontContext* context, KJFontDict& font, int32_t script);
-  // For a stand-in: whether it has some letters and none has more, those of single languages
-  // included.
+  // For a stand-in: whether it has some letters and no other font has more, those of single
+  // languages included.
   bool ShowsMost(KJFontContext* context, KJFontDict& font, int32_t script);
-  // The same with the letters of languages for which few fonts are made.
+  // The same with the rare letters: those of languages for which few fonts are made.
   bool ShowsMostWithRare(KJFontContext* context, KJFontDict& font, int32_t script);
   bool HasMostRare(KJFontContext* context, KJFontDict& font, int32_t script);
   uint8_t CountRare(KJFontDict& font, int32_t script) { return CountOf(font, script).rare; }
-  // Whether it has no fewer of them than the other font.
+  // Whether the font has no fewer letters of the script than the other one.
   bool ShowsAsMuch(KJFontDict& font, KJFontDict& other, int32_t script) {
     return CountOf(font, script) >= CountOf(other, script);
   }
-  // Whether it has no letters but Greek ones, as in formulas.
+  // Whether this is a font of symbols: it has no letters, or only Greek ones, as for formulas.
   bool IsOfSymbols(KJFontDict& font);
-  // Whether it is a typewriter font, as its Latin letters tell.
+  // Whether this is a typewriter font: its Latin letters have one width.
   bool IsFixedPitch(KJFontDict& font);
 
   // As in script_letters.h.
   CharacterCount CharactersOf(KJFontDict& font);
 
-  // From the font, or from the database if the font doesn't tell; only a valid one.
+  // The font's own PANOSE number if that is valid and tells its design, else that of the database.
   std::optional<Panose> PanoseOf(KJFontDict& font);
   const PanoseDatabase& Database();  // read on first use
 
-  // Its file may tell something else from now on.
+  // Drops what is cached about the font, whose file may have changed.
   void Forget(const KJFontDict& font) noexcept { facts_.erase(&font); }
   void FontsChanged() noexcept { most_.clear(); }
 
@@ -59,7 +59,7 @@ class KnownFonts {
   template <typename T>
   using OfScripts = std::array<std::optional<T>, KJScriptCount>;
 
-  // What needn't be read from a font's file again.
+  // Cached data of a font, to read its file only once.
   struct Facts {
     OfScripts<LetterCount> letters;
     std::optional<bool> isFixedPitch;
@@ -71,7 +71,7 @@ class KnownFonts {
   LetterCount MostOf(KJFontContext* context, int32_t script);
 
   HashMap<const KJFontDict*, Facts> facts_;
-  HashMap<const KJFontContext*, OfScripts<LetterCount>> most_;  // that any font of the context has
+  HashMap<const KJFontContext*, OfScripts<LetterCount>> most_;  // the most that one font has
   bool missesLetters_ = false;  // a font's file couldn't be opened, so most_ may be too low
   std::optional<PanoseDatabase> database_;
 };

@@ -27,12 +27,12 @@ class NameIndex {
     }
   };
 
-  // Fonts may have gone or come under a name since: ask the font list. Valid until
-  // the next call.
+  // The entries of this name. Ask the font list for their fonts, since some may have come or gone.
+  // The span is valid until the next call.
   std::span<const Entry> Find(std::string_view name);
 
-  // Those of names that differ only in the letters that makers add for a release, as the "O" of
-  // "Linux Libertine O".
+  // The entries of names that differ only in the letters that makers add for a release, as the "O"
+  // of "Linux Libertine O".
   Vector<Entry> FindOtherReleases(std::string_view name);
 
   // For a change of the font set. The next search reads the names anew.

@@ -16,16 +16,16 @@ class KnownFonts;
 
 struct NamedFace {
   KJFontDict* font = nullptr;  // null: no font has this name
-  // Whether it is as narrow or broad as the name says. A "Sample Condensed" may be another design
-  // than "Sample".
+  // Whether the font is as narrow or broad as the name says. A "Sample Condensed" may be another
+  // design than "Sample".
   bool hasWidth = true;
 };
 
 // Makers and TeX add letters to the names of their releases: "Sample O", "Sample MT", "Sample Pro".
 enum class Releases { This, Others };
 
-// Among the genuine fonts that show the filter's script. `beside` is the style that the host asks for
-// beside the name. A family always yields a face, even without one of that style.
+// Searches the genuine fonts that show the filter's script. `beside` is the style that the host
+// asks for beside the name. A family always yields a face, even without one of that style.
 NamedFace FindNamedFace(KnownFonts& known, KJFontContext* context, std::string_view name,
                         const std::optional<KJStyleRequest>& beside, const FontFilter& filter,
                         Releases releases = Releases::This);

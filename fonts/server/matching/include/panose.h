@@ -18,12 +18,15 @@ inline constexpr uint8_t kPictorialFamily = 5;  // fonts of symbols
 
 Panose CopyPanose(const uint8_t* digits);
 bool IsValidPanose(const Panose& panose);
-// Many fonts name little but their family and weight, which says next to nothing about their look.
+// Whether the number tells the look of a face. Many fonts set little but the digits of family and
+// weight.
 bool TellsDesign(const Panose& panose);
-// Whether a request by that number asks for anything but a text face. Web fonts often have nothing else.
+// Whether the number tells more than that this is a text face: another family, serifs or none, or
+// one width for all letters. The numbers of web fonts often don't.
 bool TellsKindOfFace(const Panose& panose);
 
-// What the digits of a text face tell of its style. Handwriting leans; any other font is a plain one.
+// The style that the digits of a text face tell. Handwriting counts as slanted, and any other font
+// as plain.
 FaceStyle StyleOfPanose(const Panose& panose);
 // The number of the face of that style in the family of a text face.
 Panose WithStyle(Panose panose, const FaceStyle& style);
@@ -37,11 +40,11 @@ bool IsSameKindOfFace(const Panose& a, const Panose& b);
 
 // Nothing when the two can't be compared, as those of different families.
 std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b);
-// The same for a font that could serve a request. What the font doesn't tell about itself counts
-// against it, and nothing is answered if it tells nothing.
+// The distance of a font from a request. Digits that the font leaves open count against it. Nothing
+// for a font whose number doesn't tell its design.
 std::optional<int32_t> PanoseDistanceOfFont(const Panose& request, const Panose& font);
 
-// The host's say in the matching.
+// The host's settings for matching by PANOSE numbers.
 class PanoseMatcherState {
  public:
   void SetPolicy(const KJPanoseMatchingPolicy& policy);

@@ -49,7 +49,7 @@ class RomanFauxHandler final : public FittedHandler {
   // Throws StatusError when the base can't be loaded, or can't show the recipe's encoding.
   RomanFauxHandler(KJFontDict& base, Recipe recipe);
 
-  // For glyphs that have none yet. Throws like the constructor.
+  // Sets the widths of glyphs that have none yet. Throws like the constructor.
   void AddWidths(WidthList list);
 
   const Recipe& GetRecipe() const { return recipe_; }

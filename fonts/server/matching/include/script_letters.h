@@ -15,8 +15,8 @@ struct ScriptLetters {
   const char* language;              // one that is written in the script, as fontconfig calls it
   std::u16string_view common;        // where there are none, any of the others will do
   std::u16string_view special = {};  // that single languages need
-  // The same where hardly any font has those of all languages: a good one shouldn't lose its text for
-  // them, so they tell only which of two that suit alike is better.
+  // Letters of single languages that hardly any font has all of. A good font shouldn't be rejected
+  // for them, so they only decide between two that are equally good otherwise.
   std::u16string_view rare = {};
 };
 // Of Roman for a script out of range.
@@ -29,7 +29,7 @@ struct LetterCount {
   LetterCount WithoutRare() const { return {common, special}; }
 };
 LetterCount CountAllLetters(int32_t script);
-// A font of the system's bitmaps, which suit few sizes.
+// Whether this is a bitmap face of the system, which suits few sizes.
 bool IsBitmapFont(const KJFontDict& font);
 // Reads the font's file only if fontconfig doesn't know its characters. A damaged one has no letters,
 // and neither has a font of bitmaps, so that it stands in for no other. Nothing while the file can't be opened.

@@ -1,7 +1,8 @@
 // Knows for each stand-in (a faux font or a substitute) its shadow font: the genuine font whose
-// glyphs it draws. Handles stay valid as fonts come and go: a font whose file goes becomes a stand-in,
-// and so does a font whose shadow goes anew, each by a search of its own that finds what a program that
-// starts now would get. A stand-in becomes genuine when a font of its name comes.
+// glyphs it draws. Handles stay valid as fonts come and go. A font whose file is deleted becomes a
+// stand-in, and a stand-in that loses its shadow font gets another one. A new search chooses the
+// shadow font, as in a program that starts now. A stand-in becomes genuine when a font of its name
+// is found.
 #pragma once
 
 #include <optional>
@@ -23,21 +24,21 @@ class ShadowFontTable final : public ShadowFonts {
   // An unlocked font of the context for text of that script. Without a name it has the base's.
   KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, int32_t script,
                          Ref<SearchRequest> request, const StandInPlan& plan);
-  // What an earlier search for that name and script made, or the host itself; or null. Where the widths of the
-  // missing font are known by now, one that was made without them doesn't count: it stays as it is, since
-  // text in it may have been drawn.
+  // The stand-in that an earlier search, or the host itself, made for that name and script; or
+  // null. If the widths of the missing font are known by now, a stand-in that was made without them
+  // doesn't count. It isn't changed either, since text in it may have been drawn.
   KJFontDict* FindStandIn(KJFontContext* context, std::string_view name, int32_t script,
                           Technology technology, bool areWidthsKnown);
   // Whether the fonts or the host's defaults have changed since it was searched.
   bool IsOutdated(const KJFontDict& standIn) const;
-  // The answer of a new search for an outdated one, which keeps its handle.
+  // Rebuilds an outdated stand-in by the plan of a new search. Its handle stays valid.
   void Renew(KJFontDict& standIn, Ref<SearchRequest> request, StandInPlan plan);
 
   // Notes that a search handed out this genuine font for text of the script.
   void NoteText(const KJFontDict& font, int32_t script) noexcept;
 
-  // By what to search anew for a font that has lost its file or its shadow font. The style is set
-  // where the name doesn't tell that of an installed font that is gone.
+  // The request of the new search for a font that has lost its file or its shadow font. `style` is
+  // set when the name of a font whose file is gone doesn't tell its style.
   struct Wish {
     Ref<SearchRequest> request;
     std::optional<FaceStyle> style;
@@ -53,13 +54,13 @@ class ShadowFontTable final : public ShadowFonts {
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
 
-  // The host's choice for a script. What it changes for stand-ins, their next search finds out.
+  // Sets the host's default font for a script. Existing stand-ins are outdated then.
   void SetDefaultFont(int32_t script, KJFontDict* font);
 
   KnownFonts known;
 
  private:
-  // What a search made of a missing font.
+  // How a search made a stand-in.
   struct Answer {
     int32_t script;   // that of the text, asked for or told by the name
     size_t searched;  // the number of the state that was searched
