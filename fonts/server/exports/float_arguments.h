@@ -71,7 +71,7 @@ inline void PositionsToFloats(KJGlyphEntry* glyphs, int32_t count) {
     KJSetFloatPosition(glyphs[i], {ToFloat(glyphs[i].x), ToFloat(glyphs[i].y)});
 }
 
-// While it lives the caller's glyphs have 16.16 positions.
+// Converts the positions of the caller's glyphs to 16.16 numbers, and back when it is destroyed.
 class FixedPositions {
  public:
   FixedPositions(KJGlyphEntry* glyphs, int32_t count) : glyphs_(glyphs), count_(count) {

@@ -41,8 +41,7 @@ KJStatus LocateGlyphs(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count, con
   });
 }
 
-// A glyph that can't be drawn has no ink, and the others don't suffer for it. The call fails when all
-// of them do.
+// A glyph that can't be drawn gets an empty map. The call fails only when no glyph can be drawn.
 void MakeMaps(FontInstanceCache& instance, std::span<KJGlyphEntry> glyphs) {
   static constexpr KJGlyphMap kNoInk{};
   size_t made = 0;
@@ -167,7 +166,7 @@ KJFontInst* KJCreateFontInstance(KJFontDict* font, const KJMatrix* matrix,
   });
 }
 
-// Through the base, since this is also the end of every other EngineObject.
+// Deletes through the base class, since a host may pass any EngineObject here.
 void KJDeleteFontInstance(KJFontInst* instance) {
   delete reinterpret_cast<EngineObject*>(Live(instance));
 }

@@ -1,4 +1,4 @@
-// Between the names that menus show and PostScript names.
+// The exports that translate between the names that menus show and PostScript names.
 #include "export_guard.h"
 #include "kerjet.h"
 #include "menu_names.h"

@@ -1,4 +1,4 @@
-// What the server objects share: their reference count.
+// The base class of the server objects, which counts their references.
 #pragma once
 
 #include <cstdint>

@@ -51,7 +51,7 @@ void FindNamesFile(Config config) {
   }
 }
 
-// From the top down; undone from the bottom up.
+// Run from the top down, and undone from the bottom up.
 constexpr StartStep kSteps[] = {
     // Names and keys.
     {Plain<MakeStringAtomPool>, nullptr},
@@ -80,7 +80,7 @@ constexpr StartStep kSteps[] = {
     {Plain<BuildFontHandlers>, ShutdownFontAccess},
     {PopulateSystemFontContext, DeleteAllFonts},
 
-    // What stands on the fonts: instances, substitutes, the interfaces in the binder.
+    // Services that use the fonts: instances, substitutes, the interfaces in the binder.
     {Plain<InitFontInstanceCaches>, nullptr},
     {Plain<StartGDIText>, StopGDIText},
     {Plain<ShadowFontTable::Start>, ShadowFontTable::Stop},

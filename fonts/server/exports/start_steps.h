@@ -1,4 +1,4 @@
-// What the first start builds and the last termination takes down.
+// The steps of the engine's first start, which its last termination undoes.
 #pragma once
 
 #include "kerjet.h"

@@ -1,4 +1,5 @@
-// Fonts from a host's streams and from other fonts; fonts and CMaps to a host's streams.
+// The exports that make fonts from streams and from other fonts, and write fonts and CMaps to
+// streams.
 #include "cmap_obj.h"
 #include "export_guard.h"
 #include "font_file_copy.h"

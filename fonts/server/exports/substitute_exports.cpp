@@ -1,4 +1,4 @@
-// The search for substitutes, and what steers it.
+// The exports that search for substitutes, and those that set how.
 #include "export_guard.h"
 #include "kerjet.h"
 #include "roman_faux_handler.h"

@@ -13,7 +13,8 @@ namespace {
 
 constinit EngineLocal<HashMap<String, std::unique_ptr<KJCacheFile>>> cacheFiles;
 
-// What lies below /usr belongs to the system's packages, even for root.
+// Whether the folder lies below /usr. It belongs to the system's packages then, and the engine
+// doesn't write there, not even as root.
 bool IsPackageFolder(std::string_view folder) {
   char resolved[PATH_MAX];
   const String given(folder);
@@ -48,7 +49,7 @@ void KJCacheFile::Store(Contents contents) {
 
 bool KJCacheFile::Flush() noexcept {
   if (contents_.text.empty()) return false;
-  // After a failure the next scan finds the old file wanting, and so it is tried again.
+  // A failure needs no report: the next scan finds the old file outdated, and stores a new one.
   if (std::exchange(dirty_, false)) {
     Guarded([this] {
       if (!IsPackageFolder(FolderOf(path_)) && (makesFolder_ || FolderExists(path_)))

@@ -20,7 +20,8 @@ size_t CountOfCollection(std::string_view path) {
   return data ? CollectionOffsets(platform::ByteView(data->Bytes())).size() : 0;
 }
 
-// If it learns something new, the cache file gets a record for every font that the scan met.
+// A scan that uses a cache file. If it learns something new, the file gets a record for every font
+// that the scan met.
 class CachedScan final : public FontScan {
  public:
   CachedScan(const ScanRequest& request, ScanResult& result) : request_(request), result_(result) {

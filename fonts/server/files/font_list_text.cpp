@@ -71,7 +71,8 @@ constexpr Technology kTypes[] = {
   Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
 // clang-format on
 
-// Raise it when more is read of fonts than before, or otherwise.
+// Raise this number whenever more is read of fonts, or read differently: older records are ignored
+// then.
 constexpr Text kScriptRuleNumber = "3";
 constexpr Text kNoOrYes[] = {"no", "yes"};
 constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};

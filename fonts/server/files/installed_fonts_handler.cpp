@@ -17,10 +17,10 @@
 namespace kerjet {
 namespace {
 
-// What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds,
-// so all who ask about installed fonts share it.
+// Fontconfig's state at the last scan; null without one. Loading it takes tens of milliseconds, so
+// all queries about installed fonts share it.
 constinit FcConfig* fontSet = nullptr;
-// Of `fontSet`, once asked for.
+// An index of `fontSet`, made on first use.
 using PatternsByFile = HashMap<Atom, Vector<FcPattern*>>;
 constinit EngineLocal<PatternsByFile> patternsByFile;
 constinit EngineLocal<Vector<String>> usualFamilies;  // that serve in place of any other
@@ -141,8 +141,8 @@ struct Face {
   bool isOfOldFile = false;  // another file has a newer version
 };
 
-// Who knows the OpenType fonts with CFF outlines. Older systems leave them to the type manager;
-// where that is absent, fontconfig's word stands all the same.
+// The source of OpenType fonts with CFF outlines. Older systems leave these to the type manager:
+// its driver names the faces, or their files. Without the driver fontconfig's list serves.
 enum class CffSupport { System, DriverNamesFaces, DriverNamesFiles };
 
 CffSupport FindCffSupport() {
@@ -226,7 +226,7 @@ ScannedFont SystemFace(const Face& face, const FileStatus& status) {
   return font;
 }
 
-// Those beside a Type 1 font have its kerning. Fontconfig doesn't list them.
+// The metrics files beside a Type 1 font, which hold its kerning. Fontconfig doesn't list them.
 Vector<String> MetricsFilesBeside(std::string_view fontPath) {
   Vector<String> paths;
   const std::string_view stem = fontPath.substr(0, fontPath.rfind('.'));
@@ -338,7 +338,7 @@ Vector<String> FamiliesInPlaceOf(std::string_view family) {
   if (!fontSet) return {};
   if (!usualFamilies.IfMade()) *usualFamilies = families("-");
   Vector<String> own = families(String(family));
-  // What serves every family comes last.
+  // The list ends with the families that serve in place of any other: cut these off.
   const auto usual = std::ranges::mismatch(own.rbegin(), own.rend(), usualFamilies->rbegin(),
                                            usualFamilies->rend());
   own.erase(usual.in1.base(), own.end());

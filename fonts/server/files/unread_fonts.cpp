@@ -15,7 +15,8 @@ namespace {
 
 int64_t Nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
 
-// Copies may get the time of their original, but not as the time of their last change.
+// The later one of a file's modification and status-change times: a copy may have the modification
+// time of its original.
 int64_t LastChangeOf(const char* path) {
   struct stat status;
   if (stat(path, &status) != 0 || !S_ISREG(status.st_mode)) return 0;

@@ -1,6 +1,7 @@
-// Font files that fontconfig missed. It remembers what a folder holds until the folder's own time changes,
-// and so never sees the rest of a file that was being written when it looked, nor one that was written
-// anew in its place. That holds for all programs, since they share what it remembers.
+// Finds font files that are missing or outdated in fontconfig's cache. Fontconfig caches the
+// contents of a folder until the folder's modification time changes. So it never sees the rest of a
+// file that was being written when it looked, nor a file that was overwritten in place. All
+// programs are affected, since they share the cache.
 #pragma once
 
 #include <fontconfig/fontconfig.h>
@@ -9,8 +10,8 @@
 
 namespace kerjet {
 
-// A file that was written less than this before fontconfig's look, in nanoseconds, may have been half
-// there.
+// A file that was written less than this before fontconfig read it, in nanoseconds, may have been
+// incomplete then.
 inline constexpr int64_t kMomentOfDoubt = 2'000'000'000;
 
 struct SecondLook {
@@ -19,7 +20,7 @@ struct SecondLook {
     String path;
     int64_t time;  // of its last change
   };
-  Vector<UnreadFont> doubtful;  // those that the first look missed
+  Vector<UnreadFont> doubtful;  // files that the cache lacks
 };
 
 // Has fontconfig read the folders again that may hold such files.

@@ -1,5 +1,5 @@
-// The system is told characters, not glyphs. This finds the character that makes it draw a glyph of
-// one of the engine's fonts.
+// Finds the character that makes the system draw a certain glyph of one of the engine's fonts: its
+// text output takes characters, not glyphs.
 #pragma once
 
 #include <cstdint>

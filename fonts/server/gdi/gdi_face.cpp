@@ -15,7 +15,7 @@ constexpr SurfaceColor kInk = 0xFFFFFF;  // a set bit, on black
 
 class GlyphBitmapDC {
  public:
-  // Blank in its first `rows`, and at least that large.
+  // Makes the bitmap at least that large, and clears its first `rows`.
   void Prepare(int32_t width, int32_t rows) {
     if (width > pixels_.width || rows > pixels_.height) {
       Replace(std::max(width, pixels_.width), std::max(rows, pixels_.height));

@@ -1,6 +1,6 @@
-// A run is first turned into characters with places and scales, which refuses it if need be. When
-// they lie on one line along an axis they go to the system in one call, with their distances;
-// otherwise one by one.
+// Collect turns the run into characters with places and scales, or refuses it. Draw passes the
+// characters to the system: in one call with their distances, if they lie on one line along an
+// axis; otherwise one by one.
 
 #include "gdi_run.h"
 

@@ -1,5 +1,5 @@
-// The system's fonts that were made last, by their logical fonts. Making one opens a file, so text
-// in a few fonts and sizes should find them here.
+// A cache of the system's fonts, by their logical fonts. Making a font opens a file, so the cache
+// holds enough for text in several fonts and sizes.
 #pragma once
 
 #include <cstddef>
@@ -11,14 +11,14 @@
 
 namespace kerjet {
 
-// While one is held, its entry in the cache is locked.
+// While a caller holds such a pointer, the font's cache entry is locked.
 using GDIFont = std::shared_ptr<SurfaceFont>;
 
 class WinFontCache {
  public:
   static constexpr size_t kCapacity = 20;
 
-  // Null when the system lacks the face, and when every entry is locked. A full cache gives up its
+  // Null when the system lacks the face, and when every entry is locked. A full cache drops its
   // oldest unlocked entry. Throws std::bad_alloc.
   GDIFont GetFont(const KJLogFont& logFont);
   void FlushUnlocked() noexcept;
@@ -26,7 +26,7 @@ class WinFontCache {
  private:
   struct Entry {
     KJLogFont logFont;
-    GDIFont font;  // null too is remembered: looking for a face in vain is slow
+    GDIFont font;  // null is cached too: looking for a face in vain is slow
 
     bool IsUnlocked() const { return font.use_count() <= 1; }
   };

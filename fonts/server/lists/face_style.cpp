@@ -59,7 +59,7 @@ FaceStyle WithAddedStyle(FaceStyle style, const StyleClasses& added) {
 }
 
 FaceStyle StyleOfPSName(std::string_view name) {
-  // What stands behind a comma was added to a name that may tell a style of its own.
+  // Words behind a comma were added to a name that may tell a style of its own.
   if (const size_t comma = name.rfind(','); comma != name.npos) {
     const std::string_view before = name.substr(0, comma);
     if (const auto added = ReadStyle(name.substr(comma + 1));
@@ -68,7 +68,7 @@ FaceStyle StyleOfPSName(std::string_view name) {
   }
   String spelt = SpellOutStyleWords(SpellOutPSName(name)), family, styleName;
   std::ranges::replace(spelt, ',', '-');
-  // The regular face of DFKai bears what means semibold elsewhere.
+  // DFKai's regular face has "-SB" in its name, which means semibold elsewhere.
   constexpr std::string_view kSeries = "-SB";
   if (const size_t at = spelt.find(kSeries); at != spelt.npos && spelt.find("DFKai") < at)
     spelt.erase(at, kSeries.size());

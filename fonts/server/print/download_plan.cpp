@@ -77,8 +77,9 @@ bool MayBeInPrinter(KJFontDict& font) {
          font.GetInt(key::type13Font).value_or(0);
 }
 
-// A printer that has such a font chooses the names of its glyphs itself, so it is sent if it may be.
-// Most choose those of the characters, as we do.
+// Whether this is a TrueType font without glyph names. A printer that has such a font may name the
+// glyphs as it likes, so the job sends the font unless that is forbidden. Most printers name them
+// by their characters, as the engine does.
 bool LacksGlyphNames(KJFontDict& font) {
   if (font.technology() != Technology::TrueType || IsCompositeInPrinter(font)) return false;
   const Ref<FontProgram> program = GetFontProgram(font);

@@ -67,8 +67,9 @@ void PrinterFont::OpenStream(const PrintDevice& device) {
   if (!stream_ || stream_->Kind() == PSFontKind::File) AbortJob(device);
 }
 
-// Other fonts ask for their sets as they go. But a set inside a procedure that the printer skips
-// would count as sent, and be missing for the next font.
+// Sends the procedure sets that a blended or composite font needs before the font itself. Other
+// fonts request theirs while they are sent. Inside the procedure of a conditional download, which
+// the printer may skip, such a set would count as sent and be missing for the next font.
 Vector<ResourceInUse> PrinterFont::HoldProcSets(const PrintDevice& device) {
   Vector<ResourceInUse> sets;
   const auto hold = [&](ProcSet set) {

@@ -8,7 +8,7 @@
 namespace kerjet {
 namespace {
 
-// For what the job appends, such as "~2+-Identity-H" or "*12_400_600_".
+// Room for the suffixes that the job appends, such as "~2+-Identity-H" or "*12_400_600_".
 constexpr size_t kSuffixRoom = 32;
 
 constinit EngineLocal<Vector<const NameClaim*>> claims;

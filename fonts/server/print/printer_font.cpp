@@ -87,7 +87,7 @@ bool PrinterFont::IsDamaged(uint32_t glyph) const {
   return program && !program->Scaler().GetAdvance({.glyph = glyph});
 }
 
-// The printer has all glyphs of the font, under the codes that the engine knows.
+// Whether the printer's font has all glyphs, under the codes that the engine knows.
 bool PrinterFont::BuiltInEncodingServes() const {
   return font_.technology() == Technology::Type1 && !font_.GetFauxBaseFont() &&
          (!MustDownload() || (!plan_.byGlyph && stream_->Kind() == PSFontKind::Type1));
@@ -124,9 +124,9 @@ GlyphCode PrinterFont::AssignUnnamedGlyph(uint32_t glyph, Code code) {
   return {static_cast<uint32_t>(components_.size() - 1), code};
 }
 
-// A glyph gets its usual code where that is free, which keeps the job's strings readable. The others
-// leave the space its code as long as they can: if it needed another encoding in later calls, these
-// would switch between the two at every word.
+// A glyph gets its usual code where that is free, which keeps the job's strings readable. Other
+// glyphs take the code of the space last: if the space needed another encoding in later calls,
+// their text would switch between two encodings at every word.
 GlyphCode PrinterFont::AssignNamedGlyph(uint32_t glyph) {
   const std::optional<uint16_t> usual = UsualCode(glyph);
   const String* name = &glyphNames_->names.at(glyph);
@@ -160,7 +160,8 @@ GlyphCode PrinterFont::AssignNamedGlyph(uint32_t glyph) {
   return {static_cast<uint32_t>(component - components_.begin()), Code::OneByte(code)};
 }
 
-// For the letters of later calls, which would else need an encoding of their own each time.
+// Adds the font's usual glyphs to the encoding vector, for the text of later calls: otherwise each
+// call with new letters would need an encoding of its own.
 void PrinterFont::ListUsualGlyphs(Component& component) {
   for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
     if (component.names[code]) continue;

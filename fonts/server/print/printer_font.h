@@ -1,4 +1,5 @@
-// What a printer holds of one font under one name, for the length of a job.
+// The glyphs and encodings of one font that a printer holds under one name, for the length of a
+// job.
 //
 // The glyphs in use are divided into components of up to 256. Once a component is defined in the
 // printer, it takes only the glyphs that its encoding vector lists already: where codes were left,

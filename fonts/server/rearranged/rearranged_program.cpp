@@ -42,7 +42,7 @@ SharedEncoding StatedEncoding(const KJFontDict& font, size_t component) {
   return cmapName ? WithCMap(KJEncoding(), cmapName) : nullptr;
 }
 
-// The offsets get negated, which the lowest number doesn't bear.
+// Offsets are negated later. The lowest number has no positive counterpart, so it is avoided.
 void Place(RearrangedComponent& component, const FixedMatrix2x3& m) {
   component.matrix = {m.a, m.b, m.c, m.d};
   component.offset = {std::max(m.tx, -kFixedMax), std::max(m.ty, -kFixedMax)};

@@ -96,7 +96,7 @@ RangeTree WithinComponents(const RangeTree& tree, size_t count) {
   return kept;
 }
 
-// With y up, as PostScript has it.
+// Writes the components' matrices with y upward, as in PostScript.
 void WriteMatrices(const RearrangedProgram& program, String& text) {
   for (size_t i = 0; const RearrangedComponent& component : program.Components()) {
     const size_t index = i++;

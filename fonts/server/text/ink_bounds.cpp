@@ -14,7 +14,7 @@ struct ContourPoint {
 };
 using Contour = Vector<ContourPoint>;
 
-// Where the edges of the stroke meet around a corner, as far as its miter limit lets them.
+// The tip of the stroke's miter join at a corner; beyond the miter limit, the corner itself.
 BoundsPathSink::Point TipOf(const ContourPoint& before, const ContourPoint& at,
                             const ContourPoint& behind, double halfLine) {
   constexpr double kMiterLimit = 10;
@@ -29,7 +29,8 @@ BoundsPathSink::Point TipOf(const ContourPoint& before, const ContourPoint& at,
 }
 
 void AddTips(Contour& contour, double halfLine, BoundsPathSink& tips) {
-  // A control point may lie on its end: the next one says then how the curve is left.
+  // Merge equal neighbours. A control point may coincide with its curve's end: then the next point
+  // gives the tangent there.
   size_t count = 0;
   for (const ContourPoint& point : contour) {
     if (count && contour[count - 1].IsAt(point))

@@ -111,14 +111,14 @@ const OLMGlyphMap* Served(const KJGlyphMap* map) {
   return reinterpret_cast<const OLMGlyphMap*>(&map->rowBytes);
 }
 
-// Makes the maps of a run. A glyph that can't be drawn has none, and the others don't suffer for it.
+// Makes the maps of a run. A glyph that can't be drawn is left out, and the others are drawn.
 class RunMaps {
  public:
   RunMaps(FontInstanceCache& instance, bool hasOutlines)
       : instance_(instance), hasOutlines_(hasOutlines) {}
 
-  // Null without a map. Throws when the glyph's outline may do instead, as for one with a point so
-  // far off that no map holds it.
+  // Null for a glyph without a map. Throws when its outline may be drawn instead, as for a glyph
+  // too large for any map.
   const KJGlyphMap* Make(const KJGlyphEntry& entry) {
     if (IsBlank(entry)) return nullptr;
     try {
@@ -178,7 +178,7 @@ size_t PlaceMaps(FontInstanceCache& instance, const RunGeometry& geometry, bool 
   return count;
 }
 
-// In the space that `remainder` takes to the device.
+// Places the maps in the space that `remainder` transforms to the device.
 size_t PlaceReducedMaps(FontInstanceCache& instance, const RunGeometry& geometry,
                         const DoubleMatrix& remainder, OLMPlacedGlyphMap* placed) {
   const DoubleMatrix back = remainder.Inverted();
@@ -220,8 +220,8 @@ Box ToBox(const FixedBox& box) {
           FixedToDouble(box[3])};
 }
 
-// The ink of glyphs under a matrix, as near as their outlines say. Each glyph of a text is measured
-// once, however often it comes.
+// Measures the ink of transformed glyphs by their outlines. Each glyph of a text is measured once,
+// however often it occurs.
 class InkMeasure {
  public:
   InkMeasure(const FixedMatrix& matrix, bool isBold) : matrix_(matrix), isBold_(isBold) {}
@@ -232,8 +232,9 @@ class InkMeasure {
     return known->second;
   }
 
-  // What the pixels of small glyphs add: hints move edges, those of accents on capitals by two pixels,
-  // maps lie on whole pixels, and those of bold glyphs are thickened to the right and downwards.
+  // How far the pixels of small glyphs may reach beyond their outlines: hints move edges, those of
+  // accents on capitals by two pixels, maps lie on whole pixels, and those of bold glyphs are
+  // thickened to the right and downwards.
   Box PixelMargin() const {
     constexpr double kHints = 2.5;
     const bool isStroked = LargestEntry({matrix_.a, matrix_.b, 0, 0}) > kLargestSmoothMap;
@@ -266,7 +267,7 @@ class InkMeasure {
   HashMap<uint32_t, Box> known_;
 };
 
-// What a path needs of a port, which may be a host's own.
+// The methods by which an outline is added to a port's path. The port may be a host's own.
 struct PathMethods {
   OLMPortMoveToProc* MoveTo;
   OLMPortLineToProc* LineTo;
@@ -307,7 +308,8 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
   const RasterMode mode = ModeOf(options, reduced);
   const DoublePoint end =
       geometry.Place(DoublePoint::FromFixed(*origin), options & OLMGlyphsHintedAdvances, mode);
-  // The end is lost here; that of an outline may still be told, in user space.
+  // The run's end doesn't fit into the 16.16 numbers of `origin`. Drawn as outlines, the run
+  // reports it in user space, where it may fit.
   if (options & OLMGlyphsAdvance && !end.FitsFixed()) return OLMGlyphMapsUseOutlines;
   geometry.AdjustForVerticalText();
 

@@ -24,7 +24,7 @@ class KJCacheFile final : public KJCacheBlock {
   explicit KJCacheFile(String path);
   ~KJCacheFile() override { Flush(); }
 
-  // What the last scan stored, else what the file holds; empty without either.
+  // The text that the last scan stored, else that of the file; empty without either.
   const Contents& Load();
   void Store(Contents contents);
 
@@ -35,7 +35,8 @@ class KJCacheFile final : public KJCacheBlock {
 
  private:
   const String path_;
-  // A font folder that its user has deleted must not come back.
+  // Whether writing may create the folder. A font folder that its user has deleted must not come
+  // back.
   const bool makesFolder_;
   Contents contents_;
   bool dirty_ = false;

@@ -19,10 +19,10 @@ class WatchedFolder {
  public:
   // Lists the folder, and takes that as the state to compare with.
   Vector<FolderEntry> List();
-  // Looks into the folders whose modification time is another. Once there was a change, this keeps
+  // Lists the folders whose modification time has changed. Once there was a change, this keeps
   // answering true until the next List.
   bool HasChanged(int64_t deadline);
-  // Looks into the next folders in turn.
+  // Lists the next folders in turn.
   bool HasOverwrittenFiles(int64_t deadline);
   bool IsRoundOver() const { return nextInTurn_ == 0; }  // it has been through all folders
 

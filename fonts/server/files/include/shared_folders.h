@@ -1,7 +1,7 @@
 // The folders that all of the maker's programs share: "Fonts", and "VeriVar" for the engine's data.
 //
-// They are looked for in two places: in the machine's common-files folder, which the registry
-// names and a setup program fills, and in the data folder that comes with the library.
+// Each may exist in two places: in the machine's common-files folder, which the registry names and
+// a setup program fills, and in the data folder that comes with the library.
 #pragma once
 
 #include <optional>
@@ -15,7 +15,7 @@ namespace kerjet {
 std::optional<String> FindCommonFilesFolder();
 
 enum class SharedFolder { VeriVar, Fonts };
-// Those that exist, the machine's first.
+// The existing folders of that name, the machine's first.
 Vector<String> SharedFolders(SharedFolder which);
 
 // The first file of that name in the "VeriVar" folders, then in the "Fonts" folders.

@@ -8,7 +8,7 @@ namespace kerjet {
 
 // From now on fonts of Technology::System have instances. Throws std::bad_alloc.
 void StartGDIText();
-// Gives the system's fonts and the glyph context back.
+// Frees the system's fonts and the glyph bitmap.
 void StopGDIText();
 
 // The font server's entries; kerjet.h says what they do, and neither lets an exception out.

@@ -20,14 +20,15 @@ struct FaceStyle {
 
 FaceStyle StyleOf(const KJFontDict& font);
 FaceStyle StyleOfRequest(const KJStyleRequest& request);
-// What the words of a PostScript name tell, as in "Sample-SemiboldIt", "SampleNarrow,Bold" or
-// "SampleGothic-W7". A name without such words is that of a plain face. What stands behind a comma
-// holds: "Sample-Light,Bold" is bold.
+// The style that the words of a PostScript name tell, as in "Sample-SemiboldIt",
+// "SampleNarrow,Bold" or "SampleGothic-W7". A name without such words is that of a plain face.
+// Words behind a comma take precedence: "Sample-Light,Bold" is bold.
 FaceStyle StyleOfPSName(std::string_view name);
-// The style with what was added to a name that has it.
+// Combines the style of a name with that of the words added to it.
 FaceStyle WithAddedStyle(FaceStyle style, const StyleClasses& added);
 
-// Some families have fonts for several sizes, as "Sample12-Bold" for one of 12 points.
+// The size for which a font was drawn, in points. Some families have fonts for several sizes, such
+// as "Sample12-Bold".
 int32_t DesignSizeOf(std::string_view name);
 // How far a face is from the wanted size. Of two that are as far, the larger is nearer: the smaller are
 // drawn for notes.
@@ -36,9 +37,9 @@ int32_t DesignSizeDistance(int32_t wanted, std::string_view face);
 // -1 for a condensed face, 1 for an expanded one.
 int32_t WidthSide(int32_t width);
 
-// 0 for the very style. Another slant, and bold for plain or the reverse, count more than all the
-// rest; then each step of the weight and, less, of the width. Of two weights as near, the heavier
-// one is nearer.
+// The distance of a face from the wanted style; 0 for an exact match. Another slant, and bold for
+// plain or the reverse, count more than all the rest; then each step of the weight and, less, of
+// the width. Of two weights as near, the heavier one is nearer.
 int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face);
 
 // Whether both are bold or neither, and the same for slanted, condensed and expanded.

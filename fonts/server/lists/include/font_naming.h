@@ -1,4 +1,4 @@
-// From what a scan read to the names that a font is listed under.
+// Derives the names under which a font is listed from those that a scan read.
 #pragma once
 
 #include "font_dict.h"

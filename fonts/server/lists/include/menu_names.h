@@ -1,5 +1,5 @@
-// Between the names that menus show and PostScript names, from every source that knows some.
-// Status::BadFont: none does.
+// Translates between the names that menus show and PostScript names, by all sources that have such
+// names. Status::BadFont: none has this one.
 #pragma once
 
 #include "menu_name_search.h"

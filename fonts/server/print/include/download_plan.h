@@ -23,7 +23,7 @@ struct DownloadPlan {
   bool asCIDFont = false;    // if the printer gets TrueType outlines
 };
 
-// For the texts that show the font under this name.
+// The plan for the texts that show the font under this name.
 DownloadPlan PlanDownload(KJFontDict& font, const PrinterFontName& name,
                           const ControllerRef& controller);
 

@@ -1,5 +1,5 @@
-// What all entries of the font server do first with a text run: find its glyphs, and their places
-// on the device. Failures are StatusError, std::bad_alloc and DamagedData.
+// Finds the glyphs of a text run and their places on the device, for all entries of the font
+// server. Throws StatusError, std::bad_alloc and DamagedData.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ struct DoublePoint {
     return x >= INT16_MIN && x <= INT16_MAX && y >= INT16_MIN && y <= INT16_MAX;
   }
   FixedPoint Truncated() const { return {TruncateToFixed(x), TruncateToFixed(y)}; }
-  // Distances between points stay the same on both sides of 0.
+  // Rounds down on both sides of 0, so that distances between points don't depend on the place.
   FixedPoint RoundedDown() const {
     return DoublePoint{std::floor(x * kFixedOne) / kFixedOne, std::floor(y * kFixedOne) / kFixedOne}
         .Truncated();
