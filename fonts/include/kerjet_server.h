@@ -43,7 +43,7 @@ class IzpkUnknown {
  public:
   // There are no other interfaces: sets `object` to null and answers KJNoInterface.
   virtual uint32_t QueryInterface(const void* interfaceID, void** object) = 0;
-  // Both answer the new count; at 0 the object is gone.
+  // AddRef and Release answer the new count. At 0 the object is deleted.
   virtual uint32_t AddRef() = 0;
   virtual uint32_t Release() = 0;
 
