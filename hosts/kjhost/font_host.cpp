@@ -19,8 +19,9 @@ constexpr int32_t kAllSubfolders = 1000;
 constexpr KJMemProcs kMemory = {[](size_t size, void*) { return std::malloc(size); },
                                 [](void* block, void*) { std::free(block); }, nullptr};
 
-// Where the engine remembers what fonts it found in a folder: in the user's cache, since the folder
-// may be somebody else's. A user without one has the fonts read each time.
+// The path of the engine's cache file for the fonts of a folder. It lies in the user's cache
+// folder, since the font folder may be somebody else's. Without a cache folder the fonts are read
+// each time.
 std::string CachePath(const std::string& folder) {
   const char* const cache = std::getenv("XDG_CACHE_HOME");
   const char* const home = std::getenv("HOME");

@@ -1,4 +1,4 @@
-// What the verbs of kjhost share: the running engine with its fonts, and the way to fail.
+// The running engine with its fonts, and the exception for failures. All verbs of kjhost use both.
 #pragma once
 
 #include <optional>
@@ -34,9 +34,9 @@ class FontHost {
   std::vector<KJFontDict*> AllFonts() const;
   // By any of its names; null when it isn't installed.
   KJFontDict* FindInstalledFont(const std::string& name) const;
-  // What the engine takes for a missing font in text of that script, or null.
+  // The engine's substitute for a missing font in text of that script, or null.
   KJFontDict* FindSubstitute(const std::string& name, int32_t script) const;
-  // With a line on stderr.
+  // Writes a line to stderr that names the font used instead.
   void ReportSubstitute(const std::string& name, KJFontDict* font) const;
 
   // Never null: these throw Failure.

@@ -52,8 +52,9 @@ struct Features {
   std::string tags, script;
 };
 
-// What the font's 'kern' table, or a metrics file beside it, adds to each advance, in thousandths of an
-// em. Where there is an OpenType feature for kerning, that holds.
+// The kerning after each glyph, in thousandths of an em, from the font's 'kern' table or a metrics
+// file beside the font. All zeros if the font has an OpenType feature for kerning, which takes
+// precedence.
 std::vector<double> KerningWithoutFeature(KJFontDict* font,
                                           const std::vector<KJGlyphEntry>& glyphs) {
   std::vector<double> kerning(glyphs.size());

@@ -10,7 +10,7 @@ namespace kjhost {
 
 inline constexpr double kUnitsPerEm = 1000;
 
-// With two decimals.
+// The length as text, with two decimals.
 std::string Length(double units);
 
 // Throws Failure for a font whose glyphs can't be read.
@@ -19,7 +19,7 @@ int32_t GlyphCountOf(KJFontDict* font);
 // The advance of each glyph by itself; 0 for one that can't be measured, as the engine places it.
 std::vector<double> Advances(KJFontDict* font, const std::vector<KJGlyphEntry>& glyphs);
 
-// Both are false for a damaged glyph.
+// Whether the engine can measure or draw the glyph; false for a damaged one.
 bool IsMeasured(KJFontDict* font, KJGlyphEntry glyph);
 bool IsDrawn(KJFontDict* font, KJGlyphEntry glyph);
 

@@ -111,7 +111,8 @@ struct CodedGlyphs {
   std::vector<uint16_t> codes;
 };
 
-// Those of the bytes that are characters in the platform's code page, so that "(Text) show" works.
+// The glyphs of all bytes that are characters in the platform's code page, so that "(Text) show"
+// works.
 CodedGlyphs GlyphsOfBytes(KJFontDict* font) {
   CodedGlyphs found;
   for (uint16_t code = kFirstCode; code <= UINT8_MAX; ++code) {

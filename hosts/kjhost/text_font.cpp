@@ -1,5 +1,6 @@
-// A font may be made for one script, so the engine is told that of the text. The text shows which may be
-// meant; whichever leaves the fewest characters without a glyph is taken.
+// Finding a substitute takes the script of the text, since many fonts are made for one script. The
+// characters of a text may belong to several: each script is tried, and the font that lacks the
+// fewest characters is taken.
 #include "text_font.h"
 
 #include <algorithm>
@@ -58,7 +59,7 @@ struct Character {
   std::string_view bytes;
 };
 
-// Of text that is UTF-8.
+// The characters of a UTF-8 text.
 std::vector<Character> CharactersOf(std::string_view text) {
   std::vector<Character> characters;
   const std::vector<uint8_t> units = Utf16FromUtf8(text);
@@ -77,7 +78,7 @@ std::vector<Character> CharactersOf(std::string_view text) {
   return characters;
 }
 
-// Of the visible ones, each once.
+// The visible characters that the font lacks, each once.
 std::vector<Character> MissingCharacters(KJFontDict* font, const std::vector<Character>& text) {
   std::vector<Character> missing;
   for (const Character& character : text) {
