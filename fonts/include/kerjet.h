@@ -148,7 +148,8 @@ typedef struct KJLogFont {
 
 /* ==== Start, end and settings ==== */
 
-/* Where every byte of the engine comes from. Blocks must be aligned for any type. */
+/* The host's allocator, from which the engine takes all its memory. Blocks must be aligned for any
+ * type. */
 typedef struct KJMemProcs {
   void* (*allocate)(size_t size, void* clientData); /* null without memory */
   void (*free)(void* block, void* clientData);
@@ -306,7 +307,8 @@ KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* grou
 
 /* ==== Fonts from streams, composed fonts and menu names ==== */
 
-/* What KJNewFont answers for a CMap, which its context's fonts prefer to others of that name. */
+/* The answer of KJNewFont for a CMap. The fonts of the context prefer it to other CMaps of that
+ * name. */
 #define KJ_FONT_IS_CMAP ((KJFontDict*)(intptr_t)(-1))
 
 /* A font of the context that reads from `stream`, which must outlast the font and its copies (for a
@@ -351,7 +353,7 @@ KJ_EXPORT KJStatus KJStreamCMap(const char* name, size_t* size, KJStream* output
 /* A CMap resource of a rearranged font's name, for "composefont" with its components in order. */
 KJ_EXPORT KJStatus KJStreamRearrangement(KJFontDict* font, size_t* size, KJStream* output);
 
-/* Whose menus a name is meant for. */
+/* The system in whose menus a name appears. */
 enum { KJPlatformMacintosh = 0, KJPlatformWindows = 1, KJPlatformAny = 0x7FFFFFFF };
 
 /* `length` is the room in `buffer`, then the length of the name. A zero byte follows the name, so
@@ -430,7 +432,7 @@ enum {
 };
 #define KJFauxHasOrigin 0x80000000u /* the last three fields are valid */
 
-/* What a missing font looked like. Lengths are in thousandths of an em. */
+/* The look of a missing font. Lengths are in thousandths of an em. */
 typedef struct KJFauxInfo {
   uint32_t flags;
   int32_t stemWidth, capHeight, xHeight;
@@ -511,7 +513,7 @@ typedef struct KJSystemDefaultFonts {
   const int32_t* scripts;
   int32_t lastIndex; /* of both arrays: 0 to 31 */
 } KJSystemDefaultFonts;
-/* They last until KJGetFontSetSeed notices a change. */
+/* Sets the default fonts of these scripts, until KJGetFontSetSeed notices a change. */
 KJ_EXPORT void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults);
 KJ_EXPORT KJFontDict* KJGetSystemDefaultFont(int32_t script); /* null: the script has none */
 
@@ -649,12 +651,13 @@ enum {
   KJTranslateVisibleOnly = 0x200,  /* UTF-16 targets: invisible characters count as untranslated */
 };
 
-/* Into the codes by which `target` (null: KJEncodingPlatform) reaches the font's glyphs; null when
- * there is no way. The encoding may be deleted afterwards. Once the font is, the translator answers
- * KJStatusNoTranslator. */
+/* A translator into the codes by which `target` (null: KJEncodingPlatform) reaches the font's
+ * glyphs; null when there is no way. The encoding may be deleted afterwards. Once the font is
+ * deleted, the translator answers KJStatusNoTranslator. */
 KJ_EXPORT KJTranslator* KJNewTranslator(KJFontDict* font, const KJEncoding* target);
-/* Into the codes of a CMap, from Unicode or from an encoding that names another CMap of the same
- * collection; KJStatusRefused for a code that this one doesn't have. It translates no glyphs. */
+/* A translator into the codes of a CMap, from Unicode or from an encoding that names another CMap
+ * of the same collection; KJStatusRefused for a code that this one doesn't have. It translates no
+ * glyphs. */
 KJ_EXPORT KJTranslator* KJNewCIDTranslator(const char* cmapName);
 KJ_EXPORT void KJDeleteTranslator(KJTranslator* translator);
 
@@ -667,8 +670,8 @@ KJ_EXPORT KJStatus KJTranslateEncoding(KJTranslator* translator, const uint8_t* 
 KJ_EXPORT KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* output,
                                       int32_t* outputSize, uint32_t flags);
 
-/* From the codes of a CMap into UCS-2, high byte first. Null without the CMap, or without the
- * Unicode CMap of its collection. */
+/* A translator from the codes of a CMap into UCS-2, high byte first. Null without the CMap, or
+ * without the Unicode CMap of its collection. */
 KJ_EXPORT KJUniTranslator* KJNewCMapUnicodeTranslator(KJFontContext* context, const char* cmapName);
 KJ_EXPORT void KJDeleteUniTranslator(KJUniTranslator* translator);
 KJ_EXPORT KJStatus KJTranslateUnicode(KJUniTranslator* translator, const uint8_t* source,
@@ -794,8 +797,8 @@ KJ_EXPORT KJOutlineIter* KJCreateOutlineIter(KJFontDict* font, const KJMatrix* m
                                              const KJFixed* designVector,
                                              const KJGlyphEntry* glyphs, int32_t count,
                                              int32_t kind);
-/* With all flags; the last two move the positions in `glyphs`. For a font that has no outlines
- * `count` becomes 0. */
+/* Like KJCreateOutlineIter, but takes all flags; the last two move the positions in `glyphs`. For a
+ * font that has no outlines `count` becomes 0. */
 KJ_EXPORT KJStatus KJNewCreateOutlineIter(KJFontDict* font, KJOutlineIter** iterator,
                                           const KJMatrix* matrix, const KJFixed* designVector,
                                           KJGlyphEntry* glyphs, int32_t* count, uint32_t flags);
@@ -820,7 +823,7 @@ KJ_EXPORT void KJDeleteOutlineIter(KJOutlineIter* iterator);
 enum { KJOTSubstitution = 1, KJOTPositioning = 2 };
 enum { KJOTValueDefault = -1 };
 
-/* What substitution did to the glyph at a position of the input. */
+/* The effect of substitution on the glyph at a position of the input. */
 enum {
   KJOTSubstituted = 1,
   KJOTExpanded = 2,       /* became several glyphs */
@@ -935,7 +938,8 @@ typedef struct KJPSDeviceSettings {
   int32_t languageLevel; /* -1: unknown */
 } KJPSDeviceSettings;
 
-/* Of these only KJPSFormatCID has an effect: TrueType outlines then make a CIDFont. */
+/* The format of a download. Only KJPSFormatCID has an effect: TrueType outlines then make a
+ * CIDFont. */
 enum {
   KJPSFormatAny = 0,
   KJPSFormatCID = 1,
@@ -959,7 +963,7 @@ typedef struct KJPSDownloadOptions {
   uint32_t flags;
 } KJPSDownloadOptions;
 
-/* What a stream makes of its font, and the procedure set that must have been sent before. */
+/* The form in which a stream sends its font, and the procedure set that must be sent first. */
 enum {
   KJPSKindType1 = 0,  /* the font NAME; "cffHeader" with KJPSOptionOtherSubrs */
   KJPSKindType42 = 1, /* the font NAME; "t42Header" */

@@ -31,7 +31,7 @@
 extern "C" {
 #endif
 
-/* What happened to the printer's memory. */
+/* The kinds of purge, by what happened to the printer's memory. */
 enum {
   KJPurgeUndefine = 0, /* room is needed: the engine undefines the record's fonts */
   KJPurgeLost = 1,     /* what the record stands for is gone, as after a restore */
@@ -48,7 +48,7 @@ struct KJPSResource {
   int32_t vmInUse, vmBaseline;
 };
 
-/* What FontResStatusChng is told. */
+/* The values of `status` in FontResStatusChng. */
 enum {
   KJFontResident = 3,
   KJFontWholeBegins = 4,
@@ -71,7 +71,7 @@ enum { KJSubstituteOblique = 0, KJSubstituteTinted = 1, KJSubstituteUnmarked = 2
 typedef void OLMPrintDeviceControllerMakePSVMAvail(ZEVContainer* controller, int32_t bytes);
 typedef KJPSResource* OLMPrintDeviceControllerFindPSResource(ZEVContainer* controller,
                                                              const void* key);
-/* With the answer 1 the controller owns the record. */
+/* When the answer is 1, the controller owns the record. */
 typedef KJBool OLMPrintDeviceControllerRegisterPSResource(ZEVContainer* controller,
                                                           KJPSResource* record);
 /* Both streams lead to the same printer, and may be one. */
@@ -102,8 +102,8 @@ typedef KJBool OLMPrintDeviceControllerFontResStatusChng(ZEVContainer* controlle
                                                          int32_t fontKind, int32_t script,
                                                          const char* registry, const char* ordering,
                                                          const char* supplement, int32_t status);
-/* With a reference for the caller, or null. Its detail is the name of the font about to be sent; if
- * it asks to stop, a whole font is left out. */
+/* The host's progress object, with a reference for the caller, or null. Its detail is the name of
+ * the font about to be sent; if it asks to stop, a whole font is left out. */
 typedef ZEVProgress* OLMPrintDeviceControllerGetProgress(ZEVContainer* controller);
 typedef int32_t OLMPrintDeviceControllerAbortJob(ZEVContainer* controller); /* a download failed */
 typedef int32_t OLMPrintDeviceControllerGetFontSubstitutionPolicy(ZEVContainer* controller);
@@ -128,7 +128,7 @@ typedef int32_t OLMPrintDeviceControllerGetFontSubstitutionPolicy(ZEVContainer* 
   PROC(GetFontSubstitutionPolicy, OLMPrintDeviceControllerGetFontSubstitutionPolicy)
 ZEV_INTERFACE(OLMPrintDeviceControllerInterface)
 
-/* What DownloadProcSets fills in, for the job's document comments. 530 bytes. */
+/* DownloadProcSets lists the procedure sets here, for the job's document comments. 530 bytes. */
 typedef struct KJProcSetList {
   int16_t count;
   struct {
