@@ -361,7 +361,7 @@ endcmap)");
   ExpectBothWays(Find("Unicode-JP"), OfCMap("Own-H"), "AB", {2, 3}, u"Aあ");
 }
 
-// Its code space adds to that of the other.
+// The code space of the document's CMap adds to that of the CMap that it uses.
 TEST_F(Codes, ADocumentsCMapMayAddCodesToAnother) {
   StartWithCodedFonts();
   MemoryStream cmap(R"(%!PS
@@ -386,7 +386,8 @@ TEST_F(Codes, TextIsCutByItsCodePageWhateverTheFontHas) {
   }
 }
 
-// Bytes with the names of Western letters, though the font's own code page has codes of two bytes.
+// The encoding names Western letters for single bytes, though the font's own code page has codes of
+// two bytes.
 TEST_F(Codes, ABytesNameServesAChineseFontInEveryCall) {
   StartWith({"/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
   KJFontDict* const font = Find("WenQuanYiMicroHei");
@@ -432,7 +433,7 @@ TEST_F(Codes, AFontTakesTheMacintoshPagesOfItsLetters) {
   }
 }
 
-// It has no tables that list any.
+// A Type 1 font has no tables that list code pages.
 TEST_F(Codes, AType1FontTakesTheCodePagesOfItsLetters) {
   StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1"});
   KJFontDict* font = Find("NimbusSans-Regular");
@@ -447,7 +448,7 @@ TEST_F(Codes, AType1FontTakesTheCodePagesOfItsLetters) {
   EXPECT_FALSE(KJEncodingIsValid(font, OfCodePage(1255)));
 }
 
-// The CMaps from UCS-2 lack these.
+// The CMaps from UCS-2 lack some characters of the collection, such as "©" and "₩".
 TEST_F(Codes, ACIDKeyedFontWithoutSubtablesShowsAllCharactersOfItsCollection) {
   std::ifstream file(TEST_FONTS_FOLDER "/cid_type1.ps", std::ios::binary);
   std::string font(std::istreambuf_iterator<char>(file), {});
@@ -544,7 +545,7 @@ TEST_F(Codes, TheCodesOfASingleByteSubtableAreBytes) {
     // Windows has another letter at that code.
     EXPECT_EQ(Decode(Find(name), "A\xE4\x8A", Predefined(KJEncodingWindows)), (Glyphs{2, 3, 0}));
   }
-  // That code belongs to another letter in the subtable.
+  // In the font's subtable this code belongs to another letter.
   EXPECT_EQ(Decode(Find("MacJapanese"), "A>", OfCMap("GBK-EUC-H")), (Glyphs{2, 0}));
 }
 
@@ -626,7 +627,8 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   EXPECT_EQ(Decode(symbol, u"\uE061"), Decode(symbol, u"α"));
 }
 
-// Their Unicode subtables have the codes of the Type 1 fonts, and like those they must answer.
+// The Unicode subtables of these fonts have the codes of their Type 1 versions, and both must give
+// the same answers.
 TEST_F(Codes, SymbolsInOpenTypeAreNoLetters) {
   const Path urw = "/usr/share/fonts";
   StartWith(
@@ -862,7 +864,7 @@ TEST_F(Codes, TranslatorsWithoutAFont) {
             U(u"⺀"));
 }
 
-// What iconv puts in the private-use area has no character.
+// Codes that iconv maps to the private-use area count as codes without a character.
 TEST_F(Codes, CMapTranslatorsAgreeWithIconv) {
   ASSERT_TRUE(Start(kCMapsOnly));
   const std::pair<const char*, const char*> kCases[] = {{"90ms-RKSJ-H", "CP932"},
@@ -906,8 +908,8 @@ TEST_F(Codes, SingleByteCodePagesAgreeWithIconv) {
   }
 }
 
-// An encoding is only a road to Unicode: in every font that can serve it, a text shows the glyphs
-// of its UTF-16, and its characters survive the way there and back.
+// In every encoding that a font can serve, a text shows the glyphs of its UTF-16, and its
+// characters survive the conversion to Unicode and back.
 TEST_F(Codes, CharactersBeyondTheBasicPlaneAreSurrogatePairs) {
   StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf", kNotoFile});
   for (const auto& [name, text, glyphs] :
@@ -980,7 +982,7 @@ TEST_F(Codes, EveryEncodingShowsWhatUTF16Shows) {
   EXPECT_GT(compared, 500'000u);
 }
 
-// Of these, the CMaps know only what their collection has.
+// The CMaps know only those codes of these sets whose characters their collection has.
 TEST_F(Codes, CharacterSetsWithLongCodesReachAllThatAFontHas) {
   StartWith({kNotoFile, "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
   for (const char* name : {kNoto, "WenQuanYiMicroHei"}) {

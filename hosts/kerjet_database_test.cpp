@@ -40,7 +40,8 @@ class FontDatabase : public FontEngine {
     machine.Write(CacheFile(), text.replace(text.find(from), from.size(), to));
   }
 
-  // So that a cache file written by the test itself is younger, however coarse the clock.
+  // Makes the file older, so that a cache file written by the test itself is younger, however
+  // coarse the clock.
   static void Age(const Path& file) { last_write_time(file, last_write_time(file) - 1h); }
 
   static size_t TableOffset(const std::string& font, const char* table) {
@@ -300,7 +301,8 @@ TEST_F(FontDatabase, AnInstalledFontThatIsOverwrittenInPlaceIsReadAnew) {
   }
 }
 
-// Its folder stays as it was when fontconfig looked, also for programs that start later.
+// Fontconfig doesn't read the folder again, since its modification time stays the same. Programs
+// that start later are affected, too.
 TEST_F(FontDatabase, AFontThatWasHalfCopiedAtTheScanIsFoundWhenItIsWhole) {
   UseOwnInstalledFonts();
   const std::string font = machine.Read(Path(TEST_FONTS_FOLDER) / "truetype.ttf");

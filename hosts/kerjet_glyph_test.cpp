@@ -120,7 +120,7 @@ TEST_F(Glyphs, CombiningMarksOfCJKFontsTakeNoRoom) {
   }
 }
 
-// Whether the font has glyphs for them or not.
+// Tried on fonts that have glyphs for such characters, and on fonts that don't.
 TEST_F(Glyphs, CharactersThatNobodyShouldSeeTakeNoRoomAndShowNothing) {
   ASSERT_TRUE(AddFolder(kDejaVuFolder));
   const KJMatrix scale = Scale(20);

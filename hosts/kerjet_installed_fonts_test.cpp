@@ -15,7 +15,7 @@ class InstalledFonts : public FontEngine {
  protected:
   void SetUp() override { ASSERT_TRUE(Start(KJFlagSharedFolder)); }
 
-  // Of all groups, each once.
+  // The fonts of all groups, each once.
   std::set<KJFontDict*> Listed() const {
     std::set<KJFontDict*> fonts;
     for (int i = 0; KJFontGroup* group = KJGetIndexedFontGroup(context, "familyname", i); ++i) {

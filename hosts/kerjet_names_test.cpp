@@ -49,7 +49,7 @@ class FontNames : public FontEngine {
     return file;
   }
 
-  // To those by which fontconfig chooses among the installed fonts.
+  // Adds to the settings by which fontconfig chooses among the installed fonts.
   void AddSettings(std::string_view settings) const {
     const Path path = machine.Folder() / "fonts.conf";
     std::string all = machine.Read(path);
@@ -199,7 +199,7 @@ TEST_F(FontNames, NoStyleIsWorthMissingLetters) {
   EXPECT_EQ(Ask("Sample", Style{true, false}, KJScriptHebrew), "DejaVuSans");
 }
 
-// Its bold italic alone has no Cyrillic letters.
+// Linux Libertine's bold italic is its only face without Cyrillic letters.
 TEST_F(FontNames, WhereABoldFaceLacksLettersTheSemiboldOfItsFamilyServes) {
   const Path libertine = "/usr/share/fonts/opentype/linux-libertine";
   if (!std::filesystem::exists(libertine)) GTEST_SKIP() << "needs fonts-linuxlibertine";
@@ -234,7 +234,7 @@ TEST_F(FontNames, TheFontWithMostLettersServesAScript) {
       {"DejaVu Sans Mono", {}, KJScriptVietnamese, "DejaVuSans"},
       {"Jameel Noori Nastaleeq", {}, KJScriptAny, "DejaVuSans"},
       {"WenQuanYi Micro Hei", {}, KJScriptEastEuropeanRoman, "WenQuanYiMicroHei"},
-      // What the name leaves open, the installed font tells: a face its weight, a family none.
+      // The installed font tells what the name leaves open: a face its weight, a family none.
       {"DejaVuSansMono-Fett", {}, KJScriptHebrew, "DejaVuSans-Bold"},
       {"DejaVu Sans Mono", {}, KJScriptHebrew, "DejaVuSans"},
       // No font has these letters.

@@ -1,5 +1,5 @@
-// What the font server writes to a printer, and when. kjhost_print_test.sh has Ghostscript judge
-// the pages.
+// The PostScript that the font server writes to a printer, and when. kjhost_print_test.sh has
+// Ghostscript judge the pages.
 #include <fstream>
 #include <iterator>
 #include <numeric>
@@ -22,7 +22,7 @@ class Printing : public FontEngine {
     ASSERT_TRUE(font);
   }
 
-  // What showing the glyphs at 10 points adds to the job.
+  // The text that showing the glyphs at 10 points adds to the job.
   std::string Show(PrintJob& job, const std::vector<KJGlyphEntry>& glyphs, uint32_t flags = 0) {
     job.output.bytes.clear();
     OLMTextRun run = RunOfGlyphs(font, 10, glyphs, 72, 72);
@@ -78,7 +78,8 @@ TEST_F(Printing, AsksForTheMemoryOfLaterGlyphsToo) {
   EXPECT_EQ(job.memoryAskedFor, after);
 }
 
-// Else the words and the spaces of all later calls would need different encodings.
+// If they took these codes, the words and the spaces of all later calls would need different
+// encodings.
 TEST_F(Printing, UnusualGlyphsLeaveCommonCharactersTheirCodes) {
   PrintJob job(binder, kTextOnly);
   Show(job, "őűŋ");
@@ -93,7 +94,7 @@ TEST_F(Printing, AFileOnTheMachineReplacesTheCoreProcedures) {
   EXPECT_FALSE(Has(job.output.bytes, "procset Quennel_Kerjet_Core"));
 }
 
-// Its printer doesn't know the names by which the job would ask for glyphs.
+// The printer's copy of such a font may name its glyphs otherwise than the job does.
 TEST_F(Printing, APrintersFontWithoutGlyphNamesIsSentAllTheSame) {
   for (const auto& [name, status] :
        {std::pair("UnicodeOnly", KJFontFirstGlyphsBegin), {"MacNamed", KJFontResident}}) {
@@ -271,7 +272,7 @@ TEST_F(Printing, ACompiledGlyphWithoutACodeGoesAlone) {
   KJDeletePSFontStream(stream);
 }
 
-// Its CIDs are the engine's glyph ids, though the compiler puts the glyphs in another order.
+// The file's CIDs are the engine's glyph ids, though the compiler puts the glyphs in another order.
 TEST_F(Printing, ACIDKeyedFileOfAWholeFontIsThatOfAllItsGlyphs) {
   constexpr KJPSDeviceSettings kCompiled = {true, KJTTDownloadDefault, KJPSDownloadCompiled, 3};
   Install("/usr/share/fonts/type1/urw-base35/D050000L.t1");
@@ -334,7 +335,7 @@ TEST_F(Printing, AWholeFontHasCodesAndNoNumberOfAnother) {
   EXPECT_TRUE(Has(output.bytes, "/CDevProc {pop pop pop pop pop 0 -1000 7 index 2 div 880}"));
 }
 
-// Its glyphs have no names from which the readers of a document could learn its text.
+// The glyphs of a CIDFont have no names from which the readers of a document could learn its text.
 TEST_F(Printing, ACIDFontTellsWhatItsGlyphsMean) {
   Install("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
   ASSERT_TRUE(AddFolder(Fonts()));

@@ -193,7 +193,7 @@ void DamageGlyph(std::string& font, uint32_t glyph) {
   font.replace(TableOf(font, "glyf") + offset, 2, "\x7F\xFF");
 }
 
-// In every way in which fonts are sent.
+// Tried with each format in which fonts are sent.
 TEST_F(PrintedPage, ADamagedOrUnknownGlyphFailsAlone) {
   std::string bytes = TextOfFile(TEST_FONTS_FOLDER "/truetype.ttf");
   constexpr uint32_t kV = 3, kUnknown = 65000;
@@ -240,7 +240,7 @@ TEST_F(PrintedPage, AnOpenTypeFontIsAsLargeAndWideAsItsTablesSay) {
   ExpectAsOnScreen(Print());
 }
 
-// The hints of its A throw a corner far away.
+// The hints of this font's A move one corner far away.
 TEST_F(PrintedPage, BitmapsHaveTheShapesOfOutlines) {
   StartWith({"../coded_fonts/Unsteady.ttf"});
   BeginPage({false, KJTTDownloadBitmaps, KJPSDownloadDefault, 2});
@@ -369,7 +369,7 @@ TEST_F(PrintedPage, CJKTrueTypeFontsPrintInEveryForm) {
   }
 }
 
-// Whatever asks for memory makes the printer lose all fonts and procedure sets that it may.
+// Each request for memory makes the printer lose all fonts and procedure sets that aren't in use.
 TEST_F(PrintedPage, APrinterShortOfMemoryGetsWholePages) {
   StartWith({kChineseTrueType, "cid_type1.ps", kSans});
   for (int32_t setting : {KJTTDownloadDefault, KJTTDownloadBitmaps, KJTTDownloadType42}) {
@@ -385,7 +385,7 @@ TEST_F(PrintedPage, APrinterShortOfMemoryGetsWholePages) {
   }
 }
 
-// What the first line sends bears the font's name, and has none of the second line's glyphs.
+// The font that the first line sends has the font's name, but none of the second line's glyphs.
 TEST_F(PrintedPage, TheJobsOwnFontIsNotTakenForThePrinters) {
   StartWith({kChineseTrueType});
   KJFontDict* font = Find("WenQuanYiMicroHei");
@@ -514,7 +514,7 @@ TEST_F(PrintedPage, FontsOfOneNameStayApart) {
   }
 }
 
-// As it does when a text names a font for which it has that one.
+// A printer does so when a text names a font that it replaces by this one.
 TEST_F(PrintedPage, APrinterMayLoadItsOwnFontOfTheSameName) {
   StartWith({kSans});
   BeginPage();

@@ -276,7 +276,7 @@ class RandomCalls : public FontEngine {
     FindFonts();
   }
 
-  // What the graphics manager would ask about a run.
+  // Calls the font server as the graphics manager would for a run.
   void ServeRun() {
     const OLMFontServer& server = *KJGetOLMFontServer();
     OLMTextRun run = {nullptr,

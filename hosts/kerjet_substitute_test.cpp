@@ -387,7 +387,7 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
   }
 }
 
-// Whatever step finds them.
+// Tried with every step that finds stand-ins.
 TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
   const Path folder = nimbusSans.parent_path();
   for (const char* family : {"NimbusSans-", "NimbusRoman-"}) {
@@ -465,7 +465,7 @@ TEST_F(Substitutes, OnlyEastAsianTextDoesWithoutItalics) {
   }
 }
 
-// By whichever step it is found.
+// Tried with names for which different steps find the stand-in.
 TEST_F(Substitutes, AStandInHasTheWidthsThatTheHostKnows) {
   StartWith({nimbusSans, nimbusSans.parent_path() / "NimbusRoman-Italic.otf", DejaVu("Serif")});
   widths['H'] = 555;
@@ -667,7 +667,7 @@ TEST_F(Substitutes, LowercaseShrinksOrBecomesCapitals) {
   }
 }
 
-// By codes of Windows-1252.
+// The letters are given by their codes in Windows-1252.
 TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
   constexpr uint8_t kSmallCCedilla = 0xE7, kSmallEAcute = 0xE9, kEAcute = 0xC9, kSharpS = 0xDF,
                     kMicroSign = 0xB5;
@@ -692,7 +692,7 @@ TEST_F(Substitutes, LettersWithAccentsAreFittedAsThoseWithout) {
   }
 }
 
-// Then that of the base holds.
+// An implausible x-height is ignored, and the base font's is used.
 TEST_F(Substitutes, AnXHeightThatNoFontHasCountsAsUnknown) {
   StartWith({nimbusSans});
   const double own = ShapeOf(Find("NimbusSans-Regular"), 'x').top;
@@ -907,7 +907,8 @@ TEST_F(Substitutes, TextWhoseFontCameAndWentKeepsItsLetters) {
   EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
 }
 
-// Whether it was asked for by its name or not, and for text in one script or in two.
+// Tried with the installed font's name and with that of a missing font, for text in one script and
+// in two.
 TEST_F(Substitutes, TextKeepsItsLettersWhenTheInstalledFontThatShowedItGoes) {
   constexpr int32_t kLatin = KJScriptRoman, kArabic = KJScriptArabic;
   const struct {

@@ -1,5 +1,5 @@
-// What the font engine has from the system: bitmap faces, text on device contexts, and the fonts of
-// the type manager. The outline fonts' A is the box (100, 0) to (500, 700) and 600 wide.
+// The parts of the font engine that use the system: bitmap faces, text on device contexts, and the
+// fonts of the type manager. The outline fonts' A is the box (100, 0) to (500, 700) and 600 wide.
 
 #include <dlfcn.h>
 #include <gmock/gmock.h>
@@ -55,7 +55,7 @@ struct Ink {
   }
 };
 
-// What lies within the bounds of all that isn't white.
+// The pixels within the bounds of everything that isn't white.
 Ink InkOn(SurfaceContext* context) {
   std::vector<SurfaceColor> colors(kSide * kSide);
   const SurfacePixels pixels = {
@@ -103,13 +103,13 @@ class SystemText : public FontEngine {
     page = SurfaceNewBitmapContext(bitmap, device);
   }
 
-  // It starts at (50, 50).
+  // A run that starts at (50, 50).
   OLMTextRun Run(KJFontDict* font, const char* text, double size) {
     glyphs = GlyphsOfText(font, text);
     return RunOfGlyphs(font, size, glyphs, 50, 50);
   }
 
-  // On a new page; nothing when the run is refused, which must leave the page blank.
+  // Draws the run on a new page. Nothing when the run is refused, which must leave the page blank.
   std::optional<Ink> Draw(const OLMTextRun& run, const OLMMatrix& device = kIdentity,
                           uint32_t color = kBlack, int depth = 24) {
     NewPage(depth);
@@ -119,7 +119,7 @@ class SystemText : public FontEngine {
     return std::nullopt;
   }
 
-  // By the graphics manager, in bi-level glyph maps: on `page`, or in a window.
+  // Has the graphics manager show the run in bi-level glyph maps: on `page`, or in a window.
   Ink Show(const OLMTextRun& run, SurfaceWindow* window = nullptr) {
     RasterPage holder(binder, 4, 4);
     _t_OLMNewRasterPortInterface newPort;

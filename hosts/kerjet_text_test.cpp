@@ -254,7 +254,7 @@ TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
   EXPECT_EQ(std::pair(matrix.a, matrix.tx), std::pair(20.0f, 0.5f));
 }
 
-// As an editor needs them, which repaints what it has changed.
+// An editor repaints the bounds of the text that it has changed.
 TEST_F(FontServer, BoundsHoldAllInkAndLittleMore) {
   constexpr int kSide = 800, kMostBeside = 9;
   ASSERT_TRUE(OLMInitialize(binder));
