@@ -105,7 +105,7 @@ void TKRVDiskDatabaseData::PrepareForChanges() {
   if (!needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages();
 }
 
-// What killed programs had taken for their transactions.
+// Pages that killed programs had taken for their transactions, and those that nobody reads any more since their deletion.
 void TKRVDiskDatabaseData::FreeLostPages() {
   try {
     if (IsShared())

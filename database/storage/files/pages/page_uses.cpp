@@ -18,7 +18,10 @@
 //   that (commit_journal.h).
 // - After a loss of power, or beside an older version, which doesn't know the list, a page that counts as taken may
 //   belong to a table. Its header says so, and it stays: FreeLostPages.
-// - What is lost with the list is room, never data.
+// - After a loss of power, a page that counts as given up may belong to a value, too: the disk has the list, but not the
+//   deletion, or not what was stored there since. As after any commit that wasn't flushed, such a value can be read
+//   until its room is used anew.
+// - What is lost with the list itself is room, never data.
 
 #include <algorithm>
 

@@ -15,7 +15,7 @@ int32_t TKRVReservedPages::Take() {
 
 size_t TKRVReservedPages::CountWanted() const {
   constexpr size_t kMost = 64;
-  return std::clamp<size_t>(taken_ / 8, 1, kMost);
+  return std::clamp<size_t>(taken_ / 2, 1, kMost);
 }
 
 void TKRVReservedPages::Add(std::span<const int32_t> pages) {
