@@ -18,152 +18,63 @@ namespace kerjet {
 namespace {
 
 // Well-known fonts of each script: first those of other systems, then those of Linux. A font's code
-// pages wouldn't do, since they often name several scripts. clang-format off
+// pages wouldn't do, since they often name several scripts.
+// clang-format off
 constexpr std::string_view kRoman[] = {
-    "TimesNewRomanPSMT",   "ArialMT",         "Algerian",   "CourierNewPSMT",
-    "NimbusRoman-Regular", "LiberationSerif", "Tinos",      "TeXGyreTermes-Regular",
-    "NimbusSans-Regular",  "DejaVuSerif",     "DejaVuSans", "NimbusMonoPS-Regular",
-    "DejaVuSansMono"};
-constexpr std::string_view kJapanese[] = {"MS-Gothic",
-                                          "MS-PGothic",
-                                          "MS-Mincho",
-                                          "MS-PMincho",
-                                          "Asuka-W06",
-                                          "FGPCandGHankoin-M",
-                                          "FGPReishoINT-BD",
-                                          "FGPReishoINT-MD",
-                                          "FGPGyoshoINT-MD",
-                                          "FGPntcNewKaisyotai",
-                                          "FGPntcSouchochotai",
-                                          "FGPntcCyumaruGothictai",
-                                          "FGPIWTKyookashotai-L",
-                                          "FGPIWTMinchootai-L",
-                                          "FGPIWTKyookashotai-D",
-                                          "FGPSeibiSHIROGANE-L",
-                                          "FGPMaruGothicCa-B",
-                                          "FGPMaruGothicCa-L",
-                                          "FGPKyokashoNT-M",
-                                          "FGPGokufutoGothic",
-                                          "FGPKunkouGokufutoMinchotai",
-                                          "FGPKoreishoMAAR",
-                                          "FGPGyoshoCC-M",
-                                          "FGPGyoshoLC-M",
-                                          "FGPShokeiGyosh",
-                                          "FGPSenjamojiMAAR",
-                                          "FGPSOEIPP2-Bold",
-                                          "FGPSOEIED1-UltraBold",
-                                          "FGPHeiseiKakuGothic-W3",
-                                          "FGPHeiseiKakuGothic-W5",
-                                          "FGPHeiseiKakuGothic-W7",
-                                          "FGPHeiseiKakuGothic-W9",
-                                          "FGPHeiseiMincho-W3",
-                                          "FGPHeiseiMincho-W5",
-                                          "FGPHeiseiMincho-W7",
-                                          "FGPHeiseiMincho-W9",
-                                          "FGPKaishoNT-M",
-                                          "FGCandGHankoin-M",
-                                          "FGReishoINT-BD",
-                                          "FGReishoINT-MD",
-                                          "FGGyoshoINT-MD",
-                                          "FGntcNewKaisyotai",
-                                          "FGntcSouchochotai",
-                                          "FGntcCyumaruGothictai",
-                                          "FGIWTKyookashotai-L",
-                                          "FGIWTMinchootai-L",
-                                          "FGIWTKyookashotai-D",
-                                          "FGSeibiSHIROGANE-L",
-                                          "FGMaruGothicCa-B",
-                                          "FGMaruGothicCa-L",
-                                          "FGKyokashoNT-M",
-                                          "FGGokufutoGothic",
-                                          "FGKunkouGokufutoMinchotai",
-                                          "FGKoreishoMAAR",
-                                          "FGGyoshoCC-M",
-                                          "FGGyoshoLC-M",
-                                          "FGShokeiGyosh",
-                                          "FGSenjamojiMAAR",
-                                          "FGSOEIPP2-Bold",
-                                          "FGSOEIED1-UltraBold",
-                                          "FGHeiseiKakuGothic-W3",
-                                          "FGHeiseiKakuGothic-W5",
-                                          "FGHeiseiKakuGothic-W7",
-                                          "FGHeiseiKakuGothic-W9",
-                                          "FGHeiseiMincho-W3",
-                                          "FGHeiseiMincho-W5",
-                                          "FGHeiseiMincho-W7",
-                                          "FGHeiseiMincho-W9",
-                                          "FGKaishoNT-M",
-                                          "Genroku-W17",
-                                          "Higashiyama-W09",
-                                          "Higashiyama-W17",
-                                          "Ikaruga-W06",
-                                          "Kamakura-W06",
-                                          "Kamakura-W08",
-                                          "Kitayama-W17",
-                                          "Momoyama-W06",
-                                          "Momoyama-W17",
-                                          "CandGCutCollection-1",
-                                          "FA-P-Gothic",
-                                          "FA-P-Minchou",
-                                          "FA-Popol",
-                                          "FA-ClearLetter",
-                                          "FA-Gothic",
-                                          "FA-FumiyuGothic",
-                                          "FA-FumiyuMinchou",
-                                          "FA-Minchou",
-                                          "SOEIpopil",
-                                          "NotoSansCJKjp-Regular",
-                                          "IPAGothic",
-                                          "IPAPGothic",
-                                          "IPAexGothic",
-                                          "TakaoPGothic",
-                                          "VL-PGothic-Regular",
-                                          "NotoSerifCJKjp-Regular"};
-constexpr std::string_view kKorean[] = {"Gulim",       "GulimChe",   "Dotum",
-                                        "DotumChe",    "Batang",     "BatangChe",
-                                        "Gungsuh",     "GungsuhChe", "NotoSansCJKkr-Regular",
-                                        "NanumGothic", "UnDotum",    "NotoSerifCJKkr-Regular"};
-constexpr std::string_view kSimplifiedChinese[] = {"SimSun",
-                                                   "NSimSun",
-                                                   "SimHei",
-                                                   "KaiTi_GB2312",
-                                                   "FangSong_GB2312",
-                                                   "MS-Song",
-                                                   "MS-Hei",
-                                                   "NotoSansCJKsc-Regular",
-                                                   "WenQuanYiMicroHei",
-                                                   "WenQuanYiZenHei",
-                                                   "NotoSerifCJKsc-Regular"};
-constexpr std::string_view kTraditionalChinese[] = {"DFKaiShu-SB-Estd-BF",
-                                                    "MingLiU",
-                                                    "PMingLiU",
-                                                    "MingLi",
-                                                    "PMingLi",
-                                                    "NotoSansCJKtc-Regular",
-                                                    "WenQuanYiMicroHei",
-                                                    "WenQuanYiZenHei",
-                                                    "NotoSerifCJKtc-Regular"};
+    "TimesNewRomanPSMT", "ArialMT", "Algerian", "CourierNewPSMT", "NimbusRoman-Regular",
+    "LiberationSerif", "Tinos", "TeXGyreTermes-Regular", "NimbusSans-Regular", "DejaVuSerif",
+    "DejaVuSans", "NimbusMonoPS-Regular", "DejaVuSansMono"};
+constexpr std::string_view kJapanese[] = {
+    "MS-Gothic", "MS-PGothic", "MS-Mincho", "MS-PMincho", "Asuka-W06", "FGPCandGHankoin-M",
+    "FGPReishoINT-BD", "FGPReishoINT-MD", "FGPGyoshoINT-MD", "FGPntcNewKaisyotai",
+    "FGPntcSouchochotai", "FGPntcCyumaruGothictai", "FGPIWTKyookashotai-L", "FGPIWTMinchootai-L",
+    "FGPIWTKyookashotai-D", "FGPSeibiSHIROGANE-L", "FGPMaruGothicCa-B", "FGPMaruGothicCa-L",
+    "FGPKyokashoNT-M", "FGPGokufutoGothic", "FGPKunkouGokufutoMinchotai", "FGPKoreishoMAAR",
+    "FGPGyoshoCC-M", "FGPGyoshoLC-M", "FGPShokeiGyosh", "FGPSenjamojiMAAR", "FGPSOEIPP2-Bold",
+    "FGPSOEIED1-UltraBold", "FGPHeiseiKakuGothic-W3", "FGPHeiseiKakuGothic-W5",
+    "FGPHeiseiKakuGothic-W7", "FGPHeiseiKakuGothic-W9", "FGPHeiseiMincho-W3", "FGPHeiseiMincho-W5",
+    "FGPHeiseiMincho-W7", "FGPHeiseiMincho-W9", "FGPKaishoNT-M", "FGCandGHankoin-M",
+    "FGReishoINT-BD", "FGReishoINT-MD", "FGGyoshoINT-MD", "FGntcNewKaisyotai", "FGntcSouchochotai",
+    "FGntcCyumaruGothictai", "FGIWTKyookashotai-L", "FGIWTMinchootai-L", "FGIWTKyookashotai-D",
+    "FGSeibiSHIROGANE-L", "FGMaruGothicCa-B", "FGMaruGothicCa-L", "FGKyokashoNT-M",
+    "FGGokufutoGothic", "FGKunkouGokufutoMinchotai", "FGKoreishoMAAR", "FGGyoshoCC-M",
+    "FGGyoshoLC-M", "FGShokeiGyosh", "FGSenjamojiMAAR", "FGSOEIPP2-Bold", "FGSOEIED1-UltraBold",
+    "FGHeiseiKakuGothic-W3", "FGHeiseiKakuGothic-W5", "FGHeiseiKakuGothic-W7",
+    "FGHeiseiKakuGothic-W9", "FGHeiseiMincho-W3", "FGHeiseiMincho-W5", "FGHeiseiMincho-W7",
+    "FGHeiseiMincho-W9", "FGKaishoNT-M", "Genroku-W17", "Higashiyama-W09", "Higashiyama-W17",
+    "Ikaruga-W06", "Kamakura-W06", "Kamakura-W08", "Kitayama-W17", "Momoyama-W06", "Momoyama-W17",
+    "CandGCutCollection-1", "FA-P-Gothic", "FA-P-Minchou", "FA-Popol", "FA-ClearLetter",
+    "FA-Gothic", "FA-FumiyuGothic", "FA-FumiyuMinchou", "FA-Minchou", "SOEIpopil",
+    "NotoSansCJKjp-Regular", "IPAGothic", "IPAPGothic", "IPAexGothic", "TakaoPGothic",
+    "VL-PGothic-Regular", "NotoSerifCJKjp-Regular"};
+constexpr std::string_view kKorean[] = {
+    "Gulim", "GulimChe", "Dotum", "DotumChe", "Batang", "BatangChe", "Gungsuh", "GungsuhChe",
+    "NotoSansCJKkr-Regular", "NanumGothic", "UnDotum", "NotoSerifCJKkr-Regular"};
+constexpr std::string_view kSimplifiedChinese[] = {
+    "SimSun", "NSimSun", "SimHei", "KaiTi_GB2312", "FangSong_GB2312", "MS-Song", "MS-Hei",
+    "NotoSansCJKsc-Regular", "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKsc-Regular"};
+constexpr std::string_view kTraditionalChinese[] = {
+    "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi", "NotoSansCJKtc-Regular",
+    "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKtc-Regular"};
 // Fontconfig doesn't rank these fonts, and lists one for titles first.
-constexpr std::string_view kExtendedArabic[] = {"NotoNaskhArabic-Regular", "Amiri-Regular",
-                                                "NotoSansArabic-Regular"};
-constexpr std::string_view kJapaneseSerif[] = {
-    "NotoSerifCJKjp-Regular", "IPAexMincho",         "IPAPMincho", "IPAMincho",
-    "TakaoPMincho",           "BIZUDPMincho-Regular"};
+constexpr std::string_view kExtendedArabic[] = {
+    "NotoNaskhArabic-Regular", "Amiri-Regular", "NotoSansArabic-Regular"};
+constexpr std::string_view kJapaneseSerif[] = {"NotoSerifCJKjp-Regular", "IPAexMincho",
+    "IPAPMincho", "IPAMincho", "TakaoPMincho", "BIZUDPMincho-Regular"};
 constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMyeongjo", "UnBatang",
-                                             "Baekmuk-Batang"};
+    "Baekmuk-Batang"};
 constexpr std::string_view kSimplifiedChineseSerif[] = {"NotoSerifCJKsc-Regular", "UMingCN"};
 constexpr std::string_view kTraditionalChineseSerif[] = {"NotoSerifCJKtc-Regular", "UMingTW",
-                                                         "TW-Sung-98_1"};
-constexpr std::string_view kJapaneseFixed[] = {
-    "NotoSansMonoCJKjp-Regular", "IPAGothic",  "TakaoGothic",   "BIZUDGothic-Regular",
-    "VL-Gothic-Regular",         "Ume-Gothic", "UmePlus-Gothic"};
+    "TW-Sung-98_1"};
+constexpr std::string_view kJapaneseFixed[] = {"NotoSansMonoCJKjp-Regular", "IPAGothic",
+    "TakaoGothic", "BIZUDGothic-Regular", "VL-Gothic-Regular", "Ume-Gothic", "UmePlus-Gothic"};
 constexpr std::string_view kJapaneseFixedSerif[] = {"IPAMincho", "TakaoMincho",
-                                                    "BIZUDMincho-Regular", "Ume-Mincho"};
+    "BIZUDMincho-Regular", "Ume-Mincho"};
 constexpr std::string_view kKoreanFixed[] = {"NotoSansMonoCJKkr-Regular", "NanumGothicCoding"};
 constexpr std::string_view kSimplifiedChineseFixed[] = {"NotoSansMonoCJKsc-Regular",
-                                                        "WenQuanYiMicroHeiMono"};
+    "WenQuanYiMicroHeiMono"};
 constexpr std::string_view kTraditionalChineseFixed[] = {"NotoSansMonoCJKtc-Regular",
-                                                         "WenQuanYiMicroHeiMono"};
+    "WenQuanYiMicroHeiMono"};
 // clang-format on
 
 // Each list begins with the best. A script without a row has the fonts that show it best.

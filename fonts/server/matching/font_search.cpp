@@ -117,8 +117,8 @@ struct Finding {
 
 class FontSearch {
  public:
-  // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made. Without a
-  // known style the name and the parameters tell that of the missing font.
+  // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made. Without
+  // `knownStyle` the name and the parameters tell the missing font's style.
   FontSearch(ShadowFontTable& table, KJFontContext* context, Text name, const KJSearchParam& param,
              std::optional<FaceStyle> knownStyle, bool forShadow)
       : table_(table),
@@ -352,7 +352,7 @@ class FontSearch {
     return font && CanShow(*font) ? font : nullptr;
   }
 
-  // With the CMap and the design vector that the requested name gives the font.
+  // The font, with the CMap and the design vector that the requested name gives it.
   Finding WithDetails(KJFontDict* font, const FontFilter& filter) const {
     const PSNameMatch details = FindFontByPSName(context_, name_, filter);
     return details.font == font ? Finding(details) : Finding(font);
@@ -600,7 +600,7 @@ class FontSearch {
     return info;
   }
 
-  // Of a default font that is a stand-in itself, the shadow font is copied.
+  // Plans a copy of the font found. If that is a stand-in itself, its shadow font is copied.
   Finding CopyAsSubstitute(Finding found) const {
     if (!found || found.plan.base) return found;
     KJFontDict* font = std::exchange(found.match.font, nullptr);

@@ -94,7 +94,7 @@ bool TellsKindOfFace(const Panose& panose) {
 }
 
 FaceStyle StyleOfPanose(const Panose& panose) {
-  // By digit. The maker of a regular face may call it thin or medium.
+  // The weight for each value of the digit. The maker of a regular face may call it thin or medium.
   constexpr int16_t kWeights[] = {400, 400, 200, 300, 400, 400, 400, 700, 700, 800, 900, 900};
   FaceStyle style;
   style.italic = panose[0] == kHandwriting;  // most of it leans

@@ -15,7 +15,7 @@
 namespace kerjet {
 namespace {
 
-// By script number. Combining marks are written as numbers.
+// The test letters by script number. Combining marks are written as numbers.
 // clang-format off
 constexpr ScriptLetters kLetters[KJScriptCount] = {
     {"en", u"A", u"azäöüßéèêçàñåæøœ"},  // Roman

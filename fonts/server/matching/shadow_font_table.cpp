@@ -95,7 +95,8 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
   return *font.release();
 }
 
-// Only stand-ins for East Asian text are never fitted to widths.
+// Whether the stand-in was made without the widths of the missing font. Stand-ins for East Asian
+// text are never fitted to widths, so they don't count.
 bool ShadowFontTable::LacksWidths(const KJFontDict& standIn) {
   const std::optional<Answer>& answer = LinksOf(standIn).answer;
   return !standIn.fauxHandler && answer && !IsCJKScript(answer->script);
@@ -310,7 +311,7 @@ void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
   links_.erase(links);
   font.Set(kFontUnusable);
   std::ranges::for_each(dependents, [&](KJFontDict* other) { SearchLater(*other); });
-  // At once, since they hold the font's file.
+  // Refresh the dependents at once, since they hold the font's file.
   for (KJFontDict* other : dependents) Guarded([&] { other->RefreshIfDue(); });
 }
 

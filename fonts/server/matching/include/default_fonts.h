@@ -47,8 +47,8 @@ class DefaultFonts {
   // scripts, fonts made for East Asian text are the last resort.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
-  // Of the installed fonts that show the script best, the one that fontconfig prefers. A typewriter
-  // font is the last resort.
+  // The installed font that fontconfig prefers among those that show the script best and have the
+  // fewest faults (see Faults).
   KJFontDict* FindMachineFont(KJFontContext* context, int32_t script);
   // The installed font that fontconfig prefers among those that can continue text in `other`: they
   // have as many letters of the script, and the boldness, slant and width of `style`.

@@ -17,8 +17,8 @@ bool IsOrnate(const KJFontDict& font);
 
 class KnownFonts {
  public:
-  // Which fonts may show text of a writing script. A font is never judged by one letter, nor for
-  // lacking some: it will do unless another that the text could use has more.
+  // The next functions tell which fonts may show text of a writing script. A font isn't rejected
+  // for lacking some letters, unless another font that the text could use has more of them.
 
   // For a font that the text asks for by name: whether no other font has more of the letters that
   // all languages of the script need. Fonts of symbols and those that come with a document may show
@@ -40,7 +40,7 @@ class KnownFonts {
   // Whether this is a typewriter font: its Latin letters have one width.
   bool IsFixedPitch(KJFontDict& font);
 
-  // As in script_letters.h.
+  // The result of CountCharacters (script_letters.h), cached.
   CharacterCount CharactersOf(KJFontDict& font);
 
   // The font's own PANOSE number if that is valid and tells its design, else that of the database.

@@ -92,7 +92,7 @@ KJFontDict* FindFauxBaseFont(KnownFonts& known, KJFontContext* context, uint32_t
 // be measured has a usual value.
 KJFauxInfo AnalyseFontForFaux(KJFontDict& font);
 
-// In whole degrees.
+// The font's italic angle in whole degrees.
 int32_t ItalicAngleOf(KJFontDict& font);
 
 }  // namespace kerjet

@@ -19,7 +19,7 @@ struct ScriptLetters {
   // for them, so they only decide between two that are equally good otherwise.
   std::u16string_view rare = {};
 };
-// Of Roman for a script out of range.
+// The letters of a script; those of Roman for a script out of range.
 const ScriptLetters& LettersOfScript(int32_t script);
 
 // How many of a script's letters a font has. The greater count serves text better.
