@@ -22,7 +22,7 @@ void ConvertValue(KJFontDict* font, const char* name, std::byte* value) {
   constexpr std::string_view kFloatKeys[] = {kCountedKey, "fontbbox", "italicangle",
                                              "designaxeslimits", "defaultdesignvector"};
   if (!std::ranges::count(kFloatKeys, name)) return;
-  // Of a faux font it is in whole degrees.
+  // A faux font's "italicangle" is in whole degrees, not a 16.16 number.
   const bool isWhole = std::string_view(name) == "italicangle" && KJIsKeyDefed(font, "fauxinfo");
   const size_t length = KJGetValDataLength(font, name);
   for (size_t at = name == kCountedKey ? sizeof(int32_t) : 0; at + sizeof(Fixed) <= length;

@@ -116,7 +116,7 @@ class CachedScan final : public FontScan {
 
 }  // namespace
 
-// In the order in which a scan asks them.
+// A scan asks the handlers in this order.
 void BuildFontHandlers() {
   handlers->push_back(std::make_unique<RUXDataHandler>());
   handlers->push_back(std::make_unique<WinDirectoryHandler>());

@@ -80,7 +80,7 @@ KJLogFont FaceFromKey(Text key) {
   return MakeFace(family, styleIs("Bold"), styleIs("BoldItalic") || styleIs("Italic"));
 }
 
-// As "Sample_400_600_"; "My_Sample" is a font.
+// Whether this is the name of an instance, as "Sample_400_600_", not of a font, as "My_Sample".
 bool IsInstanceName(Text name) {
   const size_t underscore = name.find('_');
   return underscore + 1 < name.size() && name[underscore + 1] >= '0' && name[underscore + 1] <= '9';

@@ -26,7 +26,7 @@ class GDICodes : public RefCounted {
 
   // Whether glyphs are found by their codes in the font's own character set, not by Unicode.
   bool IsSymbolic() const { return isSymbolic_; }
-  // In the form that SurfaceDrawText takes. Nothing for a glyph that no single character shows.
+  // The character for SurfaceDrawText that shows the glyph. Nothing when no single character does.
   std::optional<uint16_t> GlyphToGDICode(uint32_t glyph);
 
  private:

@@ -18,7 +18,7 @@ class GDIObserver final : public EngineObserver {
 
 constinit GDIObserver observer;
 
-// From 0x00BBGGRR.
+// Converts a color from 0x00BBGGRR.
 SurfaceColor ToSurfaceColor(uint32_t color) {
   return (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }

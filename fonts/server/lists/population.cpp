@@ -149,7 +149,7 @@ void AddMetricsFile(KJFontContext& owner, const ScannedFont& metrics) {
   }
 }
 
-// Of the fonts that a context had before a refresh: metrics files may have changed or gone since.
+// Detaches the metrics files that fonts had before a refresh, since these may have changed or gone.
 void ForgetMetricsFiles(const KJFontContext& owner) {
   for (KJFontDict& font : AllFonts()) {
     if (!font.fontRecord.metricsPath) continue;

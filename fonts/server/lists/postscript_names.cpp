@@ -39,7 +39,7 @@ PSNameMatch FindFontByPSName(KJFontContext* context, Text name, const FontFilter
   };
   if (finds(name)) return match;
 
-  // From the left, so that the longest CMap name wins.
+  // Tries each dash from the left, so that the longest CMap name wins.
   for (size_t dash = FindCMapDash(name); dash != name.npos; dash = FindCMapDash(name, dash + 1)) {
     const CMapObj* cmap = FindCMapObj(name.substr(dash + 1));
     if (cmap && finds(name.substr(0, dash))) {

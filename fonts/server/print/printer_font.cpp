@@ -16,7 +16,8 @@ constexpr uint16_t kFirstFreeCode = 32;
 // The usual codes of characters that texts can spare, for glyphs without a usual code.
 constexpr std::string_view kRareCharacters = "~`^|{}_@#$%&*+<=>[]";
 
-// As "_400_600_". Not every font tells the printer the ends of its axes, beyond which there is nothing.
+// The suffix in the name of an instance, as "_400_600_". The values are clamped to the ends of the
+// axes, which not every font tells the printer.
 String InstanceSuffix(KJFontDict& font, const DesignVector& design) {
   const Ref<FontProgram> program = GetFontProgram(font);
   const MMHandler* const space = program ? program->GetMMHandler() : nullptr;

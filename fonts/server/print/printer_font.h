@@ -35,7 +35,7 @@ struct GlyphCode {
   Code alternate = {};  // of a conditional download: the code for the printer's own font
 };
 
-// Its operations throw, except Purge.
+// The operations of a PrinterFont throw, except Purge.
 class PrinterFont final : public Allocated {
  public:
   // Asks the controller about the font. Printer memory is counted in `record`.
@@ -58,9 +58,9 @@ class PrinterFont final : public Allocated {
     return glyph != notdef_ && glyph < glyphCount_ && !damagedGlyphs_.contains(glyph);
   }
 
-  // Where the glyph is shown; one not met before gets a code. An id beyond the font's glyphs stands
-  // for .notdef. Nothing when the printer's composite font has no code for the glyph, or when a
-  // blended font was sent with another width for it.
+  // The component and the code that show the glyph; a glyph not met before gets a code. An id
+  // beyond the font's glyphs stands for .notdef. Nothing when the printer's composite font has no
+  // code for the glyph, or when a blended font was sent with another width for it.
   std::optional<GlyphCode> AssignGlyphCode(uint32_t glyph, const PrintDevice& device);
   // Sends what the printer lacks of the component. A failed download aborts the job.
   void SetupComponent(uint32_t component, const PrintDevice& device);

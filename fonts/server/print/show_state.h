@@ -12,7 +12,7 @@ struct ShownGlyph {
   GlyphCode code;
   FixedPoint place;
   FixedPoint advance;
-  // Where a conditional download's own font shows it, if that isn't `place`.
+  // The place of the glyph in a conditional download's own font, if that isn't `place`.
   std::optional<FixedPoint> alternatePlace = {};
 };
 

@@ -95,7 +95,8 @@ RasterMode ModeOf(uint32_t options, bool reduced) {
   return options & OLMGlyphsColor && !reduced ? RasterMode::Color : RasterMode::Grey;
 }
 
-// Of a point that 16.16 numbers can't hold only the fractions are kept.
+// The run's end as the origin of the next run. If it is too large for 16.16 numbers, only its
+// fractions are kept.
 FixedPoint EndAsOrigin(DoublePoint end) {
   if (!end.FitsFixed()) end = {end.x - std::trunc(end.x), end.y - std::trunc(end.y)};
   return end.RoundedDown();

@@ -6,7 +6,7 @@
 
 namespace kerjet {
 
-// From now on fonts of Technology::System have instances. Throws std::bad_alloc.
+// Lets fonts of Technology::System have instances. Throws std::bad_alloc.
 void StartGDIText();
 // Frees the system's fonts and the glyph bitmap.
 void StopGDIText();

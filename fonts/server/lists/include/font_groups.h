@@ -23,8 +23,9 @@ class KJFontGroup {
   Vector<KJFontDict*> members;  // ordered by CompareFamilyMembers
 };
 
-// By width, weight and angle class, then by style name, in which numbers count by their value, and
-// last by PostScript name, so that the order doesn't depend on which font came first.
+// The order of a group's members: by width, weight and angle class, then by style name, in which
+// numbers count by their value, and last by PostScript name, so that the order doesn't depend on
+// which font came first.
 int CompareFamilyMembers(const KJFontDict& a, const KJFontDict& b);
 
 // False, and the font stays out, when its context lists one of its technology with the same

@@ -9,8 +9,8 @@
 
 namespace kerjet {
 
-// With the last words in English, if they stand for a style: "Sample Bold" for "Sample Fett". Behind a
-// hyphen, "MdCnO" ends in "Oblique".
+// The name with its last words in English, if they stand for a style: "Sample Bold" for "Sample
+// Fett". Behind a hyphen, "MdCnO" ends in "Oblique".
 String SpellOutStyleWords(std::string_view name);
 
 // The style that a text of nothing but such words tells, as "Semibold It" or "halbfett kursiv"; nothing

@@ -24,7 +24,7 @@ class KJTempFontsHandle : public Allocated {
   KJTempFontsHandle& operator=(const KJTempFontsHandle&) = delete;
   ~KJTempFontsHandle();  // deletes its fonts
 
-  // As NewStreamFont; also null when the copy can't be written.
+  // Like NewStreamFont, but from a copy of the stream. Also null when the copy can't be written.
   KJFontDict* NewFont(KJFontContext& context, KJStream& stream, int32_t index);
 
  private:

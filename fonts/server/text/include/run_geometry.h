@@ -64,8 +64,8 @@ class RunGeometry {
   // `origin`. Answers where the run ends. Call it once.
   DoublePoint Place(DoublePoint origin, bool hintedAdvances = false,
                     RasterMode mode = RasterMode::BiLevel);
-  // From the first place on that 16.16 numbers can't hold, entries keep only fractions, and these
-  // are the whole parts. Empty when all places fit.
+  // The whole parts of places that are too large for 16.16 numbers. From the first such place on,
+  // all entries keep only the fractions. Empty when all places fit.
   const Vector<KJFloatOutlineIter::Point>& FarOffsets() const { return farOffsets_; }
   DoublePoint PlaceOf(size_t index) const;
 
