@@ -26,7 +26,7 @@ class Atom {
   constexpr explicit operator bool() const { return text_; }
   constexpr bool empty() const { return !text_ || !*text_; }
 
-  // By address, not alphabetically.
+  // Orders atoms by address, not alphabetically.
   bool operator==(const Atom&) const = default;
   std::strong_ordering operator<=>(const Atom& other) const {
     return std::compare_three_way()(text_, other.text_);

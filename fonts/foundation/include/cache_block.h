@@ -76,7 +76,7 @@ class CacheSlot {
   uint64_t generation_ = 0;
 };
 
-// One lock on a block, or none.
+// Scope guard that holds one lock on a block, or none.
 template <typename T>
 class Locked {
  public:

@@ -103,7 +103,7 @@ class RedBlackTree {
     bool started_ = false;
   };
 
-  // In ascending order; `visit` may insert and remove.
+  // Visits the entries in ascending order; `visit` may insert and remove some.
   template <typename Visit>
   void ForEach(Visit visit) const {
     BalancedTreeIterator iterator(*this);

@@ -27,7 +27,7 @@ class RefCounted : public Allocated {
   mutable size_t references_ = 1;
 };
 
-// One reference, or none.
+// Smart pointer that holds one reference, or none.
 template <typename T>
 class Ref {
  public:

@@ -1,6 +1,6 @@
 // While a WorkingSet lives, a purge keeps all cache blocks that have been used since it was made.
-// It is for loops that use the same blocks in each round: a host that purges whenever the engine
-// asks for memory would have them made anew every time.
+// Make one around a loop that uses the same blocks in each round: a host that purges whenever the
+// engine asks for memory would otherwise have them made anew every time.
 #pragma once
 
 #include <cstdint>
