@@ -23,7 +23,7 @@ enum class EncodingKind {
 inline constexpr size_t kCodeCount = 256;
 inline constexpr int32_t kNoCodePage = -1;
 
-// Which cmap subtable to use.
+// Selects the cmap subtable of a TrueType font.
 struct CmapSelection {
   static constexpr int32_t kNone = -1;  // as a language: any
 

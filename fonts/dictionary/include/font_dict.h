@@ -149,7 +149,8 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   bool IsKeyDefined(Atom key) const { return entries_.Find(key); }
 
   void DefineVal(Atom key, Ref<DictVal> value, bool recomputable);
-  // From data in the form that KJDefKeyVal takes. A name key also sets the font's field.
+  // Defines a value from data in the form that KJDefKeyVal takes. A name key also sets the font's
+  // field.
   bool DefineRawVal(Atom key, const void* raw, bool recomputable = false);
   bool ShareVal(Atom key, KJFontDict& other);  // false when `other` has no value now
   bool UndefKey(Atom key) { return entries_.Remove(key); }
