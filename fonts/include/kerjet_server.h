@@ -68,7 +68,7 @@ class KJServer : public IzpkUnknown {
   virtual KJFontDict* FindFontPS(const char* name, int32_t technology, const char** cmapName,
                                  int32_t* cmapValue, float* designVector, int32_t* designCount,
                                  KJBool excludeStandIns) = 0;
-  // By the object's policy.
+  // Searches by the object's policy.
   virtual KJFontDict* FindOrFauxFont(const char* name, KJSearchParam* searchParam,
                                      KJFindOrFauxFontResult* result) = 0;
 
@@ -108,7 +108,7 @@ class KJServer : public IzpkUnknown {
   virtual void Get1GlyphMetrics(KJFontInst* instance, uint32_t glyph, float* advanceX,
                                 float* advanceY, float* box, float* originX, float* originY) = 0;
   virtual KJBool HasKerningTable(KJFontInst* instance) = 0;
-  // Of the first five pairs at most.
+  // Answers for the first five pairs at most.
   virtual int32_t Get1Kern(KJFontInst* instance, const uint32_t* glyphs, int32_t count,
                            float* adjustX, float* adjustY) = 0;
 
@@ -137,7 +137,7 @@ class KJServer : public IzpkUnknown {
   virtual KJStatus StreamFont(KJFontDict* font, size_t* size, KJStream* output) = 0;
   virtual KJStatus StreamCMap(const char* name, size_t* size, KJStream* output) = 0;
   virtual KJFontDict* NewFauxFont(KJFontDict* base, FauxHandler* handler) = 0;
-  // Of at most 16 components.
+  // Takes at most 16 components.
   virtual KJFontDict* ComposeFont(const char* name, const char* const* components,
                                   const KJFloatMatrix2x3* const* matrices,
                                   const KJEncoding* const* encodings, int32_t count) = 0;
