@@ -6,7 +6,7 @@
 
 namespace kerjet {
 
-// One run of the cipher: each byte changes the key for the next.
+// The state of the cipher: each byte changes the key for the next.
 class Type1Cipher {
  public:
   static constexpr uint16_t kEexecKey = 55665;
