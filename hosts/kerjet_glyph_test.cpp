@@ -377,7 +377,7 @@ TEST_F(Glyphs, SyntheticBoldTurnsWithTheText) {
     std::vector<std::pair<int, int>> ink;
     for (int y = -kReach; y < kReach; ++y) {
       for (int x = -kReach; x < kReach; ++x) {
-        // By the middles of the pixels, in halves.
+        // The middles of the pixels, in half pixels.
         const int across = a * (2 * x + 1) + c * (2 * y + 1),
                   up = b * (2 * x + 1) + d * (2 * y + 1);
         if (Pixel(glyph, 1, (across - 1) / 2, (up - 1) / 2)) ink.emplace_back(x, y);

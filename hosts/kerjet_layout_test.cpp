@@ -37,7 +37,8 @@ class Layout : public FontEngine {
     ASSERT_TRUE(font = Find("Layout"));
   }
 
-  // At `size` units an em, each glyph where its advance puts it: to the left if `step` is -1.
+  // Applies the features to glyphs at `size` units an em. Each glyph starts where its advance puts
+  // it: to the left if `step` is -1.
   KJStatus Apply(const KJOTRequest& request, const Glyphs& glyphs, int size = 1000,
                  int32_t room = 32, int step = 1) {
     run.assign(glyphs.size(), {});
@@ -271,7 +272,7 @@ TEST_F(Layout, Positions) {
   // The device table adds a pixel at ten pixels an em.
   Apply(Request(KJOTPositioning, "cpsp"), {A}, 10);
   EXPECT_NEAR(run[0].x, 1.1 * kOne, 1);
-  // Also when the text is turned, so that its size is a hair less than ten.
+  // The same when the text is turned, so that rounding makes its size a little less than ten.
   const double angle = std::numbers::pi / 180;
   const KJFixed across = ToFixed(10 * std::cos(angle)), up = ToFixed(10 * std::sin(angle));
   const KJMatrix turned = {across, up, -up, across};

@@ -84,7 +84,7 @@ class PrintedPage : public FontEngine {
     screen->Show(run);
   }
 
-  // On the next line, or for vertical text in the next column.
+  // Shows the text on the next line, or for vertical text in the next column.
   void Show(KJFontDict* font, std::string_view text, const char* cmap = nullptr,
             uint32_t flags = 0) {
     ASSERT_TRUE(font);
@@ -101,7 +101,7 @@ class PrintedPage : public FontEngine {
     KJDeleteEncoding(encoding);
   }
 
-  // Of a multiple-master font with two axes.
+  // Shows text in an instance of a multiple-master font with two axes.
   void ShowInstance(KJFontDict* font, std::string_view text, double first, double second) {
     KJFixed design[] = {ToFixed(first), ToFixed(second)};
     const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
@@ -158,7 +158,7 @@ class PrintedPage : public FontEngine {
     return KJComposeFont(context, "Composed", names, matrices, nullptr, 2);
   }
 
-  // With the vertical metrics that printers' CJK fonts have.
+  // A CIDFont with the vertical metrics that printers' CJK fonts have.
   static std::string PrintersCIDFont() {
     std::string font = TextOfFile(TEST_FONTS_FOLDER "/cid_type1.ps");
     font.insert(font.find("/FontBBox"),

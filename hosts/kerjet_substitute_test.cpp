@@ -185,7 +185,7 @@ TEST_F(Substitutes, AHostsFolderGivesTextItsPlainFaceWhateverFontCameLast) {
   }
 }
 
-// As in a container, whose host brings its fonts along.
+// This is so in a container whose host program brings its own fonts.
 TEST_F(Substitutes, WhereNothingIsInstalledTheHostsSharedFontsGiveTextItsLetters) {
   UseOwnInstalledFonts();
   const Path shared = machine.Folder() / "shared";
@@ -611,7 +611,8 @@ TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
     EXPECT_EQ(result.step == kjFindAliasedName, name[1] != 'o') << name;
   }
 
-  // Its stand-in, found again under its own name, changes to the whole font when that comes.
+  // The stand-in of a subset is found again under the subset's name, and changes to the whole font
+  // when that comes.
   KJFontDict* subset = Search("ABCDEF+DejaVuSansMono", {kjFindAliasedName, kjCopyAnyFont});
   EXPECT_EQ(NameOf(subset), "ABCDEF+DejaVuSansMono");
   EXPECT_EQ(Search("ABCDEF+DejaVuSansMono", {kjFindAliasedName}), subset);
@@ -762,7 +763,7 @@ TEST_F(Substitutes, StylesAreSynthesised) {
   KJFontDict* leaning = Search("Leaning", {kjSyntheticStyle});
   EXPECT_EQ(ValueOf(leaning, "italicangle"), -10);
   EXPECT_EQ(result.step, kjSyntheticStyle);
-  // Its foot stays, and its top moves by a sixth of the height.
+  // The foot of the I stays, and its top moves by a sixth of the height.
   EXPECT_NEAR(ShapeOf(leaning, 'I').right, plain.right - plain.top * 0.176, 1);
 
   // A family of the system's that has a regular face only.

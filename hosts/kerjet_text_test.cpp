@@ -137,8 +137,9 @@ TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
   }
 }
 
-// On a tall page that is scrolled by its port's matrix, and in a long line: glyphs with places of their
-// own, of which one lies far off, and glyphs that follow one another. Outlines have a quarter more ink.
+// Text on a tall page that is scrolled by its port's matrix, and in a long line. It has glyphs with
+// places of their own, one of them far off, and glyphs that follow one another. Outlines have a
+// quarter more ink.
 TEST_F(FontServer, TextHasTheSameInkHoweverFarItIsScrolled) {
   ASSERT_TRUE(OLMInitialize(binder));
   Install(Path(kDejaVuFolder) / "DejaVuSans.ttf");

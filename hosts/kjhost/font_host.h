@@ -32,7 +32,7 @@ class FontHost {
   KJFontContext* Context() const { return context_; }
 
   std::vector<KJFontDict*> AllFonts() const;
-  // By any of its names; null when it isn't installed.
+  // Finds a font by any of its names; null when it isn't installed.
   KJFontDict* FindInstalledFont(const std::string& name) const;
   // The engine's substitute for a missing font in text of that script, or null.
   KJFontDict* FindSubstitute(const std::string& name, int32_t script) const;

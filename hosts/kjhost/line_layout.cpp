@@ -10,7 +10,7 @@
 namespace kjhost {
 namespace {
 
-// In ems.
+// The advance in ems; nothing for a glyph that can't be measured.
 std::optional<double> AdvanceOf(KJFontDict* font, KJGlyphEntry glyph) {
   KJFixedPoint end = {0, 0};
   const KJStatus status = KJGetGlyphLocations(font, &glyph, 1, nullptr, nullptr, &end, false);

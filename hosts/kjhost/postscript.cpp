@@ -78,7 +78,7 @@ void WriteFile(const std::string& path, const std::string& bytes) {
   if (error) throw Failure("can't write " + path + ": " + error.message());
 }
 
-// As the font server would ask for a font that isn't CJK.
+// The options with which the font server sends a font that isn't CJK.
 KJPSDownloadOptions DownloadOptions(KJFontDict* font, const KJPSDeviceSettings& device) {
   KJPSDownloadOptions options = {false, KJPSFormatAny, {}, 2, 0};
   const int32_t setting = device.ttFontDownload;
