@@ -148,13 +148,8 @@ bool TKRVExpression::CountsRowsIn(const TKRVExprNode& node) {
 }
 
 bool TKRVExpression::MayFailIn(TKRVExprNode& node) {
-  const auto readsRows = [](TKRVExprNode& part, auto&& self) -> bool {
-    return part.AsField() || part.IsSubquery() ||
-           std::ranges::any_of(part.Children,
-                               [&](const auto& child) { return self(*child, self); });
-  };
   if (dynamic_cast<const TKRVExprNodeUnlessItFails*>(&node)) return false;
-  return (node.MayFail() && readsRows(node, readsRows)) ||
+  return (node.MayFail() && !node.IsFixed()) ||
          std::ranges::any_of(node.Children, [](const auto& child) { return MayFailIn(*child); });
 }
 

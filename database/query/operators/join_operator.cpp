@@ -32,6 +32,17 @@ size_t LengthAsText(BaseType type, const TKRVColumn& other) {
   return IsBaseStringType(other.Type) ? std::min(longest, other.Length + 1) : longest;
 }
 
+// Whether a comparison finds the partners among the rows of several tables: without it, all pairs of them would be made.
+bool LinksTables(TKRVExprNode& condition) {
+  if (RelationOf(condition.Operator) == TKRVKeyRelation::Any) return false;
+  const auto left = TKRVExpression::ListOwnColumns(*condition.Children[0]);
+  const auto right = TKRVExpression::ListOwnColumns(*condition.Children[1]);
+  const auto isOfLeft = [&](const TKRVColumn& column) {
+    return std::ranges::find(left, column.Record, &TKRVColumn::Record) != left.end();
+  };
+  return !left.empty() && !right.empty() && std::ranges::none_of(right, isOfLeft);
+}
+
 }  // namespace
 
 void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique) {
@@ -168,7 +179,7 @@ void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) con
     return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side);
   };
   TKRVExpression own = conditions.TakeConditions([&](TKRVExprNode& condition) {
-    return isOwn(condition) && !TKRVExpression::MayFailIn(condition);
+    return isOwn(condition) && (!TKRVExpression::MayFailIn(condition) || LinksTables(condition));
   });
   own.AndWith(conditions.DeriveConditions(isOwn));
   if (!own.IsEmpty()) side.Input->TakeConditions(own);
