@@ -178,9 +178,11 @@ bool TKRVQuery::IsResultStored() const { return context_ && context_->processor.
 
 // Parameters that the program has taken away, or left to the master, ask for nothing else.
 bool TKRVQuery::IsAskedAnew() const {
-  const auto isSame = [](const TParam& param, const TParam& before) {
+  const TDataSet* const master = masterLink_.DataSet();
+  const bool hasMaster = master && master->Active();
+  const auto isSame = [&](const TParam& param, const TParam& before) {
     const TKRVVariant &value = param.Value, &other = before.Value;
-    return !param.Bound ||
+    return (hasMaster && !param.Bound) ||
            (value.DataType() == other.DataType() && value.IsNull() == other.IsNull() &&
             (value.IsNull() || std::ranges::equal(value.Data(), other.Data())));
   };

@@ -113,9 +113,12 @@ TEST_F(QueryTest, OpensAnewForOtherParameters) {
   EXPECT_EQ(query.FieldByName("name").AsString(), "Carl") << "asked for nothing else";
   ask(2);
   EXPECT_EQ(Show(query), "Bert | ");
+  query.Params[0] = {.Name = "city", .Value = TKRVVariant(1)};
+  query.Open();
+  EXPECT_EQ(Show(query), "Anna | Carl | ") << "there is no master for it";
   query.Params.clear();
   query.Open();
-  EXPECT_EQ(Show(query), "Bert | ") << "it is open";
+  EXPECT_EQ(Show(query), "Anna | Carl | ") << "it is open";
   query.Close();
 }
 
