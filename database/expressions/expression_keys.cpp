@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "amount.h"
 #include "collation.h"
 #include "expr_conditions.h"
 #include "expr_in_list.h"
@@ -175,6 +176,18 @@ class TLister {
     if (isInOneCase && IsBaseBytesType(column.Type)) return false;  // an index minds their case
     const bool isWide = isInOneCase && IsBaseWideStringType(column.Type);
     if (isWide && relation != TKRVKeyRelation::Equal) return false;  // of letters put elsewhere
+    // Many doubles stand for one amount, beside each other.
+    if (column.Type == BaseType::Float && key.DataType() == BaseType::Currency && !key.IsNull()) {
+      const TAmountTraces doubles(key.GetAsDouble());
+      if (relation == TKRVKeyRelation::Equal) {
+        AddKey(tested, TKRVKeyRelation::LessOrEqual, std::move(key), false, found);
+        relation = TKRVKeyRelation::GreaterOrEqual;
+      }
+      const bool isFirst =
+          relation == TKRVKeyRelation::GreaterOrEqual || relation == TKRVKeyRelation::Less;
+      key = TKRVVariant(column.Type);
+      key.SetAsDouble(isFirst ? doubles.First : doubles.Last);
+    }
     const bool dropsFraction = !isInOneCase && DropsFraction(column.Type, key.DataType());
     if (!ConvertToKey(column, relation, key)) {
       // No record can equal the value; scanning the neighbouring key is still cheaper than a full

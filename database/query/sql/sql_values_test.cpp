@@ -610,6 +610,7 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
            {"SELECT id FROM T WHERE a = $ ORDER BY id", "SELECT id FROM T WHERE b > $ ORDER BY id",
             "SELECT COUNT(*) FROM T WHERE a < $", "SELECT COUNT(*) FROM T WHERE b <= $",
             "SELECT id FROM T WHERE b IN ($, 0) AND id < 200 ORDER BY id",
+            "SELECT id, b FROM T WHERE b = $ AND id > 150 ORDER BY id",
             "SELECT id FROM T WHERE a BETWEEN $ AND $ ORDER BY id"})
         compare(query, cents);
     }
@@ -628,6 +629,42 @@ TEST(OlderAmounts, AreTheDecimalsThatTheyShow) {
             "90 rows");
   sql.RunSQL("DELETE FROM whole WHERE id < 50; UPDATE whole SET a = b WHERE id < 90");
   ask();
+}
+
+// A unique index of theirs may have two amounts that differ by their traces of rounding only.
+TEST(OlderAmounts, StayInUniqueIndexes) {
+  TTestSQL sql;
+  sql.RunSQL("CREATE TABLE older (a MONEY UNIQUE, id INTEGER)");
+  TTestContext context;
+  {
+    TKRVLocalCursor table(context.GetSession(), "older");
+    table.Open();
+    const CursorRecord record(table);
+    for (const double amount : {3.3, 3 * 1.1}) {
+      table.InitRecord(record.Bytes());
+      table.SetFieldData(0, reinterpret_cast<const std::byte*>(&amount), record.Bytes());
+      table.Add();
+      ASSERT_EQ(table.StatusCode, csOk) << table.StatusText;
+    }
+  }
+  EXPECT_EQ(sql.RunSQL("SELECT a FROM older WHERE a = 3.3"), "3.3; 3.3");
+  EXPECT_EQ(sql.RunSQL("ALTER TABLE older ADD (c INTEGER); SELECT a FROM older WHERE a = 3.3"),
+            "3.3; 3.3");
+  EXPECT_EQ(sql.RunSQL("DELETE FROM older WHERE a = 3.3"), "2 rows");
+}
+
+// A program may have one FLOAT for an amount, another program one beside it.
+TEST(OlderAmounts, AreFoundAmongFractions) {
+  TTestSQL sql;
+  sql.RunSQL(
+      "CREATE TABLE t (id INTEGER, f FLOAT, INDEX i (f)); INSERT INTO t VALUES (1, 3.3);"
+      "INSERT INTO t VALUES (2, 3 * 1.1); INSERT INTO t VALUES (3, 3.3001);"
+      "INSERT INTO t VALUES (4, NULL)");
+  const std::string amount = "CAST(3.3 AS MONEY)";
+  EXPECT_EQ(sql.RunSQL("SELECT id FROM t WHERE f = " + amount + " ORDER BY id"), "1; 2");
+  EXPECT_EQ(sql.RunSQL("SELECT id FROM t WHERE f > " + amount), "3");
+  EXPECT_EQ(sql.RunSQL("SELECT id FROM t WHERE f <= " + amount + " ORDER BY id"), "1; 2");
+  EXPECT_EQ(sql.RunSQL("SELECT COUNT(*) FROM t WHERE f < " + amount), "0");
 }
 
 }  // namespace

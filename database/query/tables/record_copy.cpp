@@ -4,6 +4,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "amount.h"
 #include "cursor_record.h"
 #include "date_time.h"
 #include "engine_error.h"
@@ -50,6 +51,15 @@ TKRVVariant ReadBlob(TKRVLocalCursor& source, size_t field) {
   TKRVVariant value;
   value.SetData(bytes, source.FieldDefs[field].Type);
   return value;
+}
+
+// Older versions have stored amounts with traces of rounding. A unique index may have two that differ by nothing else.
+void KeepTraces(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
+  double stored = 0;
+  const auto bytes = reinterpret_cast<std::byte*>(&stored);
+  if (source.GetFieldData(field, bytes, source.RecordBuffer) && SettleAmount(stored) != stored &&
+      dest.IndexDefs.HasUniqueWith(dest.FieldDefs[destField].Name))
+    dest.SetFieldData(destField, bytes, dest.RecordBuffer);
 }
 
 // Ends the copy's implicit transaction, with a rollback unless the last record went well.
@@ -148,6 +158,7 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
     if (std::ranges::find(kept, destField) == kept.end()) kept.push_back(destField);
   }
   AssignValueToField(dest, destField, value);
+  if (type == BaseType::Currency && destType == type) KeepTraces(cursor_, field, dest, destField);
 }
 
 void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) {

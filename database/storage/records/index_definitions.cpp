@@ -75,8 +75,9 @@ TKRVIndexDef& TKRVIndexDefs::AddIndexDef(std::string_view name,
 
 std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                                         TKRVSessionID session) const {
-  const auto isSame = [](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
-    return !column.HasOlderOrder && !column.MayHaveTraces && column.SortsLike(wanted);
+  const auto isSame = [&](const TKRVIndexColumn& wanted, const TKRVIndexColumn& column) {
+    const bool isLast = &wanted == &columns.back();
+    return !column.HasOlderOrder && (isLast || !column.MayHaveTraces) && column.SortsLike(wanted);
   };
   for (const TKRVIndexDef& def : items_) {
     if (def.Columns.size() < columns.size() || !def.IsFor(session)) continue;
@@ -84,6 +85,15 @@ std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVInde
       return def.ObjectID;
   }
   return {};
+}
+
+bool TKRVIndexDefs::HasUniqueWith(std::string_view field) const {
+  return std::ranges::any_of(items_, [&](const TKRVIndexDef& def) {
+    return (def.Unique || def.Primary) &&
+           std::ranges::any_of(def.Columns, [&](const TKRVIndexColumn& column) {
+             return EqualIgnoringCase(column.Name, field);
+           });
+  });
 }
 
 void TKRVIndexDefs::LoadFromStream(TKRVStream& stream) {

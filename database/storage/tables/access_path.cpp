@@ -85,7 +85,7 @@ bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& othe
 
 }  // namespace
 
-AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
+AccessPath FindIndexRange(TKRVTableData& table, TKRVSessionID session, const TKRVIndexDef& def,
                           std::span<const TKRVFieldComparison> comparisons) {
   const TKRVFieldDefs& fields = table.Fields.Defs;
   TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
@@ -128,7 +128,7 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
     if (equal) {
       StoreField(keyOf(0), fieldNo, field, *equal->Value);
       path.Low = path.High = {TKRVKeyRelation::Equal, keyOf(0), columns + 1};
-      if (column.MayHaveTraces && !equal->Value->IsNull()) break;
+      if (columns + 1 < def.Columns.size() && index.HasTraces(session, path.Low)) break;
       continue;
     }
     const auto bound = [&](const TKRVFieldComparison* comparison, int key) -> TKRVIndexBound {

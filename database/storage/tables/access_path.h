@@ -25,16 +25,13 @@ struct AccessPath {
   size_t Fulfilled = 0;
 
   // Whether there can't be more than one record.
-  bool IsSingle() const {
-    return Index && Index->IsUnique && Low.Relation == TKRVKeyRelation::Equal &&
-           Low.Columns == Index->ColumnCount();
-  }
+  bool IsSingle() const { return Index && Index->IsSingle(Low); }
 };
 
 // The range of an index in which all records lie that make the comparisons true; an index with
 // which they have nothing to do gives a path without bounds. Records in the range may still fail
 // them.
-AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
+AccessPath FindIndexRange(TKRVTableData& table, TKRVSessionID session, const TKRVIndexDef& def,
                           std::span<const TKRVFieldComparison> comparisons);
 
 // How many records a range holds, about.

@@ -19,7 +19,7 @@ void ForEachRange(TKRVTableData& table, TKRVSessionID session, const Comparisons
                   auto take) {
   for (const TKRVIndexDef& def : table.Indexes->Defs) {
     if (!def.IsFor(session)) continue;
-    AccessPath range = FindIndexRange(table, def, comparisons);
+    AccessPath range = FindIndexRange(table, session, def, comparisons);
     if (range.Index && !take(std::move(range))) return;
   }
 }
@@ -95,7 +95,7 @@ int64_t Planner::CostOfRecord(const AccessPath& path) const {
 // The conditions may ask for a shorter range of the cursor's index than the cursor does.
 void Planner::NarrowOrder(const Comparisons& comparisons) {
   const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(request_.Order->ID);
-  AccessPath path = FindIndexRange(table_, def, comparisons);
+  AccessPath path = FindIndexRange(table_, request_.Session, def, comparisons);
   const int64_t cost = path.Index ? CostOf(path) : cost_;
   if (cost >= cost_) return;
   plan_.InOrder = std::move(path);
@@ -123,7 +123,8 @@ AccessPath Planner::FindLikelyRange(int32_t usual) const {
   if (comparisons.empty()) return only;
   if (const TKRVIndexDef* const def = table_.Indexes->Defs.FindByObjectID(usual);
       def && def->IsFor(request_.Session))
-    if (AccessPath path = FindIndexRange(table_, *def, comparisons); path.Index) return path;
+    if (AccessPath path = FindIndexRange(table_, request_.Session, *def, comparisons); path.Index)
+      return path;
   bool isOnly = true;
   ForEachRange(table_, request_.Session, comparisons, [&](AccessPath range) {
     isOnly = !only.Index;
@@ -163,7 +164,7 @@ std::vector<AccessPath> Planner::FindRanges(TKRVAlternatives& alternatives,
     if (ranges.size() > kSampleStep && ranges.size() % kSampleStep != 0) {
       const AccessPath& before = ranges.back();
       const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(before.Index->ID);
-      range = FindIndexRange(table_, def, alternative);
+      range = FindIndexRange(table_, request_.Session, def, alternative);
       if (range.Low.Relation != TKRVKeyRelation::Equal || range.Low.Columns != before.Low.Columns)
         range = {};
     }
@@ -209,7 +210,7 @@ bool Planner::TakeExactKeys(const Comparisons& comparisons) {
     return false;
   for (const TKRVIndexDef& def : table_.Indexes->Defs) {
     if (!Covers(def)) continue;
-    AccessPath range = FindIndexRange(table_, def, comparisons);
+    AccessPath range = FindIndexRange(table_, request_.Session, def, comparisons);
     if (!range.Index || range.Fulfilled < comparisons.size()) continue;
     // Of long texts, keys have only the beginning: many of them may cost more than the whole table.
     if (range.Low.Relation != TKRVKeyRelation::Equal && range.Index->Keys().MayBeCut()) continue;
@@ -252,7 +253,7 @@ void Planner::ChooseKeys(const Comparisons& comparisons) {
   }
   for (const TKRVIndexDef& def : indexes) {
     if (!Covers(def)) continue;
-    AccessPath range = FindIndexRange(table_, def, comparisons);
+    AccessPath range = FindIndexRange(table_, request_.Session, def, comparisons);
     const int64_t count = EstimateRecords(request_.Session, table_, range);
     if (count / kKeysPerRecord >= cost_) continue;
     range.Index = &table_.Indexes->GetIndex(def.ObjectID);

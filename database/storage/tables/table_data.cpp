@@ -157,11 +157,14 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 }
 
 // Older versions have stored amounts with traces of rounding. All keys of a new index should be in the order of the
-// amounts, and other versions must find them by the stored records.
+// amounts, and other versions must find them by the stored records. Those of a unique index stay: without their traces,
+// two might be the same.
 void TKRVTableData::SettleAmounts(TKRVSessionID session) {
   std::vector<size_t> amounts;
   for (size_t i = 0; i < Fields.Defs.GetCount(); ++i)
-    if (Fields.Defs[i].Type == BaseType::Currency) amounts.push_back(i);
+    if (Fields.Defs[i].Type == BaseType::Currency &&
+        !Indexes->Defs.HasUniqueWith(Fields.Defs[i].Name))
+      amounts.push_back(i);
   const size_t size = Fields.Defs.GetMemoryRecordSize();
   const OwnedRecord record = AllocBytes(size), settled = AllocBytes(size);
   TKRVBookmark place{.RecordID = {}, .Bof = true};
@@ -179,7 +182,8 @@ void TKRVTableData::SettleAmounts(TKRVSessionID session) {
     Records->UpdateRecord(session, settled.get(), place.RecordID);
   }
   for (TKRVIndexDef& index : Indexes->Defs)
-    for (TKRVIndexColumn& column : index.Columns) column.MayHaveTraces = false;
+    for (TKRVIndexColumn& column : index.Columns)
+      column.MayHaveTraces &= Indexes->Defs.HasUniqueWith(column.Name);
 }
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {

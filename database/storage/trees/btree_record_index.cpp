@@ -63,7 +63,8 @@ void TKRVBTreeRecordIndex::UpdateKey(TKRVSessionID session, const std::byte* old
 bool TKRVBTreeRecordIndex::CanInsertKey(TKRVSessionID session, const std::byte* record) const {
   if (!IsUnique) return true;
   TKRVKeyPath path;
-  return !Seek(session, {TKRVKeyRelation::Equal, record, ColumnCount()}, true, path);
+  // By the stored amounts: a copy must take all records of older versions, with whatever traces.
+  return !Tree.Seek(session, TKRVKeyRelation::Equal, true, ProbeOf(record, ColumnCount()), path);
 }
 
 bool TKRVBTreeRecordIndex::IsInside(const std::byte* record, const TKRVIndexBound& bound) const {
@@ -102,13 +103,28 @@ bool TKRVBTreeRecordIndex::Seek(TKRVSessionID session, const TKRVIndexBound& bou
   }
   if (!Tree.Seek(session, first ? GreaterOrEqual : LessOrEqual, first, probeOfEnd(first), path))
     return false;
-  const TKRVBTreeProbe other = probeOfEnd(!first);
+  const int order = CompareWith(session, probeOfEnd(!first), path);
+  return first ? order >= 0 : order <= 0;
+}
+
+int TKRVBTreeRecordIndex::CompareWith(TKRVSessionID session, const TKRVBTreeProbe& probe,
+                                      const TKRVKeyPath& path) const {
   const TKRVBTreePage leaf = Tree.LeafAt(session, path);
   const auto position = static_cast<size_t>(path.Leaf().Position);
-  int order = keys_.Compare(other, leaf.KeyAt(position));
-  if (order == TKRVBTreeKeyRef::kUndecided)
-    order = keys_.CompareRecords(session, other, leaf.ValueAt(position));
-  return first ? order >= 0 : order <= 0;
+  const int order = keys_.Compare(probe, leaf.KeyAt(position));
+  return order == TKRVBTreeKeyRef::kUndecided
+             ? keys_.CompareRecords(session, probe, leaf.ValueAt(position))
+             : order;
+}
+
+bool TKRVBTreeRecordIndex::HasTraces(TKRVSessionID session, const TKRVIndexBound& bound) const {
+  if (!keys_.EndsInAmount(bound.Record, bound.Columns)) return false;
+  const auto hasTrace = [&](bool first) {
+    TKRVKeyPath path;
+    return Seek(session, bound, first, path) &&
+           CompareWith(session, ProbeOf(bound.Record, bound.Columns), path) != 0;
+  };
+  return hasTrace(true) || hasTrace(false);
 }
 
 bool TKRVBTreeRecordIndex::FindPosition(TKRVSessionID session, TKRVRecordID id,

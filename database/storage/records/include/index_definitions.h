@@ -55,6 +55,8 @@ class TKRVIndexDefs : public TKRVMetaObjectDefs<TKRVIndexDef> {
   // indexes of other sessions don't count; MaxIndexedSize doesn't matter.
   std::optional<int32_t> FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                            TKRVSessionID session) const;
+  // Whether a unique index has the field among its columns.
+  bool HasUniqueWith(std::string_view field) const;
 
   void LoadFromStream(TKRVStream& stream);
   void SaveToStream(TKRVStream& stream) const;

@@ -62,6 +62,16 @@ class TKRVBTreeRecordIndex {
   }
   bool IsInside(const std::byte* record, const TKRVIndexBound& bound) const;
 
+  // Whether a bound admits one record at most. A unique index of older versions may have an amount twice, with other
+  // traces of rounding.
+  bool IsSingle(const TKRVIndexBound& bound) const {
+    return IsUnique && bound.Relation == TKRVKeyRelation::Equal && bound.Columns == ColumnCount() &&
+           !keys_.EndsInAmount(bound.Record, bound.Columns);
+  }
+  // Whether the records of a bound, which ends with an equal amount, have it with traces of rounding. They aren't in the
+  // order of the columns that follow.
+  bool HasTraces(TKRVSessionID session, const TKRVIndexBound& bound) const;
+
   // The first or last entry inside a bound.
   bool Seek(TKRVSessionID session, const TKRVIndexBound& bound, bool first,
             TKRVKeyPath& path) const;
@@ -79,7 +89,7 @@ class TKRVBTreeRecordIndex {
                    auto visit) const {
     TKRVKeyPath path, last;
     if (!Seek(session, low, true, path)) return;
-    if (IsUnique && low.Relation == TKRVKeyRelation::Equal && low.Columns == ColumnCount()) {
+    if (IsSingle(low)) {
       last = path;
     } else if (!Seek(session, high, false, last) || last < path) {
       return;
@@ -107,6 +117,8 @@ class TKRVBTreeRecordIndex {
   int64_t EstimateCutKeys(TKRVSessionID session) const;
 
  private:
+  int CompareWith(TKRVSessionID session, const TKRVBTreeProbe& probe,
+                  const TKRVKeyPath& path) const;
   TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {
     return keys_.MakeProbe(record, key_.get(), columns);
   }
