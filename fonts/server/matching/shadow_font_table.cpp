@@ -160,7 +160,7 @@ void ShadowFontTable::Renew(KJFontDict& standIn, Ref<SearchRequest> request, Sta
 void ShadowFontTable::Link(KJFontDict& font, const StandInPlan& plan) {
   font.findOrFauxStatus = plan.handler ? FontStatus::Faux : FontStatus::Substitute;
   font.flags |= plan.syntheticStyles;
-  if (font.technology() != Technology::System) {  // which is drawn by its logical font
+  if (font.technology() != Technology::System) {  // system faces need it
     font.fontRecord.logFont.reset();
     font.UndefKey(key::winlogfont);
   }

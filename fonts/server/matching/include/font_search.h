@@ -1,5 +1,5 @@
 // The search that answers every name with a font: a policy lists the steps to try (kerjet.h tells
-// them), and the first that yields a font ends it. A step that fails, even for want of memory,
+// them), and the first that yields a font ends it. A step that fails, even for lack of memory,
 // yields none.
 #pragma once
 

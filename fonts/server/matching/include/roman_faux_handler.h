@@ -31,7 +31,7 @@ class RomanFauxHandler final : public FittedHandler {
     KJFauxInfo info;
     Vector<WidthList> widthLists;  // the first width for a glyph counts
     bool metricsDefaulted;  // the request had no cap height, or no x-height that a font can have
-    bool knowsXHeight;      // otherwise the base's own holds, on any base
+    bool knowsXHeight;      // otherwise that of the base font is used
     bool keepsAxes;         // the font is a multiple-master font if its base is
   };
 
