@@ -23,8 +23,9 @@ std::unique_ptr<KJPSFontStream> NewHostStream(KJFontDict* font, const KJPSDownlo
                                           controller, *options, sender);
 }
 
-// Null for any other font, and where the settings ask for a bare file. A font with synthetic bold
-// goes as outlines, since the printer wouldn't thicken it.
+// The multiple-master font from which the printer can blend a faux font. Null for any other font,
+// and where the settings ask for a bare file. A font with synthetic bold goes as outlines, since
+// the printer wouldn't thicken it.
 KJFontDict* ShadowToBlendInPrinter(KJFontDict* font, const KJPSDeviceSettings* device) {
   if (!font || !device || device->psFontDownload == KJPSDownloadCompiled ||
       font->Has(kFontSyntheticBold)) {

@@ -37,7 +37,7 @@ constexpr Text kHeader =
     "/$$$INFODICTSIZE 256 def\n/$$$EXPANDDICTSIZE 256 def\n/$$$COMPRESSDICTSIZE 256 def\n\n"
     "/$$$DOESSMALLCAPS %b def\n\n";
 
-// Leaves a save object and true when the printer has the font, else false.
+// PostScript that leaves a save object and true when the printer has the font, else false.
 constexpr Text kResourceTest =
     "{{(%s)(_)search{exch pop exch pop cvn dup findfont/FontName get eq}{pop false}\n"
     "ifelse}systemdict/resourcestatus known{currentglobal exch %s /Font resourcestatus{pop pop "
@@ -48,7 +48,8 @@ constexpr Text kResourceTest =
     "stopped{pop exit}{{4{pop}repeat pop true exit}if}ifelse}forall}if exec exit}\n"
     "loop{save true}{false}ifelse\n";
 
-// Below that true it puts false, or the font's name and true when the printer's font has no Euro.
+// PostScript that follows kResourceTest. Below the true it puts false, or the font's name and true
+// when the printer's font has no Euro.
 constexpr Text kEuroTest =
     "\nkj_EuroDict begin dup{%s dup findfont /CharStrings 2 copy known\n"
     "{get /Euro known{pop false exch}{true 3 -1 roll}ifelse}\n"

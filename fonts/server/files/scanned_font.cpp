@@ -12,7 +12,8 @@ ScannedFont Recognize(platform::ByteView file, uint32_t offset) {
   record.offset = offset;
   if (!ReadFontFileNames(file, record, names) || names.fontName.empty()) return {};
   if (record.technology < Technology::CMap && names.familyName.empty()) return {};
-  // A cache file keeps no native names for these, and a font is the same with or without one.
+  // A cache file keeps no native names for these fonts, and a font must be the same with or without
+  // a cache file.
   if (names.script == KJScriptRoman && record.technology != Technology::Rearranged) {
     names.familyNameNative = names.styleNameNative = names.fullNameNative = "";
   }

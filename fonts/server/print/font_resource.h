@@ -8,7 +8,7 @@
 
 namespace kerjet {
 
-// The controller owns it. Its operations throw.
+// The controller owns the record. Its operations throw.
 class FontResource final : public KJPSResource, public Allocated {
  public:
   // The font's record on the device; a new one is registered.
@@ -16,7 +16,7 @@ class FontResource final : public KJPSResource, public Allocated {
 
   explicit FontResource(KJFontDict& font);
 
-  // A new one asks the controller whether the printer has the font.
+  // The PrinterFont of that name. A new one asks the controller whether the printer has the font.
   PrinterFont& Named(const PrinterFontName& name, const PrintDevice& device);
 
  private:

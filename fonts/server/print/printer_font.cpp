@@ -59,8 +59,9 @@ PrinterFont::PrinterFont(KJFontDict& font, const PrinterFontName& name, KJPSReso
   if (MustDownload()) downloadName_ = claim_->Name();
   ownName_ = downloadName_;
   blended_ = MustDownload() && downloadName_ == font.FontName().view() && BlendsInPrinter(font);
-  // A printer may load a font of the plain name at any time, for a text that names another one, and
-  // composes its fonts of the CIDFont that has it. What the job sent, and adds to, must not be lost.
+  // The plain name isn't safe for the job's own font. A printer may load its font of that name at
+  // any time, when it replaces another font by it, and composes fonts from the CIDFont of that
+  // name. The job's font would be lost, and the glyphs added later with it.
   const bool isPlain = !name.cmap || (!IsConditional() && name.cmap == atom::kIdentityH);
   if (MustDownload() && !blended_ && !name.identity && isPlain) ownName_ += '+';
 }

@@ -1,5 +1,5 @@
-// All glyphs get their codes first, so that a font goes down once a call. Then each stretch of
-// glyphs that one PostScript font shows becomes
+// All glyphs get their codes first, so that each call downloads a font only once. Then each stretch
+// of glyphs that one PostScript font shows becomes
 //
 //     /NAME*1 findfont [12 0 0 -12 0 0 ]mfnt sfnt
 //     72 72 mov
@@ -28,8 +28,8 @@ namespace {
 constexpr int kMaxFontNesting = 8;
 // How far above the baseline a printer's CJK font has its vertical origins: 0.88 em.
 constexpr Fixed kPrinterVerticalOrigin = 57672;
-// Synthetic bold overstrikes a text at these offsets, in ems. They span what bitmaps are smeared
-// by.
+// Synthetic bold overstrikes a text at these offsets, in ems. They span the width by which bitmaps
+// are thickened.
 constexpr FixedPoint kBoldStrikes[] = {{0, 0},   {885, 0},   {1769, 0},
                                        {0, 799}, {885, 799}, {1769, 799}};
 

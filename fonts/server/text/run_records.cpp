@@ -39,7 +39,7 @@ struct OneGlyphRun : OLMTextRun, Allocated {
   OneGlyphRun(const OneGlyphRun& other) : OneGlyphRun(other, other.entry) {}
 
   KJGlyphEntry entry;
-  Vector<Fixed> ownDesign;  // unless it is a list's
+  Vector<Fixed> ownDesign;  // for a run outside a SplitRunList
 };
 
 struct SplitRunList : Allocated {
