@@ -47,7 +47,7 @@ class Allocated {
   static void operator delete(void* block) noexcept { KJFree(block); }
 };
 
-// Base of the objects that a host holds and ends through the engine's one delete entry
+// Base of the objects that a host holds and deletes through one export of the engine
 // (KJDeleteFontInstance and its other names). It must be their first base.
 class EngineObject : public Allocated {
  public:

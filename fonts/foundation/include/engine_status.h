@@ -31,7 +31,7 @@ constexpr bool IsAboutGlyph(Status status) {
   return status == Status::NotDrawn || status == Status::BadGlyph || status == Status::NoSuchGlyph;
 }
 
-// Carries a status from deep inside to the export.
+// The exception that carries a status from deep inside the engine to the export.
 class StatusError : public std::exception {
  public:
   explicit StatusError(Status status) : status(status) {}
@@ -40,7 +40,7 @@ class StatusError : public std::exception {
   const Status status;
 };
 
-// The body of an export that answers a status. Want of memory gives KJStatusRefused; any other
+// The body of an export that answers a status. Lack of memory gives KJStatusRefused; any other
 // exception (damaged data, mostly) gives KJStatusBadFont.
 template <typename Body>
 KJStatus GuardedStatus(Body body) noexcept {

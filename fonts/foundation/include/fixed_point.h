@@ -26,7 +26,7 @@ constexpr Fixed SaturateFixed(int64_t value) {
 constexpr Fixed IntToFixed(int32_t value) { return SaturateFixed(int64_t{value} * kFixedOne); }
 constexpr double FixedToDouble(Fixed value) { return value / 65536.0; }
 
-// Towards zero; saturates, and gives 0 for what is not a number.
+// Rounds towards zero and saturates; gives 0 for a NaN.
 inline Fixed TruncateToFixed(double value) {
   if (std::isnan(value)) return 0;
   return static_cast<Fixed>(std::clamp<double>(value * kFixedOne, kFixedMin, kFixedMax));
