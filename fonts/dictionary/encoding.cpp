@@ -18,7 +18,8 @@ struct Recipe {
   std::optional<NameVector> names = {};
   bool keepsBuiltIn = false;
 
-  // The names of the other kinds repeat what their code pages tell.
+  // Whether only the glyph names tell the encoding's characters. The other kinds have code pages,
+  // too.
   bool IsOfNames() const { return kind == EncodingKind::Custom && names; }
 };
 

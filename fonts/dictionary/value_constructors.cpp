@@ -32,7 +32,7 @@ Ref<DictVal> Names(const void* raw, int64_t count, Atom absent) {
   return MakeRef<AtomArrayObj>(std::move(names));
 }
 
-// Null for other keys than those of names that the font keeps in a field.
+// The font's field that a name key stands for; null for other keys.
 Atom* NameFieldOf(KJFontDict& font, Atom key) {
   const std::pair<Atom, Atom*> fields[] = {{key::fullname, &font.fullName},
                                            {key::familyname, &font.familyName},

@@ -17,7 +17,8 @@ class KJBaseFontContextObj : public Allocated {
 
   int32_t type;      // KJContextSystem and so on
   int32_t seed = 0;  // grows with each change of the font set
-  // Holds the folders of the system context, whose fonts are the system context's own.
+  // Holds the folders of the system context. The fonts found there belong to the system context
+  // itself.
   std::unique_ptr<KJBaseFontContextObj> companion;
 };
 

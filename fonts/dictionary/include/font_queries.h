@@ -28,7 +28,8 @@ inline bool BitmapFontHasOutlines(const KJFontDict& font) {
   return font.technology() == Technology::System && font.fontRecord.hasOutlines;
 }
 
-// A faux font over a real base: not a stand-in, and not on one of the two substitute masters.
+// Whether this is a faux font over a real base: not a stand-in, and not on one of the two
+// substitute masters.
 bool HasRealFauxBaseFont(KJFontDict& font);
 
 }  // namespace kerjet

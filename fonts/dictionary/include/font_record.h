@@ -70,7 +70,7 @@ struct FontNameRecord {
 
   String fontName;  // PostScript name; of a CMap file, the CMap's name
   String familyName, styleName, fullName;
-  String weightWord;  // that a PostScript font has beside its names
+  String weightWord;  // the Weight entry of a PostScript font
   String familyNameNative, styleNameNative, fullNameNative;
   Vector<String> otherFamilyNames, otherFullNames;  // in further languages
   String registry, ordering, useCMap;               // of a CMap file
