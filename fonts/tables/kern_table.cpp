@@ -33,7 +33,7 @@ Vector<KernPair> ReadKernTable(platform::ByteView table) {
     }
     const bool usable = wide ? !(flags & kVerticalCrossStreamOrVariation)
                              : (flags & (kHorizontal | kMinimumOrCrossStream)) == kHorizontal;
-    // The count holds, not the length: 16 bits of length overflow in large subtables.
+    // The count is used, not the length: 16 bits of length overflow in large subtables.
     size_t count = table.U16(at + headerSize);
     for (at += headerSize + kListHeaderSize; count > 0 && table.Has(at, kPairSize); --count) {
       if (usable) pairs.push_back({table.U16(at), table.U16(at + 2), 1.0f * table.I16(at + 4)});

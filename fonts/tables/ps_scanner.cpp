@@ -34,7 +34,7 @@ bool IsOctal(char c) { return c >= '0' && c <= '7'; }
 
 bool IsASCII85(char c) { return (c >= '!' && c <= 'u') || c == 'z'; }
 
-// 36 for what is no digit in any base.
+// The value of a digit of any base; 36 for other characters.
 int DigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   const int letter = (c | 0x20) - 'a';

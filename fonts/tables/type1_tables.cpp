@@ -13,7 +13,7 @@ using Kind = PsToken::Kind;
 
 constexpr int32_t kMaxSubrs = 65536;
 
-// "23 RD <23 bytes>". Nothing, and the scanner stays, for anything else.
+// Reads "23 RD <23 bytes>". For anything else the answer is nothing, and the scanner doesn't move.
 std::optional<ByteView> ReadCharstring(PsScanner& scanner) {
   PsScanner ahead = scanner;
   const auto length = ahead.Next().Integer();
