@@ -10,7 +10,7 @@ using platform::ByteView;
 // The tables 'TYP1' and 'CID ' hold a font program after a header.
 constexpr size_t kType1WrapperSize = 24, kCIDWrapperSize = 22;
 
-// Version 1, a header of at least four bytes, and offsets of one to four.
+// A CFF header states version 1, a size of at least four bytes, and offsets of one to four bytes.
 bool LooksLikeCff(ByteView file) {
   return file.Size() >= 4 && file.U8(0) == 1 && file.U8(2) >= 4 && file.U8(3) >= 1 &&
          file.U8(3) <= 4;

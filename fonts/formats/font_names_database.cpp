@@ -64,7 +64,7 @@ std::optional<uint32_t> ParseNumber(string_view text, uint32_t largest) {
                                                                  : std::nullopt;
 }
 
-// Cuts off a number and the separator after it; if they aren't there, nothing.
+// Cuts off a number and the separator after it. If they aren't there, `text` stays as it is.
 std::optional<uint32_t> TakeNumber(string_view& text, string_view separator, uint32_t largest) {
   if (text.find(separator) == text.npos) return std::nullopt;
   string_view rest = text;
@@ -100,7 +100,7 @@ class SectionParser {
  private:
   enum class NameKind { Family, Subfamily, Compatible };
 
-  // All of these answer false for a syntax error.
+  // The functions below answer false for a syntax error.
   bool ParseLine(string_view line) {
     if (line.empty() || line.starts_with(';')) return true;
     const string_view key = TakeUntil(line, "=");

@@ -22,8 +22,8 @@ double VerticalScale(const PsEntries& dict, double otherwise) {
   return matrix.size() == 6 ? matrix[3] : otherwise;
 }
 
-// A TrueType font of bitmaps alone has empty glyphs, but perhaps for the first, which is shown for missing
-// ones.
+// In a bitmap-only TrueType font all outlines are empty, except perhaps that of the first glyph,
+// .notdef.
 bool HasGlyphBeyondFirst(const Sfnt& tables) {
   constexpr size_t kLocaFormat = 50;
   const ByteView head = tables.Table("head"_tag), offsets = tables.Table("loca"_tag);

@@ -114,7 +114,7 @@ Technology ReadPostScript(const FontContainer& container, FontNameRecord& names)
   const ByteView file = container.postScript;
   const string_view text = FirstTextSegment(file).Text();
   if (!text.starts_with("%!") && !container.isSfnt) {
-    // Only the CMaps of documents come without that.
+    // Without "%!" the text can only be a CMap that a document embeds.
     const PsToken first = PsScanner(text).Next();
     const bool isCMap = first.kind == PsToken::Kind::Name && first.text == "CIDInit";
     return isCMap ? ReadCMap(file, names) : Technology::Invalid;
@@ -166,7 +166,8 @@ String WithoutBlanks(String name) {
   return name;
 }
 
-// Many makers call the regular face medium.
+// The weight that the font's Weight entry states. Medium counts as regular, since many makers call
+// the regular face so.
 int32_t StatedWeight(const FontNameRecord& names) {
   constexpr int kMedium = 500;
   const int weight = ClassifyStyleName(names.weightWord).weight;

@@ -44,7 +44,7 @@ Vector<uint8_t> Decrypt(std::string_view charstring, int leadBytes) {
   return bytes;
 }
 
-// Puts subroutines in place of their calls, since a contour may begin in one and end in another.
+// Inlines subroutines, since a contour may begin in one and end in another.
 class Flattener {
  public:
   explicit Flattener(Vector<Vector<uint8_t>> subrs) : subrs_(std::move(subrs)) {}
@@ -82,7 +82,7 @@ class Flattener {
     }
   }
 
-  // Null if there is none, or if the font would grow without measure.
+  // Null if there is no such subroutine, or if inlining it would exceed the font's limit.
   const Vector<uint8_t>* Find(int64_t number) {
     if (number < 0 || number >= int64_t(subrs_.size())) return nullptr;
     const Vector<uint8_t>& subr = subrs_[size_t(number)];
@@ -106,7 +106,7 @@ class Flattener {
   std::optional<Number> number_;  // the last token, if it is one
 };
 
-// Answers whether a move was missing.
+// Inserts the moves that are missing. False if none is.
 bool InsertMoves(Vector<uint8_t>& charstring) {
   constexpr uint8_t kMove[] = {kZero, kZero, kRMoveTo};
   Vector<size_t> places;

@@ -1,5 +1,6 @@
-// Charstrings that draw on after "closepath" without a move. In Type 1 the next contour then starts where the
-// last one stopped; FreeType starts it where that began, unless there is a move.
+// Mends Type 1 charstrings that draw on after "closepath" without a moveto. The next contour then
+// starts at the last point drawn, but FreeType would start it where the last contour began. The
+// mended charstrings have the missing moveto.
 #pragma once
 
 #include <span>
@@ -13,12 +14,14 @@ namespace kerjet {
 
 class MendedCharstrings final : public CharstringSource {
  public:
-  // Of all glyphs and subroutines, encrypted as in the font, `leadBytes` of which mean nothing; negative: not encrypted.
+  // Takes the charstrings of all glyphs and the subroutines, encrypted as in the font. `leadBytes`
+  // is the font's lenIV: the number of random bytes that each begins with, or -1 if nothing is
+  // encrypted.
   MendedCharstrings(std::span<const std::string_view> charstrings,
                     std::span<const platform::ByteView> subrs,
                     std::span<const std::string_view> glyphNames, int leadBytes);
 
-  bool Empty() const { return mended_.empty(); }  // none has to be mended
+  bool Empty() const { return mended_.empty(); }  // no charstring needs mending
 
   std::span<const uint8_t> CharstringOf(uint32_t glyph) const override;
   uint32_t GlyphOfStandardCode(uint32_t code) const override;

@@ -15,7 +15,7 @@ namespace {
 
 using MapPoint = MMHandler::MapPoint;
 
-// Follows a map from one of its columns to the other.
+// Converts `value` from one column of the map to the other, linearly between its points.
 double Interpolate(std::span<const MapPoint> map, double value, double MapPoint::*from,
                    double MapPoint::*to) {
   if (value <= map.front().*from) return map.front().*to;

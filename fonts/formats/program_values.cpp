@@ -76,7 +76,7 @@ Value StyleBits(Font font) {
   return Int(2 * bold + italic);
 }
 
-// In 16.16.
+// The font's version, as a 16.16 fixed-point number.
 Value Version(Font, Program program) {
   if (const auto head = HeadTable::Read(program.Tables())) return Int(head->revision);
   const PsToken text = program.Type1() ? program.Type1()->Header().entries["version"]
@@ -196,7 +196,8 @@ Value Baselines(Font font, Program program) {
   return Numbers(GetBaselinePositions(program, IsCJKScript(font.script)));
 }
 
-// Along the em box: its y in horizontal text, its x in vertical text, and its thickness.
+// The underline along the em box: its y in horizontal text, its x in vertical text, and its
+// thickness.
 Value IdeographicUnderline(Font font, Program program) {
   const auto box = GetEmBox(program, IsCJKScript(font.script));
   if (!box) return nullptr;

@@ -5,7 +5,7 @@
 namespace kerjet {
 namespace {
 
-// Strings in hexadecimal or ASCII85 define nothing that is asked for.
+// Hexadecimal and ASCII85 strings don't count: no entry that the engine reads has one.
 bool IsValue(const PsToken& token) {
   return token.IsNumber() || token.IsList() || token.kind == PsToken::Kind::Name ||
          token.kind == PsToken::Kind::String || token.Is("true") || token.Is("false");

@@ -107,7 +107,8 @@ String ToUtf8(const NameEntry& entry) {
   return text;
 }
 
-// The first of the ids that has an entry of a rank above 0; of its entries, the highest.
+// Takes the first of the ids that has an entry of a rank above 0, and answers the text of its
+// highest-ranking entry.
 template <typename Rank>
 String BestName(std::span<const NameEntry> entries, std::initializer_list<NameId> ids, Rank rank) {
   for (NameId id : ids) {
@@ -127,7 +128,7 @@ int LatinRank(const NameEntry& entry) {
   return entry.language == kUnitedStates ? 4 : 3;
 }
 
-// A Windows name in the code page of its script; empty if that can't spell it.
+// A Windows name in the code page of its script; empty if the code page lacks a character.
 String InCodePage(const NameEntry& entry, int32_t script) {
   std::optional<SystemCodePage> codePage;
   String text;
@@ -145,7 +146,7 @@ String InCodePage(const NameEntry& entry, int32_t script) {
   return text;
 }
 
-// Those of the menus that aren't set.
+// Adds the family and full names that differ from the chosen ones, mostly in other languages.
 void AddOtherNames(std::span<const NameEntry> entries, FontNameRecord& names) {
   for (const NameEntry& entry : entries) {
     const bool isFamily = entry.id == NameId::Family || entry.id == NameId::PreferredFamily;

@@ -1,4 +1,4 @@
-// What the 'name' and 'OS/2' tables say of a font.
+// A font's names, classes and script, from its 'name' and 'OS/2' tables.
 #pragma once
 
 #include <cstdint>

@@ -7,8 +7,8 @@
 
 namespace kerjet {
 
-// At most the first `limit` bytes. Empty when the font is no sfnt, lacks the table or can't be
-// read. Throws DamagedData.
+// Reads at most the first `limit` bytes of the table. Empty when the font is no sfnt, lacks the
+// table or can't be read. Throws DamagedData.
 Vector<uint8_t> ReadSfntTable(const FontRecord& record, uint32_t tag, size_t limit);
 
 }  // namespace kerjet

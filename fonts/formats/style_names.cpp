@@ -18,7 +18,7 @@ bool IsUpper(char c) { return c >= 'A' && c <= 'Z'; }
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 char ToLower(char c) { return IsUpper(c) ? static_cast<char>(c - 'A' + 'a') : c; }
 
-// Lists of words are texts in which blanks part them.
+// Whether `list`, whose words are separated by blanks, contains `word`.
 bool IsListed(string_view word, string_view list) {
   for (size_t start = 0; start < list.size();) {
     const size_t end = std::min(list.find(' ', start), list.size());
@@ -53,8 +53,8 @@ bool RemoveSuffix(String& text, string_view suffix) {
 
 // ---- From the full name ----
 
-// Takes the words of `words` that a blank follows off both texts while `text` begins with them.
-// Answers how many it took.
+// Removes the first word of `words` from both texts as long as `text` begins with it and a blank
+// follows it in `words`. Answers how many words were removed.
 int TakeCommonWords(string_view& words, string_view& text, bool textHasBlanks) {
   for (int taken = 0;; ++taken) {
     const size_t blank = words.find(' ');
@@ -187,7 +187,7 @@ void AddVendorPrefix(String& family, string_view style) {
 
 // ---- Spelling out ----
 
-// Before a capital that begins a word, and before a number.
+// Inserts a space before each capital that begins a word, and before each number.
 void InsertWordSpaces(String& text) {
   for (size_t i = 1; i < text.size(); ++i) {
     const char before = text[i - 1], current = text[i], after = text[i + 1];
@@ -304,7 +304,7 @@ StyleClasses ClassifyStyleName(string_view style) {
   for (char c : style)
     if (c != ' ' && text.size() < kLongestName) text += ToLower(c);
 
-  // Words stand before those that they contain.
+  // A word must stand before the words that it contains: "semibold" before "bold".
   StyleClasses classes;
   // clang-format off
   classes.weight = FirstClassIn(text,

@@ -52,7 +52,7 @@ Type1Program::Type1Program(ByteView file)
 }
 
 void Type1Program::ReadPrivate(PsScanner scanner) {
-  // A font that varies another one has two sets of charstrings; the first counts.
+  // A synthetic font (one derived from another font) has two sets of charstrings; the first counts.
   for (PsToken token; glyphNames_.empty() && (token = scanner.Next()) && !token.Is("closefile");) {
     if (token.text == "CharStrings" && (token.kind == Kind::Name || token.kind == Kind::Word)) {
       for (const Type1Glyph& glyph : ReadType1Glyphs(scanner)) {

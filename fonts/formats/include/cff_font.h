@@ -50,7 +50,7 @@ class CffFont {
   std::span<const uint16_t> Charset() const { return charset_; }
   StemWidths Stems(size_t glyphIndex) const;
 
-  // For CID-keyed fonts. What the font lacks is .notdef, 0.
+  // Only for CID-keyed fonts. A CID that the font lacks gives glyph 0, .notdef.
   size_t CIDCount() const { return indexOfCID_.size(); }  // the highest CID + 1
   bool HasIdentityCharset() const { return identity_; }
   uint16_t IndexOfCID(uint32_t cid) const { return cid < CIDCount() ? indexOfCID_[cid] : 0; }

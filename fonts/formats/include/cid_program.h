@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-// What the text before "StartData" defines.
+// The definitions in the text before "StartData".
 struct CIDHeader {
   explicit CIDHeader(std::string_view text);
 
@@ -39,8 +39,8 @@ class CIDProgram {
   // Nothing for a CID without data. Throws DamagedData.
   std::optional<CharString> GetCharString(uint32_t cid) const;
 
-  // All of these answer 0 or nothing for a dictionary that doesn't exist; the last two throw
-  // DamagedData.
+  // The functions below answer 0 or nothing for a dictionary that doesn't exist. GetSubrMap and
+  // GetSubrs throw DamagedData.
   uint32_t GetSubrCount(size_t fontDict) const;
   uint32_t GetSDBytes(size_t fontDict) const;
   // GetSubrCount + 1 offsets of GetSDBytes bytes; the first is that of GetSubrs' first byte.

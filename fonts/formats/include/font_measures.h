@@ -1,4 +1,5 @@
-// What a font says about the size and place of its glyphs as a whole. Lengths are in ems, y down.
+// The measures of a whole font: bounding box, underline, line metrics, baselines. Lengths are in
+// ems, y down.
 #pragma once
 
 #include <array>
@@ -13,7 +14,7 @@ using FixedBox = std::array<Fixed, 4>;  // left, top, right, bottom
 
 FixedBox GetFontBBox(const FontProgram& program);
 Fixed GetItalicAngle(const FontProgram& program);  // degrees; negative leans right
-// Where the underline is, and how thick.
+// The underline's position and thickness.
 std::array<Fixed, 2> GetUnderline(const FontProgram& program);
 
 struct TypoMetrics {
@@ -22,7 +23,7 @@ struct TypoMetrics {
   std::optional<Fixed> capHeight;  // positive
 };
 TypoMetrics GetOS2TypoMetrics(const FontProgram& program);
-// The same three from the best source that the font has.
+// Ascender, descender and line gap, from the best source that the font has.
 std::array<Fixed, 3> GetLineMetrics(const FontProgram& program);
 
 // The square in which ideographs are designed: from the 'BASE' table or, in a CJK font, from the
@@ -32,7 +33,7 @@ std::optional<FixedBox> GetEmBox(const FontProgram& program, bool isCJK);
 std::optional<FixedBox> GetCharacterFaceBox(const FontProgram& program, const FixedBox& emBox);
 
 // For each baseline (KJBaselineRoman and so on) its y in horizontal text, and its x from the middle
-// of a vertical line. What the font doesn't say is derived from its em box.
+// of a vertical line. Baselines that the font doesn't state are derived from its em box.
 std::array<Fixed, 2 * KJBaselineCount> GetBaselinePositions(const FontProgram& program, bool isCJK);
 
 // For fonts that have no em box.

@@ -14,7 +14,7 @@ inline constexpr std::string_view kFontNamesFileName = "FntNames.db";
 
 // One font of the database. A name that isn't given is empty.
 struct MenuNameEntry {
-  // The PostScript name of this font's family in that style.
+  // The PostScript name of the family's face in `style`; empty if unknown.
   std::string_view LinkedName(const KJStyleRequest& style) const;
   int LinkCount() const;
 
@@ -36,8 +36,8 @@ class FontNamesDatabase {
 
   int MajorVersion() const { return majorVersion_; }  // 0 when the file tells none
 
-  // Null when there is none. Of the fonts that share a menu name, the one with most style links
-  // stands for it. KJPlatformAny asks for a Macintosh name, then for a Windows name.
+  // Null when no font has the name. Of the fonts that share a menu name, the one with most style
+  // links stands for it. KJPlatformAny asks for a Macintosh name, then for a Windows name.
   const MenuNameEntry* FindPSName(std::string_view name) const;
   const MenuNameEntry* FindMenuName(std::string_view name, int32_t platform, bool ignoreCase) const;
 
@@ -63,13 +63,13 @@ class FontNamesDatabase {
   int majorVersion_ = 0;
 };
 
-// Names the engine's database, until the engine ends.
+// Sets the path of the engine's database, for as long as the engine runs.
 void OpenNamesFile(String path);
-// Reads it on first use. Null without one, and when it can't be read.
+// Reads the engine's database on first use. Null when no path is set or the file can't be read.
 const FontNamesDatabase* LoadFontNames();
 
-// Gives the font that `names` names the family, style and classes that the engine's database has
-// for it. False when it has none, or the database tells no version.
+// Looks `names.fontName` up in the engine's database, and sets the family, style and classes stated
+// there. False when the font isn't listed, or the database states no version.
 bool GetNamesOfPSName(FontNameRecord& names);
 
 }  // namespace kerjet

@@ -1,5 +1,5 @@
 // A loaded font: its bytes, what was parsed of them, and its scaler. It is a value of the font's
-// dictionary, shared by all fonts of one file; who holds a reference keeps it through a purge.
+// dictionary, shared by all fonts of one file; a reference keeps it alive through a purge.
 //
 // Glyph ids are CIDs in CID-keyed fonts and glyph indices in all others.
 #pragma once
@@ -36,7 +36,8 @@ class FontProgram final : public DictVal {
   uint32_t GlyphCount() const { return glyphCount_; }
   int32_t UnitsPerEm() const { return unitsPerEm_; }
 
-  // Between glyph ids and the indices that sfnt tables use; they differ in CID-keyed CFF fonts.
+  // Conversion between glyph ids and the glyph indices of sfnt tables. The two differ in CID-keyed
+  // CFF fonts.
   bool HasIdentityCharset() const { return !cff_ || cff_->HasIdentityCharset(); }
   uint32_t IndexOfGlyph(uint32_t id) const {
     return HasIdentityCharset() ? id : cff_->IndexOfCID(id);
@@ -45,8 +46,8 @@ class FontProgram final : public DictVal {
     return HasIdentityCharset() ? index : cff_->CIDOfIndex(index);
   }
 
-  // By glyph id; none in CID-keyed fonts, and in TrueType fonts whose 'post' table has none.
-  // They live as long as the program. Throws DamagedData.
+  // By glyph id; none in CID-keyed fonts, and in TrueType fonts whose 'post' table has none. The
+  // names live as long as the program. Throws DamagedData.
   Vector<std::string_view> GlyphNames() const;
 
   const AdvanceTable& HorizontalMetrics() const { return horizontal_; }
@@ -61,7 +62,7 @@ class FontProgram final : public DictVal {
 
   GlyphScaler& Scaler() { return *scaler_; }
   bool HasOutlines();  // not if all its glyphs are bitmaps, or if they can't be scaled
-  uint32_t ScalerGlyph(uint32_t id) const;  // what a GlyphJob calls the glyph
+  uint32_t ScalerGlyph(uint32_t id) const;  // the glyph's number in a GlyphJob
 
  private:
   void LoadType1(platform::ByteView program);

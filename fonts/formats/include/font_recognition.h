@@ -1,5 +1,5 @@
 // Tells what a file is and what its font is called, from as few of its bytes as will do. `file` is
-// the whole file. Damaged data gives "not a font"; only want of memory throws.
+// the whole file. Damaged data gives "not a font"; only lack of memory throws.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,8 @@ FontFormat DetectFontFormat(platform::ByteView file, uint32_t offset = 0);
 
 // Reads the font at `record.offset`. Sets the record's format and axis count, and all of `names`:
 // of a metrics file only the name of its font. Names are UTF-8. A font that tells no name gets
-// `nameForUnnamed`. False for what is not a font, CMap or metrics file, and for one without a name.
+// `nameForUnnamed`. False for a file that isn't a font, CMap or metrics file, and for one without a
+// name.
 bool ReadFontFileNames(platform::ByteView file, FontRecord& record, FontNameRecord& names,
                        std::string_view nameForUnnamed = {});
 

@@ -8,7 +8,7 @@
 
 namespace kerjet {
 
-// The value of "kj_sfntkerntable". A font without pairs has none.
+// The value of "kj_sfntkerntable". A font without kerning pairs has no such value.
 class SFNTKernTable final : public DictVal {
  public:
   SFNTKernTable(Vector<KernPair> pairs, int32_t unitsPerEm);

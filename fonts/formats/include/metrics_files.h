@@ -1,5 +1,5 @@
 // The files that accompany Type 1 fonts with names and kerning: binary PFM files, and AFM texts.
-// What is answered points into the file.
+// All results point into the file.
 #pragma once
 
 #include <cstdint>

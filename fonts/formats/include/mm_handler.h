@@ -34,7 +34,7 @@ class MMHandler {
   };
   // Asks that a value which the masters have (a stem, an advance) blends to `wanted`.
   struct Target {
-    size_t axis;  // the one to move for it
+    size_t axis;  // the axis to move for it
     double wanted;
     std::span<const double> masterValues;
   };

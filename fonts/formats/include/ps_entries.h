@@ -1,4 +1,5 @@
-// The definitions that a stretch of a font program makes, in order, whatever their dictionaries.
+// The definitions in a stretch of a PostScript font program, in order, whichever dictionary each
+// belongs to.
 #pragma once
 
 #include <string_view>

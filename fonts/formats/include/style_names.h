@@ -9,15 +9,15 @@
 
 namespace kerjet {
 
-// What a font says of itself. Any but the first may be empty.
+// The names that a font states. All but the PostScript name may be empty.
 struct StatedNames {
   std::string_view postScript;
   std::string_view style;
   std::string_view full;
 };
 
-// `family` and `style` hold what is known, or nothing. A family that is known stays, unless it is
-// merely the PostScript name. Neither result is longer than 127 characters.
+// On entry `family` and `style` hold the names that are known, or are empty. A known family stays,
+// unless it is merely the PostScript name. Neither result is longer than 127 characters.
 void DeriveFamilyAndStyle(const StatedNames& names, String& family, String& style,
                           bool familyIsPostScriptName);
 
@@ -30,8 +30,8 @@ struct StyleClasses {
 };
 
 StyleClasses ClassifyStyleName(std::string_view style);
-// The same for a text of nothing but words for styles, as "Semibold It"; nothing for any other, as
-// "Mono".
+// Classifies a text that consists of style words only, such as "Semibold It". Nothing for any other
+// text, such as "Mono".
 std::optional<StyleClasses> ReadStyleWords(std::string_view text);
 
 }  // namespace kerjet

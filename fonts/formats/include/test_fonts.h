@@ -1,4 +1,4 @@
-// For tests of rooms: the fonts that make_test_fonts.py writes, as fonts of the engine.
+// Test fixture that loads the fonts written by make_test_fonts.py into the engine.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -28,12 +28,12 @@ class TestFonts : public testing::Test {
     EXPECT_EQ(host_.liveBlocks, 0);
   }
 
-  // A name without a folder is one of the script's.
+  // A name without a folder is that of a font written by the script.
   static Atom Path(const std::string& file) {
     return InternString(file.starts_with('/') ? file : TEST_FONTS_FOLDER "/" + file);
   }
 
-  // `member` chooses a font of a collection. What the scan learnt goes to `names`.
+  // `member` chooses a font of a collection. `names` receives the names that the scan found.
   KJFontDict& Load(const std::string& file, size_t member = 0, FontNameRecord* names = nullptr) {
     FontRecord record;
     record.handler = HandlerId::Directory;

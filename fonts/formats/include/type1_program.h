@@ -16,7 +16,7 @@
 
 namespace kerjet {
 
-// What a program defines in clear text, before "eexec". It points into the text.
+// The definitions in the clear-text part of a program, before "eexec". Points into the text.
 struct Type1Header {
   explicit Type1Header(std::string_view text);
 
@@ -52,7 +52,7 @@ class Type1Program : public Allocated {
   String decrypted_;
   PsEntries private_;
   Vector<std::string_view> glyphNames_, charstrings_;  // the latter encrypted
-  Vector<platform::ByteView> subrs_;                   // the same
+  Vector<platform::ByteView> subrs_;                   // encrypted, too
   std::unique_ptr<CharstringSource> mended_;
   std::optional<MMHandler> blend_;
 };
