@@ -1,5 +1,5 @@
-// Counts the parts of each glyph once: its components, and theirs. While a glyph is being counted it
-// stands for too many, which is what a circle that leads back to it comes to.
+// Counts the parts of each glyph once: its components, and theirs. While a glyph is being counted,
+// its entry says "too many", so that a cycle that leads back to it is refused.
 
 #include "composite_glyph.h"
 
@@ -29,7 +29,7 @@ struct OpenGlyph {
   GlyphParts parts;
 };
 
-// What a table has from `offset` on, as far as there is room.
+// Reads a table from `offset` on, up to the size of `room`.
 ByteView ReadTable(FT_Face face, FT_ULong table, size_t offset, std::span<FT_Byte> room) {
   FT_ULong size = 0;
   if (FT_Load_Sfnt_Table(face, table, 0, nullptr, &size) || offset >= size) return {};
@@ -38,7 +38,8 @@ ByteView ReadTable(FT_Face face, FT_ULong table, size_t offset, std::span<FT_Byt
   return ByteView(room.first(size));
 }
 
-// The data of an empty glyph would begin where that of the next one does.
+// The offset of the glyph's data. An empty glyph has kNoData: in the table, it shares its offset
+// with the next glyph.
 size_t OffsetOf(FT_Face face, const TT_Header& head, uint32_t glyph) {
   std::array<FT_Byte, 8> room;
   const size_t size = head.Index_To_Loc_Format ? 4 : 2;
@@ -52,7 +53,7 @@ size_t OffsetOf(FT_Face face, const TT_Header& head, uint32_t glyph) {
   return isEmpty ? kNoData : entry(0);
 }
 
-// The glyph whose data begins there. One with too many components isn't read to its end.
+// Reads the glyph whose data begins at `offset`, and stops when it has too many components.
 OpenGlyph ReadGlyph(FT_Face face, size_t offset) {
   OpenGlyph glyph = {offset, {}, {}};
   std::array<FT_Byte, kGlyphHeaderSize> headerRoom;
@@ -83,7 +84,8 @@ GlyphParts FindParts(FT_Face face, uint32_t glyph, KnownGlyphParts& known) {
   if (!head || FT_Load_Sfnt_Table(face, TTAG_glyf, 0, nullptr, &size)) return {};
 
   Vector<OpenGlyph> open;
-  // The count so far. A glyph not met before is opened, and has to be asked for again.
+  // The parts counted so far. A glyph not met before is put on the stack, and has to be asked for
+  // again.
   const auto partsAt = [&](size_t offset) {
     const auto [entry, isNew] = known.try_emplace(offset, GlyphParts{kMostParts + 1});
     if (isNew) open.push_back(ReadGlyph(face, offset));
@@ -108,7 +110,7 @@ GlyphParts FindParts(FT_Face face, uint32_t glyph, KnownGlyphParts& known) {
       open.back().components.pop_back();
     }
   } catch (...) {
-    known.clear();  // some were still open
+    known.clear();  // some entries weren't complete
     throw;
   }
   return known.at(root);

@@ -1,5 +1,5 @@
-// The glyphs of TrueType fonts that are composed of others. In a damaged font they may refer to one
-// another in circles or by the thousand, which would keep FreeType busy for seconds a glyph.
+// The composite glyphs of TrueType fonts. In a damaged font their references may form cycles or run
+// into thousands, which would keep FreeType busy for seconds a glyph.
 #pragma once
 
 #include <cstddef>
@@ -12,11 +12,11 @@ struct FT_FaceRec_;
 
 namespace kerjet {
 
-// The parts of the glyphs of a font met so far, by where their data lies: a damaged font can claim many more
-// glyphs than it has data for.
+// Cache of the parts of a font's glyphs, by the offset of the glyph's data and not by its index: a
+// damaged font can claim many more glyphs than it has data for.
 using KnownGlyphParts = HashMap<size_t, GlyphParts>;
 
-// None for a glyph that isn't composed.
+// No parts for a simple glyph.
 GlyphParts FindParts(FT_FaceRec_* face, uint32_t glyph, KnownGlyphParts& known);
 
 }  // namespace kerjet

@@ -20,7 +20,7 @@ namespace kerjet {
 namespace {
 
 constexpr int kSubpixels = 64;  // FreeType counts in 64ths of a pixel
-// Pixels an em. Below the range, a grid is too coarse to fit anything to.
+// The sizes that are hinted, in pixels an em. Below them the pixel grid is too coarse for hints.
 constexpr double kSmallestHinted = 4, kLargestHinted = 400;
 // From this size on, strokes are too thick to fall between the rows of an oversampled bitmap.
 constexpr double kSizeWithoutDropouts = 96;
@@ -240,14 +240,15 @@ std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
 }
 
 // Many TrueType fonts are hinted for whole sizes only. At 9.5 pixels their letters are those of 10, too
-// broad for their places. Across the line grey hints fit nothing to the grid, so the width can be mended.
+// broad for their places. Grey hinting fits nothing to the grid horizontally, so the width can be
+// corrected.
 double GlyphScaler::StretchToSize(double width, Hinting hinting) const {
   const double drawn = face_->size->metrics.x_ppem;
   return hasWholeSizes_ && hinting == Hinting::Grey && drawn > 0 ? width / drawn : 1;
 }
 
-// False when there is no such outline, or none that can be trusted: the programs of some fonts fail
-// where an em is much narrower than high, and throw points far away.
+// False when there is no hinted outline, or when a hint moved a point too far: the glyph programs
+// of some fonts do that where an em is much narrower than high.
 bool GlyphScaler::LoadHinted(const GlyphJob& job, double width, double height) {
   constexpr double kSquare = 0.9;
   constexpr long kFurthestMove = 2 * kSubpixels;
@@ -346,7 +347,7 @@ std::optional<FixedPoint> GlyphScaler::RenderGlyphJob(const GlyphJob& job, Glyph
     outline.flags &= ~FT_OUTLINE_HIGH_PRECISION;
     if (emHeight * job.gridFactor >= kSizeWithoutDropouts) outline.flags |= FT_OUTLINE_SINGLE_PASS;
   }
-  // FreeType takes silence for a no, and thin strokes would vanish.
+  // Without a 'prep' program FreeType leaves dropout control off, and thin strokes would vanish.
   if (!decidesOnDropouts_) outline.flags &= ~FT_OUTLINE_IGNORE_DROPOUTS;
   FT_Bitmap target{};
   target.rows = bitmap.rows;

@@ -1,5 +1,5 @@
-// What a composite glyph of a TrueType font consists of: behind the number of its contours, which is
-// negative, and its box, there is for each component
+// The data of a composite glyph in a TrueType font. After the number of its contours, which is
+// negative, and its box, each component has
 //
 //   size  content
 //      2  flags
@@ -33,9 +33,9 @@ constexpr size_t ComponentSize(uint32_t flags) {
 
 struct GlyphParts {
   uint32_t count = 0;
-  bool areTurned = false;  // some of them; FreeType turns what it has scaled
+  bool areTurned = false;  // some are rotated; FreeType scales them first
 
-  // No more than any sound glyph has.
+  // Whether the count is plausible for an undamaged glyph.
   bool AreFew() const { return count <= kMost; }
   static constexpr uint32_t kMost = 1000;
 };

@@ -1,5 +1,5 @@
-// What a scaler makes of a glyph: an outline, or a bi-level bitmap. Both are in device space, with
-// the glyph's origin at (0, 0).
+// The results of a scaler: a glyph's outline, or its bi-level bitmap. Both are in device space,
+// with the glyph's origin at (0, 0).
 #pragma once
 
 #include <cstddef>
@@ -33,8 +33,8 @@ struct GlyphBitmap {
   int32_t rows = 0;
   Vector<uint8_t> bits;
 
-  // Makes it blank. Throws StatusError (Refused) for a size that the header of a glyph map can't
-  // tell or that no glyph deserves, as one with a point far off would need.
+  // Makes the bitmap blank. Throws StatusError (Refused) for a size that the header of a glyph map
+  // can't hold, and for one beyond reason, such as a damaged glyph with a distant point needs.
   void Reset(int64_t newLeft, int64_t newTop, int64_t newWidth, int64_t height);
   void Clear() { Reset(0, 0, 0, 0); }
 

@@ -48,17 +48,18 @@ class CharstringSource : public Allocated {
 
 class GlyphScaler {
  public:
-  // `program` and `charstrings`, which may be null, must outlive the scaler. They aren't looked at before
-  // the first glyph is asked for.
+  // `program` and `charstrings`, which may be null, must outlive the scaler. The scaler first reads
+  // them when a glyph is asked for.
   GlyphScaler(platform::ByteView program, uint32_t indexInCollection,
               const CharstringSource* charstrings = nullptr);
   GlyphScaler(const GlyphScaler&) = delete;
   ~GlyphScaler();
 
-  // False for a font whose glyphs can't be had at all.
+  // False for a font that can't be opened, or has no outlines.
   bool CanScale();
 
-  // Each answers the glyph's advance, or nothing when the font or the glyph is damaged.
+  // The functions below answer the glyph's advance, or nothing when the font or the glyph is
+  // damaged.
   std::optional<FixedPoint> GetAdvance(const GlyphJob& job);
   std::optional<FixedPoint> GetGlyphJobOutline(const GlyphJob& job, GlyphOutline& outline);
   // A glyph without ink has no rows.
@@ -81,17 +82,18 @@ class GlyphScaler {
   bool LoadHinted(const GlyphJob& job, double width, double height);
   double StretchToSize(double width, Hinting hinting) const;
 
-  // What FreeType asks for charstrings. The first that it loads for a glyph is that glyph's own.
+  // The callbacks by which FreeType gets charstrings. The first one that it asks for is the glyph's
+  // own, any further one is that of a part of an accented letter.
   struct CharstringAccess;
 
   platform::ByteView program_;
   uint32_t indexInCollection_;
   std::unique_ptr<CharstringAccess> charstrings_;
   FT_FaceRec_* face_ = nullptr;
-  // Whether the font has a program that may turn the control of dropouts on or off.
+  // Whether the font has a 'prep' program, which may turn dropout control on or off.
   bool decidesOnDropouts_ = false;
-  bool hasWholeSizes_ = false;  // hinted, it has the width of the nearest whole size
-  uint64_t faceEra_ = 0;        // the face is gone once the library's era is another
+  bool hasWholeSizes_ = false;  // hinted glyphs have the width of the nearest whole size
+  uint64_t faceEra_ = 0;        // `face_` is valid while this equals ScalerEra()
   bool unreadable_ = false;
   Vector<ScalerContext> contexts_;  // the latest used comes first
   Vector<Fixed> weights_;
