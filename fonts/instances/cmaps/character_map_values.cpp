@@ -17,7 +17,7 @@ namespace {
 
 using namespace codepage;
 
-// The tables of an sfnt font; those of any other font are all absent.
+// The tables of an sfnt font; empty for any other font.
 struct FontTables {
   explicit FontTables(const FontRecord& record) {
     if (record.isSfnt) file = OpenFontData(record);
@@ -92,8 +92,8 @@ void AddCodePagesOfOs2(uint32_t bits, CodePageList& list) {
   }
 }
 
-// A Type 1 font with an encoding of its own is a text font only if it has letters. Greek ones don't
-// count, which the Symbol font has too.
+// A Type 1 font with an encoding of its own is a text font only if it has Latin letters; the Symbol
+// font has Greek ones.
 bool IsType1SymbolFont(KJFontDict& font) {
   if (font.technology() != Technology::Type1 || font.script != KJScriptRoman) return false;
   if (font.GetInt(key::usesstandardencoding).value_or(0)) return false;
@@ -108,13 +108,13 @@ bool IsType1SymbolFont(KJFontDict& font) {
 
 // East Asian fonts often have the characters of Western text without saying so.
 bool HasWesternCharacters(KJFontDict& font) {
-  constexpr ptrdiff_t kMostOfThem = 180;  // of some 220
+  constexpr ptrdiff_t kMostOfThem = 180;  // of some 220 in the code page
   const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
   const auto has = [&](uint16_t value) { return unicode->GlyphOf(value) != 0; };
   return unicode && std::ranges::count_if(Win1252Table(), has) > kMostOfThem;
 }
 
-// The characters of a font: those of its Unicode subtable, or else those that its glyph names tell.
+// The characters of a font, by its Unicode subtable or, without one, by its glyph names.
 class Characters {
  public:
   explicit Characters(KJFontDict& font) : unicode_(CopyUnicodeSubtable(font)) {
@@ -137,8 +137,8 @@ class Characters {
   HashSet<char16_t> named_;
 };
 
-// The single-byte pages whose letters the font has. Its tables have no bits for those of the Macintosh,
-// and a Type 1 font has no tables.
+// Adds the single-byte code pages of which the font has all letters. The 'OS/2' table has no bits
+// for most Macintosh code pages, and a Type 1 font has no such table.
 void AddPagesOfLetters(KJFontDict& font, bool hasBits, CodePageList& list) {
   const Characters characters(font);
   const UnicodePropertyTable* const properties =

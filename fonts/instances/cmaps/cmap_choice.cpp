@@ -68,7 +68,7 @@ class SubtableChooser {
     return (Try({CmapIds::kWindows}) && !found_->Ids().IsSymbol()) ||
            Try({CmapIds::kUnicodePlatform}) || Try({CmapIds::kWindows});
   }
-  // These few fonts have a Macintosh subtable that doesn't work.
+  // The DynaFont "Win" fonts have a Macintosh subtable that doesn't work.
   bool TryMacintosh() {
     return !IsDynaFontWinName(font_) &&
            (Try({CmapIds::kMacintosh, MacScript(), 0}) || Try({CmapIds::kMacintosh, MacScript()}));
@@ -266,7 +266,8 @@ std::optional<CmapChoice> ChooseCmapSubtable(KJFontDict& font, const KJEncoding&
 
 namespace {
 
-// What `read` makes of the font's 'cmap' table; nothing without one.
+// Calls `read` with the font's 'cmap' table. Answers an empty result for a font that is no sfnt, or
+// can't be opened.
 template <typename Read>
 auto ReadCmapTable(KJFontDict& font, Read read) -> decltype(read(platform::ByteView())) {
   const Ref<FontData> file = font.fontRecord.isSfnt ? OpenFontData(font.fontRecord) : nullptr;
@@ -298,8 +299,8 @@ std::unique_ptr<CmapSubtable> CopySubtableCalledUnicode(KJFontDict& font) {
   return record ? CopyCmapSubtable(font, record->Ids()) : nullptr;
 }
 
-// Some OpenType fonts of symbols have the codes of the Type 1 fonts that they come from in their
-// Unicode subtable: there "a" is an alpha, or a star.
+// The Unicode subtable of some OpenType symbol fonts has the codes of the Type 1 fonts from which
+// they were converted: there "a" is an alpha, or a star.
 bool HasSymbolsAsLetters(KJFontDict& font, const CmapSubtable& subtable) {
   if (font.technology() != Technology::Type1 || !subtable.GlyphOf('a')) return false;
   if (IsDingbatsFamily(font)) return true;
@@ -327,7 +328,7 @@ std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t cod
 }
 
 std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font) {
-  // Japanese CFF fonts do better by their CMaps.
+  // For Japanese CFF fonts the CMaps give better results.
   const bool isJapaneseCFF = font.fontRecord.isCFF && font.script == KJScriptJapanese;
   if (!IsCJKScript(font.script) || isJapaneseCFF || IsDynaFontWinName(font)) return nullptr;
   return CopyCmapSubtable(font, {CmapIds::kMacintosh, font.script});

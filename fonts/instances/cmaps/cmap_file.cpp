@@ -183,7 +183,7 @@ class RangeReader {
     }
   }
 
-  // Of long codes only those with a CID are kept.
+  // Keeps a mapping of long codes only if it leads to CIDs.
   void AddLongCodes(const RangeValue& first, const RangeValue& last, const Token& destination) {
     const std::optional<RangeValue> value = DestinationOf(destination);
     if (!value || !value->IsCID() || first.codeLength != last.codeLength) return;

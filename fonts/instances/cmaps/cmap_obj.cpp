@@ -84,7 +84,7 @@ bool CMapObj::IsVertical() {
   return trees && trees->vertical;
 }
 
-// The first answer along the "usecmap" chain that says anything.
+// The first answer along the "usecmap" chain that isn't empty.
 template <typename Ask>
 auto CMapObj::AskChain(Ask ask) -> decltype(ask(std::declval<const CMapTrees&>())) {
   CMapObj* cmap = this;
@@ -118,7 +118,7 @@ LongCode CMapObj::LongCodeOf(uint32_t cid) {
   return AskChain([&](const CMapTrees& trees) { return trees.longCodes.CodeOf(cid); });
 }
 
-// Codes outside the code space are skipped whole, or what follows them would be misread.
+// Codes outside the code space are skipped whole, or the text after them would be misread.
 size_t CMapObj::LengthOutsideCodeSpace(CodeBytes text) {
   if (HasUnicodeCodes()) return 2;  // a surrogate
   const uint8_t lead = text[0];
@@ -164,7 +164,7 @@ bool CMapObj::Purge() {
   return std::exchange(trees_, nullptr) != nullptr;
 }
 
-// A circular chain is one that never ends.
+// A cycle shows by a chain that exceeds the depth limit.
 bool CMapObj::HasWholeChain() const {
   const CMapObj* cmap = this;
   for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; ++depth) {
@@ -188,7 +188,7 @@ void AddScannedCMap(KJFontContext* context, const FontRecord& record, const CMap
     return;
   }
   CMapObj* added = NewCMapObj(context, &record, names);
-  // The youngest serves, so this one goes behind those that were there.
+  // FindCMapObj prefers the newest, so the added CMap goes before the others of its name.
   const auto first = std::ranges::find_if(*cmaps, isNamed);
   std::rotate(first, std::ranges::find(*cmaps, added), cmaps->end());
 }
@@ -240,7 +240,7 @@ void ResetUseCMaps(KJFontContext* context) {
 void HideCMaps(KJFontContext* context) {
   for (CMapObj* cmap : AllCMaps()) {
     if (!IsVisibleIn(cmap->Context(), context)) continue;
-    // No scan would bring back one that came from a host's stream.
+    // A CMap from a host's stream stays: no scan would find it again.
     if (!cmap->fileRecord_ || cmap->fileRecord_->handler != HandlerId::Stream) cmap->hidden_ = true;
   }
 }

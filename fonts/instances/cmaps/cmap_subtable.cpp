@@ -25,8 +25,8 @@ using platform::ByteView;
 
 constexpr size_t kSubtableHeaderSize = 6;
 
-// Some fonts have a Macintosh subtable for form's sake, without any glyph. Only the two formats of
-// such subtables are looked into.
+// Whether a subtable has no glyphs, as the Macintosh subtable of some fonts. Only formats 0 and 6,
+// which such subtables have, are examined.
 bool IsEmpty(ByteView bytes) {
   const int format = bytes.U16(0);
   const bool hasCount = format == 6 && bytes.Has(kSubtableHeaderSize, 4);
@@ -37,7 +37,7 @@ bool IsEmpty(ByteView bytes) {
                                                        [](uint8_t byte) { return byte == 0; });
 }
 
-// Calls `visit(record, bytes)` until it answers true. Subtables without codes are left out.
+// Calls `visit(record, bytes)` until it answers true. Empty subtables are left out.
 template <typename Visit>
 void ForEachSubtable(ByteView table, Visit visit) {
   constexpr size_t kRecordSize = 8;
@@ -166,7 +166,7 @@ void CmapSubtable::ReadFormat4(ByteView bytes) {
   const size_t offsets = deltas + arraySize;
   if (!bytes.Has(offsets, arraySize)) throw platform::DamagedData();
 
-  // Where segments overlap the earlier one holds, so that no code is visited twice.
+  // Where segments overlap, the earlier one counts, so that no code is visited twice.
   unsigned nextCode = 0;
   for (size_t at = 0; at < arraySize; at += 2) {
     const unsigned start = bytes.U16(firstCodes + at);

@@ -109,14 +109,15 @@ void BuildRevcmapCMap(CMapObj& cmap, RevcmapBuilder& builder, int depth = 0) {
       [](uint16_t code) { return !IsSecondary83pvRange(code) && !IsRepeated83pvRange(code); });
 }
 
-// The Japanese CIDs that have a horizontal and a vertical form, each with the other.
+// Maps each Japanese CID that has a form for the other writing direction to that form.
 constinit EngineLocal<ByteTrie<uint16_t>> otherDirection;
 
 uint32_t OtherDirectionOf(uint32_t cid) {
   if (!otherDirection.IfMade()) {
     CMapObj* cmap = FindCMapObj(k83pv);
     if (!cmap) return 0;
-    // Built aside: the host may purge, and so free the map, in any allocation.
+    // Built in a local map, since any allocation may make the host purge, which frees
+    // `otherDirection`.
     ByteTrie<uint16_t> pairs;
     for (unsigned code = 0xEB40; code <= 0xED9E; ++code) {
       if (!IsInVerticalRows(code)) continue;

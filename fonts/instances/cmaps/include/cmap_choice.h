@@ -14,12 +14,13 @@
 
 namespace kerjet {
 
-// Whether `encoding` is that predefined one (KJEncodingFont and so on), or a copy of it.
+// Whether `encoding` is the predefined encoding with this number (KJEncodingFont and so on), or a
+// copy of it.
 bool IsPredefinedEncoding(const KJEncoding& encoding, int32_t number);
-// Whether it asks for the CMap "Identity-H" or "Identity-V".
+// Whether the encoding asks for the CMap "Identity-H" or "Identity-V".
 bool IsIdentityEncoding(const KJEncoding& encoding);
 
-// UCS-2 or UTF-16, and its byte order.
+// Whether the text is UCS-2 or UTF-16; ByteOrderOf tells its byte order.
 inline bool IsUnicodeText(const KJEncoding& encoding) {
   return encoding.kind >= EncodingKind::UCS2BigEndian;
 }
@@ -35,7 +36,8 @@ inline ByteOrder ByteOrderOf(const KJEncoding& encoding) {
 constexpr int32_t kCodePageIsBuiltIn = 1 << 1;   // KJEncodingFont
 constexpr int32_t kCodePageIsPlatform = 1 << 2;  // KJEncodingPlatform
 
-// The code page of an encoding's text, or codepage::kNone. `script` counts only without a font.
+// The code page of an encoding's text, or codepage::kNone. `script` is used only when `font` is
+// null.
 int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font,
                             int32_t script = KJScriptRoman);
 
@@ -44,9 +46,10 @@ int GetBidiCharSet(KJFontDict& font);
 
 // ---- The subtables of sfnt fonts ----
 
-// Among the formats that the engine reads. With any encoding a Unicode subtable wins, then a symbol
-// subtable. A wanted language that no record has settles for language 0 if an encoding was named;
-// with any language the last record wins.
+// Finds the record that matches `wanted`, among the formats that the engine reads. If any encoding
+// will do, a Unicode subtable is preferred, then a symbol subtable. If no record has the wanted
+// language, one with language 0 will do, provided that `wanted` names an encoding. If any language
+// will do, the last record wins.
 std::optional<CmapRecord> FindCmapRecord(std::span<const CmapRecord> records, CmapIds wanted);
 
 struct CmapChoice {
@@ -57,19 +60,21 @@ std::optional<CmapChoice> ChooseCmapSubtable(KJFontDict& font, const KJEncoding&
 
 SupplementaryCharacters SupplementaryCharactersOf(KJFontDict& font);
 
-// These give null when the font has no such subtable.
+// The Copy... functions give null when the font has no such subtable.
 std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids);
 std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font);
-// One that says it is by Unicode, but has the codes of the Type 1 font of symbols that it comes from.
+// A subtable that is marked as Unicode, but has the codes of the Type 1 symbol font from which the
+// font was converted.
 std::unique_ptr<CmapSubtable> CopySubtableOfSymbols(KJFontDict& font);
 std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t codePage);
-// That of a CJK font's own script.
+// The Macintosh subtable of a CJK font's own script.
 std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font);
 
 // The high byte under which a symbol subtable keeps its characters.
 uint8_t FindSymbolArea(const CmapSubtable& subtable);
 
-// ---- CMaps; null when there is none. A CID-keyed font gets only those of its own ordering. ----
+// ---- CMaps. The functions give null when there is none. A CID-keyed font gets only those of its
+// own ordering. ----
 
 // The names to try for the script of a CJK font.
 std::span<const std::string_view> DefaultCMapNames(KJFontDict& font, bool vertical);
@@ -87,8 +92,8 @@ CMapObj* GetCMapForEncoding(KJFontDict& font, const KJEncoding& encoding, int32_
                             bool vertical);
 
 bool HasCIDs(const KJFontDict& font);  // CID-keyed or rearranged
-// Whether the text is in the codes of the CMap that the encoding names. Fonts without CIDs may be asked to
-// pass over it.
+// Whether the text is in the codes of the CMap that the encoding names. Fonts without CIDs use that
+// CMap only if `usesCMap` is set.
 bool IsCMapText(const KJEncoding& encoding, const KJFontDict& font);
 
 // The CMap that a text in a byte encoding is written in: the one that the encoding names, else that
@@ -106,11 +111,12 @@ enum class UnicodeCMapForm {
 // The CMap from UCS-2 to the CIDs of the font's script, or of another CMap's collection.
 CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form);
 CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap);
-// The horizontal one from UTF-16, which has more characters.
+// The horizontal CMap from UTF-16, which has more characters than the one from UCS-2.
 CMapObj* FindUTF16CMap(KJFontDict& font);
 
-// The UCS-2 value of a CID in the collection's own list. It also knows the CIDs that no Unicode CMap leads
-// to: other widths and variant forms have the value of the usual one. Empty when there is none.
+// The UCS-2 value of a CID in the collection's own list. The list also has CIDs that no Unicode
+// CMap leads to: other widths and variant forms have the value of the usual form. Empty when the
+// CID has no value.
 Code CharacterOfCID(Atom ordering, uint16_t cid);
 
 // Sets the makers of "availablecmaps", "availableCMaps" and "codepages".

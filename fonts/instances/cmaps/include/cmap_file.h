@@ -1,5 +1,5 @@
-// Reads PostScript CMap resources. Nothing is executed, and nothing in a file makes the reader
-// fail but its not being a CMap: entries that it can't use are passed over.
+// Reads PostScript CMap resources. No PostScript is executed. Entries that the reader can't use are
+// skipped; it fails only for a file that isn't a CMap.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-// The texts point into the file; those that it lacks are empty.
+// The texts point into the file; those that the file lacks are empty.
 struct CMapHeader {
   std::string_view name;
   std::string_view registry;
@@ -34,7 +34,7 @@ struct CMapTrees : Allocated {
 };
 
 // Adds the file's ranges, each with the "usefont" number in force, to `trees`. False when the file
-// holds neither a CMap nor a rearranged font, or ends before that does.
+// holds neither a CMap nor a rearranged font, or ends before "endcmap" or "endrearrangedfont".
 bool LoadCMapFile(platform::ByteView file, CMapTrees& trees);
 
 }  // namespace kerjet

@@ -15,8 +15,8 @@
 
 namespace kerjet {
 
-// The formats from this one on have codes of 32 bits. Of them the engine reads one, whose characters
-// up to U+FFFF serve only where the font has no other Unicode subtable.
+// The formats from 8 on have codes of 32 bits. The engine reads only format 12 of them, and uses
+// its characters up to U+FFFF only if the font has no other Unicode subtable.
 constexpr int kFirstLongCmapFormat = 8;
 constexpr int kLongUnicodeFormat = 12;
 
@@ -32,30 +32,31 @@ struct CmapRecord {
   bool IsLongUnicode() const { return format == kLongUnicodeFormat && Ids().IsUnicode(); }
 };
 
-// The subtables whose header lies within the table, but for empty ones.
+// All subtables, except empty ones and those whose header lies outside the table.
 Vector<CmapRecord> ReadCmapRecords(platform::ByteView table);
 
 // A glyph, and the bytes of text that stood for it.
 struct Decoded {
   uint32_t glyph = 0;
   uint32_t used = 1;
-  Blank blank = Blank::None;  // a space only where the font lacks it, and another's glyph stands in
+  Blank blank = Blank::None;  // a space only if the font lacks it and another glyph is used instead
 };
 
-// Characters whose glyphs follow one another.
+// Consecutive characters with consecutive glyphs.
 struct CharacterGroup {
   char32_t first, last;
   uint32_t glyph;  // of the first
 };
-// Those of a subtable of kLongUnicodeFormat from `first` to `last`, ascending and without overlaps. A
-// damaged one ends where the damage begins.
+// The groups of a subtable of kLongUnicodeFormat from `first` to `last`, ascending and without
+// overlaps. The list ends where damage begins.
 Vector<CharacterGroup> ReadCharacterGroups(platform::ByteView subtable, char32_t first,
                                            char32_t last);
 
-// Format 0, 2, 4, 6 or kLongUnicodeFormat. The object doesn't refer to the font's bytes.
+// A subtable of format 0, 2, 4, 6 or kLongUnicodeFormat. The object doesn't refer to the font's
+// bytes.
 class CmapSubtable : public Allocated {
  public:
-  // A run of codes in format 4 or the long one. They ascend and don't overlap.
+  // A run of codes in format 4 or the long one. Segments ascend and don't overlap.
   struct Segment {
     uint16_t first;
     uint16_t last;

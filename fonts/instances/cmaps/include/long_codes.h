@@ -26,19 +26,19 @@ class LongCodes {
  public:
   bool HasCodeSpace() const { return !codeSpace_.empty(); }
 
-  // Both ends have `length` bytes. A code is in a space when each of its bytes is in the range of
-  // the ends' bytes. The codes of a mapping stand for consecutive CIDs.
+  // `first` and `last` have `length` bytes. A code is in a space when each of its bytes is in the
+  // range of the ends' bytes. The codes of a mapping stand for consecutive CIDs.
   void AddSpace(uint32_t first, uint32_t last, size_t length);
   void AddMapping(uint32_t first, uint32_t last, size_t length, uint32_t cid);
   void Finish();  // call it after the last mapping
 
-  // The length of the code that `text` begins with; 0 when that is none of these.
+  // The length of the long code that `text` begins with; 0 when it begins with none.
   size_t LengthOf(CodeBytes text) const;
-  // That of the shortest of these that begin with `lead`; 0 when none does.
+  // The length of the shortest long code that begins with `lead`; 0 when none does.
   size_t LengthOfLead(uint8_t lead) const;
-  // 0 when the code has none.
+  // 0 when the code has no CID.
   uint32_t CIDOf(LongCode code) const;
-  // The first code that stands for the CID; one of length 0 when there is none.
+  // The first code that stands for the CID; a code of length 0 when there is none.
   LongCode CodeOf(uint32_t cid) const;
 
  private:

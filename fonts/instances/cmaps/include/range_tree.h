@@ -1,6 +1,6 @@
-// Ordered, non-overlapping ranges of one- or two-byte codes, and what they stand for. Each range
-// lies within one lead byte (0 for one-byte codes), so the ranges are kept as a sorted row for
-// each.
+// Ordered, non-overlapping ranges of one- or two-byte codes, and the values that they stand for.
+// Each range lies within one lead byte (0 for one-byte codes), so each lead byte has a sorted row
+// of ranges.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 namespace kerjet {
 
-// What a code stands for: a CID, a code of 1 to 4 bytes, or a glyph name.
+// The value of a code: a CID, a code of 1 to 4 bytes, or a glyph name.
 struct RangeValue {
   uint32_t number = 0;     // the CID, or the code
   uint8_t codeLength = 0;  // 0 unless `number` is a code
@@ -38,7 +38,8 @@ class RangeTree {
   explicit RangeTree(Numbering numbering = Numbering::Consecutive) : numbering_(numbering) {}
 
   // Adds a rectangle of codes, as a CMap means it: <8140> <84fc> has the second bytes 40 to fc in
-  // four rows, which continue each other's numbering. It cuts, splits or replaces earlier ranges.
+  // four rows, which continue each other's numbering. Earlier ranges are cut, split or replaced
+  // where the new one overlaps them.
   void AddRange(uint16_t firstCode, uint16_t lastCode, RangeValue value);
 
   std::optional<RangeValue> Lookup(uint16_t code) const;

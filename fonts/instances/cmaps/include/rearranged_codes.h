@@ -1,4 +1,5 @@
-// What decoders and translators need of a rearranged font: the base of its "kj_rearrangedprogram".
+// The interface through which decoders and translators use a rearranged font: the base of its
+// "kj_rearrangedprogram".
 #pragma once
 
 #include "cmap_obj.h"
@@ -11,7 +12,7 @@ namespace kerjet {
 
 class RearrangedCodes : public DictVal {
  public:
-  // The first component; null when its font is gone, or it has no encoding.
+  // The first component; null when that font no longer exists, or the component has no encoding.
   virtual KJFontDict* FirstFont() const = 0;
   virtual const KJEncoding* FirstEncoding() const = 0;
 

@@ -1,6 +1,7 @@
 // Reverse character maps: from a glyph, a CID or a Unicode value back to its code. Each is built
 // once from a forward map, to which it keeps no reference. Where several codes share a value, the
-// builder says which wins; a map that "keeps duplicates" lets the most natural Unicode value win.
+// comment of the function that makes the map says which one wins. With `keepDuplicates` the most
+// natural Unicode value wins.
 #pragma once
 
 #include <cstdint>
@@ -18,14 +19,15 @@ namespace kerjet {
 
 struct ReverseCode {
   Code code;                        // empty when there is none
-  bool substituted = false;         // it is the code of an equivalent CID
-  bool fromEquivalenceMap = false;  // ... namely of the CID's other writing direction
+  bool substituted = false;         // `code` belongs to an equivalent CID
+  bool fromEquivalenceMap = false;  // the equivalent CID is that of the other writing direction
 };
 
 class Revcmap : public Allocated {
  public:
-  // Equivalents, which only maps of CMaps know, are the other width or the other writing direction
-  // of a CID. Finding them may load a CMap.
+  // With `allowEquivalents` a CID without a code gets that of its form in the other width or the
+  // other writing direction. Only maps made from a CMap have such equivalents. Finding them may
+  // load a CMap.
   ReverseCode GetCode(uint32_t value, bool allowEquivalents = false) const;
 
  private:
@@ -48,12 +50,12 @@ std::unique_ptr<Revcmap> NewRevcmapCMap(CMapObj& cmap, bool keepDuplicates = fal
 // From the Unicode values of a single-byte code page: the lowest code.
 std::unique_ptr<Revcmap> NewRevcmapUniMap(const UnicodeTable& values, int32_t codePage);
 
-// They are built again when needed.
+// Frees the maps of equivalent CIDs. They are built again when needed.
 void FreeCIDEquivalenceMaps();
 
 // A Shift-JIS code's vertical form, where it has one, has a lead byte this much higher.
 constexpr unsigned kVerticalRowOffset = 0x6A00;
-// The rows that those forms lie in.
+// Whether a Shift-JIS code lies in the rows of the vertical forms.
 constexpr bool IsInVerticalRows(unsigned code) {
   return (code >= 0xEB40 && code <= 0xEB9E) || (code >= 0xEC9F && code <= 0xED9E);
 }
