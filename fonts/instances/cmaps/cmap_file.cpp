@@ -1,4 +1,4 @@
-// What the reader looks for in a CMap resource:
+// The parts of a CMap resource that the reader uses:
 //
 //   begincmap
 //   /90ms-RKSJ-H usecmap
