@@ -1,9 +1,10 @@
 // The decoder of single-byte and mixed-width text: custom, Macintosh and Windows encodings.
 //
-// An encoding is only a road to Unicode: where the text's characters are known, each code becomes
-// its character, and gets the glyph that this has as UTF-16. Codes are looked up directly only where
-// they aren't characters (symbols, CIDs, the codes that a host has for a font's own subtable), or
-// have none. Where every code is one byte, a table is filled when the decoder is made.
+// Text is decoded by way of Unicode: where its characters are known, each code is converted to its
+// character, and gets the glyph that the character has as UTF-16. Codes are looked up directly only
+// where they aren't characters (symbols, CIDs, the codes that a host has for a font's own
+// subtable), or where Unicode lacks their character. Where every code is one byte, a table is
+// filled when the decoder is made.
 #include <algorithm>
 #include <charconv>
 
@@ -22,8 +23,8 @@
 namespace kerjet {
 namespace {
 
-// Tried when a value has no glyph: mostly the horizontal forms of vertical punctuation, and the
-// values that Windows has for signs of the Macintosh.
+// Replacements that are tried when a value has no glyph: mostly the horizontal forms of vertical
+// punctuation, and the values that Windows has for signs of the Macintosh.
 constexpr CodePair kUnicodeFallbacks[] = {
     {0x0303, 0x007E}, {0x2016, 0x2225}, {0x201A, 0xFF0C}, {0x2035, 0xFF40}, {0x2212, 0xFF0D},
     {0x22EE, 0x2026}, {0x22EF, 0x2026}, {0x301C, 0xFF5E}, {0x302C, 0x3002}, {0xFE30, 0x2025},
@@ -43,7 +44,7 @@ uint32_t NumberedGlyph(std::string_view name) {
   return std::from_chars(name.data() + 1, end, glyph).ptr == end ? glyph : 0;
 }
 
-// Whether nothing tells what the text's codes mean, since the CMap that would isn't there.
+// Whether the text's codes can't be interpreted, because their CMap is missing.
 bool LacksCMap(const KJEncoding& encoding, const KJFontDict& font) {
   if (!IsCMapText(encoding, font) || encoding.codePage != kNoCodePage) return false;
   return (HasCIDs(font) || !IsIdentityEncoding(encoding)) &&
@@ -96,7 +97,7 @@ class ByteStringDecoder final : public FontDecoder {
   using Self = ByteStringDecoder;
   using Procedure = Decoded (Self::*)(CodeBytes);
 
-  // What a code has been found to be.
+  // The cached result of decoding a code.
   struct KnownCode {
     bool isKnown = false;
     Blank blank = Blank::None;
@@ -109,7 +110,7 @@ class ByteStringDecoder final : public FontDecoder {
   void GoByCharacters(const KJEncoding& encoding) {
     Required(static_cast<bool>(characters_));
     GetStringDecoder(font_, GetPredefinedEncoding(KJEncodingUTF16BigEndian), vertical_);
-    // It has the glyphs of codes without a character.
+    // The code page's subtable serves for codes without a character.
     UseSubtable(CopyCodePageSubtable(font_, characters_.codePage));
     textScript_ = CodePageToScript(characters_.codePage);
     cmap_ = IsCMapText(encoding, font_) ? FindCMapObj(encoding.cmapName, font_.context)
@@ -125,7 +126,7 @@ class ByteStringDecoder final : public FontDecoder {
   }
 
   void SetUpType1(const KJEncoding& encoding) override {
-    // Names serve one-byte codes only, and CJK text has others.
+    // Glyph names serve one-byte codes only, and CJK text has longer ones.
     if (IsCJKScript(script_) && encoding.kind != EncodingKind::Custom &&
         CopyUnicodeSubtable(font_)) {
       return GoByCharacters(encoding);
@@ -145,7 +146,7 @@ class ByteStringDecoder final : public FontDecoder {
     if (builtIn) {
       names = font_.Get<AtomArrayObj>(key::defaulttype1encoding);
       table_ = ByteMap(key::kj_defaulttype1bytemap);
-      // OpenType fonts often come without an encoding of their own, and can't keep it.
+      // OpenType fonts often have no built-in encoding that could be kept.
       builtIn =
           !table_ || !std::ranges::all_of(*table_, [&](auto glyph) { return IsMissing(glyph); });
     }
@@ -159,8 +160,9 @@ class ByteStringDecoder final : public FontDecoder {
       font_.UndefKey(key::kj_currentencodingvector);
     }
     if (!table_) throw StatusError(Status::BadFont);
-    // The platforms' encodings are characters. Names serve the others, and what these lack; but
-    // fonts name the same character differently.
+    // Codes whose characters are known are looked up by character first, since fonts name the same
+    // character differently. Glyph names serve for the other codes, and for characters without a
+    // glyph.
     for (size_t code = 0; code < table_->size(); ++code) {
       const uint8_t byte = code;
       uint32_t& glyph = (*table_)[code];
@@ -191,7 +193,7 @@ class ByteStringDecoder final : public FontDecoder {
     SetUpOwnCodes(IsIdentityEncoding(encoding));
   }
 
-  // The text is in the codes of the subtable.
+  // For text in the subtable's own codes.
   void SetUpOwnCodes(bool hasTwoByteCodes) {
     const CmapIds ids = subtable_->Ids();
     if (hasTwoByteCodes) {
@@ -222,7 +224,7 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeByCMap;
     if (cmap_) return;
     if (unicode) {
-      // An encoding that says nothing of such fonts leaves their code page.
+      // If the encoding doesn't tell the text's character set, the font's code page is assumed.
       if (!characters_) characters_ = {fontCodePage_};
       return GoByCharacters(encoding);
     }
@@ -281,7 +283,7 @@ class ByteStringDecoder final : public FontDecoder {
                          ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
                          : fontCMap;
     decode_ = &Self::DecodeRearrangedText;
-    // The CIDs of another collection are other characters.
+    // The CIDs of another collection stand for other characters, and can't be converted.
     if (characters_ && (!codes || codes->Ordering() != cmap_->Ordering())) return;
     reverseCMap_ = NewRevcmapCMap(*Required(codes), /*keepDuplicates=*/true);
     SetRearrangedFlags(*fontCMap);
@@ -343,7 +345,7 @@ class ByteStringDecoder final : public FontDecoder {
     subtable_.reset();
   }
 
-  // ---- By way of Unicode; 0 when that leads nowhere ----
+  // ---- Look-ups by way of Unicode; 0 when they find no glyph ----
 
   CodeRun CharactersOf(CodeBytes code) {
     if (!characters_) return {};
@@ -364,7 +366,8 @@ class ByteStringDecoder final : public FontDecoder {
                                : GlyphOrSubstitute(CodeRun(CharacterBySystem(code)).Bytes());
   }
 
-  // What the glyph is there for. The code pages' soft hyphens are those at the ends of lines, and show.
+  // Whether the code's character is a blank, and of which kind. A soft hyphen in code page text is
+  // visible: it stands at the end of a line.
   Blank BlankOfCode(CodeBytes code, uint32_t glyph) {
     constexpr char16_t kSoftHyphen = 0x00AD;
     const CodeRun characters = CharactersOf(code);
@@ -398,7 +401,7 @@ class ByteStringDecoder final : public FontDecoder {
     return glyph ? glyph : GlyphOfSubstitute(characters);
   }
 
-  // That of a character that looks alike, for one that the font lacks.
+  // The glyph of a similar character, for one that the font lacks.
   uint32_t GlyphOfSubstitute(CodeBytes character) {
     const bool isVertical =
         character.size() == 4 && UnitAt(character, 2, ByteOrder::HighFirst) == kVerticalFormTag;
@@ -452,7 +455,8 @@ class ByteStringDecoder final : public FontDecoder {
     const CodeBytes code = text.first(length);
     const uint16_t value = Code::Head(code).Value();
     const bool isShort = code.size() <= 2;
-    // A text that ends within a code may leave one byte with the value of two.
+    // One-byte codes have a cache of their own: at the end of a truncated text, a single byte may
+    // have the value of a two-byte code.
     ByteTrie<KnownCode>& known = code.size() == 1 ? knownBytes_ : knownPairs_;
     KnownCode found = isShort ? known.Find16(value) : KnownCode();
     if (!found.isKnown) {
@@ -492,7 +496,7 @@ class ByteStringDecoder final : public FontDecoder {
     return {DecodeByCmap(code), 2};
   }
 
-  // In the codes of another CMap than the font's.
+  // For text in the codes of a CMap that isn't the font's own.
   Decoded DecodeRearrangedText(CodeBytes text) {
     const Decoded cut = CutByCMap(text);
     const uint32_t glyph = GlyphOfCode(text.first(cut.used));

@@ -25,14 +25,17 @@ Code HorizontalShiftJISCode(Code code);
 // The sign that takes the backslash's place in Japanese and Korean fonts; else 0.
 char16_t CurrencySignOf(int32_t script);
 
-// Japanese fonts show these two characters by the glyphs of others.
+// The character whose glyph Japanese fonts show for `value`: another one for the en space and the
+// vertical ellipsis, else `value` itself.
 char16_t JapaneseSubstitute(char16_t value);
 
-// Between CIDs and the private-use values from U+F000 that stand for them; 0 when there is none.
+// Conversion between CIDs and the private-use values from U+F000 that stand for them; 0 when there
+// is none.
 uint16_t CIDOfPrivateUse(int32_t script, char16_t value);
 char16_t PrivateUseOfCID(int32_t script, uint32_t cid);
 
-// The CMaps of the usual code pages, in which the printable ASCII codes mean what they say.
+// Whether the CMap is that of a common code page, in which printable ASCII codes stand for
+// themselves.
 bool IsCodePageCMap(std::string_view name);
 
 // The code page that a CMap's codes belong to, also where they are only a part of it.

@@ -10,7 +10,7 @@ namespace kerjet {
 
 class CodePageCutter {
  public:
-  // Not for text in the codes of a CMap, or of a font's own subtable.
+  // The cutter is empty for text in the codes of a CMap or of a font's own subtable.
   CodePageCutter(const KJEncoding& encoding, KJFontDict& font);
 
   // Whether the encoding's text is cut in this way.

@@ -1,5 +1,6 @@
-// What no font file reaches by itself: system fonts, rearranged fonts and the 'vert' procedure. The
-// rest is tested through the exports, in hosts/kerjet_codes_test.cpp.
+// Tests of the decoders that no font file reaches by itself: those of system fonts and rearranged
+// fonts, and the 'vert' procedure. The rest is tested through the exports, in
+// hosts/kerjet_codes_test.cpp.
 #include <string>
 #include <vector>
 
@@ -17,7 +18,7 @@ namespace {
 using namespace std::string_literals;
 using Glyphs = std::vector<uint32_t>;
 
-// Its glyph ids are its Shift-JIS codes; two-byte codes belong to component 1.
+// A rearranged font whose glyph ids are its Shift-JIS codes; two-byte codes belong to component 1.
 class CodesAsGlyphs final : public RearrangedCodes {
  public:
   explicit CodesAsGlyphs(KJFontDict& first) : first_(first) {}

@@ -58,7 +58,7 @@ FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
       bidiCharSet_(GetBidiCharSet(font_)),
       vertical_(key.vertical),
       numbering_(font_) {
-  // A decoder that was set up without the font's file would be kept, and have no characters.
+  // Without the font's file the decoder would have no characters, and would be cached like that.
   if (IsOutOfReach(font_.fontRecord)) throw StatusError(Status::BadFont);
   if (bidiCharSet_ && fontCodePage_ == codepage::kArabic) {
     fontCodePage_ = ArabicLayout(font_, bidiCharSet_);
@@ -143,8 +143,9 @@ uint32_t FontDecoder::DecodeByCmap(const CmapSubtable& subtable, Code code, bool
 uint32_t FontDecoder::GlyphOfUnit(char16_t value, bool verticalForm) {
   const uint16_t index = IndexOfUnit(value);
   if (index && (vertical_ || verticalForm) && verticalForms_.FormOf(font_, index) == index) {
-    // With 'vert', what has no form there looks right as it is: Traditional Chinese has its commas in
-    // the middle. But fonts leave it to the layout to turn dashes and dots.
+    // In a font with 'vert', a character without a vertical form looks right as it is: Traditional
+    // Chinese has its commas in the middle. But such fonts expect the layout to rotate dashes and
+    // dots.
     const char16_t form = VerticalFormCharacter(value);
     const bool isWanted = form && (IsDashOrDots(value) || !verticalForms_.AreIn(font_));
     if (const uint16_t found = isWanted ? subtable_->GlyphOf(form) : 0)

@@ -1,5 +1,6 @@
-// What the three kinds of string decoder share: the maps that lead into a font, and the look-ups
-// through them. Each kind's set-up fills the maps that it needs and picks a decoding procedure.
+// The common base of the three kinds of string decoder: the maps that lead into a font, and the
+// look-ups through them. Each kind's set-up fills the maps that it needs and picks a decoding
+// procedure.
 #pragma once
 
 #include <memory>
@@ -14,23 +15,23 @@
 
 namespace kerjet {
 
-// These throw StatusError, as GetStringDecoder says. The decoders have one lock.
+// The New... functions throw StatusError, as GetStringDecoder says. The new decoder is locked once.
 StringDecoder* NewByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding);
 StringDecoder* NewUcs2StringDecoder(const DecoderKey& key, const KJEncoding& encoding);
 StringDecoder* NewUniStringDecoder(const DecoderKey& key, const KJEncoding& encoding);
 
-// What serves an encoding that names a code page: the predefined encoding that is the same for this
-// font, or null when the code page is foreign to it. Throws NoDecoder when the font lacks it.
+// The predefined encoding that equals a code page for this font, or null when none does. Throws
+// NoDecoder when the font lacks the code page.
 const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage);
 
 // Whether the subtable is a Macintosh Japanese one, and the encoding names a CMap of other codes.
 bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids);
 
-// Whether the text is in the codes of a CMap whose CIDs mean nothing to the font. It can only go by
-// its characters.
+// Whether the text is in the codes of a CMap whose CIDs mean nothing to the font. Such text can
+// only be decoded by its characters.
 bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font);
 
-// For a step of a set-up that can't do without something.
+// Passes `thing` on, but throws NoDecoder if it is null or false.
 template <typename T>
 T Required(T thing) {
   if (!thing) throw StatusError(Status::NoDecoder);
@@ -46,7 +47,8 @@ class FontDecoder : public StringDecoder {
 
   // ---- Set-up ----
 
-  // For the final class's constructor: runs the one of the next five that suits the font.
+  // Calls the one of the next five functions that suits the font. The constructor of the final
+  // class calls SetUp.
   void SetUp(const KJEncoding& encoding);
   virtual void SetUpType1(const KJEncoding& encoding) = 0;
   virtual void SetUpTrueType(const KJEncoding& encoding) = 0;
@@ -57,7 +59,7 @@ class FontDecoder : public StringDecoder {
   // False when `subtable` is null. A Unicode subtable brings the currency fallback with it.
   bool UseSubtable(std::unique_ptr<CmapSubtable> subtable);
   void UseChosenSubtable(const KJEncoding& encoding);
-  // The value of one of a Type 1 font's keys of glyphs by code, if it has one.
+  // The value of a key that maps the codes of a Type 1 font to glyphs, if the font has it.
   std::optional<GlyphTable> ByteMap(Atom key) const;
   // For Hebrew, Arabic and Symbol fonts: turns the subtable, which is by the codes of the font's
   // own layout, into a table, and takes the Unicode subtable in its place if the font has one.
@@ -69,7 +71,7 @@ class FontDecoder : public StringDecoder {
 
   // ---- Look-ups; all give glyph ids ----
 
-  // Applies 'vert' where it is due, and turns the index into an id.
+  // Applies the 'vert' feature in vertical text, and converts the glyph index into a glyph id.
   uint32_t FinishGlyph(uint16_t index, bool verticalForm = false) {
     if (index && (vertical_ || verticalForm)) index = verticalForms_.FormOf(font_, index);
     return numbering_.IdOf(index);
@@ -77,7 +79,8 @@ class FontDecoder : public StringDecoder {
   // The glyph of a character of the Unicode subtable. Where 'vert' has no vertical form of it, the
   // font may have that as a character of its own.
   uint32_t GlyphOfUnit(char16_t value, bool verticalForm = false);
-  // The index, with the currency fallback.
+  // The glyph index of a character. A currency sign that the font lacks may have the backslash's
+  // glyph.
   uint16_t IndexOfUnit(char16_t value) const {
     const uint16_t index = subtable_->GlyphOf(value);
     return index || !currencySign_ || value != currencySign_ ? index : subtable_->GlyphOf('\\');
@@ -94,8 +97,8 @@ class FontDecoder : public StringDecoder {
   // For system fonts, whose glyph ids are their codes.
   uint32_t DecodeRawCode(Code code) const;
   uint32_t DecodeByGlyphName(char16_t value);
-  // The glyph that the characters have as UTF-16, high byte first; 0 when the font lacks them. It
-  // is the last resort of the other decoders: an encoding is only a road to Unicode.
+  // The glyph that the characters have as UTF-16, high byte first; 0 when the font lacks them. The
+  // other decoders use it when they know a code's characters.
   uint32_t GlyphOfCharacters(CodeBytes characters) { return DecodeCharacters(characters).glyph; }
   Decoded DecodeCharacters(CodeBytes characters);
   bool IsMissing(uint32_t glyph) const { return glyph == 0 || glyph == notdefGlyph_; }

@@ -1,5 +1,4 @@
-// What decoders and translators ask about the glyphs of a font: their names, their CIDs and their
-// vertical forms.
+// The names, CIDs and vertical forms of a font's glyphs, for decoders and translators.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +11,8 @@
 
 namespace kerjet {
 
-// From Unicode to glyphs by the glyphs' names. Where names share a value the first glyph has it; a
-// name's second value serves where no other name has that.
+// Maps Unicode values to glyphs by the glyphs' names. Where names share a value, the first glyph
+// has it. A name's second value counts only where no other name has that value.
 class UnicodeType1Decoder : public Allocated {
  public:
   // Null when the font has no glyph names.

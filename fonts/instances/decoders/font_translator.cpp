@@ -2,12 +2,11 @@
 // four ways to do it:
 //
 //   transcoding   by mapping files alone, on request
-//   glyph path    where UTF-16 or two character collections are involved: recodes the character,
-//   and
-//                 asks the font whether that was right; if not, goes by the glyph
-//   CMap path     for CJK fonts: recodes the character; if that can't be done, goes by its CID
+//   glyph path    where UTF-16 or two character collections are involved: recodes the character. If
+//                 that shows another glyph in the font, looks for the glyph's code instead
+//   CMap path     for CJK fonts: recodes the character or, if that can't be done, its CID
 //   direct path   for the rest: recodes the character, or keeps the code, if that shows the same
-//                 glyph; if not, goes by the glyph
+//                 glyph; if not, looks for the glyph's code
 #include <algorithm>
 
 #include "character_properties.h"
@@ -24,7 +23,7 @@
 namespace kerjet {
 namespace {
 
-// What all paths know about one call.
+// The data of one call, which all paths share.
 struct Job {
   KJFontDict& font;
   const KJEncoding& source;
@@ -42,7 +41,7 @@ struct Job {
   Code InTargetOrder(Code code) const {
     return ByteOrderOf(target) == ByteOrder::LowFirst ? code.Swapped() : code;
   }
-  // A value that means the same in every encoding.
+  // The target's code for a value that stands for the same character in every encoding.
   Code Plain(unsigned value) const {
     return IsUnicodeText(target) ? InTargetOrder(Code::TwoBytes(value)) : Code::OneByte(value);
   }
@@ -53,14 +52,15 @@ bool Decodes(StringDecoder& decoder, CodeBytes code, uint32_t glyph) {
   return decoded.glyph == glyph && decoded.used == code.size();
 }
 
-// Between the characters of the two encodings. It knows no code where these say nothing.
+// Converts between the characters of the two encodings. The Recoder is empty when an encoding
+// doesn't tell its characters.
 Recoder RecoderOf(const Job& job, const StringDecoder& from, const StringDecoder& to) {
   const auto isSymbolic = [](const StringDecoder& decoder) {
     return decoder.EncodingCodePage() == codepage::kSymbolFont ||
            decoder.EncodingCodePage() == codepage::kDingbatsFont;
   };
-  // The codes of a pi font are not the characters that its code page says. Those of Unicode and of
-  // CMaps are.
+  // The codes of a pi font (a font of symbols) don't stand for the characters of its code page. The
+  // codes of Unicode text and of CMaps do stand for characters.
   const bool isPiFont = job.font.script == KJScriptRoman &&
                         !HasCodePage(job.font, codepage::kWestern) && !isSymbolic(from) &&
                         !isSymbolic(to);
@@ -121,7 +121,7 @@ class GlyphPath {
   }
 
   std::optional<uint8_t> ControlCode(CodeBytes code, uint32_t glyph) const {
-    // In a code page they are controls whatever the font shows for them.
+    // In text of a code page, control codes are controls, whatever glyph the font has for them.
     const bool isBlank = glyph == from_->NotdefGlyph() || glyph == spaceGlyph_ ||
                          glyph == returnGlyph_ || job_.source.kind != EncodingKind::Custom;
     const bool isCandidate = IsUnicodeText(job_.source)
@@ -141,7 +141,7 @@ class GlyphPath {
   bool IsFaithful(CodeBytes code, const CodeRun& transcoded, uint32_t glyph) {
     // The Symbol font's glyphs for these have a better value.
     constexpr std::u16string_view kSecondValues = u"\u00B5\u2126\u2206\u220B\u2329\u232A";
-    // Fonts often have a glyph of their own for these in each encoding.
+    // Fonts often show these characters by a different glyph in each encoding, which is no error.
     constexpr std::u16string_view kAlwaysRight = u" \u00A0\u00AD\u6602\u663B";
     constexpr std::u16string_view kRightInCJKFonts = u"|\u00A2\u00A3\u00AC\u2010\u2014\u2121\u3000";
     const auto isIn = [&](std::u16string_view set) {
@@ -298,7 +298,7 @@ class DirectPath {
     if (!isMissing) {
       if (const CodeRun run = job_.coder.Translate(glyph, job_.flags)) return run;
     }
-    // A character that the font lacks stays what it is, where the target can say that.
+    // A character that the font lacks is kept, if the target can encode it.
     const Technology technology = job_.font.technology();
     if (toUnicode && fromUnicode) return job_.Plain(own.Value());
     if (toUnicode && technology == Technology::Type1)
@@ -334,8 +334,8 @@ class FontTranslator final : public KJTranslator {
     GlyphCoder& coder = Coder();
     const Job job = {*font_, *encoding, *target_, coder, flags | kTranslateToLetters};
     const bool isCJK = IsCJKScript(font_->script);
-    // A CJK font without CMaps for its collection has only its glyphs to go by, and so has text
-    // whose codes are names.
+    // A CJK font without CMaps for its collection can only be translated by its glyphs. The same
+    // holds for text whose codes are glyph names.
     const bool hasNames = encoding->kind == EncodingKind::Custom && !encoding->glyphNames.empty();
     const bool hasCIDs = coder.CodesOfCIDs() && (!hasNames || encoding->cmapName);
     if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !hasCIDs)) {
@@ -356,7 +356,8 @@ class FontTranslator final : public KJTranslator {
     return Coder().Translate(glyph, flags);
   }
 
-  // The maps of a rearranged font's translator are also those of a component.
+  // The translator of a rearranged font has maps of a component, too, so any font's change makes it
+  // stale.
   void Invalidate(const KJFontDict* font) noexcept override {
     stale_ |= !font || font == font_ || (font_ && font_->technology() == Technology::Rearranged);
   }

@@ -29,13 +29,14 @@ CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
 CodeRun GlyphCoder::TranslateExactly(uint32_t glyph, uint32_t flags) {
   if (IsUnicodeText(target_)) return TranslateByMaps(glyph, flags);
   if (const CodeRun run = TranslateByCharacter(glyph, flags)) return run;
-  // All codes that the font lacks have glyph 0, which stands for none of them.
+  // Glyph 0 is shown for every character that the font lacks, so it has no code of its own.
   const bool isMissing =
       glyph == 0 && font_.technology() == Technology::TrueType && CharacterSet::Of(target_, font_);
   return isMissing ? CodeRun() : TranslateByMaps(glyph, flags);
 }
 
-// The decoders go by way of Unicode, and so does this. It leaves what doesn't lead back.
+// Finds the code by way of Unicode, as the decoders do. Empty when the decoder doesn't lead from
+// that code back to the glyph.
 CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
   const CharacterSet characters = CharacterSet::Of(target_, font_);
   if (!characters || glyph == 0 || !hasUTF16_) return {};
@@ -43,8 +44,8 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
   try {
     if (!utf16_) {
       fromUTF16_ = Recoder(CharacterSet::Of(utf16, font_), characters);
-      utf16_ =
-          std::make_unique<GlyphCoder>(font_, utf16, option_);  // last: it says that all is made
+      utf16_ = std::make_unique<GlyphCoder>(font_, utf16,
+                                            option_);  // made last: it marks the set-up as complete
     }
   } catch (const StatusError&) {
     hasUTF16_ = false;
@@ -80,7 +81,8 @@ CodeRun GlyphCoder::TranslateByMaps(uint32_t glyph, uint32_t flags) {
     if (std::optional<CodeRun> run = TranslateToUTF16(glyph, flags)) return *run;
   }
 
-  // A Unicode subtable says more than names do: "Delta" is a letter, and a mathematical sign.
+  // A Unicode subtable is more precise than glyph names: "Delta" is a letter, and a mathematical
+  // sign.
   const bool hasCharacters =
       codes_ && codesAreByIndex_ && codesCodePage_ == codepage::kUnicode && !adjust_;
   ReverseCode found = hasCharacters ? FindCode(glyph, false) : ReverseCode();
@@ -91,7 +93,8 @@ CodeRun GlyphCoder::TranslateByMaps(uint32_t glyph, uint32_t flags) {
     if (found.code && adjust_) found.code = (this->*adjust_)(found.code);
   }
   if (!found.code && builtIn_) {
-    // What has neither a value nor a telling name is known by its place in the font's encoding.
+    // A glyph without a Unicode value or a name that tells one is identified by its code in the
+    // font's own encoding.
     const Code code = Code::Head(builtIn_->TranslateByMaps(glyph, 0).Bytes());
     if (code && fontCodePage_ == codepage::kDingbatsFont) return Transcoded(code, fontCodePage_);
     if (code && glyph != 0) found.code = Code::TwoBytes(0xE000 + code.Value());
@@ -108,7 +111,7 @@ CodeRun GlyphCoder::InTargetOrder(Code code) const {
   return ByteOrderOf(target_) == ByteOrder::LowFirst ? code.Swapped() : code;
 }
 
-// Of a character beyond U+FFFF.
+// The surrogate pair of a character beyond U+FFFF.
 CodeRun GlyphCoder::InUTF16(char32_t character) const {
   CodeRun run = InTargetOrder(Code::TwoBytes(0xD7C0 + (character >> 10)));
   run.Append(InTargetOrder(Code::TwoBytes(0xDC00 | (character & 0x3FF))).Bytes());
@@ -185,7 +188,7 @@ Code GlyphCoder::UnicodeOfName(uint32_t glyph) {
   return value ? Code::TwoBytes(value) : Code();
 }
 
-// The CMaps from UCS-2 lead to fewer CIDs than the collection's list has characters for.
+// Looks the CID up in its collection's list, which has more CIDs than the CMaps from UCS-2 lead to.
 Code GlyphCoder::CharacterOfOwnCID(uint32_t glyph) const {
   if (font_.technology() != Technology::CID || codesAreByIndex_ || glyph == 0) return {};
   const Code character = CharacterOfCID(font_.GetAtom(key::ordering), glyph);

@@ -1,5 +1,5 @@
-// From the glyphs of a font to the codes of one target encoding: a reverse map finds the code that
-// the font knows the glyph by, and an adjustment turns that into the target's.
+// Translates the glyphs of a font into the codes of one target encoding: a reverse map finds the
+// glyph's code in the font's own map, and an adjustment converts it into the target's.
 #pragma once
 
 #include <memory>
@@ -31,7 +31,7 @@ class GlyphCoder : public Allocated {
   // From the CIDs of a CJK font's script to the target's codes, high byte first. Null for other
   // fonts, for UTF-16 targets, and without the CMap.
   const Revcmap* CodesOfCIDs() const { return codesOfCIDs_.get(); }
-  CMapObj* CMapOfTarget() const { return cmapOfTarget_; }  // which that map reverses
+  CMapObj* CMapOfTarget() const { return cmapOfTarget_; }  // which CodesOfCIDs reverses
 
  private:
   using Adjustment = Code (GlyphCoder::*)(Code);
@@ -89,7 +89,7 @@ class GlyphCoder : public Allocated {
   VerticalForms verticalForms_;
 
   std::unique_ptr<Revcmap> codes_;  // of glyphs
-  bool codesAreByIndex_ = false;    // they come from a subtable
+  bool codesAreByIndex_ = false;    // `codes_` reverses a subtable
   int32_t codesCodePage_ = codepage::kUnicode;
   std::unique_ptr<Revcmap> codesOfCIDs_;
   CMapObj* cmapOfTarget_ = nullptr;
@@ -111,9 +111,9 @@ class GlyphCoder : public Allocated {
   Ref<AtomArrayObj> glyphNames_;
   std::unique_ptr<GlyphCoder> builtIn_;  // a Type 1 font's own encoding, for nameless glyphs
 
-  std::unique_ptr<GlyphCoder> utf16_;  // made when the maps have failed
+  std::unique_ptr<GlyphCoder> utf16_;  // made on first use, for byte targets
   Recoder fromUTF16_;
-  bool hasUTF16_ = true;  // until it turns out otherwise
+  bool hasUTF16_ = true;  // false once `utf16_` couldn't be made
 
   CMapObj* systemFontCMap_ = nullptr;  // a system font's glyph ids are its codes
 

@@ -212,7 +212,7 @@ void GlyphCoder::SetUpTrueTypeForBytes(const KJEncoding& encoding) {
   }
 }
 
-// The reverse map gives Unicode values.
+// Sets the adjustment for a reverse map that gives Unicode values.
 void GlyphCoder::SetUpFromUnicode(const KJEncoding& encoding) {
   if (encoding.cmapName && IsCJKScript(font_.script)) {
     CMapObj* cmap = Required(FindCMapObj(encoding.cmapName, font_.context));

@@ -53,7 +53,7 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
   if (!hasCMaps || (from.cmap && to.cmap)) return;
   const Status status = GetTranscoder(from.cmap ? codepage::kUnicode : from.codePage,
                                       to.cmap ? codepage::kUnicode : to.codePage, transcoder_);
-  if (status == Status::Refused) throw std::bad_alloc();  // whoever keeps this tries again later
+  if (status == Status::Refused) throw std::bad_alloc();  // so that no incomplete Recoder is kept
   if (to.codePage == codepage::kUnicode && !from.cmap)
     laterCharacters_ = NewCMapUnicodeTranslator(FindDefaultCMap(from.codePage));
 }
@@ -82,7 +82,8 @@ CodeRun Recoder::PrivateValueOf(CodeBytes code) const {
   return PublicCharacterOf(code, run) ? run : CodeRun();
 }
 
-// Empty unless the mapping files have a private-use value for what a CMap knows as a character.
+// The character that a CMap has for a code to which the mapping files give a private-use value.
+// Empty for all other codes.
 Code Recoder::PublicCharacterOf(CodeBytes code, const CodeRun& recoded) const {
   const auto isPrivate = [](CodeBytes character) {
     return character.size() == 2 && IsPrivateUse(UnitAt(character, 0, ByteOrder::HighFirst));

@@ -1,6 +1,6 @@
-// From the codes of one encoding to those of another, character by character and whatever a font
-// has. Code pages go by the mapping files, other CMaps by the system's converter if it has their
-// character set, else by their collection's Unicode CMap.
+// Converts the codes of one encoding into those of another, character by character and
+// independently of fonts. Code pages are converted by the mapping files, other CMaps by the
+// system's converter if it has their character set, else by their collection's Unicode CMap.
 #pragma once
 
 #include <memory>
@@ -16,8 +16,8 @@
 
 namespace kerjet {
 
-// What the codes of a text mean: a code page, or else a CMap. Neither where they are glyph names,
-// CIDs or the codes of a subtable.
+// The character set of a text: a code page, or else a CMap. Empty for text whose codes are glyph
+// names, CIDs or the codes of a subtable.
 struct CharacterSet {
   static CharacterSet Of(const KJEncoding& encoding, KJFontDict& font);
   static CharacterSet OfCMap(CMapObj* cmap);
@@ -51,7 +51,7 @@ class Recoder {
   // Between two code pages, or between one of them and UTF-16 on the way to or from a CMap.
   Transcoder transcoder_;
   UniTranslatorPtr cmapToUnicode_;
-  UniTranslatorPtr laterCharacters_;  // knows what a code page has as private-use values
+  UniTranslatorPtr laterCharacters_;  // for codes that map to private-use values
   SystemConverter systemToUnicode_;   // from the character set that the source CMap serves
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
   CMapObj* target_ = nullptr;

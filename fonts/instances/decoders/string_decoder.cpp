@@ -1,4 +1,4 @@
-// The list of all decoders, and what the room does when fonts and encodings change.
+// The list of all decoders, and the deletion of those whose font or encoding changes.
 #include "string_decoder.h"
 
 #include "blank_glyphs.h"
@@ -48,7 +48,7 @@ class DecoderObserver final : public EngineObserver {
     DeleteDecoders(
         [&](StringDecoder& decoder) { return decoder.Key().encodingStamp == encoding.stamp; });
   }
-  // A CJK font's decoder may have been set up for want of a CMap that is there now.
+  // A CJK font's decoder may have been set up without a CMap that exists by now.
   void FontSetChanged(KJFontContext&) override {
     DeleteDecoders([](StringDecoder& decoder) {
       return decoder.LockCount() == 0 &&
@@ -95,7 +95,8 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
 
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count) {
-  // What layout or glyph maps left in the entry belongs to its former glyph.
+  // Also overwrites `spare`, where layout or glyph maps may have left data of the entry's former
+  // glyph.
   const auto put = [&](size_t at, uint32_t glyph, Blank blank) {
     entries[at].glyph = glyph;
     entries[at].spare = BlankGlyphMark(blank, glyph);

@@ -11,7 +11,8 @@ namespace kerjet {
 
 constexpr bool IsControlCode(unsigned value) { return value < ' ' || value == 0x7F; }
 
-// One character, which may become a sequence. Empty also when the transcoder isn't set up.
+// Transcodes one character, which may become a sequence. Empty also when the transcoder isn't set
+// up.
 inline CodeRun TranscodeToRun(const Transcoder& transcoder, CodeBytes character) {
   if (!transcoder) return {};
   uint8_t bytes[CodeRun::kCapacity];

@@ -52,7 +52,8 @@ class KJCIDTranslator final : public FontlessTranslator {
   bool Purge() override { return std::exchange(codes_, nullptr) != nullptr; }
 
  private:
-  // A short code goes before a long one, but an equivalent CID's after that.
+  // Prefers a one- or two-byte code of the CID, then its long code, then the code of an equivalent
+  // CID.
   CodeRun RunOf(const MappedCode& mapped, bool allowEquivalents) {
     const ReverseCode found = CodeOf(mapped, allowEquivalents);
     const bool mayBeLong = mapped.HasCID() && (!found.code || found.substituted);
@@ -74,7 +75,7 @@ class KJCIDTranslator final : public FontlessTranslator {
   std::unique_ptr<Revcmap> codes_;
 };
 
-// Into a single-byte code page; without a table, into the symbol encoding.
+// Translates UCS-2 into a single-byte code page or, without a table, into the symbol encoding.
 class KJSimpleFromUniTranslator final : public FontlessTranslator {
  public:
   KJSimpleFromUniTranslator(const UnicodeTable* table, int32_t codePage)

@@ -1,6 +1,6 @@
 // The decoder of UCS-2 text: every two bytes are one character, also the halves of a surrogate
-// pair. Fonts are reached by their Unicode subtable, by glyph names or by CMaps. What is missing
-// there is looked up as UTF-16 is.
+// pair. Fonts are reached by their Unicode subtable, by glyph names or by CMaps. Characters that
+// are missing there are looked up by the UTF-16 decoder.
 #include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"

@@ -1,7 +1,7 @@
-// The decoder of UTF-16 text. It takes a cluster at a time, so that a surrogate pair and a sequence
-// of a Macintosh mapping file give one glyph each. A character reaches its glyph by
-// the font's Unicode subtable, by glyph names, or by transcoding into the codes of another subtable
-// or of a CMap.
+// The decoder of UTF-16 text. Text is decoded a cluster at a time, so that a surrogate pair and a
+// sequence of a Macintosh mapping file give one glyph each. A character reaches its glyph by the
+// font's Unicode subtable, by glyph names, or by transcoding into the codes of another subtable or
+// of a CMap.
 #include <new>
 
 #include "character_boundaries.h"
@@ -21,8 +21,8 @@ constexpr CodePair kGreekAndSigns[] = {{0x03A9, 0x2126}, {0x00B5, 0x03BC}, {0x03
 constexpr CodePair kSymbolFontTwins[] = {{0x220B, 0x220D}, {0xF6DA, 0x00AE}, {0xF6D9, 0x00A9},
                                          {0xF6DB, 0x2122}, {0x2329, 0x3008}, {0x232A, 0x3009}};
 
-// The usual form of a space or hyphen that only tells where lines may end, or how wide a gap is. 0 for
-// other characters.
+// The ordinary character that replaces a special space or hyphen: one that differs only in its
+// width or in where lines may break. 0 for other characters.
 constexpr char16_t UsualForm(char16_t value) {
   constexpr char16_t kNoBreakSpace = 0xA0, kFirstSpace = 0x2000, kLastSpace = 0x200A,
                      kNarrowNoBreakSpace = 0x202F, kMathSpace = 0x205F, kIdeographicSpace = 0x3000,
@@ -38,7 +38,7 @@ constexpr char16_t UsualForm(char16_t value) {
 struct Cluster {
   CodeBytes bytes;  // in the text's byte order
   char16_t first;
-  bool verticalForm;  // it ends with the tag that asks for one
+  bool verticalForm;  // the cluster ends with kVerticalFormTag
 
   bool IsOneUnit() const { return bytes.size() == 2; }
 };
@@ -161,7 +161,7 @@ class UniStringDecoder final : public FontDecoder {
     CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
     decode_ = &Self::DecodeUnicodeIdentityRearranged;
     if (fontCMap.IsIdentity()) return;
-    // The codes are those of its CMap, whatever the script of its first component.
+    // A rearranged font's codes are those of its CMap, whatever the script of its first component.
     toFontCodes_ = Recoder({encodingCodePage_}, CharacterSet::OfCMap(&fontCMap));
     SetRearrangedFlags(fontCMap);
     decode_ = &Self::DecodeUnicodeRearranged;
@@ -172,8 +172,9 @@ class UniStringDecoder final : public FontDecoder {
   Code Transcoded(const Cluster& cluster) const {
     return transcoder_.TranscodeCharacter(cluster.bytes);
   }
-  // What the Unicode subtable lacks may be a sequence of the Macintosh. For a single character the
-  // other subtable has at best a sign that holds it, as a circled one does.
+  // Whether to look a cluster that the Unicode subtable lacks up in the Macintosh subtable. That
+  // helps for sequences. For a single character the Macintosh subtable has at best a sign that
+  // contains it, such as a circled letter.
   bool AsksMacintosh(const Cluster& cluster) const {
     return macSubtable_ && !(subtable_ && cluster.IsOneUnit());
   }
@@ -243,7 +244,8 @@ class UniStringDecoder final : public FontDecoder {
     return code ? DecodeSymbolHighByte(code.First()) : 0;
   }
 
-  // The dingbats' names say nothing, so they are reached by the font's built-in encoding.
+  // The glyph names of dingbats don't tell their characters, so the font's built-in encoding is
+  // used.
   uint32_t DecodeUnicodeDingbats(const Cluster& cluster) {
     const bool isCode = cluster.IsOneUnit() && cluster.first >> 8 == 0xE0;
     const Code code = isCode ? Code::OneByte(cluster.first) : Transcoded(cluster);
@@ -270,7 +272,7 @@ class UniStringDecoder final : public FontDecoder {
                : 0;
   }
 
-  // Of a character that the UCS-2 CMap lacks.
+  // The CID of a character that the UCS-2 CMap lacks.
   uint32_t CIDByUTF16(const Cluster& cluster) {
     const char32_t character = utf16CMap_ && !cluster.verticalForm ? CharacterOf(cluster) : 0;
     if (character == 0) return 0;
@@ -292,7 +294,7 @@ class UniStringDecoder final : public FontDecoder {
     return mayBeControl ? CIDInFont(cmap_->NotdefCIDOf(Code::TwoBytes(cluster.first).Bytes())) : 0;
   }
 
-  // A system font whose codes are not those of its code page.
+  // For a system font whose codes are not those of its code page.
   uint32_t DecodeUnicodeToFontCMap(const Cluster& cluster) {
     const uint32_t cid = CIDOf(cluster);
     if (const Code code = cid ? reverseCMap_->GetCode(cid, true).code : Code()) {

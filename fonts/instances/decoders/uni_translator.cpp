@@ -16,7 +16,7 @@ constexpr int kPurgeWeight = 5;
 
 class KJSimpleUniTranslator final : public KJUniTranslator {
  public:
-  // Without a table, the symbol encoding.
+  // A null `table` stands for the symbol encoding.
   explicit KJSimpleUniTranslator(const UnicodeTable* table) : table_(table) {}
 
   TranslatedCode TranslateCode(CodeBytes text, bool) override {
@@ -55,7 +55,7 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   }
 
   bool Purge() override {
-    toUnicode_ = Transcoder();  // whose maps can then be purged too
+    toUnicode_ = Transcoder();  // so that its maps can be purged, too
     return std::exchange(values_, nullptr) != nullptr;
   }
 
@@ -64,7 +64,7 @@ class KJCMapUniTranslator final : public KJUniTranslator {
     return !source_.IsHidden() && source_.IsAvailable() && !unicode_.IsHidden();
   }
 
-  // Characters may share a CID or have none, so a known character set goes before the CIDs.
+  // Characters may share a CID or have none, so a known character set is preferred to them.
   Code ByCharacterSet(CodeBytes code) const {
     if (toUnicode_) return toUnicode_.TranscodeCharacter(code);
     uint8_t value[2];

@@ -33,7 +33,7 @@ void AddEncoding(int32_t codePage, std::string_view cmapName, bool byCMapOnly, T
       if (!old.empty()) deprecated.Add(old, value);
     }
     if (units.size() > kMaxUnits) continue;
-    // A value that Unicode has stays itself on the way to Unicode.
+    // A value outside the private-use area also maps to itself.
     const char16_t unit = value.Value();
     if (unit < 0xF000 || unit > 0xF8FF) primary.Add({&unit, 1}, value);
     primary.Add(units, value);

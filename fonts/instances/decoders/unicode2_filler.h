@@ -6,7 +6,7 @@
 
 namespace kerjet {
 
-// Passes over the encodings whose CMaps or mapping files are missing.
+// Skips the encodings whose CMaps or mapping files are missing.
 void FillUnicode2Map(TransMap& primary, TransMap& deprecated);
 
 }  // namespace kerjet

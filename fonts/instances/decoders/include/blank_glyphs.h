@@ -1,7 +1,8 @@
-// Characters that nobody should see keep their glyphs until all features have been applied: ligatures
-// ask for the joiner of an emoji sequence. A space that the font lacks has the glyph of the usual one, but
-// a width of its own. Decoding marks both in the `spare` of their entries, and whatever measures or draws
-// these entries takes them for glyphs without ink. A glyph that a feature puts in the place of one shows.
+// Marks for glyphs that are drawn without ink. An invisible character keeps its glyph until all
+// OpenType features have been applied, since the ligature of an emoji sequence needs the joiner. A
+// space that the font lacks has the glyph of the usual space, but a width of its own. Decoding
+// marks both in the `spare` of their entries; measuring and drawing treat marked entries as blank.
+// A glyph that a feature substitutes for a marked one is drawn.
 #pragma once
 
 #include <array>
@@ -11,8 +12,9 @@
 
 namespace kerjet {
 
-// The marks are maps without ink, so that they outlast KJGetGlyphMaps. Each stands for some glyphs only:
-// a host that puts another glyph into an entry rarely clears its `spare`.
+// The marks point to glyph maps without ink, so that they survive KJGetGlyphMaps. Each mark is
+// valid for some glyph ids only, because a host that puts another glyph into an entry rarely clears
+// its `spare`.
 inline constexpr size_t kMarksOfBlank = 256;
 inline constexpr std::array<KJGlyphMap, kBlankKinds * kMarksOfBlank> kBlankGlyphMarks{};
 

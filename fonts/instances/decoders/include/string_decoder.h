@@ -1,6 +1,6 @@
 // String decoders turn the bytes of one encoding into the glyph ids of one font, a code at a time.
-// Making one is costly, so they are kept, by font, encoding and two flags, until the font or the
-// encoding changes or a purge takes them.
+// Making a decoder is costly, so decoders are cached by font, encoding and two flags, until the
+// font or the encoding changes or a purge deletes them.
 #pragma once
 
 #include <array>
@@ -36,13 +36,13 @@ class StringDecoder : public KJCacheBlock {
  public:
   ~StringDecoder() override;
 
-  // The first code of a text that isn't empty. It takes at least one byte; a code that the font
-  // lacks gives glyph 0 or the .notdef glyph. Glyph ids of CID-keyed fonts are CIDs.
+  // Decodes the first code of a text that isn't empty. At least one byte is used; a code that the
+  // font lacks gives glyph 0 or the .notdef glyph. Glyph ids of CID-keyed fonts are CIDs.
   virtual Decoded Decode(CodeBytes text) = 0;
 
   // When this is not null every code is one byte, and the table has its glyph.
   virtual const GlyphTable* CodeTable() const { return nullptr; }
-  // Whether the code of that table is a character that nobody should see.
+  // Whether the code stands for an invisible character. Only for decoders with a CodeTable.
   bool HidesByte(uint8_t code) const { return hiddenBytes_[code]; }
   virtual bool UsesCMap() const = 0;
 
@@ -69,7 +69,7 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
                                        bool vertical = false, bool option = false);
 
 // Writes the glyph ids of a text into `entries`, and sets `count` to the number of its codes.
-// TooSmall when that is more than fit. Throws as GetStringDecoder.
+// TooSmall when not all of them fit. Throws as GetStringDecoder.
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count);
 
@@ -78,9 +78,9 @@ Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding,
 Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding& encoding,
                              bool firstOnly, std::span<int32_t> offsets);
 
-// Vertical text asks the OpenType layout room, whose start-up step installs this procedure, for a
-// glyph's 'vert' form. Both glyphs are indices, also in CID-keyed fonts; a glyph without such a
-// form is its own, and a font without 'vert' has no answer. The answers are remembered.
+// Finds a glyph's 'vert' form, for vertical text. The start-up step of the OpenType layout room
+// installs this procedure. Both glyphs are indices, also in CID-keyed fonts. A glyph without such a
+// form gives itself, and a font without 'vert' gives nothing. Decoders cache the answers.
 using VerticalFormProc = std::optional<uint16_t> (*)(KJFontDict& font, uint16_t glyphIndex);
 void SetVerticalFormProc(VerticalFormProc proc);
 

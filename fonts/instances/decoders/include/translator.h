@@ -1,5 +1,5 @@
-// Translators answer a decoder's question backwards: which code of a target encoding stands for a
-// glyph. By way of glyphs, or of CIDs, they re-encode whole texts.
+// Translators are the reverse of decoders: they find the code of a target encoding that stands for
+// a glyph. By way of glyphs or CIDs they also re-encode whole texts.
 #pragma once
 
 #include <array>
@@ -17,7 +17,7 @@
 
 namespace kerjet {
 
-// What one glyph or one code turns into: mostly one code, but a ligature may give its letters.
+// The translation of one glyph or one code: mostly one code, but a ligature may give its letters.
 class CodeRun {
  public:
   static constexpr size_t kCapacity = 32;
@@ -28,13 +28,13 @@ class CodeRun {
 
   explicit operator bool() const { return length_ != 0; }
   CodeBytes Bytes() const { return {bytes_.data(), length_}; }
-  // What doesn't fit is not appended.
+  // Does nothing when `bytes` don't fit.
   void Append(CodeBytes bytes) {
     if (bytes.size() > kCapacity - length_) return;
     for (uint8_t byte : bytes) bytes_[length_++] = byte;
   }
 
-  bool equivalent = false;  // it is the code of an equivalent CID, or of a horizontal form
+  bool equivalent = false;  // the code of an equivalent CID, or of a horizontal form
 
  private:
   std::array<uint8_t, kCapacity> bytes_;
@@ -46,8 +46,8 @@ class CodeRun {
 constexpr uint32_t kTranslateToLetters = uint32_t{1} << 31;
 
 // All `flags` are those of kerjet.h: KJTranslateEquivalents and its kin. The operations throw
-// StatusError: NoTranslator when the font is gone or the request is not for this translator, and
-// what GetStringDecoder throws.
+// StatusError: NoTranslator when the font was deleted or this translator doesn't support the
+// request, and the errors of GetStringDecoder.
 class KJTranslator : public EngineObject, public KJCacheBlock {
  public:
   ~KJTranslator() override;
@@ -81,7 +81,8 @@ class FontlessTranslator : public KJTranslator {
 std::unique_ptr<KJTranslator> NewTranslator(KJFontDict& font, const KJEncoding* target,
                                             bool option = false);
 
-// From the codes of any CMap, or from UCS-2, to those of this CMap. Null when it is missing.
+// Makes a translator from the codes of any CMap, or from UCS-2, to those of `cmap`. Null when
+// `cmap` is null.
 std::unique_ptr<FontlessTranslator> NewCIDTranslator(CMapObj* cmap);
 
 // The engine's own translator into a code page, or null.

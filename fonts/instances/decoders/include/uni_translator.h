@@ -18,12 +18,12 @@ struct TranslatedCode {
   Code value;                       // empty when the code has none
   uint32_t used = 1;                // bytes of the text
   bool substituted = false;         // the value is that of an equivalent CID
-  bool fromEquivalenceMap = false;  // ... of the other writing direction
+  bool fromEquivalenceMap = false;  // that CID is of the other direction
 };
 
 class KJUniTranslator : public KJCacheBlock {
  public:
-  // The first code of a text that isn't empty.
+  // Translates the first code of a text that isn't empty.
   virtual TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) = 0;
 
   // `flags` are KJTranslateEquivalents, KJTranslateStopAtFirstMiss and KJTranslateStopWhenFull.
@@ -45,10 +45,10 @@ struct DeleteUniTranslator {
 };
 using UniTranslatorPtr = std::unique_ptr<KJUniTranslator, DeleteUniTranslator>;
 
-// Null when the CMap or its collection's Unicode CMap is missing. The usual CMaps have a shared
-// one.
+// Null when the CMap or its collection's Unicode CMap is missing. Common CMaps have a shared
+// translator.
 UniTranslatorPtr NewCMapUnicodeTranslator(CMapObj* cmap);
-// Null for a code page that has none.
+// Null for a code page without a translator.
 UniTranslatorPtr GetSharedUnicodeTranslator(int32_t codePage);
 
 void FreeSharedUnicodeTranslators();
