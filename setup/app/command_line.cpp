@@ -31,7 +31,7 @@ class CommandLineParser : public CBsrOptionParser {
       case '?':
         result.usageRequested = true;
         return true;
-      case '-':  // as programs of this system are asked: --help
+      case '-':  // --help, the usual form on this host
         result.usageRequested = MatchWord("help");
         return result.usageRequested;
       case 'l':

@@ -36,7 +36,8 @@ class SequencePage : public CDlgPage {
  protected:
   using CDlgPage::CDlgPage;
 
-  // Passing the destination, asked for or not, prepares the installation.
+  // Moving forward past the destination page prepares the installation, even if that page isn't
+  // shown.
   template <DialogId kPage>
   void Leave(int button) {
     static_assert(std::ranges::count(kOrder, kPage) == 1, "kOrder lacks the page.");
@@ -166,7 +167,7 @@ class ComponentsPage : public SequencePage {
       {tool::kAdditional, control::kAdditionalTools}};
 };
 
-// A page in whose text view a run tells its work.
+// A page with a text view that shows the progress of a run.
 class WorkingPage : public SequencePage {
  protected:
   WorkingPage(DialogId id, CWndMain& window)
@@ -178,7 +179,8 @@ class WorkingPage : public SequencePage {
     if (summary == &view_) summary = nullptr;  // the next page may have its own
   }
 
-  // After an aborted run, Next stays disabled. The machine is free again before an error is shown.
+  // Runs the installation or removal. After an aborted run, Next stays disabled. The machine's lock
+  // is released before an error is shown, so that other runs needn't wait for the user.
   void Work(MachineLock machine, const std::function<int()>& run) {
     SetBusy(true);
     app_.aborted = false;
@@ -219,10 +221,11 @@ class SummaryPage : public WorkingPage {
     if (!machine) return;
     if (!app_.AdoptInstallFolder())
       return Work(std::move(*machine), [this] {
-        TryFolders(options_);  // another run may have kept the machine when they were chosen
+        TryFolders(options_);  // Prepare skips this while another run holds the lock
         return installation_.Run();
       });
-    // The user sees the summary again, and may think about it.
+    // The install folder has changed, so the user sees the summary again. Other runs needn't wait
+    // for that.
     machine.reset();
     app_.TellInstallFolder();
     window_.SwitchToPage(DialogId::Summary);
@@ -264,7 +267,7 @@ class FinishPage : public CDlgPage {
   }
 
  private:
-  // The host goes on running: the machine's start is its restart list.
+  // A restart of the machine only applies its restart list: the host goes on running.
   void Restart() {
     auto machine = app_.TakeMachine();
     if (!machine) return;

@@ -52,7 +52,7 @@ bool CSetupApp::InitInstance() {
     ShowUsage();
     return end(status::kSuccess);
   }
-  StartMachine();  // not for a question alone
+  StartMachine();  // not needed for the usage
   storesStatus_ = !options.removeMode;
   if (!parsed) return end(status::kBadCommandLine);
   const CommandLine& line = *parsed;
@@ -60,8 +60,8 @@ bool CSetupApp::InitInstance() {
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
 
-  // The copy is started only for an application that is installed, and another run may have removed
-  // that since.
+  // The temporary copy is started only for an application that is installed. Another run may have
+  // removed the application since.
   wasInstalled = line.isTemporaryCopy || IsInstalled(options.appId);
   restartDone_ = line.isTemporaryCopy;
   if (!restartDone_) StartOnMachine();
@@ -87,8 +87,9 @@ bool CSetupApp::InitInstance() {
   return true;
 }
 
-// A run is the start that changes of files in use wait for. While another run has the machine, this
-// is left until the work begins, and a removal is done by this very process.
+// Every run acts as a start of the machine: it applies the changes that wait for files in use.
+// While another run holds the machine's lock, this is postponed until the work begins, and a
+// removal is done by this very process instead of a copy.
 void CSetupApp::StartOnMachine() {
   MachineLock machine;
   if (!machine.TryTake()) return;
@@ -121,13 +122,14 @@ std::optional<MachineLock> CSetupApp::TakeMachine() {
   return machine;
 }
 
-// Replaces the process by a copy of the program, which can delete the installed one. Returns where
-// that can't be done, on a full disk for one: then this process does the removal.
+// Replaces the process by a copy of the program, which can delete the installed one. Returns only
+// when that fails, for example on a full disk: then this process does the removal.
 void CSetupApp::RelaunchFromTemp() {
   const std::string program = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
   if (IsSameFile(program, ModuleFile())) return;  // this is the copy, started by hand
-  // The next start deletes the copies, also those of a run that is killed here. A file that waits for
-  // no deletion is somebody else's, perhaps of a package that was unpacked there.
+  // The deletion of the copies at the next start is scheduled first, so that it also covers a run
+  // that is killed here. A file that isn't scheduled for deletion is foreign, perhaps of a package
+  // that was unpacked there, and is never replaced.
   const auto copy = [](const std::string& from, const std::string& to, CopyMode mode) {
     return FileAfterRestart(to).empty() && Succeeds([&] { ScheduleDeleteAtRestart(to, ""); }) &&
            CopyFile(from, to, mode) == CopyResult::Done && !Failed(NoteFileForRestart(to));
@@ -165,7 +167,7 @@ void CSetupApp::RunSilent() {
     status = installation.Run();
     TellSilentEnd();
   } catch (const CBsrException& error) {
-    // The log of an earlier run would pass for that of this one.
+    // Replaces the log of an earlier run, which would be mistaken for that of this one.
     if (silentRun_ && !options.removeMode && !runReport.log.WasOpened() &&
         SetupLog::IsOwn(SetupLog::PathIn(options.installFolder)) &&
         runReport.log.OpenLog(options.installFolder))
@@ -175,7 +177,7 @@ void CSetupApp::RunSilent() {
   }
 }
 
-// Not in a message box, which nobody may be there to close.
+// Reports on standard error: there may be nobody to close a message box.
 void CSetupApp::TellSilentEnd() const {
   if (!options.errorMessages || status == status::kSuccess) return;
   if (status == status::kRestartRequired)
@@ -221,7 +223,8 @@ bool CSetupApp::AskExit() const { return aborted || finished || AskExitSetup(); 
 
 void CSetupApp::Prepare() {
   bool adopted = false;
-  // The work itself will check the folders that can't be tried now.
+  // If another run holds the machine's lock, the folders can't be tried now. The installation
+  // checks them later.
   if (MachineLock machine; machine.TryTake()) {
     adopted = AdoptInstallFolder();
     TryFolders(options);

@@ -133,7 +133,8 @@ void ReadFiles(CBsrSettings& ini, SetupOptions& options, std::span<FileTableEntr
       options.unknownFiles.push_back(name);
 }
 
-// Names are compared in exact case, so the modules of some programs stay listed.
+// Removes the modules of programs that aren't listed from the list. Names are compared with their
+// case, so the modules of some programs stay listed.
 void DropModulesWithoutProgram(std::span<FileTableEntry> files) {
   for (const FileTableEntry& program : files) {
     if (program.category != Category::HasModules || program.listed) continue;
@@ -164,7 +165,7 @@ void OfferTools(SetupOptions& options, std::span<const FileTableEntry> files) {
   if (files[slot::kMonitor].listed) offered |= tool::kMonitor32;
 }
 
-// Wherever the setup is started from.
+// The full path of the package's files, which doesn't depend on the current folder.
 std::string SourceFolder(const SetupOptions& options) {
   const std::string& path = options.sourcePath;
   if (path.empty()) return PathPart(ModuleFile(), kParentFolder);

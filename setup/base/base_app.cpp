@@ -24,8 +24,9 @@ void ConsoleEvent(int signal) {
 CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
   for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
     if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
-  // Writing then fails instead: the work goes on when nobody reads the messages any more, and is undone where
-  // files may not become as large. A viewer that the setup starts would inherit SIG_IGN, but no handler.
+  // With these handlers a write fails with an error instead of ending the process. A run goes on
+  // when nobody reads its output any more, and is undone where a file would exceed the size limit.
+  // A viewer that the setup starts would inherit SIG_IGN, but it doesn't inherit a handler.
   for (int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, [](int) {});
 }
 

@@ -21,7 +21,7 @@ constexpr std::pair<SystemError, int> kFileMessages[] = {{FileNotFound, kFileNot
                                                          {FileReadOnly, kCannotWrite},
                                                          {AlreadyExists, kFileExists}};
 
-// These name the drive instead of the file.
+// The messages for these errors name the drive instead of the file.
 constexpr std::pair<SystemError, int> kDiskMessages[] = {
     {InvalidDrive, kInvalidDrive},     {UnknownUnit, kInvalidDrive},
     {GeneralFailure, kInvalidDrive},   {WriteProtected, kDiskWriteProtected},

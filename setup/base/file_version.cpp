@@ -112,7 +112,7 @@ VersionRange CBsrFileVersion::GetLanguageVersion() {
   }
   CBsrOptionParser parser(GetStringValue("DuvoLangVersion"));
   Version low;
-  // The limits are those of a time stamp.
+  // The numbers are limited to hours and minutes, as in a version that comes from a time stamp.
   const bool parsed = Succeeds([&] {
     low.majorNumber = Word(parser.ReadDecimal(0, 23));
     parser.ExpectChar('.');

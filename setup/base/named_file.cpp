@@ -90,7 +90,7 @@ bool CBsrFile::Wipe() {
   if (error == SystemError::FileNotFound) return false;
   Check(error, kCannotOpen);
   ZeroFill(GetAttributes().size);
-  Flush();  // or the zeros are dropped with the content before they reach the disk
+  Flush();  // before the truncation, which would drop zeros that aren't on the disk
   Check(lseek(handle_.Get(), 0, SEEK_SET) == 0, kCannotRead);
   Truncate();
   constexpr timespec kSecondOfJanuary1980 = {315619200, 0};

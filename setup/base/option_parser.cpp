@@ -168,7 +168,7 @@ Guid CBsrOptionParser::ReadGuid(unsigned flags) {
   return guid;
 }
 
-// At a backslash. One that begins no escape is dropped.
+// Reads the escape at the position. A backslash that begins no escape is dropped.
 void CBsrOptionParser::ReadEscape(std::string& out) {
   constexpr std::string_view kLetters = "\"'?\\abfrtv", kMeanings = "\"'?\\\a\b\f\r\t\v";
   ++position_;

@@ -8,7 +8,7 @@ namespace {
 
 using P = CBsrOptionParser;
 
-// What was read, or the number of the error.
+// The text that was read, or the number of the error.
 std::string Outcome(const char* text, auto read) {
   P parser(text);
   std::string result;

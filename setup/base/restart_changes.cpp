@@ -12,9 +12,11 @@ namespace {
 
 using namespace message;
 
-// The target's name with "_" as its last character. That name may be taken: two targets can differ
-// in this character alone (the modules .LDE and .LDK), and compressed files have such names. Then
-// the "_" is appended. Only the restart list tells whose a file is, so it is always written first.
+// The name under which a file waits for the restart: that of its target, with "_" as the last
+// character. Where another file has this name, "_" is appended instead: two targets can differ in
+// the last character alone (the modules .LDE and .LDK), and compressed files have such names. Only
+// the restart list tells which target a waiting file belongs to, so the list is always written
+// first.
 std::string WaitingName(const std::string& target) {
   const std::string usual = target.substr(0, target.size() - 1) + '_', longer = target + '_';
   const auto isOurs = [&](const std::string& name) {
@@ -61,13 +63,15 @@ bool RemoveFolderNowOrAtRestart(const std::string& folder) {
 void ScheduleReplaceAtRestart(const std::string& target, const std::string& source) {
   const bool isNT = GetOsInfo().isNT;
   const std::string waiting = WaitingName(target);
-  // What an earlier run left under that name may still be in use, which a move doesn't mind.
+  // A file that an earlier run left under the waiting name may still be in use. It can't be deleted
+  // then, but it can be moved.
   if (Failed(RemoveFile(waiting)) && FileExists(waiting)) {
     const std::string aside = TempFileName(PathPart(target, kParentFolder));
     ScheduleDeleteAtRestart(aside, waiting);
     MoveFile(waiting, aside, IfExists::Replace);
   }
-  // In an order that a kill may cut short anywhere: at worst a change waits for a missing file.
+  // The list is written before the files are changed. A run that is killed in between leaves at
+  // worst an entry for a missing file.
   try {
     if (isNT) ScheduleDeleteAtRestart(waiting, target);
     if (isNT && Failed(BackUpFile(target, waiting)))

@@ -96,7 +96,7 @@ void CBsrService::ResolveFile() {
     file = AppendPath(JoinParts(SystemFolder(), isNT_ && IsDriver() ? "drivers" : ""), file);
 }
 
-// In quotes when it holds a blank: otherwise its first word could name another program.
+// The path is quoted when it holds a blank: otherwise its first word could name another program.
 std::string CBsrService::BinaryPath() const {
   const std::string base = WindowsFolder() + '\\';
   if (!platform::StartsWithIgnoringCase(service_.file, base)) return QuotedIfNeeded(service_.file);

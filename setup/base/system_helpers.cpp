@@ -66,7 +66,7 @@ std::string FormatCurrentTime(const char* pattern) {
   const time_t now = std::time(nullptr);
   tm local = {};
   localtime_r(&now, &local);
-  std::ostringstream text;  // has the classic locale, whatever Tcl makes of the C library's
+  std::ostringstream text;  // uses the classic locale, while Tcl may change the C library's
   text << std::put_time(&local, pattern);
   return text.str();
 }

@@ -14,11 +14,11 @@
 namespace dorwin {
 namespace {
 
-// Its values are named by the folders that the setup has made above its own.
+// The names of this key's values are the folders that the setup has made above its own.
 constexpr char kMadeFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Folders";
 
-// Each before its subfolders.
+// The folders of an installation, each before its subfolders.
 std::vector<std::string> OwnFolders(const SetupOptions& options) {
   const std::string &install = options.installFolder, &company = options.companyFolder;
   std::vector<std::string> folders = {company, AppendPath(company, kCompanySystemFolder), install};
@@ -27,7 +27,7 @@ std::vector<std::string> OwnFolders(const SetupOptions& options) {
   return folders;
 }
 
-// Of the folder and those above it the ones that don't exist, the deepest first. None for a folder
+// The folder and those above it, as far as they are missing, the deepest first. Empty for a folder
 // that isn't on C:.
 std::vector<std::string> MissingFolders(const std::string& folder) {
   std::vector<std::string> missing;

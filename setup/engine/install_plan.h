@@ -8,7 +8,7 @@
 
 namespace dorwin {
 
-// A removal looks for the files in the same folders.
+// Sets the folder that each file is installed in. A removal looks for the files there, too.
 void SetTargetFolders(const SetupOptions& options, std::span<FileTableEntry> files);
 // Selects among the listed files by system, chosen tools and languages.
 void SelectFiles(const SetupOptions& options, std::span<const LanguageEntry> languages,

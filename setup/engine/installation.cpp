@@ -1,7 +1,8 @@
-// The steps of an installation, and the sequence for each file. Before anything is replaced, all that
-// the run needs is copied from the package's disks: the setup's own files to their places, the selected
-// files into a temporary folder. Before the first of those is touched, the application is recorded as an
-// owner of them all, and it is recorded whose files are there (file_record.h).
+// The steps of an installation, and the sequence for each file. Before anything is replaced, all
+// that the run needs is copied from the package's disks: the setup's own files to their places, the
+// selected files into a temporary folder. Before the first installed file is touched, the
+// application is recorded as an owner of all selected files, and the files that are there are
+// recorded as the setup's own or as foreign (file_record.h).
 
 #include "installation.h"
 
@@ -50,14 +51,15 @@ void CheckFreeSpace(const std::string& folder, int kilobytes, int text, bool may
   }
 }
 
-// Until there is such a folder.
+// Repeats the question until the entered folder exists.
 void AskForDisk(int disk, std::string& path) {
   do
     if (!AskNextDisk(disk, path)) throw CBsrAbortException(status::kAborted);
   while (!FolderExists(path));
 }
 
-// What remains of a first installation that ended before any file of the package was in place.
+// Deletes what is left of a first installation that ended before any file of the package was in
+// place.
 void ForgetInstallation(const SetupOptions& options) {
   const bool isLast = !OthersAreInstalled(options.appId);
   if (isLast) RemoveSupportFiles(options.installFolder);
@@ -117,7 +119,8 @@ int Installation::Run() {
 
 void Installation::InstallPackage() {
   report_.Say("");
-  // An earlier run has removed it, or the system has while the wizard stood open.
+  // The temporary folder may be missing: an earlier run of this wizard has removed it, or the
+  // system has while the wizard was open.
   if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
   KeyFiles keyFiles = {AppendPath(options_.installFolder, kServerFolder),
                        CollectServerFiles(options_.PackageProfile())};
@@ -128,7 +131,7 @@ void Installation::InstallPackage() {
     report_.Say(FormatText(GetText(kKeptAs), {path, kept}));
 }
 
-// After a run that ended early. The files that were finished stay.
+// Cleans up after a run that ended early. The files that are installed completely stay.
 void Installation::CleanUp() {
   ReleaseClaims();
   CommitRegistry();
@@ -211,8 +214,8 @@ void Installation::InstallFiles() {
   report_.EndStep(allDone);
 }
 
-// Makes the application an owner of every selected file, and stores that with whose files are there.
-// A file for which this fails isn't installed.
+// Records the application as an owner of every selected file, and whether the file that is there is
+// foreign. A file for which this fails isn't installed.
 bool Installation::ClaimFiles() {
   bool allDone = true;
   for (size_t index = 0; index < files.size(); ++index) {
@@ -230,7 +233,8 @@ bool Installation::ClaimFiles() {
       continue;
     }
     kFoundFiles.Add(entry.name);
-    // Since then, its service may be one that the setup has made.
+    // Noted only when the foreign file is first met: later, its service may be one that the setup
+    // has made.
     if (!isKnown && file->IsForeignOneInstalled()) NoteForeignInstalled(entry.TargetPath());
   }
   if (report_.Do(CInstallFile::CommitOwners)) return allDone;
@@ -238,7 +242,8 @@ bool Installation::ClaimFiles() {
   return false;
 }
 
-// For the files that weren't installed after all. Stored by the next commit.
+// Removes the application as an owner of the files that weren't installed after all. Stored by the
+// next commit.
 void Installation::ReleaseClaims() {
   for (FileTableEntry& entry : files)
     if (std::exchange(entry.claimed, false))
@@ -267,7 +272,8 @@ InstallCode Installation::CompareWithInstalled(const FileTableEntry& entry, CIns
       return None;
     } catch (const CInstallException& error) {
       verdict = Verdict::Replace;
-      // A program without a version that isn't the setup's is the user's own.
+      // An installed program without a version that isn't the setup's own belongs to the user. It
+      // is set aside without a question.
       if (error.code == Corrupt && error.first == file.InstalledPath() && entry.isForeign)
         return None;
       const Answer answer = report_.Ask(error);
@@ -279,9 +285,9 @@ InstallCode Installation::CompareWithInstalled(const FileTableEntry& entry, CIns
   }
 }
 
-// The installed file stays. Its service or INF may be lost, or never have been there.
+// Keeps the installed file. Its service or INF is installed if it is missing.
 InstallCode Installation::KeepInstalled(const FileTableEntry& entry, CInstallFile& file) {
-  if (entry.isForeign)  // and it stays so, whatever becomes of it
+  if (entry.isForeign)  // the file stays on record as foreign, even if it changes later
     RecordForeignFile(file.TargetPath(), file.InstalledPath());
   NoteWaiting(file);
   if (!file.WasInterrupted() && file.IsInstalled()) return None;
@@ -310,7 +316,7 @@ InstallCode Installation::ReplaceInstalled(const FileTableEntry& entry, CInstall
   return None;
 }
 
-// Where a file in use can't be replaced at once, the new one waits for the restart.
+// If the file was in use, the new one waits for the restart: remembers that.
 void Installation::NoteWaiting(const CInstallFile& file) {
   if (FileAfterRestart(file.TargetPath()) == file.TargetPath()) return;
   report_.restartRequired = true;
@@ -321,7 +327,7 @@ InstallCode Installation::PutInPlace(CInstallFile& file) {
   if (file.restartNeeded) return report_.Attempt([&] { file.ReplaceAtRestart(); });
   const InstallCode failure = report_.Attempt([&] { file.Replace(); });
   if (failure == None) return None;
-  // Ignoring the error gives the user's leave to override a read-only mark.
+  // By ignoring the error, the user has allowed the setup to override a read-only mark.
   try {
     file.ClearReadOnly();
     file.Replace();
@@ -339,7 +345,8 @@ void Installation::RegisterInstallation(const KeyFiles& keyFiles) {
     report_.GuardedStep(kCreatingShortcuts, kLogCreatingShortcuts, status::kCannotCreateGroup,
                         [&] { CreateShortcuts(options_.installFolder); });
 
-  // A service follows its program into another folder, whichever application has brought it.
+  // If the server program has moved to another folder, its service is installed anew, whichever
+  // application brought the server.
   const std::string server = files[slot::kServer].TargetPath();
   const bool isAskedFor =
       (options_.chosenTools & tool::kServer) && (options_.chosenTools & tool::kService);

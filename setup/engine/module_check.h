@@ -1,4 +1,4 @@
-// Whether the language modules fit their programs. What is wrong with one is in the log.
+// Checks whether the language modules fit their programs, and logs why one doesn't.
 #pragma once
 
 #include <span>
@@ -9,12 +9,12 @@
 
 namespace dorwin {
 
-// Of the programs that are going to be installed, in a folder with their copies. False when a module
-// is missing or doesn't fit.
+// Checks the modules of the programs that are going to be installed; `folder` holds copies of both.
+// False when a module is missing or doesn't fit.
 bool CheckNewModules(const std::string& folder, std::span<const LanguageEntry> languages,
                      std::span<const FileTableEntry> files, RunReport& report);
-// Of all installed programs. Deletes the setup's modules that don't fit, after asking about those of
-// another version. False when this run has installed one of them.
+// Checks the modules of all installed programs. Deletes the setup's modules that don't fit, after
+// asking about those of another version. False when this run has installed one of them.
 bool CheckInstalledModules(std::span<const LanguageEntry> languages,
                            std::span<const FileTableEntry> files, RunReport& report);
 

@@ -115,7 +115,7 @@ bool IsServiceLeftBehind(const std::string& serverProgram) {
 void RemoveService(const std::string& serverProgram) {
   if (!Succeeds([&] { WalkService(serverProgram, CBsrService::State::NotInstalled, false); }))
     ForgetService(kServiceName);
-  // A removal that was killed may have left the source without its service.
+  // A removal that was killed may have deleted the service without its event source.
   Succeeds([&] { CBsrEventSource{kServiceDisplayName, serverProgram}.Unregister(); });
 }
 

@@ -66,7 +66,7 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
   };
   for (const auto& names : {kServerFiles.List(), ServedFiles()})
     for (const std::string& name : names)
-      add(kServerFolder, platform::UpperCase(name));  // as they are copied
+      add(kServerFolder, platform::UpperCase(name));  // the copies have names in capitals
   for (const Language& language : kLanguages) {
     for (const auto& [folder, start] : kOldHelpFiles)
       add(folder, std::string(start) + language.code + ".HLP");
@@ -121,7 +121,7 @@ void CompleteFileRecords(const std::string& installFolder, std::span<const FileT
     for (const std::string& path : SupportFiles(installFolder))
       if (FileExists(path) && !kFoundFiles.Contains(PathPart(path, kFileName)))
         AdoptFile(path, MarkOfCopy(path));
-  // Of their temporary copies they recorded too many.
+  // Older setups also recorded their temporary copies, which need no record.
   for (const std::string& path : RecordedPaths())
     if (IsInFolder(path, kTempFolder)) ForgetPath(path);
 

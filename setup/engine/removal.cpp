@@ -1,5 +1,5 @@
-// What is recorded is deleted first, then the record, then the folders that are empty. So a removal
-// that was killed can be repeated.
+// A removal deletes the recorded files first, then the records, then the folders that are empty. A
+// removal that was killed can therefore be repeated.
 
 #include "removal.h"
 
@@ -32,8 +32,8 @@ using enum InstallCode;
 
 constexpr int kNoText = 0;
 
-// Files go in the opposite order of their installation, but the 32-bit runtime before its drivers: while it is
-// in use, those have to stay loaded.
+// Files are removed in the opposite order of their installation, except that the 32-bit runtime
+// comes before its drivers: while the runtime is in use, the drivers have to stay loaded.
 std::vector<size_t> RemovalOrder(size_t count) {
   std::vector<size_t> order(count);
   std::iota(order.rbegin(), order.rend(), 0);
@@ -58,8 +58,9 @@ int Removal::Run(bool wasInstalled) {
 
 void Removal::RemovePackage() {
   const bool mayRemove = IsOnSystemDrive(options_.installFolder);
-  // A first run that was killed may have left its records only, and neither folder nor entry. Else the
-  // user has moved or deleted the folder, and all that is elsewhere still goes.
+  // If the folder is missing but the application has an uninstall entry, the user has moved or
+  // deleted the folder. The files elsewhere are removed all the same. Without an entry, a first
+  // installation was killed before it made the folder.
   const bool isFolderLost = !FolderExists(options_.installFolder) &&
                             MachineRegistry().HasKey(UninstallKey(options_.appId));
   if (isFolderLost || !mayRemove) report_.Say(kUninstallCorrupt);
@@ -85,7 +86,8 @@ void Removal::RemovePackage() {
   report_.GuardedStep(kUninstallingIcons, kNoText, status::kCannotCreateGroup, [&] {
     report_.restartRequired |= !RemoveShortcuts(options_.installFolder, !isLast);
   });
-  // While a file of this application remains, so does its means of trying again.
+  // While a file of this application remains, its uninstall entry and the setup program stay too,
+  // so that the user can repeat the removal.
   if (!allGone) return;
   for (const std::string& path : ControlPanelHelpFiles())
     if (!IsRecordedForeign(path))
@@ -150,8 +152,8 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
   const bool isOwnService = !isForeign || (IsRecordedForeign(path) && !WasForeignInstalled(path));
   const bool present = !isForeign && file.CheckTarget();
   if (present) work_.GainAccess(file);
-  // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
-  // service needs no file to be removed.
+  // A file that fails to unregister itself is deleted all the same; otherwise it could never be
+  // removed. The kernel driver's service can be removed without its file.
   const bool registered =
       present || (isOwnService && index == slot::kKernelDriver && HasKernelDriverService());
   file.mustStayLoaded = work_.DriverMustStay(file);
@@ -166,7 +168,8 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
   };
   if (!kept && registered) report_.Do(unregister);
   InstallCode failure = report_.Attempt(removeOwner);
-  // The other owners of a missing file need the registry too, for their own removal.
+  // A file with other owners counts as shared even if it is missing: those applications need the
+  // registry for their own removal.
   if (kept) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
@@ -183,12 +186,13 @@ InstallCode Removal::RemoveOneFile(size_t index, CInstallFile& file) {
   report_.restartRequired |= file.restartNeeded && failure == None;
   if (failure != None) return failure;
   GiveBack(file.TargetPath());
-  // What is registered is the path. Where the setup's file keeps it until the next start, it is the one that
-  // registers it for the other.
+  // The foreign file that was there before has its name back now, and is registered again. Only the
+  // path is registered: where the setup's file keeps the name until the next start, that file
+  // registers the path for the foreign one.
   if (!file.CheckTarget() || !WasForeignInstalled(file.TargetPath())) return None;
   try {
     file.Install();
-  } catch (const CInstallException&) {  // then it wasn't in service before
+  } catch (const CInstallException&) {  // the foreign file wasn't in service before, either
   }
   return None;
 }

@@ -1,4 +1,4 @@
-// How an install error becomes a question, and its answer a part of the status.
+// Maps install errors to questions for the user, and the answers to the status of the run.
 
 #include "run_report.h"
 

@@ -19,7 +19,7 @@ namespace {
 using enum CBsrSettings::Location;
 using platform::EqualIgnoringCase;
 
-// What the profile of an older runtime is called once its settings are in the registry.
+// The new name of an older runtime's profile once its settings are in the registry.
 constexpr char kRetiredKeyProfile[] = "DUVOKEY.old";
 constexpr size_t kLongestName = 255;  // of a section or key; the rest is cut off
 
@@ -60,7 +60,7 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
   if (EqualIgnoringCase(section, "Server") &&
       (keyIs("AppWindowPos") || keyIs("HideStartDialog") || keyIs("TaskbarEntry")))
     return std::nullopt;
-  // They say where this run has installed, and so what a removal works on.
+  // The install folders of this run must not be overwritten: a removal works on them.
   if (EqualIgnoringCase(section, "General") &&
       (keyIs(kInstallFolderName) || keyIs(kCompanyFolderName)))
     return std::nullopt;
@@ -114,7 +114,7 @@ class Transfer {
     if (!destination) return left_.unknown.push_back(setting);
     store_.SelectLocation(destination->location, CBsrSettings::Access::ReadWrite);
     if (!destination->subkey.empty()) store_.SelectSubkey(destination->subkey);
-    const std::string asWritten = value;  // which earlier setups stored for a key file too
+    const std::string asWritten = value;  // earlier setups stored this for a key file too
     if (destination->NamesKeyFile()) value = keyFiles.InstalledPath(value);
     if (destination->numeric)  // "0x10" is the stored 16
       Succeeds([&] { value = std::to_string(ReadNumber(value)); });
@@ -145,7 +145,8 @@ class Transfer {
     return kOtherData;
   }
 
-  // Every package counts its HLM files from 1, and the server serves those of all.
+  // Every package numbers its HLM files from 1, and the server serves the files of all packages. A
+  // file takes the number of the entry that has its name, or the next free one.
   std::string PlaceOfHlmFile(const std::string& path) {
     const std::string file = PathPart(path, kFileName);
     std::string listed;

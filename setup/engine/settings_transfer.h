@@ -14,7 +14,7 @@ namespace dorwin {
 struct SettingsLeft {
   std::vector<std::string> kept;  // another value is stored, and stays
   std::vector<std::string>
-      unknown;  // in no section that goes into the registry, or not for the setup
+      unknown;  // in a section that isn't transferred, or kept by the setup itself
   std::vector<std::string> malformed;  // no number, each with what is wrong
 };
 
@@ -25,12 +25,14 @@ struct SettingsLeft {
 void TransferSettings(const SetupOptions& options, const std::string& packageProfile,
                       const KeyFiles& keyFiles, SettingsLeft& left);
 
-// Keeps the settings file of an older runtime out of the way of the next run, under another name. It stays
-// that runtime's, and RestoreKeyProfile gives it its name back. Throws CBsrException.
+// Renames the settings file of an older runtime, so that the next run doesn't transfer it again.
+// The file still belongs to that runtime: RestoreKeyProfile gives it its name back. Throws
+// CBsrException.
 void RetireKeyProfile();
 void RestoreKeyProfile();
 
-// What follows "VaRur" and one separator in a section's name; empty for any other section.
+// The name of the server in a section's name: the part after "VaRur" and one separator. Empty for
+// any other section.
 std::string ServerNameOf(const std::string& section);
 
 }  // namespace dorwin

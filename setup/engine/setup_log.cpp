@@ -43,7 +43,7 @@ bool SetupLog::OpenLog(const std::string& installFolder) {
   }
   opened_ = true;
   if (!hasName) return false;
-  // An earlier log may be in use, which a move doesn't mind.
+  // An earlier log may be in use. It can't be written then, but a move can replace it.
   if (Failed(OpenFile(unfinished, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) ||
       Failed(MoveFile(unfinished, path, IfExists::Replace))) {
     file_ = {};

@@ -18,7 +18,7 @@ constexpr char kDeclinedTools[] = "DeclinedTools";
 constexpr const char* kCompanyKeys[] = {"HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS",
                                         "HKEY_CURRENT_USER\\Software\\DUVO-SYSTEMS"};
 
-// Of the settings that say where the installation is.
+// The key of the settings that hold the install folders.
 constexpr char kGeneralKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\General\\CurrentVersion";
 
@@ -163,7 +163,7 @@ void RemoveKeys(const std::string& appId, Leaving leaving) {
   }
   if (leaving == Leaving::Settings)
     for (const char* company : kCompanyKeys) registry.DeleteKey(AppendPath(company, kProductName));
-  // Other products of the company may have settings there.
+  // The company's keys are deleted only if they are empty: other products may have settings there.
   if (leaving != Leaving::Application) {
     for (std::string key = kGeneralKey; key.size() >= std::string_view(kCompanyKeys[0]).size();
          key = PathPart(key, kParentFolder))

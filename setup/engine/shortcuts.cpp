@@ -34,8 +34,10 @@ std::string HelpName(const Language& language, std::string (*lookUp)(int)) {
 constexpr Shortcut kPrograms[] = {{kMonitorShortcut, kBinFolder, "RaVeDiv.exe"},
                                   {kServerShortcut, kServerFolder, "ZoVaV32.exe"}};
 
-// Whether the setup has made the shortcut. Older ones have no record: those are told by their names, and
-// by the help files of older versions. One that a crash of the machine has emptied leads nowhere.
+// Whether the setup has made the shortcut. Shortcuts of older setups have no record. They are
+// recognised by a target in the install folder, together with a known name or a help file of older
+// versions as the target. A shortcut that a crash of the machine has emptied has no target, so its
+// name decides.
 bool IsOwn(const CBsrProgramFolder::Shortcut& shortcut, const std::string& installFolder) {
   const Holder holder = HolderOf(shortcut.path);
   if (holder == Holder::Setup) return true;
@@ -57,7 +59,8 @@ bool IsOwn(const CBsrProgramFolder::Shortcut& shortcut, const std::string& insta
          });
 }
 
-// False when one is in use, and goes at the restart. `isDoomed` is asked about the setup's own shortcuts.
+// Deletes the setup's shortcuts for which `isDoomed` is true. False when one is in use, and is
+// deleted at the restart.
 bool DeleteOwnShortcuts(
     const CBsrProgramFolder& group, const std::string& installFolder,
     const std::function<bool(const CBsrProgramFolder::Shortcut& shortcut)>& isDoomed) {
@@ -96,9 +99,10 @@ void CreateShortcuts(const std::string& installFolder) {
   if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
   std::vector<NewShortcut> missing = ListNewShortcuts(installFolder);
-  // One that is as it should be stays. On a full disk it couldn't be made again.
+  // An up-to-date shortcut stays: on a full disk it couldn't be made again.
   DeleteOwnShortcuts(group, installFolder, [&](const CBsrProgramFolder::Shortcut& shortcut) {
-    // The text tells the name, too. The file's may have a number, where the user has a shortcut of that name.
+    // Compares the content, which includes the name. The file itself may have a number in its name,
+    // if the user has a shortcut of the same name.
     const std::string digest = MarkOfCopy(shortcut.path).digest;
     const auto same = std::ranges::find_if(missing, [&](const NewShortcut& wanted) {
       return MarkOfText(wanted.Text()).digest == digest;

@@ -9,9 +9,10 @@ namespace dorwin {
 // CBsrException when the group or one of them can't be created.
 void CreateShortcuts(const std::string& installFolder);
 
-// Deletes the setup's shortcuts, or only those to files that are gone, or go at the machine's start, when
-// something is shared. An empty group goes too. In both functions, whatever else is in the group stays.
-// False when one is in use, and goes at the machine's start.
+// Deletes the setup's shortcuts, and then the group if it is empty. When other applications share
+// anything, only the shortcuts to files that are missing, or are deleted at the machine's start,
+// are deleted. False when a shortcut is in use, and is deleted at the machine's start. Both
+// functions leave all other files of the group alone.
 bool RemoveShortcuts(const std::string& installFolder, bool anythingShared);
 
 }  // namespace dorwin

@@ -29,7 +29,8 @@ std::vector<SupportFile> ListSupportFiles(const SetupOptions& options,
                                           KeyFiles& keyFiles, SetupLog& log) {
   // The program may be that of another package, or an installed one.
   const std::string folders[] = {options.PackageFolder(), PathPart(ModuleFile(), kParentFolder)};
-  // Whatever this program is called, the uninstall entry names its copy.
+  // The installed copy has the name that the uninstall entry uses, whatever this program's file is
+  // called.
   std::vector<SupportFile> list = {
       {ModuleFile(), AppendPath(options.installFolder, kSetupFolder, kProgramFile)}};
   const auto addIfAny = [&](const std::string& path, const char* folder) {
@@ -43,12 +44,14 @@ std::vector<SupportFile> ListSupportFiles(const SetupOptions& options,
     return false;
   };
   for (const LanguageEntry& language : languages) {
-    // A removal speaks the language of the installation, also when no program does.
+    // A removal uses the interface language of the installation, even if that isn't installed for
+    // the programs.
     if (language.selected || language.id == options.setupLanguageId)
       addIfAny(LanguageModulePath(kInternalName, language.code, false), kSetupFolder);
     if (language.selected) addIfAny(HelpFileName(language.code), kHelpFolder);
   }
-  // One may lie in a subfolder, or bear the path that it has on the package maker's machine.
+  // A key file may lie in a subfolder of the package, or be listed by its path on the package
+  // maker's machine.
   std::erase_if(keyFiles.paths, [&](const std::string& path) {
     const std::string name = PathPart(path, kFileName);
     const bool isFound = (FindPart(path, kFolder) == 0 && addIfAny(path, kServerFolder)) ||
@@ -59,8 +62,9 @@ std::vector<SupportFile> ListSupportFiles(const SetupOptions& options,
   return list;
 }
 
-// Records whose files are there, to be committed before they are touched. One that is to be copied onto
-// itself, because the package was unpacked there, is used where it is and stays the user's.
+// Records for each target whether the file that is there is the setup's own or foreign. To be
+// committed before one of them is touched. If the package was unpacked into the install folder, a
+// file would be copied onto itself: it is used where it is, and still belongs to the user.
 void ClaimSupportFiles(const SetupOptions& options, std::vector<SupportFile>& supportFiles) {
   std::erase_if(supportFiles, [&](const SupportFile& file) {
     if (!IsSameFile(file.source, file.target)) return false;
@@ -75,7 +79,7 @@ void ClaimSupportFiles(const SetupOptions& options, std::vector<SupportFile>& su
   }
 }
 
-// A file of somebody else's is set aside.
+// Copies a file to its target. A foreign file that is there is set aside.
 void CopySupportFile(const SupportFile& file, RunReport& report) {
   const bool copied = report.Do([&] {
     if (file.holder == Holder::Other) report.log.SetAsideForeign(file.target);
@@ -85,8 +89,9 @@ void CopySupportFile(const SupportFile& file, RunReport& report) {
   if (!copied && file.holder == Holder::Other) GiveBack(file.target);
 }
 
-// A copy of the setup that this very process runs is moved out of the way of its folder, unless
-// somebody else's file is there.
+// If `path` is the program of this very process, moves it to the temporary folder, where the next
+// start deletes it, so that its own folder can be deleted now. False when it is another file, or a
+// foreign file is in the way.
 bool RemoveOwnProgram(const std::string& path) {
   const std::string aside = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
   return IsSameFile(path, ModuleFile()) && FileAfterRestart(aside).empty() &&
@@ -121,7 +126,8 @@ bool RemoveSupportFiles(const std::string& installFolder) {
     if (isOwn && !RemoveOwnProgram(path))
       allGone &= DeleteNowOrAtRestart(path) != Deletion::AtRestart;
     GiveBack(path);
-    // The other records go with the key. A removal that is repeated after a kill needs them until then.
+    // The records of foreign files are deleted with the whole key. Until then, a removal that is
+    // repeated after a kill needs them.
     if (!IsRecordedForeign(path)) ForgetPath(path);
   }
   if (Failed(CommitRegistry())) throw CBsrException(status::kRegistryError);

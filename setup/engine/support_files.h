@@ -11,13 +11,14 @@
 
 namespace dorwin {
 
-// Copies them into the install folder, and leaves only those in `keyFiles` that the package has.
+// Copies the support files into the install folder, and leaves only those in `keyFiles` that the
+// package has.
 void CopySupportFiles(const SetupOptions& options, std::span<const LanguageEntry> languages,
                       KeyFiles& keyFiles, RunReport& report);
 
-// Deletes all that the setup has put anywhere and is still there. Then the files that had their names
-// before get them back. False when a file is in use, and goes at the next start. Throws CBsrException
-// with status::kRegistryError.
+// Deletes every recorded file that the setup has put on the machine. The files that were set aside
+// for them get their names back. False when a file is in use, and is deleted at the next start.
+// Throws CBsrException with status::kRegistryError.
 bool RemoveSupportFiles(const std::string& installFolder);
 
 }  // namespace dorwin

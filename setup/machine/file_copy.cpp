@@ -24,7 +24,7 @@ bool Expand(const FileDescriptor& from, const FileDescriptor& to) {
                     [&](std::string_view block) { return to.WriteAll(block); });
 }
 
-// The bytes stay in the kernel. Between file systems copy_file_range is refused; sendfile isn't.
+// Copies within the kernel. Between file systems copy_file_range is refused; sendfile isn't.
 bool Transfer(const FileDescriptor& from, const FileDescriptor& to, size_t size) {
   while (size > 0) {
     ssize_t count = copy_file_range(from.Get(), nullptr, to.Get(), nullptr, size, 0);
@@ -48,8 +48,8 @@ FileDescriptor CreateBeside(std::string_view target) {
   return file;
 }
 
-// Gives a written file the target's name. It is on the disk before: otherwise a power failure may
-// leave the name without the content.
+// Gives a written file the target's name. The content has to be on the disk before: otherwise a
+// power failure may leave the name without the content.
 SystemError FinishBeside(FileDescriptor file, std::string_view target, bool isWritten) {
   const std::string beside = std::string(target) + kUnfinishedCopy;
   const bool isStored = isWritten && fdatasync(file.Get()) == 0 && close(file.Release()) == 0;

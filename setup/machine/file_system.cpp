@@ -108,7 +108,8 @@ bool Matches(const std::string& name, std::string_view pattern) {
 //
 //   NUMBER:SIZE:BORN:WRITTEN  ROOT  SIZE:WRITTEN  LOCK
 //
-// Older setups write and read the first three. For them the third repeats what a copied file has too.
+// Older setups write and read the first three. For those setups the third word repeats the size and
+// time, which a copy of the file shares.
 struct Stamp {
   struct Time {
     int64_t seconds = 0;
@@ -253,7 +254,8 @@ SystemError OpenFile(std::string_view path, FileAccess access, Disposition dispo
   } else if (!S_ISREG(place.status.st_mode)) {
     return AccessDenied;
   } else if (disposition == Disposition::CreateAlways) {
-    // Not truncated: the old file may have another name, outside the root.
+    // Replaces the old file instead of truncating it: it may have another hard link, outside the
+    // root.
     if (const SystemError error = Remove(place); Failed(error)) return error;
     creates = true;
   } else if (writes && (!place.writable || place.ReadOnly())) {

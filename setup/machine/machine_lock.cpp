@@ -15,7 +15,7 @@ bool MachineLock::TryTake() {
       open(platform::MachineRoot().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (root && flock(root.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) return false;
   root_ = std::move(root);
-  CommitRegistry();  // what an earlier commit couldn't store isn't forgotten
+  CommitRegistry();  // changes that an earlier commit couldn't store would be lost below
   StartMachine();
   return true;
 }

@@ -25,17 +25,19 @@ namespace {
 namespace fs = std::filesystem;
 using Outcome = LibraryCall::Outcome;
 
-// The child's half of CallLibrary. It reports before each step what its dying there would mean.
+// The child's half of CallLibrary. Before each step it reports the outcome that counts if the child
+// dies in that step.
 [[noreturn]] void CallInChild(const std::string& library, const char* function, int pipe,
                               pid_t parent) {
   setpgid(0, 0);
   prctl(PR_SET_PDEATHSIG, SIGKILL);
-  if (getppid() != parent) _exit(1);  // it has ended already
+  if (getppid() != parent) _exit(1);  // the parent has ended already
   const auto report = [&pipe](LibraryCall call) {
     if (write(pipe, &call, sizeof call) < 0) _exit(1);
   };
   dup2(STDERR_FILENO, STDOUT_FILENO);  // standard output belongs to the text front
-  // What the library leaves running must not keep the setup's log and temporary folder locked.
+  // Processes that the library leaves running must not inherit the descriptors that lock the
+  // setup's log and temporary folder.
   constexpr int kFirstFree = STDERR_FILENO + 1;
   pipe = dup2(pipe, kFirstFree);
   close_range(kFirstFree + 1, ~0U, 0);
@@ -154,7 +156,7 @@ LibraryCall CallLibrary(std::string_view path, const char* function,
   LibraryCall call;
   for (LibraryCall next; read(reading.Get(), &next, sizeof next) == sizeof next;) call = next;
   if (isGivenUp) call = {LibraryCall::Outcome::GivenUp};
-  if (committed) MachineRegistry().Reload();  // registering is writing there
+  if (committed) MachineRegistry().Reload();  // the library registers itself there
   return call;
 }
 

@@ -3,9 +3,10 @@
 // "NUL = path" and "target = source". It is read line by line and not as a profile file, because its
 // key "NUL" repeats.
 //
-// The notes of the files that are meant are values of a key beside NT's list, on all systems: the name is
-// a path, and the text that of FileStamp, or "folder". A change of another program or an older setup comes
-// without a note. If it has to wait, the first start that sees it notes the file that has the name then.
+// The notes, which tell the files that are meant, are values of a key beside NT's list, on all
+// systems. The name of a value is a path, its text the file's stamp (FileStamp) or "folder". A
+// change of another program or an older setup comes without a note. If it has to wait, the first
+// start that sees it notes the file that has the name then.
 
 #include "restart_list.h"
 
@@ -44,7 +45,7 @@ struct Operation {
   }
 };
 
-// Adds the note of the path, which is to tell of the file; removes it when there is no such file.
+// Stores the stamp of `file` as the note of `path`. Removes the note when there is no such file.
 void Note(std::string_view path, std::string_view file) {
   if (const std::string stamp = FolderExists(file) ? kFolderNote : FileStamp(file); !stamp.empty())
     MachineRegistry().SetText(kNotesKey, FullPath(path), stamp);
@@ -68,11 +69,12 @@ bool IsVoid(const Operation& operation) {
   return !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected) || IsTaken(affected);
 }
 
-// Whether the file is there that a move is to give another name.
+// Whether the file that a move is to rename is still there.
 bool HasNewFile(const Operation& move) { return FileExists(move.source) && !IsTaken(move.source); }
 
-// Takes the change from its list. A new file that waits for the name is the setup's own, and goes too, if
-// need be at the restart; one without a note comes from elsewhere, and keeps its present name.
+// Cancels an operation. A new file that waits for the name is the setup's own if it has a note, and
+// is deleted, if need be at the restart. A file without a note is foreign, and keeps its present
+// name.
 void Drop(Operation& operation) {
   operation.changed = !operation.target.empty() && IsNoted(operation.source) &&
                       Failed(RemoveFile(operation.source));
@@ -174,8 +176,8 @@ void VisitWininit(const Visitor& visit) {
   if (file.lines.size() > 1 || Failed(RemoveFile(kWininitFile))) file.Write();
 }
 
-// What killed processes have left when they wrote WININIT.INI, and that file itself if it was in use when
-// it lost its last change.
+// Deletes what processes have left that were killed while they wrote WININIT.INI. Also deletes that
+// file itself if its section is empty: it may have been in use when its last change was removed.
 void RemoveOldWininit() {
   const std::string path = kWininitFile, folder = path.substr(0, path.rfind('\\') + 1);
   std::vector<FolderEntry> entries;
@@ -212,7 +214,8 @@ void VisitBothLists(const Visitor& visit) {
   VisitWininit(visit);
 }
 
-// All that is listed, also what is void. The list of the system may be long, so choose by name first.
+// The operations of both lists, even the void ones. The system's list may be long, so callers
+// compare the names first: IsVoid reads files.
 std::vector<Operation> ListOperations() {
   std::vector<Operation> all;
   VisitBothLists([&](const std::vector<Operation>& operations) {
@@ -334,7 +337,7 @@ bool HasRestartOperationIn(std::string_view folder) {
 void ApplyRestartOperations() {
   RemoveOldWininit();
   VisitBothLists([&](std::vector<Operation>& operations) {
-    // The files whose change has to wait. What is listed for them later waits too.
+    // The files whose change has to wait. Later operations for the same files wait, too.
     std::set<std::string, platform::LessIgnoringCase> held;
     for (size_t i = 0; i < operations.size(); ++i) {
       Operation& operation = operations[i];

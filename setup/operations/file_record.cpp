@@ -34,7 +34,7 @@ constexpr std::string_view kVersion = "version=", kFound = "found=", kInstalled 
                            kComplete = "complete";
 constexpr char kUnreadable[] = "?", kNoVersion[] = "0";
 
-// What follows a file's name while it is set aside.
+// The suffix of a file that is set aside.
 constexpr char kSetAside[] = ".before-setup";
 
 struct Record {
@@ -76,7 +76,8 @@ void WriteRecord(const std::string& path, const Record& record) {
   MachineRegistry().SetText(kRecordsKey, FullPath(path), text);
 }
 
-// The name of the first such file, and of those that the user has put there later.
+// The name under which a foreign file is set aside. Further files, which the user has put there
+// later, get a number.
 std::string KeptName(const std::string& path, int number = 1) {
   return path + kSetAside + (number == 1 ? "" : std::to_string(number));
 }
@@ -92,8 +93,9 @@ std::string VersionOf(const std::string& path) {
 
 std::string_view SizeIn(std::string_view digest) { return digest.substr(digest.find(':') + 1); }
 
-// A crash of the machine can empty a file. A program that has lost its version, or kept it and its
-// size, is what became of the setup's; any other comes from somebody else.
+// Whether the file is the setup's own, damaged by a crash of the machine. An empty file is, and so
+// is a program that has lost its version, or has kept its version and size. Any other file is
+// foreign.
 bool IsDamagedCopy(const std::string& path, const std::string& digest, const Record& record) {
   if (digest == MarkOfText("").digest) return true;
   if (record.version.empty() || digest.empty()) return false;
@@ -107,7 +109,8 @@ bool IsDamagedCopy(const std::string& path, const std::string& digest, const Rec
 Holder HolderOfFile(const std::string& path, const std::string& file, const std::string& digest,
                     const Record& record) {
   if (file.empty()) return Holder::Nobody;
-  // It has been set aside, and not yet been replaced, or is to return.
+  // The file has been set aside. Either the setup's file hasn't replaced it yet, or it is about to
+  // return.
   const std::string kept = KeptName(path);
   if (IsSameFile(file, kept)) return Holder::Other;
   if (record.own.empty() || (digest == record.found && !FileExists(kept))) return Holder::Other;
@@ -120,7 +123,7 @@ std::string AsSpelled(const std::string& path) {
   return AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1));
 }
 
-// The installed setup program: several where the install folder has changed.
+// The paths of the installed setup program: there are several if the install folder has changed.
 std::vector<std::string> RecordedPrograms() {
   std::vector<std::string> paths = RecordedPaths();
   std::erase_if(paths, [](const std::string& path) {
@@ -157,7 +160,8 @@ Holder ClaimPath(const std::string& path, const FileMark& mark) {
   Record record = ReadRecord(path);
   const std::string file = FileAfterRestart(path), digest = CopyDigest(file);
   const Holder holder = HolderOfFile(path, file, digest, record);
-  // A file in use has the name until the restart, and keeps it if that change is taken back.
+  // Keeps only the digest of the file that has the name now. If that is in use, it keeps the name
+  // until the restart, or for good if its replacement is cancelled.
   std::erase_if(record.own, [held = CopyDigest(path)](auto& own) { return own != held; });
   if (holder == Holder::Setup && !digest.empty() && !record.Owns(digest))
     record.own.push_back(digest);
@@ -249,13 +253,14 @@ void NoteCompleteRecords(const std::string& installedProgram) {
 
 bool HasFileRecords() { return MachineRegistry().HasKey(kRecordsKey); }
 
-// A backup keeps the first name too until the setup's file replaces it. A read-only file would never
-// be replaced, so it gives that name up at once.
+// BackUpFile also leaves the file its first name until the setup's file replaces it. A read-only
+// file can't be replaced, so it is moved.
 std::string SetAside(const std::string& path) {
   if (const std::string file = FileAfterRestart(path); IsReturning(file, path)) return file;
   const std::string spelled = AsSpelled(path);
-  // An earlier file of the user may be kept already. So may this one, by a run that was killed, or
-  // another with the same content.
+  // The user may have an earlier file that was set aside under this name. The name can be used
+  // again if it leads to this very file, after a run that was killed, or to one with the same
+  // content.
   const std::string digest = CopyDigest(path);
   const auto holdsFile = [&](const std::string& name) {
     return IsSameFile(path, name) || (!digest.empty() && CopyDigest(name) == digest);
@@ -271,7 +276,8 @@ std::string SetAside(const std::string& path) {
   else if (!isKept)
     error = BackUpFile(path, kept);
   if (Failed(error)) throw CInstallException(InstallCode::CannotRename, path);
-  // Once the name is given up, it leads to another file if there is one that differs in case only.
+  // Once the file has given up its name, the path may lead to another file whose name differs only
+  // in case.
   const bool isGivenUp = info.readOnly || (!isKept && !IsSameFile(path, kept));
   if (isGivenUp && FileExists(path)) SetAside(path);
   return kept;
@@ -284,7 +290,7 @@ void GiveBack(const std::string& path) {
       MoveFile(KeptName(path, number), path, IfExists::Replace);
   const std::string kept = AsSpelled(KeptName(path));
   const std::string first = kept.substr(0, kept.size() - std::string_view(kSetAside).size());
-  if (IsSameFile(path, kept)) CancelRestartOperations(path);  // it was to be replaced
+  if (IsSameFile(path, kept)) CancelRestartOperations(path);  // the file was to be replaced
   if (!FileExists(path) || IsSameFile(path, kept))
     MoveFile(kept, first, IfExists::Replace);
   else if (FileExists(kept) && FileAfterRestart(path).empty())

@@ -128,7 +128,8 @@ void CallServerFunction(const std::string& library, const char* function, Instal
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::seconds kLongestWait(45);
   const auto limit = Clock::now() + kLongestWait;
-  // Once the user has closed the window, an old library is still registered again.
+  // After the user has closed the window, the rollback still has to register an old library again:
+  // only closing it during the call ends the call.
   const bool wasClosed = CloseRequested();
   const auto [outcome, result] = CallLibrary(library, function, [&] {
     PumpMessages();
@@ -159,7 +160,7 @@ void CInstallKernelDriver::OnInstall() {
   try {
     WalkKernelDriver(TargetPath(), State::Running, true, InstallCode::CannotInstall);
   } catch (const CInstallException&) {
-    if (isNew) ForgetService(kDriverName);  // it may have been created, and not started
+    if (isNew) ForgetService(kDriverName);  // the service may have been created, but not started
     throw;
   }
 }
@@ -202,8 +203,9 @@ void CInstallDeviceInf::OnUninstall() {
   });
 }
 
-// A library can't be asked. Those that the setup has put there are registered; the package's own that was only
-// copied there may not be, and to register it once more does no harm.
+// A library can't be asked whether it is registered. One that the setup has put there is. A copy of
+// the package's library that the user has put there may not be, and registering it again does no
+// harm.
 bool CInstallSelfRegister::IsInstalled() const {
   return HolderOf(TargetPath()) == Holder::Setup || !EqualsSource();
 }

@@ -18,8 +18,8 @@ namespace {
 
 constexpr size_t kNowhere = std::string::npos;
 
-// What follows the target's name in that of its backup: an ending that no other program gives, for
-// a killed run's backup is deleted by the next run.
+// The suffix of a backup, after the target's name. No other program may use this suffix, since the
+// next run deletes the backup of a killed one.
 constexpr char kReplacedFile[] = ".replaced";
 
 // The owners of a file; nothing when they can't be read.
@@ -47,7 +47,7 @@ std::string WithoutOwner(std::string owners, const std::string& owner) {
   return owners;
 }
 
-// Of a time stamp that serves as a version.
+// The text of a time stamp that serves as a version.
 std::string FormatTime(const Date& day, Version time) {
   char text[40];
   std::snprintf(text, sizeof text, "%d-%02d-%02d %02d:%02d", day.year, day.month, day.day,

@@ -318,7 +318,7 @@ TEST_F(Silent, AFirstInstallKilledWhileRegisteringRegistersAtTheNextRun) {
   EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
 }
 
-// A kill leaves the registry so, or a user.
+// A killed run can leave such a registry, or a user who deletes the folders.
 TEST_F(Silent, RecordsWithoutFoldersAreRemoved) {
   SetText(kProductKey + "\\Setup\\Applications\\" + kIdA, "AppName", "killed");
   EXPECT_EQ(Remove(), 0) << output;
@@ -661,7 +661,7 @@ TEST_F(Silent, ALibraryThatHangsEndsWithTheSetup) {
   const pid_t library = std::stoi(machine.Read("hanging"));
   kill(child, SIGTERM);
   waitpid(child, nullptr, 0);
-  const auto isRunning = [&] {  // whoever inherits it may not have asked for its end
+  const auto isRunning = [&] {  // its new parent may not have reaped it yet
     const std::string stat = machine.Read("/proc/" + std::to_string(library) + "/stat");
     return !stat.empty() && stat.find(") Z ") == std::string::npos;
   };

@@ -1,4 +1,4 @@
-// What packages may look like, and where they may lie.
+// Unusual packages, and unusual folders for them.
 
 #include "test_package.h"
 

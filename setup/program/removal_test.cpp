@@ -1,4 +1,4 @@
-// What a removal leaves, and when it can be repeated; which runs count as failed.
+// Which files a removal leaves, when a removal can be repeated, and which runs count as failed.
 
 #include <sys/resource.h>
 
@@ -100,7 +100,7 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
   }
 }
 
-// The second text is for what the user makes of the file that the setup has put there.
+// The second text is what the user makes of the file that the setup has put there.
 TEST_F(Removal, KeepsWhatTheUserPutsUnderTheSetupsNamesLater) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
   const std::pair<const char*, const char*> files[] = {{"my.key", "Server/MY.KEY"},
@@ -364,7 +364,7 @@ TEST_F(Removal, FindsTheFilesThatOlderSetupsInstalled) {
   for (const bool isUpdated : {false, true}) {
     Add("NqWin32.dll", Versioned(10));
     ASSERT_EQ(Install(), 0);
-    platform::Registry registry;  // as the oldest ones left it
+    platform::Registry registry;  // as the oldest setups left it
     registry.DeleteKey(kProductKey + "\\Setup\\SupportFiles");
     registry.DeleteValue(kProductKey + "\\Setup", "ServerFiles");
     ASSERT_FALSE(registry.Flush());
@@ -477,8 +477,8 @@ TEST_F(Removal, NeedsARestartWhileTheOldFileOfAnUpdateIsInUse) {
   EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dl_ ");
 }
 
-// The first removal can't store that the file is the user's again, so that it must not put it where
-// the second one deletes.
+// On a full disk, the first removal can't store that the file is the user's again. It must not put
+// the file where the second removal deletes.
 TEST_F(Removal, OnAFullDiskLeavesTheUsersFilesToTheNextOne) {
   Add("NQU.EXE", Versioned(10));
   machine.Write(kInstalled / "Bin/NQU.EXE", "mine");

@@ -1,5 +1,5 @@
-// Whatever is done while installed files are in use, the next start leaves the machine as it would be if none
-// had been: each history here is played on two machines, with the files in use and without.
+// Installed files that are in use make no difference after the next start: each history here is
+// played on two machines, with the files in use and without.
 
 #include <functional>
 #include <sstream>
@@ -38,13 +38,14 @@ class Restart : public PackageTest {
       if (entry.is_regular_file()) users.push_back(Use(entry.path()));
   }
   void Free() { users.clear(); }
-  // By a file of the user.
+  // Replaces an installed file by one of the user's.
   void Replace(const fs::path& path) {
     fs::remove(machine.Root() / path);
     machine.Write(path, "the user's");
   }
 
-  // After a restart. Of a log only which files it tells of, and nothing of the setup program itself.
+  // The files after a restart. Of a log, only the names of the files in it count, and the setup
+  // program itself is left out.
   Files Restarted() {
     Free();
     Run({"no such configuration"});

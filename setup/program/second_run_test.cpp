@@ -1,4 +1,4 @@
-// What customers do twice: an update, a repair or a removal after something has changed on the machine.
+// Second runs: an update, a repair or a removal after something has changed on the machine.
 
 #include "test_package.h"
 
@@ -190,7 +190,7 @@ TEST_F(SecondRun, RemovesWhatIsLeftWhereTheInstallFolderWasMoved) {
   EXPECT_FALSE(machine.Has(kRuntime) || machine.Has(kDriver));
 }
 
-// In the folder's name is the character that divides a line of WININIT.INI.
+// The folder's name has the character "=", which divides a line of WININIT.INI.
 TEST_F(SecondRun, On98AProgramInUseKeepsItsNewLanguageModule) {
   const std::string folder = "C:\\A=B",
                     version = "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion";

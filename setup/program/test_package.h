@@ -74,7 +74,7 @@ class PackageTest : public testing::Test {
     machine.Write(package / "SETUP.INI", text);
   }
 
-  // With input the run has the text front. Its output and errors go to one file.
+  // Starts the setup, with the text front if there is input. Its output and errors go to one file.
   pid_t Start(std::vector<std::string> words, const char* input = nullptr) const {
     std::vector<std::string> variables = environment;
     variables.push_back("MACHINE_ROOT=" + machine.Root().string());

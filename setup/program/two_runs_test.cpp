@@ -17,7 +17,7 @@ class TwoRuns : public PackageTest {
  protected:
   TwoRuns() { Add("NQU.EXE", Versioned(10)); }
 
-  // What another run at work has.
+  // The machine's lock, as another run holds it.
   platform::FileDescriptor TakeMachine() const {
     platform::FileDescriptor root(open(machine.Root().c_str(), O_RDONLY | O_CLOEXEC));
     EXPECT_EQ(flock(root.Get(), LOCK_EX), 0);
@@ -95,7 +95,7 @@ TEST_F(TwoRuns, RemovingWhatIsGoneByNowSucceeds) {
   atWork = {};
   EXPECT_EQ(Finish(wizard), 0);
   EXPECT_THAT(output, HasSubstr("There is nothing to remove."));
-  // It may also have gone while the program made way for its copy.
+  // The application may also have been removed while the program made way for its copy.
   EXPECT_EQ(Run({"/X", "/RS:" + kIdA}), 0);
 }
 

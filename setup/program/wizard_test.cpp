@@ -171,7 +171,8 @@ TEST_F(Wizard, AnUpdateLeavesOutTheToolThatTheCustomerDidNotWant) {
   EXPECT_FALSE(machine.Has(kInstalled / "Server/ZoVaV32.exe"));
   EXPECT_TRUE(machine.Has(kInstalled / "Bin/RaVeDiv.exe"));
 
-  // Nor does one after a package that had no such tool. A package that offers no choice installs them all.
+  // The server stays declined even after a package that lacks it. A package that offers no choice
+  // installs all tools.
   const std::string server = std::exchange(listed["ZoVaV32.exe"], "");
   ASSERT_EQ(Drive(kNext + kNext + kNext + kNext + kFinish + kOk), 0) << output;
   listed["ZoVaV32.exe"] = server;
@@ -455,7 +456,7 @@ TEST_F(WizardInTk, TheKeyboardAloneAnswersTheDialogs) {
   };
   for (int page = 0; page < 2; ++page) wish.Send("pressDefault 0");
   awaitWindow("Setup Needs The Next Disk");
-  // What is typed takes the place of the path that is there.
+  // Typed text replaces the path that is there.
   display.Xdotool("type Z:" + (package / "two").string());
   display.Type("Return");
   awaitWindow("File is locked");

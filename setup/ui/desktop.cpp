@@ -24,7 +24,8 @@ Front* TheFront() {
   return front.get();
 }
 
-// The front with the windows up to date; null when there is none or nobody behind it any more.
+// The front, after showing it the present windows. Null when there is no front, or its input has
+// ended.
 Front* ReadyFront() {
   Front* front = inputEnded ? nullptr : TheFront();
   if (front && std::exchange(languageChanged, false)) front->SetLanguage(language);

@@ -1,4 +1,4 @@
-// What shows windows to the user and reports what the user does.
+// A front end: shows the windows to the user and reports what the user does.
 #pragma once
 
 #include <chrono>
@@ -28,11 +28,11 @@ class Front {
   // Makes the screen agree with these windows, the main one first.
   virtual void Show(std::span<Dialog* const> windows) = 0;
   // The next event of the top window. It may name a control that is missing or disabled. With a
-  // limit, Timeout when there is none so long.
+  // limit, returns Timeout when no event comes in time.
   virtual Event Wait(const Dialog& top, std::optional<std::chrono::milliseconds> limit) = 0;
   // Lets the windows react without waiting. True when the user asked to close the main one.
   virtual bool Pump() = 0;
-  // Nothing at the end of the input.
+  // Shows a message box and returns its answer; nothing at the end of the input.
   virtual std::optional<Answer> Ask(const MessageBox& box) = 0;
   // Lets the user choose among Subfolders, from `start` on, which exists on one of the drives. Empty when
   // the user cancels.

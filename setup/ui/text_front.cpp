@@ -11,8 +11,8 @@
 //
 // An output that nobody reads any more counts as the end of the input.
 //
-// While another setup works, its window ends by itself. Lines that aren't meant for this window are
-// kept for the next one, so a script needn't know whether there was a wait.
+// The window that waits for another setup closes by itself. Lines that aren't meant for this window
+// are kept for the next one, so a script needn't know whether there was a wait.
 //
 // The folder browser is printed as "dialog 0": the folder, a button for its parent, for each of its
 // subfolders and for any other drive, OK (1) and Cancel (2).

@@ -45,8 +45,8 @@ int ListSubfolders(ClientData, Tcl_Interp* interp, int count, Tcl_Obj* const wor
   return TCL_OK;
 }
 
-// The Tcl command `fontResolution`: the dots an inch that the user has set for the texts of all programs, or
-// else those of the display.
+// The Tcl command `fontResolution`: the dots per inch that the user has set for the texts of all
+// programs, or else those of the display.
 int GetFontResolution(ClientData, Tcl_Interp* interp, int, Tcl_Obj* const[]) {
   const char* chosen = XGetDefault(Tk_Display(Tk_MainWindow(interp)), "Xft", "dpi");
   const double resolution = chosen ? std::atof(chosen) : 0;

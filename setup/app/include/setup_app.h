@@ -23,24 +23,24 @@ class CSetupApp : public CBsrApp {
   // process is replaced by a copy of the program in the temporary folder.
   int Main();
 
-  // What follows is for the wizard's pages.
+  // The members from here on serve the wizard's pages.
 
-  // Stores the status of an installation when it has changed. Call it while the machine is this run's own: later
-  // another run may have removed the package, and with it all that is stored.
+  // Stores the status of an installation when it has changed. The caller holds the machine's lock:
+  // later, another run may have removed the package together with the stored status.
   void StoreStatus();
   // Shows the error where messages are on, and makes it the status.
   void ReportSetupError(const CBsrException& error);
   // Asks whether to leave, unless the work is done or the user has aborted it already.
   bool AskExit() const;
-  // Makes this the only run that changes the machine while the result lives. Where another run has
-  // the machine, it tells that and waits: nothing when the user gives up, and after a while, in a run
-  // without window, a CBsrException with status::kMachineBusy.
+  // Takes the machine's lock, so that no other run changes the machine while the result lives.
+  // While another run holds the lock, tells the user so and waits. Returns nothing when the user
+  // gives up. A run without window throws CBsrException with status::kMachineBusy after a while.
   std::optional<MachineLock> TakeMachine();
   // Checks the destination, and whether there is room.
   void Prepare();
-  // All applications share one install folder. This takes over that of an application which another
-  // run has installed since this wizard was opened, and returns whether it was another one. The
-  // machine is this run's own.
+  // All applications share one install folder. If another run has installed an application since
+  // this wizard was opened, takes over the folder of that one. Returns whether the folder has
+  // changed. The caller holds the machine's lock.
   bool AdoptInstallFolder();
   void TellInstallFolder() const;
 
@@ -51,9 +51,9 @@ class CSetupApp : public CBsrApp {
   bool aborted = false;
   bool finished = false;
   uint16_t systemLanguage = 0;       // its primary id
-  bool wasInstalled = false;         // what is to be removed, at the start of the run
+  bool wasInstalled = false;         // the application to remove, at the start of the run
   bool installFolderExists = false;  // at the start of the run
-  std::string agreedFolder;          // that the user wants to be made
+  std::string agreedFolder;          // a missing folder that the user has agreed to create
 
  private:
   bool InitInstance();
@@ -68,8 +68,9 @@ class CSetupApp : public CBsrApp {
   std::vector<std::string> arguments_;
   bool storesStatus_ = false;  // as `SetupStatus`; only an installation does
   std::optional<int> storedStatus_;
-  bool restartDone_ = false;  // this run has worked off what waited for the machine's start
-  // Until the status is stored too: a removal that waits for this run deletes it with the rest.
+  bool restartDone_ = false;  // this run has applied the machine's restart list
+  // Held until the status is stored: a removal that waits for this run has to delete the status,
+  // too.
   std::optional<MachineLock> silentRun_;
 };
 

@@ -1,4 +1,5 @@
-// What every program of the base library has: a reporter, an interface language and a help file.
+// Base class of the setup's program: its error reporter, its interface language and its signal
+// handlers.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +13,7 @@ namespace dorwin {
 
 class CBsrApp {
  public:
-  // From here on an interrupt prints "Program aborted." before it ends the
+  // Installs the signal handlers: an interrupt prints "Program aborted." before it ends the
   // process.
   CBsrApp();
   CBsrApp(const CBsrApp&) = delete;
@@ -20,8 +21,8 @@ class CBsrApp {
   virtual ~CBsrApp() = default;
 
   // For a catch block: reports the exception being handled and returns the reporter's answer, or
-  // the exit code of a CBsrAbortException. One that is not the base library's, nor lack of memory,
-  // is thrown on.
+  // the exit code of a CBsrAbortException. An exception that isn't derived from std::exception is
+  // thrown on.
   int ReportException();
 
   // Loads the program's language module for this language, or for the system's when it is 0. Falls

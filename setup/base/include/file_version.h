@@ -29,16 +29,17 @@ class CBsrFileVersion {
 
   // A file without a version, or with a damaged one, is the file error "file is corrupt".
   Version GetVersion();
-  // Whether that comes from the file itself, and not from its time stamp.
+  // Whether the version comes from the file's content, and not from its time stamp.
   bool HasVersion();
-  // Nothing when the version came from a resource.
+  // The date of the version record or time stamp; nothing when the version came from a resource.
   std::optional<Date> GetDate();
 
   // A text of the version resource; its absence is the error "cannot read from file".
   std::string GetStringValue(const std::string& name,
                              const std::string& block = kEnglishVersionBlock) const;
-  // From the file's `DuvoLangVersion` up to its own version. Files that are no PE files,
-  // and so have no such text, take the modules of their own major version up to there.
+  // The versions of language modules that fit the file: from its text `DuvoLangVersion` up to its
+  // own version. Only PE files have this text; for any other file the range begins at its own major
+  // version.
   VersionRange GetLanguageVersion();
 
   CBsrExeFile GetExecutableKind() const;

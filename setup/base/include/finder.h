@@ -39,7 +39,7 @@ class CBsrFinder {
   void Run();
 
  protected:
-  // For each folder in this order, before its subfolders are visited.
+  // Called for each folder in this order, before its subfolders are visited.
   virtual void OnFolder(const std::vector<std::string>& /*names*/) {}
   virtual void OnFile(const std::string& /*path*/) {}
   virtual void OnFolderDone(const std::string& /*folder*/) {}

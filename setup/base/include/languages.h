@@ -19,7 +19,7 @@ constexpr uint16_t PrimaryLanguage(uint16_t id) { return id & 0x3FF; }
 
 // Null for a language that isn't the product's.
 const Language* FindLanguage(uint16_t id);
-// Empty for such a one.
+// Empty for a language that isn't the product's.
 std::string LanguageCode(uint16_t id);
 // Ignores case; 0 for an unknown code.
 uint16_t LanguageFromCode(std::string_view code);
@@ -27,11 +27,12 @@ uint16_t LanguageFromCode(std::string_view code);
 // The user's language; on a 3.x system that of the value [Intl] sLanguage in WIN.INI.
 uint16_t ReadSystemLanguage();
 
-// The file's path without extension, or its 16-bit sibling's; then ".l" and the code.
+// The file's path without extension, or that of its 16-bit sibling, followed by ".l" and the code.
 std::string LanguageModulePath(std::string_view file, std::string_view code, bool is16Bit);
 
-// The language modules beside one file, which itself is read once for all of them. They go by the
-// name that the file was made with, whatever it is called now.
+// The language modules of one program or library, in its folder. Their names are derived from
+// `expectedName`, the original name of `file`, even if that was renamed. The accepted versions are
+// read from `file` only once.
 class LanguageModules {
  public:
   LanguageModules(std::string file, std::string expectedName, bool is16Bit)
@@ -39,9 +40,9 @@ class LanguageModules {
 
   std::string Path(std::string_view code) const;
 
-  // False when the file has no such module. One that doesn't fit throws CBsrException: its version
-  // or the file's can't be read, it carries another name than `expectedName`'s, or its version lies outside
-  // the range that the file accepts.
+  // False when the file has no such module. Throws CBsrException when the module doesn't fit: its
+  // version or the file's can't be read, it carries another name than `expectedName`'s, or its
+  // version lies outside the range that the file accepts.
   bool CheckLanguageModule(std::string_view code);
 
  private:

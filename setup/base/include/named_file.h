@@ -18,7 +18,7 @@ class CBsrFile {
   bool IsOpen() const { return static_cast<bool>(handle_); }
   const platform::FileDescriptor& Handle() const { return handle_; }
 
-  // They differ in the message of their failure.
+  // Open and Create differ in the message of their failure, and in what they do by default.
   void Open(FileAccess access, Disposition disposition = Disposition::OpenExisting);
   void Create(Disposition disposition = Disposition::CreateAlways);
   // Closing a file that isn't open is an error.
@@ -34,7 +34,7 @@ class CBsrFile {
   void ZeroFill(uint64_t size);
   // Ends the file at the current position.
   void Truncate();
-  // Waits for the disk.
+  // Waits until the content is on the disk. False when that fails.
   bool Flush();
 
   struct Times {
@@ -43,12 +43,12 @@ class CBsrFile {
   Times GetTimes() const;
   void SetTimes(const Times& times);
 
-  // These need only the name.
+  // The operations from here on need only the name, not an open file.
   FileInfo GetAttributes() const;
   void SetAttributes(bool readOnly);
   // False for a missing file, unless it must exist.
   bool Delete(bool mustExist = false);
-  // Within its folder: only the file name of `newName` counts.
+  // Renames the file within its folder: only the file name of `newName` counts.
   void Rename(const std::string& newName);
   // Overwrites the content with zeros and leaves an empty file of 1980 under a temporary name,
   // which becomes this object's. False for a missing file.

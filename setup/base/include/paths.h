@@ -35,13 +35,14 @@ std::string AppendPath(std::string path, std::string_view piece);
 std::string AppendPath(std::string path, std::string_view subfolder, std::string_view piece);
 // Likewise, but without a separator when either is empty.
 std::string JoinParts(const std::string& first, std::string_view second);
-// Only where the path has none; `extension` has its dot.
+// Adds an extension, with its dot, where the path has none.
 std::string AddExtension(std::string path, std::string_view extension);
 // A path with a drive as it is; any other joined to the base, with "." and ".." resolved. Throws
 // std::bad_alloc for a base beyond kMaxPath.
 std::string RelativeTo(const std::string& path, std::string_view base);
 
-// Where a file is after somebody has moved a folder. Nothing when its full path isn't in there.
+// The new path of a file after the folder `from` was moved to `to`. Nothing when the file isn't in
+// that folder.
 std::optional<std::string> PathAfterMove(const std::string& path, const std::string& from,
                                          const std::string& to);
 

@@ -17,17 +17,18 @@ class CBsrProgramFolder {
 
   // Back to "Programs", or to the Windows folder on a machine that names none.
   void ResetFolder();
-  // Both move there. Creating fails for a folder that exists, entering for one that doesn't.
+  // Make the subfolder the current one. CreateSubfolder fails when it exists, EnterSubfolder when
+  // it doesn't.
   bool CreateSubfolder(const std::string& name);
   bool EnterSubfolder(const std::string& name);
 
-  // Replaces a shortcut of this name that leads nowhere. Beside any other file of the name, the new
-  // shortcut gets a number. `record` is told the file's path and text before it is there; where that fails,
-  // there will be none.
+  // Replaces a shortcut of this name whose target is missing. Where any other file has the name, a
+  // number is added to that of the new shortcut. `record` is called with the path and text before
+  // the file is written; if it fails, no file is written.
   using Record = std::function<SystemError(const std::string& path, const std::string& text)>;
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
                       const std::string& target, const Record& record);
-  // What is in the file.
+  // The content of a shortcut's file.
   static std::string TextOfShortcut(const std::string& name, const std::string& workingFolder,
                                     const std::string& target);
   SystemError GetLastResult() const { return lastResult_; }
@@ -35,9 +36,10 @@ class CBsrProgramFolder {
   struct Shortcut {
     std::string path, name, target;  // no target: a crash of the machine has emptied the file
   };
-  // Those of this folder, without any that wait for their deletion.
+  // The shortcuts in the current folder, except for those that wait for their deletion.
   std::vector<Shortcut> ListShortcuts() const;
-  // Also a read-only one; one in use goes at the restart. False when there is none of this name.
+  // Deletes a shortcut, even a read-only one. One that is in use is deleted at the restart. False
+  // when there is none of this name, or it can't be deleted.
   bool DeleteShortcut(const std::string& name) const;
 
   // Deletes the group that the object stands on if it is empty, or at the restart if it will be then,

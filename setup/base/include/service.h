@@ -30,7 +30,7 @@ struct ServiceDescriptor {
   ServiceType type = ServiceType::OwnProcess;
   StartType start = StartType::OnDemand;
   bool withEventSource = false;
-  // Otherwise an installed service's own file and display name replace the given ones.
+  // If false, an installed service's own file and display name replace the given ones.
   bool keepFile = false;
   bool keepDisplayName = false;
   std::chrono::seconds timeout = {};  // for a pending state

@@ -1,8 +1,8 @@
 // Named values in a registry key of the product, or in a section of a profile file.
 //
 // The caller selects a key or section, then reads and writes. Failures are CBsrException, naming
-// the value and the key. What is written to the registry is stored by Flush, by Reset and at
-// destruction; only Flush reports a failure of that.
+// the value and the key. Changes of the registry are stored by Flush, by Reset and at destruction;
+// only Flush reports that storing failed.
 #pragma once
 
 #include <cstdint>
@@ -55,12 +55,12 @@ class CBsrSettings {
 
   // Switches to a profile file. Without a path it is the key name's ".ini" in the Windows folder.
   void UseProfile(const std::string& path = {});
-  // The key below the product's; nothing stands for the program's name.
+  // Selects the key below the product's; without a name, that of the program.
   void SetKeyName(std::optional<std::string> name);
   // In a profile file the subkey is the section, and root and version mean nothing.
   void Select(std::string subkey, Root root = Root::LocalMachine, Access access = Access::Read,
               uint16_t version = kDefaultVersion);
-  // Descends from the selected subkey, which is created first where it may be.
+  // Descends from the selected subkey, which is created first where writing is allowed.
   void SelectSubkey(const std::string& subkey, Access access = Access::Unchanged);
   // Switches to the registry.
   void SelectLocation(Location location, Access access, Root root = Root::OfLocation,

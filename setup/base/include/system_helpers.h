@@ -39,7 +39,7 @@ std::string FolderOrWindows(const std::string& folder);
 // Deletes a registry key with everything below it, and commits that.
 SystemError DeleteKeyTree(const std::string& key);
 
-// Also true when it can't be told.
+// Also true when the free space is unknown.
 bool HasFreeSpace(const std::string& path, uint64_t bytes);
 
 // Returns how many files were deleted.

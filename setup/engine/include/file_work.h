@@ -1,5 +1,5 @@
-// What installing and removing a file have in common: it is changed whole or left as it was, and one that
-// is in use or read-only is changed with the user's leave.
+// The frame for installing or removing one file: the file is changed whole or stays as it was, and
+// one that is in use or read-only is changed only if the user agrees.
 #pragma once
 
 #include <functional>
@@ -17,10 +17,10 @@ class FileWork {
   // Returns the code of an error that was ignored, and None after success.
   using Steps = std::function<InstallCode(CInstallFile&)>;
 
-  // Both must outlive the work.
+  // The options and the report must outlive this object.
   FileWork(const SetupOptions& options, RunReport& report) : options_(options), report_(report) {}
 
-  // The operation for the kind of file, owned by the application.
+  // Creates the operation that the kind of file needs, with this application as the owner.
   std::unique_ptr<CInstallFile> MakeOperation(const FileTableEntry& entry,
                                               const std::string& sourceFolder) const;
   // Does the steps for one file and ends them with Finish, or with Rollback after an error: the file
@@ -30,7 +30,8 @@ class FileWork {
   // Ignoring that the installed file is read-only clears the mark; ignoring that it is in use defers
   // its change to the next start. Once one file is deferred, the others follow without a question.
   void GainAccess(CInstallFile& file);
-  // The kernel driver can't be stopped while its runtime is in use. A service that doesn't exist is made.
+  // True for the kernel driver while its runtime is in use: its service can't be stopped then.
+  // False when it has no service yet.
   bool DriverMustStay(const CInstallFile& file) const;
 
  private:

@@ -1,5 +1,5 @@
-// The setup's folders: those of an installation, and the ones above them that it had to make. A removal
-// deletes no others.
+// The folders of an installation, and the missing folders above them that the setup has made. A
+// removal deletes no others.
 #pragma once
 
 #include <string>
@@ -12,17 +12,18 @@ namespace dorwin {
 // Makes the folders of an installation, and returns those that were missing. After a failure, a
 // CBsrException with status::kCannotCreateFolder, none of them is left.
 std::vector<std::string> MakeFolders(const SetupOptions& options);
-// Whether the folders can be made: makes them, and takes them away again. Throws the same.
+// Whether the folders can be made: makes them, and deletes them again. Throws like MakeFolders.
 void TryFolders(const SetupOptions& options);
 
-// Records the missing folders above those, which an installation is about to make, except for the
-// system's own folder of programs. Stored by the next commit.
+// Records the folders above the installation's own that are missing, since MakeFolders is about to
+// make them, except for the system's folder of programs. Stored by the next commit.
 void RecordFoldersAbove(const SetupOptions& options);
-// The deepest first.
+// The folders that RecordFoldersAbove has recorded, the deepest first.
 std::vector<std::string> RecordedFolders();
 
-// Deletes the folders that are empty. One that holds a file which waits for the next start follows it
-// then. False when any remains of the installation's own; those above may be in use by others.
+// Deletes the folders that are empty. A folder whose files are deleted at the next start is deleted
+// then, too. False when one of the installation's own folders remains; the ones above may be in use
+// by others.
 bool RemoveFolders(const SetupOptions& options, const std::vector<std::string>& foldersAbove);
 
 }  // namespace dorwin

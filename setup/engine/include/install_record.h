@@ -1,8 +1,9 @@
-// What is installed. A removal deletes what the setup itself has put on the machine, and nothing else.
+// The record of installed files and applications. A removal deletes only what the setup itself has
+// put on the machine.
 //
-// A file of the table belongs to the applications in its list of owners (install_file.h). Whose file
-// lies under a name is in the record of its path (file_record.h). Both are stored before the file is
-// touched, so that a removal finds what a killed run has left.
+// A file of the table belongs to the applications in its list of owners (install_file.h). The
+// record of a path (file_record.h) tells whether the file there is the setup's own. Both are stored
+// before the file is touched, so that a removal finds what a killed run has left.
 #pragma once
 
 #include <string>

@@ -17,7 +17,8 @@ struct KeyFiles;
 
 class Installation {
  public:
-  // Both must outlive the installation; it sees the changes of the options.
+  // The options and the report must outlive the installation. Later changes of the options take
+  // effect.
   Installation(const SetupOptions& options, RunReport& report)
       : options_(options), report_(report) {}
   ~Installation() { RemoveTempFiles(); }
@@ -27,7 +28,8 @@ class Installation {
 
   // Creates the temporary folder and checks the free space. Throws CBsrException with a status.
   void Prepare();
-  // Selects among the listed files by system, chosen tools and languages, and tells the plan.
+  // Selects among the listed files by system, chosen tools and languages, and writes the plan to
+  // the report.
   void Plan();
   // Returns the status, or throws (RunReport::Run). A first installation that is aborted before any file
   // is in place leaves nothing.

@@ -1,8 +1,9 @@
-// The records of older setups: read once, and written on, since their programs may install an update
-// or remove their package on this machine later.
+// The records of older setups. The setup reads them once, but keeps writing them: an older setup
+// program may still install an update or remove its package on this machine.
 //
-// They know whose a file is from three places: the digests of support files (file_record.h), the
-// names of runtime files that were there before and were kept, and the names of key files.
+// Older setups tell their own files from foreign ones by three records: the digests of support
+// files (file_record.h), the names of runtime files that were there before and were kept, and the
+// names of key files.
 #pragma once
 
 #include <span>
@@ -27,14 +28,17 @@ class RecordedNames {
   const char* valueName_;
 };
 
-// Files of the table whose names belonged to somebody else's, and key files of the network server.
+// kFoundFiles lists the files of the table whose names belonged to foreign files. kServerFiles
+// lists the key files of the network server.
 inline constexpr RecordedNames kFoundFiles("FoundFiles"), kServerFiles("ServerFiles");
 
-// For the start of an installation or removal: records whose files there are, where an older setup
-// was the last to install or none has been yet. The table has its target folders.
+// Called at the start of an installation or removal. If an older setup was the last to install, or
+// none has installed yet, records for each file that is there whether it is the setup's own. The
+// table must have its target folders.
 void CompleteFileRecords(const std::string& installFolder, std::span<const FileTableEntry> files);
 
-// The help of older control panels, and what its viewer made of it.
+// The help files of older control panels, and the index files that the help viewer has made of
+// them.
 std::vector<std::string> ControlPanelHelpFiles();
 
 }  // namespace dorwin

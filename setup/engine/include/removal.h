@@ -10,13 +10,13 @@ namespace dorwin {
 
 class Removal {
  public:
-  // Both must outlive the removal.
+  // The options and the report must outlive the removal.
   Removal(const SetupOptions& options, RunReport& report) : options_(options), report_(report) {}
 
   // Returns the status, or throws (RunReport::Run); the caller holds the machine's lock
-  // (machine_lock.h). `wasInstalled` tells whether the application was there when the program started:
-  // if not, the status is message::kNotInstalled. Else, where it is gone now, another run has removed
-  // it, and that is a success.
+  // (machine_lock.h). `wasInstalled` tells whether the application was there when the program
+  // started: if not, the status is message::kNotInstalled. If it was there and is gone now, another
+  // run has removed it, which counts as success.
   int Run(bool wasInstalled);
 
  private:

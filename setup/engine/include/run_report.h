@@ -1,7 +1,7 @@
-// What a run tells and asks, and how it ends. Each step is told in the summary view, if there is one,
-// and in the log. An error at a file is put to the user, or takes a fixed answer when messages are
-// off. After an error that is ignored the run goes on, and so it does after a failed step, such as making
-// the shortcuts.
+// The messages, questions and status of a run. Each step is reported in the summary view, if there
+// is one, and in the log. After an error at a file the user decides how to go on; with messages
+// off, a fixed answer is taken. An ignored error doesn't end the run, and neither does a failed
+// step, such as making the shortcuts.
 #pragma once
 
 #include <functional>
@@ -38,7 +38,7 @@ class RunReport {
 
   void Say(std::string_view text, bool endLine = true);
   void Say(int text, bool endLine = true);
-  // Lets the window work. Called only between files, where a run can stop: throws
+  // Handles the events of the window. Called only between files, where a run can stop: throws
   // CBsrAbortException when the user has closed the window.
   void Pump();
 
@@ -47,8 +47,8 @@ class RunReport {
   // The failure of a step, which doesn't end the run.
   void FailStep(int failureStatus);
   void FailStep(int failureStatus, const CBsrException& error);
-  // Does a whole step, and is false when it failed. One without `text` is told only then. A removal
-  // has no log.
+  // Runs a whole step and reports it. False when it failed. A step without `text` is reported only
+  // if it fails. A removal has no log, and so no `logText`.
   bool GuardedStep(int text, int logText, int failureStatus, const Step& step);
 
   // Returns the user's answer to an error at a file.
@@ -56,7 +56,8 @@ class RunReport {
   // Repeats the operation while the answer to its error is Retry, and passes the error on at Abort.
   // Returns the code of an error that was ignored.
   InstallCode Attempt(const Step& operation);
-  // For an operation on the old file, whose failure mustn't keep the new one out.
+  // Runs an operation on the old file. Its failure is reported, but doesn't keep the new file from
+  // being installed.
   void ReportOnly(const Step& operation);
   // Remembers the failure of a file for the status. True when there was none.
   bool Record(InstallCode failure);

@@ -17,7 +17,7 @@ class SetupLog {
  public:
   static std::string PathIn(const std::string& installFolder);
   // Whether the file is a log of this program, which begins with the time and the system. An empty
-  // one was written on a full disk.
+  // file counts as one: it was written on a full disk.
   static bool IsOwn(const std::string& path);
 
   // Closes the log and begins a new one.
@@ -29,24 +29,25 @@ class SetupLog {
 
   // False when this write failed.
   bool WriteLog(std::string_view text, bool endLine);
-  // The program's own text of a number, and more.
+  // Write the English text of this number. Begin leaves the line open; Line adds `rest` and ends
+  // it.
   void Begin(int text);
   void Line(int text, std::string_view rest = {});
   void EmptyLine() { WriteLog("", true); }
-  // The last lines. A wizard that stays open no longer uses the file.
+  // Write the last lines and close the file, since a wizard may stay open for long.
   void EndWithErrors(int status);
   void EndWithSuccess();
 
-  // Does and tells SetAside (file_record.h), throwing what it throws.
+  // Calls SetAside (file_record.h) and logs the new path. Throws what SetAside throws.
   void SetAsideForeign(const std::string& path);
-  // The paths of those files, each with its new one.
+  // The files that were set aside: the old path and the new path of each.
   const std::vector<std::pair<std::string, std::string>>& FilesSetAside() const {
     return filesSetAside_;
   }
 
   // Returns the time as written.
   std::string WriteTimeStamp();
-  // OK has no line.
+  // Logs the user's answer to a question. OK isn't logged.
   void WriteAnswer(Answer answer);
   void WriteToolsList(unsigned tools);
 

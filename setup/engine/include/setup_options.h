@@ -1,4 +1,4 @@
-// What one run is to do, as the command line, the configuration file and the wizard have decided.
+// The options of one run, from the command line, the configuration file and the wizard.
 #pragma once
 
 #include <cstdint>
@@ -48,9 +48,9 @@ struct SetupOptions {
   std::string appId = kDefaultAppId;
   std::string appName = kDefaultAppName;
   std::string displayName;
-  std::string languages;  // the codes of those to offer
+  std::string languages;  // the codes of the languages to offer
   std::string sourcePath;
-  std::vector<std::string> unknownFiles;     // listed, and none that the setup can install
+  std::vector<std::string> unknownFiles;     // listed files that the setup doesn't know
   std::vector<std::string> ignoredSettings;  // "[Section] Key=value": misspelt keys or values
   bool readme = true;
   bool forceOverwrite = false;

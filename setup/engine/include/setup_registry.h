@@ -21,7 +21,8 @@ void WriteUninstallEntry(const SetupOptions& options, const std::string& sourceP
 // The record of the application with its declined tools, and the selected languages, stored by the next commit.
 void WriteSetupValues(const SetupOptions& options, const std::string& installTime,
                       std::span<const LanguageEntry> languages);
-// Of the tools that are ticked at first, those that the user of the application's last installation has left out.
+// The tools that are ticked by default, but that the user left out at the application's last
+// installation.
 unsigned ReadDeclinedTools(const std::string& appId);
 bool WriteSetupStatus(int status);
 
@@ -36,12 +37,13 @@ std::string ProgramFilesFolder();
 bool ReadInstallFolders(SetupOptions& options);
 bool IsStoredInstallFolder(const std::string& folder);
 void WriteInstallFolders(const SetupOptions& options);
-// For an install folder that somebody has moved: settings that name its files, as a server's key file, and
-// the uninstall entries of all applications lead to the new place.
+// Called after the install folder was moved. Corrects the paths of its files in the settings, such
+// as that of a server's key file, and the uninstall entries of all applications.
 void MoveStoredPaths(const std::string& from, const std::string& to);
 
-// What goes with an application, in one step: its record and uninstall entry, then also all that the
-// setup has noted, then also the key's settings.
+// How much RemoveKeys deletes. Application: the record and uninstall entry of the application.
+// Setup: also everything else that the setup has recorded. Settings: also the settings of the
+// product.
 enum class Leaving { Application, Setup, Settings };
 void RemoveKeys(const std::string& appId, Leaving leaving);
 

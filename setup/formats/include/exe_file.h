@@ -1,4 +1,4 @@
-// What the headers of an executable say about its kind and its processor.
+// The kind and the processor of an executable, read from its headers.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,6 @@
-// Writing a file so that nobody ever meets half of it, not even after a power failure: it is written
-// beside the target, gets its time and mode, reaches the disk, and then takes the target's name in one
-// step.
+// Replaces files atomically: even after a power failure, the target has its old content or the
+// whole new one. A new file is written beside the target, gets its time and mode, reaches the disk,
+// and then takes the target's name in one step.
 #pragma once
 
 #include <string>
@@ -10,8 +10,8 @@
 
 namespace dorwin {
 
-// What follows the target's name in that of an unfinished copy. Always the same, so that the next
-// run replaces what a killed one left.
+// The suffix of an unfinished copy, after the target's name. It is always the same, so that the
+// next run replaces what a killed one left.
 inline constexpr char kUnfinishedCopy[] = ".part";
 
 enum class CopyMode {
@@ -31,7 +31,7 @@ CopyResult CopyFile(std::string_view source, std::string_view target,
 // Writes a text in the same way. Nothing but a regular file is replaced.
 SystemError WriteWholeFile(std::string_view target, std::string_view text);
 
-// Tells what is in the copy that the mode makes of a file: its checksum and size, without blanks.
+// The digest of the copy that CopyFile would make in this mode: checksum and size, without blanks.
 // Empty when the file can't be read.
 std::string CopyDigest(std::string_view source, CopyMode mode = CopyMode::Plain);
 // The same for a text.

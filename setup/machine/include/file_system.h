@@ -31,7 +31,7 @@ bool IsOnSystemDrive(std::string_view path);
 // Whether the path leads through the folder, which may be a drive's root. Looks at no file.
 bool IsInFolder(std::string_view path, std::string_view folder);
 
-// Empty when the path is refused.
+// The path on the host; empty when the path is refused.
 std::string HostPath(std::string_view path);
 
 enum class FileKind { Regular, Folder, Special };
@@ -48,14 +48,16 @@ bool FileExists(std::string_view path);  // and is no folder
 bool FolderExists(std::string_view path);
 bool IsSameFile(std::string_view a, std::string_view b);
 bool IsInUse(std::string_view path);
-// Tells a file from any other that gets its name, and from itself with another content. It keeps its
-// stamp when it is moved. Empty when there is no such file.
+// Identifies a file and its content. Another file under the same name has another stamp, and so has
+// the same file after a change. A file that is moved keeps its stamp. Empty when there is no such
+// file.
 std::string FileStamp(std::string_view path);
-// Whether the file has that stamp. Where the whole machine has been moved, copied or restored from a backup since,
-// a file of the same size and time has it.
+// Whether the file has this stamp. If the whole machine has been moved, copied or restored from a
+// backup since, the same size and time are enough.
 bool HasStamp(std::string_view path, std::string_view stamp);
-// Lets HasStamp also know of a backup that is put back by rsync, which restores only the files that differ. To be
-// called when no stamp is kept any more.
+// To be called when no stamp is kept any more. Changes the time of a file that every stamp refers
+// to: a restore by rsync, which writes only the files that differ, then includes that file, and
+// HasStamp notices the restore.
 void EndStamps();
 
 enum class FileAccess { Read, ReadWrite };
@@ -72,12 +74,13 @@ SystemError SetReadOnly(std::string_view path, bool readOnly);
 // Refuses a file that is read-only or in use.
 SystemError RemoveFile(std::string_view path);
 
-// Works on a file in use. With IfExists::Replace the target is replaced in one step.
+// Moves a file, even one in use. With IfExists::Replace the target is replaced in one step.
 enum class IfExists { Fail, Replace };
 SystemError MoveFile(std::string_view from, std::string_view to, IfExists ifExists);
 
-// Keeps a file under a new name, so that it outlasts being replaced; MoveFile puts it back. Where
-// the host has hard links the file keeps its old name too, and a kill can't leave that name empty.
+// Keeps the old content of a file that is about to be replaced under a new name; MoveFile puts it
+// back. Where the host has hard links the file keeps its old name too, so that a kill can't leave
+// that name without a file.
 SystemError BackUpFile(std::string_view path, std::string_view backup);
 
 SystemError MakeFolder(std::string_view path);
@@ -93,7 +96,7 @@ struct FolderEntry {
 SystemError ListFolder(std::string_view folder, std::string_view pattern,
                        std::vector<FolderEntry>& entries);
 
-// The bytes that may still be written there; nothing when that can't be told.
+// The number of bytes that can still be written there; nothing when it is unknown.
 std::optional<uint64_t> FreeSpace(std::string_view path);
 
 }  // namespace dorwin

@@ -1,7 +1,8 @@
 // Keeps two runs of the setup from changing one machine at the same time.
 //
-// The lock lies on the machine's root folder itself, so it leaves no file. The host takes it away
-// when the process ends, however it ends or starts another program, and no child process keeps it.
+// The lock lies on the machine's root folder itself, so it leaves no file. The host releases it
+// when the process ends in any way, or replaces itself by another program. No child process
+// inherits it.
 #pragma once
 
 #include <utility>
@@ -10,8 +11,8 @@
 
 namespace dorwin {
 
-// The machine is this run's own from TryTake until the object ends. Then the next run finds in the registry all
-// that this one has put there.
+// Held from TryTake until the object ends. The destructor first commits the registry, so that the
+// next run finds all changes there.
 class MachineLock {
  public:
   MachineLock() = default;
@@ -22,8 +23,8 @@ class MachineLock {
   }
   ~MachineLock();
 
-  // False while another run has the machine; never waits. What this run knew of the registry may be
-  // out of date by now, so it is read again.
+  // False while another run holds the lock; never waits. Reads the registry again, since another
+  // run may have changed it.
   bool TryTake();
 
  private:

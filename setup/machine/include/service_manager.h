@@ -39,8 +39,8 @@ struct ServiceRecord {
 std::optional<ServiceRecord> FindService(std::string_view name);
 SystemError CreateService(std::string_view name, const ServiceRecord& record);
 SystemError DeleteService(std::string_view name);
-// For a service that can't be stopped: it ends with the machine's next start, which doesn't start
-// it again. Stored by the next commit.
+// Deletes the record of a service that can't be stopped: the service ends with the machine's next
+// start, which doesn't start it again. Stored by the next commit.
 void ForgetService(std::string_view name);
 // Takes effect at once, unless the state is pending: only the process that wrote such a state ends
 // it.

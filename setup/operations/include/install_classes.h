@@ -14,7 +14,7 @@ class RegisteredFile : public CInstallFile {
   bool NeedsRegistering() const final { return true; }
 };
 
-// Becomes the running service "DUVOKEY".
+// The kernel driver, which becomes the running service "DUVOKEY".
 class CInstallKernelDriver : public RegisteredFile {
  public:
   using RegisteredFile::RegisteredFile;

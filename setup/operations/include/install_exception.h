@@ -1,4 +1,5 @@
-// How an install operation fails. It is no CBsrException: whoever must stop both catches both.
+// The failure of an install operation. It isn't derived from CBsrException: code that has to stop
+// both must catch both.
 #pragma once
 
 #include <exception>

@@ -17,7 +17,7 @@ namespace dorwin {
 inline constexpr char kSharedFilesKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Files";
 
-// What is to become of an installed file.
+// Whether an installed file is replaced.
 enum class Verdict { Replace, Keep };
 
 class CInstallFile {
@@ -31,10 +31,10 @@ class CInstallFile {
   // The id, in braces, under which the list of owners knows this application.
   void SetOwner(std::string owner) { owner_ = std::move(owner); }
 
-  // Whether an earlier file is installed. One that waits for its deletion isn't, and one that waits to
-  // take the name is.
+  // Whether an earlier file is installed. A file that is deleted at the next start doesn't count; a
+  // file that takes the name then does.
   bool CheckTarget();
-  // Where that file lies: elsewhere than the target while it waits.
+  // The path of the earlier file, which isn't the target while the file waits for that name.
   const std::string& InstalledPath() const { return installed_; }
   // Fails when the file that has the name now is read-only, in use or out of reach.
   void CheckAccess();
@@ -58,21 +58,24 @@ class CInstallFile {
   void Replace();
   // CannotDelete or None; a missing target is deleted already.
   InstallCode DeleteTarget();
-  // Whether an equal file, in use and waiting for its deletion, can stay in place of the source.
+  // If the target is in use, waits for its deletion and equals the source, cancels the deletion.
+  // Returns whether the target can stay in place of the source.
   bool KeepWaitingTarget();
   // Deletes the backup and the unfinished copy of a run that was killed.
   void DeleteLeftovers();
   void ReplaceAtRestart();
   void DeleteAtRestart();
-  // Until Finish or Rollback. Never fails.
+  // Makes the file writable until Finish or Rollback. Never fails.
   void ClearReadOnly();
 
-  // What the file needs beyond being copied (install_classes.h).
+  // Do and undo what the file needs beyond being copied (install_classes.h), such as its
+  // registration.
   void Install();
   void Uninstall();
   // Whether Install's work is still there, so far as the machine can tell.
   virtual bool IsInstalled() const { return true; }
-  // Whether somebody else's file of this name has that too, and needs it again when it comes back.
+  // Whether a foreign file under this name is also registered, and has to be registered again when
+  // it returns.
   virtual bool IsForeignOneInstalled() const { return false; }
 
   // False when this application is an owner already.
@@ -115,7 +118,7 @@ class CInstallFile {
                       bool checkProcessor) const;
   bool EditOwners(std::string (*edit)(std::string, const std::string&)) const;
 
-  // What Rollback has to undo.
+  // The steps that were done, and that Rollback has to undo.
   struct Done {
     bool backedUp = false, marked = false, copied = false, replacedAtRestart = false;
     bool installed = false, uninstalled = false;

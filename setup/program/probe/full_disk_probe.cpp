@@ -16,7 +16,7 @@
 
 namespace {
 
-// What of the size may still be written to the file; -1, with errno, on a full disk.
+// How many of the bytes can still be written to the file; -1, with errno, on a full disk.
 ssize_t Allowed(int file, size_t size) {
   static const char* limit = std::getenv("PROBE_WRITE_KB");
   static size_t left = limit ? std::strtoul(limit, nullptr, 10) * 1024 : 0;

@@ -1,9 +1,9 @@
 // Preloaded into the setup by the tests, to cut the power of its machine.
 //
-// It notes which files are written and not yet synced. At the sync whose number is $PROBE_CUT, or at the
-// end of a process that makes fewer, it does to the machine's root what a power failure does: those
-// files are left empty. Then the process is killed. Names are kept in the order in which they were given,
-// as the journals of file systems do.
+// The probe notes which files are written and not yet synced. At the sync whose number is
+// $PROBE_CUT, or at the end of a process that makes fewer, it does to the machine's root what a
+// power failure does: those files are left empty. Then the process is killed. Names are kept in the
+// order in which they were given, as the journals of file systems do.
 
 #include <dlfcn.h>
 #include <ftw.h>

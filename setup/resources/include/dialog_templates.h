@@ -6,7 +6,7 @@
 
 namespace dorwin {
 
-// A new one that a `switch` forgets is an error of the compiler.
+// Adding a dialog and forgetting it in a `switch` is a compile error.
 enum class DialogId {
   NextDisk = 132,
   Restart = 133,

@@ -1,4 +1,4 @@
-// Who the program is: its names, its version and the data compiled into it.
+// The identity of the program: its names, its version and the data compiled into it.
 #pragma once
 
 #include <string_view>

@@ -14,7 +14,7 @@ namespace dorwin {
 
 bool CanOpenWindows();
 
-// The language of what the front itself says, as on the buttons of message boxes: "en" at first.
+// Sets the language of the front's own texts, as on the buttons of message boxes: "en" at first.
 void SetWindowLanguage(const std::string& locale);
 
 // Keeps a dialog on top of the other windows while it lives. The first window is the main one.
@@ -44,7 +44,7 @@ class OpenWindow {
 
 // Shows what has changed in the windows and lets them react; does nothing while none is open.
 void PumpMessages();
-// Whether the user closed the main window while nobody waited for it, or the input has ended.
+// Whether the user closed the main window while no OpenWindow waited, or the input has ended.
 bool CloseRequested();
 
 struct MessageBox {
