@@ -45,7 +45,7 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
     if (!utf16_) {
       fromUTF16_ = Recoder(CharacterSet::Of(utf16, font_), characters);
       utf16_ = std::make_unique<GlyphCoder>(font_, utf16,
-                                            option_);  // made last: it marks the set-up as complete
+                                            option_);  // last: it marks the set-up as done
     }
   } catch (const StatusError&) {
     hasUTF16_ = false;
