@@ -6,7 +6,8 @@
 
 namespace kerjet {
 
-// Each pixel shows the one under its centre. Throws like GlyphBitmap::Reset.
+// Each pixel of the result takes the source pixel under its centre (nearest neighbour). Throws like
+// GlyphBitmap::Reset.
 void TransformGlyphMap(GlyphBitmap& bitmap, const FixedMatrix& matrix);
 
 }  // namespace kerjet

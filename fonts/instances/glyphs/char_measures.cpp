@@ -14,7 +14,7 @@ struct CharacterRange {
   char16_t first, last;
 };
 
-// Without the marks and fillers of Hangul and kana: sound fonts have them take no room.
+// The marks and fillers of Hangul and kana are left out: in sound fonts they have no advance.
 // clang-format off
 constexpr CharacterRange kWide[] = {
     {0x1100, 0x1159}, {0x2E80, 0x2E99}, {0x2E9B, 0x2EF3}, {0x2F00, 0x2FD5}, {0x2FF0, 0x2FFB},

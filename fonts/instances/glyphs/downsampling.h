@@ -22,16 +22,16 @@ struct PixelBox {
 // the raster settings name.
 int ChooseGammaRow(Fixed stemWidth);
 
-// 4 by 4 samples to 4 bits of coverage. A row of `pixels` has (box.width + 1) / 2 bytes.
+// Reduces 4 by 4 samples to 4 bits of coverage. A row of `pixels` has (box.width + 1) / 2 bytes.
 void DownsampleGrey4(const GlyphBitmap& samples, const PixelBox& box, int gammaRow,
                      NibbleOrder order, uint8_t* pixels);
 
-// The margin that the color filter of this moment needs around a 32-bit map.
+// The margin, in samples, that the current color filter needs around a 32-bit map.
 int ColorFilterMargin();
 
-// 4 by 4 samples to grey, or 3 by 3 to color stripes; then stems are darkened (unless their width
-// is 0), and the color filter and the gamma curve applied. A pixel is a flag (255 if it has ink)
-// and its left, middle and right channel (255 without ink).
+// Reduces 4 by 4 samples to grey, or 3 by 3 to color stripes. Then darkens stems (unless their
+// width is 0), and applies the color filter and the gamma curve. A pixel is a flag (255 if it has
+// ink) and its left, middle and right channel (255 without ink).
 void DownsampleTo32(const GlyphBitmap& samples, const PixelBox& box, int oversampling,
                     Fixed stemWidth, uint8_t* pixels);
 

@@ -1,5 +1,5 @@
-// The life of instances. One hash table holds all that are attached to a font; each font also
-// remembers the last one that it was asked for, with and without a matrix.
+// Creation, look-up and deletion of instances. One hash table holds all instances that are attached
+// to a font. Each font also remembers its last used instance, with and without a matrix.
 
 #include "font_instance_cache.h"
 

@@ -1,4 +1,5 @@
-// The curves between coverage and pixel values. There are two sets; the raster settings choose.
+// The curves between coverage and pixel values. There are two sets of curves; the raster settings
+// choose one.
 #pragma once
 
 #include <array>

@@ -1,5 +1,6 @@
 // Glyph maps. A glyph is rendered bi-level, oversampled if it is to be anti-aliased, moved by its
-// phase, and reduced straight into the instance's arena, where it stays until the instance goes.
+// phase, and reduced straight into the instance's arena, where the map stays until the instance is
+// deleted.
 
 #include <algorithm>
 #include <cstring>
@@ -34,7 +35,7 @@ KJGlyphMap* FontInstanceCache::NewGlyphMap(int64_t left, int64_t top, size_t row
       KJGlyphMap{int16_t(-left), int16_t(-top), uint16_t(rowBytes), uint16_t(rows)};
 }
 
-// In device pixels; 0 in the modes that don't darken thin stems.
+// The width of the glyph's stems in device pixels; 0 in the modes that don't darken thin stems.
 Fixed FontInstanceCache::StemWidth(const PreparedGlyph& prepared) const {
   constexpr Fixed kUsualStem = 0x1333;  // 7.5% of an em
   if (key_.mode == RasterMode::GreyFineHints) return 0;

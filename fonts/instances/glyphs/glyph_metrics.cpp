@@ -109,12 +109,12 @@ GlyphMetrics FontInstanceCache::MeasureComponent(uint32_t glyph, Direction direc
     metrics.advance = FixedDTransform(metrics.advance, component.matrix);
   metrics.origin = FixedDTransform(metrics.origin, component.matrix);
   metrics.origin += ComponentOffset(glyph, direction);
-  // In horizontal text y tells the shift of the baseline, of which centering is no part.
+  // In horizontal text y is the shift of the baseline, without the centering.
   if (!vertical) metrics.origin -= {0, ComponentCentering(glyph, direction).y};
   return metrics;
 }
 
-// At the unit scale.
+// Vertical metrics at the unit scale.
 GlyphMetrics FontInstanceCache::MeasureVertical(uint32_t glyph, PreparedGlyph& prepared) {
   const Fixed unit = key_.matrix.a;
   Fixed advance = unit;
@@ -169,7 +169,7 @@ GlyphMetrics FontInstanceCache::MeasureInPixels(uint32_t glyph, Direction direct
   FixedPoint advance = {reduced(hinted.x), reduced(hinted.y)};
   if (prepared.isBold) {
     const FixedPoint thickening = prepared.GetSyntheticBoldOffsets(scale);
-    // Only what lies along the line, which may be turned.
+    // Only the part along the baseline, which may be vertical.
     advance += {key_.matrix.a ? thickening.x / scale : 0, key_.matrix.b ? thickening.y / scale : 0};
   }
   if (fauxHandler_) {
@@ -224,7 +224,7 @@ FixedBox FontInstanceCache::BoundsInEms(uint32_t glyph, Direction direction) {
   return box;
 }
 
-// What moves a glyph onto the middle of a vertical line, in ems.
+// The horizontal shift, in ems, that centres a glyph on a vertical line.
 Fixed FontInstanceCache::VerticalCentering(Fixed horizontalAdvance, Fixed verticalAdvance) {
   KJFontDict& font = *key_.font;
   if (font.technology() == Technology::TrueType && verticalAdvance != kFixedOne &&

@@ -40,7 +40,7 @@ void RenderSystemGlyph(SystemFace& face, uint32_t glyph, const FixedMatrix& m,
   if (bitmap.rows && m != ScaleMatrix(size)) TransformGlyphMap(bitmap, Divided(m, size));
 }
 
-// A rectangle for each run of inked pixels in a row.
+// Adds a rectangle for each run of inked pixels in a row.
 void TracePixels(const GlyphBitmap& bitmap, const FixedMatrix& matrix, GlyphOutline& outline) {
   using Kind = OutlinePoint::Kind;
   const auto add = [&](int32_t x, int32_t y, Kind kind) {
@@ -157,14 +157,14 @@ FontInstanceCache::PreparedGlyph FontInstanceCache::PrepareGlyph(uint32_t glyph,
   return prepared;
 }
 
-// In ems.
+// How far a component's glyph is moved, in ems.
 FixedPoint FontInstanceCache::ComponentOffset(uint32_t glyph, Direction direction) {
   const auto [x, y] = ComponentOf(glyph).offset;
   const bool turns = direction == Direction::Vertical && SwitchesVerticalBaselineShift(*key_.font);
   return (turns ? FixedPoint{y, -x} : FixedPoint{x, -y}) + ComponentCentering(glyph, direction);
 }
 
-// What keeps the middle of a glyph in place under its component's matrix, in ems.
+// The shift, in ems, that keeps the middle of a glyph in place under its component's matrix.
 FixedPoint FontInstanceCache::ComponentCentering(uint32_t glyph, Direction direction) {
   const RearrangedComponent& component = ComponentOf(glyph);
   const bool vertical = direction == Direction::Vertical;
@@ -190,7 +190,7 @@ GlyphJob FontInstanceCache::PreparedGlyph::PlainJob() const {
 GlyphJob FontInstanceCache::PreparedGlyph::Job(const RasterParameters& raster, bool hinted) const {
   GlyphJob job = PlainJob();
   if (hinted) job.hinting = raster.oversampling == 1 ? Hinting::BiLevel : Hinting::Grey;
-  // On the device's own grid the hints of dense ideographs close their strokes.
+  // On the device's own grid, hinting closes the gaps between the strokes of dense ideographs.
   if (raster.hintsFineGrid || program->IsHintedIdeograph(glyph)) {
     job.matrix = Enlarged(matrix, raster.oversampling);
   } else {

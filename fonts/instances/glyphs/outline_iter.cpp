@@ -69,7 +69,7 @@ bool KJOutlineIter::LoadGlyph() {
   } catch (const platform::DamagedData&) {
     outline_.clear();
   }
-  ++nextGlyph_;  // only now, so that the walk can go on after want of memory
+  ++nextGlyph_;  // last, so that the walk can go on after std::bad_alloc
   return true;
 }
 

@@ -1,5 +1,5 @@
-// A glyph on its way to a scaler: faux handlers and rearranged fonts have had their say, and what
-// is left is a glyph of one program or system face under one matrix.
+// A glyph that is ready for a scaler: the changes by faux handlers and rearranged fonts are
+// resolved, which leaves a glyph of one program or system face under one matrix.
 #pragma once
 
 #include "font_instance_cache.h"
@@ -13,12 +13,12 @@ constexpr Fixed UnitScale(Technology technology) {
 
 constexpr FixedMatrix ScaleMatrix(Fixed scale) { return {scale, 0, 0, scale}; }
 
-// Where glyphs are rendered before they become maps. It only grows.
+// The buffer in which glyphs are rendered before they become maps. Its memory is reused.
 inline constinit EngineLocal<GlyphBitmap> sampleBuffer;
 
 struct FontInstanceCache::PreparedGlyph {
-  // These throw when the glyph can't be had. Results are `raster.oversampling` times larger than
-  // `matrix` says.
+  // The next three functions throw when the glyph can't be scaled or drawn. Their results are
+  // `raster.oversampling` times larger than `matrix` says.
   FixedPoint HintedAdvance(const RasterParameters& raster) const;
   void Render(const RasterParameters& raster, GlyphBitmap& bitmap) const;
   void Outline(const RasterParameters& raster, bool hinted, GlyphOutline& outline) const;
@@ -31,7 +31,7 @@ struct FontInstanceCache::PreparedGlyph {
 
   std::span<const Fixed> Weights() const { return {weights.data(), weightCount}; }
 
-  Ref<FontProgram> program;  // or:
+  Ref<FontProgram> program;  // either this or `systemFace` is set
   Ref<SystemFace> systemFace;
   uint32_t glyph = 0;
   FixedMatrix matrix{};
@@ -39,7 +39,7 @@ struct FontInstanceCache::PreparedGlyph {
   std::array<Fixed, kMaxMasters> weights{};
   size_t weightCount = 0;
   bool isEmpty = false;    // has neither ink nor advance
-  bool isInkless = false;  // has metrics all the same
+  bool isInkless = false;  // has metrics, but no ink
   bool isBold = false;
 
  private:

@@ -1,5 +1,5 @@
-// How a faux font changes the glyphs of the font that it stands on. A font's `fauxHandler` is one
-// of these; its instances call it for each glyph that they make.
+// How a faux font changes the glyphs of its base font. The faux font's `fauxHandler` points to one;
+// the font's instances call it for each glyph that they make.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ class FauxHandler : public RefCounted {
     std::optional<DesignVector> design;    // nothing: the base font's default
   };
 
-  // The glyph to draw instead.
+  // The glyph to draw in place of `glyph`.
   virtual uint32_t FauxGlyphMap(uint32_t glyph) { return glyph; }
   // For a glyph of the text, before FauxGlyphMap. `design` is the instance's, or null. Nothing on
   // failure.

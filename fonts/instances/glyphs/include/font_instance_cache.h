@@ -1,6 +1,6 @@
-// A font instance: one font at one matrix, design vector and raster mode, with everything that was
-// made of its glyphs so far. All who ask for the same get the same instance and hold it locked; a
-// purge deletes unlocked ones whole.
+// A font instance: one font at one matrix, design vector and raster mode, with the metrics, bounds
+// and maps of its glyphs that were made so far. Equal requests share one instance, and each user
+// holds a lock on it. A purge deletes unlocked instances as a whole.
 //
 // Glyph operations throw std::bad_alloc, DamagedData or StatusError: NoSuchGlyph for an id that the
 // font doesn't have (in a CID-keyed font that is .notdef instead), BadGlyph when the scaler refuses
@@ -36,7 +36,7 @@ struct GlyphMetrics {
   FixedPoint origin;
 };
 
-// What tells instances apart.
+// The key of an instance in the cache.
 struct InstanceKey {
   KJFontDict* font;
   FixedMatrix matrix;
@@ -56,28 +56,30 @@ class FontInstanceCache final : public KJCacheBlock {
 
   const InstanceKey& Key() const { return key_; }
   const RasterParameters& Raster() const { return raster_; }
-  // Its font has changed or gone. Only the glyph maps that it handed out may be used.
+  // Whether the instance's font has changed or was deleted. Only glyph maps that were handed out
+  // before may still be used.
   bool IsDetached() const { return !key_.font; }
   void Detach() noexcept;
 
-  // In ems if the instance is a default one, otherwise in its pixels; there the horizontal advance
-  // is the hinted one.
+  // In ems if the instance is a default one, otherwise in pixels, with the hinted horizontal
+  // advance.
   GlyphMetrics GetGlyphMetrics(uint32_t glyph, Direction direction) {
     if (const auto known = metrics_[size_t(direction)].Find(glyph)) return *known;
     return AddGlyphMetrics(glyph, direction);
   }
   FixedBox GetGlyphBounds(uint32_t glyph, Direction direction);
-  // After a faux handler has changed its mind about a glyph.
+  // To be called when a faux handler's measures of a glyph have changed.
   void ForgetGlyphAdvance(uint32_t glyph, Direction direction);
 
-  // The image of the glyph for an origin at `x`. It lives as long as the instance.
+  // The image of the glyph for an origin at `x`. The map lives as long as the instance.
   const KJGlyphMap* MakeGlyphMap(uint32_t glyph, Fixed x, NibbleOrder order) {
     const int phase = raster_.ComputePhase(x);
     if (const KJGlyphMap* known = maps_[size_t(order)].Find(MapIndex(glyph, phase))) return known;
     return AddGlyphMap(glyph, phase, order);
   }
 
-  // A system face has outlines only if `allowOutlineless`: those of its pixels.
+  // A system face has no outlines. With `allowOutlineless` the outlines of its pixels are used
+  // instead.
   void GetGlyphOutline(uint32_t glyph, bool hinted, bool allowOutlineless, GlyphOutline& outline);
 
   // For a glyph of a rearranged font: its component, and how far it is moved, in ems.
@@ -137,14 +139,14 @@ class FontInstanceCache final : public KJCacheBlock {
   Vector<Vector<uint32_t>> arena_;                      // blocks that maps are cut from
 };
 
-// Refreshes the font if that is due. Throws StatusError (BadFont) for null, for an unusable one, and
-// while the engine is down.
+// Answers the font, refreshed if that is due. Throws StatusError (BadFont) for null, for an
+// unusable font, and while the engine isn't running.
 inline KJFontDict& UsableFont(KJFontDict* font) {
   if (!Live(font) || !font->IsUsable()) throw StatusError(Status::BadFont);
   return *font;
 }
 
-// Nothing for null, and for a font without axes.
+// Copies a design vector. Nothing for null, and for a font without axes.
 std::optional<DesignVector> CopyDesignVector(const KJFontDict& font, const Fixed* design);
 
 // The instance of a usable font. Without a matrix it is the font's default instance; `design` (a
@@ -153,16 +155,16 @@ Locked<FontInstanceCache> GetFontInst(KJFontDict& font, const FixedMatrix* matri
                                       const Fixed* design = nullptr,
                                       RasterMode mode = RasterMode::BiLevel);
 
-// Gives up a lock that was yielded to a host; the last one on a detached instance deletes it.
+// Releases a lock that was yielded to a host. A detached instance is deleted with its last lock.
 void ReleaseFontInst(FontInstanceCache* instance) noexcept;
 
-// These delete instances, or detach those that are locked.
+// The Purge... functions delete instances, but only detach those that are locked.
 void PurgeFontInstancesOfFont(const KJFontDict& font) noexcept;
 void PurgeFauxFontInstances(const FauxHandler& handler) noexcept;
-// Those that have a matrix. Answers how many were locked.
+// Purges the instances that were made with a matrix. Answers how many were locked.
 size_t PurgeScaledFontInstances() noexcept;
 
-// From now on instances follow what happens to fonts and raster settings.
+// Registers the observer that purges instances when fonts or raster settings change.
 void InitFontInstanceCaches();
 
 // The box around a transformed box.

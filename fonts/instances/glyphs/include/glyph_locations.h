@@ -8,8 +8,8 @@
 
 namespace kerjet {
 
-// What `measure` finds out about one glyph of a run; zeros if the font lacks the glyph or its data
-// are damaged, so that the other glyphs can be shown.
+// Calls `measure` for one glyph of a run. Answers zeros if the font lacks the glyph or its data are
+// damaged, so that the other glyphs can be shown.
 template <typename Measure>
 auto MeasureOrNothing(Measure measure) -> decltype(measure()) {
   try {
@@ -46,7 +46,7 @@ class GlyphAdvances {
 
   Locked<FontInstanceCache> instance_;
   FixedMatrix matrix_;
-  FixedMatrix rest_;  // what the instance hasn't applied of it
+  FixedMatrix rest_;  // the part of `matrix_` that the instance doesn't apply
   Direction direction_;
 };
 
@@ -55,8 +55,8 @@ class GlyphAdvances {
 void ShiftToHorizontalOrigins(KJFontDict& font, const Fixed* design, const FixedMatrix& matrix,
                               std::span<KJGlyphEntry> glyphs);
 
-// For a rearranged font that asks for it, turns each component's baseline shift by a quarter: the
-// glyphs are those of a horizontal run that is to be read as a vertical one.
+// For a rearranged font that asks for it, rotates each component's baseline shift by 90 degrees:
+// the glyphs are those of a horizontal run that is to be read as a vertical one.
 void TurnBaselineShifts(KJFontDict& font, const Fixed* design, const FixedMatrix& matrix,
                         std::span<KJGlyphEntry> glyphs);
 

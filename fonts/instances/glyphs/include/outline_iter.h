@@ -1,5 +1,5 @@
-// Walks the outlines of a run of glyphs, one glyph in memory at a time. A glyph
-// whose outline can't be had has a start and an end and nothing between.
+// Walks the outlines of a run of glyphs, one glyph in memory at a time. A glyph without a usable
+// outline gives only its start and its end.
 #pragma once
 
 #include <array>
@@ -44,7 +44,7 @@ class KJOutlineIter : public Allocated {
   ~KJOutlineIter();
 
   // Move and Line set the first point, Curve all three. The walk ends early when the font can't be
-  // loaded or has been deleted; want of memory throws.
+  // loaded or has been deleted; lack of memory throws.
   Segment NextSegment(std::array<FixedPoint, 3>& points);
   size_t GlyphIndex() const { return nextGlyph_ - 1; }  // of the last point
 
@@ -74,7 +74,7 @@ class KJOutlineIter : public Allocated {
   size_t nextPoint_ = 0;
 };
 
-// The same in floats, for positions beyond the range of 16.16 numbers.
+// A KJOutlineIter with results in floats, for positions beyond the range of 16.16 numbers.
 class KJFloatOutlineIter : public Allocated {
  public:
   struct Point {

@@ -10,7 +10,7 @@ namespace kerjet {
 enum class RasterMode : int32_t {
   BiLevel = 0,
   Grey = 1,   // hinted on the device's grid, scanned on one that is four times finer
-  Color = 2,  // the same, three times finer, for the three stripes of a screen's pixels
+  Color = 2,  // like Grey, but three times finer, for the stripes of a screen's pixels
   ColorVariant = 3,
   GreyFineHints = 4,    // hinted on the finer grid as well
   BiLevelUnhinted = 5,  // for a printer, which scales the bitmaps to other sizes
@@ -23,14 +23,14 @@ enum class NibbleOrder {
 };
 
 struct RasterParameters {
-  // From the mode and the raster settings of this moment. `size` is the em in pixels.
+  // Derived from the mode and the current raster settings. `size` is the em in pixels.
   RasterParameters(RasterMode mode, Fixed size);
 
-  // Which of the glyph's images stands nearest to `x`.
+  // The phase (horizontal subpixel position) nearest to `x`. A glyph has an image for each phase.
   int ComputePhase(Fixed x) const {
     return ((x & (kFixedOne - 1)) * phaseCount + kFixedOne / 2) / kFixedOne % phaseCount;
   }
-  // How far that image is moved to the right, in oversampled pixels.
+  // How far the image of a phase is moved to the right, in oversampled pixels.
   int PhaseShift(int phase) const { return phase * (oversampling / phaseCount); }
   // To be added to a position before its fraction is dropped.
   FixedPoint PhaseRounding() const { return {(phaseCount + 0x7FFF) / phaseCount, kFixedOne / 2}; }

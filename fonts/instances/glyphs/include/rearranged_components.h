@@ -1,5 +1,5 @@
-// What the instances of a rearranged font need of its "kj_rearrangedprogram", which derives from
-// this class. The font's glyph ids name a component and a glyph of it.
+// The interface through which the instances of a rearranged font use its "kj_rearrangedprogram",
+// which derives from this class. The font's glyph ids name a component and a glyph of it.
 #pragma once
 
 #include <cstdint>

@@ -18,12 +18,12 @@ class SystemFace : public RefCounted {
     FixedBox box;
   };
 
-  // `size` is the em in pixels. They fail for a glyph that the face can't draw.
+  // `size` is the em in pixels. Both functions fail for a glyph that the face can't draw.
   virtual std::optional<Measures> Measure(uint32_t glyph, Fixed size) = 0;
   virtual bool Render(uint32_t glyph, Fixed size, GlyphBitmap& bitmap) = 0;
 };
 
-// Answers null when the system lacks the face. While this itself is null, such fonts have no
+// Answers null when the system lacks the face. While `openSystemFace` is null, system fonts have no
 // instances.
 using SystemFaceOpener = Ref<SystemFace>(KJFontDict& font);
 inline constinit SystemFaceOpener* openSystemFace = nullptr;
