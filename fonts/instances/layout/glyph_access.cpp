@@ -1,5 +1,6 @@
-// Glyph access reads substitution backwards. Each feature becomes a row of mappings sorted by the
-// glyph that they produce; the rows are a value of the font, which a purge drops.
+// Glyph access reverses substitution: it finds the glyphs from which a feature makes another one.
+// Each feature becomes a row of mappings sorted by the glyph that they produce; the rows are a
+// value of the font, which a purge deletes.
 #include <algorithm>
 #include <tuple>
 
@@ -25,12 +26,12 @@ struct FeatureRow {
   }
 
   uint32_t tag = 0;
-  std::optional<uint16_t> lastLookup;  // where the feature's lookups are consecutive
+  std::optional<uint16_t> lastLookup;  // only if the feature's lookups are consecutive
   Vector<Mapping> mappings;
 };
 
-// The glyphs that mappings take, to find those that no text leads to: once "f f" has become a
-// ligature, there is no "f f i" any more.
+// The input sequences of mappings, to find mappings that no text can reach: once "f f" has become a
+// ligature, "f f i" doesn't occur any more.
 class Inputs {
  public:
   void Add(const Mapping& mapping) { inputs_.insert({mapping.input, true}); }
@@ -55,7 +56,7 @@ class Inputs {
   Map<Vector<uint16_t>, bool> inputs_;
 };
 
-// Nothing when the lookup is of a kind that can't be read backwards.
+// Nothing when the lookup is of a kind that can't be reversed.
 std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable& classes,
                                           WorkBudget& budget) {
   const auto ignores = [&](uint32_t glyph) {
@@ -174,7 +175,8 @@ class OTGAcc final : public DictVal {
   Map<uint32_t, FeatureRow> rows_;
 };
 
-// One call's walk over one font. `component` is that font's part of a rearranged font's glyph ids.
+// One call of AccessGlyphs for one font. `component` is that font's part of a rearranged font's
+// glyph ids.
 class GlyphAccess {
  public:
   GlyphAccess(KJFontDict& font, Ref<LayoutTable> table, const KJOTAccessRequest& request,
@@ -222,7 +224,8 @@ class GlyphAccess {
   }
 
  private:
-  // How a ligature's first component was reached, which its other components must share.
+  // The feature and alternate by which a ligature's first component was reached. Its other
+  // components must be reached by the same.
   struct Route {
     const FeatureRow* row = nullptr;
     int32_t alternate = 0;

@@ -25,9 +25,9 @@ namespace {
 enum Sequence { kBacktrack, kInput, kLookahead };
 
 // A place in 64 bits: mark | ligature, 15 bits | component or components, 16 | glyph, 16 | kIsPlace and
-// kFollows, 16. It is odd, as no address of a glyph's map is.
+// kFollows, 16. The value is odd, unlike the address of a glyph map.
 constexpr uint64_t kIsPlace = 0x4C47, kFollows = 0x10, kIsMark = uint64_t{1} << 63;
-constexpr uint32_t kLigatureNumbers = 0x7FFF;  // far more than meet in one place of a run
+constexpr uint32_t kLigatureNumbers = 0x7FFF;  // far more than occur close together
 
 uint64_t PlaceBits(uint64_t ligature, uint64_t components, uint32_t glyph) {
   return ligature << 48 | components << 32 | uint64_t{glyph & 0xFFFF} << 16 | kIsPlace;
@@ -215,9 +215,10 @@ Applied LayoutRun::ApplyRule(const Rule& rule, const Site& site, Matches matches
   return ApplyRecords(rule, site, std::move(input));
 }
 
-// Runs the rule's lookups on the input sequence; answers its new end. Each begins in the sequence, and
-// may take up glyphs behind it. The sequence stays as it was matched, even if the glyphs that replace
-// some of it would be ignored, but for the glyphs that a lookup adds or takes up behind its own.
+// Runs the rule's lookups on the input sequence; answers its new end. Each lookup begins in the
+// sequence, and may consume glyphs behind it. The sequence stays as it was matched, even if
+// replaced glyphs would be ignored by now. Only glyphs that a lookup adds or consumes after its own
+// position are added or removed.
 size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, Vector<size_t> input) {
   if (site.depth >= kMaxLookupDepth) throw platform::DamagedData();
   const size_t beyondSite = glyphs_.Size() - site.end;

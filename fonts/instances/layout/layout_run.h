@@ -1,5 +1,5 @@
-// The working copy of a run, and what substitution and positioning do alike on it: stepping over
-// ignored glyphs, matching contexts, running lookups and the lookups that these call.
+// The working copy of a run, and the operations on it that substitution and positioning share:
+// stepping over ignored glyphs, matching contexts, running lookups and nested lookups.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,8 @@
 
 namespace kerjet {
 
-// A ligature and the marks on it share a number, and each mark knows its letter.
+// The place of a glyph in a ligature. A ligature and the marks on it share a number, and each mark
+// has the number of its component.
 struct LigaturePlace {
   bool IsMark() const { return component > 0; }
 
@@ -21,8 +22,9 @@ struct LigaturePlace {
   bool follows = false;     // a later glyph of a multiple substitution; marks stand on the first
 };
 
-// Substitution and positioning are calls of their own, between which the entries of the run carry the
-// places in their `spare`. What it holds otherwise, or of a glyph that was replaced since, is no place.
+// Substitution and positioning are separate calls. Between them, the entries of the run keep the
+// places in their `spare`. Any other value there, and the place of a glyph that was replaced since,
+// counts as no place.
 const void* SpareOfPlace(const LigaturePlace& place, uint32_t glyph);
 LigaturePlace PlaceOfSpare(const void* spare, uint32_t glyph);
 
@@ -55,15 +57,15 @@ class GlyphBuffer {
   size_t gapStart_ = 0, gapSize_ = 0;
 };
 
-// Where a lookup is tried.
+// A position at which a lookup is tried.
 struct Site {
   const Lookup& lookup;
   size_t at;
-  size_t end;  // the input sequence stays below; a lookahead may go on
+  size_t end;  // the input sequence ends before it; a lookahead may go on
   int depth = 0;
 };
 
-// Where the lookup goes on, when a subtable applied.
+// The position at which the lookup continues; nothing when no subtable applied.
 using Applied = std::optional<size_t>;
 
 class LayoutRun {
@@ -82,8 +84,8 @@ class LayoutRun {
 
   Applied ApplyContext(const Subtable& subtable, bool chaining, const Site& site);
 
-  // The glyphs around the site that its lookup doesn't ignore, by their distance from 1 on. They are
-  // found once for all of its rules, since a letter may carry any number of marks.
+  // The glyphs around the site that its lookup doesn't ignore, by their distance from 1 on. The
+  // positions are cached for all rules of the site, since a letter may carry any number of marks.
   size_t After(const Site& site, size_t distance);
   size_t Before(const Site& site, size_t distance);
   // Whether the glyph may be matched together with that of the site: marks on different letters of

@@ -235,7 +235,8 @@ Lookup::Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes
   }
 }
 
-// Answers how many records it read.
+// Adds the glyphs at which the subtable can apply to the filters. Answers the number of records
+// read.
 size_t Lookup::AddCoverage(Part& part) {
   size_t records = 0;
   try {
@@ -243,7 +244,7 @@ size_t Lookup::AddCoverage(Part& part) {
     records = coverage.Empty() ? 0 : coverage.U16(2);
     part.glyphs.AddCoverage(coverage);
   } catch (const platform::DamagedData&) {
-    part.glyphs.AddEverything();  // so that the subtable itself meets the damage
+    part.glyphs.AddEverything();  // so that applying the subtable reports the damage
   }
   glyphs_.AddAll(part.glyphs);
   return records;
@@ -303,7 +304,7 @@ ByteView LayoutTable::FindScript(const char* script, const KJFontDict& font) con
   const uint32_t tag = script ? TagAt(script) : ScriptTagOf(font);
   ByteView found = FindTagged(scripts, 0, tag);
   if (found.Empty() && !script && tag == "kana"_tag) found = FindTagged(scripts, 0, "hani"_tag);
-  // Positions that aren't made for Hebrew put its points beside their letters.
+  // Hebrew gets no default: positions that aren't made for it put its points beside their letters.
   if (tag == "hebr"_tag && extensionType_ == kPositioningExtension) return found;
   for (const uint32_t general : {"DFLT"_tag, "dflt"_tag, "latn"_tag})
     if (found.Empty()) found = FindTagged(scripts, 0, general);

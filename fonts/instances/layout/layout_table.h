@@ -1,5 +1,5 @@
-// What GSUB and GPOS share: scripts, features and lookups, coverage and class tables, and the
-// glyph classes of GDEF. The tables are read in place; all glyphs here are indices, not CIDs.
+// The common parts of GSUB and GPOS: scripts, features and lookups, coverage and class tables, and
+// the glyph classes of GDEF. The tables are read in place; all glyphs here are indices, not CIDs.
 #pragma once
 
 #include <array>
@@ -106,7 +106,8 @@ struct Subtable {
   ByteView data;
 };
 
-// Ends, as a damaged table, the lookups of a font that would keep the engine busy for ever.
+// Limits the work of lookups. A font that exceeds the limit is reported as damaged: its lookups
+// could keep the engine busy for ever.
 class WorkBudget {
  public:
   explicit WorkBudget(size_t glyphCount) : left_(kFixedSteps + kStepsPerGlyph * glyphCount) {}
@@ -120,7 +121,7 @@ class WorkBudget {
   size_t left_;
 };
 
-// A set of glyphs in three words, as a Bloom filter has it: what it denies isn't in the set.
+// A Bloom filter for glyphs, in three words: a glyph that it denies is certainly not in the set.
 class GlyphDigest {
  public:
   void Add(uint32_t first, uint32_t last);
@@ -150,7 +151,7 @@ class GlyphDigest {
   std::array<uint64_t, 3> words_ = {};
 };
 
-// A lookup as it is applied, its subtables found. It is made once for each font.
+// A lookup with its subtables located, ready to be applied. A font's lookups are made once.
 class Lookup : public Allocated {
  public:
   struct Part {
@@ -165,18 +166,19 @@ class Lookup : public Allocated {
   bool Ignores(uint32_t glyph, uint8_t classFlag) const {
     return classFlag & flags_ || IgnoresMark(glyph, classFlag);
   }
-  // Whether it does so because the lookup is for other marks.
+  // Whether the lookup ignores the glyph because it is for other marks.
   bool IgnoresMark(uint32_t glyph, uint8_t classFlag) const {
     return classFlag == kMarkGlyph && flags_ & kSelectsMarks && !IsSelectedMark(glyph);
   }
-  // Of a chain of joined glyphs the last stands on the baseline, not the first.
+  // Whether the last glyph of a chain of cursively joined ones stands on the baseline, not the
+  // first.
   bool HangsFromLast() const { return flags_ & 1; }
   // Whether any subtable can apply at the glyph, or at one of the run's.
   bool MayApplyTo(uint32_t glyph) const { return glyphs_.MayContain(glyph); }
   bool MayApplyTo(const GlyphDigest& run) const { return glyphs_.MayMeet(run); }
-  // Up to the first that is damaged.
+  // The subtables before the first damaged one.
   std::span<const Part> Parts() const { return parts_; }
-  // For whoever has come to the end of the parts.
+  // Throws if a damaged subtable follows the parts. To be called after the last part.
   void CheckWhole() const {
     if (damaged_) throw platform::DamagedData();
   }
@@ -215,16 +217,16 @@ class LayoutTable final : public DictVal {
       : program_(std::move(program)), table_(table), extensionType_(extensionType) {}
 
   const FontProgram& Program() const { return *program_; }
-  // Tags may be null: the script is then the font's, the language the script's default. A script or
-  // language that the table doesn't have gets what is there for all.
+  // Tags may be null: the script is then the font's, the language the script's default. For a
+  // script or language that the table lacks, the default one is used.
   LangSys SelectLangSys(const char* script, const char* language, const KJFontDict& font) const;
 
   const GDEFTable& Classes() const;
   uint32_t LookupCount() const { return Lookups().Size(); }
   const Lookup& GetLookup(size_t index, WorkBudget& budget) const;
 
-  // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. They
-  // serve where GSUB, which may then be empty, has no 'vert'.
+  // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. The
+  // pairs are used where GSUB, which may then be empty, has no 'vert'.
   ByteView mortPairs;
 
   mutable PlanCache plans;
@@ -236,13 +238,13 @@ class LayoutTable final : public DictVal {
   Ref<FontProgram> program_;
   ByteView table_;
   uint16_t extensionType_;
-  // Made when they are first asked for.
+  // Made on first use.
   mutable std::optional<GDEFTable> classes_;
   mutable Vector<std::unique_ptr<const Lookup>> lookups_;
   mutable size_t partCount_ = 0;
 };
 
-// Null when the font has none.
+// Null when the font has no such table.
 inline Ref<LayoutTable> GSUBTable(KJFontDict& font) {
   return font.Get<LayoutTable>(key::kj_GSUBTable);
 }

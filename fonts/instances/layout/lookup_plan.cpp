@@ -52,7 +52,7 @@ Ref<LookupPlan> MakePlan(const LayoutTable& table, KJFontDict& font, const KJOTR
   std::ranges::sort(chosen, {}, &ChosenLookup::Key);
   const Ref<LookupPlan> made = MakeRef<LookupPlan>();
   LookupPlan& plan = *made;
-  plan.ranges.reserve(chosen.size());  // spans of it are handed out
+  plan.ranges.reserve(chosen.size());  // `lookups` has spans of it, so it mustn't move
   for (size_t at = 0; at < chosen.size();) {
     const ChosenLookup& first = chosen[at];
     const size_t start = plan.ranges.size();

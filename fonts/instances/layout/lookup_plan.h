@@ -1,4 +1,4 @@
-// From a request's features to the lookups that run, in the order in which they run.
+// Finds the lookups that the features of a request run, in the order in which they run.
 #pragma once
 
 #include <array>
@@ -15,7 +15,7 @@ namespace kerjet {
 class LayoutTable;
 
 struct PlannedLookup {
-  // Whether the lookup applies to the glyph that came in at this position.
+  // Whether the lookup applies to the glyph at this position of the input.
   bool Reaches(uint32_t position) const;
 
   uint16_t index;
@@ -32,7 +32,8 @@ struct LookupPlan : RefCounted {
 Ref<LookupPlan> PlanLookups(const LayoutTable& table, KJFontDict& font, const KJOTRequest& request,
                             size_t glyphCount);
 
-// The latest plans of a table for whole runs: hosts make the same few requests for all of a text.
+// A cache of a table's latest plans for whole runs: hosts make the same few requests for all of a
+// text.
 class PlanCache {
  public:
   Ref<LookupPlan> Find(const KJOTRequest& request, const KJFontDict& font) const;  // or null

@@ -1,5 +1,6 @@
-// Positioning collects, in font units, each glyph's offset, its change of advance and the glyph it
-// hangs on. One pass then moves the run, so nothing is rounded twice and marks follow their bases.
+// Positioning collects, in font units, each glyph's offset, its change of advance and the glyph to
+// which it is attached. One pass then moves the run, so nothing is rounded twice and marks follow
+// their bases.
 //
 //   single 1   format | coverage | value format | value
 //   single 2   format | coverage | value format | count | value...
@@ -52,7 +53,7 @@ struct Adjustment {
   bool liftsParent = false;  // this glyph keeps its height, and the placement moves the parent's
 };
 
-// In pixels at `size` pixels an em.
+// The correction that a device table has for `size` pixels an em, in pixels.
 int DeviceAdjustment(ByteView device, int size) {
   if (device.Empty()) return 0;
   const int format = device.U16(4);
@@ -75,7 +76,7 @@ bool MarksHaveRoom(const char* script) {
 
 Offset AnchorPoint(ByteView anchor) { return {double(anchor.I16(2)), double(anchor.I16(4))}; }
 
-// Pixels an em that a turned matrix may seem to lack, since its numbers are rounded.
+// A rotated matrix may seem this much too small, in pixels an em, since its numbers are rounded.
 constexpr double kTurningError = 0.01;
 
 class PositioningRun final : public LayoutRun {
@@ -132,7 +133,8 @@ class PositioningRun final : public LayoutRun {
   }
 
  private:
-  // How far above the baseline a chain of joined glyphs begins whose last glyph stands on it.
+  // The height above the baseline at which each chain of cursively joined glyphs begins, if the
+  // chain's last glyph stands on the baseline.
   Vector<double> Lifts() const {
     Vector<double> lifts(adjustments_.size());
     for (size_t i = lifts.size(); i-- > 0;) {
@@ -142,8 +144,8 @@ class PositioningRun final : public LayoutRun {
     return lifts;
   }
 
-  // For each glyph where the text goes on, along the baseline: below 0 to the left. Glyphs without
-  // an advance go by their neighbours.
+  // The direction in which the text goes on after each glyph, along the baseline: negative to the
+  // left. Glyphs without an advance take the direction of a neighbour.
   Vector<double> Steps(std::span<const KJGlyphEntry> run) const {
     Vector<double> steps(run.size());
     for (size_t i = run.size(); i-- > 1;) {
@@ -157,14 +159,16 @@ class PositioningRun final : public LayoutRun {
     return steps;
   }
 
-  // Marks stand on letters and take no room, though many fonts give them an advance. This is what
-  // that added to the positions behind each; nothing where an earlier call has placed the mark.
+  // Marks stand on letters and need no advance, though many fonts give them one. Answers how far
+  // each mark's advance has moved the glyphs behind it; nothing where an earlier call has placed
+  // the mark.
   Vector<Offset> MarkRooms(std::span<const KJGlyphEntry> run, std::span<const double> steps) const {
     const FontProgram& program = table_.Program();
     const AdvanceTable& advances = program.HorizontalMetrics();
     Vector<Offset> rooms(run.size());
     if (advances.Empty()) return rooms;
-    // From the glyph to the next, if that is the advance of the one or, to the left, of the other.
+    // The distance from a glyph to the next, if it equals the advance of the first or, in leftward
+    // text, of the second.
     const auto roomAfter = [&](size_t i) -> std::optional<Offset> {
       const Offset room = {Distance(run[i].x, run[i + 1].x), Distance(run[i].y, run[i + 1].y)};
       const bool isLeftward = steps[i] < 0;
@@ -183,7 +187,8 @@ class PositioningRun final : public LayoutRun {
     return rooms;
   }
 
-  // Fonts give advances in both directions, of which only that of the text counts.
+  // Whether the text is vertical. Fonts give advances in both directions; only that of the text
+  // counts.
   bool GoesDown(std::span<const KJGlyphEntry> run) const {
     double along = 0, down = 0;
     for (size_t i = 1; i < run.size(); ++i) {
@@ -201,7 +206,7 @@ class PositioningRun final : public LayoutRun {
     return {matrix_.a * x + matrix_.c * y, matrix_.b * x + matrix_.d * y};
   }
 
-  // The part of an offset that moves what follows in the run.
+  // The part of an offset that also moves the following glyphs.
   Offset Along(bool isVertical, Offset offset) const {
     const double a = isVertical ? matrix_.c : matrix_.a, b = isVertical ? matrix_.d : matrix_.b;
     if (a == 0 && b == 0) return {};

@@ -133,9 +133,9 @@ class SubstitutionRun final : public LayoutRun {
     return {};
   }
 
-  // The marks between the letters of a ligature stay behind it, and so do those that follow. Each
-  // keeps its letter, which may itself be a ligature. A letter that took up marks alone stays one,
-  // and marks that became one stay where they were.
+  // Assigns the marks between and behind the letters of a new ligature to their letters. The marks
+  // then follow the ligature. A letter may itself be a ligature. Nothing changes if only marks were
+  // joined, to a letter or to one another.
   void PlaceMarks(const Site& site, size_t later) {
     const auto isMark = [&](size_t at) { return glyphs_[at].classFlag == kMarkGlyph; };
     size_t marks = 0;

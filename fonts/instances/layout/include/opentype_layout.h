@@ -1,6 +1,6 @@
 // OpenType layout: substitution (GSUB) and positioning (GPOS) features applied to a run of glyphs,
-// and the questions that can be asked of those tables. The records and the statuses are those of
-// the KJOT functions in kerjet.h.
+// and queries about those tables. The records and the statuses are those of the KJOT functions in
+// kerjet.h.
 //
 // A damaged table is reported by platform::DamagedData, and so is one whose lookups nest too deeply
 // or do unreasonably much work. The run is changed only on success.
@@ -35,7 +35,8 @@ Status CountGSUBAlternates(KJGlyphEntry* run, int32_t& capacity, KJFontDict& fon
 // Reports how the features reach `glyph`, or, for KJOTAllGlyphs, every glyph that they reach.
 Status AccessGlyphs(KJFontDict& font, uint32_t glyph, const KJOTAccessRequest& request);
 
-// The start-up step: the makers of the tables' values, and vertical forms for the decoders.
+// The start-up step: installs the makers of the tables' values, and the decoders' access to
+// vertical forms.
 void StartLayout();
 
 }  // namespace kerjet
