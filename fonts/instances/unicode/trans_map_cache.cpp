@@ -121,7 +121,7 @@ void ReadDeprecatedMappings(std::string_view marker, TransMap& map) {
   }
 }
 
-// Where the code of omega doubles as the ohm sign.
+// For code pages in which the code of omega doubles as the ohm sign.
 void AddOhmSign(TransMap& map) {
   constexpr Code kOmegaCode = Code::OneByte(0xBD);
   TransMap::UnitBuffer buffer;

@@ -8,7 +8,7 @@ namespace kerjet {
 
 enum class Blank : uint8_t {
   None,
-  Hidden,  // a character that nobody should see, and that takes no room
+  Hidden,  // an invisible character without an advance
   EmSpace,
   EnSpace,
   ThirdOfEm,
@@ -18,7 +18,7 @@ enum class Blank : uint8_t {
   HairSpace,
   MathSpace,
   FigureSpace,       // as wide as the font's digits
-  PunctuationSpace,  // as its full stop
+  PunctuationSpace,  // as wide as the font's full stop
 };
 inline constexpr size_t kBlankKinds = size_t(Blank::PunctuationSpace) + 1;
 
@@ -54,13 +54,14 @@ constexpr Blank SpaceOfOwnWidth(char16_t character) {
   }
 }
 
-// The character that is as wide in the same font; 0 where the font doesn't matter.
+// The character that is as wide as the space in the same font; 0 where the width doesn't depend on
+// the font.
 constexpr char16_t ModelOf(Blank blank) {
   if (blank == Blank::FigureSpace) return u'0';
   return blank == Blank::PunctuationSpace ? u'.' : 0;
 }
 
-// In ems; what is usual where the font has no model.
+// The width of a space in ems; a usual value where the font lacks the model character.
 constexpr Fixed WidthOf(Blank blank) {
   constexpr double kWidths[kBlankKinds] = {0,       0,       1,        1.0 / 2,  1.0 / 3, 1.0 / 4,
                                            1.0 / 6, 1.0 / 5, 1.0 / 10, 4.0 / 18, 1.0 / 2, 1.0 / 4};

@@ -40,7 +40,8 @@ Boundaries CollectBoundaries(size_t length, bool firstOnly, std::span<int32_t> o
   return found;
 }
 
-// The same for the text of a code page. The full analysis of UTF-16 ignores `firstOnly`.
+// Finds the character boundaries in the text of a code page, with results like those of
+// CollectBoundaries. The full analysis of UTF-16 ignores `firstOnly`.
 Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
                                    bool firstOnly, std::span<int32_t> offsets);
 

@@ -1,5 +1,5 @@
-// What the engine knows about a UTF-16 unit: its general category and, for private-use units, the
-// hint by which Macintosh mapping files tie several characters into one.
+// Properties of UTF-16 units: the general category and, for private-use units, the hint by which
+// Macintosh mapping files tie several characters into one.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +28,8 @@ enum class CorporateHint : uint8_t { None, VariantTag, GroupOf2, GroupOf3, Group
 
 class UnicodePropertyTable {
  public:
-  // Reads the data files. With some missing, the table holds what the ones before gave.
+  // Reads the data files. If one is missing, the table has only the properties from the files
+  // before it.
   UnicodePropertyTable();
 
   CharacterCategory GetCharacterCategory(char16_t unit) const { return categories_.Find16(unit); }
@@ -55,7 +56,7 @@ bool IsVisibleCharacter(char16_t unit);
 constexpr bool IsPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
 
 // Default ignorable characters: joiners, direction marks, variant selectors, soft hyphens and the like,
-// which change what is around them and show nothing themselves.
+// which affect their neighbours and are invisible themselves.
 constexpr bool IsDefaultIgnorable(char32_t character) {
   const auto isWithin = [&](char32_t first, char32_t last) {
     return character >= first && character <= last;

@@ -42,7 +42,7 @@ class Code {
       : bytes_{static_cast<uint8_t>(first), static_cast<uint8_t>(second)}, length_(length) {}
 
   uint8_t bytes_[2] = {};
-  uint16_t length_ = 0;  // four bytes in all travel in a register; three go through memory
+  uint16_t length_ = 0;  // 16 bits, so that a Code has four bytes and fits a register
 };
 
 enum class ByteOrder : uint8_t { HighFirst, LowFirst };
@@ -59,7 +59,7 @@ struct CodePair {
   uint16_t to;
 };
 
-// What `from` turns into; 0 when the table doesn't have it.
+// The replacement of `from`; 0 when the table doesn't have it.
 constexpr uint16_t Replacement(std::span<const CodePair> table, unsigned from) {
   for (const CodePair& pair : table) {
     if (pair.from == from) return pair.to;

@@ -93,7 +93,8 @@ int32_t CodePageToScript(int32_t codePage);
 // The code page whose codes a CMap maps, for the nine CMaps that stand for one.
 std::optional<int32_t> CMapNameToCodePage(std::string_view name);
 
-// What names a subtable of an sfnt 'cmap'. On the Macintosh platform the encoding is a script.
+// The identifiers of a subtable in an sfnt 'cmap' table. On the Macintosh platform the encoding is
+// a script.
 struct CmapIds {
   static constexpr int32_t kAny = -1;
   enum Platform : int32_t { kUnicodePlatform = 0, kMacintosh = 1, kWindows = 3 };
@@ -132,11 +133,11 @@ int32_t CmapIdsToCodePage(int32_t platform, int32_t encoding);
 using UnicodeTable = std::array<uint16_t, 256>;
 const UnicodeTable* GetCodePageUnicodeTable(int32_t codePage);
 
-// Code page 1252 again, but undefined codes have 0xFFFE.
+// The table of code page 1252, but undefined codes have 0xFFFE.
 const UnicodeTable& Win1252Table();
 
-// Between Unicode and the codes of the Arabic and Hebrew code pages, and of the Symbol font. A
-// letter's contextual forms all have the letter's code. 0 when there is no counterpart.
+// Conversion between Unicode and the codes of the Arabic and Hebrew code pages, and of the Symbol
+// font. A letter's contextual forms all have the letter's code. 0 when there is no counterpart.
 uint16_t BidiCodeToUnicode(int32_t codePage, uint8_t code);
 uint8_t UnicodeToBidiCode(int32_t codePage, uint16_t value);
 

@@ -8,8 +8,8 @@
 
 namespace kerjet {
 
-// "share/kerjet" of the prefix that holds the library: in the first folder above the library's own that
-// has it, the same in the build tree and when installed. Empty when there is none.
+// The folder "share/kerjet" in the nearest folder above the library that has one, both in the build
+// tree and when installed. Empty when there is none.
 String DataFolder();
 
 }  // namespace kerjet

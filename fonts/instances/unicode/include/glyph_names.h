@@ -1,5 +1,5 @@
-// Between standard PostScript glyph names and Unicode. The list is compiled in: nothing here
-// allocates or needs start-up.
+// Conversion between standard PostScript glyph names and Unicode. The list is compiled in: nothing
+// here allocates or needs start-up.
 #pragma once
 
 #include <string_view>

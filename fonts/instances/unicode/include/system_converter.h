@@ -13,7 +13,7 @@ namespace kerjet {
 class SystemConverter {
  public:
   SystemConverter() = default;  // converts nothing
-  // Converts nothing without both names.
+  // With a null name, the converter converts nothing.
   SystemConverter(const char* from, const char* to);
   SystemConverter(SystemConverter&& other) noexcept { *this = std::move(other); }
   SystemConverter& operator=(SystemConverter&& other) noexcept {
@@ -25,7 +25,7 @@ class SystemConverter {
   // False when the system lacks one of the character sets; then nothing converts.
   explicit operator bool() const { return converter_ != kNotOpen; }
 
-  // Writes what all of `character` turns into. Gives the bytes written; 0 when there is no
+  // Converts all of `character` into `output`. Gives the bytes written; 0 when there is no
   // counterpart or too little room.
   size_t Convert(CodeBytes character, std::span<uint8_t> output) const;
 

@@ -78,7 +78,7 @@ class TransMap {
 };
 
 // Adds to the Unicode2 map, and to its map of deprecated sequences, the Macintosh CJK characters
-// that Unicode writes as sequences. That takes CMaps, so start-up installs the procedure.
+// that Unicode writes as sequences. The procedure needs CMaps, so start-up installs it.
 using Unicode2Filler = void (*)(TransMap& primary, TransMap& deprecated);
 void SetUnicode2Filler(Unicode2Filler filler);
 

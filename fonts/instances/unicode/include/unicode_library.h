@@ -6,8 +6,8 @@
 
 namespace kerjet {
 
-// A data file is missing or a code page has no map. The library's memory comes from the engine, so
-// its other exception is std::bad_alloc.
+// Thrown when a data file is missing or a code page has no map. The library's memory comes from the
+// engine, so its other exception is std::bad_alloc.
 class KJUException : public std::exception {
  public:
   explicit KJUException(const char* staticMessage) : message_(staticMessage) {}
