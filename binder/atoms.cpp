@@ -25,7 +25,7 @@ constinit HashTrees<ZEVStringAtom, 16384> table;
 constinit uint32_t session = 0;  // counts the starts of the binder
 constinit bool isUp = false;
 
-// With a new reference; null when there is none. Under the lock.
+// Finds an atom and adds a reference to it; null when there is none. The caller holds the lock.
 ZEVStringAtom* FindAtom(const Name& name) {
   ZEVStringAtom* atom = table.Find(name.hash, [&](const ZEVStringAtom& other) {
     return name.text == std::string_view(other.text, other.length);
@@ -46,7 +46,7 @@ ZEVStringAtom* MakeAtom(const Name& name) {
   made->text[name.text.size()] = 0;
 
   std::unique_lock held(lock);
-  ZEVStringAtom* atom = FindAtom(name);  // of someone who was faster
+  ZEVStringAtom* atom = FindAtom(name);  // another thread may have made it meanwhile
   if (!atom) {
     table.Insert(made);
     return made;

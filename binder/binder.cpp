@@ -27,7 +27,7 @@ struct Host {
 };
 
 void Stop() {
-  StopCache();  // first: what it still throws away may hold containers
+  StopCache();
   StopContainers();
   StopStreams();
   StopErrors();

@@ -54,8 +54,8 @@ TEST(Lifetime, HostsMemoryIsUsedAndGivenBack) {
   ZEVTerminate();
 }
 
-// What clients hold by plain pointers, dropped when the binder runs again: with the same memory it
-// ends as ever, with other memory it is left alone.
+// Objects of an earlier run of the binder that clients release in a later run. An object is
+// destroyed if the memory procs are the same, and left alone if they aren't.
 TEST(Lifetime, LateReleasesAreHarmless) {
   HostHeap heap;
   const auto startWithHeap = [] {

@@ -28,9 +28,9 @@ class BlockSource {
   constexpr BlockSource(ZEVBlockAllocate* allocate, ZEVBlockFree* free)
       : allocate_(allocate), free_(free) {}
 
-  // `size` bytes whose address plus `offset` is a multiple of 16; null when exhausted. A host's
-  // procs are never called by two threads at once; they may free blocks of the binder's, so that
-  // no lock may be held that this needs.
+  // Allocates `size` bytes whose address plus `offset` is a multiple of 16; null when the source is
+  // exhausted. A host's procs are never called by two threads at once. These procs may free blocks
+  // of the binder's, so the caller must not hold a lock that freeing needs.
   void* Take(size_t size, size_t offset, Origin& origin) const {
     if (size > std::numeric_limits<size_t>::max() - kAlignment) return nullptr;
     const std::lock_guard guard(lock_);

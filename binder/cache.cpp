@@ -1,13 +1,13 @@
 // One recursive lock guards the cache: the growth callback, a purge and the clients' delete procs
 // run under it and may use the cache themselves.
 //
-// Items whose data may go are kept apart from those that are in use or empty, so that a purge never
-// looks at what it can't evict. It sorts the former by their worth (build time per byte, less for
-// those long unused) and evicts the cheapest first. Releasing or marking an item during a purge
-// also adjusts the purge's cursor.
+// Items whose data may be evicted have a list of their own, so that a purge never looks at those
+// that are in use or empty. The purge sorts this list by worth (build time per byte, less for items
+// long unused) and evicts the cheapest first. Releasing or marking an item during a purge also
+// adjusts the purge's cursor.
 //
-// The cache has no thread of its own: what clients keep may belong to the thread that attaches, as the
-// graphics manager's objects do, and a thread wouldn't outlast a fork.
+// The cache has no thread of its own: cached data may belong to the thread that attaches it, as the
+// graphics manager's objects do, and a thread wouldn't survive a fork.
 //
 // An item points to its own cache, so that it can be released after the binder has stopped or
 // restarted.
@@ -58,9 +58,9 @@ struct ZEVCachePurge {
 namespace binder {
 
 struct Cache {
-  ZEVCacheItem::List idle;                 // of items whose data may go
+  ZEVCacheItem::List idle;                 // items whose data may be evicted
   ZEVCacheItem::List items;                // all others
-  const ZEVCacheItem* attached = nullptr;  // its data stays: the caller is about to use it
+  const ZEVCacheItem* attached = nullptr;  // not evicted: the caller is about to use its data
   size_t total = 0;
   uint32_t uses = 0;
   // The purge in progress, if any; its thread holds the lock. It is stored here because a purge may
@@ -101,7 +101,7 @@ void Settle(ZEVCacheItem& item, bool wasIdle) {
     cache.items.splice(cache.items.begin(), cache.idle, item.self);
   } else if (!purge) {
     cache.idle.splice(cache.idle.begin(), cache.items, item.self);
-  } else {  // the purge goes on with what is cheapest now
+  } else {  // the rest of the purge stays sorted by score
     Score(item);
     const auto dearer = std::find_if(purge->next, cache.idle.end(),
                                      [&](const auto& other) { return other.score > item.score; });
@@ -110,7 +110,7 @@ void Settle(ZEVCacheItem& item, bool wasIdle) {
   }
 }
 
-// The client's proc comes last, since it may release the item.
+// Deletes the item's data. The client's delete proc comes last, since it may release the item.
 void ThrowAway(ZEVCacheItem& item, bool purged) {
   if (!item.data) return;
   const bool wasIdle = item.MayGo();
@@ -128,7 +128,7 @@ ZEVCachePurge* StartPurge() {
   for (ZEVCacheItem& item : purged.idle) Score(item);
   purged.idle.sort([](const auto& a, const auto& b) { return a.score < b.score; });
   purged.purge = {&purged, purged.idle.begin()};
-  held.release();  // until EndPurge
+  held.release();  // stays locked until EndPurge
   return &*purged.purge;
 }
 

@@ -5,9 +5,9 @@
 
 namespace binder {
 
-// `growth` null: the binder purges by itself, before the attachment that was too much returns.
+// If `growth` is null, the binder purges by itself, during the attachment that exceeds the limit.
 void StartCache(ZEVCacheGrowth* growth);
-// Items still in the cache are unlinked; their holders may still release them.
+// Items that clients still hold can be released later.
 void StopCache();
 bool RegisterCacheInterface();
 

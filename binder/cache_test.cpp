@@ -8,7 +8,7 @@
 namespace binder {
 namespace {
 
-// Data of the cache that knows what became of it.
+// Cached data that records what became of it.
 struct Data {
   int purged = 0, released = 0;
   static void End(void* data, uint8_t purged) {
@@ -133,7 +133,8 @@ TEST_F(CacheTest, AnItemMayBeUsedWhileItEnds) {
   EXPECT_EQ(ends, 1);
 }
 
-// What becomes free during a purge is met in its order; what is in use isn't even looked at.
+// Items that become free during a purge take part in it, in the right order. Items in use aren't
+// even looked at.
 TEST_F(CacheTest, APurgeSeesWhatIsFreedMeanwhile) {
   const Data& dear = Attach(100, 100 * kSecond);
   const Data& cheap = Attach(100, kSecond);
@@ -162,7 +163,7 @@ TEST_F(CacheTest, AProgramEndsWhateverItHolds) {
   EXPECT_EXIT(endWithALock(), testing::ExitedWithCode(3), "");
 }
 
-// What is kept may belong to the thread that attaches, as objects of the graphics manager do.
+// Cached data may belong to the thread that attaches it, as objects of the graphics manager do.
 TEST_F(CacheTest, PurgesOnTheAttachingThreadButNotWhatItAttaches) {
   for (int i = 0; i < 20; ++i) Attach(100000, kSecond);
   EXPECT_EQ(cache.CurrentCacheSize(), 2000000u);
@@ -171,7 +172,7 @@ TEST_F(CacheTest, PurgesOnTheAttachingThreadButNotWhatItAttaches) {
   EXPECT_EQ(cheapest.purged, 0);
 }
 
-// As a server does that has loaded its data.
+// Like a server that forks after it has loaded its data.
 TEST_F(CacheTest, WorksOnAfterAFork) {
   for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
   const pid_t child = fork();

@@ -7,7 +7,8 @@
 namespace binder {
 namespace {
 
-// What a client says that it has read, as -1 for a failure.
+// Checks the count that a client's read proc has returned. It is -1, a large unsigned number, after
+// some failures.
 size_t CheckedCount(uint32_t count, std::span<const std::byte> buffer) {
   if (count > buffer.size()) throw HVNException("a client's stream failed to read");
   return count;

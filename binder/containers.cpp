@@ -72,12 +72,13 @@ void AddReference(ZEVContainer* container) {
   AddTo(container->references, 1, std::memory_order_relaxed);
 }
 
-// A container that nobody adopted ends with its first release.
+// A container that never had a reference is destroyed by its first release.
 void Release(ZEVContainer* container) {
   const uint32_t now = session.load(std::memory_order_relaxed);
   if (!container || !now || container->session != now) return;
   if (AddTo(container->references, -1, std::memory_order_acq_rel) > 1) return;
-  // An object may use its own handle while it ends, which must not end it again.
+  // The delete procs may add and drop references to the container. The high count keeps them from
+  // destroying it again.
   container->references.store(std::numeric_limits<int32_t>::max() / 2, std::memory_order_relaxed);
   for (size_t i = container->instances.size(); i > 0;) container->instances[--i].End();
   if (!KeepSpare(container)) Delete(container);
@@ -91,7 +92,7 @@ void AddInstance(ZEVContainer* container, const Instance& instance) {
   container->primary.instance = instance.object;
 }
 
-// With room for one interface and one instance, which are still to be named.
+// Makes a container with room for one interface and one instance, which are still to be named.
 ZEVContainer* NewSpare() {
   ZEVContainer* container = NewContainer();
   try {
@@ -104,7 +105,8 @@ ZEVContainer* NewSpare() {
   return container;
 }
 
-// A spare container mostly has the right names already, since programs make many objects of a kind.
+// A container from the free list mostly has the right names already, since programs make many
+// objects of a kind.
 ZEVContainer* NewFullContainer(void* object, ZEVStringAtom* implementation, ZEVDeleteProc* release,
                                ZEVStringAtom* interfaceName) {
   ZEVContainer* container = TakeSpare();
@@ -144,7 +146,7 @@ ZEVContainer* CloneContainer(ZEVContainer* source) {
 
 // ---- Looking up ----
 
-// Among the first `count` interfaces, the last one first.
+// Searches the first `count` interfaces, the last one first.
 ZEVProc FindMethod(const ZEVContainer* container, size_t count, const ZEVStringAtom* method,
                    const ZEVStringAtom* proc) {
   const Name methodName(method), procName(proc);

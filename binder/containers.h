@@ -24,7 +24,7 @@ class ContainerRef {
 
 ZEVContainer* NewContainer();
 void RegisterContainerInterface(ZEVContainer* container, const Atom& interfaceName);
-// Ends the instance by `release` when it fails.
+// If it fails, `release` is called with the instance.
 void RegisterInstance(ZEVContainer* container, void* instance, const Atom& implementation,
                       ZEVDeleteProc* release);
 // The instance, or null.

@@ -21,7 +21,7 @@ struct ZEVError {
 
 namespace binder {
 
-using zev::HVNException;  // an inconsistency: outside it is the unknown error
+using zev::HVNException;  // an inconsistency, which clients get as the unknown error
 
 // Hands a text to the host's error callback.
 void Report(const char* text);
@@ -50,15 +50,16 @@ ZEVError* CoreError(int32_t index);  // with a new reference; reports the unknow
 [[noreturn]] void ThrowMissingMethod();              // a null argument: the binder's core error
 [[noreturn]] void ThrowNotOffered();                 // a method that an object lacks: a fresh error
 [[noreturn]] void ThrowMisuse(const char* message);  // a fresh error of component "HVN"
-[[noreturn]] void ThrowOutOfMemory();                // std::bad_alloc until the core errors stand
+[[noreturn]] void ThrowOutOfMemory();  // std::bad_alloc until the core errors are made
 
-// Reported at the border, where no lock is held any more: the host's callback may use the binder.
+// Exhausted memory is reported at the border, where no lock is held any more: the host's callback
+// may use the binder.
 struct OutOfMemory : InternalError {
   using InternalError::InternalError;
 };
 void ReportOutOfMemory();
 
-// What a client's callback returned.
+// Throws the error that a client's callback returned, if any.
 inline void Check(ZEVError* error) {
   if (error) throw InternalError(error);
 }

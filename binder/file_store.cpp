@@ -22,7 +22,7 @@ namespace {
 
 class FileStore;
 
-// The files that are open. What they accepted is written at the latest when the binder stops or the
+// The list of open files. Their buffers are written at the latest when the binder stops or the
 // program exits, since nobody can release a stream after that.
 struct OpenFiles {
   std::mutex lock;
@@ -113,7 +113,7 @@ class FileStore : public Store {
 
   int64_t Position() const { return position_; }
 
-  // A failure can only be reported to the host's callback.
+  // Flushes for the last time. A failure can only be reported to the host's callback.
   void FlushAtEnd() {
     const bool isWritten = ResultOr(false, [this] {
       Flush();
@@ -135,7 +135,7 @@ class FileStore : public Store {
 
   // The C runtime opens the file, since it knows what `mode` means; all else goes past it.
   static std::FILE* Open(const char* name, const char* mode) {
-    platform::OccupyStandardStreams();  // else the file may get what the host prints
+    platform::OccupyStandardStreams();  // else the file could become standard output
     return std::fopen(name, mode);
   }
 
@@ -176,7 +176,7 @@ class FileStore : public Store {
     return count;
   }
 
-  // How many bytes the system took.
+  // Returns how many bytes the system has taken.
   size_t WriteFile(int64_t position, std::span<const std::byte> bytes) {
     GoTo(position);
     size_t taken = 0;
@@ -192,14 +192,14 @@ class FileStore : public Store {
 
   void WriteWhole(int64_t position, std::span<const std::byte> bytes) {
     if (WriteFile(position, bytes) == bytes.size()) return;
-    // The next append would stand behind the torn one. Nothing is cut off when others have appended
-    // too.
+    // Truncates an append that was written only in part, so that the next one doesn't follow it. If
+    // another process has appended as well, nothing is truncated.
     const int64_t torn = position_;
     if (appends_ && torn != position && End() == torn && ftruncate(file_, position) == 0) End();
     throw HVNException(kWriteError);
   }
 
-  // What the system does not take stays in the buffer.
+  // Writes the accepted bytes. Those that the system doesn't take stay in the buffer.
   void Flush() {
     if (!isAccepted_) return;
     const size_t taken = WriteFile(start_, {buffer_, length_});
@@ -223,7 +223,7 @@ class FileStore : public Store {
   bool isAccepted_ = false;  // they are to be written
 
   FileStore* next_ = nullptr;   // among the open files
-  FileStore** link_ = nullptr;  // what points to this one there
+  FileStore** link_ = nullptr;  // the pointer to this one in that list
 };
 
 void OpenFiles::Flush() {

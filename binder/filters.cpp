@@ -1,5 +1,6 @@
-// Filters and sinks are one record: what is written goes to the client's proc, without one to the
-// target, and without a target nowhere. A client's filter hands its output on itself.
+// Filters and sinks share one record. A write goes to the client's proc; without a proc, to the
+// target; without a target, it is discarded. A client's filter passes its output on to the target
+// itself.
 
 #include "filters.h"
 
@@ -12,7 +13,8 @@
 
 namespace {
 
-// Of the two ways to write one is null; a sink has no more than these and `release`.
+// The procs of a client. Either `write` or `plainWrite` is null. A sink has only one of these and
+// `release`.
 struct Client {
   void* user = nullptr;
   ZEVClientWrite* write = nullptr;

@@ -7,7 +7,7 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-// What a client's sink got, or a client's filter was told.
+// Records the calls of a client's sink or filter.
 struct Log {
   std::string text;
   int ends = 0;

@@ -1,9 +1,9 @@
-// A hash table whose entries carry its links. It never allocates, so that no lock which guards one
-// is held while the host's memory procs run: these may use the binder, and throw cached data away
-// when memory is short.
+// An intrusive hash table: its entries carry the links. It never allocates, so a lock that guards
+// it isn't held while the host's memory procs run. Those may use the binder, for instance to purge
+// the cache when memory is short.
 //
-// The low bits of a hash choose a tree. In it an entry's place follows the further bits, one a
-// level, so that looking up stays quick with millions of entries:
+// The low bits of a hash choose a tree. In the tree, each further bit chooses a branch, one per
+// level, so that look-ups stay fast with millions of entries:
 //
 //     tree 5 ── ...0 0101 ──0── ...00 0101
 //                          └─1── ...10 0101 ──0── ...010 0101
@@ -51,14 +51,15 @@ class HashTrees {
   }
 
  private:
-  // Where the tree points to `entry`; for null, where an entry with this hash would be added.
+  // The link that points to `entry`; for null, the link where an entry with this hash would be
+  // added.
   Entry** LinkTo(const Entry* entry, size_t hash) {
     Entry** link = &trees_[hash % kTrees];
     for (size_t bits = hash / kTrees; *link != entry; bits >>= 1) link = &(*link)->links[bits & 1];
     return link;
   }
 
-  // Everything below an entry may stand in its place: a leaf moves there.
+  // Any entry of the subtree may replace the removed one: a leaf is moved there.
   static void Unlink(Entry*& link) {
     Entry* entry = link;
     Entry** leaf = &link;

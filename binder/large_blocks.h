@@ -1,8 +1,8 @@
 // Blocks that are too large for a pool come whole from the block source. One that was freed is kept
 // for reuse, unless it is very large.
 //
-// In front of the data lies a record that ends in zeros, where a pool's block has its header; no
-// header of a pool reads so.
+// A record lies in front of the data. It ends in zeros, where a block of a pool has its header,
+// which is never zero: VarSizePool::IsOurs tells the two kinds apart by this.
 #pragma once
 
 #include <cstddef>
@@ -20,7 +20,7 @@ class LargeBlocks {
   void Free(void* block, const BlockSource& source);
   static size_t BlockSize(const void* block);
 
-  void Forget();  // gives back what is kept
+  void Forget();  // gives the kept block back to its source
 
  private:
   struct Record;

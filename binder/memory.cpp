@@ -1,5 +1,5 @@
-// Threads are spread over a handful of pools, so that they rarely wait for one another. A single
-// thread sees one pool.
+// Threads are spread over a handful of pools, so that they rarely wait for one another. A process
+// with one thread uses only the first pool.
 
 #include "memory.h"
 
@@ -41,8 +41,8 @@ void* TakeFromSource(size_t size) {
                                       : PoolOfThisThread().Allocate(size, blockSource);
 }
 
-// The source is exhausted. What is kept for reuse goes back to it; then the other threads' pools
-// are asked.
+// Called when the source is exhausted. Gives it back what was kept for reuse and tries again, then
+// tries the pools of the other threads.
 [[gnu::noinline]] void* TakeLastBlock(size_t size) {
   largeBlocks.Forget();
   for (VarSizePool& pool : pools) pool.GiveBackSpare();

@@ -56,11 +56,11 @@ struct HostMemory {
 };
 
 void StartMemory(const HostMemory& host, const BlockSource& blocks);
-// Another number whenever the binder started with other procs of the host's than the last time:
-// what was allocated before can't be freed any more.
+// Identifies the memory procs in use: the number changes when the binder is started with other
+// procs than the last time. Blocks that were allocated before can't be freed any more.
 uint32_t MemoryInUse();
-// Gives back what is kept for reuse. Blocks still in use stay with their holders, who may free them
-// at any time later.
+// Gives memory that is kept for reuse back to its source. Clients may free the blocks that are
+// still in use at any time later.
 void StopMemory();
 
 bool RegisterMemoryInterface();

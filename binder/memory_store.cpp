@@ -26,7 +26,7 @@ class MemoryStore : public Store {
     return count;
   }
 
-  // Without memory for all of it nothing is written.
+  // If memory runs out, nothing is written.
   int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
     const int64_t end = position + static_cast<int64_t>(bytes.size());
     while (capacity_ < end) AddChunk(end - capacity_);

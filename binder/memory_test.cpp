@@ -1,4 +1,4 @@
-// What becomes of the binder when memory runs out or is damaged.
+// The binder when memory runs out or is damaged.
 
 #include <algorithm>
 #include <string_view>
@@ -11,7 +11,7 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-// A host with room for some blocks only. When they are taken it throws cached data away.
+// A host with room for some blocks only. When they are used up, it purges the cache.
 struct SmallHost {
   static void* Allocate(size_t size) {
     if (!room && cache && !purges) {

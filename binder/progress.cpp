@@ -5,7 +5,7 @@
 #include "references.h"
 #include "registry.h"
 
-// Without procs it is the null progress.
+// A progress object. Without procs it is the null progress.
 struct ZEVProgress {
   void* user = nullptr;
   ZEVProgressClientUpdate* update = nullptr;

@@ -15,9 +15,10 @@ class References {
  public:
   void Add() { AddTo(count_, 1, std::memory_order_relaxed); }
 
-  // True when this was the last one: the object ends now. What the client's procs add and drop
-  // while it ends doesn't end it again. An object of other memory than today's is never ended,
-  // since neither its own memory nor what its client kept there can be given back.
+  // Drops a reference. True when it was the last one: the caller then destroys the object.
+  // References that the client's procs add and drop meanwhile no longer count. An object that was
+  // allocated by other memory procs than the present ones is never destroyed, since neither its own
+  // memory nor its client's can be freed.
   bool Drop() {
     if (memory_ != MemoryInUse() || AddTo(count_, -1, std::memory_order_acq_rel) != 1) return false;
     count_.store(std::numeric_limits<int32_t>::max() / 2, std::memory_order_relaxed);

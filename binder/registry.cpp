@@ -33,7 +33,7 @@ constinit HashTrees<Entry, 4096> registry;
 constinit std::atomic<int32_t> unregisterCount = 0;
 constinit bool isMultiThreaded = false;
 
-// Under the lock.
+// The caller holds the lock.
 Entry* FindEntry(const Name& interfaceName, const Name& method, const Name& proc) {
   return registry.Find(Hash(interfaceName, method, proc), [&](const Entry& entry) {
     return Same(proc, entry.proc) && Same(method, entry.method) &&
@@ -44,7 +44,8 @@ Entry* FindEntry(const Name& interfaceName, const Name& method, const Name& proc
 template <typename Wanted>
 void DeleteEntries(const Wanted& isWanted, int32_t addToCount = 0) {
   std::unique_lock held(lock);
-  // Not before the lock is taken: whoever sees the new count must no longer find the old procs.
+  // The count must change under the lock: a client that sees the new count must no longer find the
+  // old procs.
   unregisterCount.fetch_add(addToCount, std::memory_order_relaxed);
   Entry* entry = registry.Take(isWanted);
   held.unlock();

@@ -1,5 +1,5 @@
-// Atomic operations without their price, some 20 cycles each, while the process has one thread. The
-// C library tells: it clears the flag before it starts a second one.
+// Avoids the cost of atomic operations, some 20 cycles each, while the process has one thread. The
+// C library clears the flag before it starts a second one.
 #pragma once
 
 #include <sys/single_threaded.h>

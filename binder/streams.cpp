@@ -1,5 +1,5 @@
-// The procs by which clients use and make streams. Whatever stands behind a stream, its container
-// holds a Stream under one name.
+// The procs by which clients use and make streams. The container of every stream holds a Stream
+// object under the same implementation name, whatever the stream's source is.
 
 #include "streams.h"
 

@@ -340,7 +340,7 @@ TEST_F(StreamTest, ExternalStreamsSeekButNotFromTheEnd) {
   EXPECT_EQ(client.closes, 1);
 }
 
-// As with a client that hands on the result of read().
+// A client may return the result of read(), which is -1 after a failure.
 TEST_F(StreamTest, ACountBeyondTheBufferIsAFailure) {
   const auto read = [](void*, uint32_t* count, void*, uint32_t) -> ZEVError* {
     *count = static_cast<uint32_t>(-1);
@@ -363,7 +363,7 @@ TEST_F(StreamTest, ACountBeyondTheBufferIsAFailure) {
   Reports();
 }
 
-// Which may copy nothing to it, and copying to null is undefined.
+// The client may copy 0 bytes to this pointer, and copying to null is undefined, even 0 bytes.
 TEST_F(StreamTest, AClientGetsTheCallersPointerWithALengthOfZero) {
   void* given = nullptr;
   const auto read = [](void* user, uint32_t* count, void* buffer, uint32_t) -> ZEVError* {

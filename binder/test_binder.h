@@ -64,7 +64,7 @@ class BinderTest : public testing::Test {
     return reinterpret_cast<Proc*>(find(interfaceName, method, proc));
   }
 
-  // What was reported since the last call.
+  // The reports since the last call.
   std::vector<std::string> Reports() { return std::exchange(reports, {}); }
 
   // The message of an error, which is released; "" for none.

@@ -80,7 +80,8 @@ TEST_F(ThreadsTest, NothingIsLost) {
   for (ZEVStringAtom* atom : {implementation, interfaceName, get}) strings.DeleteStringAtom(atom);
 }
 
-// Clients keep a proc for as long as the count stays that which they saw before they looked it up.
+// Clients keep a proc until the unregister count changes. They read the count before they look up
+// the proc.
 TEST_F(ThreadsTest, WithANewCountTheOldProcIsNoLongerFound) {
   const int32_t start = base.ZEVGetUnregisterCount();
   std::atomic<bool> ends = false;

@@ -55,7 +55,7 @@ struct VarSizePool::Chunk {
     void* place = source.Take(kBytes, sizeof(Chunk) + sizeof(Header), origin);
     return place ? new (place) Chunk{origin} : nullptr;
   }
-  Chunk*& Next() { return *reinterpret_cast<Chunk**>(this + 1); }  // in a list of needless ones
+  Chunk*& Next() { return *reinterpret_cast<Chunk**>(this + 1); }  // in NeedlessChunks
   // Makes one free block of the chunk, in no list.
   Header* Clear() {
     auto* first = reinterpret_cast<Header*>(this + 1);
@@ -155,7 +155,8 @@ void VarSizePool::Merge(Header* block, NeedlessChunks& needless) {
   }
 }
 
-// A damaged list is given up, so that its blocks are lost but the others serve on.
+// Takes a block that was set aside. A damaged list is abandoned: its blocks are lost, but the other
+// lists still work.
 inline VarSizePool::Header* VarSizePool::TakeAside(size_t units) {
   FreeBlock *first = aside_[units], *next = first->next;
   const bool isDamaged = first->previous || (next && next->previous != first);
@@ -185,7 +186,7 @@ void VarSizePool::MergeAside(NeedlessChunks& needless) {
 void* VarSizePool::Allocate(size_t size, const BlockSource& source) {
   if (void* data = Reuse(size)) return data;
   if (void* data = Cut(size, nullptr)) return data;
-  // A host without memory may have freed blocks of this pool instead.
+  // If the host had no memory, it may have freed blocks of this pool instead.
   return Cut(size, Chunk::New(source));
 }
 
@@ -247,7 +248,7 @@ void VarSizePool::Forget() {
   const std::lock_guard guard(lock_);
   try {
     MergeAside(needless);
-  } catch (const corrupt_heap&) {  // damaged chunks stay with those who damaged them
+  } catch (const corrupt_heap&) {  // damaged chunks are never given back
   }
   DropSpare(needless);
   groups_ = 0;

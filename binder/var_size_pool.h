@@ -1,11 +1,11 @@
-// Many small blocks out of few large chunks, the best fit first.
+// A memory pool that cuts small blocks out of large chunks, by best fit.
 //
 // Free neighbours merge. One chunk that is wholly free is kept for reuse, further ones go back to
 // where they came from. Any thread may use a pool; a block tells which pool it came from.
 //
-// Programs free a few blocks and soon ask for as many of the same lengths. So short blocks are set
-// aside when they are freed, and merge only when there are many, when nothing else fits, or when
-// nothing is in use any more and chunks could go back.
+// Merging is deferred for short blocks, since programs often free a few blocks and soon ask for as
+// many of the same lengths. A freed short block is set aside. These blocks merge only when there
+// are many, when nothing else fits, or when nothing is in use any more and chunks could go back.
 #pragma once
 
 #include <cstddef>
@@ -33,7 +33,7 @@ class VarSizePool {
   void* Allocate(size_t size, const BlockSource& source);
   // Blocks given out before the last Forget are left alone.
   void Free(void* block);
-  // What was asked for, rounded up, or more when the rest of a free block was too small to be of
+  // The requested size, rounded up, or more if the rest of the free block was too small to be of
   // use.
   static size_t BlockSize(const void* block);
   static size_t NumberOf(const void* block);
@@ -56,8 +56,8 @@ class VarSizePool {
   static constexpr size_t kAsideLists = 64;  // blocks below this length may be set aside
   static constexpr size_t kMostAside = 64;
 
-  // Chunks that have become needless. They go back when the list ends, which must be after the
-  // lock, because the host's procs may use the pool themselves.
+  // Chunks that are no longer needed. The destructor gives them back. It must run after the lock is
+  // released, because the host's procs may use the pool themselves.
   struct NeedlessChunks {
     Chunk* first = nullptr;
     ~NeedlessChunks();
@@ -65,14 +65,15 @@ class VarSizePool {
 
   // A block that was set aside, or null.
   void* Reuse(size_t size);
-  // A block out of a new chunk, or without one out of what is free: null when nothing fits.
+  // Cuts a block out of a new chunk, or, if `chunk` is null, out of a free block. Null when nothing
+  // fits.
   void* Cut(size_t size, Chunk* chunk);
   void FreeLong(Header* block);
   void MergeAside();
 
-  // The rest is for callers who hold the lock.
+  // The functions from here on expect the caller to hold the lock.
   void CheckInUse(const Header* block) const;
-  // Makes a block free that is in no list.
+  // Frees a block that is in no list, and merges it with its free neighbours.
   void Merge(Header* block, NeedlessChunks& needless);
   bool ShouldMergeAside() const {
     return asideCount_ >= kMostAside || (usedCount_ == 0 && chunkCount_ > 1);

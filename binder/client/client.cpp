@@ -11,8 +11,8 @@
 namespace ZEV_HIDDEN zev {
 namespace {
 
-// What every library needs of "ZEV". Of the procs listed in zev.h a binder may lack
-// ZEVAssertNoObjects, which does nothing.
+// The procs of the interface "ZEV" that every library needs. ZEVAssertNoObjects does nothing, and a
+// binder may lack it.
 #define BASE_PROCS(PROC)                               \
   PROC(ZEVRegisterProcAddress, ZEVRegisterProcAddress) \
   PROC(ZEVReportError, ZEVReportError)                 \

@@ -10,7 +10,7 @@
 
 namespace ZEV_HIDDEN zev {
 
-// Never freed, and not the binder's memory: see the header.
+// A table is never freed, and doesn't lie in the binder's memory: see the header.
 struct TZEVVTab {
   TZEVVTab* next;
   std::string signature;

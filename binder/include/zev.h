@@ -13,8 +13,8 @@
  * for one signature of the method, so that versions stand side by side. In this header
  *   - the type of a function carries its proc name:     typedef void* ZEVMemAllocProc(size_t size);
  *   - X_PROCS lists the (method, proc name) pairs of interface X in their order;
- *   - _t_X is a record with one typed slot a method, FetchX fills it by name: 1, or 0 and all slots
- *     null when a proc is missing.
+ *   - _t_X is a record with one typed slot for each method. FetchX fills it by name and returns 1, or
+ *     returns 0 and sets all slots to null when a proc is missing.
  * Procs of earlier versions stay registered under X_EARLIER_PROCS. Other libraries describe their
  * interfaces with the same words (ZEV_INTERFACE).
  *
@@ -57,7 +57,7 @@ typedef void (*ZEVProc)(void);
 /* The lookup that a host hands to every library: null for names that are not registered. */
 typedef ZEVProc ZEVGetProcAddress(const char* interfaceName, const char* method, const char* proc);
 
-/* Ends a client's object: called once, with the pointer that the client gave. */
+/* Destroys a client's object: called once, with the pointer that the client gave. */
 typedef void ZEVDeleteProc(void* object);
 
 /* ==== Describing an interface ====
@@ -201,8 +201,8 @@ ZEV_INTERFACE(ZEVErrorInterface)
  * each under an implementation name, ended by their delete proc with the last reference.
  */
 
-/* What a container tells without a call: this record lies GetOffsetToPrimaryInstance bytes into it.
- * Both texts are those of atoms, so they may be compared by address. */
+/* The part of a container that clients may read without a call: it lies GetOffsetToPrimaryInstance
+ * bytes into the container. Both texts are those of atoms, so they may be compared by address. */
 typedef struct ZEVPrimaryInstance {
   const char* implementation; /* name of the instance registered last; null before there is one */
   const char* signature;      /* names of the interfaces, joined by "." */
@@ -218,7 +218,7 @@ typedef ZEVError* ZEVNewContainerV2Proc(ZEVContainer** container);
 /* Shares the instances of `source` and keeps it alive. */
 typedef ZEVError* ZEVCloneContainerProc(ZEVContainer** container, ZEVContainer* source);
 typedef int32_t ZEVAddRefContainerV2Proc(ZEVContainer* container); /* 1, or 0 for null */
-/* Gives up a reference without ending the object: it is handed on as a new container is. */
+/* Drops a reference without destroying the object, so that it can be returned as a new container. */
 typedef void ZEVDecrementWithoutDeleteProc(ZEVContainer* container);
 typedef ZEVError* ZEVRegisterInterfaceV2Proc(ZEVContainer* container, ZEVStringAtom* interfaceName);
 /* When it fails, `release` is called with the instance. */
@@ -312,7 +312,7 @@ typedef size_t ZEVSharedBuffGetSizeProc(ZEVSharedBuff* buffer);
   PROC(GetSize, ZEVSharedBuffGetSizeProc)
 ZEV_INTERFACE(ZEVSharedBuffInterface)
 
-/* ==== "ZEVCacheInterface": data that is dear to build and may be thrown away ====
+/* ==== "ZEVCacheInterface": data that is expensive to build, purged when it grows too large ====
  *
  *     uint64_t start;
  *     void *data = cache.MarkNoPurge(item, &start), *built = data ? data : Build();
@@ -443,10 +443,11 @@ typedef int32_t ZEVStreamSeekProc2(ZEVContainer* stream, int32_t position);
   PROC(Write, ZEVStreamWriteProc2)             \
   PROC(Seek, ZEVStreamSeekProc2)
 
-/* Clients' own streams. `user` is their word. Null errors: success; counts beyond `length`: failure. */
+/* The procs of clients' own streams. They get `user` as the client gave it. A null error means
+ * success, a count beyond `length` failure. */
 typedef ZEVError* ZEVClientRead(void* user, uint32_t* count, void* buffer, uint32_t length);
 typedef ZEVError* ZEVClientWrite(void* user, const void* buffer, uint32_t length);
-typedef ZEVError* ZEVClientCopy(void* user, void** copy); /* the user word of the new stream */
+typedef ZEVError* ZEVClientCopy(void* user, void** copy); /* `copy`: the new stream's `user` */
 typedef ZEVError* ZEVClientRewind(void* user);
 typedef ZEVError* ZEVClientMark(void* user, int32_t* position);
 typedef ZEVError* ZEVClientSeek(void* user, int32_t offset, int32_t origin);
@@ -455,9 +456,10 @@ typedef ZEVError* ZEVClientSeek(void* user, int32_t offset, int32_t origin);
  * the stream can't be made. */
 typedef ZEVError* ZEVNewPositionableMemoryStreamProc(ZEVContainer** stream);
 typedef ZEVError* ZEVNewPositionableBufferStreamProc(ZEVContainer** stream, ZEVSharedBuff* buffer);
-/* `mode` as for fopen. A file that can't be opened gives a stream that reads nothing and refuses writes. On a
- * full disk, writes fail until there is room. What was accepted before is lost only if the stream is released
- * before then: up to 4,096 bytes. A Seek to the end tells, as it writes them or fails. */
+/* `mode` as for fopen. A file that can't be opened gives a stream that reads nothing and refuses
+ * writes. On a full disk, writes fail until there is room. Up to 4,096 bytes that were accepted before
+ * may still be in a buffer then; they are lost if the stream is released before there is room. A Seek
+ * to the end writes them, or fails. */
 typedef ZEVError* ZEVNewPositionableFileStreamProc(ZEVContainer** stream, const char* name,
                                                    const char* mode);
 typedef ZEVError* ZEVNewClientSimpleStreamProc(ZEVContainer** stream, void* user,
@@ -612,9 +614,9 @@ typedef ZEVFilter* ZEVFilterAddRefProc(ZEVFilter* object); /* the same object */
  * late releases of whatever it made are harmless, also when it has been initialised again.
  */
 
-/* Where the binder's own memory pool takes its large chunks from. Threads call them one after the
- * other. The memory procs of a host with one thread may use the binder themselves, for instance to
- * purge the cache when memory is short. */
+/* The source of the large chunks for the binder's own memory pool. Two threads never call these procs
+ * at the same time. The memory procs of a host with one thread may use the binder themselves, for
+ * instance to purge the cache when memory is short. */
 typedef void* ZEVBlockAllocate(size_t size);
 typedef void ZEVBlockFree(void* block);
 

@@ -1,4 +1,4 @@
-// A library's way to the binder: from the one function that the host hands over to everything else.
+// Connects a library to the binder, starting from the one function that the host hands over.
 //
 // The library starts this glue with ZEVClientInitialize, ends it with ZEVClientTerminate, and calls
 // ZEVClientUnload when it is detached without an end. In between it reaches any interface by the
@@ -27,16 +27,16 @@ namespace ZEV_HIDDEN zev {
 class LazyTerminate {
  public:
   virtual bool Initialize() { return true; }  // false or an exception: the library does not start
-  virtual void Terminate() {}                 // gives back through the binder what is held
-  virtual void Unload() {}                    // forgets it without a call: the binder may be gone
+  virtual void Terminate() {}                 // releases through the binder what it holds
+  virtual void Unload() {}  // drops its pointers without a call: the binder may be gone
 
  protected:
   constexpr LazyTerminate() = default;
   ~LazyTerminate() = default;
 };
 
-// The font engine's glue meets a missing interface, method or buffer with null, where that of the
-// graphics manager throws.
+// How the glue reports a missing interface, method or buffer: that of the font engine returns null,
+// that of the graphics manager throws.
 enum class ClientForm { Graphics, FontEngine };
 
 // False when the binder lacks something or an object does not start; then nothing is left started.
@@ -99,7 +99,7 @@ const Procs* GetInterfaceProcs() {
 }
 
 // The same without a look at the registry, for the interfaces that the glue can't start without:
-// containers, errors, strings and memory. For what is done with every object.
+// containers, errors, strings and memory. For calls that are made with every object.
 template <typename Procs>
 const Procs& EssentialProcs() {
   return cachedProcs<Procs>.procs;

@@ -50,7 +50,7 @@ class CZEVError : public std::exception {
 [[noreturn]] void ThrowZEVOutOfMemory();
 [[noreturn]] void ThrowZEVError(ZEVError* error);  // takes the reference over
 
-// Turns what a proc returned into an exception.
+// Throws the error that a proc returned, if any.
 inline void Check(ZEVError* error) {
   if (error) ThrowZEVError(error);
 }

@@ -15,7 +15,7 @@
 
 namespace ZEV_HIDDEN zev {
 
-// A name of the binder's and its text, which never moves while the atom lives.
+// One reference to a string atom. The text never moves while the atom lives.
 class ZEVStringAtomRef {
  public:
   ZEVStringAtomRef() = default;
@@ -105,14 +105,14 @@ class CZEVPositionableStream
   static CZEVPositionableStream NewMemoryStream();
 };
 
-// Publishes an object as a new container (no reference yet), which ends it by `release`. Throws
-// CZEVError; the object is then ended too.
+// Publishes an object as a new container without references, which destroys the object by
+// `release`. If this throws CZEVError, the object is destroyed too.
 ZEVContainer* NewZEVFullContainer(void* object, const ZEVStringAtomRef& interfaceName,
                                   const ZEVStringAtomRef& implementation, ZEVDeleteProc* release);
 
 struct CZEVSharedBuff {
-  // When there is no buffer to be had, `data` is ended and CZEVError thrown; in the font engine's
-  // form null comes back instead.
+  // If the buffer can't be made, calls `release` with `data` and throws CZEVError. The font
+  // engine's form returns null instead.
   static ZEVSharedBuff* NewBuffer(size_t size, void* data = nullptr,
                                   ZEVDeleteProc* release = nullptr);
   static void* GetBuffer(ZEVSharedBuff* buffer);  // null for null
@@ -159,8 +159,8 @@ void ZEVClientFree(void* block);
 template <typename T>
 using ZEVAllocator = BlockAllocator<T, ZEVClientAllocate, ZEVClientFree>;
 
-// Something that the library keeps from its first use to its end. Declare it constinit and list it
-// among the library's lazy objects.
+// Keeps an object from its first use until the library ends. Declare it constinit and list it among
+// the library's lazy objects.
 template <typename T>
 class Lasting : public LazyTerminate {
  public:

@@ -1,4 +1,4 @@
-// The methods of containers, looked up once.
+// Cached tables of the methods that containers offer.
 //
 // Containers published under the same interfaces have the same signature, hence the same methods:
 // one table serves them all. When an interface was unregistered somewhere, or the glue has started
@@ -14,7 +14,7 @@
 
 namespace ZEV_HIDDEN zev {
 
-// Asked when a container lacks a method, for a proc to put in its place; null: none.
+// Called when a container lacks a method. Returns a proc to use instead, or null.
 using MethodFallback = ZEVProc(ZEVContainer* container, const char* method, const char* proc);
 
 // Looks every method up. Throws CZEVError for a missing one; in the font engine's form the answer
@@ -51,7 +51,7 @@ const Methods* GetMethodTable(ZEVContainer* container) {
 // Where a container has its primary instance; asked of the binder when the glue starts.
 constinit inline ptrdiff_t primaryInstanceOffset = 0;
 
-// What a container tells without a call.
+// The implementation name, signature and instance of a container, read without a call.
 inline const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
   return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
                                                       primaryInstanceOffset);
