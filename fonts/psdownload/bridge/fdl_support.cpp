@@ -11,10 +11,11 @@ namespace {
 
 constexpr int32_t kProcSetVM = 10000;
 
-// Their addresses are the keys under which a controller keeps the sets' records.
+// The addresses of these elements are the keys under which a controller keeps the records of
+// procedure sets.
 constexpr char kProcSetKeys[static_cast<size_t>(ProcSet::Mix) + 1] = {};
 
-// The set is in the printer while it uses memory there.
+// A controller's record of a procedure set. The set is in the printer while its vmInUse isn't 0.
 struct ProcSetResource : KJPSResource, Allocated {
   explicit ProcSetResource(const void* setKey) : KJPSResource{} {
     key = setKey;
@@ -25,7 +26,7 @@ struct ProcSetResource : KJPSResource, Allocated {
   }
 };
 
-// Registers one if need be; null when the controller refuses it.
+// The controller's record of the set, registered if need be; null when the controller refuses it.
 KJPSResource* RecordOfProcSet(const ControllerRef& controller, ProcSet set) {
   const void* key = &kProcSetKeys[static_cast<size_t>(set)];
   if (KJPSResource* record = controller.Call<&Controller::FindPSResource>(key)) return record;
@@ -97,7 +98,8 @@ bool FDLSupport::EstimateVM(const GlyphList& glyphs, uint32_t& vm) {
     return downloadFont_->EstimateDownloadVM(list, bytes) == DownloadStatus::Success;
   };
   if (!estimate({ids, glyphs.names, glyphs.codes, glyphs.wholeFont}, vm)) return false;
-  // Asked anew each time: the library itself leaves the baseline out once the font is sent.
+  // The baseline is estimated anew each time, since the library itself leaves it out once the font
+  // is sent.
   if (uint32_t baseline = 0; std::exchange(baselineReported_, true) && estimate({}, baseline))
     vm -= std::min(vm, baseline);
   return true;

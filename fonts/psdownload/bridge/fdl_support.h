@@ -11,7 +11,7 @@
 
 namespace kerjet {
 
-// What all bridges are made from.
+// The arguments from which every bridge is made.
 struct BridgeRequest {
   KJFontDict& font;
   DownloadKind kind;
@@ -26,10 +26,10 @@ class FDLSupport : public Allocated, private DownloadStream {
   virtual ~FDLSupport() = default;
 
   PSFontKind Kind() const;
-  // Whether GlyphList::texts are of use.
+  // Whether the library uses GlyphList::texts.
   bool TakesTexts() const;
 
-  // The ids are the engine's. These answer false on failure.
+  // Glyph ids are the engine's. The next three functions answer false on failure.
   bool DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm);
   bool EstimateVM(const GlyphList& glyphs, uint32_t& vm);
   bool ClearGlyphList();
@@ -38,7 +38,7 @@ class FDLSupport : public Allocated, private DownloadStream {
   // Whether the library takes GlyphList::WholeFont; otherwise the caller lists all glyphs.
   virtual bool TakesWholeFont() const { return false; }
 
-  bool noProcSets = false;  // the caller sends them
+  bool noProcSets = false;  // the caller sends the procedure sets
 
  protected:
   explicit FDLSupport(const BridgeRequest& request);
@@ -64,11 +64,11 @@ class FDLSupport : public Allocated, private DownloadStream {
   bool baselineReported_ = false;
 };
 
-// These are never null but throw.
-// For the kinds made from Type 1, CFF and CID-keyed fonts.
+// The New... functions throw on failure, and never answer null. For the kinds made from Type 1, CFF
+// and CID-keyed fonts.
 std::unique_ptr<FDLSupport> NewPostScriptBridge(const BridgeRequest& request);
 // For the kinds made from TrueType tables, or from the outlines or bitmaps of any font.
 std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request);
-std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);  // of the two, by the kind
+std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);  // either, by the kind
 
 }  // namespace kerjet

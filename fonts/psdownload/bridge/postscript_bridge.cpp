@@ -10,7 +10,7 @@ namespace {
 
 using platform::ByteView;
 
-// A value of the font's, so that later streams find it.
+// A Type 1 font compiled to CFF. Kept as a value of the font, so that later streams find it.
 struct CompiledFont final : DictVal {
   explicit CompiledFont(const FontProgram& program)
       : cff(FontCompilerCompileFont(program.File()).cff) {

@@ -17,7 +17,7 @@ uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).val
 
 namespace {
 
-// The name by which everybody knows the character, or else "uniXXXX".
+// The character's standard glyph name, or else "uniXXXX".
 String NameOfCharacter(char16_t character) {
   const char* const name = UnicodeToGlyphName(character);
   if (name && GlyphNameToUnicode(name) == character) return name;
@@ -141,7 +141,7 @@ KJPSFontStream::KJPSFontStream(KJFontDict& font, DownloadKind kind, const Contro
   try {
     toText_ = NewTranslator(font, GetPredefinedEncoding(KJEncodingUTF16BigEndian));
   } catch (const StatusError&) {
-    // A font that no text reaches.
+    // No text can be shown in this font.
   }
 }
 
@@ -184,7 +184,7 @@ Vector<CIDText> KJPSFontStream::TextsOf(const GlyphList& glyphs) const {
     for (uint32_t glyph = 0; glyphs.wholeFont && glyph < glyphCount_; ++glyph) add(glyph);
     std::ranges::for_each(glyphs.ids, add);
   } catch (const StatusError&) {
-    // The font has gone, and the glyphs that the stream has of it stay without texts.
+    // The font was deleted. The stream can still send its glyphs, but without texts.
   }
   return texts;
 }
@@ -220,7 +220,7 @@ bool KJPSFontStream::DownloadWithCodes(KJFontDict& font) {
       codes.push_back(code);
     }
   } catch (const StatusError&) {
-    // A font that no text reaches.
+    // No text can be shown in this font.
   }
   return Download({.ids = ids, .codes = codes});
 }

@@ -41,7 +41,7 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
   explicit FDLSupportTT(const BridgeRequest& request)
       : FDLSupport(request), font_(request.font, nullptr, nullptr) {
     KJFontDict& font = request.font;
-    // One of bitmaps alone would print blank pages.
+    // A bitmap-only font would print blank pages.
     if (program_ && !program_->HasOutlines()) throw DownloadError(DownloadStatus::NoFont);
     const uint32_t flags = request.options.flags;
     TrueTypeRecord record;
@@ -69,8 +69,8 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
   }
 
  private:
-  // Calls `make` with the font at `units` to the em, which leaves a damaged glyph blank: the job
-  // goes on without it. Answers whether the font could be used.
+  // Calls `make` with the font at `units` pixels an em. A damaged glyph stays blank, so that the
+  // job goes on without it. False when the font can't be used.
   template <typename Make>
   bool Scale(uint32_t glyph, int32_t units, RasterMode mode, Fixed& advance, Make make) {
     try {

@@ -12,7 +12,7 @@
 namespace kerjet {
 
 using Controller = _t_OLMPrintDeviceControllerInterface;
-// Making one throws for null; it is empty when the container lacks a method.
+// Construction from null throws. The reference is empty when the container lacks a method.
 using ControllerRef = zev::TZEVContainerBase<Controller>;
 
 // Marks a record, if there is one, as in use: a controller that makes room doesn't purge it then.

@@ -1,5 +1,5 @@
-// One font on its way to a PostScript device, for the font server and for the streaming exports.
-// It keeps the font's program and a reference to the controller.
+// Sends one font to a PostScript device, for the font server and for the streaming exports. The
+// stream keeps the font's program and a reference to the controller.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ enum class PSFontKind : int32_t {
 
 enum class ProcSetSender { Stream, Caller };
 
-// What the font server knows about the place of a download in its job.
+// The place of a download in a job of the font server.
 struct StreamRole {
   Atom name = {};            // of the font in the printer; none: its own
   bool inProcedure = false;  // between braces, where nothing can be read from currentfile
@@ -41,10 +41,10 @@ uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 struct GlyphNameTable final : DictVal {
   Vector<String> names;
 };
-// For the count that GlyphCountOf told. Kept as a value of the font.
+// `glyphCount` is the result of GlyphCountOf. The table is kept as a value of the font.
 Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount);
 
-// By the names that kerjet.h lists.
+// Finds a procedure set by one of the names that kerjet.h lists.
 std::optional<ProcSet> ProcSetByName(std::string_view name);
 
 // Sends the set unless the printer has it, and keeps it there as long as the answer lives. Nothing
@@ -67,17 +67,17 @@ class KJPSFontStream final : public EngineObject {
   // the font's glyphs; the same call may then be made again. A call from inside the output's write
   // procedure fails, and so does ClearGlyphList there.
   bool Download(const GlyphList& glyphs, uint32_t* vm = nullptr);
-  // The whole font of the stream. If it is shown by one-byte codes, these are those of a Type 1 font's
-  // own encoding, and for other fonts the platform's.
+  // Sends the stream's whole font. If the font is shown by one-byte codes, a Type 1 font gets those
+  // of its own encoding, any other font those of the platform's.
   bool DownloadWithCodes(KJFontDict& font);
-  // The same by two tables of kCodeCount slots; those named ".notdef" are empty. The font's
-  // Encoding stays as it is.
+  // Sends the glyphs listed in two tables of kCodeCount slots; slots named ".notdef" are empty. The
+  // font's Encoding stays as it is.
   bool DownloadGlyphNames(std::span<const Atom> names, std::span<const uint32_t> ids);
   // The printer memory that Download would use; 0 if that isn't known. Only the first answer
   // includes what the font needs without any glyph.
   uint32_t EstimateMemory(const GlyphList& glyphs);
   bool ClearGlyphList();
-  DownloadStream& Output();  // for what is to follow the font
+  DownloadStream& Output();  // for output that follows the font
 
  private:
   template <typename Operation>
