@@ -19,8 +19,8 @@ namespace {
 
 using Pages = FileMapping::Pages;
 
-// Of the list of mappings. It is held for moments and never while a mapping is read, so that the
-// signal handler may take it too.
+// The lock of the list of mappings. It is held only for moments and never while a mapping is read,
+// so that the signal handler may take it, too.
 constinit std::atomic_flag isLocked;
 class ListLock {
  public:
@@ -42,7 +42,7 @@ bool ReplaceByZeros(std::byte* start, size_t size) {
   return mmap(start, size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
 }
 
-// A thread that forks holds the list meanwhile.
+// Runs in the child after fork(), with the list still locked by the thread that forked.
 void BeginProcess() {
   for (const Pages* pages = mappings; pages; pages = pages->next)
     if (pages->isForgotten) ReplaceByZeros(pages->start, pages->size);

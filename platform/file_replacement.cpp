@@ -52,7 +52,8 @@ void FileReplacement::Open(const std::string& path, Devices devices) {
   const bool exists = stat(path.c_str(), &old) == 0;
   const bool isLink = lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode);
   if (exists && devices == Devices::AreWritten && IsStandardOutput(old)) {
-    // Also when it leads into a file: others have written there, and will.
+    // Standard output is continued even if it is redirected to this file: other programs write
+    // there, too.
     file_ = FileDescriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
     return;
   }

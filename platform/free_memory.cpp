@@ -36,7 +36,8 @@ int64_t ReadNumber(const std::filesystem::path& path) {
 int64_t LimitIn(const std::filesystem::path& group, bool isFirstVersion) {
   const int64_t most =
       ReadNumber(group / (isFirstVersion ? "memory.limit_in_bytes" : "memory.max"));
-  // Most groups have none, or version 1's largest number: what they use needn't be read.
+  // Most groups have no limit, which version 1 shows as its largest number: their usage needn't be
+  // read.
   constexpr int64_t kNoLimit = int64_t{1} << 60;
   if (most < 0 || most >= kNoLimit) return INT64_MAX;
   const int64_t used =

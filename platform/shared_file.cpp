@@ -1,5 +1,5 @@
-// A few bytes far beyond any content say how a file is open. Whoever reads, writes, or keeps others
-// from reading or writing, holds the byte for it with a shared lock:
+// A few bytes far beyond any content say how a file is open. An object that has it open holds a
+// shared lock on the byte of each of its modes:
 //
 //   kModes + 0  reads            kModes + 2  keeps others from reading
 //   kModes + 1  writes           kModes + 3  keeps others from writing
@@ -8,7 +8,7 @@
 // exclude each other are never both let in; and since openers do this one after the other, with
 // kModes + 4 locked, they are not both refused either.
 //
-// Whoever has reserved the name of a file holds kModes + 5.
+// Reserve() holds an exclusive lock on kModes + 5.
 
 #include "shared_file.h"
 
@@ -71,7 +71,8 @@ std::optional<SharedFile::ByteRange> FindLock(int handle, int64_t position, int6
                                std::min(end, position + count)};
 }
 
-// Where mappings show what write() changes. Network file systems and those of programs may not.
+// Whether mappings show at once what write() changes. On network file systems and FUSE they may
+// not.
 bool IsOnLocalDisk(int handle) {
   struct statfs system;
   if (fstatfs(handle, &system) != 0) return false;
@@ -88,15 +89,15 @@ bool IsOnLocalDisk(int handle) {
   }
 }
 
-// Whether so much space is free that nothing has to be tried.
+// Whether so much space is free that no allocation has to be tried.
 bool HasPlentyOfRoom(const struct statfs& system, int64_t needed) {
-  // The system may have promised some of it to data that it has yet to write.
+  // Some of the free space may be reserved for data that the system has yet to write.
   constexpr int64_t kPromised = int64_t{4} << 30;
   return static_cast<int64_t>(system.f_bavail) > (needed + kPromised) / system.f_bsize;
 }
 
-// The files that are open. A process that is forked off has copies of their handles, which would keep
-// them open and locked after this one has closed them. So there, the handles stand for an empty file.
+// The handles of all open files. After fork(), the child has copies of them, which would keep the
+// files open and locked when the parent has closed them: there, /dev/null takes their places.
 class OpenFiles {
  public:
   static OpenFiles& Instance() {
@@ -139,7 +140,8 @@ bool HasLock(int handle, int64_t position, int64_t count) {
 }  // namespace
 
 void SharedFile::Open(const std::string& path, Access access, Others others) {
-  // On a file system that numbers its files anew each time, no try would ever do.
+  // A limit for file systems that give a file another inode number at each look: there, IsNamed
+  // never holds.
   constexpr int kMostTries = 10;
   for (int tries = 1;; ++tries) {
     OpenHandle(path, access, 0);
@@ -147,7 +149,7 @@ void SharedFile::Open(const std::string& path, Access access, Others others) {
       Close();
       Fail(ETXTBSY, "open");
     }
-    // Until then, whoever deletes or replaces the file knows nothing of this user.
+    // Others don't see this object before Announce, and may have deleted or replaced the file.
     if (IsNamed(path) || tries == kMostTries) return;
     Close();
   }
@@ -166,7 +168,8 @@ void SharedFile::Create(const std::string& path) {
       OpenHandle(path, Access::ReadWrite, O_CREAT | O_EXCL);
     }
     Close();
-    // The file that has the name once others know of this user. Until then somebody may delete it.
+    // Others don't see this object before Open has announced it. If they have deleted the file, it
+    // is made again.
     try {
       Open(path, Access::ReadWrite, Others::Nothing);
       break;
@@ -184,7 +187,7 @@ bool SharedFile::Reserve(const std::string& path) {
     isMine = TrySetLock(handle_, F_WRLCK, kModes + kReserves, 1);
   } catch (const std::system_error&) {
   }
-  if (isMine && IsNamed(path)) return true;  // who had it may just have renamed or deleted it
+  if (isMine && IsNamed(path)) return true;  // its last holder may have renamed or deleted it
   Close();
   return false;
 }
@@ -222,7 +225,7 @@ bool SharedFile::Announce(Others others) {
   const std::pair<int, bool> mine[] = {
       {kReads, true}, {kWrites, writes}, {kDeniesRead, deniesRead}, {kDeniesWrite, deniesWrite}};
   try {
-    // It is locked for microseconds. Whoever was stopped just then is not waited for.
+    // Openers hold this lock for microseconds. One that was stopped meanwhile is not waited for.
     const short type = writes ? F_WRLCK : F_RDLCK;
     for (int tries = 0; tries < 1000 && !TrySetLock(handle_, type, kModes + kOpens, 1); ++tries)
       usleep(100);
@@ -252,7 +255,8 @@ bool SharedFile::IsOpenElsewhere() const { return IsLockedElsewhere(kModes + kRe
 void SharedFile::Close() {
   if (handle_ >= 0) {
     OpenFiles::Instance().Remove(handle_);
-    // A process that is being forked off still has a copy of the handle for a moment, and so the locks.
+    // A child that is just being forked has a copy of the handle for a moment, and would keep the
+    // locks.
     struct flock all = Range(F_UNLCK, 0, 0);
     fcntl(handle_, F_OFD_SETLK, &all);
     close(handle_);
@@ -316,7 +320,7 @@ void SharedFile::SetSize(int64_t size) const {
 
 void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
   constexpr int64_t kZFS = 0x2FC12FC1, kBcachefs = 0xCA451A4E;
-  // Mostly it is one that overwrites in place.
+  // Most file systems overwrite in place: for them, the type is asked for only once.
   const auto overwritesElsewhere = [](int64_t type) {
     return type == BTRFS_SUPER_MAGIC || type == kZFS || type == kBcachefs ||
            type == XFS_SUPER_MAGIC;
@@ -332,7 +336,8 @@ void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
     case BTRFS_SUPER_MAGIC:
     case kZFS:
     case kBcachefs: {
-      // All changes are written elsewhere. As much is taken behind the file for a moment.
+      // Copy on write: each change takes new blocks. As many are allocated behind the end of the
+      // file for a moment, to see whether there are enough.
       if (HasPlentyOfRoom(system, needed)) return;
       const int64_t size = GetSize();
       const bool isThere =
@@ -343,7 +348,8 @@ void SharedFile::CheckRoomToOverwrite(std::span<const ByteRange> parts) const {
       return;
     }
     case XFS_SUPER_MAGIC:
-      // Blocks may be shared with a copy of the file. Those in question get their own.
+      // The file may share blocks with a copy of it (reflink). Those to be overwritten are unshared
+      // now.
       if (HasPlentyOfRoom(system, needed)) return;
       for (const auto& part : parts)
         if (Retry([&] {

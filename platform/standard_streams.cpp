@@ -11,7 +11,7 @@ inline namespace quennel {
 void OccupyStandardStreams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
     if (fcntl(stream, F_GETFD) >= 0) continue;
-    // Only names the folder: reading and writing fail.
+    // O_PATH only names the folder: reading and writing fail.
     const int handle = open("/", O_PATH | O_CLOEXEC);
     if (handle > STDERR_FILENO) close(handle);  // another thread was first
   }

@@ -20,7 +20,7 @@ inline namespace quennel {
 
 class FileReplacement {
  public:
-  // What happens when the path names a device or a pipe, which must never be replaced by a file.
+  // How to treat a path that names a device or a pipe, which must never be replaced by a file.
   enum class Devices {
     AreRefused,
     AreWritten,  // for output whose place the user chose. /dev/stdout is continued, file or not
@@ -53,8 +53,9 @@ class FileReplacement {
 std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
                             FileReplacement::Devices devices);
 
-// The same text for all names of a file: other paths, links, and hard links. Also for one that isn't there
-// yet. Whoever writes a result compares it with that of what it reads.
+// A text that is the same for all names of a file: other paths, symbolic and hard links. A file
+// that isn't there yet has one, too. Programs compare the identities of input and output, so that
+// they don't overwrite what they read.
 std::string FileIdentity(const std::string& path);
 
 // Gives an open file the owner, group and mode of the file at `original`, as far as this user may;

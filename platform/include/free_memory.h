@@ -7,11 +7,12 @@
 namespace platform {
 inline namespace quennel {
 
-// Of the machine, or less where a container has its own limit.
+// In bytes: the memory of the machine, or less where a container has its own limit.
 int64_t GetFreeMemorySize();
 
-// What control groups leave to a process that is in those of the given list, as /proc/self/cgroup is;
-// INT64_MAX without a limit. `root` is where they are mounted.
+// In bytes: the memory that the limits of control groups leave to a process; INT64_MAX without a
+// limit. `groupsOfProcess` lists its groups, as /proc/self/cgroup does, and `root` is where groups
+// are mounted.
 int64_t GetFreeMemoryOfGroups(const std::filesystem::path& groupsOfProcess,
                               const std::filesystem::path& root);
 

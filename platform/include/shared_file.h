@@ -1,12 +1,12 @@
 // A file that several processes use together: what each lets the others do while it has the file
 // open, and locks on single bytes that end with the process.
 //
-// Both rest on locks of the open file, so they work between the files that one process opens too,
-// and closing one file leaves the locks of another alone. They bind only those who ask: nothing
-// stops a program that opens the file without this class.
+// The modes and the locks on bytes are locks of the open file (F_OFD_SETLK), not of the process.
+// They work between two objects of one process, too, and closing one file leaves the locks of
+// another alone. They are advisory: nothing stops a program that opens the file without this class.
 //
-// A process that is forked off can't use a file that was open then, and doesn't keep it open: its copy of
-// the object may only be closed.
+// After fork(), the child can't use a file that was open, and doesn't keep it open: its copy of the
+// object may only be closed.
 //
 // Failures are std::system_error. Once open, an object serves several threads.
 #pragma once
@@ -40,22 +40,22 @@ class SharedFile {
   // this one.
   void Open(const std::string& path, Access access, Others others);
 
-  // Makes an empty file, of others untouched until it is closed. It replaces one of that name,
-  // though write-protected, unless someone has that open.
+  // Makes an empty file and opens it, which excludes all others. A file that has the name is
+  // emptied, or replaced if it is write-protected, unless someone has it open.
   void Create(const std::string& path);
 
-  // Takes a name for a file that is made in several steps, between which nobody has it open: makes an empty
-  // one, or takes the one that is there. False when somebody else has reserved it. Whoever makes the file
-  // opens it by another object.
+  // Reserves a name for a file that is made in several steps, between which nobody has it open:
+  // makes an empty file, or takes the one that is there. False when somebody else has reserved the
+  // name. The content is written through another object.
   bool Reserve(const std::string& path);
 
   // Whether this is still the file of that name: nobody has deleted or replaced it since.
   bool IsNamed(const std::string& path) const;
-  // Whether it has no name at all any more, as after somebody has deleted or replaced it. What is written then
-  // is lost. A file that was renamed or moved has one.
+  // Whether the open file has no name any more, because somebody has deleted or replaced it: what
+  // is written then is lost. A file that was renamed or moved still has one.
   bool IsNameless() const;
 
-  // Whether anyone has the file open now. Nobody notices the question.
+  // Whether anyone has the file open now. The question itself doesn't count as a use.
   static bool IsInUse(const std::string& path);
   bool IsOpenElsewhere() const;  // by another object
 
@@ -66,8 +66,9 @@ class SharedFile {
   size_t Read(std::span<std::byte> buffer, int64_t position) const;
   void Write(std::span<const std::byte> data, int64_t position) const;
 
-  // A place that is read often: what any process writes there shows at once. Null when the file is
-  // only open for reading, or on a file system that may show it later.
+  // Maps a part of the file that is read often. The mapping shows at once what any process writes
+  // there. Null when the file is only open for reading, or on a file system that may show changes
+  // later.
   std::unique_ptr<FileMapping> Map(int64_t position, size_t size) const;
 
   uint64_t GetNumber() const;  // tells the file from the others of its file system
@@ -81,23 +82,25 @@ class SharedFile {
   struct ByteRange {
     int64_t start, end;
   };
-  // Fails (no_space_on_device) when these parts can't be written anew for want of space. That takes
-  // some where the file system writes all changes elsewhere, or the file shares its blocks with a
-  // copy. Others may still take the space first.
+  // Fails (no_space_on_device) when the disk is too full to overwrite these parts. Overwriting
+  // takes new space where the file system copies on write, or where the file shares its blocks with
+  // a copy. Others may still take the space first.
   void CheckRoomToOverwrite(std::span<const ByteRange> parts) const;
 
-  // False when anyone holds one of the bytes, this object included. An object opened for reading
-  // excludes writers only. Bytes may lie beyond the end of the file.
+  // False when anyone has locked one of the bytes, this object included. An object that is open for
+  // reading takes a shared lock. The bytes may lie beyond the end of the file.
   bool TryLock(int64_t position, int64_t count);
-  // The same, but others may have such a lock there, too.
+  // Takes a shared lock: others may have one on the same bytes.
   bool TryLockShared(int64_t position, int64_t count);
-  // Exactly a range that TryLock took; false for any other.
+  // Releases exactly a range that TryLock took; false for any other.
   bool Unlock(int64_t position, int64_t count);
-  // Whether someone else has one of the bytes.
+  // Whether someone else has locked one of the bytes.
   bool IsLockedElsewhere(int64_t position, int64_t count) const;
-  // What others have locked there, in no order. One who has neighbouring bytes has one range.
+  // The ranges that others have locked there, in no order. Adjacent locks of one object are one
+  // range.
   std::vector<ByteRange> FindLocksElsewhere(int64_t position, int64_t count) const;
-  // For a file system without locks, where all of these fail: from now on they know this object alone.
+  // For a file system without locks, where all of these functions fail: from now on, locks are only
+  // kept in this object, and exclude nobody else.
   void LockOnlyHere() { locksOnlyHere_ = true; }
 
  private:

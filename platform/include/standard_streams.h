@@ -1,12 +1,12 @@
-// A program may be started with standard streams closed, as by `program >&-`. The next file that it opens
-// gets the number of one, and then receives what the program prints, or the messages of a library.
+// A program may be started with standard streams closed, as by `program >&-`. The next file that it
+// opens would get the number of such a stream, and receive what is printed there.
 #pragma once
 
 namespace platform {
 inline namespace quennel {
 
-// Call it before you open a file that is written: the numbers of closed standard streams are taken then. To
-// whoever uses these streams they still seem closed, and so they are for programs that are started.
+// Takes the numbers of closed standard streams. Call it before you open a file that is written.
+// Reading and writing the streams still fails, and child programs find them closed.
 void OccupyStandardStreams();
 
 }  // namespace quennel

@@ -23,7 +23,7 @@ class TestDisplay {
     posix_spawn_file_actions_init(&streams);
     posix_spawn_file_actions_adddup2(&streams, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&streams, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    // It ends with this process, also when that is killed.
+    // The server ends with this process, even if that is killed.
     const char* const words[] = {"setpriv", "--pdeathsig", "TERM",    "Xvfb", "-displayfd",
                                  "1",       "-noreset",    "-screen", "0",    screen.c_str(),
                                  nullptr};

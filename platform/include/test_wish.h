@@ -46,11 +46,11 @@ class TestWish {
     close(socket_);
   }
 
-  // Not by `winfo interps`, which erases for good a name that is just being registered.
+  // Asks by `send`, as `winfo interps` erases for good a name that is just being registered.
   bool IsApplicationThere() { return Send("expr 1") == "1"; }
 
-  // After the application was killed. Until the display forgets its window, a script for the next one of that name
-  // could get lost there.
+  // Call this after the application was killed. Until the display forgets its window, a script for
+  // the next application of that name could get lost there.
   void AwaitEnd() {
     for (int tries = 0;
          tries < 1000 && Run("expr {{" + application_ + "} in [winfo interps]}") != "0"; ++tries)

@@ -27,7 +27,7 @@ constexpr uint16_t ToFiveBitsEach(SurfaceColor color) {
   return (color >> 9 & 0x7C00) | (color >> 6 & 0x3E0) | (color >> 3 & 0x1F);
 }
 
-// Access to pixels, one by one or in rows. The record must stay.
+// Access to pixels, one by one or in rows. The record must outlive the object.
 class ColorRows {
  public:
   explicit ColorRows(const SurfacePixels& pixels);
@@ -56,7 +56,7 @@ class ColorRows {
   std::array<Found, 256> found_;  // the latest searches, by a hash of the colour
 };
 
-// Leads from the values of some pixels to those of others.
+// Converts stored pixel values from one format to another.
 class ValueMap {
  public:
   ValueMap(const ColorRows& from, int fromDepth, ColorRows& to);

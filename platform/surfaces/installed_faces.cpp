@@ -36,7 +36,7 @@ int StrikeCost(int strike, int height) {
   return height == 2 * strike ? 1 : 2 * std::abs(height - strike);
 }
 
-// Of a family's faces, the one with the least is taken.
+// The sort key that chooses a face of the family: the least one wins.
 auto Cost(FcPattern* pattern, const SurfaceLogFont& font) {
   FcBool isOutline = FcFalse;
   FcPatternGetBool(pattern, FC_OUTLINE, 0, &isOutline);

@@ -53,7 +53,8 @@ SurfaceContext* NewContext(const SurfaceDevice& device, std::shared_ptr<SurfaceW
       SurfaceContext{device, std::move(window), std::move(bitmap), {}, {}}));
 }
 
-// The same region in rectangles that don't overlap, however often it is narrowed by others that do.
+// The region as rectangles that don't overlap, merged where possible: their number stays small,
+// however often the clip is narrowed.
 std::vector<SurfaceRect> Separate(std::vector<SurfaceRect> rects) {
   std::vector<int32_t> edges;
   for (const SurfaceRect& rect : rects) edges.insert(edges.end(), {rect.top, rect.bottom});

@@ -88,8 +88,8 @@ inline bool IsEmpty(const SurfaceRect& rect) {
   return rect.left >= rect.right || rect.top >= rect.bottom;
 }
 
-// Calls visit(y, left, right) for the spans of the target in `area` that the clip lets through.
-// They don't overlap.
+// Calls visit(y, left, right) for the spans of the target in `area` that the clip lets through. No
+// two spans overlap.
 template <typename Visit>
 void VisitVisibleSpans(const SurfaceContext& context, SurfaceRect area, Visit visit) {
   area = Intersect(area, context.Visible());

@@ -23,7 +23,7 @@ constexpr double kUnitsPerPixel = 64;  // FreeType's 26.6 numbers
 
 int32_t Round(double value) { return int32_t(std::lround(std::clamp(value, -1e6, 1e6))); }
 
-// In the pixels of the face's size.
+// The average width of a character, in pixels of the face's size.
 double AverageWidth(FT_Face face) {
   if (!FT_IS_SCALABLE(face)) return face->size->metrics.max_advance / kUnitsPerPixel;
   const auto* os2 = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
@@ -144,7 +144,8 @@ InkMask SurfaceFont::ScanOutline(FT_GlyphSlot slot) const {
   const FT_Matrix matrix = {fixed(cosine * scaleX), fixed(-sine * scaleY), fixed(sine * scaleX),
                             fixed(cosine * scaleY)};
   FT_Outline_Transform(&slot->outline, &matrix);
-  // Only a 'prep' program says whether thin strokes may vanish. FreeType takes silence for a yes.
+  // A font's 'prep' program says whether thin strokes may vanish (dropout control). In a font
+  // without one, FreeType would let them vanish.
   FT_ULong programSize = 0;
   if (FT_Load_Sfnt_Table(slot->face, TTAG_prep, 0, nullptr, &programSize) || !programSize)
     slot->outline.flags &= ~FT_OUTLINE_IGNORE_DROPOUTS;

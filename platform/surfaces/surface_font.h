@@ -1,4 +1,4 @@
-// What stands behind a SurfaceFont handle: a face at one size, width and angle, and the bi-level
+// The object behind a SurfaceFont handle: a face at one size, width and angle, and the bi-level
 // glyphs that were made of it so far.
 #pragma once
 
@@ -15,7 +15,7 @@ namespace surfaces {
 // Pixels around a glyph's origin, y down.
 struct InkMask {
   InkMask() = default;
-  // Blank. Throws std::bad_alloc, also for a box that no glyph deserves.
+  // A blank mask. Throws std::bad_alloc, also for a box that is larger than any sensible glyph.
   explicit InkMask(const SurfaceRect& bounds);
 
   size_t IndexOf(int x, int y) const {

@@ -20,7 +20,7 @@ auto WithFont(SurfaceFont* font, Body body) -> decltype(body()) {
   return Guarded(body);
 }
 
-// Far enough out to be invisible, and near enough for sums not to overflow.
+// Clamps a coordinate: far enough out to be invisible, and near enough for sums not to overflow.
 int32_t ToCoordinate(double value) { return int32_t(std::lround(std::clamp(value, -1e9, 1e9))); }
 
 }  // namespace

@@ -16,8 +16,8 @@
 
 namespace platform {
 
-// In memory where programs can run and there is room, as the setup waits for the disk at each file. $TMPDIR names
-// another place.
+// The folder for test machines: $TMPDIR if it is set, else /dev/shm if it has room and programs can
+// run there, else /tmp. In memory, the setup needn't wait for the disk at each file.
 inline std::filesystem::path FolderOfTestMachines() {
   constexpr char kMemory[] = "/dev/shm";
   constexpr uint64_t kEnough = uint64_t{4} << 30;
@@ -49,7 +49,8 @@ class TestMachine {
   const std::filesystem::path& Folder() const { return folder_; }
   std::filesystem::path Root() const { return folder_ / "root"; }
 
-  // These take a path relative to the root ("registry.reg", "C/WINDOWS/a.ini") or an absolute one.
+  // Write, Read and Has take a path relative to the root ("registry.reg", "C/WINDOWS/a.ini") or an
+  // absolute one.
   void Write(const std::filesystem::path& path, std::string_view content) const {
     std::filesystem::create_directories((Root() / path).parent_path());
     std::ofstream(Root() / path, std::ios::binary) << content;

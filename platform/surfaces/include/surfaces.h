@@ -62,7 +62,7 @@ typedef struct SurfacePixels {
  * and white, the 16 standard colours, or a colour cube with grays. */
 SURFACES_EXPORT SurfaceBitmap* SurfaceNewBitmap(int32_t width, int32_t height, int32_t depth,
                                                 const SurfacePalette* palette);
-/* A context into which it is selected keeps its pixels alive. */
+/* Contexts of the bitmap keep its pixels alive. */
 SURFACES_EXPORT void SurfaceDeleteBitmap(SurfaceBitmap* bitmap);
 /* Lends the pixels, for reading and writing. */
 SURFACES_EXPORT int32_t SurfaceGetBitmapPixels(SurfaceBitmap* bitmap, SurfacePixels* pixels);
@@ -135,7 +135,7 @@ enum { /* raster operations, on colours */
        SurfaceInvert = 0x660046, /* exclusive or */
        SurfaceBrushWhereBlack = 0xB8074A,
 };
-enum {                          /* what becomes of the pixels that fall on one */
+enum {                          /* stretch modes: how pixels that fall on one merge */
        SurfaceBlackOnWhite = 1, /* and */
        SurfaceWhiteOnBlack = 2, /* or */
        SurfaceColorOnColor = 3, /* the one at the centre counts */
@@ -150,7 +150,7 @@ SURFACES_EXPORT int32_t SurfaceStretchPixels(SurfaceContext* context, const Surf
 /* Copies what lies from `at` on into `pixels`, in their format. Beyond the bitmap lies black. */
 SURFACES_EXPORT int32_t SurfaceReadPixels(SurfaceContext* context, SurfacePoint at,
                                           const SurfacePixels* pixels);
-/* Puts back what was changed in pixels that were read so: the others lose nothing by the format. */
+/* Writes back the pixels of SurfaceReadPixels that were changed: the others lose no colour depth. */
 SURFACES_EXPORT int32_t SurfaceWriteBackPixels(SurfaceContext* context, SurfacePoint at,
                                                const SurfacePixels* pixels);
 
@@ -158,7 +158,7 @@ SURFACES_EXPORT int32_t SurfaceWriteBackPixels(SurfaceContext* context, SurfaceP
 SURFACES_EXPORT int32_t SurfaceWritePaintedPixels(SurfaceContext* context, SurfacePoint at,
                                                   const SurfacePixels* pixels, uint8_t unpainted);
 
-/* For those who draw into the pixels themselves. Valid until the desktop or the context changes. */
+/* For clients that draw into the pixels directly. Valid until the desktop or the context changes. */
 typedef struct SurfaceMapping {
   SurfacePixels pixels; /* of the whole bitmap or desktop */
   SurfacePoint corner;  /* of these, in the context's coordinates, like the next */
