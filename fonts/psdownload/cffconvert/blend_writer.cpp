@@ -1,5 +1,5 @@
-// What a multiple-master font adds to a Type 1 font program. The font shows its default instance;
-// its Blend dictionary and its procedures let the printer make others.
+// The parts that a multiple-master font adds to a Type 1 font program. The font shows its default
+// instance; its Blend dictionary and its procedures let the printer make others.
 
 #include <embedded/blended_findfont_ps.h>
 #include <embedded/design_vectors_ps.h>
@@ -134,8 +134,8 @@ void WriteBlendPrivate(FontDownload& download) {
   download.out.CffOutLine("end");
 }
 
-// OtherSubrs 14 to 18 blend 1, 2, 3, 4 and 6 values. Each in turn is brought together with its
-// differences and given to $Blend.
+// OtherSubrs 14 to 18 blend 1, 2, 3, 4 and 6 values. Each value in turn is rolled to the top of the
+// stack with its differences, and given to $Blend.
 void CffWriteBlendOtherSubrs(FontDownload& download) {
   ProgramStream& out = download.out;
   const int masters = static_cast<int>(download.font.Masters());

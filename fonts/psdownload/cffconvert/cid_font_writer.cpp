@@ -199,7 +199,8 @@ class CIDFontWriter {
     download_.charstringBytes += entry_.size() - fdBytes_;
   }
 
-  // Nothing, not even the maps, for a font without subroutines.
+  // Appends the subroutines of all font dictionaries, and their maps. Appends nothing, not even the
+  // maps, for a font without subroutines.
   void AppendSubrs(Bytes& data) const {
     size_t subrCount = 0;
     for (size_t dict = 0; dict < font_.dicts.size(); ++dict) subrCount += SubrCount(dict);

@@ -20,7 +20,7 @@ struct FontDesign {
   platform::ByteView cdv;
 };
 
-// From the operands of the MultipleMaster key; runs both programs.
+// Reads the design from the operands of the MultipleMaster key, and runs both programs.
 FontDesign ReadFontDesign(std::span<const DictNumber> operands, const CffFontSet& set);
 
 }  // namespace kerjet

@@ -20,7 +20,7 @@ using DictNumber = MasterValues<kMaxMasters>;
 class DictValues {
  public:
   // A key that is there already keeps its value. As on the screen, an entry with a wrong number of
-  // operands is passed over.
+  // operands is skipped.
   void Parse(platform::ByteView dict);
   void ApplyDefaults(int32_t unitsPerEm = 1000);
 

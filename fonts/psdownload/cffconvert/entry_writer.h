@@ -11,7 +11,7 @@
 
 namespace kerjet {
 
-// What is written of a multiple-master font's values.
+// Which of a multiple-master font's values are written.
 enum class Masters {
   Blended,  // the default instance
   Each,     // a list with every master's value, for the Blend dictionary
@@ -39,7 +39,7 @@ class EntryWriter {
   void CffWriteStemSnap();
   void CffWriteErode();
 
-  // How many entries these dictionaries need room for.
+  // The number of entries for which each dictionary needs room.
   size_t FontDictSize() const;
   size_t FontInfoSize() const;
   size_t PrivateSize() const;

@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-// One call of CffConvDownloadGlyphs.
+// The state of one call of CffConvDownloadGlyphs.
 struct FontDownload {
   EntryWriter Entries(const DictValues& values, Masters masters = Masters::Blended) {
     return {out, font, values, options, masters};

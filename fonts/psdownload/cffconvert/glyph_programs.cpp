@@ -61,7 +61,8 @@ GlyphPrograms::GlyphPrograms(const SourceFont& font, const CffConvOptions& optio
   if (font.IsMultipleMaster() && !font.cidKeyed) AddDesignPrograms();
 }
 
-// As on the screen, a damaged glyph fails alone: it has no outline.
+// Converts a glyph into `current_`. As on the screen, damage affects only the glyph itself, which
+// then has no outline.
 AccentCodes GlyphPrograms::Convert(size_t glyph) {
   current_.clear();
   try {

@@ -31,7 +31,8 @@ bool IsLiteralName(std::string_view word) {
   return word.starts_with('/') && IsRegularName(word.substr(1));
 }
 
-// A capital keeps a key from hiding an operator, or the procedure that reads the charstrings.
+// Whether the entry is harmless. Its key must begin with a capital, so that it can't hide an
+// operator, or the procedure that reads the charstrings.
 bool IsPlainEntry(std::string_view key, std::string_view value) {
   int32_t number;
   const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);

@@ -118,7 +118,7 @@ class Type2Converter {
           Execute(op);
       }
     }
-    // Where the program stops short, a subroutine returns and the glyph ends, as on the screen.
+    // Without a closing operator, a subroutine returns and the glyph ends, as on the screen.
     if (depth > 0 || !isGlyph_) return false;
     EndGlyph();
     return true;

@@ -13,16 +13,16 @@ namespace kerjet {
 // The StandardEncoding codes of an accented glyph's base and accent.
 using AccentCodes = std::optional<std::array<uint8_t, 2>>;
 
-// What the conversion of one font shares.
+// The state that the conversions of one font's glyphs share.
 struct ConversionContext {
   const SourceFont& font;
-  // Where each change of hints becomes a subroutine. Null: the hints follow a call of subroutine 4
+  // Receives a subroutine for each change of hints. Null: the hints follow a call of subroutine 4
   // in the glyph itself, and a font needs no more than its standard subroutines.
   IndexBuilder* hintSubrs = nullptr;
   bool flexUsed = false;
 };
 
-// These append to `out`.
+// The Convert... functions append to `out`.
 AccentCodes ConvertType2Glyph(ConversionContext& context, size_t glyph, Bytes& out);
 void ConvertType2Subr(ConversionContext& context, platform::ByteView subr, Bytes& out);
 // Only changes the forms of the numbers: for design programs and those of named_mm_fonts.h.

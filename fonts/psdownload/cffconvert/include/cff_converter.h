@@ -27,12 +27,13 @@ struct CffConvOptions {
 
   size_t fontIndex = 0;
   int32_t unitsPerEm = 1000;  // of a font without a FontMatrix, as its 'head' table says
-  // Of an OpenType font: as on the screen, they go before the widths in its charstrings. The table
-  // must outlive the converter.
+  // The advances of an OpenType font. As on the screen, they take precedence over the widths in its
+  // charstrings. The table must outlive the converter.
   const AdvanceTable* advances = nullptr;
   UniqueIDMode uniqueIDMode = UniqueIDMode::Keep;
   int32_t uniqueID = 0;
-  // Else all glyphs are converted at once, and hint changes become subroutines.
+  // Converts each glyph when it is sent. Otherwise all are converted at once, and hint changes
+  // become subroutines.
   bool perGlyph = true;
   int lenIV = 4;       // kUnencrypted, or 0 to 4
   bool hex = false;    // no binary data
@@ -87,8 +88,8 @@ class CffConverter {
 
   // The PostScript that brings the printer from `progress` to having these glyphs, by their
   // indexes; empty if it has them. Names in the list become the glyphs' keys. A name-keyed font
-  // fails on an index that it lacks, a CID-keyed one passes over it. `charstringBytes` counts what
-  // was written.
+  // fails on an index that it lacks, a CID-keyed one skips it. `charstringBytes` counts what was
+  // written.
   String CffConvDownloadGlyphs(const GlyphList& glyphs, DownloadProgress& progress,
                                uint32_t* charstringBytes = nullptr);
   size_t CffConvCountNewGlyphs(const GlyphList& glyphs, const DownloadProgress& progress) const;
