@@ -50,7 +50,8 @@ void PutSegments(Bytes& out, const SegmentList& segments) {
   }
 }
 
-// Decides whether it is kept, after those that it calls. Returns the bytes that a call takes.
+// Decides whether a subroutine is kept or inlined, after deciding on those that it calls. Returns
+// the bytes that a call takes.
 size_t DecideSubr(UsedSubr& subr) {
   constexpr size_t kCallSize = 2, kIndexCost = 2;
   if (!subr.size) {

@@ -84,7 +84,8 @@ bool Type2Runner::CallSubr(bool global, CodeSegment* segment, int depth) {
   UsedSubr& subr = *segment->callee;
   subr.global = global;
   subr.returns = !Run(set.source[number], &subr.segments, global, depth + 1);
-  // What a call ran may differ from what was noted at the first one, so check the notes themselves.
+  // The segments of a subroutine are those of its first call. A later call may run differently, so
+  // the nesting is checked in the segments themselves.
   int below = 0;
   for (const CodeSegment& part : subr.segments) {
     if (!part.callee) continue;

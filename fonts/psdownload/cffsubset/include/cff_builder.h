@@ -18,10 +18,11 @@ struct CffSubsetRequest {
   std::string_view fontName;  // empty: the font's own
   std::span<const uint16_t> glyphs;
   bool makeCIDKeyed = false;  // of a name-keyed font; the numbers in `glyphs` become the CIDs
-  std::span<const char* const> glyphNames = {};  // with makeCIDKeyed: what each of `glyphs` is
+  std::span<const char* const> glyphNames = {};  // with makeCIDKeyed: the name of each of `glyphs`
   std::span<const Fixed> designVector = {};      // of a multiple-master font's instance
   bool glyphsAreCIDs = false;  // for a CID-keyed font; CIDs that it lacks are left out
-  // For a name-keyed font: what each of `glyphs` gets in the Encoding, which else stays as it is.
+  // For a name-keyed font: the code that each of `glyphs` gets in the Encoding, which otherwise
+  // stays as it is.
   std::span<const uint16_t> codes = {};
   int32_t unitsPerEm = 1000;  // if the font has no FontMatrix
 };
