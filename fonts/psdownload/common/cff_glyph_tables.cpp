@@ -1,4 +1,4 @@
-// fonts/tables/cff_font_set.cpp draws the formats.
+// The formats are described in fonts/tables/cff_font_set.cpp.
 
 #include "cff_glyph_tables.h"
 

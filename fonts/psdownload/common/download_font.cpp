@@ -63,8 +63,9 @@ DownloadStatus DownloadFont::DownloadFontGlyphs(const GlyphList& glyphs, uint32_
   });
 }
 
-// Most CIDs show one character. These go in a few strings, since a procedure of the job may hold the font,
-// and has room for 65535 objects. The dictionaries of level 1 don't grow, and its jobs stay on paper.
+// Most CIDs show one character. Their texts are sent in a few strings, since the font may stand in
+// a procedure of the job, which has room for 65535 objects only. Language level 1 gets no texts:
+// its dictionaries don't grow, and its jobs aren't converted into documents.
 void DownloadFont::DownloadTexts(std::span<const CIDText> texts) {
   constexpr size_t kMostInString = 4000;
   if (texts.empty() || client_.setup.languageLevel < 2) return;
@@ -155,8 +156,8 @@ void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertic
                     PSName(FormatText("%s-%s", name, cmap)), cmap, vertical, PSName(name));
 }
 
-// It takes the glyph's horizontal metrics, its vertical ones and its CID, and replaces the vertical
-// ones: the advance, and the origin over the middle of the glyph.
+// CDevProc takes the glyph's horizontal metrics, its vertical ones and its CID, and replaces the
+// vertical ones: the advance, and the origin over the middle of the glyph.
 String VerticalMetricsEntry(double unitsPerEm) {
   constexpr double kOriginHeight = 0.88;
   return FormatText("/CDevProc {pop pop pop pop pop 0 %s 7 index 2 div %s} bind def",

@@ -12,7 +12,7 @@
 
 namespace kerjet {
 
-// All round halves away from zero, and saturate.
+// These three functions round halves away from zero, and saturate.
 Fixed FixedMulRound(Fixed a, Fixed b);
 Fixed FixedDiv(Fixed a, Fixed b);
 int32_t FloatToFixed230(double value);

@@ -120,18 +120,19 @@ enum StandardSubr {
   kBlendSubr
 };
 
-// The vectors that the operators load and store reach.
+// The vectors that the operators load and store access.
 enum DesignRegister { kWeightRegister, kNormalizedDesignRegister, kUserDesignRegister };
 
 inline constexpr size_t kType2StackLimit = 48;
 inline constexpr size_t kCounterValuesPerCall = 22;
 inline constexpr Fixed kStandardFlexDepth = 50 * kFixedOne;
-// Of one charstring: it becomes a PostScript string, with lead bytes and a font dictionary number.
+// The largest size of a charstring: it becomes a PostScript string, with lead bytes and a font
+// dictionary number.
 inline constexpr size_t kMaxCharstringBytes = 65530;
 // Numbers and operators run for one glyph. Subroutines that call each other many times would
 // otherwise multiply the work at each level.
 inline constexpr size_t kMaxCharstringSteps = 200000;
-// In a font; each may take a while to fail.
+// The most damaged glyphs that a font may have: each may take a while to fail.
 inline constexpr size_t kMostDamagedGlyphs = 1000;
 
 using Bytes = Vector<uint8_t>;
@@ -147,14 +148,14 @@ inline void PutBytes(Bytes& out, std::span<const uint8_t> bytes) {
   out.insert(out.end(), bytes.begin(), bytes.end());
 }
 
-// Big-endian, of 1 to 4 bytes.
+// Writes a big-endian number of 1 to 4 bytes.
 inline void PutOffset(Bytes& out, size_t value, int size) {
   while (size-- > 0) out.push_back(static_cast<uint8_t>(value >> 8 * size));
 }
 inline void PutCard16(Bytes& out, size_t value) { PutOffset(out, value, 2); }
 
-// The forms of one and two bytes, which DICTs and both kinds of charstring share. False, and
-// nothing written, beyond ±1131.
+// Writes a small integer in one or two bytes, a form which DICTs and both kinds of charstring
+// share. False, and nothing written, beyond ±1131.
 inline bool PutShortInt(Bytes& out, int32_t value) {
   if (value < -1131 || value > 1131) return false;
   if (value > 107) {

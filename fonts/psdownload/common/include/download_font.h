@@ -1,5 +1,5 @@
-// What all kinds of font download share: the client (a printer and the way to it), the request, and
-// the font object through which a caller sends glyphs.
+// The common parts of all kinds of font download: the client (a printer and the way to it), the
+// request, and the font object through which a caller sends glyphs.
 //
 // A kind is a subclass of DownloadFontState with a subclass of FontRequestData for its input, and a
 // case in NewDownloadFont (library/font_download.cpp). Its operations throw; DownloadFont turns
@@ -28,7 +28,7 @@ struct DownloadOutputSetup {
   bool asciiOnly = true;                  // the device takes no binary data
 };
 
-// Outlives its fonts; the stream outlives the client.
+// The client must outlive its fonts, and the stream must outlive the client.
 struct DownloadClient : Allocated {
   DownloadClient(bool isIncremental, const DownloadOutputSetup& outputSetup, DownloadStream& stream)
       : incremental(isIncremental), setup(outputSetup), channel(stream, outputSetup.asciiOnly) {}
@@ -89,13 +89,13 @@ struct GlyphList {
   std::span<const char* const> names = {};
   std::span<const uint16_t> codes = {};
   bool wholeFont = false;  // then the lists are empty
-  // For CIDFonts that the library makes, of any of their glyphs.
+  // The texts of any glyphs, for CIDFonts that the library makes.
   std::span<const CIDText> texts = {};
 };
 
 enum class DownloadPhase { NothingSent = 1, HeaderSent, FontSent, Reopened };
 
-// What the printer has of a font.
+// The parts of a font that the printer has.
 struct DownloadProgress {
   DownloadPhase phase = DownloadPhase::NothingSent;
   BitSet sentGlyphs;
@@ -111,7 +111,7 @@ class DownloadFontState : public Allocated {
  public:
   virtual ~DownloadFontState() = default;
 
-  // These two return bytes of printer memory.
+  // DownloadGlyphs and EstimateVM return bytes of printer memory.
   virtual uint32_t DownloadGlyphs(DownloadFont& font, const GlyphList& glyphs) = 0;
   virtual uint32_t EstimateVM(const DownloadFont& font, const GlyphList& glyphs);
   virtual void ClearGlyphs();  // by default clears both sets of marks
@@ -137,7 +137,7 @@ class DownloadFont : public Allocated {
   std::unique_ptr<DownloadFont> CopyWithEncoding(std::string_view newName,
                                                  std::string_view encodingText) noexcept;
 
-  // For the kinds.
+  // For the subclasses of DownloadFontState.
   DownloadKind Kind() const { return kind_; }
   DownloadClient& Client() const { return client_; }
   OutputChannel& Channel() const { return client_.channel; }
@@ -175,8 +175,9 @@ inline constexpr std::string_view kNotdefEncodingText =
 // the end defines the composite font NAME-Identity-H or -V over the CIDFont NAME.
 void BeginCompositeFont(OutputChannel& channel);
 void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertical);
-// The entry of a CIDFont's FontInfo that DownloadFont fills with the texts of its CIDs. Whatever makes a
-// document of the job can tell from it what the glyphs mean, and let readers search and copy text.
+// The entry of a CIDFont's FontInfo that DownloadFont fills with the texts of its CIDs. A program
+// that converts the job into a document takes the text of the glyphs from there, so that readers
+// can search and copy it.
 inline constexpr std::string_view kCIDTextsEntry = "/GlyphNames2Unicode 1 dict def";
 // The entry by which a CIDFont's glyphs follow each other downwards under a vertical CMap.
 String VerticalMetricsEntry(double unitsPerEm);

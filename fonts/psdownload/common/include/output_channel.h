@@ -62,8 +62,8 @@ class DownloadStream {
   ~DownloadStream() = default;
 };
 
-// Gathers small writes for the stream. Whatever writes may throw DownloadError (ShortWrite); the
-// entries of DownloadFont flush at their end.
+// Gathers small writes for the stream. All functions that write may throw DownloadError
+// (ShortWrite); the entries of DownloadFont flush at their end.
 class OutputChannel {
  public:
   // The stream never gets more at once.
@@ -76,7 +76,7 @@ class OutputChannel {
   // Everything goes to the binary stream, except text for a device that takes no binary data.
   void Write(std::span<const uint8_t> data, OutputKind kind);
   void Flush();
-  void Discard();  // what is not flushed yet
+  void Discard();  // drops data that isn't flushed yet
 
   // Flushes first. Throws DownloadError (ProcSetRefused).
   void NeedProcSet(ProcSet set);

@@ -52,14 +52,15 @@ enum class FixedFormat { k16_16, k2_30 };
 
 // At most `decimals` decimals, without trailing zeros; rounded for up to 4, cut off for more.
 String FixedToDecimalText(Fixed value, int decimals, FixedFormat format = FixedFormat::k16_16);
-// The same, and a blank.
+// Like FixedToDecimalText, with a blank at the end.
 String FormatFixed(Fixed value, int decimals);
 // The shortest text of up to `digits` significant digits, like C's %g.
 String FormatReal(double value, int digits = 6);
 
 // Whether the text can follow a slash as it is: printable, without delimiters, not too long.
 bool IsRegularName(std::string_view name);
-// What pushes the name: "/name", or "(escaped) cvn" for an irregular one, cut to kMaxPSNameLength.
+// The PostScript text that pushes the name: "/name", or "(escaped) cvn" for an irregular one, cut
+// to kMaxPSNameLength.
 String PSName(std::string_view name);
 // Whether a glyph of this name would hide a procedure or operator that is needed while CharStrings
 // is the current dictionary. Such a glyph must be sent under another name.

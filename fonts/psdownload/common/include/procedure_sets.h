@@ -7,8 +7,9 @@
 
 namespace kerjet {
 
-// With its resource comments, each line ended by CR LF. A set may be sent again, also inside a
-// procedure. Throws DownloadError (ProcSetRefused) for a set that the engine doesn't have.
+// The text of a set, with its resource comments, each line ended by CR LF. A set may be sent again,
+// also inside a procedure. Throws DownloadError (ProcSetRefused) for a set that the engine doesn't
+// have.
 String ProcedureSetText(ProcSet set);
 
 // Three procedures, the flex OtherSubrs 0 to 2 of a Type 1 font.

@@ -8,11 +8,11 @@
 
 namespace kerjet {
 
-// In the order of StandardSubr. With `inlineHints`, new hints follow the call of kReplaceHintsSubr;
-// without, that call takes the number of a subroutine that has them.
+// Makes the subroutines, in the order of StandardSubr. With `inlineHints`, new hints follow the
+// call of kReplaceHintsSubr; without, that call takes the number of a subroutine that has them.
 IndexBuilder MakeStandardSubrs(size_t masters, bool inlineHints);
 
-// These append to a Type 1 charstring.
+// PutCall and PutOtherSubrCall append to a Type 1 charstring.
 void PutCall(Bytes& out, size_t subr);
 void PutOtherSubrCall(Bytes& out, size_t arguments, OtherSubr subr);
 

@@ -1,4 +1,4 @@
-// What the interpreters of Type 2 charstrings share about the operators that draw.
+// Properties of the drawing operators, for all interpreters of Type 2 charstrings.
 #pragma once
 
 #include <algorithm>
