@@ -1,5 +1,5 @@
-// What a host's callbacks may do: anything, without harm. In every place where the library calls
-// its client, the client uses, changes and releases the objects that are at work.
+// A host's callbacks may do anything without harm. In every place where the library calls its
+// client, the client uses, changes and releases the objects in use.
 
 #include <cstring>
 #include <span>
@@ -15,7 +15,7 @@ class Callbacks : public Canvas {
  protected:
   ~Callbacks() override { Quiet(); }
 
-  // What every callback does, and how often one was called.
+  // The action that every callback runs, and the number of calls.
   static inline std::function<void()> act;
   static inline int calls = 0;
   static void Call() {
@@ -140,8 +140,8 @@ class Callbacks : public Canvas {
   OLMFontServer server{};
 };
 
-// A client's positionable stream that tells of each call. It owns itself: after its close nothing
-// may call it.
+// A client's positionable stream that reports each call. It deletes itself when it is closed;
+// nothing may call it after that.
 struct TellingStream {
   static ZEVContainer* New(const _t_ZEVStreamFactoryInterface& streams, std::function<void()> tell,
                            std::vector<std::byte> bytes = {}) {
@@ -263,7 +263,7 @@ TEST_F(Callbacks, MayAskThePortThatCallsThem) {
   FillWith(NewVirtualPaint());
   EXPECT_FALSE(draw.GetError(port));
 
-  // Of an image that was fetched in part the port shows the client's own.
+  // While tiles of a virtual image are being fetched, the port still gives the client's own image.
   const auto imageOf = [this](ZEVContainer* paint) {
     ZEVContainer* image = nullptr;
     OLMPaintInterface.GetImageParameters(paint, &image, nullptr, nullptr);
@@ -279,7 +279,7 @@ TEST_F(Callbacks, MayAskThePortThatCallsThem) {
   Failure(draw.Image(port, image, nullptr, 0));
 }
 
-// The client drops its last reference to the port, the list, the paint: whatever is at work.
+// The client drops its last reference to the object in use: the port, the list or the paint.
 TEST_F(Callbacks, MayReleaseWhatIsAtWork) {
   std::vector<ZEVContainer*> dropped;
   const auto dropAll = [&] {
@@ -324,7 +324,7 @@ TEST_F(Callbacks, MayReleaseWhatIsAtWork) {
   EXPECT_TRUE(dropped.empty());
 }
 
-// A port that ends lets its paint go when it has no state any more.
+// A port that is being destroyed releases its paint when it has no graphics state any more.
 TEST_F(Callbacks, MayDrawOnAPortThatEnds) {
   ZEVError* error = nullptr;
   ZEVContainer* ending = OLMNewRasterPortInterface.NewImagePort(
@@ -444,7 +444,7 @@ TEST_F(Callbacks, OfMeshStreamsMayUseTheMesh) {
   }
 }
 
-// What the list's own stream does to the list is refused, and leaves no half of a record.
+// Changes that the list's own stream makes to the list are refused, and leave no incomplete record.
 TEST_F(Callbacks, OfAListsStreamMayUseTheList) {
   NewPage(OLMFamilyGray, 12, 6);
   ZEVContainer* list = nullptr;

@@ -7,7 +7,7 @@ namespace {
 class ColorRoutes : public Canvas {
  protected:
   static constexpr int kSide = 16;
-  // Odd, so that screens which count from the wrong place show.
+  // Odd numbers, so that a screen shows which starts from the wrong origin.
   static constexpr OLMIntRect kBounds = {-3, 1, kSide - 3, kSide + 1};
   static constexpr OLMRect kWhole = {-3, 1, kSide - 3, kSide + 1};
 
@@ -160,7 +160,7 @@ class ColorRoutes : public Canvas {
         {"isolated group", [=, this] { InGroup(true, fill); }},
         {"image in groups", [=, this] { InGroup(true, [&] { InGroup(false, image); }); }},
     };
-    if (color.family != OLMFamilyCMYK) {  // which RGB doesn't keep
+    if (color.family != OLMFamilyCMYK) {  // RGB doesn't keep CMYK colours
       ways.push_back({"group in RGB", [=, this] { InGroup(true, fill, Space(OLMFamilyRGB)); }});
       ways.push_back({"image in groups in RGB", [=, this] {
                         InGroup(
@@ -215,7 +215,8 @@ TEST_F(ColorRoutes, AllEndInTheSamePixels) {
   }
 }
 
-// Of the drawing's alpha, as olm.h tells how, and of its luminosity, with transfer functions too.
+// The mask is made of the drawing's alpha, as olm.h describes, or of its luminosity, also with
+// transfer functions.
 TEST_F(ColorRoutes, HalfAMaskIsHalfAnAlphaOnEveryPage) {
   ZEVContainer *opaque = NewBlend({1}, {1}), *square = NewBlend({0}, {1}, 2);
   const float black = 0;
@@ -262,7 +263,7 @@ TEST_F(ColorRoutes, HalfAMaskIsHalfAnAlphaOnEveryPage) {
   }
 }
 
-// A cell's own functions take the place of those outside.
+// The transfer functions that a pattern cell sets replace those outside.
 TEST_F(ColorRoutes, WhatIsPaintedGoesThroughOneTransferFunction) {
   ZEVContainer *square = NewBlend({0}, {1}, 2), *same = NewBlend({0}, {1});
   const OLMPoint steps = {kSide, kSide};
@@ -286,7 +287,7 @@ TEST_F(ColorRoutes, WhatIsPaintedGoesThroughOneTransferFunction) {
   }
 }
 
-// What is painted has no hue that gray could take.
+// Gray has no hue or saturation that the page could take.
 TEST_F(ColorRoutes, GrayKeepsItsLightnessUnderHues) {
   for (const int32_t mode : {OLMBlendHue, OLMBlendSaturation, OLMBlendColor, OLMBlendLuminosity}) {
     New(kPages[0]);

@@ -165,7 +165,7 @@ TEST_F(WithoutEngine, AnInkStaysWhatItIsWhateverItsAlternate) {
   EXPECT_THAT(Convert(one, other, {0.3f}), Near({0.3f}));
 }
 
-// A tint function may leave 0 to 1.
+// A tint function may return values outside 0 to 1.
 TEST_F(WithoutEngine, AFillHasTheColorOfAnImage) {
   ZEVContainer* ink = Keep(OLMNewColorSpaceInterface.NewSeparation2ColorSpace(
       "Sea", NewSpace(OLMFamilyCMYK), NewBlend({0, 0, 0, 0}, {2, 0, 0, 0.5f}), 1, 0, 0));
@@ -174,7 +174,7 @@ TEST_F(WithoutEngine, AFillHasTheColorOfAnImage) {
   EXPECT_EQ(Painted(OLMNewPaintInterface.NewConstantServer(ink, &tint), rgb, 3),
             Painted(OLMNewPaintInterface.NewImageServer(NewRow(ink, {204}), nullptr, 0), rgb, 3));
 
-  // Both take the alpha of a palette's entry.
+  // The fill and the image both take the alpha of the palette's entry.
   const uint8_t entry[] = {51, 0};
   ZEVContainer* palette = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
       Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyGray, 1, 0)), entry, 1, 2, 0));
@@ -214,7 +214,7 @@ TEST_F(WithoutEngine, PalettesAreEqualInTheirOrderToo) {
   EXPECT_FALSE(OLMColorSpaceInterface.ColorSpaceEqual(palette(0), palette(OLMEncodingReversed)));
 }
 
-// As a viewer does that scrolls.
+// For example, a viewer does this when it scrolls.
 TEST_F(WithoutEngine, ASeparatedPageIsDrawnOnItself) {
   constexpr OLMIntRect kBounds = {0, 0, 1, 4};
   constexpr OLMMatrix kDown = {1, 0, 0, 1, 0, 1};
@@ -259,7 +259,7 @@ class WithEngine : public Colors {
   ZEVContainer* SpaceProfile(ZEVContainer* space) {
     return OLMColorSpaceInterface.GetProfile(space);
   }
-  // Lent: its profile keeps it.
+  // The engine's handle, without a reference of its own: `profile` keeps it.
   TEQProfile* EngineProfile(ZEVContainer* profile) {
     TEQProfile* handle = OLMColorProfileInterface.GetICCProfile(profile);
     engine.UnReferenceProfile(handle);
@@ -298,7 +298,7 @@ TEST_F(WithEngine, ConvertsBetweenProfiles) {
   EXPECT_THAT(reports, IsEmpty());
 }
 
-// Its inks are searched for. A document may name it with each colour.
+// Finding the inks of a press is slow, and a document may name the press with each colour.
 TEST_F(WithEngine, APressIsLookedIntoOnce) {
   const std::clock_t start = std::clock();
   for (int i = 0; i < 2000; ++i) NewPressProfile();
@@ -397,7 +397,7 @@ TEST_F(WithEngine, StandInProfilesFollowThePolicy) {
   EXPECT_FALSE(OLMUtilsInterface.SetUncalProfile(OLMFamilyCMYK, screenProfile));
 }
 
-// Whatever is painted with: it is set, or painted, only once more after the change.
+// Paints of every kind follow the change, whether the paint is set again afterwards or not.
 TEST_F(WithEngine, ANewStandInProfileHoldsForPaintsThatAreSet) {
   ZEVContainer* plain = NewSpace(OLMFamilyRGB);
   const float gray[] = {0.2f, 0.2f, 0.2f};

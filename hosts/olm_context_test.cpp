@@ -132,7 +132,7 @@ TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
     EXPECT_EQ(ColorAt(context, 5, 9), device ? kRed : 0x7F0000);
   }
 
-  // Printers refuse what needs their pixels back, and say so.
+  // Printers refuse operations that have to read the page, and return an error.
   const OLMRect all = {0, 0, 24, 16};
   const float half = 0.5f;
   const std::function<void(ZEVContainer*)> mixes[] = {
@@ -378,7 +378,7 @@ TEST_F(DeviceContexts, EachWindowHasItsOwnProfileAndPicture) {
   EXPECT_EQ(At(shown, 2, 0), 255);
 }
 
-// While the first window is asked for its context, and while it is painted.
+// The callback draws while the first window is asked for its context, and while it is painted.
 TEST_F(DeviceContexts, ACallbackMayDrawInAnotherWindow) {
   const SurfaceRect places[] = {{0, 0, 20, 20}, {20, 0, 40, 20}};
   ZEVContainer* first = PortOn(SurfaceNewWindow(&places[0]));

@@ -10,13 +10,13 @@ class FewLevels : public Canvas {
  protected:
   static constexpr int kSide = 16;
 
-  // White; of 5-5-5 colour.
+  // Makes a white page with 5 bits for each component.
   void New16BitPage() {
     page = NewImage(Space(OLMFamilyRGB), kSide, kSide, Bytes(2 * kSide * kSide, 255),
                     {.bits = 16, .encoding = OLMEncodingReversed});
     port = NewPort(page);
   }
-  // Of a palette of four or of eight bits; every pixel is entry 0.
+  // Makes a page with a palette, of four or eight bits a pixel. Every pixel is entry 0.
   void NewPalettePage(const Bytes& colors, int bits) {
     ZEVContainer* space = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
         Space(OLMFamilyRGB), colors.data(), static_cast<int32_t>(colors.size() / 3), 3, 0));
@@ -30,7 +30,7 @@ class FewLevels : public Canvas {
   }
 };
 
-// Also shapes as narrow as a pixel, of which text and thin lines are made.
+// This includes shapes as narrow as a pixel, of which text and thin lines are made.
 TEST_F(FewLevels, ColorsOf16BitsAreRightOnAverage) {
   for (const float red : {35 / 255.0f, 100 / 255.0f, 0.9f}) {
     for (const int width : {1, 2, 3, kSide}) {
@@ -79,7 +79,7 @@ TEST_F(FewLevels, ColorsThatAPaletteHasAreSolid) {
   }
 }
 
-// As a fill and as an image, on average.
+// This holds for fills and for images, on average.
 TEST_F(FewLevels, PalettesOfGraysShowTheTonesOfAGrayPage) {
   for (const Bytes& color : {Bytes{0, 255, 0}, {255, 255, 0}, {200, 10, 60}, {77, 77, 77}}) {
     NewPage(OLMFamilyGray, kSide, kSide);

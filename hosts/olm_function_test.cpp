@@ -65,7 +65,7 @@ class Functions : public GraphicsManager {
     return Keep(OLMNewFunctionInterface.NewPCFunction(
         inputs, nullptr, outputs, Pairs(outputs, least, most).data(), Program(text).get()));
   }
-  // With one output, from 0 to `most`.
+  // Makes a sampled function with one output, from 0 to `most`.
   ZEVContainer* NewSampled(const std::vector<uint32_t>& size, uint32_t bits, const Bytes& samples,
                            float most) {
     const OLMSampledFunctionParams params = {1, nullptr, nullptr, size.data()};

@@ -63,7 +63,8 @@ TEST_F(Groups, EndInTheStateInWhichTheyBegan) {
   }
 }
 
-// One that is isolated only by the group around it has the colours of that.
+// A group that isn't isolated itself, but lies in an isolated one, has the colour space of that
+// one.
 TEST_F(Groups, OnlyIsolatedOnesTakeAnotherSpace) {
   NewPage(OLMFamilyRGB, 1, 1);
   Begin(true, true);
@@ -200,7 +201,7 @@ TEST_F(Groups, PlainOnesLookAsIfTheyWereNotThere) {
   }
 }
 
-// Whatever the page below is like, and with soft edges or hard ones.
+// The result doesn't depend on the page below, nor on soft or hard edges.
 TEST_F(Groups, ArePaintedAsUsualInXorMode) {
   for (const bool isolated : {true, false}) {
     for (const float opaque : {3.0f, 4.0f}) {
@@ -221,7 +222,7 @@ TEST_F(Groups, ArePaintedAsUsualInXorMode) {
   }
 }
 
-// Wherever the page keeps its alpha.
+// The page may keep its alpha in the first or the last byte of a pixel.
 TEST_F(Groups, ATranslucentGroupReachesPagesOfAnyOrder) {
   for (const uint32_t encoding : {0, +OLMEncodingAlphaLast, +OLMEncodingReversed}) {
     NewPage(OLMFamilyRGB, 20, 1, 0, true, encoding);
@@ -238,7 +239,7 @@ TEST_F(Groups, ATranslucentGroupReachesPagesOfAnyOrder) {
   }
 }
 
-// Each layer is rounded, and what differed by one level would add up.
+// Each layer is rounded, so a difference of one level would add up.
 TEST_F(Groups, ManyThinLayersGiveTheSameOnThePageAndInAGroup) {
   for (const int32_t family : {OLMFamilyGray, OLMFamilyRGB, OLMFamilyCMYK}) {
     for (const float gray : {0.1f, 0.45f, 0.8f}) {
@@ -278,7 +279,7 @@ TEST_F(Groups, InAKnockoutGroupEachShapeMeetsTheBackdrop) {
   }
 }
 
-// With blending gamma too.
+// This holds with blending gamma, too.
 TEST_F(Groups, AKnockoutGroupOfOneShapeLooksAsIfItWereNotThere) {
   std::mt19937 random(4);
   const auto part = [&] { return static_cast<float>(random() % 21) / 20; };

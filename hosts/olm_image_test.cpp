@@ -162,7 +162,7 @@ TEST_F(Images, PixelsShowTheSampleUnderTheirCentre) {
   }
 }
 
-// Against the formula in floating point, for matrices of every kind.
+// Compares with the formula in floating point, for matrices of every kind.
 TEST_F(Images, InterpolationIsBilinear) {
   std::mt19937 random(3);
   Bytes samples(8 * 8);
@@ -214,7 +214,7 @@ TEST_F(Images, EnlargedSamplesAreNotMixedWhereAColorIsKeyedOut) {
     }
 }
 
-// As a colour and as a soft mask, at any zoom.
+// The image serves as a colour or as a soft mask, at several zooms.
 TEST_F(Images, SmoothingPaintsNothingBesideTheImage) {
   for (const float zoom : {0.5f, 1.0f, 1.04f, 1.06f, 3.0f})
     for (const bool isMask : {false, true}) {
@@ -479,7 +479,7 @@ TEST_F(Images, ASeparationOverprints) {
   }
 }
 
-// The sanitizers watch the samples.
+// The sanitizers watch for reads outside the samples.
 TEST_F(Images, NoMatrixLeadsOutsideTheSamples) {
   constexpr float kValues[] = {0,
                                1,
@@ -523,7 +523,7 @@ TEST_F(Images, EdgesMayLieFarBeyondAnyPage) {
   }
 }
 
-// As docs/hosts.md tells hosts to draw them.
+// The strips are drawn as docs/hosts.md recommends.
 TEST_F(Images, ExtendedStripsMeetAndTheThinnestShows) {
   for (const float turn : {0.0f, 30.0f}) {
     NewPage(OLMFamilyGray, 60, 60);
@@ -655,7 +655,7 @@ TEST_F(VirtualImages, WhatASlantedImageDoesNotShowIsNotAskedFor) {
   EXPECT_THAT(asked, IsEmpty());
 }
 
-// Nor does the box around two shapes.
+// The client isn't asked when only the box around two shapes meets the paint.
 TEST_F(VirtualImages, APaintIsAskedForOnlyWhereAShapeMeetsIt) {
   NewPage(OLMFamilyGray, 100, 100);
   const OLMMatrix matrix = {0.25f, 0, 0, 0.25f, 60, 60};

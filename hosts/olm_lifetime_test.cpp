@@ -43,7 +43,7 @@ class Lifetime : public Canvas {
   };
 };
 
-// Their methods are called once more as they end, and again when the library has been started anew.
+// The objects are released after the library has ended, or after it has been started again.
 TEST_F(Lifetime, ObjectsMayOutliveTheLibrary) {
   for (const bool startsAgain : {false, true}) {
     ZEVContainer* list = NewList();
@@ -72,8 +72,9 @@ TEST_F(Lifetime, ObjectsMayOutliveTheLibrary) {
   }
 }
 
-// Gradients, devices and runs, which clients hold by plain pointers: the binder starts again with
-// other memory, which must leave them alone, and then with their own, which takes them back.
+// Clients hold gradients, devices and runs by plain pointers. They release them after the binder
+// has started again: with other memory, which must leave the objects alone, then with the objects'
+// own memory, which frees them.
 TEST_F(Lifetime, PointersMayOutliveTheirMemory) {
   const auto restart = [&](auto startBinder) {
     OLMTerminate();

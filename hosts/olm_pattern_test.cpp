@@ -31,7 +31,7 @@ class Patterns : public GraphicsManager {
     return Keep(
         paints.NewPatternServer(cell, &matrix, &bounds, &steps, nullptr, nullptr, 0, flags));
   }
-  // A white page, filled all over.
+  // Makes a white page and fills it with the paint.
   ZEVContainer* Page(ZEVContainer* paint, int width, int height, uint32_t options = 0) {
     ZEVContainer* page = NewGrayImage(width, height);
     port = NewPort(page);
@@ -40,7 +40,7 @@ class Patterns : public GraphicsManager {
     errors.Release(p.FillClip(port));
     return page;
   }
-  // '#' black, '.' white, else the first hexadecimal digit.
+  // The pixels as text: '#' for black, '.' for white, else the first hexadecimal digit.
   std::string Picture(ZEVContainer* image) {
     const OLMIntRect& bounds = *OLMImageInterface.GetBounds(image);
     std::string picture;
@@ -56,7 +56,7 @@ class Patterns : public GraphicsManager {
   ZEVContainer* port = nullptr;  // of the latest page
 };
 
-// Whatever the sign of the steps, and with anti-aliasing as without.
+// This holds for steps of either sign, with and without anti-aliasing.
 TEST_F(Patterns, LaterTilesCoverEarlierOnes) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0, {0, 0, 1, 3});
@@ -108,7 +108,7 @@ TEST_F(Patterns, TilesOverlapAlikeHoweverTheyAreTurned) {
   }
 }
 
-// Of tiles that are twice as wide as their steps two lie everywhere.
+// Tiles that are twice as wide as their steps overlap: two lie over every point.
 TEST_F(Patterns, TranslucentTilesHaveOneToneWhereverTheyOverlap) {
   ZEVContainer* cell = NewCell();
   p.SetAlpha(cell, 0.5f, 0);
@@ -142,7 +142,7 @@ TEST_F(Patterns, ImagesMeetAtEveryZoomAndAngle) {
       }
 }
 
-// Their outermost pixels are black, and stay it where tiles meet aslant.
+// The outermost pixels of the images are black, and have to stay black where slanted tiles meet.
 TEST_F(Patterns, TurnedImagesKeepTheirEdges) {
   constexpr int kTile = 10, kSide = 100;
   ZEVContainer* image = NewGrayImage(kTile, kTile);
@@ -168,7 +168,7 @@ TEST_F(Patterns, TurnedImagesKeepTheirEdges) {
     }
 }
 
-// They may reach beyond all pages, and lie at the end of the farthest one.
+// Tiles may be longer than any page, and the page may lie at the end of the device space.
 TEST_F(Patterns, TilesAslantAreDrawnWhereTheyShow) {
   const OLMIntRect farthest = {16383 - 60, -16383, 16383, -16383 + 60};
   for (const float length : {1000.f, 20000.f}) {
@@ -229,7 +229,8 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   EXPECT_FALSE(paints.NewPatternServer(port, nullptr, &bounds, nullptr, nullptr, nullptr, 0, 0));
 }
 
-// Without anti-aliasing, those narrower than a pixel show where a pixel's centre lies in them.
+// Without anti-aliasing, a gap or overlap that is narrower than a pixel shows where it covers the
+// centre of a pixel.
 TEST_F(Patterns, NarrowGapsAndOverlapsHaveTheirTone) {
   constexpr int kSide = 80;
   ZEVContainer* cell = NewCell();
@@ -283,7 +284,7 @@ TEST_F(Patterns, SmallAndLargeFillsAgree) {
   }
 }
 
-// However many things lie over one another in the cell.
+// This holds for any number of shapes that overlap in the cell.
 TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
   for (const std::vector<float>& grays : {std::vector{0.f}, {0.f, 1.f}, {1.f, 0.f, 0.6f}})
     for (const float alpha : {1.0f, 0.5f}) {
@@ -331,7 +332,8 @@ TEST_F(Patterns, TurnedTilesHaveNoSpecksAtTheirEdges) {
   EXPECT_GE(darkest, 120);
 }
 
-// Tiles of 2.6 pixels take 3 in places, and what their cells show beyond grows with them.
+// Tiles of 2.6 pixels take 3 pixels in places. The part of a cell that reaches beyond its tile is
+// enlarged with it.
 TEST_F(Patterns, ABandShowsWhatReachesIntoItFromOtherTiles) {
   ZEVContainer* cell = NewCell();
   p.SetBlendingMode(cell, OLMBlendMultiply);  // so that cells are drawn on the page itself
@@ -380,7 +382,7 @@ TEST_F(Patterns, SmallFillsShowTheSizesOfTheWholePage) {
   }
 }
 
-// Of small cells the edges are a large part: they must neither swell nor fade.
+// The edges are a large part of a small cell: they must neither swell nor fade.
 TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
   const std::pair<std::vector<OLMRect>, float> kCells[] = {
       {{{0, 0, 8, 4}}, 0.5f},                 // reaches two edges
@@ -402,7 +404,7 @@ TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
       }
 }
 
-// Tiles that are thinner than a pixel, too.
+// This includes tiles that are thinner than a pixel.
 TEST_F(Patterns, ThinTurnedTilesHaveTheirInk) {
   for (const float height : {0.3f, 0.6f, 1.2f})
     for (const float angle : {0.02f, 0.3f, 0.785f}) {
@@ -418,7 +420,7 @@ TEST_F(Patterns, ThinTurnedTilesHaveTheirInk) {
     }
 }
 
-// Whether what is drawn ends with the cell or reaches beyond it, and is opaque or not.
+// The drawing may end with the cell or reach beyond it, and may be opaque or translucent.
 TEST_F(Patterns, SoftGapsHaveTheirTone) {
   for (const OLMRect box : {OLMRect{0, 0, 10, 10}, {-5, -5, 15, 15}})
     for (const float alpha : {1.0f, 0.5f})
@@ -437,7 +439,7 @@ TEST_F(Patterns, SoftGapsHaveTheirTone) {
       }
 }
 
-// As those do that are drawn on the page.
+// The tiles must show as much ink as the same lines drawn on the page.
 TEST_F(Patterns, ThinLinesRunThroughTurnedTiles) {
   const auto drawLine = [&](ZEVContainer* target, float from, float to, float y) {
     p.SetLineWidth(target, 0);
@@ -498,7 +500,7 @@ TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   EXPECT_EQ(*OLMPaintInterface.GetConstantValues(color), gray);
 }
 
-// Also where its tiles are drawn on the page itself.
+// A cell starts with black as its colour, even if its tiles are drawn on the page itself.
 TEST_F(Patterns, ACellBeginsInBlack) {
   for (const int32_t mode : {OLMBlendNormal, OLMBlendMultiply}) {
     ZEVContainer* cell = NewCell();
@@ -666,7 +668,7 @@ TEST_F(Patterns, SoftMasksAreLuminosityOverTheirBackdrop) {
   }
 }
 
-// Directly, and from display lists that copy the image or hold it.
+// The image mask is painted directly, and from display lists that copy the image or hold it.
 TEST_F(Patterns, AnImageMaskAndTheSoftMaskBothCount) {
   ZEVContainer* image = NewGrayImage(2, 1);
   static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(image))[0] = 0;
@@ -707,7 +709,7 @@ TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
   ZEVContainer* mask = Keep(paints.NewSoftMaskServer(group, nullptr, &bounds, 0,
                                                      NewSpace(OLMFamilyGray), &black, nullptr));
   port = NewPort(page);
-  // Not at all for a shape without a pixel in the group, or in the clip, around which it lies.
+  // The mask isn't drawn for a shape that has no pixel in the group or in the clip.
   const OLMRect middle = {20, 20, 40, 40};
   const auto addBands = [&] {
     p.Rect(port, 0, 0, 64, 10);
@@ -747,7 +749,7 @@ TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
   };
   expectAfterFills(0);
   EXPECT_LT(timesDrawn, 10);
-  // What the client draws into the mask's image, or records, shows at once.
+  // Changes of the mask's image, and further recording into its group, show at once.
   OLMImageInterface.InitBuffer(source, 0);
   OLMImageInterface.InitBuffer(page, 255);
   expectAfterFills(255);
@@ -912,7 +914,7 @@ TEST_F(BandedPainting, BandsFollowTheBudget) {
   EXPECT_THAT(bands.pixels, testing::Each(128));
   EXPECT_EQ(Render(paint, space, 10 * kRow, 2), 0);
   EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "38+7", "end"));
-  // For no more than a fifth of a row the last band is stretched.
+  // If no more than a fifth of a row is left, the last band is stretched instead.
   EXPECT_EQ(Render(paint, space, 10 * kRow, 2, 72, {10, 20, 40, 39.125f}), 0);
   EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "end"));
   EXPECT_EQ(bands.height, 10.125);
@@ -945,7 +947,7 @@ TEST_F(BandedPainting, WhatStaysEmptyIsWhite) {
   }
 }
 
-// Paints come as they lie on a page.
+// Paints are rendered as they lie on a page.
 TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
   ZEVContainer* gray = NewSpace(OLMFamilyGray);
   ZEVContainer* image = NewGrayImage(8, 4);

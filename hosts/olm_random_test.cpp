@@ -44,7 +44,7 @@ class RandomDrawing : public GraphicsManager {
   RandomDrawing() {
     Start();
     font.draw = &p;
-    // The square font's own bounds take no heed of the matrix.
+    // The square font's own bounds ignore the matrix.
     server.GetTextBounds = [](const OLMTextRun*, const OLMMatrix*, OLMDeviceRect* box) -> uint8_t {
       *box = {-1000, -1000, 1000, 1000};
       return 0;
@@ -65,7 +65,7 @@ class RandomDrawing : public GraphicsManager {
 
   int Below(int end) { return static_cast<int>(random() % static_cast<unsigned>(end)); }
   bool OneIn(int n) { return Below(n) == 0; }
-  // In eighths, so that sums are exact.
+  // A random multiple of 1/8, so that sums are exact.
   float Number(int least, int most) {
     constexpr float kAbsurd[] = {0,     1e-30f, 1e-4f,  32767,    -32768,
                                  70000, 3e9f,   -3e38f, INFINITY, NAN};
@@ -311,7 +311,7 @@ class RandomDrawing : public GraphicsManager {
     }
   }
 
-  // What only raster ports can do.
+  // Operations that only raster ports offer.
   void Query(ZEVContainer* port) {
     const auto& raster = OLMRasterPortInterface;
     const auto edge = [&] { return static_cast<int16_t>(OneIn(10) ? random() : Below(60)); };
@@ -396,7 +396,7 @@ class RandomDrawing : public GraphicsManager {
     return page;
   }
 
-  // Compares the rows of `part` with those of the page, but for what fills up a pixel.
+  // Compares the rows of `part` with those of the page, except for the unused bits of each pixel.
   void ExpectSame(ZEVContainer* page, ZEVContainer* part, const Format& format) {
     const bool isFilledUp = format.bits == 32 && format.family == OLMFamilyRGB && !format.hasAlpha;
     const int filler = format.encoding & OLMEncodingReversed ? 3 : 0;
@@ -457,7 +457,7 @@ TEST_F(RandomDrawing, TheBoundaryOfABandLeavesNoMark) {
   for (seed = 0; seed < 2; ++seed) ExpectSame(drawn(kPage), drawn({0, 13, kWidth, 27}), gray);
 }
 
-// Its box, which the band cuts, is slanted.
+// The bounding box of the shading, which the band cuts, is slanted.
 TEST_F(RandomDrawing, ABandShowsTheEdgesOfAShadingInAMask) {
   const Format gray = {OLMFamilyGray, 0, 8};
   const AxialShadingCoords axis = {0, 0, 40, 20, 0, 1, 1, 1};
@@ -665,8 +665,8 @@ TEST_F(RandomDrawing, AnImageInTilesIsPaintedLikeTheWhole) {
   });
 }
 
-// In an image for each ink, or with all process inks in one. Only the modes that need all inks at once
-// know the difference.
+// The inks are printed into an image each, or all process inks into one. The difference matters
+// only to blend modes that need all inks at once.
 TEST_F(RandomDrawing, PlatesPrintWhatOneImagePrints) {
   hasInks = true;
   ForEachSeed([&](const Format&) {

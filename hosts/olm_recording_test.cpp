@@ -266,7 +266,7 @@ TEST_F(Recording, SnapshotsKeepImagesAsTheyWere) {
   }
 }
 
-// Each is played once, however many others are painted with it.
+// Each pattern is played once, however many others are painted with it.
 TEST_F(Recording, ResourcePortsPlayNestedPatternsOnce) {
   const OLMRect bounds = {0, 0, 9, 9};
   ZEVContainer* paint = nullptr;

@@ -1,4 +1,4 @@
-// What the graphics manager registers with the binder, and in which order.
+// The interfaces that the graphics manager registers with the binder, in their order.
 
 #include <cstring>
 

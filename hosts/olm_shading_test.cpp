@@ -32,7 +32,7 @@ class Shadings : public GraphicsManager {
                                               nullptr));
     port = NewPort(page);
   }
-  // Over the whole of a page that was full of `paper`.
+  // Fills a page with `paper`, and then paints all over it.
   void Paint(ZEVContainer* paint, int paper = kPaper) {
     OLMImageInterface.InitBuffer(page, paper);
     OLMPortInterface.SetColorServer(port, Keep(paint), nullptr, 0);
@@ -185,7 +185,7 @@ TEST_F(Shadings, StripesStayInPlace) {
   }
 }
 
-// However many pixels have the same entry of the ramp.
+// This holds for long ramps too, where many pixels share an entry.
 TEST_F(Shadings, LongShadingsEndWhereTheySay) {
   UsePage(gray, 8, {0, 0, 3500, 2});
   for (ZEVContainer* paint :
@@ -205,7 +205,7 @@ TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
   EXPECT_THAT(Row(0, {0, 11, 109, 119}), ElementsAre(51, 0, 0, 102));
 }
 
-// Of functions that are steep there, too.
+// This includes functions that are steep at the end.
 TEST_F(Shadings, TheColorOfTheVeryEndFillsAllBeyondIt) {
   for (const float width : {0.3f, 0.004f, 0.0006f, 0.0002f, 1e-6f, 0.0f}) {
     for (ZEVContainer* functions :
@@ -290,7 +290,7 @@ TEST_F(Shadings, FillTheirObjectAtEveryScale) {
   }
 }
 
-// As on maps in metres or in millimetres, turned or not.
+// Maps have such coordinates, in metres or millimetres, turned or not.
 TEST_F(Shadings, ShadingFillPaintsAllOfAShadingHoweverFarAway) {
   for (const float angle : {0.0f, 25.0f}) {
     for (const auto& [origin, scale] :
@@ -356,7 +356,7 @@ TEST_F(Shadings, Radial) {
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
-// Whatever they extend to. A background is painted as beside any other shading.
+// This holds with and without extension. A background is painted as beside any other shading.
 TEST_F(Shadings, TwoEqualCirclesPaintNothing) {
   for (const float radius : {0.0f, 20.0f}) {
     for (const int32_t extend : {0, 1}) {
@@ -674,7 +674,7 @@ TEST_F(Shadings, FunctionsOfTwoInputs) {
   EXPECT_FALSE(newShading(rgb));
 }
 
-// Whatever the ranges and domains, a pixel has the colour that the function gives for its point.
+// A pixel has the colour that the function gives for its point, with any ranges and domains.
 TEST_F(Shadings, FunctionsOfTwoInputsHaveTheirOwnValues) {
   std::mt19937 random(5);
   const auto between = [&](float least, float most) {
@@ -712,7 +712,7 @@ TEST_F(Shadings, FunctionsOfTwoInputsHaveTheirOwnValues) {
   }
 }
 
-// Between two circles of which one lies so far away that floats can't place it.
+// One of the two circles lies so far away that floats can't place it.
 TEST_F(Shadings, CirclesFarAwayLeaveTheNearOneItsShape) {
   for (const RadialShadingCoords& circles :
        {RadialShadingCoords{-3e9f, 60, 20, 60, 60, 20, 0, 1, 1, 1},
@@ -723,7 +723,8 @@ TEST_F(Shadings, CirclesFarAwayLeaveTheNearOneItsShape) {
   }
 }
 
-// Its rows end where its near corners say, whatever digits the far one has left.
+// The rows of the triangle end where its near corners demand, though the far corner has lost all
+// precision.
 TEST_F(Shadings, ATriangleThatReachesFarAwayStaysWithinItsEdges) {
   Paint(Mesh(OLMMeshFreeForm, {0, 25, 51, 1, 0, 1e30f, 49, 0, 0, 0.5f, 44, 0.5f}));
   EXPECT_EQ(At(page, 10, 50), kPaper);
@@ -976,7 +977,7 @@ TEST_F(Shadings, SmallFillsOfALargeMeshAreParts) {
   }
 }
 
-// All over their area that would never end.
+// Subdividing them over their whole area would never end.
 TEST_F(Shadings, HugePatchesAreSubdividedOnlyNearThePage) {
   std::mt19937 random(2);
   std::uniform_real_distribution<float> far(-1e10f, 1e10f);

@@ -54,7 +54,8 @@ TEST_F(GraphicsManager, DrawsByNames) {
   EXPECT_EQ(At(image, 5, 5), 0);
   EXPECT_EQ(At(image, 6, 5), 255);
 
-  // The copy of the run lasts, moves nothing and is the client's.
+  // The copy of the run stays valid after the fill, covers the same pixels, and belongs to the
+  // client.
   const float white = 1;
   OLMPortInterface.SetColorServer(
       port, OLMNewPaintInterface.NewConstantServer(OLMImageInterface.GetColorSpace(image), &white),
@@ -63,7 +64,7 @@ TEST_F(GraphicsManager, DrawsByNames) {
   memory.Free(run);
   EXPECT_EQ(At(image, 2, 2), 255);
 
-  // The port keeps its image, also when the client lets go.
+  // The port keeps its image, even if the client releases it.
   EXPECT_EQ(OLMRasterPortInterface.GetImage(port, 0, -1, nullptr), image);
   EXPECT_EQ(OLMRasterPortInterface.GetImage(port, 1, -1, nullptr), nullptr);
   EXPECT_THAT(reports, IsEmpty());
@@ -134,7 +135,7 @@ TEST_F(GraphicsManager, SaysWhatItRefuses) {
     refused();
     EXPECT_THAT(reports, ElementsAre("Unknown Hovan Error", testing::HasSubstr(reason)));
   }
-  // All handles have one type, so that the compiler lets this pass.
+  // All handles have one type, so the compiler accepts a handle of the wrong kind.
   reports.clear();
   OLMPortInterface.SetColorServer(NewPort(NewGrayImage(4, 4)), gray, nullptr, 0);
   EXPECT_THAT(reports, ElementsAre(testing::HasSubstr("another type")));

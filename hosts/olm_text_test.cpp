@@ -85,7 +85,7 @@ TEST_F(Text, ColorMapsBringTheirColor) {
                           OLMGlyphsMayReduce | OLMGlyphsAntiAlias | OLMGlyphsHintedAdvances));
 }
 
-// Their values are those of black text on white.
+// The values of a colour map are those of black text on white.
 TEST_F(Text, ColorMapsCoverEachComponentByItself) {
   font.format = OLMGlyphMaps32Bit;
   const struct {
@@ -116,7 +116,7 @@ TEST_F(Text, ColorMapsCoverEachComponentByItself) {
   }
 }
 
-// As the glyphs of joined scripts do. The second font's outlines run the other way.
+// The glyphs of joined scripts overlap like this. The second font's outlines run the other way.
 TEST_F(Text, OverlapsOfTranslucentOutlinesDontShow) {
   SquareFont other;
   other.draw = &draw;
@@ -151,7 +151,8 @@ TEST_F(Text, RunsFollowOneAnotherAndMoveTheCurrentPoint) {
   }
 }
 
-// However the glyphs come, showing them leaves the path, and with it the current point.
+// Showing text leaves the path alone, and with it the current point, in whatever form the glyphs
+// come.
 TEST_F(Text, ThePathStays) {
   for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMapsUseOutlines}) {
     for (const uint32_t mode : {+OLMShowFill, +OLMShowStroke}) {
@@ -209,7 +210,7 @@ TEST_F(Text, OutlinesComeFromEitherEntryAndOnlyWhereTheyShow) {
   EXPECT_EQ(font.iteratorsMade, 2);
 }
 
-// Their numbers end at 32,767 pixels.
+// The coordinates of font servers end at 32,767 pixels.
 TEST_F(Text, ServersCountThePixelsOfALongLineFromNearItsStart) {
   for (const int start : {-30000, -60000}) {
     NewPage(OLMFamilyGray, 12, 4);
@@ -234,7 +235,8 @@ TEST_F(Text, GlyphsAreSoughtWhereTheClipIs) {
   EXPECT_LE(font.clip.x1, 9);
 }
 
-// Who places glyphs on a grid counts from the page, whatever a group shows of it.
+// A font server that places glyphs on a grid needs their positions on the page, even if a group
+// shows only a part of it.
 TEST_F(Text, InAGroupTheDeviceIsThePage) {
   draw.Rect(port, 5, 0, 9, 4);
   Succeeds(draw.Clip(port));
@@ -306,7 +308,7 @@ TEST_F(Text, HitsAreWhatIsPainted) {
   }
 }
 
-// Servers lay smoothed text out otherwise, and hinted text otherwise again.
+// Servers lay out smoothed text in another way, and hinted text in yet another.
 TEST_F(Text, HitTestsAskForTheLayoutThatIsPainted) {
   const OLMTextRun run = Glyphs(2);
   const OLMDeviceRect everywhere = {0, 0, 12, 4};
@@ -337,7 +339,8 @@ TEST_F(Text, HitTestsOfLongTextsTakeLittleMemory) {
   }
 }
 
-// Each number must fit 16.16, also where a unit has many pixels, as a degree on a map.
+// Each number must fit 16.16 fixed point, even where a unit spans many pixels, like a degree on a
+// map.
 TEST_F(Text, SmallFloatTextIsHandedOverLarger) {
   for (const float unit : {1.0f, 40000.0f, 1e7f}) {
     NewPage(OLMFamilyGray, 12, 4);

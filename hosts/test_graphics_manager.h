@@ -1,4 +1,4 @@
-// The fixture of the tests that meet the graphics manager as a host does.
+// The fixture for tests that use the graphics manager as a host does.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -52,7 +52,7 @@
   INTERFACE(OLMNewRasterPortInterface)     \
   INTERFACE(OLMRasterPortInterface)
 
-// A host whose memory the sanitizers watch and which counts what is not given back.
+// A host with memory that the sanitizers watch. It counts the blocks that aren't freed.
 class GraphicsManager : public testing::Test {
  protected:
   GraphicsManager() {
@@ -73,7 +73,8 @@ class GraphicsManager : public testing::Test {
         [](void* block) {
           if (!block) return;
           --blocks;
-          // Who still reads it shall see that. Much of a large block was never touched.
+          // Overwrites freed memory, so that later reads of it show. Most of a large block was
+          // never touched, so only its beginning is overwritten.
           std::memset(block, 0xDD, std::min(malloc_usable_size(block), size_t{0x1000}));
           asm volatile("" : : "r"(block) : "memory");  // else the compiler leaves it out
           std::free(block);
@@ -96,7 +97,7 @@ class GraphicsManager : public testing::Test {
 
   void Start() {
     ASSERT_EQ(OLMInitialize(find), 1);
-    // The want of a colour engine is reported once.
+    // A missing colour engine is reported once.
     const bool hasEngine = find("TEQInterface2", "Initialize", "TEQ_InitializeProc2");
     EXPECT_EQ(std::erase(reports, "Missing Interface"), hasEngine ? 0u : 1u);
 #define FETCH(Interface) EXPECT_TRUE(Fetch##Interface(find, &Interface)) << #Interface;

@@ -44,7 +44,7 @@ class RandomFontHost {
   std::vector<T*>& Pool() {
     return std::get<std::vector<T*>>(pools);
   }
-  // A handle, which is never used again; null when there is none.
+  // Takes a handle out of its pool, so that it is never used again; null when there is none.
   template <typename T>
   T* Take() {
     T* handle = OneOf(Pool<T>());
@@ -108,7 +108,7 @@ class RandomFontHost {
   static constexpr size_t kRoom = 272;  // the longest array has 256 glyph names
   static constexpr size_t kNullOdds = 16;
 
-  // Lasts until the next call.
+  // An array that lasts until the next call.
   template <typename T, typename Fill>
   T* Array(Fill fill) {
     if (OneIn(kNullOdds)) return nullptr;
@@ -120,7 +120,7 @@ class RandomFontHost {
     return items->data();
   }
 
-  // The engine may keep its address.
+  // A value that lasts as long as this object, since the engine may keep its address.
   template <typename T>
   T* Lasting(T value) {
     auto kept = std::make_shared<T>(std::move(value));

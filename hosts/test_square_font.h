@@ -11,11 +11,11 @@ constexpr OLMFixed kOne = 0x10000;
 constexpr int kAdvance = 3;
 
 struct SquareFont {
-  // How it answers.
+  // The server's answers.
   uint8_t format = OLMGlyphMaps1Bit;
   uint32_t outlineStatus = 0;
   bool isClockwise = true, alwaysNeedsRoom = false;
-  // What it has seen.
+  // The arguments and calls that the server has seen.
   std::vector<uint32_t> options;
   std::vector<OLMFixed> design;
   OLMDeviceRect clip{};  // of the latest maps, like the next

@@ -1,4 +1,4 @@
-// What the handles of the engine's interfaces stand for, and what all their procs do alike.
+// The objects behind the handles of the engine's interfaces, and helpers that all procs share.
 #pragma once
 
 #include "spot_mixer.h"
@@ -36,7 +36,7 @@ namespace color_engine {
 
 inline constexpr TEQStatus kFailure = 1;
 
-// The status of a proc: no exception leaves it.
+// Runs the body of a proc and returns its status. No exception leaves the proc.
 template <typename Body>
 TEQStatus StatusOf(Body body) {
   try {

@@ -68,7 +68,8 @@ IccProfile::Ptr IccProfile::Calibrated(const TEQCalLab& cal) {
   return std::make_shared<IccProfile>(cmsCreateLab2Profile(&white));
 }
 
-// Documents name one press again and again, and its inks take milliseconds to find.
+// Keeps the latest profile: documents name one press again and again, and its inks take
+// milliseconds to find.
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalCMYK& cal) {
   thread_local TEQCalCMYK latest;
   thread_local Ptr profile;

@@ -16,7 +16,7 @@ namespace color_engine {
 
 class EngineFailure : public std::exception {};
 
-// Passes on what is neither null nor false.
+// Returns the value, or throws EngineFailure if it is null or false.
 template <typename T>
 T Require(T result) {
   if (!result) throw EngineFailure();
@@ -34,13 +34,13 @@ class IccProfile {
   static Ptr Calibrated(const TEQCalLab& cal);  // the range makes no difference
   static Ptr Calibrated(const TEQCalCMYK& cal);
 
-  // Takes the handle over. Without bytes, they are those that the handle saves.
+  // Takes ownership of the handle. Without bytes, saves the profile to get them.
   explicit IccProfile(cmsHPROFILE handle, std::vector<uint8_t> bytes = {});
 
   cmsHPROFILE Handle() const { return handle_.get(); }
   uint32_t Space() const { return cmsGetColorSpace(Handle()); }
   std::span<const uint8_t> Bytes() const { return bytes_; }
-  // No other profile ever has the same, except that all those of XYZ() share one.
+  // A number that no other profile ever has, except that all profiles of XYZ() share one.
   uint64_t Serial() const { return serial_; }
   TransformStore& Transforms() const { return transforms_; }
 
@@ -51,7 +51,7 @@ class IccProfile {
   mutable TransformStore transforms_;
 };
 
-// Of Gray, RGB, CMYK, Lab and XYZ; others fail.
+// The number of components of Gray, RGB, CMYK, Lab or XYZ; fails for any other space.
 size_t ComponentsOf(uint32_t space);
 
 }  // namespace color_engine

@@ -30,7 +30,7 @@ template <typename Object>
 void DeleteObject(Object* object) {
   delete object;
 }
-// For what makes no difference to the mix.
+// Ignores values that make no difference to the mix.
 template <typename Object, typename... Values>
 TEQStatus Accept(Object* object, Values...) {
   return object ? 0 : kFailure;

@@ -1,6 +1,7 @@
 // Tints follow the Neugebauer equations with the Yule-Nielsen correction: each combination of inks
-// counts by the area that it covers. The way back is searched for, ink by ink; black takes over
-// part of what the three colour inks have in common. Colours are relative to the paper.
+// counts by the area that it covers. The inks for a colour are found by iteration, one ink after
+// the other; black replaces part of what the three colour inks have in common. Colours are relative
+// to the paper.
 
 #include "press_model.h"
 

@@ -42,7 +42,7 @@ ProfileChain::Transform ProfileChain::StoredTransform(uint32_t sampleBytes, uint
   TransformStore::Key key = {sampleBytes, flags};
   for (const Link& link : links_)
     key.insert(key.end(), {link.profile->Serial(), link.intent, link.blackPoint});
-  // Profiles of XYZ are made for one use.
+  // A profile of XYZ is made for one use, so the profile at the other end keeps the transform.
   const Link& keeper = SourceSpace() == TEQSpaceXYZ ? links_.back() : links_.front();
   return keeper.profile->Transforms().Get(std::move(key),
                                           [&] { return NewTransform(sampleBytes, flags); });
@@ -61,8 +61,9 @@ void ProfileChain::Convert(const uint8_t* from, uint8_t* to, size_t pixels) cons
   if (SourceSpace() == TEQSpaceLab) PutGrays(from, to, pixels);
 }
 
-// The grays of Lab lie between the points of a transform's grid: white would come out tinted. Without a
-// grid every pixel would take twenty times as long, so only they are converted that way, once.
+// Converts the grays of Lab exactly. They lie between the points of a transform's grid, so that
+// white would come out tinted. A conversion without a grid takes twenty times as long, so it is
+// used for these grays only, and once for each.
 void ProfileChain::PutGrays(const uint8_t* from, uint8_t* to, size_t pixels) const {
   constexpr uint8_t kNoHue = 128;
   const size_t components = ComponentsOf(DestinationSpace());

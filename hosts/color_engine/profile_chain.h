@@ -1,4 +1,4 @@
-// A conversion through a row of profiles: one transform of Little CMS.
+// A conversion through a sequence of profiles: one transform of Little CMS.
 #pragma once
 
 #include "icc_profile.h"
@@ -10,7 +10,7 @@ class ProfileChain {
   // Fails when the two profiles can't be joined.
   ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent,
                bool blackPoint);
-  // The one after the other.
+  // Joins two chains. Fails unless the second starts in the space in which the first ends.
   ProfileChain(const ProfileChain& first, const ProfileChain& second);
 
   uint32_t SourceSpace() const { return links_.front().profile->Space(); }
@@ -31,7 +31,8 @@ class ProfileChain {
   using Transform = TransformStore::Transform;
 
   Transform NewTransform(uint32_t sampleBytes, uint32_t flags) const;
-  // Making one takes milliseconds, so a profile of the chain keeps it for later chains like this.
+  // Making a transform takes milliseconds, so a profile of the chain keeps it for later chains of
+  // the same profiles.
   Transform StoredTransform(uint32_t sampleBytes, uint32_t flags) const;
   cmsHTRANSFORM TransformFor(uint32_t sampleBytes) const;
   void PutGrays(const uint8_t* from, uint8_t* to, size_t pixels) const;

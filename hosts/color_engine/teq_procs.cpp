@@ -35,7 +35,8 @@ TEQStatus TEQ_MakeRAMProfileProc2(TEQProfile** profile, const void* data) {
     size_t size = 0;
     for (const uint8_t byte : std::span(bytes, 4)) size = size << 8 | byte;
     const std::span<const uint8_t> given(bytes, size);
-    // Colours between equal profiles keep their numbers, and equal are those with one handle.
+    // Equal data must give the same handle: profiles with the same handle count as equal, and
+    // colours keep their numbers between them.
     const auto equal = std::ranges::find_if(TEQProfile::all, [&](const TEQProfile* other) {
       return std::ranges::equal(other->icc->Bytes(), given);
     });

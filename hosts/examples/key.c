@@ -24,7 +24,7 @@ int main(int argc, char** argv) {
   controls[KEL_BACKING_COLOR] = 40;      /* red */
   controls[KEL_BACKING_COLOR + 1] = 50;  /* blue */
   controls[KEL_BACKING_COLOR + 2] = 190; /* the backing's own channel comes last */
-  /* What a green backing wants otherwise than a blue one. */
+  /* A green backing needs other values here than a blue one. */
   controls[KEL_GATE_2] = controls[KEL_CLASSIC_GATE_1] = controls[KEL_YCRCB_VAL] = 50;
   controls[KEL_CLASSIC_GATE_2] = 0;
   KelEnableInput(controls, KEL_BACKGROUND);

@@ -1,4 +1,4 @@
-/* What draw.c and text.c share: a white RGB page with a port that draws on it in one colour. */
+/* Shared by draw.c and text.c: a white RGB page with a port that draws on it in one colour. */
 #include <olm.h>
 #include <stdio.h>
 
@@ -9,8 +9,8 @@ typedef struct Page {
   ZEVContainer *image, *port;
 } Page;
 
-/* The binder's error callback: what goes wrong in any of the libraries is told here. A host without a
-   colour engine, as these are, hears "Missing Interface" once at the start, which is harmless. */
+/* The binder's error callback: it gets the errors of all libraries. In a host without a colour
+   engine, as these are, "Missing Interface" is reported once at the start, which is harmless. */
 static void PrintError(const char* text) { fprintf(stderr, "%s\n", text); }
 
 /* A New proc returns an object without a reference: whoever keeps it adds the first. */
@@ -47,7 +47,7 @@ static int OpenPage(Page* page, ZEVGetProcAddress* find, int width, int height, 
   return 1;
 }
 
-/* Writes the page as a PPM file and lets go of it. 0 when drawing or writing failed. */
+/* Writes the page as a PPM file and releases it. 0 when drawing or writing failed. */
 static int ClosePage(Page* page, const char* path) {
   const OLMIntRect* bounds = page->images.GetBounds(page->image);
   const int isDrawn = !page->ports.GetZEVError(page->port);

@@ -41,9 +41,9 @@ void KeepAppearance(png_structp png) {
   png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_ALWAYS, kAppearance, sizeof kAppearance / 5);
 }
 
-// Tells libpng which of the chunks that it hands over unread to forget: all but these, the profile of
-// a grey picture, since results are coloured, and what is damaged. Written again, that would get a
-// valid checksum, and other programs would believe it.
+// Decides which of the unread chunks libpng keeps. Three kinds are dropped: chunks that aren't in
+// kAppearance; the profile of a grey picture, since results are coloured; and damaged chunks, since
+// writing them again would give them a valid checksum.
 int ChooseChunk(png_structp png, png_unknown_chunkp chunk) {
   constexpr int kKeep = 0, kDrop = 1;
   if (png_handle_as_unknown(png, chunk->name) != PNG_HANDLE_CHUNK_ALWAYS) return kDrop;

@@ -1,6 +1,6 @@
-// A host brings the binder up on memory of its own and publishes an object, a counter of words.
-// Then it plays another component, which knows the object only by its handle: that finds the method
-// by name and has it read a file through the binder's streams.
+// A host starts the binder with its own memory and publishes an object, a counter of words. Another
+// component, which knows the object only by its handle, finds the method by name and has it read a
+// file through the binder's streams.
 
 #include <malloc.h>
 
@@ -12,7 +12,7 @@
 #include "counting_memory.h"
 #include "zev.h"
 
-// What the two components agree on.
+// The interface that the two components share.
 typedef int32_t WordCounterCountProc(ZEVContainer* counter, ZEVContainer* stream);
 #define WordCounterInterface_PROCS(PROC) PROC(Count, WordCounterCountProc)
 ZEV_INTERFACE(WordCounterInterface)
@@ -38,7 +38,7 @@ struct Binder {
 };
 Binder binder;
 
-// The binder has told ReportError what is wrong.
+// Ends the program after an error. The binder has already reported it to ReportError.
 void Check(ZEVError* error) {
   if (error) std::exit(1);
 }

@@ -36,7 +36,7 @@ struct Names {
 };
 Names names;
 
-// The library has told ReportError what is wrong.
+// Ends the program after an error. The library has already reported it to ReportError.
 void Check(ZEVError* error) {
   if (error) std::exit(1);
 }
@@ -139,7 +139,7 @@ class Canvas {
   ZEVContainer* image_;
 };
 
-// Brings the canvas back to what it was.
+// Saves the graphics state of a canvas, and restores it at the end of the scope.
 class Saved {
  public:
   explicit Saved(Canvas& canvas) : port_(canvas.port) { names.port.GSave(port_); }

@@ -44,7 +44,7 @@ INTERFACES(DECLARE)
 std::vector<ZEVContainer*> kept;  // until the scene ends
 ZEVContainer* rgb;
 
-// After a failure the library has told ReportError what is wrong.
+// The library reports every error here, so the program can end without a message of its own.
 void ReportError(const char* text) { std::fprintf(stderr, "The library reports: %s\n", text); }
 ZEVContainer* Keep(ZEVContainer* handle) {
   if (!handle) std::exit(1);

@@ -24,7 +24,7 @@ std::string NameOf(KJFontDict* font) {
   return name;
 }
 
-// What a document would know of a font that it doesn't embed.
+// The widths of a font's characters, as a document stores them for a font that it doesn't embed.
 std::array<int16_t, 256> WidthsOf(KJFontDict* font) {
   std::array<int16_t, 256> widths{};
   KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);

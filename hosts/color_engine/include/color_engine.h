@@ -1,6 +1,6 @@
-// A colour engine for hosts of the graphics manager, over Little CMS. It offers what the library
-// calls of the interfaces in olm_color_engine.h; their other procs answer a failure. Spot inks mix
-// by multiplying the light that each leaves, whatever their solidity.
+// A colour engine for hosts of the graphics manager, over Little CMS. It implements the procs of
+// olm_color_engine.h that the library calls; the other procs return a failure. Spot inks mix by
+// multiplying the light that each leaves, whatever their solidity.
 //
 // With spot inks beside them, process colours are always converted with black-point compensation:
 // the engine isn't told what their profile asks for. So that black looks the same with and without

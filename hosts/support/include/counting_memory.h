@@ -1,5 +1,5 @@
 // A host's memory procs that count their blocks, to show that the libraries give everything back.
-// For one thread.
+// Only one thread may use them.
 #pragma once
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// Text as the font engine takes it, and as the graphics manager shows it.
+// Converts text to glyphs of the font engine, and glyphs to text runs of the graphics manager.
 #pragma once
 
 #include <cmath>

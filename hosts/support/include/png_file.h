@@ -18,8 +18,9 @@ struct Picture {
   int channels = 0;             // 1 grey, 3 colour, 4 colour and alpha
   int depth = 0;                // bits per component: 8 or 16
   std::vector<uint8_t> pixels;  // rows from the top, without gaps; 16 bits in the machine's order
-  // The colour profile and its kin (iCCP, sRGB, gAMA, cHRM, cICP) and the pixels' shape (pHYs): what
-  // another picture must have too to look the same beside this one.
+  // The chunks that decide how the pixels look: the colour profile and related chunks (iCCP, sRGB,
+  // gAMA, cHRM, cICP) and the pixels' shape (pHYs). Another picture needs the same ones to look the
+  // same.
   std::vector<PngChunk> appearance = {};
 
   size_t RowBytes() const { return size_t(width) * channels * (depth / 8); }
@@ -35,7 +36,7 @@ struct Picture {
 // the file and says what is wrong with it.
 Picture ReadPng(const std::string& path);
 
-// The same without the pixels.
+// Reads everything but the pixels.
 Picture ReadPngHeader(const std::string& path);
 
 // Leaves no half-written plain file behind when it throws std::runtime_error. A device, pipe or
@@ -48,12 +49,12 @@ Picture WithDepth(Picture picture, int depth);
 // A grey picture as a colour picture; any other as it is.
 Picture InColor(Picture picture);
 
-// Whether every pixel is.
+// Whether every pixel is opaque.
 bool IsOpaque(const Picture& picture);
 
 // One component of each pixel, in grey.
 Picture Component(const Picture& picture, size_t component);
 
-// What a picture says as a matte, in grey: its alpha when that is not the same everywhere, else its
-// red, which in grey pictures is their brightness.
+// A picture as a grey matte: its alpha if that varies, else its red component, which in grey
+// pictures is the brightness.
 Picture AsMatte(const Picture& picture);

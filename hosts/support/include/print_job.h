@@ -17,7 +17,8 @@ struct StringStream : KJStream {
   size_t room = SIZE_MAX;  // writes that would pass it are refused
 };
 
-// One at a time, and it must end before the engine does. Failures are std::runtime_error.
+// Only one job may exist at a time, and it must be destroyed before the engine ends. Failures are
+// std::runtime_error.
 class PrintJob {
  public:
   static constexpr int kPageWidth = 612, kPageHeight = 792;
@@ -27,8 +28,9 @@ class PrintJob {
   PrintJob(const PrintJob&) = delete;
   ~PrintJob();
 
-  // Takes a text, from the run's origin, for the next ShowAdded or Finish. What one of these shows
-  // gets its glyphs and encodings together, so jobs are smallest with one call a page.
+  // Adds a text at the run's origin, for the next ShowAdded or Finish to show. All texts that are
+  // shown together share their downloaded glyphs and encodings, so jobs are smallest with one call
+  // for each page.
   void Add(const OLMTextRun& run);
   void ShowAdded();
   void Show(const OLMTextRun& run);  // at once
@@ -43,7 +45,7 @@ class PrintJob {
   std::vector<std::string> fontQueries;  // the names that QueryPrinterRes was asked for
   std::vector<int32_t> fontStatuses;     // as FontResStatusChng was told them
   bool aborted = false;
-  bool isShortOfMemory = false;  // whoever asks for room gets that of all records not in use
+  bool isShortOfMemory = false;  // MakePSVMAvail purges all records not in use
   size_t memoryAskedFor = 0;     // in bytes
 
  private:

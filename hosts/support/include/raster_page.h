@@ -11,7 +11,7 @@
 
 class RasterPage {
  public:
-  // RGB; paths and text are anti-aliased, and black at first.
+  // Makes an RGB page. Paths and text are anti-aliased, and black at first.
   RasterPage(ZEVGetProcAddress* find, int width, int height);
   RasterPage(const RasterPage&) = delete;
   ~RasterPage();
@@ -20,7 +20,7 @@ class RasterPage {
   ZEVContainer* ColorSpace() const { return space_; }
   const _t_OLMPortInterface* operator->() const { return &ports_; }
 
-  // Holds a new object until the page goes.
+  // Holds a reference to a new object until the page is destroyed.
   ZEVContainer* Keep(ZEVContainer* object);
   void SetColor(uint32_t rgb);
   void Show(const OLMTextRun& run, uint32_t mode = OLMShowFill);
