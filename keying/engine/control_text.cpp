@@ -64,7 +64,8 @@ static_assert(std::ranges::all_of(kAll,
                                   }),
               "Each control of control_list.def stands in kSaved or in kNotSaved");
 
-// What the editing window shows of the controls, in the order in which it is told.
+// A widget of the editing window that shows a control. kWidgets has them in the order in which they
+// are updated.
 struct Widget {
   Control control;
   const char* command = nullptr;  // "sync_slider_" and the name of the control, when null

@@ -25,7 +25,7 @@ constexpr T kFullScale = std::numeric_limits<T>::max();
 template <>
 constexpr float kFullScale<float> = 1.0f;
 
-// A component of one type as one of another, full scale for full scale.
+// Converts a component to another type, full scale to full scale.
 template <typename To, typename From>
 To Convert(From value) {
   if constexpr (std::is_same_v<To, From>) {
@@ -41,7 +41,7 @@ To Convert(From value) {
   }
 }
 
-// As WithComponentType, for the images of hosts, which may be of real numbers.
+// Like WithComponentType, but for images of hosts, which may have floating-point components.
 template <typename Body>
 void WithAnyType(const KelImg& image, Body&& body) {
   if (image.type == KEL_FLOAT) {
@@ -103,7 +103,7 @@ void CopyPixels(const KelImg& source, const KelImg& destination, Column column, 
   });
 }
 
-// Puts change(alpha) for the alpha of every pixel.
+// Replaces the alpha of every pixel by change(alpha).
 template <typename Change>
 void ChangeAlpha(const KelImg& image, Change change) {
   WithAnyType(image, [&](auto zero) {
@@ -128,7 +128,7 @@ ImgRect BoundingBox(const KelImg& matte) {
     for (int y = 0; y < matte.height; ++y) {
       const T* row = pixels.Row(y) + alpha;
       const auto isSet = [&](int x) { return row[x * pixels.step] != 0; };
-      // What lies within the columns found so far can't widen them.
+      // The search ends at the columns that were found in earlier rows.
       int first = 0;
       while (first < matte.width && !isSet(first)) ++first;
       if (first == matte.width) continue;

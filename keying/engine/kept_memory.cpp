@@ -17,8 +17,8 @@ namespace kvx {
 namespace {
 
 constexpr size_t kPage = 4 << 10, kSmallestKept = 64 << 10;
-// The system may take larger blocks back between the frames when it runs short. To lend it those of
-// usual frames would cost too much of their time.
+// Between frames, the system may reclaim blocks of this size when memory runs short (MADV_FREE).
+// For the smaller blocks of usual frames, this would take too much time.
 constexpr size_t kSmallestLent = 64 << 20;
 
 size_t UnitOf(size_t bytes) { return bytes < kLargePage ? kPage : kLargePage; }
@@ -40,7 +40,7 @@ class KeptBlocks {
       block->used = block->servedFrame = true;
       return block->memory;
     }
-    // The frames have changed. One block of the old ones goes for each of the new.
+    // The frames have another size now: each new block replaces an unused old one.
     block = std::ranges::find(blocks_, false, &Block::used);
     if (block != blocks_.end()) {
       std::free(block->memory);

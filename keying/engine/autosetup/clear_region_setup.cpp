@@ -38,7 +38,7 @@ struct ClearParameters {
 double FitClearTolerance(const std::vector<Point>& yes, const std::vector<Point>& no) {
   constexpr double kUsual = 0.02;
   double low = -10, high = 10, room = 10;
-  double gapLow = 10, gapHigh = -10;  // values between these don't do
+  double gapLow = 10, gapHigh = -10;  // no value between these will do
   for (const auto& [a, x, b, y] : yes) {
     if (a > b) continue;
     low = std::max(low, x - y);
@@ -128,8 +128,8 @@ double FitClearDensity(const std::vector<Point>& yes, const std::vector<Point>& 
   return std::min(std::max(1.0, low), high);
 }
 
-// The points that one channel has to keep out: those that the other doesn't exceed in it, but at
-// least the one that comes closest to that; among equals the first or the last.
+// The points that one channel must exclude: those with at least as much of it as of the other
+// channel. If there are none, the one that comes closest to that; of equals, the first or the last.
 std::vector<ClearPoint> PointsToExclude(const std::vector<ClearPoint>& no, int role, int other,
                                         bool firstOfEquals) {
   const auto excess = [&](const ClearPoint& point) {
@@ -165,8 +165,8 @@ struct StoredParameters {
   }
 };
 
-// The fit lies on the limit of some point, and the controls have whole numbers. So the region is made
-// a little larger or smaller, but as far as possible no point changes sides by that.
+// Rounds a fit to the whole numbers of the controls. As the fit lies on the limit of some point,
+// the region is made a little larger or smaller, such that as few points as possible change sides.
 StoredParameters Rounded(const ClearParameters& fit, int more, const std::vector<Point>& in,
                          const std::vector<Point>& out, double fullScale, int step) {
   const int tolerance = ToInt(fit.tolerance * fullScale / step);
@@ -189,7 +189,7 @@ StoredParameters Rounded(const ClearParameters& fit, int more, const std::vector
   return best;
 }
 
-// At most so many of the points, evenly spread.
+// Up to `most` of the points, evenly spread.
 std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
   const size_t step = (points.size() + most - 1) / most;
   std::vector<Point> result;
@@ -197,12 +197,13 @@ std::vector<Point> Thinned(const std::vector<Point>& points, size_t most) {
   return result;
 }
 
-// Among noise, no limits separate all points, and those of the fit, which lie at the outermost points, may take in
-// half of the subject. Then others are looked for, with which few points are wrong and little is taken in that
-// nobody has shown. The noise that they leave in the region is filled as islands.
+// The fit for noisy shots. Among noise, no limits separate all points, and limits at the outermost
+// points may take half of the subject into the region. This fit accepts a few wrong points, and
+// takes in little that the user hasn't shown. The noise that it leaves in the region is filled as
+// islands.
 //
-// A stroke that is to enlarge the region moves no limit the other way, and one that is to make it smaller neither:
-// what earlier strokes have reached stays so, also where nobody has clicked.
+// A stroke that enlarges the region moves no limit inward, and one that reduces it moves none
+// outward: the results of earlier strokes stay, also where nobody has clicked.
 class NoiseFit {
  public:
   // `latest`: the points of the last stroke, which are of the first kind when the region grows.
@@ -222,7 +223,7 @@ class NoiseFit {
     }
   }
 
-  // The fit, unless there is something clearly better.
+  // Returns `fit`, or other limits that cost clearly less.
   StoredParameters BetterThan(StoredParameters fit) const {
     fit = Bounded(fit);
     if (in_.empty() || key_ == 0) return fit;
@@ -267,18 +268,19 @@ class NoiseFit {
     return from;
   }
 
-  // The share of wrong points, those of the last stroke again, and something for a large region and for unusual
-  // values.
+  // The cost of limits: the share of wrong points, with those of the last stroke counted again, and
+  // penalties for a large region and for unusual values.
   double Cost(const StoredParameters& tried) const {
     constexpr double kLarge = 0.3, kUnusual = 0.01;
-    // A stroke along hair that is to leave the region touches backing, too.
+    // The weight of the last stroke. When the region shrinks it is lower, as a stroke along hair
+    // touches backing, too.
     const double latest = growing_ ? 0.25 : 0.1;
     const int wrong = tried.Mistakes(in_, out_, fullScale_);
     const int latestWrong = growing_ ? tried.Mistakes(latest_, {}, fullScale_)
                                      : tried.Mistakes({}, latest_, fullScale_);
     const double tolerance = tried.tolerance / fullScale_ - kUsualTolerance;
     const double gloss = tried.gloss / 100.0, density = 1 - tried.density / 100.0;
-    const double black = (key_ - backing_ - tolerance) * gloss / key_;  // the limit there
+    const double black = (key_ - backing_ - tolerance) * gloss / key_;  // the limit at black
     const double large = std::max(tolerance, 0.0) + std::max(black, 0.0) + std::max(density, 0.0);
     const double unusual = std::abs(tolerance) + std::abs(gloss) + std::abs(density);
     return wrong / double(in_.size() + out_.size()) +
@@ -351,8 +353,8 @@ void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint
     nearestNo[i] = std::min(nearestNo[i], distance[i]);
   }
 
-  // A channel that has nothing to keep out takes in little more than was clicked: half of all there
-  // is would be the subject too.
+  // A channel that has no point to exclude takes in little more than the clicked colours: a limit
+  // halfway to full scale would take in the subject, too.
   constexpr double kMore = 0.02;
   const Triple present = controls.GetMonoRotoDensityRaw();
   Triple density;

@@ -10,12 +10,12 @@
 namespace kvx {
 namespace {
 
-// Kept between the lower and the upper end of the shadow's range, in its pixels' range.
+// The distance that ShadowLo and ShadowHi keep from each other, in component units.
 int ShadowRange(const ControlTable& controls) {
   return 64 * std::max(controls.GetPixMax() / 255, 1);
 }
 
-// Kept beyond a sample in the clean-up.
+// The distance that the clean-up threshold keeps from a sample, as a share of full scale.
 constexpr double kMargin = 0.12;
 
 // The clean-up of either keyer, in shares of full scale: a pixel loses (transparency - threshold) * gain of
@@ -23,9 +23,9 @@ constexpr double kMargin = 0.12;
 struct Cleanup {
   double threshold, gain;
 
-  // Keeps more of the pixels that are only partly clear. Those that are clear, such as the backing between
-  // strands of hair, stay so: the gain rises with the threshold. A steeper one than this would show
-  // grain that is nearly clear.
+  // Raises the threshold, so that partly clear pixels keep more of their opacity. The gain rises
+  // with it: clear pixels, such as the backing between strands of hair, stay clear. A gain above
+  // kSteepest would show grain that is nearly clear.
   Cleanup Keeping(std::span<const int> transparencies, double fullScale) const {
     constexpr double kSteepest = 2.5;
     const double clear = gain > 0 ? threshold + 1 / gain : INFINITY;
@@ -112,7 +112,8 @@ int BeforeClassicCleanup(int transparency, const ControlTable& controls) {
   const double threshold = controls.GetClassicCUThresholdRaw() / fullScale;
   const double gain = controls.GetClassicCleanUpRaw() / 100.0, share = transparency / fullScale;
   if (gain <= 0 || share <= threshold) return transparency;
-  // The clean-up leaves (1 - x) * (1 - (x - threshold) * gain) of the opacity x: the smaller root.
+  // The clean-up turns the transparency x into 1 - (1 - x) * (1 - (x - threshold) * gain). Of the
+  // two solutions for x, the smaller one is right.
   const double sum = 1 + gain + threshold * gain, product = gain * (share + threshold * gain);
   const double root = (sum - std::sqrt(std::max(sum * sum - 4 * product, 0.0))) / (2 * gain);
   return ToInt(root * fullScale + 0.5);
@@ -129,9 +130,9 @@ void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& co
     const double density = densities[i] / 100.0, gloss = glosses[i] / 100.0;
     if (apart == 0 || density == 0) continue;
 
-    // The smaller change. No density helps where the gloss makes the colour opaque. Less gloss
-    // helps with more than the usual density; with that, only none at all would do, and then every
-    // colour is backing.
+    // Make the smaller change. More density can't help where the gloss makes the colour opaque.
+    // Less gloss helps only with more than the usual density: with that, it would have to be 0, and
+    // then every colour is backing.
     const bool densityHelps = gloss * apart < 1;
     const double neededDensity = 1 / (1 - gloss * apart);
     const double dense = densityHelps ? density : std::max(density, 2.0);

@@ -48,7 +48,8 @@ double Offset(double gloss, double backing, double key) {
   return Divide(gloss * (key - backing), key);
 }
 
-// Whether the terms are still as the formula for an offset took them to be.
+// The assumption about the other term by which the formula of an offset was derived.
+// CheckModelCandidate tells whether it holds for the offset.
 enum class Other { Inactive, Smaller };
 bool CheckModelCandidate(const Side& side, double offset, Other other) {
   if (TermDenominator(side.backing, side.keyBacking, offset) <= 0 ||
@@ -65,7 +66,8 @@ bool CheckModelCandidate(const Side& side, double offset, Other other) {
 // The smallest change that makes the side's term opaque; none when nothing does.
 std::optional<Change> SolveOpaqueSample(const Side& side, double density) {
   constexpr double kBeyond = 0.01;  // a little further than needed
-  // Backing and colour of this side, the other and the key channel; the offsets of the two sides.
+  // K, S, N: the backing in this channel, the other one and the key channel. P, U, V: the colour in
+  // these. u, x: the offsets of this side and the other.
   const auto [K, S, N, P, U, V, u, x, sideDensity] = side;
   const double own = std::max(ModelLevelTerm(K, N, P, V, u), 0.0);
   const double others = std::max(ModelLevelTerm(S, N, U, V, x), 0.0);
@@ -144,9 +146,9 @@ void NormaliseMatteModel(MatteModel& model) {
   model.density = std::max(model.density, 0.0);
 }
 
-// The classic matte measures a colour by what the backing's channel has above the others times the
-// density, counted from the gloss. Where nothing of that is left of the backing itself, all of it
-// would turn opaque: colours this close to it can't.
+// Limits density and gloss so that the backing itself stays clear. The classic matte measures a
+// colour by how far the backing's channel exceeds the others times the density, counted from the
+// gloss. If nothing of that were left for the backing, all of it would turn opaque.
 void KeepBackingClear(const Triple& backing, double& density, double& gloss) {
   constexpr double kKept = 0.25;  // of what there is without density and gloss
   const double other = std::max(backing[0], backing[1]), key = backing[2];
@@ -228,7 +230,7 @@ void ClassicOpaqueSetup(const Triple& color, ControlTable& controls) {
     controls.SetRaw(Control::ClassicAutoDensityColor, color);
   }
 
-  // Each depends on the other: they settle after a few rounds.
+  // Gloss and density depend on each other, and settle after a few rounds.
   const auto [g0, g1, g2] = controls.GetClassicAutoGlossColorRaw();
   const auto [d0, d1, d2] = controls.GetClassicAutoDensityColorRaw();
   for (int round = 0; round < 25; ++round) {

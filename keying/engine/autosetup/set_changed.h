@@ -5,8 +5,8 @@
 
 namespace kvx {
 
-// Stores a number, times `unit`. One that the set-up left alone keeps its control exactly as it
-// was: cutting 28.999... would lose a unit.
+// Stores `to` times `unit`. If the set-up has left the number alone, the control stays exactly as
+// it was: cutting 28.999... would lose a unit.
 inline void SetChanged(ControlTable& controls, Control control, double unit, double from,
                        double to) {
   if (to != from) controls.SetRaw(control, {ToInt(to * unit)});

@@ -71,8 +71,9 @@ struct Range {
     if (!sample.remove && needed < high) high = needed, lowered = true;
   }
 
-  // Moves a parameter as little as the range asks, keeping clear of the ends that samples set. What gives
-  // the samples all of their colour back is low enough: below it, spill would only return elsewhere.
+  // Moves a parameter into the range, as little as possible and with a margin to the ends that
+  // samples have set. It isn't lowered beyond `lowEnough`, which gives the samples all of their
+  // colour back: lower values would only bring back spill elsewhere.
   double Place(double parameter, double lowEnough = -INFINITY) {
     const double lowest = lowered ? std::min(parameter, lowEnough) : -INFINITY;
     if (high < low) {
@@ -205,7 +206,7 @@ class Fit {
     return with.black;
   }
 
-  // For samples where the estimate from channel `larger` is the larger one.
+  // Fits a gate to the samples where the estimate from channel `larger` is the larger one.
   void FitGate(double& gate, int larger, double apart) {
     Range range{-4, 4};
     double lowEnough = gate;

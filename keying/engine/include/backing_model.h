@@ -11,7 +11,7 @@
 
 namespace kvx {
 
-// By value, and in the form that vector code has an instruction for.
+// Minimum and maximum by value, in a form that compiles to a vector instruction.
 template <typename T>
 constexpr T Min(T a, T b) {
   return a < b ? a : b;
@@ -25,7 +25,7 @@ constexpr T Limit(T value, T low, T high) {
   return Min(Max(value, low), high);
 }
 
-// Spans that the controls can make nothing still divide.
+// A divisor for spans that the controls can make 0.
 constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
 
 // The lowest level from which P or Q of a backing may be counted. Farther down, at `end`, nothing
@@ -91,8 +91,8 @@ inline double BackingFraction(double p, double q, double s, const Backing& back,
   return Limit(Min(restP, restQ) / back.s, -set.full / 2, set.full / 2);
 }
 
-// The same as far as P or Q alone tells it, without cool and warm density: the smaller of both is
-// the answer above.
+// The same, told from P or Q alone. Without cool and warm density, BackingFraction is the smaller
+// of the two.
 inline double BackingFractionByOne(double hue, double s, const Backing& back,
                                    const MatteSettings& set) {
   return Limit((s - set.density * hue) / back.s, -set.full / 2, set.full / 2);

@@ -1,5 +1,5 @@
-// Whether a colour is clean backing, as far as one of the two channels tells that aren't the backing's
-// own.
+// Tells whether a colour is clean backing, judged by one of the two channels that aren't the
+// backing's own.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +8,8 @@
 
 namespace kvx {
 
-// P or Q of the backing, `backing` with the tolerance in it, and what follows from it alone. Values
-// are parts of full scale.
+// The values that follow from P or Q of the backing alone, as parts of full scale. `backing`
+// includes the tolerance.
 struct ClearSide {
   ClearSide(double backing_, double key_, double density_, double gloss)
       : backing(backing_),

@@ -102,11 +102,11 @@ class ControlTable {
   // The largest stored value of a scaled control, up to `values`, that a settings file can hold.
   Triple Storable(Triple values) const;
 
-  // Stored values.
+  // The factory setting, as a stored value, for a backing with this ColorIndex.
   Triple FactorySetting(Control control, int32_t colorIndex) const;
 
-  // Sets PixMax, the largest component of a pixel. What is stored in pixels' components keeps its
-  // meaning: all of it, or only what nobody has set yet.
+  // Sets PixMax, the largest component of a pixel, and converts the controls that are stored in
+  // component units: all of them, or only those that still have their factory setting.
   enum class Fitted { AllValues, FactoryValues };
   void FitPixelValues(int32_t full, Fitted fitted = Fitted::AllValues);
 
@@ -117,8 +117,9 @@ class ControlTable {
   // for the new one. What somebody has set stays.
   void FollowBacking(int32_t colorIndexBefore);
 
-  // While the screen correction is off, the renderer switches the shadow off as well, and notes in
-  // ShadowResume that it waits. Whoever hands the controls on calls this: then the shadow is on.
+  // While the screen correction is off, the renderer switches the shadow off as well, and sets
+  // ShadowResume. Call this before the controls are handed on, as to the host or a file: it
+  // switches the shadow on again.
   void ResumeShadow() {
     if (GetShadowResumeRaw()) SetShadowRaw(1);
     SetShadowResumeRaw(0);
@@ -131,7 +132,7 @@ class ControlTable {
   // Only a coloured backing spills its colour. Flare stays as the user has set it, for the next one.
   bool SuppressesSpill() const { return GetFlare() && !GetMono(); }
   bool IsClassic() const { return GetAlgorithm() == kClassicAlgorithm; }
-  // Proxy as it takes effect: every pixel is keyed, or every second, fourth or eighth.
+  // The step that follows from Proxy: every pixel is keyed, or every second, fourth or eighth.
   int ProxyStep() const {
     const int proxy = GetProxy();
     return proxy == 2 || proxy == 4 || proxy == 8 ? proxy : 1;

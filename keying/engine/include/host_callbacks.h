@@ -16,7 +16,7 @@ void* AllocateKeptBytes(int count);
 void FreeKeptBytes(void* memory);
 void EndKeptFrame();
 
-// Memory always has its two functions; any other pointer may be null.
+// The two functions for memory are always set; any other pointer may be null.
 struct HostCallbacks {
   KelGlueVersionFn glueVersion = nullptr;
   KelChangeFrameFn changeFrame = nullptr;

@@ -79,7 +79,7 @@ bool LumaPremul(const KelImg& image);
 void ApplyGarbage(const KelImg& garbage, const KelImg& image);
 
 // Puts the shot back into the processed foreground where the holdout matte is more opaque than the
-// matte, which then takes the larger of the two. Neither may have taken it before.
+// matte, which then takes the larger of the two. The holdout must not have been applied to either before.
 void ApplyHoldout(const KelImg& foreground, const KelImg& holdout, const KelImg& processed,
                   const KelImg& matte);
 

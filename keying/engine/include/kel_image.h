@@ -1,5 +1,5 @@
 // Access to the pixels that a KelImg record describes. The record owns nothing and checks nothing:
-// whoever makes one vouches for the memory behind it.
+// its maker is responsible for the memory behind it.
 //
 // The engine computes with components of 8 and 16 bits. Loops over pixels are templates on the
 // component type, WithComponentType picks the right one:
@@ -48,10 +48,11 @@ double ReadComponent(const KelImg& image, int x, int y, int component);
 
 // Components
 
-// Joined to the order of a matte whose own alpha is opaque: its red, as gray, is read for the alpha.
+// A flag in the pixel order of a matte whose alpha is opaque everywhere: its gray, the red
+// component, is read as its alpha.
 constexpr int kGrayIsAlpha = 0x10;
 
-// The place in a pixel of channel 0 red, 1 green, 2 blue, 3 alpha. Other channels are their own.
+// The place in a pixel of channel 0 red, 1 green, 2 blue, 3 alpha. Other numbers are returned as they are.
 int ChannelOffset(int order, int channel);
 
 struct ChannelOffsets {
@@ -77,7 +78,7 @@ struct RoleOffsets {
 
 RoleOffsets GetRoleOffsets(const KelImg& image, int colorIndex);
 
-// The channel, 0 red to 2 blue, that plays role 0 P, 1 Q, 2 S. It is its own inverse.
+// The channel, 0 red to 2 blue, that plays role 0 P, 1 Q, 2 S. The mapping is its own inverse.
 int KeyChannelIndex(int colorIndex, int role);
 
 // Rows

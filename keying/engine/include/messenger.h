@@ -27,15 +27,15 @@ class kvxMessenger {
   ScriptHost* GetWindow() const { return window_; }
 
   // Formats as printf does and evaluates the text. Returns the code of its result; failures are
-  // logged. Texts from outside go in as ScriptWord makes them.
+  // logged. Texts from outside must be quoted by ScriptWord.
   [[gnu::format(printf, 2, 3)]] int Send(const char* format, ...) const;
 
  private:
   ScriptHost* window_;
 };
 
-// A text as one word of a script, which nothing in it can end or run: {text}, or the text with
-// backslashes where braces won't do.
+// Quotes a text as one word of a script, so that nothing in it can end the word or run: {text}, or
+// the text with backslashes where braces won't do.
 std::string ScriptWord(std::string_view text);
 
 }  // namespace kvx

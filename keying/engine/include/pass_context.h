@@ -11,8 +11,8 @@
 
 namespace kvx {
 
-// Work memory of the passes: seven planes of numbers, each as large as the frame with a border of
-// 5 pixels on all sides. A plane nobody asks for costs nothing. Its numbers are whatever the last
+// Work memory of the passes: seven planes of numbers, each as large as the frame with a border of 5
+// pixels on all sides. A plane is allocated when it is first asked for, and holds whatever the last
 // pass left there.
 class WorkPlanes {
  public:
@@ -36,7 +36,7 @@ class WorkPlanes {
 // the foreground, 8 or 16 bits. A pass that runs out of memory throws std::bad_alloc: the render
 // then ends.
 struct PassContext {
-  // As they were when the render began, in stored units, with the sizes of kernels scaled to the
+  // The controls as they were when the render began, in stored units, with the sizes of kernels scaled to the
   // images at hand.
   const ControlTable& controls;
   WorkerPool& workers;

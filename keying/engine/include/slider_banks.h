@@ -11,7 +11,7 @@ namespace kvx {
 // The bank itself, or its counterpart for the algorithm and backing that are set.
 Bank CounterpartOf(int bank, const ControlTable& controls);
 
-// Opens the counterpart of a bank in the window. Its tabs do the same, by the command open_bank.
+// Opens the counterpart of a bank in the window. The tabs of the window do the same, by the command open_bank.
 void ShowBank(int bank, const ControlTable& controls, const kvxMessenger& window);
 
 }  // namespace kvx

@@ -1,13 +1,13 @@
-// What the spill correction and the tools that set it up have in common.
+// A limit that the spill correction shares with the tools that set it up.
 #pragma once
 
 #include <algorithm>
 
 namespace kvx {
 
-// The balances say how bright the backing's channel S counts. Lowered, they take less spill for
-// such; but once the backing itself counted no more than its other channels P and Q, white and skin
-// would count as spill instead.
+// The lowest level at which the backing counts. The balance controls weigh the backing's channel S:
+// lowered, they find less spill. But if the backing counted no more than its channels P and Q,
+// white and skin would count as spill.
 inline double LowestBackingLevel(double p, double q, double s) {
   constexpr double kKept = 0.25;  // of what S has above them
   const double others = std::max(p, q);

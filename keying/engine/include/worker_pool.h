@@ -34,7 +34,7 @@ class WorkerPool {
  public:
   static constexpr int kMostWorkers = 16;
 
-  // `workers` counts the calling thread. A thread that can't be started is done without.
+  // `workers` counts the calling thread. Threads that can't be started are done without.
   explicit WorkerPool(int workers = UsableProcessors());
   ~WorkerPool();
   WorkerPool(const WorkerPool&) = delete;
@@ -52,10 +52,10 @@ class WorkerPool {
     ForRowsAside(rows, body, least);
   }
 
-  // The same for the last loop of a pass, which need not be over when the pass is: it may run
-  // together with those of the passes after it, each strip through all of them while it is at hand.
-  // Of what others left here write, a body must not read rows but its own; all else it has to keep
-  // by value.
+  // Defers the last loop of a pass: it may run together with the deferred loops of the passes after
+  // it, so that each strip goes through all of them while it is in the cache. Of the images that
+  // other deferred loops write, a body may only read its own rows. All else it has to keep by
+  // value.
   template <typename Body>
   void ForRowsLater(int rows, Body body, int least = 8) {
     if (rows != laterRows_) Finish();
@@ -64,11 +64,11 @@ class WorkerPool {
     later_.push_back({Call<Body>, std::make_shared<Body>(std::move(body))});
   }
 
-  // Does what was left for later. After the last time the threads end by themselves: what comes
-  // then is done by the caller alone.
+  // Runs the deferred loops. With `isLast` the threads end afterwards, and later loops run on the
+  // calling thread alone.
   void Finish(bool isLast = false);
 
-  // The same for work that has nothing to do with what was left for later, which stays left.
+  // Like ForRows, for work that is independent of the deferred loops: these stay deferred.
   template <typename Body>
   void ForRowsAside(int rows, Body&& body, int least = 8) {
     Run({.call = Call<std::remove_reference_t<Body>>,
@@ -84,7 +84,7 @@ class WorkerPool {
   }
 
   struct Rows {
-    int first = 0, last = 0;  // the last is the one behind them
+    int first = 0, last = 0;  // `last` is one past the end
     int Count() const { return last - first; }
   };
 
@@ -93,7 +93,7 @@ class WorkerPool {
     void* body;
     int rows;
     int least;
-    std::array<Rows, kMostWorkers> parts = {};  // what of each is not handed out yet
+    std::array<Rows, kMostWorkers> parts = {};  // each worker's rows that aren't handed out
     int partCount = 0, rowsLeft = 0;
   };
 

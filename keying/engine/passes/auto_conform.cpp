@@ -1,7 +1,7 @@
-// One pair of colours doesn't tell a whole curve. So as little as possible is moved in each
+// One pair of colours doesn't determine a whole curve, so as little as possible is changed in each
 // channel: the colour that becomes black, that which becomes white, both of them or the bend
-// between them, whichever moves its sliders the least. Ways are counted in the sliders' range: a
-// colour that turns from bright to dark then darkens all of them, instead of cutting most off.
+// between them, whichever moves its sliders the least. Distances are counted in the sliders' range:
+// a colour that turns from bright to dark then darkens all of them, instead of cutting most off.
 
 #include <algorithm>
 #include <cmath>
@@ -23,8 +23,8 @@ struct Curve {
       point;  // point: the place where the curve, from black to white, goes through one half
 };
 
-// Keeps the candidate with the shortest way. Of equal ones the first stays. One whose white is no
-// brighter than its black is none.
+// Keeps the candidate with the shortest distance, of equals the first. Curves whose white is no
+// brighter than their black are ignored.
 class Choice {
  public:
   explicit Choice(const Curve& curve) : chosen_(curve) {}
@@ -70,8 +70,8 @@ Curve Solve(const Curve& now, double from, double to) {
     if (bent.bend >= 0 && bent.bend <= 2)
       choice.Offer(kGammaByPoint * std::abs(bent.point - now.point), bent);
   }
-  // To move both ends counts double. That is for colours which one end reaches only near the other
-  // or beyond it.
+  // Moving both ends counts double. It is meant for colours that one end reaches only near the
+  // other end, or beyond it.
   const double way = from - (now.black + root * (now.white - now.black));
   choice.Offer(2 * std::abs(way), {now.black + way, now.white + way, now.bend, now.point});
   return choice.Chosen();
@@ -121,7 +121,7 @@ void AutoConformColors(ControlTable& controls) {
     const Curve now{set.black, set.black + set.span, set.bend, PointOf(set.bend)};
     const double from = std::min(foreground[c] / full, 1.0);
     const double to = std::min(background[c] / full, 1.0);
-    // What is right already stays.
+    // A channel in which the colours match already stays as it is.
     if (std::abs(Stored{black[c], level[c], gamma[c]}.At(from) - to) < 0.5 / 255) continue;
     const Stored found = Rounded(Solve(now, from, to), from, to);
     black[c] = found.black;

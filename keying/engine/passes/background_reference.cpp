@@ -1,6 +1,6 @@
-// What the backing would look like without the subject: the clear pixels, spread into the rest of
-// the picture. The search for the nearest of them goes over the picture four times, the means of
-// three colours another six: so much work that a pixel takes 5 ns for each image.
+// Interpolates the backing behind the subject: the colours of clear pixels are spread into the rest
+// of the picture. The search for the nearest clear pixel goes over the picture four times, the
+// means of three colours another six: so much work that a pixel takes 5 ns for each image.
 
 #include "backing_model.h"
 #include "color_run.h"
@@ -82,7 +82,8 @@ void ComputeShadowChannel(const PassContext& pass, const KelImg& reference, cons
   });
 }
 
-// The clean plate divided by its own interpolation is detail alone; the reference has the light.
+// Combines the detail of the clean plate, which is the plate divided by its own interpolation, with
+// the light of the reference.
 void FinalBGRef(const PassContext& pass, const KelImg& cleanPlate, const KelImg& interpolated,
                 const KelImg& reference, const KelImg& shadow) {
   WithComponentType(reference, [&](auto zero) {

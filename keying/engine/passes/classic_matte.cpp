@@ -85,7 +85,7 @@ void SubtractBacking(const ClassicSettings& set, ClassicRun& run) {
   for (double& clearness : run.clearness) clearness = Min(clearness, 1.0);
 }
 
-// What the channel of the backing has above the two others is exchanged for the light of the
+// Exchanges the excess of the backing's channel over the two others for the light of the
 // surroundings.
 void SuppressFlare(const ClassicSettings& settings, ClassicRun& run) {
   const ClassicSettings set = settings;
@@ -269,7 +269,7 @@ void ConformRun(const Conform& conform, int colorIndex, double full, ClassicRun&
   if (conform.ChangesHue()) conform.ChangeHue(channels[0], channels[1], channels[2]);
 }
 
-// What the full render keeps between its steps.
+// The planes that the full render keeps between its steps.
 template <typename T>
 struct ClassicState {
   explicit ClassicState(const PassContext& pass)
@@ -342,8 +342,8 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
                   const ClassicState<T>& state) {
   const double full = pass.maxValue;
   const int blur = std::clamp(pass.controls.GetClassicBlurRaw(), 0, 5);
-  // Inside the subject nothing is blurred. That is told by whole levels of 8 bits, however deep the
-  // pixels are: a trace of clearness in its middle would blur all around.
+  // Colours are blurred only where the matte is clear by at least one level of 8 bits, however deep
+  // the pixels are: a trace of clearness in the middle of the subject would blur all around.
   constexpr int32_t kLeastSoft = std::numeric_limits<T>::max() / 255;
   pass.workers.ForRows(pass.height, [&](int first, int last) {
     ClassicShot<T> shot(pass, images);

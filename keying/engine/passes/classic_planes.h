@@ -12,10 +12,9 @@
 
 namespace kvx {
 
-inline constexpr double kHair = 1e-6;  // what a whole number may lack after some arithmetic
+inline constexpr double kHair = 1e-6;  // above the rounding error of a whole number
 
-// A plane of numbers, one for a pixel, that may be asked for places beyond its edges: these have
-// the numbers of the edge.
+// A plane with a number for each pixel. Places beyond its edges have the numbers of the edge.
 template <typename Number>
 struct ClassicPlane {
   ClassicPlane(const PassContext& pass, size_t plane)
@@ -37,7 +36,7 @@ struct ClassicPlane {
   int width, height;
 };
 
-// The greatest clearness around each pixel: what shrinks the matte. The window reaches as many
+// Shrinks the matte: each pixel takes the greatest clearness around it. The window reaches as many
 // pixels into each of four directions as the control says, or none.
 class ClassicShrink {
  public:
@@ -56,7 +55,7 @@ class ClassicShrink {
 
   void Run(const PassContext& pass, const ClassicPlane<int32_t>& levels,
            const ClassicPlane<int32_t>& shrunk) const {
-    // A part of a pixel more leads that far toward the greatest in a window larger by one.
+    // For a fraction of a pixel, the result is interpolated toward that of a window larger by one.
     const ClassicPlane<int32_t> window(pass, 5), larger(pass, 6);
     const int width = pass.width;
     pass.workers.ForRows(pass.height, [&](int first, int last) {
@@ -92,7 +91,7 @@ class ClassicShrink {
   static void TakeGreater(const int32_t* from, int width, int32_t* __restrict out) {
     for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
   }
-  // So much of the way to other numbers.
+  // Moves numbers toward others, by `part` of the distance.
   static void Lead(const int32_t* to, double part, int width, int32_t* __restrict out) {
     for (int x = 0; x < width; ++x) out[x] = int32_t(out[x] * (1 - part) + to[x] * part + kHair);
   }
@@ -104,7 +103,8 @@ class ClassicShrink {
   bool left_, right_, up_, down_, isOn_;
 };
 
-// The means of a square around each place of a row. Wants its rows from top to bottom.
+// The means of a square around each place of a row. Fast for rows that are asked for from top to
+// bottom.
 template <typename Number>
 class ClassicBlur {
  public:

@@ -46,8 +46,8 @@ void ClassicNoiseSetup(int transparency, ControlTable& controls);
 // From all pixels of a stroke: those that the clean-up makes clear are backing, and stay clear.
 void DetailCleanupSetup(std::span<const int> transparencies, ControlTable& controls);
 void ClassicDetailSetup(std::span<const int> transparencies, ControlTable& controls);
-// The transparency before the clean-up, which the classic matte has in it. What the clean-up has
-// made fully clear can't be told.
+// The transparency that a pixel of the classic matte had before the clean-up. It can't be recovered
+// for pixels that the clean-up has made fully clear.
 int BeforeClassicCleanup(int transparency, const ControlTable& controls);
 void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& controls);
 
@@ -57,8 +57,8 @@ struct ClearPoint {
   Triple reference;  // of the clean plate there, or the backing colour
 };
 
-// `latest` are those of the points that the last stroke has added, and `growing` says that they count; the
-// region is then made a little larger than the points need, else a little smaller.
+// `latest`: the points that the last stroke has added, to `yes` if `growing`, else to `no`. If
+// `growing`, the region is made a little larger than the points need, else a little smaller.
 void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
                            std::span<const ClearPoint> latest, bool growing,
                            ControlTable& controls);
