@@ -35,7 +35,7 @@ class CompilerMessages {
     throw FontCompilerError();
   }
 
-  // This one ends with the file's name.
+  // The message of CompilerFatal ends with the file's name.
   template <typename... Arguments>
   [[noreturn]] void CompilerFatal(std::string_view format, const Arguments&... arguments) {
     const String text = FormatText(format, arguments...);

@@ -14,7 +14,7 @@ struct AxisPoint {
   double design;
   double normalized;
 };
-// Rises in both values, and ends at the normalized value 1.
+// The map of one axis. The points rise in both values, and end at the normalized value 1.
 using AxisMap = Vector<AxisPoint>;
 
 class DesignSpace {

@@ -136,7 +136,7 @@ bool DictWriter::PutROS(const Rule&, Bytes& dict) {
   return true;
 }
 
-// The glyphs look the same without such an entry.
+// Warns of a bad value, and leaves the entry out: the glyphs look the same without it.
 bool DictWriter::WarnBadValue(const Rule& rule) {
   messages_.ParseWarning("/%s bad value (ignored)", KeywordName(rule.keyword));
   return false;

@@ -17,7 +17,7 @@ class DictWriter {
              size_t masters = 1)
       : keys_(keys), strings_(strings), messages_(messages), masters_(masters) {}
 
-  // These append.
+  // The Emit... functions append to `dict`.
   void EmitTopDict(Bytes& dict);
   void EmitCIDTopDict(Bytes& dict);
   void EmitFontDict(Bytes& dict, const KeywordValues& cidFont);  // of an FDArray entry
@@ -28,7 +28,7 @@ class DictWriter {
 
  private:
   struct Rule;
-  // Each writes the operands, or returns false for an entry that is left out.
+  // A handler writes the operands, or returns false for an entry that is left out.
   using Handler = bool (DictWriter::*)(const Rule&, Bytes&);
   static const Rule kTopRules[];
   static const Rule kPrivateRules[];

@@ -144,7 +144,8 @@ class FontParser {
     if (!encoding->isStandard) font_.encoding = encoding->names;
   }
 
-  // Of several sets, for devices of different resolution, the first counts.
+  // A font may have several sets of subroutines, for devices of different resolution. The first set
+  // counts.
   void ReadSubrs() {
     auto subrs = ReadTable(ReadType1Subrs);
     if (font_.subrs.empty()) font_.subrs = std::move(subrs);
@@ -168,7 +169,7 @@ class FontParser {
     }
   }
 
-  // "length RD bytes". None for another shape.
+  // Reads "length RD bytes". None if the tokens are others.
   std::optional<platform::ByteView> ReadCountedBytes(int32_t most) {
     const PsToken length = Next();
     if (length.kind != Integer || length.IntegerValue() < 0 || length.IntegerValue() > most ||

@@ -1,4 +1,4 @@
-// The fonts that a compiler has converted, and what they share.
+// The fonts that a compiler has converted, and the tables that they share.
 #pragma once
 
 #include <optional>

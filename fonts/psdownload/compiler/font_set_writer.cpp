@@ -63,7 +63,7 @@ class FontSetLayout {
   }
 
  private:
-  // Goes by the sizes that the Top DICTs and FDArrays had in the round before.
+  // Assigns offsets by the sizes that the Top DICTs and FDArrays had in the previous round.
   void AssignOffsets() {
     const size_t encodings = kHeaderSize + names_.IndexSize() + topDicts_.IndexSize() +
                              set_.strings.Index().IndexSize() + kEmptyIndexSize;

@@ -11,7 +11,7 @@
 namespace kerjet {
 namespace {
 
-// Each costs a copy of the rest of the program. A synthetic font has two or three.
+// Each section costs a copy of the rest of the program. A synthetic font has two or three.
 constexpr size_t kMaxEexecSections = 8;
 
 constexpr std::string_view kPrematureEnd = "premature end of input";
@@ -79,7 +79,7 @@ void FontTokenizer::StartEexec() {
 
 void FontTokenizer::EndEexec() {
   if (sections_.empty()) return;
-  Take(1);  // what ended "closefile"
+  Take(1);  // the character that ended "closefile"
   const Section section = sections_.back();
   sections_.pop_back();
   const size_t used = section.plainSize - scanner_.Rest().size();

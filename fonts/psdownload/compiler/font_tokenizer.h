@@ -1,4 +1,5 @@
-// The tokens of a font program, through its eexec sections. What can't be read is a fatal message.
+// The tokens of a font program, through its eexec sections. A program that can't be read gives a
+// fatal message.
 #pragma once
 
 #include <cstddef>
@@ -13,11 +14,11 @@ namespace kerjet {
 // Tokens and bytes point into the program or into the tokenizer, and stay valid while both do.
 class FontTokenizer {
  public:
-  // A PFB file may be damaged: what there is of its segments is read.
+  // A damaged PFB file is read as far as its segments go.
   FontTokenizer(platform::ByteView program, CompilerMessages& messages);
 
   PsToken NextToken();  // a dictionary is one token
-  // For readers of what follows. They see no faults.
+  // For functions that read the following tokens themselves. They aren't told of faults.
   PsScanner& Scanner() { return scanner_; }
   // The binary data after the last token and the one blank or line end that follows it.
   platform::ByteView ReadBytes(size_t count);

@@ -110,7 +110,8 @@ inline CharOp OperatorForOtherSubr(OtherSubr subr) {
   }
 }
 
-// Both are compiled for 1 and for kMaxMasters lanes, and may also throw DamagedData.
+// InterpretCharstring and GenerateType2 are compiled for 1 and for kMaxMasters lanes, and may also
+// throw DamagedData.
 
 // `subrs` are decrypted. A subroutine, unlike a glyph, may end with return.
 template <size_t kLanes>

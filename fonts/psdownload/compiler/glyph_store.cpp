@@ -83,7 +83,7 @@ GlyphStore::Converted GlyphStore::Convert(platform::ByteView charstring, const I
   } catch (const BadCharstring& bad) {
     if (!bad.message.empty()) messages_.ParseWarning(bad.message);
   } catch (const platform::DamagedData&) {
-    // It ends inside a number or an operator.
+    // The charstring ends inside a number or an operator.
   }
   if (key.kind == CharstringKey::kSubr || ++damagedGlyphs_ > kMostDamagedGlyphs) Refuse(key);
   messages_.ParseWarning(kBadCharstring, GlyphLabel(key));
@@ -130,7 +130,7 @@ Bytes GlyphStore::ConvertSubr(size_t number, const IndexBuilder& subrs) {
 }
 
 // A glyph of the default width needs no operand, the others their difference from the nominal
-// width. That is best where some width's difference just fits one byte.
+// width. The best nominal width is one from which some width's difference just fits one byte.
 void GlyphStore::ChooseWidths(uint8_t dict, Bytes& privateDict) {
   Map<int32_t, size_t> counted;
   for (const Glyph& glyph : glyphs_) {

@@ -15,7 +15,7 @@
 
 namespace kerjet {
 
-// What messages call a charstring.
+// Identifies a charstring in messages.
 struct CharstringKey {
   enum Kind { kNamed, kCID, kSubr };
 
@@ -28,8 +28,8 @@ class GlyphStore {
  public:
   GlyphStore(size_t masters, CompilerMessages& messages) : masters_(masters), messages_(messages) {}
 
-  // Glyphs are numbered as they are added. As on the screen, a damaged one fails alone: it has no
-  // outline. Gives the StandardEncoding codes of an accented glyph's components.
+  // Glyphs are numbered as they are added. As on the screen, damage affects only the glyph itself,
+  // which then has no outline. Gives the StandardEncoding codes of an accented glyph's components.
   std::optional<std::array<int32_t, 2>> ConvertCharstring(platform::ByteView charstring,
                                                           const IndexBuilder& subrs,
                                                           const CharstringKey& key,

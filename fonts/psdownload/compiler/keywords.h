@@ -11,7 +11,7 @@
 
 namespace kerjet {
 
-// Those that become DICT entries come first, in the order in which they are written.
+// Keywords that become DICT entries come first, in the order in which they are written.
 // clang-format off
 #define KERJET_KEYWORDS(X)                                                                        \
   X(WeightVector) X(Registry) X(version) X(Notice) X(FullName) X(FamilyName) X(Weight)            \

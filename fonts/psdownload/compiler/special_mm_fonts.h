@@ -9,7 +9,8 @@
 
 namespace kerjet {
 
-// Its design programs are built, whatever it brings along, unless a flag says otherwise.
+// The compiler builds the design programs of such a font, and ignores the font's own, unless a flag
+// says otherwise.
 struct SpecialMMFont {
   std::string_view name;
   bool ownNDV = false;

@@ -1,6 +1,6 @@
 // The first pass over a glyph: runs its Type 1 charstring through Subrs, OtherSubrs, flex and hint
-// replacement, and records stems and path. What can't be worked out here, the arithmetic of design
-// programs above all, is recorded as the Type 2 operator that will do it.
+// replacement, and records stems and path. Operators that can't be evaluated here, above all the
+// arithmetic of design programs, are recorded as their Type 2 equivalents.
 
 #include <algorithm>
 
@@ -325,7 +325,7 @@ class Type1Interpreter {
   }
 
   void RecordStems(bool vertical, bool stem3) {
-    // A malformed hint costs no letter: an odd operand is left out, as on the screen.
+    // A malformed hint doesn't spoil the glyph: an odd operand is left out, as on the screen.
     const size_t count = std::exchange(count_, 0);
     if (count < 2) return;
     // Stems after the path has begun replace the first ones.

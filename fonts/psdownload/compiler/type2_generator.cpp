@@ -56,7 +56,7 @@ class Type2Generator {
           }
           break;
         case DotSection:
-          // As the first operator it would get the width, and it takes no operands.
+          // As the first operator, dotsection would get the width, but it takes no operands.
           if (!widthPending_) Write(DotSection, {});
           break;
         default:
@@ -280,7 +280,7 @@ class Type2Generator {
     }
     return masks;
   } catch (const BadCharstring&) {
-    return {};  // a malformed hint costs no letter
+    return {};  // a malformed hint doesn't spoil the glyph
   }
 
   const Stem* NearestStem(bool vertical, const Value& low, const Value& high) const {
