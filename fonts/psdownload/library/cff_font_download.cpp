@@ -12,7 +12,7 @@ constexpr uint32_t kVMPerFont = 10000;
 // Interpreters up to this version have no flex of their own.
 constexpr int32_t kLastOldVersion = 51;
 
-// Lends a CID-keyed Type 1 font to the converter.
+// Gives the converter access to a CID-keyed Type 1 font.
 class CIDType1Supplier final : public CIDFontSupplier, public Allocated {
  public:
   explicit CIDType1Supplier(platform::ByteView program) : program_(program) {}

@@ -63,8 +63,8 @@ class ConvertedFontState final : public DownloadFontState {
         .cff;
   }
 
-  // The compiler selects the glyphs of a name-keyed font by their codes; those of a caller who
-  // gives none are numbered. Nothing: it takes them all.
+  // The glyphs that the compiler shall take; nothing for all of them. In a name-keyed font they are
+  // selected by their codes; without codes from the caller, the glyphs are numbered.
   std::optional<FontSubsetRequest> Selection(const DownloadFont& font,
                                              const GlyphList& glyphs) const {
     if (glyphs.wholeFont || record_.cidSubsetByNames) return std::nullopt;

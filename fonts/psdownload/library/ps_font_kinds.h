@@ -29,7 +29,8 @@ CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fon
 Vector<uint32_t> GlyphIndexes(const CffConverter& converter, const GlyphList& glyphs,
                               const PSFontRecord& record);
 
-// To the library's caller, whatever a converter finds wrong with a font is one status.
+// Runs a conversion. The library's caller gets the same status for any fault that a converter finds
+// in a font.
 template <typename Work>
 auto Converting(Work work) {
   try {

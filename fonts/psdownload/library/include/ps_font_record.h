@@ -6,9 +6,10 @@
 //   CIDType1, CompiledCID                  the file of a CID-keyed Type 1 font
 //   CompiledType1                          the file of a Type 1 font, PFA or PFB
 //
-// Glyph ids are indexes into the CFF data, but with `findsByName` a glyph's name, where the font has
-// it, goes first: so names do for a compiled Type 1 font, whose glyphs are in another order. The ids of a
-// CID-keyed Type 1 font are CIDs. CffAsType1 sends a CID-keyed font as CffAsCID does.
+// Glyph ids are indexes into the CFF data. With `findsByName`, a name that the font has takes
+// precedence over the id: so names suffice for a compiled Type 1 font, whose glyphs are in another
+// order. The ids of a CID-keyed Type 1 font are CIDs. CffAsType1 sends a CID-keyed font as CffAsCID
+// does.
 #pragma once
 
 #include <array>

@@ -20,7 +20,7 @@
 
 namespace kerjet {
 
-// A name without a folder is one of make_download_fonts.py.
+// A name without a folder is that of a font written by make_download_fonts.py.
 inline std::string ReadFontFile(const std::string& name) {
   std::ifstream file(name.starts_with('/') ? name : DOWNLOAD_FONTS_FOLDER "/" + name,
                      std::ios::binary);
@@ -44,7 +44,8 @@ struct TestJob final : DownloadStream {
   bool sendsProcSets = true;
 };
 
-// What `command FILE` prints for a file of these bytes. It must succeed.
+// Runs `command FILE` for a file of these bytes, and returns what it prints. The command must
+// succeed.
 inline std::string RunOn(const std::string& command, std::string_view bytes) {
   std::string path = testing::TempDir() + "download-XXXXXX";
   close(mkstemp(path.data()));
@@ -84,7 +85,8 @@ inline std::string RunPostScript(std::string_view job, std::string_view question
   )" + std::string(questions));
 }
 
-// By name: the advance, then the points of the contours, each with a number for what reaches it.
+// The shapes of glyphs by name: the advance, then the points of the contours, each with a number
+// for what reaches it.
 using GlyphShapes = std::map<std::string, std::vector<double>>;
 
 // Drops what draws nothing: lone moves, and lines to where a contour is or began.
