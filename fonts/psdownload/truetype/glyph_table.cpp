@@ -6,7 +6,7 @@
 //      1  flags, for each point that the one before doesn't repeat; a repeating one has a count
 //    0-2  change of x, for each point; then the same of y
 //
-// Composite glyphs are drawn in glyph_components.h.
+// The format of composite glyphs is in glyph_components.h.
 
 #include "glyph_table.h"
 
@@ -77,7 +77,8 @@ GlyphTable::GlyphTable(const Sfnt& font) : glyf_(font.Table("glyf"_tag)) {
   for (size_t i = 0; i <= count && i < entries; ++i)
     offsets_[i] = longOffsets_ ? loca.U32(4 * i) : 2 * loca.U16(2 * i);
 
-  // Not all fonts keep their glyphs in order: one ends at the next offset that isn't below its own.
+  // Not all fonts keep their glyphs in order: a glyph ends at the next offset that isn't below its
+  // own.
   ends_ = offsets_;
   Vector<uint32_t> open;
   for (uint32_t i = 0; i <= count; ++i) {

@@ -22,11 +22,11 @@ class GlyphTable {
   uint32_t Count() const { return static_cast<uint32_t>(offsets_.size() - 1); }
   size_t Size() const { return glyf_.Size(); }
   uint32_t Offset(uint32_t glyph) const { return offsets_[glyph]; }
-  // Empty also for damaged data, at which printers would end the page.
+  // Empty also for damaged data, which would make printers abort the page.
   platform::ByteView Data(uint32_t glyph) const;
 
-  // Of glyph 0, the glyphs `ids` and all their components, those that aren't in `known` yet; they
-  // are added to it. Ids that the font lacks are ignored. Throws DamagedData.
+  // The glyphs that aren't in `known` yet, out of glyph 0, the glyphs `ids` and all their
+  // components. They are added to `known`. Ids that the font lacks are ignored. Throws DamagedData.
   Vector<uint32_t> NewGlyphs(std::span<const uint32_t> ids, BitSet& known) const;
 
  private:

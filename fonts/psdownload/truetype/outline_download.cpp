@@ -36,12 +36,12 @@ class OutlineDownload : public TrueTypeDownload {
   }
 
  protected:
-  // What a download reports: the first one also sends .notdef unasked.
+  // The printer memory that a download reports. The first one also sends .notdef unasked.
   uint32_t UsedVM(const DownloadFont& font, const GlyphList& glyphs) {
     return EstimateVM(font, glyphs) + (IsFirstDownload() ? WithMargin(kGlyphVM) : 0);
   }
 
-  // Encrypted, with its lead bytes. Valid until the next call.
+  // The glyph's charstring, encrypted, with its lead bytes. Valid until the next call.
   std::span<const uint8_t> MakeTTGlyphCharstring(uint32_t glyph) {
     Fixed advance = 0;
     outline_.clear();

@@ -10,7 +10,8 @@
 
 namespace kerjet::overlap {
 
-// Of segments, and of crossings. It bounds the work, which is quadratic at worst.
+// The most segments, and the most crossings, that are handled. The limit bounds the work, which is
+// quadratic at worst.
 inline constexpr size_t kMaxPathItems = 4000;
 
 struct Point {
@@ -50,7 +51,7 @@ struct PathSegment {
   uint32_t next = 0;  // the index of the following segment in the contour's ring
 };
 
-// A crossing gives one of these for each of its two segments.
+// One side of a crossing. Each of the two segments that cross has one.
 struct PathIntersection {
   auto operator<=>(const PathIntersection&) const = default;
 
@@ -62,8 +63,8 @@ struct PathIntersection {
 // Closes every contour, and drops the segments that are only a point.
 Vector<PathSegment> ReadSegments(const GlyphOutline& outline);
 
-// Where segments cross or touch that don't follow each other in a contour. The search ends early
-// when it has more than kMaxPathItems.
+// Finds where segments cross or touch, except neighbours in a contour. The search ends early when
+// it has found more than kMaxPathItems crossings.
 Vector<PathIntersection> FindIntersections(const Vector<PathSegment>& segments);
 
 }  // namespace kerjet::overlap

@@ -27,7 +27,8 @@ Point Blossom(const Cubic& p, double a, double b, double c) {
   return Mix(Mix(Mix(p[0], p[1], a), middle, b), Mix(middle, Mix(p[2], p[3], a), b), c);
 }
 
-// The part between two cuts. One that is too short or too flat to bend on whole units is a line.
+// The part of a segment between two cuts. A part that is too short or too flat to bend on whole
+// units becomes a line.
 PathSegment PieceOf(const PathSegment& segment, const PathIntersection& from,
                     const PathIntersection& to) {
   if (segment.isLine) return {from.point, to.point};
@@ -67,7 +68,7 @@ Segments SplitAtIntersections(const Segments& segments, Vector<PathIntersection>
   return pieces;
 }
 
-// What a chord adds to the winding number of `probe`, by a ray toward larger x.
+// The amount that a chord adds to the winding number of `probe`, by a ray toward larger x.
 int WindingOf(Point from, Point to, Point probe) {
   if ((from.y <= probe.y) == (to.y <= probe.y)) return 0;
   const bool down = to.y > from.y;
@@ -104,8 +105,8 @@ Ink ClassifySegment(const Segments& pieces, const PathSegment& piece) {
   return left == right ? Ink::BothOrNeither : left ? Ink::Left : Ink::Right;
 }
 
-// All of them run so that the ink is on the same side. A border goes on until its contour comes to
-// one of the `junctions`, which are sorted.
+// The pieces with ink on just one side, all directed so that it is the same side. A border goes on
+// until its contour comes to one of the `junctions`, which are sorted.
 Segments BorderPieces(const Segments& pieces, const Vector<Point>& junctions) {
   Segments border;
   border.reserve(pieces.size());
@@ -125,7 +126,8 @@ Segments BorderPieces(const Segments& pieces, const Vector<Point>& junctions) {
   return border;
 }
 
-// Of pieces that coincide, only one is used. Nothing when a contour doesn't close.
+// Joins the pieces to contours. Of pieces that coincide, only one is used. Nothing when a contour
+// doesn't close.
 std::optional<GlyphOutline> RebuildContours(Segments pieces) {
   std::ranges::sort(pieces, {}, &PathSegment::points);
   const auto coincide = [](const PathSegment& a, const PathSegment& b) {

@@ -1,4 +1,4 @@
-// What the writers of sfnt data share. tables/sfnt.cpp draws the directory.
+// Common functions of the writers of sfnt data. The format of the directory is in tables/sfnt.cpp.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@ namespace kerjet {
 
 inline constexpr uint32_t kTrueTypeVersion = 0x00010000;
 
-// Also where the entry with this index begins.
+// The size of a directory, which is also the offset of the entry with index `entries`.
 constexpr size_t DirectorySize(size_t entries) { return 12 + 16 * entries; }
 
 constexpr size_t PaddedSize(size_t size) { return (size + 3) & ~size_t{3}; }

@@ -1,4 +1,5 @@
-// The base of this room's kinds: the font's tables, its glyph names, and what has been sent.
+// The base class of this room's kinds of download: the font's tables, its glyph names, and the
+// marks of sent glyphs.
 #pragma once
 
 #include <memory>
@@ -23,7 +24,7 @@ class TrueTypeDownload : public DownloadFontState {
 
   bool IsFirstDownload() const { return progress.phase == DownloadPhase::NothingSent; }
   void CheckGlyphIds(const GlyphList& glyphs) const;  // throws BadArgument
-  // Marks the glyph as sent. False if the printer has it and it needn't go again.
+  // Marks the glyph as sent. False if the printer has it, so that it needn't be sent again.
   bool MustSend(const DownloadFont& font, uint32_t glyph);
   // How many glyphs a download of the list would send.
   uint32_t CountUnsent(const DownloadFont& font, const GlyphList& glyphs) const;

@@ -1,5 +1,5 @@
-// A TrueType file that is cut down to some glyphs. They keep their ids, so all tables but 'glyf'
-// and 'loca' are copied as they are.
+// A TrueType file that is cut down to some glyphs. The glyphs keep their ids, so all tables but
+// 'glyf' and 'loca' are copied as they are.
 
 #include <algorithm>
 #include <bit>

@@ -11,13 +11,14 @@
 
 namespace kerjet {
 
-// A CIDMap string holds no more; the glyphs from here on lie in a second CIDFont.
+// The most CIDs that a CIDMap string holds. The glyphs from this one on lie in a second CIDFont.
 inline constexpr uint32_t kCIDsPerFont = 0x7F00;
 
 // The glyphs of the half-width characters, ascending and distinct.
 Vector<uint32_t> CollectCIDs(const Sfnt& font);
 
-// Its descendants are the CIDFont and its rotated copy, then the same for the second CIDFont.
+// Writes the CMap for a composite font whose descendants are the CIDFont and its rotated copy, then
+// the same for the second CIDFont.
 void WriteVerticalCMap(OutputChannel& channel, std::span<const uint32_t> halfWidthGlyphs,
                        std::string_view baseName, std::string_view name, uint32_t glyphCount);
 

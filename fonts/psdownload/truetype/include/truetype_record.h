@@ -11,8 +11,8 @@
 
 namespace kerjet {
 
-// Scales the glyphs of a font. Both answer in device space, y down, and with false for a glyph that
-// can't be made. They throw nothing but std::bad_alloc.
+// Scales the glyphs of a font. Both functions give results in device space, y down. They answer
+// false for a glyph that can't be scaled, and throw nothing but std::bad_alloc.
 class ScaledGlyphSource {
  public:
   // At TrueTypeRecord::kOutlineUnits to the em.
@@ -29,12 +29,12 @@ struct TrueTypeRecord : FontRequestData {
   static constexpr int32_t kOutlineUnits = 1000;
   static constexpr int32_t kBitmapUnits = 100;
 
-  // The whole sfnt file. The kinds of outlines and bitmaps also do without.
+  // The whole sfnt file. Optional for the kinds that send outlines or bitmaps.
   platform::ByteView file;
   uint32_t directoryOffset = 0;  // of this font, in a collection
-  uint32_t glyphCount = 0;       // the larger of this and the file's count holds
+  uint32_t glyphCount = 0;       // the larger of this and the file's count is used
 
-  // For the kinds of outlines and bitmaps.
+  // For the kinds that send outlines or bitmaps.
   ScaledGlyphSource* source = nullptr;
   std::array<int32_t, 4> fontBBox{};  // left, bottom, right, top at kOutlineUnits, y up
   uint32_t notdefGlyph = 0;
