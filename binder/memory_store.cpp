@@ -53,7 +53,7 @@ class MemoryStore : public Store {
     std::unique_ptr<std::byte, Freeing> data;
   };
 
-  // From the byte at `position` to the end of its chunk.
+  // The memory from the byte at `position` to the end of its chunk.
   std::span<std::byte> PlaceOf(int64_t position) {
     if (position < chunks_[current_].start || position >= EndOf(chunks_[current_])) {
       const auto next = std::ranges::upper_bound(chunks_, position, {}, &Chunk::start);

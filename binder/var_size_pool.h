@@ -29,7 +29,7 @@ class VarSizePool {
   static constexpr size_t kMaxPools = 16;
   constexpr explicit VarSizePool(uint16_t number) : owner_(number) {}
 
-  // Null when the source is exhausted. `size` is at most kMaxSize.
+  // Returns null when the source is exhausted. `size` is at most kMaxSize.
   void* Allocate(size_t size, const BlockSource& source);
   // Blocks given out before the last Forget are left alone.
   void Free(void* block);

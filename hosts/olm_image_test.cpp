@@ -83,7 +83,8 @@ TEST_F(Images, EveryLayoutIsRead) {
        {1, 2, 3, 4, 255, 5, 10, 15, 20, 51},
        {1, 2, 3, 4, 1, 2, 3, 4}},
   };
-  // At its own size, enlarged, turned on its side, and the last two with interpolation.
+  // The image is painted at its own size, enlarged, turned on its side, and the last two with
+  // interpolation.
   const struct {
     OLMMatrix matrix;
     uint32_t flags;

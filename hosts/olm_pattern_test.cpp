@@ -564,7 +564,7 @@ TEST_F(Patterns, CellsMayEndFartherThanPixelsAreCounted) {
   EXPECT_EQ(At(Page(pattern, 9, 9, OLMOptionAntiAliasPaths), 5, 5), 0);
 }
 
-// As in a viewer with a port for each page.
+// For example, a viewer has a port for each page.
 TEST_F(Patterns, AllPortsTogetherKeepALimitedAmount) {
   constexpr int kSide = 4000;
   ZEVContainer* cell = NewCell();
@@ -828,7 +828,8 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   EXPECT_EQ(releases, 1);
 }
 
-// Each level shows the one below twice: drawn each time, the last would take years.
+// Each pattern shows the one below twice. If these were drawn each time, the last pattern would
+// take years.
 TEST_F(Patterns, PatternsInPatternsTakeTheTimeOfTheirNumber) {
   for (const OLMPoint& steps : {OLMPoint{10, 10}, {0, 0}}) {
     ZEVContainer* cell = NewCell();
@@ -847,7 +848,7 @@ TEST_F(Patterns, PatternsInPatternsTakeTheTimeOfTheirNumber) {
   }
 }
 
-// Each level shows the one below from two parts of a pixel on.
+// Each pattern shows the one below twice, shifted by different parts of a pixel.
 TEST_F(Patterns, ShiftedPatternsInPatternsDoNotMultiply) {
   for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}})
     for (const OLMPoint& steps : {OLMPoint{60, 60}, {0, 0}}) {

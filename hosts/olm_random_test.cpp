@@ -567,7 +567,7 @@ TEST_F(RandomDrawing, WindowsOfEveryDepthTakeEverything) {
   });
 }
 
-// With a clip of two rectangles the window is painted in a copy, else in place.
+// If the clip has two rectangles, the window is painted in a copy, else in place.
 TEST_F(RandomDrawing, AWindowShowsThePixelsOfAPage) {
   static bool isSplit;
   const auto lend = [](int32_t action, void* window, void** context, uint32_t*, void*) {

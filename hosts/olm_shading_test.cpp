@@ -122,7 +122,7 @@ TEST_F(Shadings, RampsFollowEveryKindOfFunction) {
       Stitch({NewBlend({0}, {0.5f}), NewBlend({0.5f}, {0.4f}), NewBlend({0.4f}, {1})},
              {0.3f, 0.45f}),
   };
-  // Also a part of the domain, which may start and end in any piece.
+  // The shading may use a part of the domain, which may start and end in any piece.
   for (const auto& [t0, t1] : {std::pair{0.0f, 1.0f}, {0.35f, 0.8f}, {0.1f, 0.4f}}) {
     for (ZEVContainer* list : lists) {
       Paint(Axial({0, 0, 100, 0, t0, t1, 0, 0}, list));
@@ -390,8 +390,8 @@ TEST_F(Shadings, RadialFollowsItsFormula) {
   std::mt19937 random(3);
   const auto below = [&](int end) { return static_cast<float>(random() % end); };
   for (int round = 0; round < 400; ++round) {
-    // Of every kind: apart, crossing, one in the other, with a point, and every second one touching
-    // from inside, which circles do whose distance is the difference of their radii.
+    // The circles lie apart, cross, lie one in the other, or are points. Every second pair touches
+    // from inside: the distance of the circles is the difference of their radii.
     RadialShadingCoords c = {20 + below(80), 20 + below(80), below(30), 20 + below(80),
                              20 + below(80), below(60),      0,         1,
                              round & 1,      round >> 1 & 1};
@@ -463,7 +463,7 @@ class Gradients : public Shadings {
     ZEVContainer* space;
     Floats color;
   };
-  // From x = 10 over 50 pixels.
+  // Makes a gradient that begins at x = 10 and is 50 pixels long.
   ZEVContainer* NewPaint(int32_t kind, int32_t extend, const std::vector<Stop>& stops,
                          float angle = 0, float focalDistance = 0, int32_t transfer = 0) {
     OLMGradient* gradient =

@@ -29,7 +29,7 @@ class FontEngine : public testing::Test {
     unsetenv("FONTCONFIG_FILE");
   }
 
-  // Also makes `context`.
+  // Starts the font engine and makes `context`.
   bool Start(uint32_t flags = KJFlagNoInstalledFonts) {
     const KJMemProcs procs = memory.Procs();
     started_ = KJInitialize(binder, &procs, flags, KJScriptRoman);

@@ -23,7 +23,7 @@ class SpotMixer {
   size_t Components() const { return ProcessComponents() + spots_; }
   uint32_t MixingSpace() const { return space_; }
 
-  // From pixels of Components() bytes, the process colour first.
+  // Converts pixels of Components() bytes each, the process colour first.
   void Mix(const uint8_t* from, uint16_t* to, size_t pixels) const;
 
  private:

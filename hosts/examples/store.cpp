@@ -16,7 +16,7 @@ int main(int argc, char** argv) {
 
     krv::TKRVQuery query;
     query.SetDatabaseName("shop");
-    // Of several programs that start at once, one makes the table.
+    // If several programs start at once, only one makes the table.
     query.SetSQL("CREATE TABLE IF NOT EXISTS Sales (Thing VARCHAR(30) NOT NULL, Price CURRENCY)");
     query.ExecSQL();
 

@@ -15,7 +15,7 @@ using enum CBsrOptionParser::TokenEnd;
 
 constexpr size_t kNowhere = std::string_view::npos;
 
-// At least 16 for a character that is no digit of any base.
+// The value of a hexadecimal digit; at least 16 for any other character.
 uint32_t DigitValue(char c) {
   return static_cast<uint32_t>(std::string_view("0123456789abcdef").find(platform::LowerCase(c)));
 }

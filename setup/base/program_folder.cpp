@@ -30,7 +30,7 @@ bool IsPlainName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isRefused);
 }
 
-// Empty for a file that is no shortcut.
+// The target of a shortcut; empty for a file that is no shortcut.
 std::string TargetOf(const std::string& shortcut) {
   return platform::ProfileFile(shortcut).Get("Shortcut", "Target").value_or("");
 }

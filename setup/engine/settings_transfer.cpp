@@ -54,7 +54,7 @@ constexpr SectionRow kSections[] = {
     {"Server HLM files", HlmFiles, false},
 };
 
-// Nothing for a value that isn't transferred.
+// The place of a value in the registry; nothing for a value that isn't transferred.
 std::optional<Destination> DestinationOf(const std::string& section, const std::string& key) {
   const auto keyIs = [&](const char* name) { return EqualIgnoringCase(key, name); };
   if (EqualIgnoringCase(section, "Server") &&

@@ -78,7 +78,7 @@ struct NewShortcut {
   std::string Text() const { return CBsrProgramFolder::TextOfShortcut(name, folder, target); }
 };
 
-// One for each installed program and help file.
+// The shortcuts that the group should have: one for each installed program and help file.
 std::vector<NewShortcut> ListNewShortcuts(const std::string& installFolder) {
   std::vector<NewShortcut> list;
   const auto add = [&](const std::string& name, const char* subfolder, const std::string& file) {

@@ -17,7 +17,7 @@ using Exe = CBsrExeFile;
 
 constexpr uint16_t kI386Machine = 0x14C;
 
-// Empty for a plain DOS program.
+// The PE, NE or other new header; empty for a plain DOS program.
 View NewHeader(View file) {
   const size_t table = file.U16(24), tableEnd = table + 4 * size_t{file.U16(6)};
   if ((table != 64 && tableEnd >= kNewHeaderPointer) || !file.Has(kNewHeaderPointer, 4)) return {};

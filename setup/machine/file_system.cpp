@@ -149,7 +149,7 @@ std::string TextOf(const Stamp& stamp) {
          ' ' + stamp.root + ' ' + size + ':' + written + ' ' + stamp.lock;
 }
 
-// Nothing when the text is no stamp.
+// Reads a stamp from its text; nothing when the text is no stamp.
 std::optional<Stamp> ParseStamp(std::string_view text) {
   Stamp stamp;
   char root[64], lock[64] = "";
@@ -164,7 +164,7 @@ std::optional<Stamp> ParseStamp(std::string_view text) {
   return stamp;
 }
 
-// Nothing when there is no such file.
+// The present stamp of a file; nothing when there is no such file.
 std::optional<Stamp> ReadStamp(const Place& place) {
   constexpr unsigned kParts = STATX_INO | STATX_SIZE | STATX_MTIME | STATX_BTIME | STATX_CTIME;
   const auto read = [](const std::string& host, struct statx& status) {

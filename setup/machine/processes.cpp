@@ -132,7 +132,7 @@ LibraryCall CallLibrary(std::string_view path, const char* function,
   constexpr int kInterval = 100;  // milliseconds
   const std::string library = HostPath(path);
   int ends[2];
-  // Not blocking: a process that the library leaves behind may hold the pipe open for ever.
+  // The pipe must not block: a process that the library leaves behind may hold it open for ever.
   if (library.empty() || pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
   const platform::FileDescriptor reading(ends[0]), writing(ends[1]);
   const bool committed = !Failed(CommitRegistry());

@@ -723,7 +723,7 @@ TEST_F(Silent, TheServerFindsTheKeyFilesOfEveryPackage) {
   Install();
   EXPECT_EQ(Text(alpha, "ServerFile"), "Z:\\mine\\alpha.key");
 
-  // Also by the program of another package.
+  // The setup program of another package may install this package, too.
   const fs::path other = machine.Folder() / "other";
   fs::create_directory(other);
   fs::rename(program, other / "DORWIN32.EXE");

@@ -41,7 +41,7 @@ class Front {
 };
 
 std::unique_ptr<Front> StartTextFront();
-// Null when there is no display.
+// Returns null when there is no display.
 std::unique_ptr<Front> StartTkFront();
 
 // The names of the folders in a folder, for the browser.

@@ -50,8 +50,8 @@ void ZEVClientUnload();
 
 // ---- The binder's own procs ----
 
-// Null when the proc is missing. Once the glue is up that throws CZEVError "Missing Interface",
-// except in the font engine's form and for the binder's own interfaces.
+// Looks a proc up. Null when it is missing. Once the glue is up, a missing proc throws CZEVError
+// "Missing Interface", except in the font engine's form and for the binder's own interfaces.
 ZEVProc ZEVClientGetProcAddress(const char* interfaceName, const char* method, const char* proc);
 bool ZEVClientRegisterProcAddress(const char* interfaceName, const char* method, const char* proc,
                                   ZEVProc address);

@@ -155,7 +155,7 @@ class TZEVSharedBuffer {
 void* ZEVClientAllocate(size_t size);  // throws CZEVError without memory
 void ZEVClientFree(void* block);
 
-// For the containers of the standard library.
+// An allocator for the containers of the standard library.
 template <typename T>
 using ZEVAllocator = BlockAllocator<T, ZEVClientAllocate, ZEVClientFree>;
 

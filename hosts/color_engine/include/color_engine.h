@@ -10,7 +10,7 @@
 //     RegisterColorEngine(find);
 //     OLMInitialize(find);
 //
-// One thread at a time uses it. Its procs stay registered until the binder ends.
+// Only one thread at a time may use the engine. Its procs stay registered until the binder ends.
 #pragma once
 
 #include "zev.h"

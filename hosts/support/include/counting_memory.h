@@ -1,5 +1,5 @@
 // A host's memory procs that count their blocks, to show that the libraries give everything back.
-// Only one thread may use them.
+// Only one thread may use these procs.
 #pragma once
 
 #include <cstdlib>

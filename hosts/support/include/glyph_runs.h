@@ -11,7 +11,7 @@
 inline KJFixed ToFixed(double value) { return static_cast<KJFixed>(std::lround(value * 65536)); }
 inline double FromFixed(KJFixed value) { return value / 65536.0; }
 
-// For KJEncodingUTF16BigEndian. Throws std::runtime_error for what is not UTF-8.
+// Converts a text for KJEncodingUTF16BigEndian. Throws std::runtime_error if it isn't UTF-8.
 std::vector<uint8_t> Utf16FromUtf8(std::string_view text);
 
 // The glyphs of a UTF-8 text, without positions. Throws std::runtime_error.

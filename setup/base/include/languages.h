@@ -17,9 +17,9 @@ inline constexpr uint16_t kDefaultSublanguage = 0x800;
 
 constexpr uint16_t PrimaryLanguage(uint16_t id) { return id & 0x3FF; }
 
-// Null for a language that isn't the product's.
+// The row of a language; null for one that isn't the product's.
 const Language* FindLanguage(uint16_t id);
-// Empty for a language that isn't the product's.
+// The code of a language; empty for one that isn't the product's.
 std::string LanguageCode(uint16_t id);
 // Ignores case; 0 for an unknown code.
 uint16_t LanguageFromCode(std::string_view code);

@@ -20,7 +20,7 @@ struct Guid {
   std::array<uint8_t, 8> bytes = {};
 };
 
-// With capital hexadecimal digits.
+// The text of a GUID, with capital hexadecimal digits.
 std::string FormatGuid(const Guid& guid, bool braces);
 
 class CBsrOptionParser {
@@ -64,7 +64,7 @@ class CBsrOptionParser {
   bool IsBlank() const { return Peek() == ' ' || Peek() == '\t'; }
   // Returns the first other character, 0 at the end.
   char SkipBlanks();
-  // At the end, a blank or a switch character.
+  // Whether the position is at the end, a blank or a switch character.
   bool AtOptionEnd() const;
   // Moves past the character if it is next.
   bool MatchChar(char c, unsigned flags = 0);
@@ -83,7 +83,8 @@ class CBsrOptionParser {
   // Stores the digits right-aligned and returns how many bytes they cover.
   size_t ReadHexBytes(std::span<uint8_t> bytes, unsigned flags);
   Guid ReadGuid(unsigned flags);
-  // With the escapes of C; adjacent quoted pieces are joined. The length counts characters of UTF-8.
+  // Reads a string with the escapes of C, and joins adjacent quoted pieces. The length counts
+  // characters of UTF-8.
   std::string ReadString(unsigned flags, size_t maximumLength);
   // Outside quotes "/" ends it, since that starts a switch. `defaultExtension` has its dot.
   FileSpec ReadFileSpec(unsigned flags, std::string_view defaultExtension = {},

@@ -50,7 +50,7 @@ std::optional<std::string> PathAfterMove(const std::string& path, const std::str
 // digits, without extension.
 std::string Name16(std::string_view path);
 
-// In quotes when it holds a blank, as a command line needs it; and back.
+// Quotes a path that holds a blank, as a command line needs it; and removes the quotes.
 std::string QuotedIfNeeded(const std::string& path);
 std::string Unquoted(const std::string& path);
 

@@ -72,7 +72,7 @@ class CBsrSettings {
 
   std::string ReadString(const std::string& name);
   uint32_t ReadNumber(const std::string& name, uint32_t maximum = 0);
-  // From binary data, or a text of numbers between commas. Returns how many were read.
+  // Reads binary data, or a text of numbers between commas. Returns how many numbers were read.
   size_t ReadNumbers(const std::string& name, std::span<uint32_t> numbers, bool required);
   void WriteString(const std::string& name, const std::string& text);
   void WriteNumber(const std::string& name, uint32_t number);

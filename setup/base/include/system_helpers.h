@@ -27,7 +27,7 @@ CBsrOsInfo GetOsInfo();
 // "~", three characters of the prefix, four hexadecimal digits and the suffix.
 std::string MakeTempName(std::string_view prefix, uint16_t number, std::string_view suffix);
 
-// Has `create` make a file or folder of a temporary name in the folder, and sets `path` to it. The
+// Lets `create` make a file or folder with a temporary name in `folder`, and sets `path` to it. The
 // name's number is taken from the clock, and counted on while that name exists.
 SystemError CreateUnderTempName(const std::string& folder, std::string_view prefix,
                                 std::string& path,
@@ -39,7 +39,7 @@ std::string FolderOrWindows(const std::string& folder);
 // Deletes a registry key with everything below it, and commits that.
 SystemError DeleteKeyTree(const std::string& key);
 
-// Also true when the free space is unknown.
+// Whether `path` has room for so many bytes. Also true when the free space is unknown.
 bool HasFreeSpace(const std::string& path, uint64_t bytes);
 
 // Returns how many files were deleted.

@@ -10,9 +10,9 @@ namespace dorwin {
 
 class TempFolder {
  public:
-  // Also deletes the folders of killed runs. Throws CBsrFileException.
+  // Creates the folder, and deletes the folders of killed runs. Throws CBsrFileException.
   void Create();
-  // Empty while there is none.
+  // The folder's path; empty while there is none.
   const std::string& Path() const { return path_; }
   // Deletes the folder with its files. Returns the path of a file that can't be deleted, if any.
   std::string Remove();

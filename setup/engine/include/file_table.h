@@ -41,7 +41,7 @@ struct FileTableEntry {
 
   // This run has made the application an owner of the file, and hasn't installed it yet.
   bool claimed = false;
-  // Somebody else's file has the name, and is set aside before it is replaced.
+  // A foreign file has the name, and is set aside before it is replaced.
   bool isForeign = false;
 
   std::string TargetPath() const;

@@ -28,7 +28,8 @@ void InstallService(const std::string& serverProgram);
 bool HasServerService();
 // Whether the service still leads to a former folder of the server program.
 bool IsServiceLeftBehind(const std::string& serverProgram);
-// Never fails: a service that can't be stopped ends with the machine's next start.
+// Stops and removes the service. Never fails: a service that can't be stopped ends with the
+// machine's next start.
 void RemoveService(const std::string& serverProgram);
 
 }  // namespace dorwin

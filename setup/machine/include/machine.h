@@ -25,7 +25,8 @@ platform::Registry& MachineRegistry();
 // a step of the setup commits once, not for each value.
 SystemError CommitRegistry();
 
-// Which file and line keep the registry from being read, for messages; empty when it can be.
+// The file and line that keep the registry from being read, for messages; empty when it can be
+// read.
 std::string RegistryFault();
 
 // Whether a commit can be expected to succeed.

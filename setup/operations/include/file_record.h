@@ -55,7 +55,7 @@ bool WasForeignInstalled(const std::string& path);
 void ForgetPath(const std::string& path);
 // Moves the records of all files in a folder, after the folder itself was moved.
 void MoveRecords(const std::string& from, const std::string& to);
-// In the order in which they were recorded.
+// All paths that have a record, in the order in which they were recorded.
 std::vector<std::string> RecordedPaths();
 
 // Whether no older setup has run since the records were completed, in any folder. Older setups use

@@ -110,8 +110,9 @@ struct DialogTemplate {
   std::vector<Control> controls;
 };
 
-// In the language of the loaded language module. Its texts are matched with the controls by their
-// numbers; the unnumbered controls that have a text are matched in their order.
+// The template in the language of the loaded language module. The module's texts are matched with
+// the controls by their numbers; the unnumbered controls that have a text are matched in their
+// order.
 DialogTemplate LoadDialogTemplate(DialogId id);
 
 }  // namespace dorwin

@@ -12,7 +12,8 @@
 
 namespace dorwin {
 
-// From the language module where that has the text, else English. Empty for an unknown number.
+// The text in the language of the loaded module, or in English if the module lacks it. Empty for an
+// unknown number.
 std::string GetText(int number);
 // Always English, as the log is.
 std::string GetProgramText(int number);

@@ -58,7 +58,7 @@ struct MessageBox {
   std::string caption = kApplicationName;
 };
 
-// Without a front the text goes to standard error.
+// Shows a message box and returns the answer. Without a front the text goes to standard error.
 Answer ShowMessage(const MessageBox& box);
 
 // The path of the folder that the user chose on one of these drives, if any. Begins at `start`, or as near
