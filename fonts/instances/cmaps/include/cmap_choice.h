@@ -73,8 +73,9 @@ std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font);
 // The high byte under which a symbol subtable keeps its characters.
 uint8_t FindSymbolArea(const CmapSubtable& subtable);
 
-// ---- CMaps. The functions give null when there is none. A CID-keyed font gets only those of its
-// own ordering. ----
+// ---- CMaps ----
+// The functions give null when there is no CMap. A CID-keyed font gets only CMaps of its own
+// ordering.
 
 // The names to try for the script of a CJK font.
 std::span<const std::string_view> DefaultCMapNames(KJFontDict& font, bool vertical);

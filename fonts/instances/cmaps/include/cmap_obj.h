@@ -139,8 +139,9 @@ std::span<CMapObj* const> AllCMaps();
 bool CMapServesOrdering(const CMapObj& cmap, Atom ordering);
 
 // The next three functions apply to the CMaps of `context` and of the system context.
-void ResolveUseCMaps(KJFontContext* context);  // not for broken or cyclic chains
-void ResetUseCMaps(KJFontContext* context);    // forgets the links, and makes all available
+// ResolveUseCMaps makes a CMap unavailable if its "usecmap" chain is broken or cyclic.
+void ResolveUseCMaps(KJFontContext* context);
+void ResetUseCMaps(KJFontContext* context);  // forgets the links, and makes all available
 void HideCMaps(KJFontContext* context);
 
 // Detaches the CMaps of a context that is being deleted. A CMap stays usable, unless another
