@@ -44,8 +44,8 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
   try {
     if (!utf16_) {
       fromUTF16_ = Recoder(CharacterSet::Of(utf16, font_), characters);
-      utf16_ = std::make_unique<GlyphCoder>(font_, utf16,
-                                            option_);  // last: it marks the set-up as done
+      // Made last: `utf16_` marks the set-up as complete.
+      utf16_ = std::make_unique<GlyphCoder>(font_, utf16, option_);
     }
   } catch (const StatusError&) {
     hasUTF16_ = false;
