@@ -64,10 +64,10 @@ class FDLSupport : public Allocated, private DownloadStream {
   bool baselineReported_ = false;
 };
 
-// The New... functions throw on failure, and never answer null. For the kinds made from Type 1, CFF
-// and CID-keyed fonts.
+// The New... functions throw on failure, and never answer null.
+// NewPostScriptBridge serves the kinds made from Type 1, CFF and CID-keyed fonts, NewTrueTypeBridge
+// those made from TrueType tables, or from the outlines or bitmaps of any font.
 std::unique_ptr<FDLSupport> NewPostScriptBridge(const BridgeRequest& request);
-// For the kinds made from TrueType tables, or from the outlines or bitmaps of any font.
 std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request);
 std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);  // either, by the kind
 
