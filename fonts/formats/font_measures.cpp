@@ -37,12 +37,12 @@ class StatedBaselines {
     }
   }
 
-  // In horizontal text.
+  // The baseline's y in horizontal text.
   std::optional<Fixed> Y(uint32_t tag) const {
     const auto units = LookupBaseline(baselines_, tag, false);
     return units ? std::optional(InEms(program_, -*units)) : std::nullopt;
   }
-  // In vertical text, from the em box's left edge.
+  // The baseline's x in vertical text, from the em box's left edge.
   std::optional<Fixed> X(uint32_t tag) const {
     const auto units = LookupBaseline(baselines_, tag, true);
     return units ? std::optional(InEms(program_, *units)) : std::nullopt;

@@ -46,8 +46,8 @@ class FontProgram final : public DictVal {
     return HasIdentityCharset() ? index : cff_->CIDOfIndex(index);
   }
 
-  // By glyph id; none in CID-keyed fonts, and in TrueType fonts whose 'post' table has none. The
-  // names live as long as the program. Throws DamagedData.
+  // The names by glyph id. CID-keyed fonts have none, nor do TrueType fonts whose 'post' table
+  // lacks them. The names live as long as the program. Throws DamagedData.
   Vector<std::string_view> GlyphNames() const;
 
   const AdvanceTable& HorizontalMetrics() const { return horizontal_; }
@@ -83,8 +83,8 @@ class FontProgram final : public DictVal {
   std::optional<GlyphScaler> scaler_;
 };
 
-// Loads the font if need be. Null when its file is gone or damaged, and for system and rearranged
-// fonts, which have no program.
+// Loads the font if need be. Null when the font's file is missing or damaged, and for system and
+// rearranged fonts, which have no program.
 Ref<FontProgram> GetFontProgram(KJFontDict& font);
 
 // The weights of a multiple-master Type 1 font's masters; false for any other font.

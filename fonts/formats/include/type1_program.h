@@ -36,7 +36,8 @@ class Type1Program : public Allocated {
   std::string_view Text() const { return text_; }
   const Type1Header& Header() const { return header_; }
   const PsEntries& Private() const { return private_; }
-  // By glyph id: as in the file, except that ".notdef" comes first, whether the font has it or not.
+  // The names by glyph id. Their order is that of the file, except that ".notdef" comes first,
+  // whether the font has it or not.
   std::span<const std::string_view> GlyphNames() const { return glyphNames_; }
   // Null when FreeType draws the file's own charstrings right.
   const CharstringSource* GetMendedCharstrings() const { return mended_.get(); }
