@@ -48,7 +48,7 @@ Ref<DictVal> MakeAvailableCMaps(KJFontDict& font) {
       names.push_back(cmap->Name());
     }
   }
-  // By name, so that the list doesn't depend on the order of files in a folder.
+  // Sorted by name, so that the list doesn't depend on the order of files in a folder.
   std::ranges::sort(names, {}, &Atom::view);
   names.erase(std::unique(names.begin(), names.end()), names.end());
   names.push_back(Atom());

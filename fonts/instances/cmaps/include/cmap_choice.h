@@ -81,8 +81,8 @@ uint8_t FindSymbolArea(const CmapSubtable& subtable);
 std::span<const std::string_view> DefaultCMapNames(KJFontDict& font, bool vertical);
 bool IsCMapAvailableForFont(KJFontDict& font, const CMapObj* cmap);
 
-// Without a name, the font's own CMap. For vertical text "…-V" is preferred to "…-H". Fonts that
-// are neither CID-keyed nor rearranged get a CMap only with `anyTechnology`.
+// The CMap of that name or, without a name, the font's own. For vertical text "…-V" is preferred to
+// "…-H". Fonts that are neither CID-keyed nor rearranged get a CMap only with `anyTechnology`.
 CMapObj* FindCMapByName(KJFontDict& font, Atom name, bool vertical, bool anyTechnology);
 inline CMapObj* FindOwnCMap(KJFontDict& font, bool vertical = false) {
   return FindCMapByName(font, Atom(), vertical, true);
