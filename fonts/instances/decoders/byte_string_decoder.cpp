@@ -309,7 +309,7 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeByTable;
   }
 
-  // Of glyphs with the same name, the first.
+  // The glyphs by name. Of glyphs with the same name, the first counts.
   HashMap<Atom, uint32_t> GlyphsByName() const {
     HashMap<Atom, uint32_t> glyphs;
     const Ref<AtomArrayObj> names = font_.Get<AtomArrayObj>(key::charstringnames);

@@ -52,7 +52,7 @@ constexpr CodePair kJapanesePrivateUse[] = {
     {0xF00F, 8317}, {0xF010, 8318}, {0xF011, 8320}, {0xF012, 8321}, {0xF013, 8322},
 };
 constexpr CodePair kTraditionalChinesePrivateUse[] = {{0xF100, 255}};
-// Of the values up to U+F576 only these are known.
+// Korean fonts use private-use values up to U+F576, of which only these are known.
 constexpr CodePair kKoreanPrivateUse[] = {
     {0x00A9, 98}, {0xF101, 96}, {0xF102, 97}, {0xF103, 100}, {0xF576, 9329}};
 

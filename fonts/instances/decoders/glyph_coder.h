@@ -25,7 +25,7 @@ class GlyphCoder : public Allocated {
   // reversed.
   GlyphCoder(KJFontDict& font, const KJEncoding& target, bool option);
 
-  // In the target's byte order; empty when the glyph has no code.
+  // The glyph's code in the target's byte order; empty when the glyph has none.
   CodeRun Translate(uint32_t glyph, uint32_t flags);
 
   // From the CIDs of a CJK font's script to the target's codes, high byte first. Null for other

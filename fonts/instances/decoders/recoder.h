@@ -36,7 +36,7 @@ class Recoder {
 
   explicit operator bool() const { return isSame_ || transcoder_ || cmapToUnicode_; }
 
-  // One code, which may become a sequence. Empty when there is no counterpart.
+  // Converts one code, which may become a sequence. Empty when there is no counterpart.
   CodeRun Recode(CodeBytes code) const;
   // The private-use value that stands for the code in fonts from before Unicode had its character. Empty
   // for most codes.
