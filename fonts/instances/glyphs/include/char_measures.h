@@ -10,7 +10,7 @@
 
 namespace kerjet {
 
-// Nothing when the font lacks the character.
+// The glyph that shows the character; nothing when the font lacks it.
 std::optional<uint32_t> GlyphOfCharacter(KJFontDict& font, char16_t character);
 
 // The box around the character's glyph, in ems. Nothing when the font lacks the character or its

@@ -22,7 +22,7 @@ class FauxHandler : public RefCounted {
   // For a glyph of the text, before FauxGlyphMap. `design` is the instance's, or null. Nothing on
   // failure.
   virtual std::optional<GlyphChange> FauxGlyphTransform(uint32_t glyph, const Fixed* design) = 0;
-  // In ems: x is the advance in horizontal text, y that in vertical text.
+  // The glyph's advances in ems: x in horizontal text, y in vertical text.
   virtual FixedPoint FauxGlyphWidth(uint32_t glyph) = 0;
 };
 

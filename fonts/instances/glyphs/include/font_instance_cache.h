@@ -61,8 +61,8 @@ class FontInstanceCache final : public KJCacheBlock {
   bool IsDetached() const { return !key_.font; }
   void Detach() noexcept;
 
-  // In ems if the instance is a default one, otherwise in pixels, with the hinted horizontal
-  // advance.
+  // The metrics in ems if the instance is a default one, otherwise in pixels, with the hinted
+  // horizontal advance.
   GlyphMetrics GetGlyphMetrics(uint32_t glyph, Direction direction) {
     if (const auto known = metrics_[size_t(direction)].Find(glyph)) return *known;
     return AddGlyphMetrics(glyph, direction);
