@@ -37,7 +37,8 @@ std::optional<ByteView> RangeOf(ByteView table, uint32_t glyph) {
   return range && range->U16(0) <= glyph ? range : std::nullopt;
 }
 
-// In count | {tag, offset}... at `countField`; empty when the tag isn't there.
+// Finds the table of a tag in count | {tag, offset}... at `countField`; empty when the tag isn't
+// there.
 ByteView FindTagged(ByteView list, size_t countField, uint32_t tag) {
   for (size_t i = 0, count = list.U16(countField); i < count; ++i) {
     const size_t record = countField + 2 + kTagRecordSize * i;

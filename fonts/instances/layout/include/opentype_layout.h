@@ -22,9 +22,9 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
 Status ApplyGPOSFeature(KJFontDict& font, std::span<KJGlyphEntry> run, const KJMatrix& matrix,
                         const KJOTRequest& request);
 
-// With a tag: whether the font's default language system has that feature. Without: adds its
-// features to the string `tags`, which has room for `*count` of them; with null `tags`, counts
-// them.
+// With a tag: whether the font's default language system has that feature. Without a tag: adds the
+// system's features to the string `tags`, which has room for `*count` of them; with null `tags`,
+// counts them.
 Status FindGSUBFeature(KJFontDict& font, const char* tag, char* tags, int32_t* count);
 Status FindLayoutFeature(KJFontDict& font, const char* tag, char* tags, int32_t* count);  // GPOS
 
