@@ -22,7 +22,8 @@ enum class Blank : uint8_t {
 };
 inline constexpr size_t kBlankKinds = size_t(Blank::PunctuationSpace) + 1;
 
-// None for the usual space, whose width each font chooses, and for all other characters.
+// The kind of a space with a width of its own. None for the usual space, whose width each font
+// chooses, and for all other characters.
 constexpr Blank SpaceOfOwnWidth(char16_t character) {
   switch (character) {
     case 0x2001:

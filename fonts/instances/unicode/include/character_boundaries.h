@@ -45,7 +45,7 @@ Boundaries CollectBoundaries(size_t length, bool firstOnly, std::span<int32_t> o
 Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
                                    bool firstOnly, std::span<int32_t> offsets);
 
-// Ends a cluster that asks for the vertical form of its first character.
+// The tag at the end of a cluster that asks for the vertical form of its first character.
 constexpr char16_t kVerticalFormTag = 0xF87E;
 
 // Surrogates and the corporate-use block: the only units that the simple analysis joins to others.
