@@ -22,7 +22,8 @@ class GlyphPrograms {
 
   // None for a CID that a supplied font lacks.
   std::optional<GlyphProgram> Glyph(size_t glyph);
-  // Not encrypted. Those of a multiple-master font end with its NDV and CDV programs.
+  // The subroutines, not encrypted. Those of a multiple-master font end with its NDV and CDV
+  // programs.
   const IndexBuilder& Subrs(size_t dict) const;
   size_t NDVSubr() const { return Subrs(0).Count() - 2; }
 

@@ -31,7 +31,7 @@ struct SourceFont {
   size_t Masters() const { return std::max<size_t>(design.weights.size(), 1); }
   uint8_t DictNumberOf(size_t glyph) const { return cidKeyed ? fdSelect[glyph] : 0; }
 
-  // Nothing where the charstring's width counts.
+  // The advance that replaces the charstring's width; nothing where that width counts.
   std::optional<Fixed> AdvanceInTable(size_t glyph) const;
   std::string_view StringForSID(uint32_t sid) const;
   String GlyphName(size_t glyph, std::string_view given = {}) const;

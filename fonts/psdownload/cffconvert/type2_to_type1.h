@@ -25,7 +25,8 @@ struct ConversionContext {
 // The Convert... functions append to `out`.
 AccentCodes ConvertType2Glyph(ConversionContext& context, size_t glyph, Bytes& out);
 void ConvertType2Subr(ConversionContext& context, platform::ByteView subr, Bytes& out);
-// Only changes the forms of the numbers: for design programs and those of named_mm_fonts.h.
+// Converts a program by changing only the forms of its numbers: for design programs and those of
+// named_mm_fonts.h.
 void ConvertType2Numbers(platform::ByteView program, Bytes& out);
 
 }  // namespace kerjet

@@ -35,8 +35,8 @@ struct DictWriter::Rule {
 using K = Keyword;
 using W = DictWriter;
 
-// Without UniqueID, UIDBase and XUID, by which a printer finds glyphs that it has drawn before: two
-// fonts of a job may have the same.
+// The rules leave out UniqueID, UIDBase and XUID, by which a printer finds glyphs that it has drawn
+// before: two fonts of a job may have the same.
 const W::Rule W::kTopRules[] = {
     {K::Registry, CffKey::ROS, &W::PutROS},
     {K::version, CffKey::Version, &W::PutStringKey},

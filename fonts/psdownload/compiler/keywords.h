@@ -34,7 +34,7 @@ enum class Keyword { KERJET_KEYWORDS(KERJET_ENUMERATOR) Count };
 std::string_view KeywordName(Keyword keyword);
 std::optional<Keyword> FindKeyword(std::string_view name);
 
-// None unless the whole word is a finite decimal number.
+// The number that a word holds; none unless the whole word is a finite decimal number.
 std::optional<double> ParseDecimal(std::string_view word);
 
 // The last value of each keyword in one dictionary and its Private dictionary. A value of the wrong

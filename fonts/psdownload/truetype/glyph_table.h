@@ -14,7 +14,7 @@ namespace kerjet {
 class GlyphTable {
  public:
   // Throws DownloadError: BadTable without 'head' or 'glyf', ReadFailed when 'loca' is too short.
-  // Only its last entry may be missing.
+  // Only the last entry of 'loca' may be missing.
   explicit GlyphTable(const Sfnt& font);
 
   const HeadTable& Head() const { return head_; }

@@ -55,7 +55,7 @@ struct CffConvOptions {
 };
 
 // A CID-keyed font with Type 1 charstrings that is no CFF file, but has its values in CFF DICTs.
-// Its glyph ids are its CIDs.
+// The font's glyph ids are its CIDs.
 class CIDFontSupplier {
  public:
   struct FontDict {

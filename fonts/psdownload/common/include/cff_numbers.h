@@ -17,7 +17,7 @@ Fixed FixedMulRound(Fixed a, Fixed b);
 Fixed FixedDiv(Fixed a, Fixed b);
 int32_t FloatToFixed230(double value);
 
-// As an integer if the value is one, else as nibbles with `digits` significant digits.
+// Writes the value as an integer if it is one, else as nibbles with `digits` significant digits.
 void DictPutReal(Bytes& dict, double value, int digits = 6);
 
 // The fewest bytes that hold an offset.

@@ -63,7 +63,8 @@ struct FontRequestData {
   virtual ~FontRequestData() = default;
 };
 
-// Only needed while NewDownloadFont runs; the font bytes that `data` names must outlive the font.
+// A request is only needed while NewDownloadFont runs; the font bytes that `data` names must
+// outlive the font.
 struct FontRequest {
   DownloadKind kind;
   const FontRequestData* data = nullptr;

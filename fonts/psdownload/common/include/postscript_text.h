@@ -50,7 +50,8 @@ String FormatText(std::string_view format, const Arguments&... arguments) {
 
 enum class FixedFormat { k16_16, k2_30 };
 
-// At most `decimals` decimals, without trailing zeros; rounded for up to 4, cut off for more.
+// The value with at most `decimals` decimals, without trailing zeros; rounded for up to 4, cut off
+// for more.
 String FixedToDecimalText(Fixed value, int decimals, FixedFormat format = FixedFormat::k16_16);
 // Like FixedToDecimalText, with a blank at the end.
 String FormatFixed(Fixed value, int decimals);
