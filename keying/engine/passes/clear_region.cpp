@@ -79,7 +79,8 @@ class Classifier {
     });
   }
 
-  // The same for what a clean plate alone tells: a difference that is backing and nothing else.
+  // The same for the crude matte, which compares a pixel with the clean plate alone: it is clear
+  // where the difference is backing and nothing else.
   void CrudeRow(int y, uint8_t* clear) const {
     ColorRun<T> colors, plate;
     ForRuns(pass_.width, [&](int x, int count) {
@@ -88,7 +89,7 @@ class Classifier {
       const T *p = colors[at_.p], *q = colors[at_.q], *s = colors[at_.s];
       const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
       uint8_t found[kRun];
-      // In whole numbers: what equals the plate is clear whatever the tolerance.
+      // In component units: a pixel that equals the plate is clear, whatever the tolerance.
       const double tolerance = pass_.controls.GetToleranceRaw()[2];
       for (int i = 0; i < kRun; ++i) {
         const double byP = (s[i] - p[i]) / Max(ps[i] - tolerance - pp[i], 1.0);
@@ -160,8 +161,9 @@ class Classifier {
   std::optional<PairTable<uint8_t>> byP_, byQ_;
 };
 
-// Turns pixels over that differ from at least `count` of their eight neighbours. Those beyond the edge of the frame
-// are as those on the other side of the pixel: noise has to go there too.
+// Inverts pixels that differ from at least `count` of their eight neighbours. Neighbours beyond the
+// edge of the frame are replaced by those on the other side of the pixel, so that noise goes there,
+// too.
 void RemoveIslands(const PassContext& pass, int count, FilterPlane<uint8_t>& plane) {
   const int width = pass.width, last = width - 1;
   if (width < 2 || pass.height < 2) return;

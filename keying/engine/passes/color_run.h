@@ -43,8 +43,8 @@ constexpr T Scale(T a, T b) {
   return static_cast<T>(raised >> kBits);
 }
 
-// What follows from two components of 8 bits has only 65536 answers: they are made once a frame, by
-// the same function that answers for deeper pixels one by one.
+// A table of a function of two 8-bit components, filled once a frame. For deeper pixels the same
+// function is called one by one.
 template <typename Answer>
 class PairTable {
  public:
@@ -78,7 +78,8 @@ class PairTable {
  private:
   template <typename Function>
   void FillRow(int b, const Function& answer) {
-    // Written to the table itself, an answer might be a setting of the next one: no vectors then.
+    // Filled here first: the table might alias what `answer` reads, and then the loop couldn't be
+    // vectorised.
     Answer row[256];
     for (int a = 0; a < 256; ++a) row[a] = answer(a, b);
     std::copy_n(row, 256, Answers() + (b << 8));
@@ -95,7 +96,7 @@ class ColorRun {
   T* operator[](int component) { return parts_[component]; }
   const T* operator[](int component) const { return parts_[component]; }
 
-  // What is stored in a component that no loop writes: the alpha of an output.
+  // Fills a component that no loop writes, such as the alpha of an output.
   void Fill(int component, int value) {
     std::fill_n(parts_[component], kRun, static_cast<T>(value));
   }

@@ -21,14 +21,14 @@ double Luma(double b, double g, double r) { return 0.114 * b + 0.587 * g + 0.299
 
 uint8_t ToByte(double value) { return ToInt<uint8_t>(value); }
 
-// What is compared with the dark level.
+// The brightness that is compared with the dark level.
 double ValueOf(const Bgr& pixel) {
   const double mean = (pixel[0] + pixel[1] + pixel[2]) / 3.0;
   return (mean + Luma(pixel[0], pixel[1], pixel[2])) / 2;
 }
 
-// Below this value colours are taken for noise: but never those of a dark backing, even where little light falls on
-// it, since they are what is keyed.
+// The value below which colours are taken for noise. It stays below a dark backing, even where
+// little light falls on it, since the backing is what is keyed.
 double DarkLevel(const ControlTable& controls) {
   const double chosen = controls.GetYCrCbValRaw();
   if (!controls.HasBacking() || controls.GetMono()) return chosen;
@@ -60,7 +60,7 @@ double DarkRemap(Bgr& pixel, double darkLevel) {
   return luma;
 }
 
-// What the pixels of a group share: their colour less its brightness, and that brightness.
+// The colour that the pixels of a group share, less its brightness, and that brightness.
 struct Sample {
   std::array<float, 3> color{};
   float luma = 0;
@@ -214,8 +214,8 @@ class Reconstruction {
     return {{mean(blue - luma), mean(green - luma), mean(red - luma)}, mean(luma)};
   }
 
-  // The samples around a pixel come with shares by its place. They are shifted so that the mixed
-  // brightness comes near to that of the pixel.
+  // Mixes the samples around a pixel. `shares` are their weights by its place. These are shifted so
+  // that the mixed brightness comes near to that of the pixel.
   void Recolor(Bgr& pixel, float luma, const std::array<const Sample*, 4>& samples,
                std::array<float, 4> shares) const {
     float mean = 0, variance = 0;

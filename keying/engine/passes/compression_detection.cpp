@@ -32,7 +32,8 @@ using Changes = std::vector<int>;
 // both belong to one group.
 template <typename IsWithin>
 std::optional<int> FindPhase(const Changes& changes, int period, IsWithin isWithin) {
-  // An upright edge has many changes at one place. It is to count for little more than a soft one.
+  // An upright edge has many changes at one place. The cap makes it count for little more than a
+  // soft edge.
   constexpr int kLeastPlaces = 6;
   int places = 0, most = 0;
   for (const int count : changes) places += count > 0, most = std::max(most, count);
@@ -50,7 +51,7 @@ std::optional<int> FindPhase(const Changes& changes, int period, IsWithin isWith
   return std::nullopt;
 }
 
-// What follows from the class of a colour (ColorClass).
+// The properties of a colour class (ColorClass).
 struct ClassInfo {
   int partner;  // the class with the two weaker channels exchanged, or itself
   std::tuple<int, int, int> channels;  // from the strongest to the weakest
@@ -115,12 +116,12 @@ class Detection {
       FindBlocks();
       return;
     }
-    // As many places as it takes to tell, and no order in them.
+    // There are enough changes to tell, and they lie at no regular places: no colours are shared.
     if (FindPhase(across, 1, [](int) { return false; })) found_.sharing = ColorSharing::None;
   }
 
-  // Whose colour a group has: that of its first pixel, its last one or their mean. Along a soft edge
-  // brightness and colour change together, and brightness is there for every pixel.
+  // Finds whose colour a group has: that of its first pixel, its last one or their mean. Along a
+  // soft edge brightness and colour change together, and brightness is there for every pixel.
   void FindSample(int size) {
     constexpr double kLeastChange = 24;  // of both, from the group before to the one behind
     constexpr int kLeastEdges = 30;

@@ -42,8 +42,9 @@ struct CompressionFindings {
   int first = 0, second = 0, third = 0;
 };
 
-// `greenBlue` looks for the dominant class among those of green and blue only. A difference of
-// colours up to the tolerance is none; so many percent of the changes have to lie between groups.
+// kTolerance is the largest difference of colours that is no change, kMinimumPercent the share of
+// changes that have to lie between groups. `greenBlue` looks for the dominant class among those of
+// green and blue only.
 constexpr int kTolerance = 2, kMinimumPercent = 95;
 CompressionFindings DetectCompression(const SmallPicture& picture, bool greenBlue);
 

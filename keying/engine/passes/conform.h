@@ -67,7 +67,7 @@ inline double Exp(double x) {
   return sum * std::bit_cast<double>((int64_t{int32_t(twos)} + 1023) << 52);
 }
 
-// `step` is what a level counts in the pixels.
+// `step`: the component units of a level of 8 bits.
 inline Rgb RgbFromLogHsv(const LogHsv& color, double full, double step) {
   // Along the circle, a channel is the largest for a third of the way, falls for a sixth, is the
   // smallest for a third and rises again.
@@ -95,7 +95,7 @@ struct PixelCurve {
   // so that a whole number stays what it is when it is cut.
   double At(double color, double clearness) const {
     const double whole = color + clearness * full / 2, bent = Min(whole, full);
-    // More than white there is only where the matte doesn't fit the colour. That stays as it is.
+    // A colour exceeds white only where the matte doesn't fit it. The excess stays as it is.
     return (Bend(bent) - clearness * half) * full + (whole - bent) + 1e-6;
   }
 
@@ -117,7 +117,8 @@ class Conform {
   const PixelCurve& Curve(int channel) const { return curves_[channel]; }  // 0 red to 2 blue
 
   bool ChangesHue() const { return changesHue_; }
-  // Of a run of pixels. Their values may have fractions: near black these make another hue.
+  // Changes hue, saturation and brightness of a run of pixels. Their values may have fractions,
+  // which make another hue near black.
   void ChangeHue(double* __restrict red, double* __restrict green, double* __restrict blue) const {
     int32_t least[kRun], middle[kRun], most[kRun];
     const double places = placesOfLevel_;
@@ -151,7 +152,8 @@ class Conform {
 
  private:
   std::array<PixelCurve, 3> curves_;
-  // In the table of logarithms. Near black, whole levels of 8 bits lie far apart.
+  // How many logarithms the table has for a level of 8 bits. Near black, whole levels lie far
+  // apart.
   int placesOfLevel_;
   std::vector<double> logs_;  // empty while hues stay
   int full_;

@@ -13,8 +13,8 @@
 namespace kvx {
 namespace {
 
-// The keying controls that have a say here: a reference is only that of the screen correction, and
-// what is taken off is the backing itself.
+// The controls that apply here: the only reference is that of the screen correction, and the
+// backing is taken off without a change by the veiling.
 struct PlainControls {
   explicit PlainControls(const ControlTable& controls) {
     std::copy_n(controls.GetBlock(), KEL_CONTROLS, block);

@@ -57,11 +57,12 @@ inline double FlareShare(double other, double level, double clearness, int role,
   const double backing = set.b[role] - floor;
   const double span = (set.full - floor) * set.backingLevel / set.full - backing;
   const double rest = (set.backingLevel * (other - floor) - level * backing) / OneForZero(span);
-  // Beyond this nothing changes any more, and whole numbers still hold it.
+  // The upper limit is beyond all that matters, and fits an int32_t.
   return (level - int32_t(Limit(rest, 0.0, 1e6))) / set.backingLevel;
 }
 
-// For 8-bit pixels, as long as the matte plays no part in it.
+// Tables of FlareShare for 8-bit pixels. They don't know the matte, which only matters with black
+// balance.
 struct ShareTables {
   ShareTables(WorkerPool& workers, const FlareSettings& set) {
     const auto share = [&](double other, double s, int role) {
@@ -74,8 +75,9 @@ struct ShareTables {
 
   PairTable<double> byP, byQ;
 
-  // What becomes of the nearly black pixels that clean backing leaves, most of many shots: p, q and
-  // s from the lowest byte up, by the lower four bits of each.
+  // The results for nearly black pixels, which clean backing leaves, and of which many shots
+  // consist mostly. The index is made of the lower four bits of p, q and s, the entry of their
+  // results, from the lowest byte up.
   static constexpr int kDark = 16;
   std::array<uint32_t, kDark * kDark * kDark> dark;
 };
@@ -97,7 +99,7 @@ class FlareCorrector {
     Compute(p, q, s, opacity, outP, outQ, outS);
   }
 
-  // The same without a look at the table of dark pixels, which this makes.
+  // The same without the table of dark pixels, which is filled by this function.
   void Compute(const T* p, const T* q, const T* s, const T* opacity, T* outP, T* outQ, T* outS) {
     Share(p, q, s, opacity);
     Weigh();
@@ -149,8 +151,8 @@ class FlareCorrector {
     }
   }
 
-  // So much of the backing's light is sure to be in a pixel, so much is likely, in components.
-  // Shares are far from the limits of whole numbers.
+  // Lower and upper estimate of the spill in each pixel, in component units. Shares are far from
+  // the limits of an int32_t.
   void Weigh() {
     const double full = set_.full, cool = set_.cool, warm = set_.warm;
     const int32_t most = int32_t(full);
@@ -203,16 +205,16 @@ class FlareCorrector {
     }
   }
 
-  // color * taken / given, cut; more than 255 for what is more. The quotient of rounded numbers,
-  // made a hair smaller, is right or one too small: whole numbers tell.
+  // color * taken / given, truncated; any number above 255 for larger results. The floating-point
+  // quotient, made slightly smaller, is right or one too small: integers decide.
   static int32_t Quotient(int32_t color, int32_t taken, int32_t given) {
     const int32_t product = color * taken;
     const int32_t near = int32_t(Min(float(product) / float(given) * 0.999999f, 256.0f));
     return near + (product - near * given >= given);
   }
 
-  // The same, where all products fit 32 bits. Numbers of one size fill the registers best: bytes
-  // are spread before and packed afterwards.
+  // Like Exchange, for numbers whose products fit 32 bits. Numbers of one size fill the registers
+  // best: bytes are widened before and packed afterwards.
   void ExchangeBytes(const T* p, const T* q, const T* s, T* __restrict outP, T* __restrict outQ,
                      T* __restrict outS) const {
     const int32_t b0 = int32_t(set_.b[0]), b1 = int32_t(set_.b[1]), b2 = int32_t(set_.b[2]);

@@ -15,7 +15,7 @@ void RenderForegroundOverlay(const PassContext& pass, const KelImg& foreground,
     const Triple color = pass.controls.GetOverlayRGBRaw();
     const double opacity = pass.controls.GetOverlayAlphaRaw() / 255.0;
     const bool grey = pass.controls.GetInvertOverlay();
-    // What the tint adds to a marked pixel, whose own colours are dimmed.
+    // The light that the tint adds to a marked pixel, whose own colours are dimmed.
     std::array<double, 3> tint;
     for (int c = 0; c < 3; ++c) tint[c] = ToInt(color[c] / 255.0 * pass.maxValue) * opacity;
 

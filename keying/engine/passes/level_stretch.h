@@ -2,8 +2,8 @@
 // full scale down to it, in proportion to the extremes of the window. Levels in between stay as
 // they are unless the window reaches beyond the bound.
 //
-// A stretch is asked for its rows from top to bottom, and asks its source for theirs as it needs
-// them. It keeps as many rows as the window is high.
+// Rows must be asked for from top to bottom. A stretch reads the rows of its source as it needs
+// them, and keeps as many as the window is high.
 #pragma once
 
 #include <algorithm>
@@ -44,7 +44,7 @@ class RowExtremes {
     int length = width_ + 2 * radius_;
     Pad(low_[0], row, Limits::max());
     Pad(high_[0], row, Limits::min());
-    // Of windows of n places, two make one of up to 2 n.
+    // Two windows of n places make one of up to 2 n.
     int from = 0, reach = 1;
     for (; reach * 2 <= window; reach *= 2, from ^= 1) {
       length -= reach;
@@ -72,10 +72,10 @@ class RowExtremes {
   LevelRows<Level> low_, high_;
 };
 
-// The least and the greatest level of every column in a window of rows that moves down. The rows
-// that came in since the last turn are summed up in `newest`. A turn prepares the answers for all
-// rows in the window, from the last back to each of them, which are then used up one by one:
-// whatever the height of the window, a row costs three steps.
+// The least and the greatest level of every column in a window of rows that moves down: a queue
+// made of two stacks. `newest_` has the extremes of the rows that were added since the last turn. A
+// turn computes the extremes from each row of the window to the last one, which are then used up
+// one by one: whatever the height of the window, a row costs three steps.
 template <typename Level>
 class ColumnExtremes {
  public:
@@ -140,7 +140,7 @@ class ColumnExtremes {
 
 // part * whole / range without a remainder, for range > 0 and 0 <= part <= range.
 inline int32_t Share(int32_t part, int32_t whole, int32_t range) {
-  // Rounded numbers come within one of the result, integers tell on which side.
+  // The floating-point quotient is at most one off, and integers correct it.
   const uint32_t product = uint32_t(part) * uint32_t(whole);
   const int32_t near = static_cast<int32_t>(static_cast<float>(int32_t(product)) / float(range));
   const int32_t rest = static_cast<int32_t>(product - uint32_t(near) * uint32_t(range));
@@ -199,11 +199,11 @@ class LevelStretch {
   const Level* SourceRow(int y) { return rows_[y % window_]; }
 
  private:
-  // Along rows and along columns, whichever brings more.
+  // Stretches along rows and along columns, and takes the level that moves farther.
   void Apply(const Level* __restrict row, const Level* __restrict least,
              const Level* __restrict greatest, const Level* __restrict columnLeast,
              const Level* __restrict columnGreatest, Level* __restrict out) const {
-    // Windows that lie to one side of the bound are most of them, and simple.
+    // Most windows lie on one side of the bound, and need no stretch.
     const Level bound = kBound == StretchTo::Zero ? 0 : static_cast<Level>(full_);
     int across = 0;
     for (int x = 0; x < kRun; ++x) {

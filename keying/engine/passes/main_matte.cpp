@@ -49,7 +49,7 @@ void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const
         writer.Write(y, high.SourceRow(y));
       }
     };
-    // Every strip makes the rows around it a second time.
+    // Every strip computes the rows around it again, so that low strips would waste time.
     pass.workers.ForRowsLater(pass.height, pull, 8 * std::max(radius, 1));
   });
 }

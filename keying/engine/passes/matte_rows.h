@@ -31,8 +31,8 @@ LevelOf<T> LevelFor(double fraction) {
   return static_cast<LevelOf<T>>(static_cast<int32_t>(kFull<T> * fraction));
 }
 
-// Levels of 8-bit pixels before one backing colour, as far as P and S or Q and S tell them. The
-// smaller holds.
+// Tables of the levels of 8-bit pixels before one backing colour, told from P and S, and from Q and
+// S. The smaller level holds.
 struct LevelTables {
   LevelTables(WorkerPool& workers, const Backing& back, const MatteSettings& set) {
     const auto level = [&](double hue, double s) {
@@ -52,7 +52,7 @@ struct LevelTables {
   PairTable<int16_t> byP, byQ;
 };
 
-// What the rows of a frame have in common.
+// The images and settings that all rows of a frame share.
 template <typename T>
 struct Shot {
   Shot(const PassContext& pass, const KelImg& foregroundImage, const KelImg& referenceImage)
@@ -223,7 +223,8 @@ class ForegroundWriter {
       return;
     }
     const float* const backing = backing_[role];
-    // A hair less than its due, so that a whole number isn't missed and the rest cut by one more.
+    // Slightly less than the exact factor: a share that rounding lifts above a whole number would
+    // cost the rest one more unit.
     const double part = (1 - 0x1p-40) * shot_.veiling[role] / (100.0 * kFull<T>);
     for (int i = 0; i < kRun; ++i) {
       const double share = double(Max<int32_t>(level[i], 0)) * backing[i] * part;

@@ -1,4 +1,4 @@
-// What the tests of passes share: controls with factory settings, and a context for small pictures.
+// Shared by the tests of passes: controls with factory settings, and a context for small pictures.
 #pragma once
 
 #include <gmock/gmock.h>

@@ -46,20 +46,21 @@ class FilterPlane {
     });
   }
 
-  // Every place takes the greatest number of those up to so far away, as far as there are some. Sizes
-  // are in pixels, in part or whole.
+  // Dilation: every place takes the greatest number within this distance, which may have a
+  // fraction. Places beyond the edge don't count.
   void Grow(double across, double down) {
     GrowRows(std::max(across, 0.0));
     GrowColumns(std::max(down, 0.0));
   }
 
-  // The same with the least number.
+  // Erosion: every place takes the least number within this distance.
   void Shrink(int across, int down) {
     SpreadRows(across, Extreme::kLeast);
     SpreadColumns(down, Extreme::kLeast);
   }
 
-  // Every place takes the rounded mean of what lies around it, as far as there is something.
+  // Box blur: every place takes the rounded mean of the numbers within this distance. Places beyond
+  // the edge don't count.
   void Blur(int across, int down) {
     constexpr int kMost = 4000;  // sums stay within 32 bits
     if (across > 0) BlurRows(std::min({across, width_, kMost}));
@@ -113,7 +114,8 @@ class FilterPlane {
     std::swap(now_, next_);
   }
 
-  // A part of a pixel more: so much of the way to the greatest of the neighbours.
+  // Dilation by a fraction of a pixel: moves a number by `part` of the way to the greatest of its
+  // neighbours.
   static T Part(T number, T greatest, double part) {
     return static_cast<T>(int32_t(part * greatest + (1 - part) * number + 1e-6));
   }

@@ -70,8 +70,8 @@ void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& s
   });
 }
 
-// Where the foreground is transparent and Q is the least of its channels, half of what Q lacks to
-// the next is moved over.
+// Where the foreground is transparent and Q is the least of its channels, Q is raised by up to half
+// of what it lacks to the next one, and P and S are lowered as much.
 void TransparencyBalance(const PassContext& pass, const KelImg& matte, const KelImg& processed) {
   WithComponentType(processed, [&](auto zero) {
     using T = decltype(zero);

@@ -1,6 +1,7 @@
 // The nearest pixel of the region is first sought within each row, then handed from row to row down
-// the columns and up again. Where several are as near, the one from below wins, then that of the row
-// on the side of the frame's middle, so that a mirrored frame gives the mirrored result, then the one from above.
+// the columns and up again. Of pixels that are equally near, the one from below wins, then the one
+// in the same row, then the one from above. Of two in the same row, the one on the side of the
+// frame's middle wins, so that a mirrored frame gives the mirrored result.
 
 #include "region_spread.h"
 
@@ -15,7 +16,7 @@ namespace {
 
 constexpr int kNone = -1;
 
-// Means of up to so many numbers, (sum + count / 2) / count cut toward zero: by multiplication, as
+// Means of up to `most` numbers, (sum + count / 2) / count cut toward zero: by multiplication, as
 // division takes longer than all else here.
 class Means {
  public:
@@ -25,7 +26,7 @@ class Means {
 
   int32_t Of(int64_t sum, int count) const {
     const double rounded = static_cast<double>(sum + count / 2);
-    // Half of one more, away from zero: a whole quotient is not missed, and no other one reached.
+    // Half a unit more, away from zero, so that no rounding error misses a whole quotient.
     return static_cast<int32_t>((rounded + (rounded < 0 ? -0.5 : 0.5)) * parts_[count]);
   }
 

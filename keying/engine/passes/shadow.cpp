@@ -12,7 +12,7 @@
 namespace kvx {
 namespace {
 
-// What a number of the filtered plane (full scale: no shadow) means for a pixel.
+// The effect of a number in the filtered plane (full scale: no shadow) on a pixel.
 template <typename T>
 struct Shade {
   double light;   // the part of the background's light that is left

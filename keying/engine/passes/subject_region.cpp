@@ -26,8 +26,8 @@ struct SubjectSide {
   double backing, floor, span;
 };
 
-// Takes up to `size` pixels off both ends of each run of a row, but never its middle. An end at the
-// edge of the picture is none.
+// Takes up to `size` pixels off both ends of each run of a row, but never its middle. Ends at the
+// edge of the picture stay.
 void ShrinkRuns(uint8_t* row, int width, int size) {
   uint8_t* const end = row + width;
   for (uint8_t* first = std::find(row, end, 1); first != end;) {

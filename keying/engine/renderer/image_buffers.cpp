@@ -47,7 +47,8 @@ void ImageBuffers::Destroy(size_t slot) {
 void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) {
   const int shift = proxy == 2 ? 2 : proxy == 4 ? 3 : proxy == 8 ? 4 : 1;
   const int step = 1 << (shift - 1);
-  // Inputs may be larger than the frame, which then is their upper left corner in either way.
+  // Inputs may be larger than the frame: it is their upper left corner, whichever way rows are
+  // counted.
   const int top = fromBottom ? slots_[kForeground].full.height - rect.y1 : rect.y0;
   // Both edges are lowered to multiples of the step: rectangles that touch leave no pixel out.
   const int width = rect.x1 / step - rect.x0 / step;

@@ -25,7 +25,7 @@ int kvxRenderer::outputResult() {
   if (choice == kMainForeground) choice = kShadowForeground;
   if (choice == kMainMatte) choice = kShadowedMatte;
   controls_.SetDetailRect(0);
-  // Without the frame that it is for there is no output.
+  // If the host can't return to the frame that the output is for, there is none.
   if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame &&
       ChangeFrame(0) != 0)
     return 0;
@@ -49,7 +49,7 @@ int kvxRenderer::outputResult() {
   }
   try {
     if (done) WriteOutput(choice);
-    // Nobody is to see the guess at the backing.
+    // The interpolated backing is erased, so that nobody can see it.
     if (const KelImg* reference = buffers_.Full(kReference);
         reference && controls_.GetScreenCorrect()) {
       LogPrintf("outputResult::obscuring BG ref");
@@ -147,7 +147,7 @@ int kvxRenderer::RenderClassic() {
   const Workers workers(*this);
   try {
     if (!PrepareInputs()) return 0;
-    // Pixels of real numbers are computed with 16 bits.
+    // Floating-point pixels are computed with 16 bits.
     const KelImg& foreground = *buffers_.Full(kForeground);
     size_t target = kOutput;
     if (output->type != foreground.type) {

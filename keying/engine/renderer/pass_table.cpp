@@ -84,7 +84,8 @@ constexpr Pass kPasses[] = {
            ComputeSubjectRegion(key.Context(), key.At(kForeground), key.At(kSubjectRegion));
          }},
 
-    // After the compression correction, which makes the same buffer, it has nothing to do.
+    // The red correction has nothing to do after the compression correction, which makes the same
+    // buffer.
     {.label = "RedCorrect",
      .task = "Computing Red Corrected FG",
      .node = "RedCorrect",

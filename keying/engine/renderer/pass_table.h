@@ -24,12 +24,12 @@ struct Pass {
   bool (*isOn)(const ControlTable&);
   Buffer input = kForeground;  // without this optional input it is off
 
-  // Whether it works out pixels from their surroundings. Run for the visible part and the rest one
-  // after the other, it would leave seams that the output doesn't have.
+  // Whether the pass computes pixels from their surroundings. If it ran for the visible part and
+  // the rest one after the other, it would leave seams that the output doesn't have.
   bool (*spreads)(const ControlTable&) = nullptr;
 
-  // What it makes, and makes again when that isn't valid; kForeground: nothing of the kind. Mattes
-  // and processed foregrounds are stages: a pass takes the newest of those before it.
+  // What the pass makes, and makes again when that isn't valid; kForeground: nothing of the kind.
+  // Mattes and processed foregrounds are stages: a pass takes the newest of those before it.
   Buffer image = kForeground;
   Buffer matte = kForeground;
   Buffer processed = kForeground;
@@ -52,16 +52,17 @@ struct Pass {
 
 std::span<const Pass> Passes();
 
-// What is stale goes by the order of the work, not by the numbers of buffers. A place is that of a
-// pass among Passes(), or one of these.
+// Buffers get stale in the order of the work, not of their numbers. A place is that of a pass among
+// Passes(), or one of these.
 size_t CompositePlace();  // after all passes
 constexpr size_t kNoPlace = SIZE_MAX;
 
-// Of the stages that a buffer is one of, the first; the buffer itself when it is no stage.
+// The first stage of the same kind as a buffer, matte or processed foreground; the buffer itself
+// when it is no stage.
 size_t FirstStageOf(size_t buffer);
 
-// The place from which on a change is felt that concerns a buffer: that of the first pass that can
-// make it. kNoPlace for buffers that are not made by the render.
+// The place from which on a change to a buffer has effects: that of the first pass that can make
+// it. kNoPlace for buffers that are not made by the render.
 size_t FirstPlaceOf(size_t buffer);
 // The buffer that a place is named after in the log; kBuffers for kNoPlace.
 size_t BufferMadeAt(size_t place);

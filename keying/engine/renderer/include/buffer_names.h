@@ -85,7 +85,7 @@ class BufferNameTable {
   // "Index_Out_of_Range" for a slot there is not.
   const char* GetName(size_t slot) const;
   void SetName(size_t slot, std::string name) { names_[slot] = std::move(name); }
-  // What stands after the last slash.
+  // The part of the name after the last slash.
   const char* GetShortName(size_t slot) const;
 
  private:

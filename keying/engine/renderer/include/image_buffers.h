@@ -33,7 +33,7 @@ class ImageBuffers {
   // Puts an image of the host, or another view of memory that somebody else keeps, into a slot.
   void Adopt(size_t slot, const KelImg& image);
 
-  // Makes a buffer of pixels without a gap between rows; what they hold is left open. False when
+  // Makes a buffer of pixels without a gap between rows. The pixels are not initialised. False when
   // there is no memory.
   bool Create(size_t slot, int width, int height, int channels, KelPixelType type, int order);
 

@@ -52,8 +52,8 @@ class kvxRenderer {
   // Copies a buffer into kSnapshot, where it stays whatever is rendered. False when one is absent.
   bool TakeSnapshot(size_t slot);
 
-  // Renders once. What the user chooses to look at meanwhile is for the next render. 1, or 0 when
-  // memory ran out.
+  // Renders once. If the user chooses another view meanwhile, it waits for the next render. Returns
+  // 1, or 0 when memory ran out.
   int process(RenderGoal goal = RenderGoal::Display);
 
   // Renders whatever the output needs and writes it into the host's output image, which is left
@@ -76,11 +76,11 @@ class kvxRenderer {
   const KelImg* GetFullImage(size_t slot) const { return buffers_.Full(slot); }
   const KelImg* GetImage(size_t slot) const { return buffers_.View(slot); }
 
-  // The newest matte and processed foreground there are,
+  // The slots of the newest matte and processed foreground.
   size_t MatteBufferIndex() const;
   size_t ForegroundBufferIndex() const;
-  // and for one of their slots, the one that will hold the last stage of the present controls.
-  // Other slots are their own.
+  // For a slot of a matte or processed foreground, the one that will hold its last stage with the
+  // present controls. Other slots are returned as they are.
   size_t ResolveBufferIndex(size_t slot) const;
 
   ControlTable& GetControls() { return controls_; }
@@ -112,7 +112,7 @@ class kvxRenderer {
   // foreground.
   void FitControls();
 
-  // Nothing is cropped.
+  // Sets the crop to the whole frame.
   void ResetCrop();
 
   // Shows how far a render is; nothing without a window.
@@ -121,7 +121,7 @@ class kvxRenderer {
  private:
   friend class Pipeline;
 
-  // Keeps the threads of a render while it lives. The innermost of several does nothing.
+  // Keeps the threads of a render while it lives. Within the life of another one it does nothing.
   class Workers {
    public:
     explicit Workers(kvxRenderer& renderer)
@@ -134,7 +134,7 @@ class kvxRenderer {
     Workers(const Workers&) = delete;
     Workers& operator=(const Workers&) = delete;
 
-    // Does what is left to do, unless an outer one will. Throws what the passes throw.
+    // Runs the deferred loops, unless an outer object will. Throws what the passes throw.
     void Finish() {
       if (pool_) (*pool_)->Finish(true);
     }
@@ -168,8 +168,8 @@ class kvxRenderer {
   // all. A render asks with its own copy of the controls: the user may change the others meanwhile.
   size_t NewestStage(Buffer Pass::*stage, const ControlTable& controls,
                      const Pass* end = nullptr) const;
-  // What the render is to make: with a split two buffers, with an outline the matte that it is of,
-  // too.
+  // The buffers that the render has to make: two with a split, and with an outline also the matte
+  // that it follows.
   std::array<size_t, 2> ShownBuffers() const;
   bool ShowsOnlyMatte() const;
 
@@ -179,8 +179,8 @@ class kvxRenderer {
   void FitCrop();
   void StartShot(const KelImg& foreground);
   void ContinueShot();
-  // The controls hold the sampled place as in the frame that they were made for, in the window as in
-  // the present one.
+  // Converts the sampled place. The host's controls hold it for the frame that they were made for,
+  // those of the window for the present one.
   void ScaleSample(bool toPresent);
   void ReturnSample();
 

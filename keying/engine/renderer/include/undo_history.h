@@ -18,7 +18,7 @@ class UndoHistory {
  public:
   explicit UndoHistory(const int32_t* block);
 
-  // Belongs to the bookmark that is closed next.
+  // Adds a change, which belongs to the bookmark that is closed next.
   void AddChange(size_t entry, int32_t value);
   // The same for all controls of a block that describe the key and differ from the last change.
   void AddChanges(const int32_t* block);
@@ -63,7 +63,7 @@ class UndoHistory {
     size_t number;
   };
 
-  // Calls use(change) for those in force, from the first on.
+  // Calls use(change) for the changes in force, from the first on.
   template <typename Use>
   void ForPresent(Use&& use) const;
 
