@@ -1,7 +1,7 @@
-// Every processor has its part of the rows, the same in each frame: some of what it wrote there
-// last time is still near it. It takes the part strip by strip, then helps the others, so one that
-// is busy elsewhere does less. A thread that wakes after the last strip is gone finds no job and
-// sleeps on: nobody waits for it.
+// Every processor has its own part of the rows, the same in each frame, so that some of it is still
+// in its cache. It takes the part strip by strip, then helps the others: a processor that is busy
+// elsewhere does less. A thread that wakes after the last strip was taken finds no job and sleeps
+// on: nobody waits for it.
 
 #include "worker_pool.h"
 
@@ -45,8 +45,9 @@ WorkerPool::~WorkerPool() {
   for (const pthread_t thread : threads_) pthread_join(thread, nullptr);
 }
 
-// All are started by the caller: the system gives threads that several others start at a time the
-// same processor, where they wait for each other. One that can't be started is done without.
+// Starts all threads from the caller: the system gives threads that several others start at a time
+// the same processor, where they wait for each other. Threads that can't be started are done
+// without.
 void WorkerPool::Start() {
   // The C library caches stacks of this size for the next render. It would unmap stacks of the
   // usual 8 MB, and mapping them again takes longer than starting the threads.
@@ -114,7 +115,8 @@ WorkerPool::Rows WorkerPool::TakeStrip(Job& job) {
   const std::span parts = std::span(job.parts).first(job.partCount);
   Rows* part = &parts[static_cast<size_t>(std::max(sched_getcpu(), 0)) % parts.size()];
   if (part->Count() == 0) part = &*std::ranges::max_element(parts, {}, &Rows::Count);
-  // Large strips come first, small ones level out who is done when.
+  // Large strips come first. The small ones at the end let all threads finish at about the same
+  // time.
   int rows = std::max(part->Count() / 2, job.least);
   if (part->Count() - rows < job.least) rows = part->Count();
   const Rows strip{part->first, part->first + rows};

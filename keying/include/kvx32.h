@@ -187,7 +187,7 @@ int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 /* Keys the foreground and writes the output. 1, or 0 when memory ran out and the output is not to
  * be used. An output of another size than the foreground's stays untouched, with 1.
  *
- * What a composite is over is told by the control BGMode: 1 a plain colour, 2 the background image, 3 a
+ * The control BGMode says what a composite is laid over: 1 a plain colour, 2 the background image, 3 a
  * ramp, 4 a checkerboard. The classic algorithm ignores it: it composites over the background image
  * whenever there is one, and else puts out the subject alone. */
 int KelRender(ImageSlotArray images, ControlBlock controls);

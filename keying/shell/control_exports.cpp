@@ -65,7 +65,8 @@ void KelSetFrameInfo(ControlBlock block, int start, int current, int finish) {
 int KelNoBacking(ControlBlock block) { return !ControlTable(block).HasBacking(); }
 
 int KelControlsChanged(ControlBlock a, ControlBlock b) {
-  // What each render writes. It finds the pixels of a crop from their share of the frame.
+  // The controls that each render writes. It computes the pixels of a crop from their share of the
+  // frame.
   static constexpr kvx::Control kWritten[] = {
       kvx::Control::Virgin,     kvx::Control::Abort,      kvx::Control::OK,
       kvx::Control::Cancel,     kvx::Control::GUI,        kvx::Control::SuspendRendering,

@@ -220,7 +220,7 @@ TEST_F(EditingWindowTest, HistoryLinesAreDataAndFollowUndo) {
      "cr b");
   EXPECT_EQ(Do("join [.list get 0 end] |"),
             " 0 Initial State | 1 Set value 5 | 2 } [exit] | 3 a cr b ");
-  // What changes no control leaves the later steps in place, and may be returned to.
+  // A step that changes no control leaves the later steps in place, and may be returned to.
   Do("kvx_undo; kvx_undo; appendHistory 197 one cr two cr lost");
   EXPECT_EQ(Do("join [.list get 2 end] |"), " 2 one | two | 3 } [exit] | 4 a cr b ");
   Do("setOuterShrink 9; appendHistory 40 Set value 9; kvx_undo; kvx_redo");

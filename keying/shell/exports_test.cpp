@@ -29,7 +29,7 @@ class ExportsTest : public testing::Test {
  protected:
   ExportsTest() { KelInitControls(block); }
 
-  // What KelExecuteCommands makes of a file with this text.
+  // Runs a file with this text by KelExecuteCommands.
   int Execute(const std::string& text) {
     const std::string path = FilePath();
     std::ofstream(path, std::ios::binary) << text;
@@ -162,7 +162,7 @@ TEST_F(RenderTest, WithoutABackingColourThePictureComesBack) {
   EXPECT_EQ(controls.GetGUI(), 0);
 }
 
-// They are for the next window, which is to open as the last one was left.
+// View settings are for the next window, which is to open as the last one was left.
 TEST_F(RenderTest, ViewSettingsNeitherChangeTheOutputNorAreChanged) {
   using enum Control;
   constexpr std::pair<Control, int> kViews[] = {{CurrBuff, 16}, {CurrBuff2, 17}, {Split, 1},

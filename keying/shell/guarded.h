@@ -5,7 +5,7 @@
 
 namespace kvx {
 
-// What body returns, or `failure` when it throws: memory has run out.
+// Returns what `body` returns, or `failure` when it throws: memory has run out.
 template <typename Result, typename Body>
 Result Guarded(Result failure, Body&& body) noexcept {
   try {

@@ -1,6 +1,7 @@
-// Whoever doesn't wait for the window gets what somebody patient gets: random clicks are made in two windows.
-// One rests after every click. In the other they come while it renders. ROUNDS=1000 SEED=5 in the
-// environment plays so many rounds of clicks, from that one on; else those are played that once failed.
+// An impatient user must get the same result as a patient one: random clicks are made in two
+// windows. One rests after every click. In the other, clicks come while it renders. ROUNDS=1000
+// SEED=5 in the environment plays 1000 rounds of clicks, from the fifth on; without them, the
+// rounds are played that once failed.
 
 #include <tk.h>
 #undef None  // X11's macros are names in Google Test
@@ -45,7 +46,7 @@ constexpr const char* kTools[] = {"sample_backing", "match_color", "add_overlay"
 
 constexpr size_t kFirstTool = 100;  // among the clicks on other widgets
 
-// What other widgets do when they are clicked.
+// The scripts that other widgets run when they are clicked.
 constexpr const char* kOthers[] = {
     "press_key f",
     "press_key m",

@@ -87,7 +87,7 @@ class WindowTest : public testing::Test {
     for (const char key : keys) Do(FormatText("key %d 0", key));
   }
 
-  // These take positions relative to `pan`.
+  // Mouse, Drag, Click and Shown take positions relative to `pan`.
   void Mouse(const char* event, Point at) {
     Do(FormatText("event generate .cdisplay <%s> -x %d -y %d", event, pan.x + at.x, pan.y + at.y));
   }

@@ -43,7 +43,7 @@ TEST(ViewportTest, FitsAndZoomsInItsSteps) {
 TEST_F(ViewerTest, DisplayControlsChooseThePixels) {
   Open();
   controls.SetDynaProxy(0);
-  // What the display shows at 151, 131, where the shot has 230 51 51.
+  // The pixel on the display at 151, 131, where the shot has 230 51 51.
   const std::pair<const char*, const char*> cases[] = {
       {"", "230 51 51"},
       {"setProxy 4", "230 48 48"},
@@ -69,7 +69,7 @@ TEST_F(ViewerTest, DisplayControlsChooseThePixels) {
   }
 }
 
-// What the pointer reads is what it points at, however coarse the preview is.
+// The readout shows the pixel under the pointer, however coarse the preview is.
 TEST_F(ViewerTest, ThePictureLiesUnderThePointer) {
   OpenKeyed();
   Do("setDynaProxy 0; setSplitPercent 5100");

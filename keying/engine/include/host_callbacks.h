@@ -1,5 +1,5 @@
-// What the host lets the library call. One record for the whole process, set before the first
-// render and not guarded.
+// The functions that the host lets the library call. One record for the whole process, set before
+// the first render and not guarded.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,5 @@
-// Separable filters (dilation, erosion, box blur, median) over a plane with one number a pixel.
-// They run along rows, then along columns, each with a size of its own; a size of 0 leaves that
+// Separable filters (dilation, erosion, box blur, median) over a plane with one number a pixel. A
+// filter runs along rows, then along columns, each with a size of its own; a size of 0 leaves that
 // direction alone.
 #pragma once
 

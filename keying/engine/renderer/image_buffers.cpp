@@ -50,7 +50,8 @@ void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) 
   // Inputs may be larger than the frame: it is their upper left corner, whichever way rows are
   // counted.
   const int top = fromBottom ? slots_[kForeground].full.height - rect.y1 : rect.y0;
-  // Both edges are lowered to multiples of the step: rectangles that touch leave no pixel out.
+  // The left and the right edge are lowered to multiples of the step, and so are the others:
+  // rectangles that touch leave no pixel out.
   const int width = rect.x1 / step - rect.x0 / step;
   const int height = (top + rect.y1 - rect.y0) / step - top / step;
   for (Slot& slot : slots_) {

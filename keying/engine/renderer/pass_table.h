@@ -28,14 +28,15 @@ struct Pass {
   // the rest one after the other, it would leave seams that the output doesn't have.
   bool (*spreads)(const ControlTable&) = nullptr;
 
-  // What the pass makes, and makes again when that isn't valid; kForeground: nothing of the kind.
-  // Mattes and processed foregrounds are stages: a pass takes the newest of those before it.
+  // The buffers that the pass makes, and makes again when they aren't valid; kForeground: nothing
+  // of the kind. Mattes and processed foregrounds are stages: a pass takes the newest of those
+  // before it.
   Buffer image = kForeground;
   Buffer matte = kForeground;
   Buffer processed = kForeground;
   std::array<Buffer, 4> alsoWrites = {};  // by-products, scratch memory and changes in place
 
-  // What an earlier pass has made and this one changes in place: that pass has to run again first.
+  // A buffer of an earlier pass that this one changes in place: that pass has to run again first.
   Buffer reworks = kForeground;
 
   void (*run)(Pipeline&);  // touches pixels in loops of the worker pool only (pass_context.h)

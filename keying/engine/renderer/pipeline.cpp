@@ -64,7 +64,7 @@ const Pass* Pipeline::LastWanted() const {
   return last;
 }
 
-// How much of the progress bar each step gets. The last one begins before its end.
+// The percentage of the progress bar for each step. The last step begins before the end of the bar.
 int Pipeline::ProgressStep() const {
   int steps = 2 + (controls_.GetGarbage() != 0) + (controls_.GetHoldout() != 0);
   for (const Pass& pass : Passes()) {
@@ -175,8 +175,8 @@ void Pipeline::Keep(size_t slot) {
   renderer_.NotePixelsChanged();
 }
 
-// Around the part that is keyed nothing of the shot remains: the mattes are clear, and the
-// background is seen.
+// Fills the areas around the part that is keyed. Nothing of the shot remains there: the mattes are
+// clear, and the background is seen.
 void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
   const bool window = controls_.GetGUI();
   for (size_t i = 0; i < rects.noProcess.size(); ++i) {
@@ -189,9 +189,9 @@ void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
     const size_t processed = renderer_.ResolveBufferIndex(kMainForeground);
     LogPrintf("kvxRenderer::draw_garbage_area() setting matte");
     LogPrintf("kvxRenderer::draw_garbage_area() setting pfg (%d)", int(processed));
-    // All stages, not only the last: which one is that may change without another call of this.
+    // Clear all stages, not only the last one: another may become the last without another call.
     for (size_t slot = 0; slot < kBuffers; ++slot) {
-      // These show the shot or the background there.
+      // These buffers show the shot or the background there.
       if (slot == kOverlay || slot == kComposite || slot == kCorrectedForeground ||
           slot == kCorrectedCleanPlate || slot == kSnapshot)
         continue;
@@ -225,7 +225,7 @@ void Pipeline::KeyRect() {
   }
   if (!controls_.IsClassic()) MergeMattes();
   if (showsComposite_) Composite();
-  // Without a window the output is written in the same go.
+  // Without a window the loops stay deferred, so that the output is written together with them.
   if (controls_.GetGUI()) renderer_.workers_->Finish();
   if (made_.any()) working_.SetUpdateThumbs(1);
 }
@@ -243,7 +243,7 @@ void Pipeline::RunPass(size_t place) {
 }
 
 void Pipeline::CorrectWholeFrame() {
-  // Samples are shared in places that only the whole frame tells.
+  // Only the whole frame tells which pixels share a colour.
   PassContext whole = Context();
   whole.width = renderer_.width_;
   whole.height = renderer_.height_;
@@ -253,14 +253,15 @@ void Pipeline::CorrectWholeFrame() {
     CorrectCompression(whole, controls_, *Full(kCleanPlate), *Full(kCorrectedCleanPlate));
     Keep(kCorrectedCleanPlate);
   }
-  // What it found out about the picture is no change that asks for another render.
+  // The findings about the picture are no change that asks for another render.
   for (size_t i = 0; i < block_.size(); ++i) {
     if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.renderedBlock_[i] = block_[i];
   }
 }
 
-// Garbage and holdout matte go into the newest matte and processed foreground, in place and once:
-// when these were made, or when later stages that had taken them were switched off.
+// Merges garbage and holdout matte into the newest matte and processed foreground, in place and
+// only once: after these were made, or after later stages that had them merged in were switched
+// off.
 void Pipeline::MergeMattes() {
   const size_t matte = renderer_.NewestStage(&Pass::matte, controls_);
   const size_t processed = renderer_.NewestStage(&Pass::processed, controls_);

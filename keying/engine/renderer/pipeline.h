@@ -22,7 +22,8 @@ class Pipeline {
 
   void Run(const ProcessRects& rects, bool fillNoProcess);
 
-  // For the classic algorithm without a window: straight into the output, or a buffer like it.
+  // Renders with the classic algorithm and without a window: straight into the output, or a buffer
+  // like it.
   void RunClassicOutput(const ProcessRects& rects, size_t output);
 
   // For the passes in the table, which work on one rectangle at a time.
@@ -55,7 +56,7 @@ class Pipeline {
   void SetView(const ImgRect& rect);
 
   // Calls body(first, last) for all rows of the rectangle, together with the passes that follow.
-  // What it uses it has to keep by value.
+  // The body has to keep by value what it uses.
   template <typename Body>
   void InBands(Body body) {
     renderer_.NotePixelsChanged();
@@ -85,7 +86,7 @@ class Pipeline {
   const std::array<size_t, 2> shown_;  // the buffers that are looked at
   const bool showsComposite_;
   const bool matteOnly_;        // only the matte is looked at
-  const Pass* last_ = nullptr;  // nobody looks at what comes after this pass; null: all are wanted
+  const Pass* last_ = nullptr;  // the last pass that the display needs; null: all are needed
   int progressStep_;
   int progress_ = 0;
 

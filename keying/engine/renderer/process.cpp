@@ -1,4 +1,4 @@
-// What the renderer does around a run of the passes: it finds out what a change of controls made
+// The work of the renderer around a run of the passes: it finds out what a change of controls made
 // stale, keeps dependent controls in step and tells the editing window how things stand.
 
 #include <algorithm>
@@ -19,7 +19,7 @@ struct Change {
   size_t stale = kNoPlace;  // the first place that it concerns
 };
 
-// Of all changes of controls, the one that reaches back furthest.
+// Finds the change of a control that makes the earliest place stale.
 Change FirstChange(const ControlTable& before, const ControlTable& now) {
   Change first;
   for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
@@ -137,7 +137,8 @@ void kvxRenderer::PrepareControls() {
     controls_.SetShadowResume(0);
     controls_.SetShadow(1);
   }
-  // In the window the slider moves. What a host has set stays in its block, and the pass keeps to the same limit.
+  // In the window the slider moves. The block of a host stays as it is, and the shadow pass applies
+  // the same limit.
   if (controls_.GetGUI() && controls_.GetShadowLo() >= controls_.GetShadowHi()) {
     controls_.SetShadowLoFromDouble(controls_.GetShadowHi() - 1.0);
     messenger_.Send(" sync_user_ShadowLo %d", controls_.GetShadowLo());
@@ -147,7 +148,8 @@ void kvxRenderer::PrepareControls() {
     controls_.SetBGSample(-1, -1, -1);
     controls_.SetFGSample(-1, -1, -1);
     controls_.SetAutoCC(0);
-    // The step has the samples as used up, or returning to it would match the next one with an old one.
+    // The history step records the samples as used up. Otherwise, returning to it would match the
+    // next sample with an old one.
     for (const Control control :
          {Control::Level, Control::Black, Control::Gamma, Control::BGSample, Control::FGSample})
       Record(control);
@@ -182,7 +184,7 @@ int kvxRenderer::process(RenderGoal goal) {
   try {
     // Allocating reports its progress, and the user may switch on another stage meanwhile.
     do {
-      PrepareControls();  // those that others bring along may call for buffers of their own
+      PrepareControls();  // controls that follow from others may need buffers
       done = PrepareInputs() && AllocateBuffers();
     } while (done && !HasBuffers());
     if (done) RunPasses(goal);
@@ -227,8 +229,8 @@ void kvxRenderer::TakeControls(RenderGoal goal) {
   }
 }
 
-// Whether the user has made the running render pointless. What is done next needs no other picture on
-// display, but samples and snapshots are wanted all the same.
+// Whether the running render has to stop, because the user has done something else. Only Cancel
+// stops renders that aren't for the display, such as those for samples and snapshots.
 bool kvxRenderer::IsAborted() const {
   return controls_.GetAbort() && (goal_ == RenderGoal::Display || controls_.GetCancel());
 }
@@ -242,7 +244,8 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
   const Change change = FirstChange(previous, rendered_);
   InvalidateFromPlace(change.stale, controls_);
   size_t stale = WithReworked(std::min(change.stale, NextStalePlace()));
-  // Passes after a buffer that garbage or holdout matte went into would take them in twice.
+  // If a buffer has the garbage or holdout matte merged in, the passes after it would take that in
+  // twice: the buffer is made again.
   if (stale < CompositePlace()) {
     for (size_t slot = 0; slot < kBuffers; ++slot)
       if (merged_[slot] && buffers_.names.IsValid(slot))
@@ -260,7 +263,7 @@ void kvxRenderer::RunPasses(RenderGoal goal) {
 
   // Rectangles outside the keyed one show the background and have to be filled again with it.
   ProcessRects rects = FindProcessRects();
-  // Near an edge, passes that look around a pixel find less.
+  // Passes that look around a pixel give other results near the edge of the rectangle.
   if (!rects.process.Inside(rects_.process) ||
       (rects.process != rects_.process && NeedsWholeFrame(0))) {
     LogPrintf("process rectangle grew. Forcing re-render.");
@@ -318,7 +321,7 @@ void kvxRenderer::ShowOnAuxiliaryDisplay(size_t slot) {
   const KelImg* const shown = buffers_.Full(slot);
   const KelImg* const display = buffers_.Full(kAuxiliaryDisplay);
   if (!hostCallbacks.auxDisplay || !shown || !display || !controls_.GetGUI()) return;
-  // Of what is keyed coarsely, only the pixels that were computed.
+  // With Proxy, only the pixels that were computed are shown.
   const KelImg image = EveryPixel(*shown, slot < kCorrectedForeground ? 1 : rendered_.ProxyStep());
   if (image.width == display->width && image.height == display->height) {
     kvxImgUtils::Copy(image, *display);

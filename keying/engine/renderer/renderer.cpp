@@ -16,7 +16,7 @@ int FullScale(const KelImg& foreground) { return foreground.type == KEL_8_BIT ? 
 // Whether the host decides what is in a slot.
 bool IsHostSlot(size_t slot) { return kBufferList[slot].shape == BufferShape::Host; }
 
-// Of InputFlagBits, for the two mattes; 0 for other slots.
+// The bit of InputFlagBits for the alpha of a matte; 0 for other slots.
 int AlphaFlagOf(size_t slot) {
   return slot == kGarbageMatte ? kGarbageAlpha : slot == kHoldoutMatte ? kHoldoutAlpha : 0;
 }
@@ -40,7 +40,7 @@ kvxRenderer::kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* wi
 kvxRenderer::~kvxRenderer() {
   LogPrintf("destroying buffers...");
   for (size_t slot = 0; slot < kBuffers; ++slot) buffers_.Destroy(slot);
-  // The sample points they count go with the renderer.
+  // These controls count sample points, which go with the renderer.
   controls_.SetRotoYesPoints(0);
   controls_.SetRotoNoPoints(0);
   controls_.SetFlareYesPoints(0);
@@ -73,7 +73,7 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   if (!Take(image, slot) || slot != kForeground) return;
   ReturnSample();
   if (given_.data && !AreAlike(given_, *image)) {
-    // Buffers that were made for the one before don't fit.
+    // Buffers that were made for the previous foreground don't fit.
     for (size_t i = kCorrectedForeground; i < kBuffers; ++i)
       if (!IsHostSlot(i)) buffers_.Destroy(i);
   }
@@ -137,7 +137,8 @@ uint64_t kvxRenderer::PixelRevision(const ImgRect& part) const {
   return inView ? revision_ : revision_ + offscreenRevision_;
 }
 
-// Until its backing is known, a shot gives their starting values to the controls that nobody has set.
+// Gives starting values that fit the shot to the controls that nobody has set. Called for each
+// frame until the backing is known.
 void kvxRenderer::StartShot(const KelImg& foreground) {
   const int full = FullScale(foreground), half = full / 2;
   if (controls_.GetGUI()) controls_.SetCurrBuff(kForeground);  // there is nothing else yet
@@ -198,7 +199,8 @@ void kvxRenderer::ReturnSample() {
   if (std::exchange(sampleIsFitted_, false)) ScaleSample(false);
 }
 
-// From the frame that the settings were made for to the present one, or back.
+// Converts the sampled place from the frame that the settings were made for to the present one, or
+// back.
 void kvxRenderer::ScaleSample(bool toPresent) {
   const auto scaled = [&](int32_t at, int32_t referenceInThousandths, int size) {
     const double reference = referenceInThousandths / 1000.0;
@@ -242,7 +244,7 @@ void kvxRenderer::Record(Control control) {
 void kvxRenderer::RecordChanges() {
   ControlBlock changed;
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, changed);
-  ControlTable(changed).ResumeShadow();  // the next render of the step has it wait again
+  ControlTable(changed).ResumeShadow();  // the next render of the step suspends it again
   history_.AddChanges(changed);
 }
 

@@ -9,8 +9,8 @@
 #include "renderer.h"
 
 namespace kvx {
-// Makes the inputs fit the foreground: passes read them at the same place, as the same type. So do
-// the tools of the window, also before anything is rendered.
+// Makes the inputs fit the foreground: passes read them at the same place, as the same type. The
+// tools of the window do so, too, even before anything is rendered.
 bool kvxRenderer::PrepareInputs() {
   if (!buffers_.Full(kForeground)) return true;
   const KelPixelType type = buffers_.Full(kForeground)->type == KEL_8_BIT ? KEL_8_BIT : KEL_16_BIT;

@@ -385,7 +385,7 @@ TEST_F(KeyTest, WithoutMemoryTheRenderFails) {
   EXPECT_LT(failures, 20);
 }
 
-// What a change leaves standing is what a render from the start would make.
+// Buffers that a change leaves valid are as a render from the start would make them.
 TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   const struct {
     Control control;
@@ -587,7 +587,7 @@ TEST_F(KeyTest, NothingOfWhatWasInMemoryComesOut) {
   }
 }
 
-// They may come from a damaged project. The sanitizers watch.
+// Settings may come from a damaged project. The sanitizers watch.
 TEST_F(KeyTest, SettingsOutOfRangeDoNoHarm) {
   uint32_t random = 1;
   const auto next = [&] { return (random = random * 1664525 + 1013904223) >> 8; };

@@ -8,8 +8,8 @@ namespace kvx {
 
 void WindowOperations::RecordChangedControls() { renderer_.RecordChanges(); }
 
-// Moves through the history. It begins with a value for every control; those that don't describe
-// the key stay as they are all the same.
+// Moves through the history, whose first changes set every control. Those that don't describe the
+// key get their present values back.
 template <typename Move>
 void WindowOperations::Replay(Move&& move) {
   std::array<int32_t, KEL_CONTROLS> before;

@@ -32,7 +32,7 @@ struct Mean {
   }
 };
 
-// Leaves at most so many of the points from `first` on, evenly spread.
+// Leaves at most `most` of the points from `first` on, evenly spread.
 void KeepEvenly(std::vector<ClearPoint>& points, size_t first, size_t most) {
   const size_t step = (points.size() - first + most - 1) / most;
   size_t end = first;
@@ -87,7 +87,7 @@ class WindowOperations::Sampler {
         cleanPlate_{controls_.GetCleanPlate() ? renderer_.GetFullImage(kCleanPlate) : nullptr, 1},
         fullScale_(std::max(controls_.GetPixMax(), 1)) {}
 
-  // Does what the tool says. The text for the history list; null when there is nothing to tell.
+  // Applies the tool. Returns the text for the history list; null when there is nothing to tell.
   const char* Run(int tool);
 
  private:
@@ -124,7 +124,8 @@ class WindowOperations::Sampler {
   Triple BackingAt(Point at) const {
     return cleanPlate_.image ? RolesAt(cleanPlate_, at) : controls_.GetBackingColorRaw();
   }
-  // To the range of the foreground's pixels. The colour box of the window has 8 bits.
+  // The factor from picked colours to the range of the foreground's pixels: the colour box of the
+  // window has 8 bits.
   int PickScale() const {
     return picked_ && picked_->type == KEL_8_BIT && foreground_.image->type != KEL_8_BIT ? 257 : 1;
   }
@@ -137,7 +138,7 @@ class WindowOperations::Sampler {
     const Region region(*image);
     return region.Test(region.Row(at.y / step_ * step_), at.x / step_ * step_);
   }
-  // Otherwise the clear region is of earlier controls.
+  // Whether the clear region is that of the present controls.
   bool HasClearRegion() const { return controls_.GetScreenCorrect() && !controls_.IsClassic(); }
   bool IsShadow(Point at) const { return HasClearRegion() && IsClear(at); }
 
@@ -344,7 +345,7 @@ const char* WindowOperations::Sampler::HoldDetail() {
   return holdsShadow ? "Hold Shadow" : "Restore Detail";
 }
 
-// Of the clicked pixels. The classic matte has its clean-up in it.
+// The transparencies of the clicked pixels before the clean-up, which the classic matte includes.
 std::vector<int> WindowOperations::Sampler::TransparenciesBeforeCleanup() const {
   const bool isCleaned = controls_.IsClassic() && controls_.GetCleanup();
   std::vector<int> transparencies;
@@ -358,7 +359,8 @@ std::vector<int> WindowOperations::Sampler::TransparenciesBeforeCleanup() const 
 
 const char* WindowOperations::Sampler::RemoveNoise() {
   const bool mono = controls_.GetMono();
-  // By the controls that the matte was made with: each point may change them.
+  // Computed before the loop, with the controls that the matte was made with: each point may change
+  // them.
   const std::vector<int> mattes = TransparenciesBeforeCleanup();
   int leastShadow = fullScale_, leastMatte = fullScale_;
   for (size_t i = 0; i < mattes.size(); ++i) {
@@ -462,7 +464,7 @@ void WindowOperations::samplesToIntelligence(Clicked clicked, const KelImg* pick
     return;
   }
 
-  // What is not on display may be of old controls, or of another frame.
+  // Buffers that are not on display may come from old controls, or from another frame.
   if (!picked && read != kForeground && !renderer_.IsCurrent(*read))
     renderer_.process(RenderGoal::Samples);
 
@@ -496,7 +498,7 @@ void WindowOperations::setBackingColor(int r, int g, int b) {
   const int index = controls_.GetColorIndex();
   LogPrintf("setBackingColor::color index = %d, backing = %d %d %d", index, r, g, b);
 
-  // Both are kept in role order.
+  // BackingColor and Reflected are kept in role order.
   const Triple backing = {r, g, b}, surroundings = controls_.GetSolidBGColorRaw();
   const auto inRoles = [&](const Triple& color) {
     return Triple{color[KeyChannelIndex(index, 0)], color[KeyChannelIndex(index, 1)],

@@ -92,7 +92,7 @@ void WindowOperations::ResetDefaults() {
     controls_.Set(control, {0});
   }
   const int inputs = controls_.GetInputFlagBits();
-  // The window takes them for switches: 0 or 1.
+  // The window takes these controls for switches: 0 or 1.
   controls_.SetGarbage((inputs & kGarbageInput) != 0);
   controls_.SetHoldout((inputs & kHoldoutInput) != 0);
   controls_.SetCleanPlate((inputs & kCleanPlateInput) != 0);
@@ -122,7 +122,7 @@ bool WindowOperations::LoadSettings(const std::string& path) {
     ShowError("Can't read " + path);
     return false;
   }
-  // What the shot has and uses stays in use: the settings may come from one without.
+  // Inputs that the shot has and uses stay in use: the settings may come from a shot without them.
   constexpr std::pair<Control, Buffer> kInputs[] = {{CleanPlate, kCleanPlate},
                                                     {BGMode, kBackground},
                                                     {Garbage, kGarbageMatte},

@@ -217,7 +217,7 @@ TEST_F(MouseToolTest, SampledColoursBecomeOpaque) {
 TEST_F(MouseToolTest, ReducedPicturesAreSampledWhereTheyWereComputed) {
   controls.SetProxy(4);
   Key({60, 120, 70});
-  // What lies between is left from earlier renders.
+  // Pixels between the computed ones are left from earlier renders.
   const KelImg& matte = *renderer.GetFullImage(kMainMatte);
   for (int i = 0; i < kWidth * kHeight; ++i) {
     if (i % kWidth % 4) static_cast<uint8_t*>(matte.data)[i] = 255;

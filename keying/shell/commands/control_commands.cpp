@@ -42,7 +42,7 @@ void DefineControlCommands(TclInterp& tcl, ControlTable& controls) {
       call.result = ValuesText(controls, info.Id());
     });
   }
-  // A short settings file names few of the values that depend on it.
+  // Also converts the values that depend on PixMax, as a short settings file names few of them.
   tcl.Define("setPixMax", "value",
              [&controls](CommandCall& call) { controls.FitPixelValues(call.Int(0)); });
 }

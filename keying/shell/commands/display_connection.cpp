@@ -1,4 +1,4 @@
-// Tk works on for a while when the server is gone, and so Xlib must: it destroys its widgets, and
+// When the connection to the X server is lost, Tk goes on for a while: it destroys its widgets, and
 // even makes windows for that. Three things in Xlib would stop it, and are put right here.
 #include "display_connection.h"
 
@@ -23,7 +23,8 @@ XID NewIdWithoutServer(Display*) {
   return ++last;
 }
 
-// Called after each request. Nobody takes them any more, and Xlib would wait for room for the next.
+// Called after each request: drops it, as no server reads it any more. Otherwise, Xlib would wait
+// for room for the next one.
 int DropRequests(Display* display) {
   display->bufptr = display->buffer;
   return 0;
@@ -74,13 +75,13 @@ void DisplayConnection::Watch(Display* display) {
   XSetIOErrorExitHandler(display, OnExit, nullptr);
 }
 
-// Xlib calls this one first, for the host's own connections too.
+// Xlib calls OnError first when a connection is lost, for the host's own connections, too.
 int DisplayConnection::OnError(Display* display) {
   return display == tksDisplay ? 0 : hostsHandler(display);
 }
 
-// Then this one. When it returns, so do the calls that are under way and all later ones, without
-// effect.
+// Xlib calls OnExit after OnError. When it returns, so do the calls that are under way and all
+// later ones, without effect.
 void DisplayConnection::OnExit(Display* display, void*) {
   if (display != tksDisplay) return;
   tksDisplay = nullptr;

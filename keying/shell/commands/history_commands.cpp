@@ -36,8 +36,8 @@ void AppendHistory(TkWindow& window, kvxRenderer& renderer, const CommandCall& c
   for (size_t i = 0; i < entries; ++i)
     history.AddChange(call.Int(i), renderer.GetControls().GetValue(call.Int(i)));
 
-  // Later steps are lost only to one that changes the key: a snapshot of an earlier state is there
-  // to be compared with them.
+  // A new step discards the later ones only if it changes the key: a snapshot of an earlier state
+  // is there to be compared with them.
   const bool keepsLater = history.HasRedo() && !history.HasNewChange();
   if (history.HasRedo() && !keepsLater)
     window.Call({"delete_steps", std::to_string(history.DiscardRedo() + 1)});

@@ -75,7 +75,7 @@ int Refuse(Tcl_Interp* tcl, std::string_view command) {
   return TCL_ERROR;
 }
 
-// What the thread has taken.
+// The processor time that the thread has taken.
 std::chrono::nanoseconds ProcessorTime() {
   timespec time = {};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -123,8 +123,8 @@ ScriptHost::Result Interpreter::Evaluate(const std::string& script) {
   return result;
 }
 
-// Tcl's limit is a time of day. When that comes, a script that a busy machine has let wait gets the
-// rest of its time.
+// Tcl's limit is a time of day. When it is reached, a script that had to wait on a busy machine
+// gets the rest of its processor time.
 void Interpreter::SetLimit() {
   using namespace std::chrono;
   const nanoseconds left = end_ - ProcessorTime();

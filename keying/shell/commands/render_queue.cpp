@@ -24,9 +24,10 @@ void RenderQueue::Interrupt(std::function<void()> work) {
 }
 
 void RenderQueue::Add(Waiting waiting) {
-  // Work that is under way may ask for more, which belongs to it: that comes before what waits.
+  // Work that is under way may ask for more, which belongs to it and goes before the work that
+  // waits.
   waiting_.insert(renderer_.IsBusy() ? waiting_.end() : waiting_.begin(), std::move(waiting));
-  // Without the window nobody wants the rest.
+  // Without the window, the rest isn't needed.
   while (!waiting_.empty() && !renderer_.IsBusy() && renderer_.GetInterp()) {
     const std::function<void()> next = std::move(waiting_.front().work);
     waiting_.erase(waiting_.begin());

@@ -1,5 +1,5 @@
-// What the display shows: the picture in the photo image .idisplay, and over it the labels, the
-// wiper, the sample dot, the crop guides and the matte's outline, which are items of the canvas.
+// Draws the display: the picture in the photo image .idisplay, and over it the labels, the wiper,
+// the sample dot, the crop guides and the matte's outline, which are items of the canvas.
 
 #include <algorithm>
 #include <charconv>
@@ -61,7 +61,7 @@ void kvxEventHandler::Display(int slot) {
     // Only the renderer can tell whether a control has changed since the buffer was made.
     LogPrintf("kvxEventHandler:image not clean, rendering");
     renderer_.process();
-    // Redraw sees to a render that was stopped.
+    // Redraw repeats a render that was stopped.
     const bool isDone = Shown(slot).image && buffers.IsValid(Shown(slot).slot);
     if (!isDone && !renderer_.WasAborted()) {
       LogPrintf("kvxEventHandler::image cannot be rendered::display failed");

@@ -1,4 +1,4 @@
-// What the viewer asks of the host: other frames, and files for the optional inputs. Both replace
+// The viewer's requests to the host: other frames, and files for the optional inputs. Both replace
 // images, which must not happen during a render.
 
 #include <algorithm>
@@ -31,7 +31,7 @@ constexpr Import kImports[] = {
 
 }  // namespace
 
-// Of those that the host has.
+// The nearest frame that the host has.
 int kvxEventHandler::NearestFrame(int frame) const {
   return std::max(std::min(frame, controls_.GetFrameFinish()), controls_.GetFrameStart());
 }

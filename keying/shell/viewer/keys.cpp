@@ -22,7 +22,7 @@ constexpr std::pair<int, Buffer> kBufferKeys[] = {
 constexpr std::pair<int, Control> kToggleKeys[] = {
     {'D', Control::HideDisplay}, {'I', Control::InvertMattes}, {'g', Control::SampleDot}};
 
-// What the window needs below the display, with and without the lower panel.
+// The height that the window needs below the display, with and without the lower panel.
 constexpr int kPanelsHeight = 390, kToolbarHeight = 162;
 
 }  // namespace
@@ -147,7 +147,7 @@ void kvxEventHandler::ToggleOutline() {
   });
 }
 
-// Between a window of 1024 x 768 and one that fills the screen.
+// Switches between a window of 1024 x 768 and one that fills the screen.
 void kvxEventHandler::ToggleCompactWindow() {
   Toggle(Control::MiniGUI);
   const bool compact = controls_.GetMiniGUI();
@@ -167,7 +167,7 @@ void kvxEventHandler::ToggleCompactWindow() {
 }
 
 void kvxEventHandler::TakeSnapshot() {
-  // It may be looked at with any zoom later, so it needs every pixel.
+  // The snapshot may be looked at with any zoom later, so it needs every pixel.
   const std::shared_ptr<void> hold = window_.HoldInput();
   renderer_.process(RenderGoal::Snapshot);
   if (!Current().image || !renderer_.TakeSnapshot(Current().slot)) return;

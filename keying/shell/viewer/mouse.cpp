@@ -85,7 +85,7 @@ void kvxEventHandler::Mouse(bool isRelease, Point pointer, Canvas canvas) {
   if (controls_.GetDynaProxy()) FollowZoomWithProxy();
 }
 
-// Removes what the drag of a tool has drawn.
+// Removes the trail that the drag of a tool has drawn.
 void kvxEventHandler::ClearTrail() {
   controls_.SetSampleRect(0);
   controls_.SetSnailTrail(0);
@@ -185,13 +185,14 @@ void kvxEventHandler::SampleInTurn(Point pixel, SampleWith evaluate) {
   });
 }
 
-// The user's next click is for the controls that this one sets.
+// Sets controls from the clicked points. Input waits meanwhile, since the user's next click is for
+// the new controls.
 void kvxEventHandler::SetControls(const WindowOperations::Clicked& clicked, const KelImg* picked) {
   const std::shared_ptr<void> hold = window_.HoldInput();
   operations_.samplesToIntelligence(clicked, picked);
 }
 
-// Shows what tells the effect of the sample best.
+// Applies a sample, and shows the buffer that tells its effect best.
 void kvxEventHandler::Sample(const WindowOperations::Clicked& clicked, Point pixel) {
   const int tool = clicked.tool;
   const size_t source = (tool == kSampleBacking ? Shown(kForeground) : Current()).slot;
@@ -244,8 +245,8 @@ void kvxEventHandler::Zoom(int tool, Point pointer) {
   }
 }
 
-// DynaProxy: no more pixels are keyed than the zoom shows. What is there serves a coarser Proxy
-// too.
+// With DynaProxy, no more pixels are keyed than the zoom shows. Buffers that are there serve a
+// coarser Proxy, too.
 void kvxEventHandler::FollowZoomWithProxy() {
   Redraw();
   const int before = controls_.ProxyStep();

@@ -1,5 +1,5 @@
-// What the window shows around the display: the colour under the pointer, the thumbnails and the
-// colour picker.
+// Updates what surrounds the display: the colour under the pointer, the thumbnails and the colour
+// picker.
 
 #include <algorithm>
 #include <utility>
@@ -29,7 +29,8 @@ bool Holds(const KelImg& image, Point pixel) {
 
 }  // namespace
 
-// In the image's own range. In a computed buffer it is that of the nearest pixel that was computed.
+// The colour of a pixel, in the image's own range. In a buffer that was computed with Proxy, it is
+// that of the nearest computed pixel.
 Triple kvxEventHandler::ColorAt(const ShownBuffer& buffer, Point pixel) const {
   const KelImg& image = *buffer.image;
   const int step = buffer.slot < kCorrectedForeground ? 1 : controls_.ProxyStep();

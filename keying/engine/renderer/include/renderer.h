@@ -22,7 +22,7 @@ namespace kvx {
 
 struct Pass;
 
-// What a render is for.
+// The purpose of a render.
 enum class RenderGoal {
   Display,   // what the editing window shows, as finely as Proxy says
   Snapshot,  // the same with every pixel

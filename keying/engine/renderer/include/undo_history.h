@@ -42,7 +42,7 @@ class UndoHistory {
   bool HasNewChange() const;
 
   // Closes a bookmark that changes nothing, right after the current one, and makes it current.
-  // Those after it move on by one. Returns its index.
+  // Later bookmarks move on by one. Returns its index.
   size_t InsertCheckpoint();
 
   // Replay the changes up to a bookmark into the block and make it current; the neighbours of the

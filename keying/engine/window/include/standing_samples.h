@@ -1,5 +1,5 @@
-// The samples of a mouse tool that later set-ups still heed. They follow the undo history: undoing a
-// step takes its samples back, and undoing a reset brings back those before it.
+// The samples of a mouse tool that later set-ups still take into account. They follow the undo
+// history: undoing a step takes its samples back, and undoing a reset brings back those before it.
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,7 @@ namespace kvx {
 template <typename Sample>
 class StandingSamples {
  public:
-  // States are those of the control that counts the samples: UndoHistory::LastChange.
+  // `state` is UndoHistory::LastChange of the control that counts the samples.
   std::vector<Sample> At(size_t state) const {
     std::vector<const Step*> steps;
     for (auto step = steps_.rbegin(); step != steps_.rend(); ++step) {
@@ -25,7 +25,8 @@ class StandingSamples {
     return samples;
   }
 
-  // At a state that no step leads to, such as that after a reset, there are none.
+  // Adds the samples of a step between two states. A state that no step leads to, such as that
+  // after a reset, has none.
   void AddStep(size_t from, size_t to, std::vector<Sample> added) {
     steps_.push_back({from, to, std::move(added)});
   }

@@ -1,5 +1,5 @@
-// What the commands and mouse tools of the editing window do to its renderer. The window hears of
-// it by script.
+// The operations behind the commands and mouse tools of the editing window. They work on its
+// renderer, and update the window by script.
 #pragma once
 
 #include <initializer_list>
@@ -63,15 +63,15 @@ class WindowOperations {
   struct Point {
     int x, y;
   };
-  // What one click or drag with a mouse tool has said.
+  // The points of one click or drag with a mouse tool.
   struct Clicked {
     int tool = 0;
     std::vector<Point> points;
   };
 
   // Mouse tools: the points clicked with the one that the control MouseTool names are collected, then
-  // samplesToIntelligence turns them into controls. Colours may be picked from another image. It
-  // renders what the tool reads, so it must not be called during a render.
+  // samplesToIntelligence turns them into controls. Colours may be picked from another image.
+  // samplesToIntelligence renders what the tool reads, so it must not be called during a render.
   void AddSamplePoint(int x, int y);
   void ForgetSamplePoints() { clicked_.points.clear(); }
   Clicked TakeSamplePoints() { return std::exchange(clicked_, {}); }

@@ -13,7 +13,8 @@ struct _XDisplay;
 
 namespace kvx {
 
-// Keeps SIGPIPE from the thread, which a write to a lost connection raises. The host may not ignore it.
+// Blocks SIGPIPE for the thread: a write to a lost connection raises it, and the host may not
+// ignore it.
 class PipeSignalBlock {
  public:
   PipeSignalBlock();
@@ -25,7 +26,7 @@ class PipeSignalBlock {
   sigset_t pipe_, before_;
 };
 
-// Lives around all that a window does on the display. Those of nested windows share it.
+// Has to live as long as a window uses the display. Nested windows share the connection.
 class DisplayConnection {
  public:
   using OnLoss = void(void* client);
@@ -36,9 +37,9 @@ class DisplayConnection {
   DisplayConnection(const DisplayConnection&) = delete;
   DisplayConnection& operator=(const DisplayConnection&) = delete;
 
-  // What Tk is to call the display. Empty: what it does itself.
+  // The name by which Tk has to open the display. Empty: the one that Tk chooses.
   static std::string NameForTk();
-  // From here on its loss is survived.
+  // From this call on, the process survives the loss of the connection.
   void Watch(_XDisplay* display);
   bool IsLost() const { return isLost_; }
 

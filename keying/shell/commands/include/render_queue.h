@@ -15,7 +15,7 @@ namespace kvx {
 
 class RenderQueue {
  public:
-  // Both must outlive the queue.
+  // Renderer and window must outlive the queue.
   RenderQueue(kvxRenderer& renderer, TkWindow& window) : renderer_(renderer), window_(window) {}
 
   // Brings the buffers up to date: now, or after the running render.
@@ -25,9 +25,9 @@ class RenderQueue {
   // name only the last is done.
   void Run(const std::string& name, std::function<void()> work);
 
-  // The same for work after which other settings hold. It counts each time, and in its turn: what was
-  // asked for before is done first, and what the user does next waits until it begins. A running
-  // render is stopped, since its picture would be out of date.
+  // Like Run, for work that changes settings. Each call counts, and is done in its turn: earlier
+  // work is done first, and the user's input waits until this work begins. A running render is
+  // stopped, since its picture would be out of date.
   void Interrupt(std::function<void()> work);
 
  private:

@@ -21,7 +21,7 @@ union _XEvent;
 
 namespace kvx {
 
-// Somebody else's pixels, and where they go in a photo image. They are opaque.
+// A view of opaque pixels, and their place in a photo image.
 struct PhotoBlock {
   const uint8_t* pixels = nullptr;
   int width = 0, height = 0;

@@ -2,8 +2,8 @@
 // .cdisplay, and does what mouse and keyboard ask for there. The widgets belong to the window's
 // script, which calls the viewer through the commands of DefineViewerCommands.
 //
-// Whatever renders also handles events: any member may be entered again meanwhile, and images may
-// be replaced. So the viewer keeps no pointer to an image, and asks the controls each time.
+// A render handles events: any member may be entered again meanwhile, and images may be replaced.
+// For that reason, the viewer keeps no pointer to an image, and asks the controls each time.
 #pragma once
 
 #include <cstdint>
@@ -42,8 +42,8 @@ class kvxEventHandler {
   void Display(int slot);
   // Paints the display as the controls say. The picture is left alone when it would be the same.
   void Redraw();
-  // Puts what can be dragged where the controls have it. Renders begin with this, since the next click may
-  // come before their picture.
+  // Places the wiper, the crop guides and the sample dot by the controls. Renders begin with this,
+  // since the next click may come before their picture.
   void PlaceHandles();
   // Renders what the controls ask for, and shows it.
   void RenderAndRedraw();
@@ -56,8 +56,8 @@ class kvxEventHandler {
   void UpdateThumbs();
   void DrawPicker(const Color& base);
 
-  // inputs.cpp. During a render these two are put off until its end, and answer as if there were
-  // nothing to do.
+  // inputs.cpp. During a render, FrameAdvance and LoadInput are put off until its end, and answer
+  // as if there were nothing to do.
 
   // 0 when the host has changed the frame, 1 when there is nothing to do, else the host's failure.
   int FrameAdvance(int frame);
@@ -76,7 +76,7 @@ class kvxEventHandler {
   void Key(int keysym);
 
  private:
-  // What the photo image of the display holds.
+  // The content of the display's photo image.
   struct Painting {
     std::vector<Transfer> transfers;
     std::vector<uint64_t> revisions;  // of their pixels

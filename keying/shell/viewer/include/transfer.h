@@ -28,8 +28,8 @@ struct Transfer {
   Conversion conversion = Conversion::kAsIs;
   uint8_t mask = 0;  // of a one-bit image
   ImgRect part;      // of the image that is shown
-  // So much of the first column and row of cells isn't shown: a coarse preview has large ones, and the
-  // part may begin within them. Counted like the block's place.
+  // How much of the first column and row of cells isn't shown: a coarse preview has large cells,
+  // and the part may begin within them. Counted like the block's place.
   int cutX = 0, cutY = 0;
 
   // `scratch` holds converted pixels, and is kept for the next time.
@@ -40,8 +40,8 @@ struct Transfer {
 // Where on the display a picture goes.
 enum class Pane { kWhole, kLeftHalf, kRightHalf };
 
-// What of a region of a buffer is visible on the display; none when nothing is. With InvertDisplay
-// the region's rows count from the bottom.
+// The part of a buffer's region that is visible on the display; none when nothing is. With
+// InvertDisplay the region's rows count from the bottom.
 std::optional<Transfer> RegionTransfer(const ShownBuffer& buffer, const ImgRect& region, Pane pane,
                                        const Viewport& view, const ControlTable& controls);
 
