@@ -3,8 +3,8 @@
 // screen, that is the backing, and the rest are walls or stands beside it. Otherwise the patches at
 // the edges vote for a hue. Patches across the edge of something have a colour that nothing in the
 // picture has, and don't count. The median of the winners is the backing's colour: an average would
-// be tinted by lamps and shadows. Nothing of this looks at what is transparent, such as the margin that
-// stabilising leaves.
+// be tinted by lamps and shadows. Transparent parts of the frame, such as the margin that
+// stabilising leaves, are ignored.
 
 #include "backing.h"
 
@@ -41,7 +41,7 @@ constexpr struct Default {
     {KEL_GATE_2, 50}, {KEL_CLASSIC_GATE_1, 50}, {KEL_CLASSIC_GATE_2, 0}, {KEL_YCRCB_VAL, 50}};
 constexpr int32_t kOpen = std::numeric_limits<int32_t>::min();
 
-// What a patch can vote for: a channel that exceeds both others, or none.
+// The votes of a patch: for a channel that exceeds both others, or for none.
 enum Hue : size_t { kRedHue, kGreenHue, kBlueHue, kNeutralHue, kHues };
 using Patches = std::vector<Color>;
 
@@ -164,7 +164,8 @@ double Strength(const Color& color, size_t key) {
   return color[key] > others ? double(color[key] - others) / color[key] : 0;
 }
 
-// What the patches show along three lines that lie `inset` of the picture's size within its edges.
+// The patches along three lines that lie `inset` of the picture's size within its edges, and their
+// votes.
 struct Line {
   std::array<Patches, kHues> byHue, screens;
   std::array<int, kHues> seenHigh{};  // of the screens; low, they may be somebody's clothes
@@ -248,7 +249,7 @@ Color MedianOf(Patches patches) {
   return median;
 }
 
-// Blue, and less so than cloth and paint are.
+// Whether a colour is blue, but less so than dyed cloth and paint are.
 bool IsLikeSky(const Color& color, int fullScale) {
   return VoteOf(color, fullScale).hue == kBlueHue && Strength(color, kBlueHue) < 0.5;
 }

@@ -184,7 +184,7 @@ TEST_F(Kvxhost, TheClassicCompositeHasTheBackgroundThatIsChosen) {
       frame.pixels.push_back(static_cast<uint8_t>(value));
   }
   WritePng(Path("flat.png"), frame);
-  // Both algorithms key these two colours alike.
+  // The two algorithms key these two colours alike.
   for (const std::string background :
        {"--set SolidBGColor=9,99,199", "--set BGMode=2", "--background flat.png --set BGMode=3"}) {
     for (const std::string algorithm : {"0", "1"}) {

@@ -35,7 +35,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What a composite is over: the control BGMode.
+// Values of the control BGMode, which says what a composite is laid over.
 enum { kOverSolidColor = 1, kOverImage = 2, kOverChecker = 4 };
 
 // The folder for the results. It is made before the work, so that no editing is done in vain; what
@@ -126,7 +126,7 @@ class Interruption {
     action.sa_flags = static_cast<int>(SA_RESETHAND);
     for (size_t i = 0; i < std::size(kSignals); ++i) {
       sigaction(kSignals[i], nullptr, &before_[i]);
-      // Whoever started the program may have switched it off, as nohup does.
+      // The signal may be ignored from the start, as nohup arranges it.
       if (before_[i].sa_handler != SIG_IGN) sigaction(kSignals[i], &action, nullptr);
     }
   }
@@ -144,8 +144,8 @@ class Interruption {
   struct sigaction before_[std::size(kSignals)];
 };
 
-// After a render: what the settings lack to make the image that is wanted, or null. In its place the
-// library puts out the frame as it is.
+// Says, after a render, what the settings lack to make the image that is wanted; null when nothing.
+// In place of such an image the library puts out the frame as it is.
 const char* WhyUnkeyed(Shot& shot) {
   const bool classic = shot.controls[KEL_ALGORITHM] == kClassicAlgorithm;
   switch (KelGetOutputBufferIndex(shot.controls)) {
@@ -254,7 +254,7 @@ void DisableMissingInputs(Shot& shot) {
 void ApplyOptions(Shot& shot, const Options& options) {
   const BackingDefaults defaults(shot.controls);
   if (!options.settings.empty()) defaults.LoadSettings(options.settings);
-  // The settings may be of a shot without a garbage matte. What a frame has transparent is cut all the same.
+  // The settings may be of a shot without a garbage matte. Transparent parts are cut all the same.
   if (shot.Has(KEL_GARBAGE_MATTE)) KelEnableInput(shot.controls, KEL_GARBAGE_MATTE);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
     if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
@@ -264,7 +264,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
     SetBacking(shot.controls, *options.backing, FullScale(shot));
   } else if (KelNoBacking(shot.controls)) {
     ChooseBacking(shot);
-    // The window would read them for a shot without a backing, but now finds one.
+    // The window reads the preferences for a shot without a backing only, and now there is one.
     if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
   } else if (AreForAnotherScreen(shot.controls, shot.Frame())) {
     std::fprintf(stderr,
@@ -287,7 +287,7 @@ void Edit(Shot& shot) {
     ChooseBacking(shot);
     defaults.Fill();
   }
-  DisableMissingInputs(shot);  // it may have loaded settings too
+  DisableMissingInputs(shot);  // the window may have loaded settings
 }
 
 // Outside the editing window the classic algorithm ignores BGMode: it composites over the
@@ -351,7 +351,7 @@ int main(int count, char** words) {
   } catch (const std::exception& error) {
     std::fprintf(stderr, "kvxhost: %s\n", error.what());
   }
-  // Whoever started the program is to learn that a signal ended it.
+  // Raises the signal again, so that the parent process learns that it ended the program.
   if (Interruption::Signal()) {
     std::fflush(stdout);
     std::raise(Interruption::Signal());

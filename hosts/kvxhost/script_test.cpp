@@ -48,7 +48,7 @@ TEST_F(Script, ASliderFollowsRockerTrackTypingAndToggles) {
   Click(bank, "uMatteDensity");
   EXPECT_EQ(Ask(value), "120");
 
-  // What the library sends is clamped for display only.
+  // Values that the library sends are clamped for display only.
   EXPECT_EQ(Ask("sync_slider_MatteDensity 1500; list [.frammc itemcget txtMatteDensity -text] "
                 "[expr {round([lindex [.frammc coords markMatteDensity] 0])}] [getMatteDensity]"),
             "1000 395 120");

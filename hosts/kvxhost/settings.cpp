@@ -85,7 +85,7 @@ void LoadSettings(int32_t* controls, const std::string& path) {
   if (text.size() > kLongestFile)
     throw UserError(path + " is no settings file: those have at most 256 KB");
 
-  // Which line was it? The one after the longest beginning of the file that works.
+  // Finds the bad line by bisection: it follows the longest beginning of the file that works.
   std::vector<std::string> lines;
   std::istringstream stream(text);
   for (std::string line; std::getline(stream, line);) lines.push_back(line);

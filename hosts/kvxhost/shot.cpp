@@ -10,7 +10,7 @@
 
 namespace {
 
-// The library's callbacks carry no pointer of ours.
+// The shot that the callbacks serve: the library hands them no pointer of the host.
 Shot* theShot;
 
 // Answers of the callbacks that load an image.
@@ -95,8 +95,8 @@ void Shot::PutFrame(Picture frame, size_t index) {
   CutTransparency();
 }
 
-// The library keys opaque frames. What is transparent in this one, such as the margin that stabilising
-// leaves, is cut away by the garbage matte, and the holdout matte can't hold it.
+// The library keys opaque frames. Transparent parts of this one, such as the margin that
+// stabilising leaves, are cut away by the garbage matte, and the holdout matte can't hold them.
 void Shot::CutTransparency() {
   const bool isTransparent = !IsOpaque(Frame());
   if (!isTransparent && !isCut_) return;

@@ -75,9 +75,10 @@ class Shot {
   size_t current_ = 0;
   std::future<Picture> ahead_;  // the frame after the current one
   std::array<Picture, KEL_OUTPUT + 1> pictures_;
-  // The user's own garbage and holdout matte, before what the frame has transparent is cut away.
+  // The user's own garbage and holdout matte, before the transparent parts of the frame are cut
+  // away.
   std::map<int, Picture> mattes_;
-  bool isCut_ = false;  // now the mattes in the slots are others
+  bool isCut_ = false;  // the mattes in the slots cut transparent parts
   std::array<std::unique_ptr<KelImg, DestroyImage>, KEL_OUTPUT + 1> records_;
   ImageSlotArray slots_{};
 };

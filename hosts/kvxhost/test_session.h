@@ -23,7 +23,7 @@ class EditSession : public testing::Test {
   static constexpr int kWidth = 320, kHeight = 180;
   static constexpr const char* kClick = "mousedown 1 mouseup 1 ";  // "click" would sleep
 
-  // In the log, with the reason behind it, when the window's script has an error.
+  // Stands in the log, followed by the reason, when the window's script has an error.
   static constexpr const char* kScriptFault = "script parsing returned error";
 
   // The folder holds f0.png to f2.png, which differ, and background.png.
@@ -88,7 +88,8 @@ class EditSession : public testing::Test {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
-  // By a signal that is never switched off, as SIGINT is in the background of a script.
+  // Interrupts kvxhost by a signal that is never ignored, as SIGINT is in the background of a
+  // script.
   void Interrupt() { kill(host_, SIGTERM); }
 
   std::string Ask(const std::string& script) { return wish_.Send(script); }

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-// What the user asked for and can't have. The text is for them.
+// A request of the user that can't be met. The text is shown to the user.
 struct UserError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
