@@ -1,4 +1,4 @@
-// What the measurements of the graphics manager beside cairo share: a clock, the library's procs,
+// Shared by the measurements of the graphics manager beside cairo: a clock, the library's procs,
 // and a page on either side whose pixels have the same bytes.
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the binder's services cost: looking procs up, counting references, small blocks of memory;
+// The cost of the binder's services: looking procs up, counting references, small blocks of memory;
 // on one thread and on eight.
 
 #include <benchmark/benchmark.h>

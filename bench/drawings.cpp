@@ -145,7 +145,7 @@ void CompareSmallShapes(int size, bool hasAlpha) {
     CompareTriangles(pages, hasAlpha ? " on alpha" : "", size, 0.5, ownColors);
 }
 
-// What maps, charts and icons are full of: 256 of them, each 8 pixels wide.
+// The small signs that maps, charts and icons are full of: 256 of them, each 8 pixels wide.
 struct Sign {
   const char* name;
   bool isCurved;
@@ -271,8 +271,8 @@ struct Path {
   std::vector<std::array<float, 2>> points;
 };
 
-// What drawing programs export: some large areas below, on them ever smaller ones, and many strands
-// that are long and thin. The page is 1 wide.
+// An illustration as drawing programs export it: some large areas below, on them ever smaller ones,
+// and many strands that are long and thin. The page is 1 wide.
 std::vector<Path> Illustration(int count) {
   std::minstd_rand random(5);
   const auto between = [&](double least, double most) {

@@ -1,5 +1,5 @@
-// What it costs to learn which fonts there are, beside fontconfig: a folder of 250 font files
-// without and with a cache, and the installed fonts with one.
+// The time to learn which fonts there are, beside fontconfig: a folder of 250 font files without
+// and with a cache, and the installed fonts with one.
 //
 // The folder holds copies of the installed fonts below 2 MB, repeated until there are 250.
 

@@ -1,5 +1,5 @@
-// What it costs to find a substitute among 500 fonts whose names are known: by the default policy,
-// by PANOSE number, and as a faux font. The fonts are copies of the installed ones under new names.
+// The time to find a substitute among 500 fonts whose names are known: by the default policy, by
+// PANOSE number, and as a faux font. The fonts are copies of the installed ones under new names.
 
 #include <benchmark/benchmark.h>
 

@@ -38,7 +38,7 @@ struct Steps {
   std::function<void()> insert, find, walk, remove, single;
 };
 
-// Of this process, in the system too: what other programs do meanwhile hardly shows.
+// The processor time of this process, with that in the system: other programs hardly change it.
 double ProcessorSeconds() {
   timespec time;
   clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
@@ -170,7 +170,7 @@ Steps Sqlite(const char* table) {
       if (sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
         throw std::runtime_error(sqlite3_errmsg(database));
     }
-    // Calls `step` with the statement for as long as it returns true.
+    // Prepares a statement and hands it to `use`.
     void With(const char* sql, const std::function<void(sqlite3_stmt*)>& use) const {
       sqlite3_stmt* statement = nullptr;
       Require(sqlite3_prepare_v2(database, sql, -1, &statement, nullptr) == SQLITE_OK);

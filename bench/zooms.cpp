@@ -68,7 +68,7 @@ class Path {
     draw.Clip(pages_.port);
     draw.NewPath(pages_.port);
   }
-  // At its own size, with the corner on a whole pixel.
+  // Draws the image at its own size, with the corner on a whole pixel.
   void Image(double x, double y) const {
     static const Picture picture;
     if (isOurs_) {
