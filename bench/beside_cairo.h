@@ -92,7 +92,7 @@ struct Pages {
     cairo_surface_mark_dirty(surface);
   }
 
-  // The mean difference between the two, in steps of a colour's byte.
+  // The mean difference between the two pages, in steps of a colour's byte.
   double Difference() const {
     cairo_surface_flush(surface);
     const _t_OLMImageInterface images = ProcsOf(FetchOLMImageInterface);
@@ -112,7 +112,7 @@ struct Pages {
   cairo_t* context;
 };
 
-// Report passes over rows whose name doesn't contain it.
+// Report skips rows whose name doesn't contain this text.
 inline const char* wantedRows = "";
 
 inline void PrintReportHead() {

@@ -45,7 +45,7 @@ void TheirPolygon(const Pages& pages, int corners, double x, double y, double ra
           [&](bool, double u, double v) { cairo_line_to(pages.context, u, v); });
 }
 
-// Two shapes that overlap, as one at half their strength.
+// Two overlapping shapes, drawn as one group at half strength.
 void CompareGroup(int size, bool isolated, float shapeAlpha) {
   Pages pages(size);
   draw.PortOptions(pages.port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
@@ -264,7 +264,7 @@ void CompareOnAlpha(int size, double alpha) {
 
 // ---- An illustration ----
 
-// Closed, of curves or of lines.
+// A closed path of curves or of lines.
 struct Path {
   Color color;
   bool isCurved;

@@ -176,7 +176,7 @@ struct Cairo {
   cairo_t* context;
 };
 
-// Only shapes whose name contains `name`, at one size if it isn't 0.
+// Compares the shapes whose name contains `name`, at one size if `onlySize` isn't 0.
 void Compare(const char* name, int onlySize) {
   Ours ours;
   Cairo cairo;

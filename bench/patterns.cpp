@@ -61,7 +61,7 @@ ZEVContainer* RecordCell(ZEVContainer* rgb, float side, bool hasGround) {
   return cell;
 }
 
-// As a mask, its gray is its alpha.
+// Draws the cell with cairo. In a mask, its gray is its alpha.
 cairo_surface_t* DrawCell(cairo_format_t format, double side, bool hasGround) {
   const int pixels = static_cast<int>(std::ceil(side));
   cairo_surface_t* surface = cairo_image_surface_create(format, pixels, pixels);
@@ -228,7 +228,7 @@ void CompareList(const char* name, int shapes, int corners, float radius) {
 
 }  // namespace
 
-// Only rows whose name contains the argument.
+// An argument keeps the rows whose name contains it.
 int main(int count, char** arguments) {
   if (count > 1) wanted = arguments[1];
   std::printf("%-33s %5s %10s %10s %8s %10s\n", "work", "size", "ours us", "other us", "faster",

@@ -236,7 +236,7 @@ void Compare(const Shading& shading, int side, Way way) {
 
 }  // namespace
 
-// Only shadings whose name contains the argument.
+// An argument keeps the shadings whose name contains it.
 int main(int count, char** arguments) {
   std::printf("%-20s %5s %-6s %10s %10s %8s %10s\n", "shading", "size", "paint", "ours us",
               "cairo us", "faster", "difference");

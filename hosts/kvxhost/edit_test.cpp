@@ -99,7 +99,7 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   EXPECT_TRUE(key("--settings warm.kvx") == key("--set Gate2=100"));
   EXPECT_TRUE(key("--set Gate2=100") != key(""));
 
-  // Colours are told as they look.
+  // Colours are given as red, green, blue, whatever the order in the library.
   EXPECT_TRUE(key("--set BackingColor=40,180,60") == key(""));
   Start("-o keyed skin.png --set BackingColor=40,180,60");
   EXPECT_EQ(ExitStatus(), 0);
@@ -107,7 +107,7 @@ TEST_F(Kvxhost, WhatASettingsFileLeavesOpenSuitsAGreenBacking) {
   machine_.Write(Path("light.kvx"), "setReflected 10 200 30\n");
   EXPECT_TRUE(key("--settings light.kvx") == key("--set Reflected=10,30,200"));
 
-  // Settings for another screen are told, and key this one.
+  // Settings for another screen cause a warning, and this one is keyed.
   machine_.Write(Path("other.kvx"), "setPixMax 255\nsetColorIndex 0\nsetBackingColor 30 60 200\n");
   Start("-o plain skin.png");
   EXPECT_EQ(ExitStatus(), 0);

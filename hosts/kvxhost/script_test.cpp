@@ -145,7 +145,8 @@ TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
   EXPECT_EQ(Ask("getOverlayRGB"), Ask(".SSHue get 92 4"));
 }
 
-// After a render the library tells each row its control's value. What it tells is a list of its own.
+// After a render the library sends each row its control's value. It has a list of its own for that,
+// which may lack a new row.
 TEST_F(Script, ARenderTellsEveryRowItsValue) {
   Open();
   Do(R"(

@@ -76,7 +76,7 @@ auto Guarded(Body body) -> decltype(body()) {
   }
 }
 
-// The same when the context is valid.
+// Like Guarded, but answers 0 or null when the context is not valid.
 template <typename Body>
 auto WithContext(SurfaceContext* context, Body body) -> decltype(body()) {
   if (!Handles<SurfaceContext>::IsLive(context)) return decltype(body())();

@@ -41,7 +41,8 @@ inline ImgRect Union(const ImgRect& a, const ImgRect& b) {
   return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
 }
 
-// Where the alpha of a matte is not 0, with a border of one pixel on all sides.
+// The smallest rectangle around the pixels of a matte whose alpha is not 0, with a border of one
+// pixel on all sides.
 ImgRect BoundingBox(const KelImg& matte);
 
 // Puts 0 into all bytes: in a one-bit image also those of the others that share them, in a reduced
@@ -52,7 +53,7 @@ void Clear(const KelImg& image);
 // The destination is no larger than the source.
 void Copy(const KelImg& source, const KelImg& destination);
 
-// The same with the source stretched or shrunk onto the destination.
+// Like Copy, with the source stretched or shrunk onto the destination.
 void ScaleTo(const KelImg& source, const KelImg& destination);
 
 void InvertAlpha(const KelImg& image);

@@ -152,8 +152,8 @@ class Conform {
 
  private:
   std::array<PixelCurve, 3> curves_;
-  // How many logarithms the table has for a level of 8 bits. Near black, whole levels lie far
-  // apart.
+  // How many logarithms the table has for each value of a component. Near black, the values of 8
+  // bits lie far apart.
   int placesOfLevel_;
   std::vector<double> logs_;  // empty while hues stay
   int full_;

@@ -82,8 +82,8 @@ class Registry {
   std::optional<std::string> GetText(std::string_view key, std::string_view name) const;
   std::optional<uint32_t> GetNumber(std::string_view key, std::string_view name) const;
 
-  // These create the key and its parents. False for an unknown hive and for a name with a line
-  // break or another control character.
+  // CreateKey and the Set functions create the key and its parents. False for an unknown hive and
+  // for a name with a line break or another control character.
   bool CreateKey(std::string_view key);
   bool Set(std::string_view key, RegistryValue value);
   bool SetText(std::string_view key, std::string_view name, std::string_view text);

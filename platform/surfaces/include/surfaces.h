@@ -163,8 +163,8 @@ typedef struct SurfaceMapping {
   SurfacePixels pixels; /* of the whole bitmap or desktop */
   SurfacePoint corner;  /* of these, in the context's coordinates, like the next */
   SurfaceRect visible;  /* the bounds of what may be drawn on */
-  /* Where there are several, only what lies in one of these rectangles may be. They are in the context's
-   * coordinates once `corner` is added. */
+  /* The clip; null without one. Only pixels in one of these rectangles may be drawn on. Add `corner` to have
+   * them in the context's coordinates. */
   const SurfaceRect* clip;
   size_t clipCount;
 } SurfaceMapping;

@@ -61,7 +61,7 @@ class kvxRenderer {
   // or the host could not return to the frame it began with.
   int outputResult();
 
-  // The same for headless renders with the classic algorithm and a known backing colour.
+  // Like outputResult, for headless renders with the classic algorithm and a known backing colour.
   int RenderClassic();
 
   // Marks all buffers as not valid, or one with all that is made after it. The inputs and the

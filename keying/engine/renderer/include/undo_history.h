@@ -20,7 +20,7 @@ class UndoHistory {
 
   // Adds a change, which belongs to the bookmark that is closed next.
   void AddChange(size_t entry, int32_t value);
-  // The same for all controls of a block that describe the key and differ from the last change.
+  // Adds changes for all controls of a block that describe the key and differ from the last change.
   void AddChanges(const int32_t* block);
 
   // The number of the change that a control has its present value from. No other change ever gets

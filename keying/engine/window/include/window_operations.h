@@ -39,7 +39,7 @@ class WindowOperations {
   void ResetColor();
   void ResetCleanup();
   void ResetShadow();
-  // All groups, and what a new shot starts with.
+  // Resets all groups, and the controls that a new shot sets.
   void ResetDefaults();
 
   // Settings files. False, after telling the user, when the file can't be read or written. A

@@ -51,7 +51,7 @@ class TkWindow : public TclInterp {
   // the variable `density`.
   int Density() const { return density_; }
 
-  // While a copy of the result lives, what the user does with mouse and keyboard waits, and so do the
+  // While a copy of the result lives, the user's mouse and keyboard input waits, and so do the
   // window manager's close button and scripts that other programs send.
   std::shared_ptr<void> HoldInput();
 

@@ -26,7 +26,7 @@ enum class Canvas { kDisplay = 0, kColorBox = 1 };
 
 class kvxEventHandler {
  public:
-  // All four must outlive the viewer.
+  // The arguments must outlive the viewer.
   kvxEventHandler(kvxRenderer& renderer, WindowOperations& operations, RenderQueue& queue,
                   TkWindow& window)
       : renderer_(renderer),
