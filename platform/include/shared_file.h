@@ -2,7 +2,7 @@
 // open, and locks on single bytes that end with the process.
 //
 // The modes and the locks on bytes are locks of the open file (F_OFD_SETLK), not of the process.
-// They work between two objects of one process, too, and closing one file leaves the locks of
+// Such locks work between two objects of one process, too, and closing one file leaves the locks of
 // another alone. They are advisory: nothing stops a program that opens the file without this class.
 //
 // After fork(), the child can't use a file that was open, and doesn't keep it open: its copy of the
