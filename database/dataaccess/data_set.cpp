@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <optional>
+#include <ranges>
 
 #include "code_page.h"
 #include "observers.h"
@@ -34,7 +35,7 @@ void TDataSet::Open() {
   if (Active()) {
     if (!IsAskedAnew()) return;
     CheckBrowseMode();  // closing would drop an edit
-    Close();
+    return Reopen();
   }
   if (isEnding_) DatabaseError("Cannot open a dataset while it closes", this);
   Notify(BeforeOpen);
@@ -80,6 +81,15 @@ void TDataSet::Close() {
   CloseRecords();
   DataEvent(deUpdateState);  // last: whoever hears of it may open the data set again
   Notify(AfterClose);
+}
+
+void TDataSet::Reopen() {
+  const struct End {
+    bool& isReopening;
+    ~End() { isReopening = false; }
+  } end{isReopening_ = true};
+  Close();
+  Open();
 }
 
 void TDataSet::SetInactive() {
@@ -473,9 +483,13 @@ TField* TDataSet::FindField(std::string_view name) const {
   return found == fields_.end() ? nullptr : found->get();
 }
 
+void TDataSet::RaiseFieldNotFound(std::string_view name) const {
+  DatabaseError("Field '" + std::string(name) + "' not found", this);
+}
+
 TField& TDataSet::FieldByName(std::string_view name) const {
   if (TField* field = FindField(name)) return *field;
-  DatabaseError("Field '" + std::string(name) + "' not found", this);
+  RaiseFieldNotFound(name);
 }
 
 bool TDataSet::IsFieldNull(const TField& field) {
@@ -491,7 +505,7 @@ TField& TDataSet::AddDataField(const TFieldDef& def) {
 
 void TDataSet::BindDataField(TField& field) const {
   const TFieldDef* const column = FieldDefs.Find(field.FieldName);
-  if (!column) DatabaseError("Field '" + field.FieldName + "' not found", this);
+  if (!column) RaiseFieldNotFound(field.FieldName);
   if (FieldTypeToAdvancedType(column->DataType) != FieldTypeToAdvancedType(field.DataType)) {
     DatabaseError("Type mismatch for field '" + field.DisplayName() + "'", this);
   }
@@ -559,19 +573,40 @@ void TDataSet::CreateFields() {
     }
     return;
   }
-  DestroyFields();
+  CloseFields();
   std::vector<std::unique_ptr<TField>> columns;
-  for (const TFieldDef& def : FieldDefs) {
-    const auto number = static_cast<int32_t>(columns.size() + 1);
-    columns.push_back(std::make_unique<TField>(*this, def, TFieldKind::fkData, number));
-  }
+  for (const TFieldDef& def : FieldDefs)
+    columns.push_back(OpenField(def, static_cast<int32_t>(columns.size() + 1)));
+  // A program may go on to open the data set with ever other columns.
+  constexpr size_t kMostClosed = 200;
+  if (!isReopening_ && closedFields_.size() > kMostClosed)
+    closedFields_.erase(closedFields_.begin(), closedFields_.end() - kMostClosed);
+  isReopening_ = false;  // handlers may close the data set for other reasons
   fields_.insert(fields_.begin(), std::make_move_iterator(columns.begin()),
                  std::make_move_iterator(columns.end()));
 }
 
-void TDataSet::DestroyFields() {
+// The program may have kept the field that the column had before.
+std::unique_ptr<TField> TDataSet::OpenField(const TFieldDef& column, int32_t number) {
+  const auto found = std::find_if(
+      closedFields_.rbegin(), closedFields_.rend(),
+      [&](const auto& field) { return EqualIgnoringCase(field->FieldName, column.Name); });
+  if (found == closedFields_.rend())
+    return std::make_unique<TField>(*this, column, TFieldKind::fkData, number);
+  std::unique_ptr<TField> field = std::move(*found);
+  closedFields_.erase(std::next(found).base());
+  field->StandFor(column, number, isReopening_);
+  return field;
+}
+
+void TDataSet::CloseFields() {
   if (hasPersistentDataFields_) return;
-  std::erase_if(fields_, [](const auto& field) { return field->FieldKind == TFieldKind::fkData; });
+  for (auto& field : std::views::reverse(fields_)) {
+    if (field->FieldKind != TFieldKind::fkData) continue;
+    field->FieldNo = 0;
+    closedFields_.push_back(std::move(field));
+  }
+  std::erase(fields_, nullptr);
 }
 
 void TDataSet::GetCalcFields(std::byte* buffer) {

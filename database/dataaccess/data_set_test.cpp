@@ -52,7 +52,7 @@ class Numbers : public TDataSet {
   static constexpr size_t kCalculated = 8;
 
   void OpenCursor() override { CreateFields(); }
-  void CloseCursor() override { DestroyFields(); }
+  void CloseCursor() override { CloseFields(); }
   TRecordBuffer AllocRecordBuffer() override { return AllocBytes(kCalculated + CalcFieldsSize()); }
   TGetResult GetRecord(std::byte* buffer, TGetMode mode) override {
     const int32_t wanted = place_ + (mode == gmNext) - (mode == gmPrior);

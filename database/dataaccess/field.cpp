@@ -1,11 +1,25 @@
 #include "field.h"
 
+#include <memory>
 #include <span>
+#include <utility>
 
 #include "data_set.h"
 #include "whole_number.h"
 
 namespace krv {
+
+// Its column may have got another type. The program refers to this object, so it is made anew in its place.
+void TField::StandFor(const TFieldDef& column, int32_t number, bool keepsSettings) noexcept {
+  TDataSet& dataSet = dataSet_;
+  TField before = std::move(*this);
+  std::destroy_at(this);
+  std::construct_at(this, dataSet, column, TFieldKind::fkData, number);
+  if (!keepsSettings) return;
+  Required = before.Required;
+  DisplayLabel = std::move(before.DisplayLabel);
+  OnValidate = std::move(before.OnValidate);
+}
 
 bool TField::IsBlob() const { return IsAdvancedBlobType(FieldTypeToAdvancedType(DataType)); }
 
@@ -24,7 +38,9 @@ void TField::SetValue(const TKRVVariant& value) {
     CheckCharacters(value, isWide ? AdvancedType::WideString : FieldTypeToAdvancedType(DataType),
                     DisplayName());
     if (FieldKind == TFieldKind::fkData) RefuseFraction(value, ValueType(), DisplayName());
-    converted.ConvertToType(ValueType());
+    // Such a column holds more digits than the field's type.
+    const bool isExtended = dataSet_.StoredType(*this) == BaseType::Extended;
+    converted.ConvertToType(isExtended ? BaseType::Extended : ValueType());
   } else if (!value.IsNull() && value.IsBlob() && dataSet_.StoredType(*this) == BaseType::Blob) {
     // Of a memo, the text that the program sees.
     const std::string text = value.GetLargeObject();

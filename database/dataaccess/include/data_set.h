@@ -122,16 +122,19 @@ class TDataSet : public TComponent {
   bool IsEmpty() const { return !Record(); }
   TBookmark GetBookmark();  // empty for a new record
   // EDatabaseError when that record is gone, or a filter hides it: the place stays then. A record that was
-  // stored where a deleted one had been is found by the bookmark of that one.
+  // stored where a deleted one had been is found by the bookmark of that one. A query's copied rows are known by
+  // their values when it has run again.
   void GotoBookmark(const TBookmark& bookmark);
-  void Refresh();  // reads all anew, also for filters that go by the time or the program's state
+  // Reads all anew, also for filters that go by the time or the program's state. The list of a query that can't be
+  // edited begins at the top again; a bookmark leads back.
+  void Refresh();
 
   void Insert();
   void Append();
   // Insert or Append, and Post, in one: the values go to the fields in their order, but for nulls.
   void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
   void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
-  void Edit();
+  void Edit();  // a record that somebody else has changed is refused until Refresh has read it anew
   virtual void Post();
   void Cancel();
   void Delete();
@@ -311,7 +314,9 @@ class TDataSet : public TComponent {
   size_t CalcFieldsSize() const { return calcFieldsSize_; }
 
   void CreateFields();  // from FieldDefs, before the calculated ones; or binds the persistent ones
-  void DestroyFields();
+  void CloseFields();
+  [[noreturn]] void RaiseFieldNotFound(std::string_view name) const;
+  void Reopen();  // to read the records anew: fields keep what the program has set in them
   void GetCalcFields(std::byte* buffer);
 
   void SetState(TDataSetState state);
@@ -345,6 +350,7 @@ class TDataSet : public TComponent {
   void BeginInsert(bool append);
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
+  std::unique_ptr<TField> OpenField(const TFieldDef& column, int32_t number);
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
   void BindDataField(TField& field) const;
   void LookUpValue(TField& field);
@@ -368,6 +374,9 @@ class TDataSet : public TComponent {
   int disabled_ = 0;
 
   std::vector<std::unique_ptr<TField>> fields_;
+  std::vector<std::unique_ptr<TField>>
+      closedFields_;  // of columns that aren't there; the last first
+  bool isReopening_ = false;
   bool hasPersistentDataFields_ = false;
   std::vector<TDataSource*> sources_;
   std::vector<TDataSet*> lookedUpBy_;  // whose lookup fields find their values here

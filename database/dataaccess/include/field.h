@@ -26,6 +26,10 @@ struct TFieldLookup {
 // A data set makes its fields when it opens, one for each column. Before that, an application may
 // choose the columns itself (TDataSet::AddDataField), and add calculated fields, which OnCalcFields
 // fills, and lookup fields.
+//
+// The field of a column stays valid when its data set is closed and opened again, until 200 other columns were shown. It
+// stands for the column of its name; using it while an open data set has none raises EDatabaseError. What the program has
+// set in it, as OnValidate, is forgotten when the program closes the data set, but not by Refresh or for a new master.
 class TField {
  public:
   TField(TDataSet& dataSet, const TFieldDef& def, TFieldKind kind, int32_t fieldNo)
@@ -47,7 +51,7 @@ class TField {
   const int32_t Size;
   bool Required;
   const TFieldKind FieldKind;
-  int32_t FieldNo;      // of the column, from 1; of a calculated field -1
+  int32_t FieldNo;      // of the column, from 1, or 0 when it isn't there; of a calculated field -1
   size_t Offset = 0;    // of a calculated field, among the calculated ones
   TFieldLookup Lookup;  // of a lookup field
   std::string DisplayLabel;
@@ -90,6 +94,8 @@ class TField {
   void SetAsDateTime(TDateTime value);
 
  private:
+  friend class TDataSet;
+  void StandFor(const TFieldDef& column, int32_t number, bool keepsSettings) noexcept;
   template <class T>
   T Read(T (TKRVVariant::*get)() const) const;
   template <class T>

@@ -224,7 +224,7 @@ void TKRVDataSet::ClearAdvDefs() {
 void TKRVDataSet::CloseCursor() {
   editBuffer_.reset();
   filtered_.reset();
-  DestroyFields();
+  CloseFields();
   if (cursor_) {
     ClearAdvDefs();
     DeactivateFilters();
@@ -302,13 +302,15 @@ void TKRVDataSet::GoTo(const std::byte* record) {
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(record + cursor_->DataSize)});
 }
 
+size_t TKRVDataSet::BookmarkSize() const { return TKRVRecordID::kSize; }
+
 TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
   const std::byte* id = buffer + cursor_->DataSize;
   return {id, id + TKRVRecordID::kSize};
 }
 
 void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
-  if (bookmark.size() != TKRVRecordID::kSize) throw NilPointer(errors::InvalidBookmark);
+  if (bookmark.size() != BookmarkSize()) throw NilPointer(errors::InvalidBookmark);
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
@@ -329,7 +331,7 @@ bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
 
 bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
   const Operation operation(*this);
-  if (bookmark.size() != TKRVRecordID::kSize || !Active()) return false;
+  if (!Active() || bookmark.size() != BookmarkSize()) return false;
   CheckCanSearch();
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
@@ -499,6 +501,11 @@ void TKRVDataSet::ClearCalcFields(std::byte* buffer) {
   std::fill_n(buffer + cursor_->RecordSize(), CalcFieldsSize(), std::byte{0});
 }
 
+size_t TKRVDataSet::ColumnOf(const TField& field) const {
+  if (field.FieldNo < 1) RaiseFieldNotFound(field.FieldName);
+  return static_cast<size_t>(field.FieldNo - 1);
+}
+
 bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (!record) return false;
@@ -509,7 +516,7 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
     value.SetData({data + 1, size}, field.ValueType());
     return true;
   }
-  const auto column = static_cast<size_t>(field.FieldNo - 1);
+  const size_t column = ColumnOf(field);
   if (!cursor_->GetFieldData(column, nullptr, record)) return false;
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type)) {
     const Operation operation(*this);
@@ -533,13 +540,12 @@ bool TKRVDataSet::IsFieldNull(const TField& field) {
   if (record == ActiveBuffer())
     for (TKRVBLOBStream* const stream : writtenStreams_)
       if (stream->Modified && &stream->field_ == &field) return stream->GetSize() == 0;
-  return !record || !cursor_->GetFieldData(static_cast<size_t>(field.FieldNo - 1), nullptr, record);
+  return !record || !cursor_->GetFieldData(ColumnOf(field), nullptr, record);
 }
 
 BaseType TKRVDataSet::StoredType(const TField& field) const {
   const bool isColumn = cursor_ && field.FieldKind == TFieldKind::fkData;
-  return isColumn ? cursor_->FieldDefs[static_cast<size_t>(field.FieldNo - 1)].Type
-                  : field.ValueType();
+  return isColumn ? cursor_->FieldDefs[ColumnOf(field)].Type : field.ValueType();
 }
 
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
@@ -558,7 +564,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
     data[0] = static_cast<std::byte>(WithinLength(value, field.Size).GetData({data + 1, size}));
     return;
   }
-  const auto column = static_cast<size_t>(field.FieldNo - 1);
+  const size_t column = ColumnOf(field);
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type) && !value.IsNull()) {
     WriteBlob(column, record, value);
     field.Modified = true;

@@ -21,8 +21,7 @@ TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamM
   }
   std::byte* record = dataSet.GetActiveRecBuf();
   engineStream_ =
-      record ? dataSet.OpenBlob(static_cast<size_t>(field.FieldNo - 1), record, kModes[mode])
-             : nullptr;
+      record ? dataSet.OpenBlob(dataSet.ColumnOf(field), record, kModes[mode]) : nullptr;
   content_ = engineStream_;
   if (!engineStream_) return;
   if (dataSet.StoredType(field) != BaseType::Blob) LoadText();

@@ -1,14 +1,35 @@
 #include "query.h"
 
 #include <algorithm>
+#include <cstring>
+#include <functional>
 #include <optional>
+#include <span>
 
+#include "bits_array.h"
 #include "cursor.h"
+#include "cursor_record.h"
 #include "data_set_context.h"
 #include "forks.h"
 #include "sql_processor.h"
 
 namespace krv {
+
+namespace {
+
+// Of a row's values, but for large objects.
+uint64_t HashRow(const TKRVFieldDefs& fields, const std::byte* row) {
+  std::string values;
+  for (size_t i = 0; i < fields.GetCount(); ++i) {
+    const TKRVFieldDef& field = fields[i];
+    values += IsBitSet(i, row) ? '0' : '1';
+    if (!IsBaseBlobType(field.Type))
+      values.append(reinterpret_cast<const char*>(row) + field.MemoryOffset, field.RecordSize);
+  }
+  return std::hash<std::string>()(values);
+}
+
+}  // namespace
 
 struct TKRVQuery::Context {
   explicit Context(TKRVQuery& query) : context(query) {}
@@ -209,9 +230,41 @@ void TKRVQuery::InternalRefresh() {
     context_->processor.RefreshRows();
     return TKRVDataSet::InternalRefresh();
   }
-  // The rows are a copy: the text has to run again.
-  Close();
-  Open();
+  Reopen();  // the rows are a copy: the text has to run again
+}
+
+// A copied row has another place after each run, so that its bookmark has a hash of its values, too.
+size_t TKRVQuery::BookmarkSize() const {
+  return TKRVDataSet::BookmarkSize() +
+         (context_->processor.ResultReadOnly() ? sizeof(uint64_t) : 0);
+}
+
+TBookmark TKRVQuery::GetBookmarkData(const std::byte* buffer) {
+  TBookmark bookmark = TKRVDataSet::GetBookmarkData(buffer);
+  if (!context_->processor.ResultReadOnly()) return bookmark;
+  const uint64_t hash = HashRow(Cursor()->TableFieldDefs, buffer);
+  const std::span<const std::byte> bytes = std::as_bytes(std::span(&hash, 1));
+  bookmark.insert(bookmark.end(), bytes.begin(), bytes.end());
+  return bookmark;
+}
+
+void TKRVQuery::InternalGotoBookmark(const TBookmark& bookmark) {
+  TKRVDataSet::InternalGotoBookmark(bookmark);
+  if (!context_->processor.ResultReadOnly()) return;
+  uint64_t hash;
+  std::memcpy(&hash, bookmark.data() + TKRVDataSet::BookmarkSize(), sizeof hash);
+  TKRVLocalCursor& rows = *Cursor();
+  std::byte* const bufferBefore = rows.RecordBuffer;
+  {
+    const CursorRecord row(rows);
+    const auto isRow = [&] { return HashRow(rows.TableFieldDefs, row.Bytes()) == hash; };
+    if (rows.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok || !isRow()) {
+      rows.SetToBegin();
+      while (rows.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok && !isRow()) {
+      }
+    }
+  }
+  rows.RecordBuffer = bufferBefore;
 }
 
 void TKRVQuery::EditEnded() {
@@ -226,8 +279,7 @@ void TKRVQuery::RefreshParams() {
   if (!isBehindMaster_) return;
   DisableControls();
   try {
-    Close();
-    Open();
+    Reopen();
   } catch (...) {
     EnableControls();
     throw;

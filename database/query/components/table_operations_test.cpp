@@ -136,7 +136,7 @@ class ForeignPicture : public TDataSet {
 
  private:
   void OpenCursor() override { CreateFields(); }
-  void CloseCursor() override { DestroyFields(); }
+  void CloseCursor() override { CloseFields(); }
   TRecordBuffer AllocRecordBuffer() override { return AllocBytes(1); }
   TGetResult GetRecord(std::byte*, TGetMode mode) override {
     place_ += (mode == gmNext) - (mode == gmPrior);

@@ -253,5 +253,21 @@ TEST_F(TableTest, KeepsAndComparesBytes) {
   keys.DeleteTable();
 }
 
+TEST(FieldValues, AnExtendedKeepsItsDigitsWhenItIsStoredAgain) {
+  MemoryTable table("Numbers");
+  table.AdvFieldDefs.AddFieldDef("n", AdvancedType::Extended);
+  table.CreateTable();
+  table.Open();
+  TKRVVariant third;
+  third.SetAsExtended(1.0L / 3);
+  table.AppendRecord({third});
+  TField& field = table.FieldByName("n");
+  table.Edit();
+  field.Assign(field);
+  table.Post();
+  EXPECT_EQ(field.GetValue().GetAsExtended(), 1.0L / 3);
+  table.DeleteTable();
+}
+
 }  // namespace
 }  // namespace krv

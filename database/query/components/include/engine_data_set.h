@@ -179,6 +179,7 @@ class TKRVDataSet : public TDataSet {
   void InternalFirst() override;
   void InternalLast() override;
   void InternalSetToRecord(const std::byte* buffer) override;
+  virtual size_t BookmarkSize() const;
   TBookmark GetBookmarkData(const std::byte* buffer) override;
   void InternalGotoBookmark(const TBookmark& bookmark) override;
   void InternalInitRecord(std::byte* buffer) override;
@@ -215,6 +216,7 @@ class TKRVDataSet : public TDataSet {
   void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
   void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
   void GoTo(const std::byte* record);
+  size_t ColumnOf(const TField& field) const;  // from 0; EDatabaseError when it isn't there
   void UseBlob(size_t column, std::byte* record, auto use);
   TKRVLocalBLOBStream* OpenBlob(size_t column, std::byte* record, TKRVBlobOpenMode mode);
   void CloseBlob(TKRVLocalBLOBStream* stream);

@@ -61,7 +61,8 @@ class TKRVQuery : public TKRVDataSet {
 
   // Open runs the text and shows the rows of its last statement; TableHandleMissing when that gives
   // none. When it is open, it runs again if a parameter has another value. ExecSQL wants no rows. Run opens the query
-  // when there are rows, and says so.
+  // when there are rows, and says so. A text that starts a transaction and fails leaves it open: TKRVDatabase::Rollback
+  // ends it.
   void ExecSQL();
   bool Run();
   // The rows are those of a table into which SELECT … INTO has copied them.
@@ -91,6 +92,9 @@ class TKRVQuery : public TKRVDataSet {
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
   void InternalRefresh() override;
+  size_t BookmarkSize() const override;
+  TBookmark GetBookmarkData(const std::byte* buffer) override;
+  void InternalGotoBookmark(const TBookmark& bookmark) override;
   void EditEnded() override;
   int RestingUses() const override;
   void HoldConnections(TKRVHeldConnections& held) const override;
