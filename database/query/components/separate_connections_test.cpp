@@ -241,7 +241,7 @@ TEST_P(SeparateConnections, AHandlerThatWritesBesideACommitGivesUpAtOnce) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
-TEST_P(SeparateConnections, AnEditWaitsNoLongerForATransactionThanForARecord) {
+TEST_P(SeparateConnections, AnEditWaitsForATransactionAsStatementsDo) {
   if (!GetParam()) GTEST_SKIP() << "only Post waits";
   InOtherThread([&] {
     other_.Database.StartTransaction();
@@ -251,11 +251,14 @@ TEST_P(SeparateConnections, AnEditWaitsNoLongerForATransactionThanForARecord) {
   purse.SetDatabaseName("me");
   purse.SetTableName("purse");
   purse.Open();
-  const auto start = std::chrono::steady_clock::now();
-  EXPECT_THROW(purse.Edit(), EDatabaseError);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
-  other_.Database.Rollback();
+  std::atomic<int64_t> waited = 0;
+  SleepBetweenTries = [&](std::chrono::microseconds pause) {
+    waited += pause.count();
+    if (std::chrono::microseconds(waited) > 2 * kLongestWaitForEditor && !hasWaited_.exchange(true))
+      InOtherThread([&] { other_.Database.Rollback(); });
+  };
   purse.Edit();
+  EXPECT_TRUE(hasWaited_);
 }
 
 TEST_P(SeparateConnections, ATransactionThatEndsWithItsConnectionTakesNothingAlong) {

@@ -169,7 +169,7 @@ void TKRVLocalCursor::Delete() {
   const TKRVLockID session = Session->LockID;
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type = LockForChange();
-  StatusCode = table.Locks().WaitForRecord(session, type, id, false);
+  StatusCode = table.Locks().WaitForRecord(session, type, id);
   if (StatusCode != csOk) return;
   const auto release = [&] {
     table.Locks().UnlockRecord(session, id);

@@ -82,11 +82,10 @@ TKRVLockAnswer TKRVTableLocks::AskForTable(TKRVLockID session, TKRVTableLockType
 }
 
 TKRVCursorStatus TKRVTableLocks::WaitForRecord(TKRVLockID session, TKRVTableLockType type,
-                                               TKRVRecordID record, bool isForEdit) {
-  const auto tableLimit = isForEdit ? kLongestWaitForEditor : kLongestWait;
+                                               TKRVRecordID record) {
   TKRVCursorStatus status = csOk;
   WaitForEditors([&] {
-    TKRVLockAnswer answer = AskForTable(session, type, tableLimit);
+    TKRVLockAnswer answer = AskForTable(session, type, kLongestWait);
     status = answer == TKRVLockAnswer::Refused ? csEditsAnother : csTableLocked;
     if (answer != TKRVLockAnswer::Locked) return TKRVLockAnswer::Refused;
     try {

@@ -20,7 +20,7 @@ TKRVLockAnswer TKRVSharedLocks::LockTable(TKRVLockID session, TKRVTableLockType 
 TKRVCursorStatus TKRVSharedLocks::BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) {
   const auto type =
       session.InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  return WaitForRecord(session.LockID, type, record, true);
+  return WaitForRecord(session.LockID, type, record);
 }
 
 // A transaction may have begun or ended since: its own lock stays to its end.

@@ -46,10 +46,8 @@ class TKRVTableLocks {
   bool WaitForEditor(TKRVLockID session, TKRVRecordID record);  // until nobody else has locked it
   // Locks the record, and the table with a lock of this type. The table lock is released between
   // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked,
-  // csRecordLocked, or csEditsAnother when the session edits a record already. Who begins to edit has a user
-  // waiting: then another one's transaction is waited for no longer than his edit of the record.
-  TKRVCursorStatus WaitForRecord(TKRVLockID session, TKRVTableLockType type, TKRVRecordID record,
-                                 bool isForEdit);
+  // csRecordLocked, or csEditsAnother when the session edits a record already.
+  TKRVCursorStatus WaitForRecord(TKRVLockID session, TKRVTableLockType type, TKRVRecordID record);
 
   // Around the time in which a user edits a record. The answers are those of WaitForRecord.
   virtual TKRVCursorStatus BeginEdit(const TKRVBaseSession& session, TKRVRecordID record) = 0;
