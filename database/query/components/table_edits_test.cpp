@@ -5,6 +5,7 @@
 #include "database_session.h"
 #include "engine_error.h"
 #include "expect_error.h"
+#include "query.h"
 #include "test_table.h"
 
 namespace krv {
@@ -196,6 +197,26 @@ TEST_F(TableTest, SaysWhoChangedTheMemoOfAnEditedRecord) {
                    "Error reading record - record was modified");
   table.Cancel();
   EXPECT_EQ(table.FieldByName("Notes").AsString(), "new");
+}
+
+TEST_F(TableTest, ShowsNoNewMemoBesideTheOldFieldsOfItsRecord) {
+  const auto change = [](const std::string& what) {
+    TKRVQuery query;
+    query.SetInMemory(true);
+    query.SetSQL("UPDATE People SET " + what + " WHERE Id = 1");
+    query.ExecSQL();
+  };
+  TField& notes = table.FieldByName("Notes");
+  change("Notes = 'of Anna'");
+  table.First();
+  change("Year = 1900, Name = 'Anne'");
+  EXPECT_EQ(notes.AsString(), "of Anna") << "its key and its memo are the same";
+  change("Name = 'Berta', Notes = 'of Berta'");
+  EXPECT_KRV_ERROR(notes.AsString(), 20277, "Error reading record - record was modified");
+  table.Refresh();
+  EXPECT_EQ(notes.AsString(), "of Berta");
+  change("Notes = 'new'");
+  EXPECT_EQ(notes.AsString(), "new") << "the other fields are as they were";
 }
 
 TEST_F(TableTest, LetsHandlersReplaceThemselves) {

@@ -225,9 +225,9 @@ bool TKRVTableData::HasSameBlob(const std::byte* record, const std::byte* stored
   return ReferenceIn(record, fieldNo, field) == ReferenceIn(stored, fieldNo, field);
 }
 
-// A key that no two records share tells. Without one, the record must be as it was, or have its value
-// in the same place. Another record that was put in this one's place may have got that too, but it
-// differs in most fields.
+// The record must be as it was, or have its value in the same place: a new value doesn't go with the other fields as they
+// were read. Another record that was put in this one's place may have got the value's place too, but it has another
+// key, or differs in most fields.
 bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
                                  const std::byte* stored, size_t blobFieldNo) {
   size_t same = 0, changed = 0;
@@ -242,10 +242,9 @@ bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byt
     changed += !isSame;
   }
   if (changed == 0) return true;
+  if (!HasSameBlob(record, stored, blobFieldNo)) return false;
   const TKRVBlobReference value = ReferenceIn(stored, blobFieldNo, Fields.Defs[blobFieldNo]);
-  if (changed <= std::max<size_t>(same, 1) && value.IsValue() &&
-      HasSameBlob(record, stored, blobFieldNo))
-    return true;
+  if (changed <= std::max<size_t>(same, 1) && value.IsValue()) return true;
   return std::ranges::any_of(Indexes->Defs, [&](const TKRVIndexDef& def) {
     if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) return false;
     const TKRVBTreeRecordIndex& index = Indexes->GetIndex(def.ObjectID);
