@@ -119,7 +119,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
       }
     }
   }
-  throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", FullName());
+  throw FieldNotFound(errors::FieldUnknown, FullName());
 }
 
 TKRVExprNode::Ptr TKRVExprNodeField::CopyWith(std::vector<Ptr>) const {

@@ -12,4 +12,8 @@ EKRVException::EKRVException(const std::string& formatted, int32_t nativeError)
     : std::runtime_error(formatted + FormatText(" - Native error: %5d", {FormatArg(nativeError)})),
       NativeError(nativeError) {}
 
+EKRVException FieldNotFound(int32_t nativeError, std::string_view name) {
+  return EKRVException::CreateFmt(nativeError, "Field '%s' not found", name);
+}
+
 }  // namespace krv

@@ -201,7 +201,7 @@ TEST_P(CursorTest, ChangesTables) {
   TKRVFieldDefs oneField;
   oneField.AddFieldDef("only", AdvancedType::Integer);
   EXPECT_KRV_ERROR(TKRVLocalCursor(session_, "New").CreateTable(oneField, noSuchField), 20043,
-                   "Cannot find index field 'x'");
+                   "Field 'x' not found");
   EXPECT_FALSE(other.CreateTable(oneField)) << "the table stays";
   EXPECT_EQ(People(session_).GetRecordCount(), 2);
   EXPECT_EQ(session_.GetTablesList().size(), 1u);

@@ -32,6 +32,9 @@ class EKRVException : public std::runtime_error {
   EKRVException(const std::string& formatted, int32_t nativeError);
 };
 
+// There is no field, or column, of that name.
+EKRVException FieldNotFound(int32_t nativeError, std::string_view name);
+
 // A file didn't take what was to be stored in it: the disk is full, failed or is gone. It would not
 // take what comes next either.
 class EKRVWriteFailure : public EKRVException {

@@ -1,9 +1,8 @@
-#include "definition_conversions.h"
-
 #include <algorithm>
 #include <charconv>
 
 #include "database_error.h"
+#include "definition_conversions.h"
 
 namespace krv {
 
@@ -103,9 +102,7 @@ TKRVIndexDef ToEngineIndexDef(const TKRVAdvIndexDef& index) {
     throw EKRVException::CreateFmt(errors::IndexDefinitionNameInvalid, "Invalid index name '%s'",
                                    "");
   const auto names = SplitNameList(index.Fields);
-  if (names.empty())
-    throw EKRVException::CreateFmt(errors::IndexDefinitionFieldUnknown,
-                                   "Cannot find index field '%s'", "");
+  if (names.empty()) throw FieldNotFound(errors::IndexDefinitionFieldUnknown, "");
   const auto isIn = [](const std::string& list, std::string_view name) {
     return std::ranges::any_of(SplitNameList(list), [name](const std::string& listed) {
       return EqualIgnoringCase(listed, name);
@@ -132,8 +129,7 @@ TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs&
   TKRVIndexDef def = ToEngineIndexDef(index);
   for (const TKRVIndexColumn& column : def.Columns)
     if (!fields.Find(column.Name))
-      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
-                                     "Cannot find index field '%s'", column.Name);
+      throw FieldNotFound(errors::IndexOptionFieldUnknown, column.Name);
   return def;
 }
 

@@ -176,9 +176,7 @@ void TKRVTable::AddIndex(const TIndexDef& index) {
   cursor.Open();
   if (index.Name.empty())
     throw EKRVException::CreateFmt(errors::AddIndexNameInvalid, "Invalid index name '%s'", "");
-  if (index.Fields.empty())
-    throw EKRVException::CreateFmt(errors::AddIndexFieldUnknown, "Cannot find index field '%s'",
-                                   "");
+  if (index.Fields.empty()) throw FieldNotFound(errors::AddIndexFieldUnknown, "");
   CheckNoTransaction(errors::AddIndexInTransaction, "AddIndex");
   cursor.AddIndex(BuildEngineIndexDef(
       {index}, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));

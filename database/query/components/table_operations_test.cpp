@@ -226,7 +226,7 @@ TEST(Table, RefusesImpossibleDefinitions) {
                    "Cannot create table 'Wrong' with field: Text STRING(0)");
   table.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
   table.IndexDefs = {{.Name = "I", .Fields = "Name"}};
-  EXPECT_KRV_ERROR(table.CreateTable(), 20050, "Cannot find index field 'Name'");
+  EXPECT_KRV_ERROR(table.CreateTable(), 20050, "Field 'Name' not found");
   table.IndexDefs.clear();
   TKRVAdvFieldDef& blob = table.AdvFieldDefs.AddFieldDef("Blob", AdvancedType::Blob);
   blob.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;

@@ -40,7 +40,7 @@ TEST_F(TableTest, KeepsAnOrderWhenItsIndexIsMissing) {
   EXPECT_KRV_ERROR(table.SetIndexName("None"), 10325, "Cannot find index None");
   EXPECT_EQ(table.Names(), "Bert Anna Carl Dora ");
   EXPECT_KRV_ERROR(table.AddIndex({.Fields = "Name"}), 20046, "Invalid index name");
-  EXPECT_KRV_ERROR(table.AddIndex({.Name = "ByName"}), 20047, "Cannot find index field");
+  EXPECT_KRV_ERROR(table.AddIndex({.Name = "ByName"}), 20047, "Field '' not found");
   table.DeleteIndex("ByYear");
   table.PSReset();
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");

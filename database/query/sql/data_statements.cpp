@@ -27,7 +27,7 @@ namespace {
 
 size_t FindField(const TKRVCursor& cursor, std::string_view name) {
   const int field = cursor.FieldDefs.IndexOfName(name);
-  if (field < 0) throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", name);
+  if (field < 0) throw FieldNotFound(errors::FieldUnknown, name);
   return static_cast<size_t>(field);
 }
 

@@ -225,9 +225,7 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
   for (const TSQLFieldDef& column : Columns.Fields) {
     TKRVAdvFieldDef* field = structure.Fields.FindByName(column.Name);
     if (AlterKind == TKRVAlterKind::ModifyColumns) {
-      if (!field)
-        throw EKRVException::CreateFmt(errors::AlterFieldUnknown, "Field '%s' not found",
-                                       column.Name);
+      if (!field) throw FieldNotFound(errors::AlterFieldUnknown, column.Name);
       CheckBounds(column, *field);
       field->SetDataType(column.DataType, column.Size);
     } else if (field) {
@@ -247,9 +245,7 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
     CheckNoTransaction(*table.Session, errors::AddIndexInTransaction, "AddIndex");
     for (const TKRVIndexColumn& column : Index.Columns) {
       const TKRVFieldDef* const field = table.TableFieldDefs.FindByName(column.Name);
-      if (!field)
-        throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
-                                       "Cannot find index field '%s'", column.Name);
+      if (!field) throw FieldNotFound(errors::IndexOptionFieldUnknown, column.Name);
       CheckIndexable(*field);
     }
     table.AddIndex(Index);

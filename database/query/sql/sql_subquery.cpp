@@ -232,8 +232,7 @@ TKRVExprNodeLastAutoinc::TKRVExprNodeLastAutoinc(TKRVSQLTables& tables, std::str
 
 size_t TKRVExprNodeLastAutoinc::FindField(TKRVLocalCursor& cursor) const {
   const int field = cursor.TableFieldDefs.IndexOfName(field_);
-  if (field < 0)
-    throw EKRVException::CreateFmt(errors::LastAutoincFieldUnknown, "Field '%s' not found", field_);
+  if (field < 0) throw FieldNotFound(errors::LastAutoincFieldUnknown, field_);
   return static_cast<size_t>(field);
 }
 

@@ -126,8 +126,7 @@ void TKRVTreeBuilder::CheckNames(const TKRVExpression& late, TKRVAO& source,
   late.ForEachNode([&](TKRVExprNode& node) {
     const TKRVExprNodeField* const field = node.AsField();
     if (field && !Knows(node, source) && !output.FindShownField(field->TableName, field->FieldName))
-      throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found",
-                                     field->FullName());
+      throw FieldNotFound(errors::FieldUnknown, field->FullName());
     return !node.AsAggregate();
   });
 }
@@ -171,7 +170,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
       if (columns.size() > before) break;
     }
     if (columns.size() == before) {
-      throw EKRVException::CreateFmt(errors::ColumnUnknown, "Cannot find field %s", table + ".*");
+      throw FieldNotFound(errors::ColumnUnknown, table + ".*");
     }
   };
 
@@ -194,8 +193,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
       // It may be a column of an enclosing query.
       TKRVExpression outer(std::make_unique<TKRVExprNodeField>(item.TableName, item.FieldName));
       if (!Knows(*outer.Root(), rows)) {
-        throw EKRVException::CreateFmt(errors::ColumnUnknown, "Cannot find field %s",
-                                       QualifiedName(item.TableName, item.FieldName));
+        throw FieldNotFound(errors::ColumnUnknown, QualifiedName(item.TableName, item.FieldName));
       }
       add(name, {}, std::move(outer));
     }

@@ -70,8 +70,7 @@ TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedTy
 
 void TKRVAdvFieldDefs::Delete(std::string_view name) {
   const int field = IndexOfName(name);
-  if (field < 0)
-    throw EKRVException::CreateFmt(errors::DropFieldUnknown, "Field '%s' not found", name);
+  if (field < 0) throw FieldNotFound(errors::DropFieldUnknown, name);
   Delete(static_cast<size_t>(field));
 }
 

@@ -9,11 +9,10 @@
 namespace krv {
 namespace {
 
-template <class Defs>
-int32_t IDOf(const Defs& defs, std::string_view name, int32_t code, std::string_view message) {
-  const auto* def = defs.FindByName(name);
-  if (!def) throw EKRVException::CreateFmt(code, message, name);
-  return def->ObjectID;
+int32_t FieldIDOf(const TKRVFieldDefs& fields, std::string_view name, int32_t code) {
+  const TKRVFieldDef* const field = fields.FindByName(name);
+  if (!field) throw FieldNotFound(code, name);
+  return field->ObjectID;
 }
 
 std::string TextOf(const TKRVVariant& value) { return value.GetAsString(); }
@@ -29,19 +28,19 @@ void TKRVBaseConstraintManager::Bind(TKRVConstraintDef& def) {
   const bool isPrimary = def.Type == TKRVConstraintType::PrimaryKey;
   def.TableName = table_.Name;
   if (def.IsKey()) {
-    def.Target.ObjectID =
-        IDOf(table_.Indexes->Defs, def.Target.Name,
-             isPrimary ? errors::PrimaryKeyIndexUnknown : errors::UniqueIndexUnknown,
-             "Index '%s' not found");
+    const TKRVIndexDef* const index = table_.Indexes->Defs.FindByName(def.Target.Name);
+    if (!index)
+      throw EKRVException::CreateFmt(
+          isPrimary ? errors::PrimaryKeyIndexUnknown : errors::UniqueIndexUnknown,
+          "Index '%s' not found", def.Target.Name);
+    def.Target.ObjectID = index->ObjectID;
     for (TKRVConstraintDef::Reference& column : def.Columns)
       column.ObjectID =
-          IDOf(fields, column.Name,
-               isPrimary ? errors::PrimaryKeyFieldUnknown : errors::UniqueFieldUnknown,
-               "Field '%s' not found");
+          FieldIDOf(fields, column.Name,
+                    isPrimary ? errors::PrimaryKeyFieldUnknown : errors::UniqueFieldUnknown);
     return;
   }
-  def.Target.ObjectID =
-      IDOf(fields, def.Target.Name, errors::ConstraintFieldUnknown, "Field '%s' not found");
+  def.Target.ObjectID = FieldIDOf(fields, def.Target.Name, errors::ConstraintFieldUnknown);
   if (!def.Name.empty()) return;
   const std::string base = MakeConstraintName(def, def.TableName);
   std::string name = base;

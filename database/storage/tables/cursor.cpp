@@ -163,9 +163,7 @@ void TKRVCursor::SetProjection(std::span<const std::string> names,
   TColumnNames shownNames;
   for (size_t i = 0; i < names.size(); ++i) {
     const int fieldNo = TableFieldDefs.IndexOfName(names[i]);
-    if (fieldNo < 0)
-      throw EKRVException::CreateFmt(errors::ProjectionFieldUnknown, "Cannot find field %s",
-                                     names[i]);
+    if (fieldNo < 0) throw FieldNotFound(errors::ProjectionFieldUnknown, names[i]);
     TKRVFieldDef def = TableFieldDefs[fieldNo];
     def.TableFieldNo = fieldNo;
     const std::string name = shownNames.Take(aliases[i].empty() ? def.Name : aliases[i]);

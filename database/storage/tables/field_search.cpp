@@ -8,7 +8,7 @@ namespace krv {
 
 void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKRVVariant& value) {
   const TKRVFieldDef* shown = cursor_.FieldDefs.FindByName(name);
-  if (!shown) throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", name);
+  if (!shown) throw FieldNotFound(errors::FieldUnknown, name);
   tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
 }
 

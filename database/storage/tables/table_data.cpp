@@ -142,8 +142,7 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   Database.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   TKRVFieldDef* field = Fields.Defs.FindByName(oldName);
-  if (!field)
-    throw EKRVException::CreateFmt(errors::RenameFieldUnknown, "Field '%s' not found", oldName);
+  if (!field) throw FieldNotFound(errors::RenameFieldUnknown, oldName);
   if (const TKRVFieldDef* other = Fields.Defs.FindByName(newName); other && other != field)
     throw EKRVException::CreateFmt(errors::RenameFieldTaken,
                                    "Cannot rename field '%s'. Field '%s' already exists", oldName,

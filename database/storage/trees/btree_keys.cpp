@@ -29,9 +29,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
   ValueSize = TKRVRecordID::kSize;
   for (const TKRVIndexColumn& part : index.Columns) {
     const int fieldNo = fields.IndexOfName(part.Name);
-    if (fieldNo < 0)
-      throw EKRVException::CreateFmt(errors::IndexFieldMissing, "Cannot find index field '%s'",
-                                     part.Name);
+    if (fieldNo < 0) throw FieldNotFound(errors::IndexFieldMissing, part.Name);
     const TKRVFieldDef& field = fields[fieldNo];
     // Temporary indexes are no concern of older versions.
     const bool mayHaveTraces = field.Type == BaseType::Currency && !index.Temporary;
