@@ -1,8 +1,9 @@
+#include "definition_conversions.h"
+
 #include <algorithm>
 #include <charconv>
 
 #include "database_error.h"
-#include "definition_conversions.h"
 
 namespace krv {
 
@@ -59,28 +60,45 @@ TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields) {
   return defs;
 }
 
+namespace {
+
+TKRVAdvIndexDef ToAdvIndexDef(const std::vector<TKRVIndexColumn>& columns) {
+  const auto namesOf = [&columns](auto wanted) {
+    std::vector<std::string> names;
+    for (const TKRVIndexColumn& column : columns) {
+      if (wanted(column)) names.push_back(column.Name);
+    }
+    return JoinNameList(names);
+  };
+  std::vector<std::string> sizes;
+  for (const TKRVIndexColumn& column : columns)
+    sizes.push_back(std::to_string(column.MaxIndexedSize));
+  return {{.Fields = namesOf([](const auto&) { return true; }),
+           .DescFields = namesOf([](const auto& c) { return c.Descending; }),
+           .CaseInsFields = namesOf([](const auto& c) { return c.CaseInsensitive; })},
+          JoinNameList(sizes),
+          false,
+          columns};
+}
+
+bool HasColumnsAsRead(const TKRVAdvIndexDef& index) {
+  const TKRVAdvIndexDef read = ToAdvIndexDef(index.Columns);
+  return !index.Columns.empty() && index.Fields == read.Fields &&
+         index.DescFields == read.DescFields && index.CaseInsFields == read.CaseInsFields &&
+         index.MaxIndexedSizes == read.MaxIndexedSizes && !index.Descending &&
+         !index.CaseInsensitive;
+}
+
+}  // namespace
+
 TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes) {
   TKRVAdvIndexDefs defs;
   for (const TKRVIndexDef& index : indexes) {
-    const auto namesOf = [&index](auto wanted) {
-      std::vector<std::string> names;
-      for (const TKRVIndexColumn& column : index.Columns) {
-        if (wanted(column)) names.push_back(column.Name);
-      }
-      return JoinNameList(names);
-    };
-    std::vector<std::string> sizes;
-    for (const TKRVIndexColumn& column : index.Columns) {
-      sizes.push_back(std::to_string(column.MaxIndexedSize));
-    }
-    defs.push_back({{.Name = index.Name,
-                     .Fields = namesOf([](const auto&) { return true; }),
-                     .DescFields = namesOf([](const auto& c) { return c.Descending; }),
-                     .CaseInsFields = namesOf([](const auto& c) { return c.CaseInsensitive; }),
-                     .Primary = index.Primary,
-                     .Unique = index.Unique},
-                    JoinNameList(sizes),
-                    index.Temporary});
+    TKRVAdvIndexDef& def = defs.emplace_back(ToAdvIndexDef(index.Columns));
+    def.Name = index.Name;
+    def.Primary = index.Primary;
+    def.Unique = index.Unique;
+    def.Temporary = index.Temporary;
   }
   return defs;
 }
@@ -112,6 +130,10 @@ TKRVIndexDef ToEngineIndexDef(const TKRVAdvIndexDef& index) {
   def.Name = index.Name;
   def.Primary = index.Primary;
   def.Unique = index.Unique;
+  if (HasColumnsAsRead(index)) {
+    def.Columns = index.Columns;
+    return def;
+  }
   std::string_view sizes = index.MaxIndexedSizes;
   for (const std::string& name : names) {
     def.Columns.push_back(

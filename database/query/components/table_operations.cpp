@@ -215,7 +215,7 @@ bool TKRVTable::RestructureTable(std::string& log) {
     return false;
   }
   const auto wanted = [&](const TKRVLocalCursor& table) {
-    return ApplyChanges(RestructureFieldDefs, indexes, table);
+    return ApplyChanges(RestructureFieldDefs, indexes, read_.get(), table);
   };
   if (!krv::RestructureTable(Handle(), tableName_, wanted, options, log)) return false;
   UpdateDefs();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "expect_error.h"
+#include "query.h"
 #include "test_table.h"
 
 namespace krv {
@@ -69,6 +70,74 @@ TEST_F(TableTest, KeepsTheDataOfAFieldThatTakesTheNameOfADroppedOne) {
   EXPECT_TRUE(table.RestructureTable(log)) << log;
   table.Open();
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+// The program's own list, or a template's, says all: columns and indexes that it leaves out go, if the component knows
+// them.
+TEST_F(TableTest, TakesAWholeListFromElsewhere) {
+  MemoryTable pattern("Pattern"), stranger("People");
+  pattern.FieldDefs = {{.Name = "Id", .DataType = ftInteger},
+                       {.Name = "Name", .DataType = ftString, .Size = 30},
+                       {.Name = "City", .DataType = ftString, .Size = 30}};
+  pattern.IndexDefs = {{.Name = "ByName", .Fields = "Name"}};
+  pattern.CreateTable();
+  pattern.UpdateDefs();
+  table.Close();
+  const TKRVAdvFieldDefs read = table.RestructureFieldDefs;
+  TKRVAdvFieldDefs own;
+  own.Add(read[0]);
+  own.Add(read[1]).Name = "FullName";
+  const auto restructure = [&](MemoryTable& people, const TKRVAdvFieldDefs& fields,
+                               const TKRVAdvIndexDefs& indexes) {
+    people.RestructureFieldDefs = fields;
+    people.RestructureIndexDefs = indexes;
+    std::string log;
+    EXPECT_TRUE(people.RestructureTable(log)) << log;
+    people.Open();
+    std::string names;
+    for (const auto& field : people.Fields()) names += field->FieldName + " ";
+    for (const TIndexDef& index : people.IndexDefs) names += index.Name + " ";
+    names += people.Fields()[1]->AsString();
+    people.Close();
+    return names;
+  };
+  EXPECT_EQ(restructure(table, pattern.RestructureFieldDefs, pattern.RestructureIndexDefs),
+            "Id Name City ByName Anna");
+  own.Add(table.RestructureFieldDefs[2]).Name = "Town";
+  EXPECT_EQ(restructure(table, own, {}), "Id FullName Town Anna");
+  TKRVAdvFieldDefs more;
+  more.AddFieldDef("Id", AdvancedType::Integer);
+  EXPECT_EQ(restructure(stranger, more, {}), "Id FullName Town Anna") << "it has never read them";
+  pattern.DeleteTable();
+}
+
+// As headers of spreadsheets have them.
+TEST_F(TableTest, KeepsColumnsWhoseNamesHoldSeparators) {
+  MemoryTable list("List");
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.SetSQL(
+      "CREATE TABLE List (a INTEGER, b INTEGER, [a;b] INTEGER, [Last, First] VARCHAR(9), [ Nr ] "
+      "INTEGER,"
+      " UNIQUE INDEX u ([a;b]), INDEX n ([Last, First], [ Nr ]));"
+      "INSERT INTO List VALUES (1, 1, 3, 'x', 5); INSERT INTO List VALUES (1, 1, 4, 'y', 6)");
+  query.ExecSQL();
+  list.UpdateDefs();
+  list.RestructureFieldDefs.AddFieldDef("c", AdvancedType::Integer);
+  std::string log;
+  EXPECT_TRUE(list.RestructureTable(log)) << log;
+  list.Open();
+  for (const auto& field : list.Fields()) {
+    if (field->FieldName == "c") continue;
+    list.Last();
+    const TKRVVariant value = field->GetValue();
+    list.First();
+    EXPECT_TRUE(list.Locate(field->FieldName, {value})) << field->FieldName;
+    EXPECT_EQ(field->GetValue().Compare(value), 0) << field->FieldName;
+  }
+  EXPECT_TRUE(list.Locate("a; Nr ", {TKRVVariant(1), TKRVVariant(6)}));
+  EXPECT_THROW(list.AppendRecord({TKRVVariant(2), TKRVVariant(2), TKRVVariant(4)}), std::exception);
+  list.DeleteTable();
 }
 
 TEST_F(TableTest, IsImportedAndCopied) {

@@ -3,7 +3,6 @@
 
 #include "structure_changes.h"
 
-#include <atomic>
 #include <tuple>
 #include <vector>
 
@@ -13,7 +12,6 @@
 namespace krv {
 
 struct TKRVReadStructure {
-  int64_t Number;
   std::string Database, Table;
   int64_t Opening;  // of the database
   TKRVTableStructure Structure;
@@ -47,20 +45,22 @@ bool IsAlike(const TKRVIndexDef& a, const TKRVIndexDef& b) {
 
 class ChangedStructure {
  public:
-  ChangedStructure(const TKRVAdvFieldDefs& wanted, const TKRVLocalCursor& table)
+  ChangedStructure(const TKRVAdvFieldDefs& wanted, const TKRVReadStructure* lastReading,
+                   const TKRVLocalCursor& table)
       : wanted_(wanted),
-        read_(wanted.ReadAs.get()),
         now_(ReadStructure(table)),
         columns_(wanted.GetCount(), kNew),
         names_(now_.Fields.GetCount()) {
     const TKRVDatabaseData& database = *table.Session->DatabaseData();
-    if (read_) {
-      hasSameIDs_ = read_->Opening == database.Opening &&
-                    std::ranges::any_of(read_->Structure.Fields, [&](const auto& field) {
+    for (const TKRVReadStructure* const each : {wanted.ReadAs.get(), lastReading}) {
+      if (!each || read_) continue;
+      hasSameIDs_ = each->Opening == database.Opening &&
+                    std::ranges::any_of(each->Structure.Fields, [&](const auto& field) {
                       return now_.Fields.FindByObjectID(field.ObjectID);
                     });
-      isOfThisTable_ = hasSameIDs_ || (read_->Database == database.Name &&
-                                       EqualIgnoringCase(read_->Table, table.TableName));
+      if (hasSameIDs_ ||
+          (each->Database == database.Name && EqualIgnoringCase(each->Table, table.TableName)))
+        read_ = each;
     }
     MatchColumns();
   }
@@ -75,11 +75,9 @@ class ChangedStructure {
  private:
   static constexpr int kNew = -1;
 
-  // What the field was when it was read; null for a new one.
-  const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) const {
-    return read_ && field.Reading == read_->Number
-               ? read_->Structure.Fields.FindByObjectID(field.ObjectID)
-               : nullptr;
+  // The definition as it was when the field was read, from whatever table; null for a new one.
+  static const TKRVAdvFieldDef* AsRead(const TKRVAdvFieldDef& field) {
+    return field.Reading ? field.Reading->Structure.Fields.FindByObjectID(field.ObjectID) : nullptr;
   }
 
   void MatchColumns() {
@@ -87,20 +85,21 @@ class ChangedStructure {
     const auto match = [&](auto find) {
       for (size_t i = 0; i < columns_.size(); ++i) {
         if (columns_[i] != kNew) continue;
-        const int column = find(wanted_[i], AsRead(wanted_[i]));
+        const int column = find(wanted_[i]);
         if (column == kNew || isTaken[static_cast<size_t>(column)]) continue;
         columns_[i] = column;
         isTaken[static_cast<size_t>(column)] = true;
       }
     };
     if (hasSameIDs_)
-      match([&](const auto&, const auto* read) {
-        return read ? now_.Fields.IndexOfObjectID(read->ObjectID) : kNew;
+      match([&](const auto& field) {
+        return field.Reading.get() == read_ ? now_.Fields.IndexOfObjectID(field.ObjectID) : kNew;
       });
-    match([&](const auto&, const auto* read) {
+    match([&](const auto& field) {
+      const TKRVAdvFieldDef* const read = AsRead(field);
       return read ? now_.Fields.IndexOfName(read->Name) : kNew;
     });
-    match([&](const auto& field, const auto*) { return now_.Fields.IndexOfName(field.Name); });
+    match([&](const auto& field) { return now_.Fields.IndexOfName(field.Name); });
   }
 
   // Whether a column that has a name now is the one that had it then: so it is, unless somebody has rebuilt the table
@@ -123,7 +122,7 @@ class ChangedStructure {
   }
 
   bool HasSeen(const TKRVAdvFieldDef& column) const {
-    if (!isOfThisTable_) return false;
+    if (!read_) return false;
     const TKRVAdvFieldDefs& seen = read_->Structure.Fields;
     return hasSameIDs_ ? seen.FindByObjectID(column.ObjectID) : seen.FindByName(column.Name);
   }
@@ -132,7 +131,7 @@ class ChangedStructure {
     TKRVAdvFieldDefs fields;
     for (size_t i = 0; i < columns_.size(); ++i) {
       const TKRVAdvFieldDef& wanted = wanted_[i];
-      const TKRVAdvFieldDef* const read = isOfThisTable_ ? AsRead(wanted) : nullptr;
+      const TKRVAdvFieldDef* const read = wanted.Reading.get() == read_ ? AsRead(wanted) : nullptr;
       const bool isRenamed = read && read->Name != wanted.Name,
                  isChanged = !read || !IsAlike(*read, wanted);
       if (columns_[i] == kNew) {
@@ -176,7 +175,7 @@ class ChangedStructure {
 
   TKRVIndexDefs MakeIndexes(const TKRVIndexDefs& wanted) const {
     const TKRVIndexDefs none;
-    const TKRVIndexDefs& read = isOfThisTable_ ? read_->Structure.Indexes : none;
+    const TKRVIndexDefs& read = read_ ? read_->Structure.Indexes : none;
     TKRVIndexDefs indexes;
     for (const TKRVIndexDef& index : wanted) {
       const TKRVIndexDef* const asRead = read.FindByName(index.Name);
@@ -195,9 +194,8 @@ class ChangedStructure {
   }
 
   const TKRVAdvFieldDefs& wanted_;
-  const TKRVReadStructure* const read_;  // null: none
-  bool isOfThisTable_ = false;
-  bool hasSameIDs_ = false;  // as when it was read: nobody has rebuilt the table
+  const TKRVReadStructure* read_ = nullptr;  // of this table: that one, or else the last reading
+  bool hasSameIDs_ = false;                  // as when it was read: nobody has rebuilt the table
   const TKRVTableStructure now_;
   std::vector<int> columns_;        // that the wanted fields are, or kNew
   std::vector<std::string> names_;  // that the columns get; empty: they go
@@ -206,13 +204,12 @@ class ChangedStructure {
 }  // namespace
 
 void NoteReading(TKRVAdvFieldDefs& fields, const TKRVLocalCursor& table) {
-  static std::atomic<int64_t> readings = 0;
   const TKRVDatabaseData& database = *table.Session->DatabaseData();
-  const auto read = std::make_shared<TKRVReadStructure>(TKRVReadStructure{
-      ++readings, database.Name, table.TableName, database.Opening, {fields, {}}});
+  const auto read = std::make_shared<TKRVReadStructure>(
+      TKRVReadStructure{database.Name, table.TableName, database.Opening, {fields, {}}});
   for (const TKRVIndexDef& index : table.IndexDefs)
     if (!index.Temporary) read->Structure.Indexes.Add(index);
-  for (TKRVAdvFieldDef& field : fields) field.Reading = read->Number;
+  for (TKRVAdvFieldDef& field : fields) field.Reading = read;
   fields.ReadAs = read;
 }
 
@@ -220,13 +217,14 @@ TKRVIndexDefs ForgetReading(TKRVAdvFieldDefs& fields) {
   const auto read = std::exchange(fields.ReadAs, nullptr);
   if (!read) return {};
   for (size_t i = fields.GetCount(); i-- > 0;)
-    if (fields[i].Reading == read->Number) fields.Delete(i);
+    if (fields[i].Reading == read) fields.Delete(i);
   return read->Structure.Indexes;
 }
 
 TKRVTableStructure ApplyChanges(const TKRVAdvFieldDefs& fields, const TKRVIndexDefs& indexes,
+                                const TKRVReadStructure* lastReading,
                                 const TKRVLocalCursor& table) {
-  return ChangedStructure(fields, table).Make(indexes);
+  return ChangedStructure(fields, lastReading, table).Make(indexes);
 }
 
 }  // namespace krv

@@ -353,12 +353,17 @@ void TKRVLocalCursor::SetRecNo(int64_t number) {
 bool TKRVLocalCursor::Locate(std::string_view fields, std::span<const TKRVVariant> values,
                              LocateOptions options) {
   std::vector<std::string_view> names;
+  if (values.size() == 1 && FieldDefs.FindByName(fields)) {
+    names = {fields};  // which may hold a semicolon, or begin with a blank
+    fields = {};
+  }
   for (size_t from = 0; !fields.empty() && from <= fields.size();) {
     const size_t end = std::min(fields.find(';', from), fields.size());
-    std::string_view name = fields.substr(from, end - from);
+    const std::string_view piece = fields.substr(from, end - from);
+    std::string_view name = piece;
     name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
     name = name.substr(0, name.find_last_not_of(' ') + 1);
-    names.push_back(name);
+    names.push_back(FieldDefs.FindByName(name) ? name : piece);
     from = end + 1;
   }
   if (names.size() != values.size())

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "data_definitions.h"
+#include "index_definitions.h"
 
 namespace krv {
 
@@ -13,6 +14,9 @@ struct TKRVAdvIndexDef : TIndexDef {
   // there is no number.
   std::string MaxIndexedSizes = {};
   bool Temporary = false;  // made for sorting; no part of the table's structure
+  // Of an index that was read from a table, what the lists of names say. It counts until they are changed: names of
+  // columns may hold separators.
+  std::vector<TKRVIndexColumn> Columns = {};
 };
 
 using TKRVAdvIndexDefs = std::vector<TKRVAdvIndexDef>;

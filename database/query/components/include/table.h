@@ -110,7 +110,8 @@ class TKRVTable : public TKRVDataSet {
   //
   // Takes over what the program has changed in RestructureFieldDefs and RestructureIndexDefs since it read them from
   // the table, by Open or UpdateDefs, and keeps the data. Columns and indexes that it hasn't seen there stay, as those
-  // that others have added since; definitions from elsewhere, or put together by the program, go by their names.
+  // that others have added since; definitions from elsewhere, or put together by the program, go by their names. What
+  // they leave out goes, too, if this component has read it from the table.
   // DefinitionsOutdated when others have rebuilt the table so that it isn't sure which column is to go, or to get
   // another name.
   bool RestructureTable(std::string& log);

@@ -16,8 +16,9 @@ TKRVIndexDefs ForgetReading(TKRVAdvFieldDefs& fields);
 // the program hasn't seen in this very table stay, and so do its indexes; what the program has seen and not changed is
 // as others have left it.
 //
-// `fields` and `indexes` may also come from another table, or be put together by the program.
+// `fields` and `indexes` may also come from another table, or be put together by the program. Then the program has seen
+// what `lastReading` has, if that is one of this table; null: none.
 TKRVTableStructure ApplyChanges(const TKRVAdvFieldDefs& fields, const TKRVIndexDefs& indexes,
-                                const TKRVLocalCursor& table);
+                                const TKRVReadStructure* lastReading, const TKRVLocalCursor& table);
 
 }  // namespace krv

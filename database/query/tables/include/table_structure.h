@@ -13,6 +13,8 @@ namespace krv {
 class TKRVLocalCursor;
 class TKRVLocalSession;
 
+struct TKRVReadStructure;
+
 // A column with what it demands of its values. A column that a table already has keeps its
 // ObjectID, by which its data are found when the table gets another structure.
 struct TKRVAdvFieldDef : TKRVFieldDef {
@@ -20,12 +22,10 @@ struct TKRVAdvFieldDef : TKRVFieldDef {
   // unless there is another one by then.
   void SetDataType(AdvancedType type, int32_t length);
 
-  bool Required = false;           // no NULL
-  TKRVVariant MinValue, MaxValue;  // null: no bound
-  int64_t Reading = 0;  // of the table that it was read from (structure_changes.h); 0: a new one
+  bool Required = false;                             // no NULL
+  TKRVVariant MinValue, MaxValue;                    // null: no bound
+  std::shared_ptr<const TKRVReadStructure> Reading;  // see structure_changes.h; null: a new one
 };
-
-struct TKRVReadStructure;
 
 class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
  public:
