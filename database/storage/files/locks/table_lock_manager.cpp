@@ -1,5 +1,6 @@
-// Locks are tested and taken while the table's whole locks file is locked; an exclusive lock is to keep it so.
-// Where a stronger lock of the same session covers another, that is shown when the stronger one goes.
+// Locks are tested and taken while the table's whole locks file is locked; an exclusive lock keeps it locked. While a
+// stronger lock of the same session covers another one, other processes see only the stronger one. The weaker one is
+// shown when the stronger one is released.
 
 #include "table_lock_manager.h"
 
@@ -16,7 +17,8 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-// Whether nobody can get anything from a session's table with `strong` that `weak` would refuse.
+// Whether a lock of type `strong` keeps others from every lock that one of type `weak` keeps them
+// from.
 constexpr bool Covers(Type strong, Type weak) {
   return std::ranges::all_of(kExcludedLocks, [=](uint8_t excluded) {
     return !(excluded >> static_cast<size_t>(weak) & 1) ||
@@ -135,11 +137,13 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   return true;
 }
 
-// The fast path, without the lock of the whole file: whoever excludes this session either holds that, or has locked his
-// own byte, or will see this one. False when there may be somebody; then the slow path decides.
+// The fast path, which doesn't lock the whole locks file. The session shows its own lock first, and then looks for
+// locks that exclude it. The holder of such a lock has locked the whole file, or shown the lock already, or will see
+// this one. False when there may be such a lock; then the slow path decides.
 bool TKRVDatabaseTableLockManager::TryQuickLock(Table& table, int32_t session, Type type) const {
   if (IsRequested(table, session, type)) return false;
-  // Who waits must not seem to have what he is waiting for: that would look like a deadlock.
+  // A waiting session must not show the lock that it waits for, not even for a moment: others would
+  // see a deadlock.
   if (type != Type::Open && type != Type::Read && waiting_.contains(session)) return false;
   const TKRVTableLocksFile& file = table.file;
   const auto byte = static_cast<size_t>(type);
@@ -200,7 +204,7 @@ void TKRVDatabaseTableLockManager::ShowAll() {
   hasUnshown_ = false;
 }
 
-// Those locks that are no longer covered.
+// Shows the session's locks that no stronger one covers any more.
 void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t session, Held& held) {
   for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open}) {
     bool& isShown = held.isShown[static_cast<size_t>(type)];
@@ -229,7 +233,7 @@ void TKRVDatabaseTableLockManager::Hide(Table& table, int32_t session, Type type
   } else if (type == Type::Exclusive) {
     ShowCovered(table, session, held);
   } else if (held.HasUncovered()) {
-    // Nobody may look for locks in between.
+    // No other process may test locks before the covered ones are shown.
     if (!RetryWithSleep(kLongestWait, [&] { return file.LockFile(); }))
       throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
     ShowCovered(table, session, held);
@@ -257,8 +261,9 @@ void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
   if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
 }
 
-// Every cursor has a lock of one of those types, so this finds tables that nobody uses any more.
-// Their locks file may be deleted next, and its page belong to another one.
+// Removes the tables that no cursor of this process uses any more: each cursor has an Open or an
+// Exclusive lock. The locks file of such a table may be deleted next, and its start page reused for
+// that of another table.
 void TKRVDatabaseTableLockManager::ForgetUnused() {
   std::erase_if(tables_, [](const auto& table) {
     return std::ranges::all_of(table.second.sessions,
@@ -299,7 +304,7 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
     throw;
   }
   // Another process may have begun to change the table since this session got its lock to edit, and have looked for
-  // editors before this one showed his record. Then what the user enters would be refused in the end.
+  // editors before this session showed its record. Then the user's changes would be refused only when they are posted.
   if (held.Has(Type::Transaction) || held.Has(Type::Write) || held.Has(Type::Exclusive) ||
       !file.IsLockedElsewhere(static_cast<size_t>(Type::Transaction),
                               static_cast<size_t>(Type::Transaction)))
@@ -308,7 +313,7 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
   return false;
 }
 
-// Tells the others which record the session has locked.
+// Shows other processes which record the session has locked.
 void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t session, Held& held) {
   table.file.WriteRecord(session, *held.record);
   if (!table.file.Lock(kRecordLock, session))
@@ -316,8 +321,8 @@ void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t sessio
   held.isShown[kRecordLock] = true;
 }
 
-// The lock of a transaction lets nobody begin to edit: those there are now are all. Without any,
-// nobody needs to be told which records the session locks.
+// While a session has the Transaction lock, no other session can begin to edit the table. If none
+// edits it now, record locks of this session needn't be shown to other processes.
 bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t session, Held& held) {
   if (held.isOnlyEditor || !held.Has(Type::Transaction)) return held.isOnlyEditor;
   held.isOnlyEditor =
@@ -331,7 +336,8 @@ bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t sess
   return held.isOnlyEditor;
 }
 
-// Who locks a record has a lock of its table under which he may change that.
+// A session that has locked a record also has a lock for changing the table, so ChangerOf knows its
+// threads.
 std::vector<TKRVHolder> TKRVDatabaseTableLockManager::FindEditorsOf(const Table& table,
                                                                     int32_t session,
                                                                     TKRVRecordID record) {
@@ -397,7 +403,8 @@ std::optional<int32_t> TKRVDatabaseTableLockManager::LockModifiedTables(int32_t 
     ~WaitEnd() { locks.EndWait(session); }
   } end{*this, session};
   std::optional<int32_t> refused;
-  // All or none at a time: whoever reads one of them may need another one to finish.
+  // To avoid deadlock, lock all of the tables or none: a reader of one may need another one to
+  // finish.
   const auto areLocked = [&] {
     for (size_t i = 0; i < changed.size(); ++i) {
       if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;

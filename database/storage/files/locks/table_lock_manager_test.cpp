@@ -33,7 +33,7 @@ class TableLocks : public testing::Test {
       table.OpenFile(page);
       locks.Begin(*manager);
     }
-    // By a thread of its own: one alone would wait for itself.
+    // Each lock is taken by a new thread: a single one would wait for itself.
     bool Lock(int32_t session, Type type) {
       TKRVLockAnswer answer;
       std::jthread([&] { answer = locks.LockTable(session, type, table); }).join();
@@ -75,7 +75,7 @@ TEST_F(TableLocks, GoTogetherOrNot) {
 }
 
 TEST_F(TableLocks, LastUntilTheirOwnRelease) {
-  // Write covers reading; the read lock must still be there when it goes.
+  // A write lock covers the read lock, which must still be there when the write lock is released.
   EXPECT_TRUE(a.Lock(1, Type::Write));
   EXPECT_TRUE(a.Lock(1, Type::Read));
   EXPECT_TRUE(a.Lock(1, Type::Read));
@@ -105,7 +105,7 @@ TEST_F(TableLocks, KeepRecordsForOneSession) {
   EXPECT_FALSE(a.LockRecord(1, second));
 }
 
-// It looks for editors once, and may have done so already.
+// A transaction looks for editors only once, which may have been before the record is locked.
 TEST_F(TableLocks, ATransactionThatBeginsBeforeTheRecordIsLockedComesFirst) {
   ASSERT_TRUE(a.Lock(1, Type::Edit));
   ASSERT_TRUE(b.Lock(2, Type::Transaction));
@@ -138,7 +138,7 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   EXPECT_FALSE(a.LockRecord(1, {7, 4}));
   ASSERT_TRUE(b.Lock(2, Type::Read));
 
-  // It waits for the reader, but not for ever.
+  // LockModifiedTables waits for the reader, but not for ever.
   milliseconds waited{0};
   std::function<void(std::chrono::microseconds)> sleep =
       std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) {
@@ -160,8 +160,8 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   EXPECT_TRUE(b.LockRecord(2, {7, 3}));
 }
 
-// A reader of both, who has the second and now needs the first, must not meet a commit that waits
-// with the first for the second.
+// A reader has the second table and now needs the first. A commit that waits for the second must
+// not hold the first meanwhile: that would be a deadlock.
 TEST_F(TableLocks, OfACommitLetReadersFinish) {
   TKRVTableLocksFile second(*a.manager);
   const int32_t secondPage = second.CreateFile(500);
@@ -190,11 +190,11 @@ TEST_F(TableLocks, ReadersLetAWaitingWriterGoFirst) {
   ASSERT_TRUE(b.Lock(2, Type::Read));
   ASSERT_FALSE(a.Lock(1, Type::Write));
   a.locks.Await(1, Type::Write, a.table);
-  // For a moment threads beside it may be faster.
+  // For a moment, new readers of the same process may still go first.
   std::this_thread::sleep_for(milliseconds(2));
   for (Process* process : {&a, &b}) {
     EXPECT_FALSE(process->Lock(3, Type::Read));
-    // Who has a lock may need this one to let that go.
+    // A session that has a lock may need this one before it can release that.
     ASSERT_TRUE(process->Lock(3, Type::Edit));
     EXPECT_TRUE(process->Lock(3, Type::Read));
     process->Unlock(3, Type::Read);
@@ -207,14 +207,14 @@ TEST_F(TableLocks, ReadersLetAWaitingWriterGoFirst) {
   EXPECT_TRUE(b.Lock(3, Type::Read));
   b.Unlock(3, Type::Read);
 
-  // Readers don't wait for a writer who has to wait for another one.
+  // Readers don't wait for a writer that has to wait for another one.
   ASSERT_TRUE(b.Lock(2, Type::Transaction));
   ASSERT_FALSE(a.Lock(1, Type::Write));
   a.locks.Await(1, Type::Write, a.table);
   EXPECT_TRUE(b.Lock(3, Type::Read));
 }
 
-// Each would let the other one go first.
+// Otherwise, each would let the other one go first.
 TEST_F(TableLocks, AReaderDoesNotStandBackForAWriterWhoCameLater) {
   ASSERT_TRUE(a.Lock(1, Type::Write));
   ASSERT_FALSE(a.Lock(2, Type::Read));
@@ -250,7 +250,7 @@ TEST_F(TableLocks, WhoLetsGoWakesTheNextThread) {
       });
       while (!isWaiting) std::this_thread::yield();
       a.Unlock(1, Type::Write);
-      // One that is about to sleep misses what another process tells.
+      // A thread that is only about to sleep misses a notice of another process: repeat it.
       while (!isAwake) {
         std::this_thread::sleep_for(milliseconds(20));
         if (process != &a) a.manager->ReleaseNotices().Send(page);
@@ -292,8 +292,8 @@ TEST_F(TableLocks, AreShownWhenOthersAreLetIn) {
   EXPECT_FALSE(first.manager->KeepOthersOut());
 }
 
-// Three sessions in two processes, each with a table that the next one wants. The last one has to
-// give up, whoever looks first.
+// A deadlock of three sessions in two processes: each has a table that the next one wants. The last
+// one has to give up, whoever finds it first.
 TEST_F(TableLocks, SendBackOneOfACircle) {
   std::vector<int32_t> pages = {page};
   for (int i = 0; i < 2; ++i) {
@@ -331,7 +331,7 @@ TEST_F(TableLocks, SendBackOneOfACircle) {
   EXPECT_EQ(givenUp, 30);
 }
 
-// A backup, for example: newcomers must not stand still with each statement until it ends.
+// While a backup reads for long, for example, new readers must not be held up with each statement.
 TEST_F(TableLocks, ReadersAreHeldUpOnlyForAMomentWhereOneGoesOnForLong) {
   ASSERT_TRUE(b.Lock(2, Type::Read));
   ASSERT_FALSE(a.Lock(1, Type::Write));
@@ -369,13 +369,14 @@ TEST_F(TableLocks, WhoOpensATableLetsOneGoFirstWhoWantsItAlone) {
   const auto await = [&] { a.locks.Await(1, Type::Exclusive, a.table); };
   await();
   for (Process* process : {&a, &b}) EXPECT_FALSE(process->Lock(3, Type::Open));
-  // Who has it open may finish.
+  // A session that has the table open may finish.
   EXPECT_TRUE(b.Lock(2, Type::Open));
   EXPECT_TRUE(b.Lock(2, Type::Write));
   b.Unlock(2, Type::Write);
   b.Unlock(2, Type::Open);
 
-  // But it may take long, and the one that waits may have been stopped.
+  // Newcomers don't wait for long: the table may stay open, and the waiting process may have been
+  // stopped.
   std::this_thread::sleep_for(milliseconds(2100));
   for (const bool isStopped : {true, false}) {
     if (!isStopped) await();

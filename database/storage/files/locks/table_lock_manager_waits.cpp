@@ -1,11 +1,13 @@
 // The part of TKRVDatabaseTableLockManager that is about waiting.
 //
-// Deadlocks: a session that waits tells so in the file (table_waits.h). From there, and from the locks themselves, the
-// search of the wait-for graph (thread_waits.h) learns who keeps the users of other processes waiting. Whoever had to
-// give up leaves the tables to the others for a moment: beginning anew at once, he would meet them in the same circle.
+// Deadlocks: a waiting session shows in the file what it waits for (table_waits.h). From there, and from the locks
+// themselves, the search of the wait-for graph (thread_waits.h) learns who keeps the users of other processes waiting.
+// A thread that gave up in a deadlock leaves the tables to the others for a moment: if it tried again at once, it would
+// run into the same deadlock.
 //
-// Starvation: readers go together, so that there may always be one while a writer waits. He requests newcomers to stand
-// back until he has had the table (AskNewcomers, MustYield); who wants it alone requests the same of those who open it.
+// Starvation: readers share a table, so there may always be one while a writer waits. Therefore the writer asks new
+// readers to wait until it has had the table (AskNewcomers, MustYield). A session that wants the table exclusively asks
+// the same of those that are about to open it.
 
 #include <algorithm>
 #include <functional>
@@ -20,12 +22,13 @@ namespace {
 
 using Type = TKRVTableLockType;
 
-// Who had to give up mostly begins anew at once. For so long it leaves tables to those who wait for them: other
-// processes look for the lock only every few milliseconds, and would meet it in a circle again.
+// For so long, a thread that gave up in a deadlock leaves tables to the sessions that wait for them. Most programs
+// repeat the transaction at once, but other processes try for the lock only every few milliseconds: without the pause,
+// the same deadlock would follow.
 constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
 thread_local std::chrono::steady_clock::time_point givesWayUntil;
 
-// Whoever wants a table open, or alone, is seldom in a hurry, and stays out of the line.
+// Nothing for Open and Exclusive locks: these are seldom urgent, and don't use the waiting line.
 std::optional<TKRVWaitingLine::Purpose> PurposeOf(Type type) {
   using enum TKRVWaitingLine::Purpose;
   if (type == Type::Read) return Read;
@@ -47,8 +50,9 @@ bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session,
   return IsAwaited(table.file, session);
 }
 
-// Whether one who is about to change the table lets another thread go first: not who has locks, as the other one may be
-// waiting for them. Readers do so for writers of all processes, see MustYield.
+// Whether a session that is about to change the table lets another thread of this process go first. It doesn't if its
+// thread has locks, as the other thread may be waiting for them. Readers yield to writers of all processes, see
+// MustYield.
 bool TKRVDatabaseTableLockManager::IsOthersTurn(const Table& table, int32_t session,
                                                 Type type) const {
   const auto purpose = PurposeOf(type);
@@ -64,7 +68,7 @@ void TKRVDatabaseTableLockManager::WakeNext(const Table& table, Type ended) {
     if (Excludes(type, static_cast<size_t>(ended))) line_.Wake({*PurposeOf(type), &table});
 }
 
-// Whether others wait for the table, or for such a lock of it.
+// Whether other sessions wait for a lock on the table: for any, or for one of this type.
 bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int32_t session,
                                              std::optional<Type> type) const {
   const auto isMeant = [&](const TKRVTableWait& wait) {
@@ -76,8 +80,8 @@ bool TKRVDatabaseTableLockManager::IsAwaited(const TKRVTableLocksFile& file, int
          });
 }
 
-// Whether another session of this process waits until those are done who read the table, or have it open. Who has
-// waited longer than that one is no newcomer, and for a moment newcomers may be faster, as in the line.
+// Whether another session of this process has asked newcomers to wait (see Request). A session that has waited for
+// longer than that one isn't a newcomer. For a moment, new readers may still go first, as in TKRVWaitingLine.
 bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session,
                                                Type newcomers) const {
   if (waiting_.empty()) return false;
@@ -105,10 +109,10 @@ bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
   });
 }
 
-// Whether one who is about to Read or Open a table lets another go first. Who has locks doesn't, whichever file
-// these are in, nor does a thread that has the table open already: the other one may be waiting for them. Nobody
-// asks for long, unless his program stands still, or others go on asking: then the newcomer still has time to get the
-// lock before he gives up, which is after five seconds for an open table.
+// Whether a session that is about to Read or Open a table lets another one go first. It doesn't if its thread has
+// locks, in whichever file, or has the table open already: the other session may be waiting for these. Requests are
+// short, unless the program that made one hangs, or more and more sessions make them. Therefore a newcomer yields only
+// for so long that it can still get the lock before its own wait ends, which is after five seconds for Open.
 bool TKRVDatabaseTableLockManager::MustYield(const Table& table, int32_t session, Type type) {
   const auto longest = std::chrono::seconds(type == Type::Open ? 2 : 10);
   const std::pair yielding(table.file.StartPage(), type);
@@ -130,7 +134,8 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
                                                 const std::vector<Holder>& holders) {
   Waiting& waiting = waiting_.at(session);
   const Type type = waiting.wait->type;
-  // Writers only when readers alone are in the way, and no reader goes first: otherwise these would wait for nothing.
+  // A writer asks only when nothing but readers is in its way, and no other session goes first: otherwise new readers
+  // would wait for nothing.
   const bool isUseful = type == Type::Exclusive ||
                         (type == Type::Write && !IsOthersTurn(TableOf(file), session, type) &&
                          std::ranges::all_of(holders, [](const Holder& holder) {
@@ -153,7 +158,8 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
     request.isMade = false;
     request.length *= 2;
   }
-  // Writers who have been waiting already have asked for the end of those who read now.
+  // If another writer waits already, newcomers were already asked to wait for the present readers.
+  // Then this request begins when these are done.
   if (isOver || (isNew && type == Type::Write && IsAwaited(file, session, type)))
     for (const Holder& holder : holders) request.longHolders.push_back(holder.session);
   std::erase_if(request.longHolders, [&](int32_t holder) {
@@ -164,7 +170,7 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
   if (!request.isShown) request.isShown = file.LockRequest(request.newcomers);
 }
 
-// Who has a lock that keeps `session` from getting the one it waits for.
+// Finds the locks that keep `session` from getting the one it waits for.
 auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wait,
                                                const TKRVTableLocksFile& file)
     -> std::vector<Holder> {
@@ -256,7 +262,7 @@ std::optional<TKRVSharedWaits::Wait> TKRVDatabaseTableLockManager::FindWait(
   if (auto wait = FindWait(session)) return wait;
   const auto told = TKRVTableWaits(*pages_).FindInOtherFile(session);
   if (!told) return {};
-  // Files of different file systems may have one number.
+  // Files of different file systems may have the same number.
   for (TKRVSharedWaits* const file : files)
     if (told->IsIn(file->Number()))
       if (auto wait = file->FindWait(told->session)) return wait;

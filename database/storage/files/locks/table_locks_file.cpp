@@ -37,7 +37,7 @@ std::vector<int32_t> TKRVTableLocksFile::FindSessionsElsewhere(size_t type) cons
   return sessions;
 }
 
-// Types beside each other are asked for at once.
+// Tests neighbouring types together.
 bool TKRVTableLocksFile::IsExcludedElsewhere(TKRVTableLockType type) const {
   for (size_t first = 0; first <= kRecordLock;) {
     size_t end = first;
@@ -58,13 +58,14 @@ std::vector<int32_t> TKRVTableLocksFile::FindEditorsElsewhere(TKRVRecordID recor
   return editors;
 }
 
-// Somebody may be exchanging one lock for another. He shows the new one before he hides the old one, or unlocks the
-// file: so that is asked for first, and all types at once.
+// Another session may be replacing one lock by another. It shows the new lock before it hides the old one, or unlocks
+// the file. So the lock of the whole file is tested first, and then all types at once.
 bool TKRVTableLocksFile::HasWriterElsewhere() const {
   return file_.IsFileLockedOrRequestedElsewhere() || IsLockedElsewhere(kWrite, kWrite);
 }
 
-// Several pages would be looked at one after the other: then only who has locked the file can tell.
+// Locks on several pages can't be tested at once, and may change in between. Then the caller has to
+// lock the whole file to be sure.
 bool TKRVTableLocksFile::HasReaderOrWriterElsewhere() const {
   return !file_.IsInFirstPage(ByteOf(kWrite + 1, 0)) || file_.IsFileLockedOrRequestedElsewhere(0) ||
          IsLockedElsewhere(static_cast<size_t>(TKRVTableLockType::Read), kWrite);

@@ -1,15 +1,17 @@
-// A waiting session locks one byte far beyond the end of the file. Its place tells everything:
+// A waiting session locks one byte far beyond the end of the file. The byte's position tells what
+// it waits for:
 //
 //   kWaits + (session << 34) + (start page of the locks file << 3) + type of the lock
 //
-// and when its user waits as a session of another file:
+// or, when its user waits as a session of another file:
 //
 //   kOtherFiles + (session << 34) + (mark of that file % 127 << 27) + session there
 //
-// Behind that byte, it locks as many more as the mark has times 127, plus 1. Processes with an older
-// library lock the byte alone, and look at no more.
+// Behind that byte, it locks mark / 127 + 1 more, so that the length tells the rest of the mark. Older libraries lock
+// the byte alone, and look at nothing else.
 //
-// Who asks finds the lock, wherever it is in the session's range. It ends with the process.
+// Other processes search the session's whole range for its lock. When the process ends, the system
+// releases it.
 
 #include "table_waits.h"
 
@@ -25,14 +27,14 @@ int64_t PositionOf(int32_t session, TKRVTableWait wait) {
          static_cast<int64_t>(wait.type);
 }
 
-// What a session tells with the lock there.
+// Decodes the position of such a lock.
 TKRVTableWait WaitAt(int64_t position) {
   const int64_t told = position & ((int64_t{1} << kSessionBits) - 1);
   return {static_cast<int32_t>(told >> kTypeBits),
           static_cast<TKRVTableLockType>(told & ((1 << kTypeBits) - 1))};
 }
 
-constexpr int64_t kPlacedMarks = 127;  // those that a place can tell
+constexpr int64_t kPlacedMarks = 127;  // that a position can tell apart
 
 int64_t PositionOf(int32_t session, TKRVWaitInOtherFile wait) {
   return kOtherFiles + (int64_t{session} << kSessionBits) +

@@ -1,5 +1,5 @@
-// The locks on a table of a file that several processes share. Whoever gets one then sees what the others have
-// committed before they let theirs go.
+// The locks on a table in a file that several processes share. Whoever takes one also looks for commits of other
+// processes, and so sees what they committed before they released theirs.
 #pragma once
 
 #include "table_lock_manager.h"

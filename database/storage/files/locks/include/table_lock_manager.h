@@ -1,9 +1,10 @@
 // Locks by which the sessions of all processes share the tables of a file. Each type says what its
 // holder does with the table; table_lock_type.h has the list of those that go together.
 //
-// A lock is kept here, and shown to other processes in the table's locks file (table_locks_file.h), unless a
-// stronger one of the same session covers it, or others are kept out of the file for the moment. Those who wait for one
-// show that, too (table_waits.h): who goes first, and who has to give up, is in table_lock_manager_waits.cpp.
+// Each lock is recorded here, and shown to other processes in the table's locks file (table_locks_file.h). Not shown
+// are locks that a stronger one of the same session covers, nor any while other processes are kept out of the database
+// (TKRVDiskPageManager::KeepOthersOut). Waiting sessions are shown, too (table_waits.h); which of them goes first, and
+// which gives up in a deadlock, is decided in table_lock_manager_waits.cpp.
 #pragma once
 
 #include <array>
@@ -24,7 +25,7 @@
 
 namespace krv {
 
-// The locks that this process has in one database. Threads may share it.
+// The table locks that this process has in one database. Threads may share the object.
 class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
  public:
   ~TKRVDatabaseTableLockManager() override { End(); }
@@ -36,13 +37,15 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type,
                            const TKRVTableLocksFile& table);
 
-  // Between the tries of a session that waits for such a lock. Readers who are about to begin let a
-  // waiting writer go first, as long as that may help; and who is about to open a table, one that wants it alone.
+  // To be called between the tries of a session that waits for such a lock. New readers let a waiting writer go first,
+  // as long as that may help. Sessions that are about to open a table do the same for one that waits to lock it
+  // exclusively.
   TKRVThreadWaits::Answer Await(int32_t session, TKRVTableLockType type,
                                 const TKRVTableLocksFile& table);
   void EndWait(int32_t session);  // with the lock or without
 
-  // Before others, who were kept out of the file, are let in.
+  // Shows all locks to other processes. To be called before these, which were kept out of the file,
+  // are let in.
   void ShowAll();
 
   // Throws (TableLockMissing) when the session has no such lock, unless `onlyIfHeld`.
@@ -62,10 +65,10 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   // transaction.
   bool IsOnlyEditor(int32_t session, const TKRVTableLocksFile& table);
 
-  // Around the end of a transaction. The first keeps everyone from reading the tables that it
-  // changed, and waits for those who do. After kLongestWait nothing is locked, and it returns the start page of the
-  // locks file of a table that is still read. The second gives up all locks of the transaction but those under
-  // which records are being edited.
+  // For the end of a transaction. LockModifiedTables takes write locks on the tables that it changed, and waits for
+  // their readers. After kLongestWait it leaves nothing locked, and returns the start page of the locks file of a table
+  // that is still read. ReleaseTransactionLocks releases all locks of the transaction; where the session still edits a
+  // record, it keeps an edit lock.
   std::optional<int32_t> LockModifiedTables(int32_t session);
   void ReleaseTransactionLocks(int32_t session);
 
@@ -80,26 +83,26 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
 
   struct Held {
     std::array<int, kTableLockTypes> counts = {};    // by type
-    std::array<bool, kTableLockTypes> isShown = {};  // others are covered by one that is
+    std::array<bool, kTableLockTypes> isShown = {};  // false also where a shown one covers it
     std::optional<TKRVRecordID> record;
     int thread = 0;             // the thread that last opened the table, or took a lock to read
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool Covers(TKRVTableLockType type) const;
-    bool HasUncovered() const;  // which isn't shown
-    bool HasLocks() const;      // besides those of an open table
+    bool HasUncovered() const;  // a lock that is neither shown nor covered
+    bool HasLocks() const;      // other than Open
     bool IsEmpty() const { return !record && counts == std::array<int, kTableLockTypes>{}; }
   };
   struct Table {
     TKRVTableLocksFile file;  // of its own: locks of a transaction outlive the table's cursors
     std::map<int32_t, Held> sessions;
-    int locksAmongOthers = 0;  // to come, before it is worth while to hope that the others are gone
+    int locksAmongOthers = 0;  // until it is checked again whether others use it
   };
 
-  // To let a writer go first, or one that wants a table alone. It makes newcomers wait for those who are reading,
-  // or have it open: for a moment, and no more if these go on for long. When they have ended, it begins anew, and
-  // lasts longer.
+  // Asks newcomers to wait, so that a writer, or a session that wants the table exclusively, gets its turn. Newcomers
+  // are new readers, or sessions that are about to open the table. If the present holders aren't done after `length`,
+  // the request is withdrawn until they are; then it is made again, for twice as long.
   struct Request {
     TKRVTableLocksFile file;
     TKRVTableLockType newcomers;           // Read or Open
@@ -112,7 +115,7 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     std::optional<TKRVTableWait> wait;
     TKRVTableLocksFile file;
     std::map<int32_t, Request> requests;  // by the start page of the locks file
-    bool hasOtherLocks = false;           // its user, through other sessions
+    bool hasOtherLocks = false;           // held by its thread through other sessions
     Clock::time_point since = Clock::now();
   };
   struct Holder {
@@ -120,7 +123,8 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
     TKRVTableLockType type;
     TKRVHolder user;
   };
-  // The threads that change tables through a session: the one that began, and the last. Mere readers don't count.
+  // The threads that change tables through a session: the first and the last one that took a lock for it. Open and Read
+  // locks don't count.
   struct Changers {
     int first = 0, last = 0;
     int locks = 0;
@@ -165,10 +169,11 @@ class TKRVDatabaseTableLockManager final : public TKRVSharedWaits {
   std::map<int32_t, Table> tables_;     // by the start page of the locks file
   std::vector<Changers> changers_;      // by session
   std::map<int32_t, Waiting> waiting_;  // by session
-  TKRVWaitingLine line_;  // of the same, to wake them: other processes only find out by trying
+  TKRVWaitingLine line_;                // the same sessions, for waking their threads
   std::vector<Told> told_;
   bool hasUnshown_ = false;  // locks that are neither shown nor covered
-  // Since when newcomers who Read or Open a table let others go first: by its locks file.
+  // Since when new readers (Read), or sessions about to open a table (Open), let others go first.
+  // By the start page of the table's locks file.
   std::map<std::pair<int32_t, TKRVTableLockType>, Clock::time_point> yieldsSince_;
   TKRVDiskPageManager* pages_ = nullptr;
   uint64_t number_ = 0;

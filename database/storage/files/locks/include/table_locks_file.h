@@ -24,21 +24,22 @@ class TKRVTableLocksFile {
     return file_.GetSize() / kBytesPerSession;
   }  // for which there is room
 
-  // What a session shows to the others. One try each. Types are those of TKRVTableLockType, but for an
-  // exclusive lock, and kRecordLock.
+  // Locks that a session shows to other processes. Each call tries once. `type` is a TKRVTableLockType other than
+  // Exclusive, or kRecordLock.
   bool Lock(size_t type, int32_t session) const { return file_.LockBytes(ByteOf(type, session)); }
   bool Unlock(size_t type, int32_t session) const {
     return file_.UnlockBytes(ByteOf(type, session));
   }
   void WriteRecord(int32_t session,
-                   TKRVRecordID record) const;  // the one that kRecordLock is about
+                   TKRVRecordID record) const;  // the record that its kRecordLock means
 
-  // The whole file: taken before locks are tested and shown, and kept by an exclusive lock.
+  // The lock of the whole file. It is held while locks are tested and shown, and as long as a
+  // session has an exclusive lock.
   bool LockFile() const { return file_.LockFile(); }
   bool UnlockFile() const { return file_.UnlockFile(); }
 
-  // A request to let somebody go first: a writer's to newcomers who Read, or to those who Open the table from
-  // who wants it alone.
+  // A request that newcomers wait. A writer makes it to new readers (Read); a session that wants the table exclusively
+  // makes it to those that are about to open it (Open).
   bool LockRequest(TKRVTableLockType newcomers) const {
     return file_.LockRequest(KindOf(newcomers));
   }
@@ -49,17 +50,17 @@ class TKRVTableLocksFile {
     return file_.IsRequestedElsewhere(KindOf(newcomers));
   }
 
-  // What sessions of other processes show.
+  // Locks that sessions of other processes show.
   bool IsLockedElsewhere(size_t firstType, size_t lastType) const;
   std::vector<int32_t> FindSessionsElsewhere(size_t type) const;
-  std::vector<int32_t> FindEditorsElsewhere(TKRVRecordID record) const;  // who have locked it
+  std::vector<int32_t> FindEditorsElsewhere(TKRVRecordID record) const;  // sessions that locked it
   bool IsExcludedElsewhere(TKRVTableLockType type) const;  // by a lock that doesn't go with it
   bool HasWriterElsewhere() const;          // or a writer's request, or an exclusive lock
   bool HasReaderOrWriterElsewhere() const;  // true also where the locks don't fit into one page
   bool IsExclusiveOrRequestedElsewhere() const {
     return file_.IsFileLockedOrRequestedElsewhere(kRequestKinds);
   }
-  // One look at all of that. False also where the locks don't fit into one page.
+  // Tests all these locks at once. False also where they don't fit into one page.
   bool IsUnusedElsewhere() const;
 
  private:

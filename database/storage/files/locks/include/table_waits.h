@@ -1,7 +1,7 @@
-// The wait-for graph among processes (thread_waits.h): each session that waits shows for which table's lock, in the
-// file itself. Who holds that lock is to be seen there too (table_locks_file.h), and both together are an edge of the
-// graph. So a process finds deadlocks in which others take part, without talking to them; and when one ends, however
-// it ends, the system takes its edges away.
+// The wait-for graph among processes (thread_waits.h). Each waiting session shows in the database file which table's
+// lock it waits for. The table's locks file shows who holds that lock (table_locks_file.h), and both together are an
+// edge of the graph. So a process finds deadlocks in which other processes take part, without talking to them. When a
+// process ends, even by a crash, the system releases its file locks, and its edges are gone.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,8 @@ struct TKRVTableWait {
   bool operator==(const TKRVTableWait&) const = default;
 };
 
-// Tells the files of a process apart, as far as locks have room for their numbers.
+// Shortens a file's number to what the position and length of a lock can hold. It still tells the
+// files of a process apart.
 constexpr int64_t MarkOfFile(uint64_t number) {
   return static_cast<int64_t>(number % (uint64_t{127} << 26));
 }
