@@ -36,7 +36,7 @@ class BandRenderer {
   float scale_;
   bool traces_;
 
-  int height_ = 0;  // of all, in pixels
+  int height_ = 0;  // of the whole image, in pixels
   Band band_{};
   Ref<ImageObj> image_;
   Ref<RasterPort> port_;
@@ -73,7 +73,7 @@ void BandRenderer::OpenPort() {
   port_ = New<RasterPort>(image_);
 }
 
-// Nothing, over white for clients that take no alpha.
+// Makes every pixel transparent. The colour is white, for clients that take no alpha.
 void BandRenderer::ClearBand() {
   const ColorFamily family = space_->GetFamily();
   const bool isLab = family == ColorFamily::Lab,

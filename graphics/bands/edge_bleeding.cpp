@@ -8,8 +8,8 @@
 namespace olm {
 namespace {
 
-// One row or column: `length` pixels from `start` on, `step` pixels apart. The first half of a gap
-// takes the colour before it, the rest the colour after it.
+// Fills the gaps of one row or column: `length` pixels from `start` on, `step` pixels apart. The
+// first half of a gap takes the colour before it, the rest the colour after it.
 void BleedLine(const Band& band, Vector<uint8_t>& colored, size_t start, size_t step, int length) {
   constexpr int kReach = 10;
   const auto fill = [&](int first, int end, int from) {

@@ -41,7 +41,7 @@ const OLMOutline* OutlineTracer::TraceOutlines(const Band& band, double left, do
   return outlines_.empty() ? nullptr : &outlines_.back();
 }
 
-// From the upper end of a right edge.
+// Traces one outline, from the upper end of an opaque pixel's right edge.
 void OutlineTracer::TraceContour(int startX, int startY) {
   // The four pixels around a corner, from the one above and left of it: for each direction the one
   // that lies ahead on the left.

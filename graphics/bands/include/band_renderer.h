@@ -26,7 +26,7 @@ enum BandStatus : int32_t {
   kNothingToRender = 4,  // also for more than 32767 pixels a side
 };
 
-// A BandStatus, or what the band procedure stopped with.
+// Returns a BandStatus, or the status with which the band procedure stopped.
 int32_t RenderImageBands(const BandRequest& request);
 
 }  // namespace olm
