@@ -7,7 +7,8 @@ namespace {
 
 using Methods = OLMPortMethods;
 
-// What `body` answers; nothing, null or 0 after a failure, unless another answer is given.
+// Returns the result of `body`. Reports an exception, and returns `failure` then; without it
+// nothing, null or 0.
 template <typename Body, typename... Failure>
 auto Reporting(Body body, Failure... failure) -> decltype(body()) {
   try {

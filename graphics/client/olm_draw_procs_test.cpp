@@ -14,7 +14,7 @@ TEST(DrawProcs, RecordAndPlayOnTheCallersPixels) {
   ZEVGetProcAddress* find =
       ZEVInitialize(nullptr, nullptr, [](const char* text) { reports.push_back(text); });
   ASSERT_TRUE(OLMInitialize(find));
-  reports.clear();  // that there is no colour engine
+  reports.clear();  // the report that there is no colour engine
   ASSERT_TRUE(zev::ZEVClientInitialize(find));
   const DrawProcs& draw = OLMDrawProcs;
 

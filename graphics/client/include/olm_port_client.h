@@ -42,7 +42,7 @@ class PortClient {
   const OLMPortMethods* methods_;
 };
 
-// The same with one reference to the port.
+// A PortClient that holds a reference to its port.
 class COLMPort : private zev::ZEVContainerRef, public PortClient {
  public:
   explicit COLMPort(ZEVContainer* port) : ZEVContainerRef(port), PortClient(port) {}
@@ -58,7 +58,7 @@ const Procs& RequireProcs() {
   return *procs;
 }
 
-// A new raster port. What goes wrong in making it is thrown as CZEVError.
+// A new raster port. Errors while it is made are thrown as CZEVError.
 class COLMRasterPort : public COLMPort {
  public:
   static COLMRasterPort OfImage(ZEVContainer* image);
