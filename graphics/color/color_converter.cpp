@@ -40,7 +40,8 @@ bool HasPlatesFor(const ColorSpace& space, const PlateOwner* port) {
   });
 }
 
-// Whether a colorant of the space is the plate's own. Two spaces may say differently how it looks.
+// Whether the space names the plate's colorant. Only names count: the two spaces may define its
+// look differently.
 bool NamesPlate(const ColorSpace& space, const ColorSpace& plate) {
   if (plate.GetFamily() != ColorFamily::Separation || plate.ColorantNames().empty()) return false;
   return NamesColorants(space) && std::ranges::any_of(space.ColorantNames(), [&](const auto& name) {
@@ -120,9 +121,9 @@ struct ColorConverter::Route {
   void ConvertPixels(Row row, uint8_t* out);
 
   Ref<ColorSpace> source, intermediate;
-  Ref<ColorSpace> output;       // whose colours come out
-  Ref<ColorSpace> destination;  // the same, or the process space of which that is one colorant
-  int firstChannel = 0, outputs = 0;  // the destination's channels that come out
+  Ref<ColorSpace> output;             // the space of the results
+  Ref<ColorSpace> destination;        // `output`, or the process space of which it is one colorant
+  int firstChannel = 0, outputs = 0;  // the channels of the destination that are kept
   bool destinationAlpha;
   bool needed = false;
 
@@ -131,8 +132,8 @@ struct ColorConverter::Route {
   int8_t channelMap[kMostColorants];  // for each channel the colorant that feeds it
 
   Ref<ColorTransform> transform;      // of the colour engine
-  Ref<ColorSpace> mixed;              // where that leads to
-  DeviceRowProc* formulas = nullptr;  // in its place, or after it
+  Ref<ColorSpace> mixed;              // the space that `transform` leads to
+  DeviceRowProc* formulas = nullptr;  // instead of `transform`, or after it
   UcrBgTables tables;
 
   Vector<uint8_t> lookup;                       // for sources of one component
@@ -216,7 +217,8 @@ void ColorConverter::Route::ChooseTransform(uint32_t options) {
       mixed = destination;
       return;
     }
-    // Only the engine can mix inks. For a page without a profile they meet in the space of the first.
+    // Only the engine can mix inks. For a page without a profile, it mixes them into the first
+    // one's own or alternate space.
     if (ofSource && ofSource->IsOPP() && intermediate->GetCsList()) {
       const Ref<ColorSpace>& first = intermediate->GetCsList()->Objects().front();
       mixed = first->GetFamily() == ColorFamily::Separation ? first->GetBase() : first;
@@ -417,7 +419,8 @@ void ColorConverter::ConvertRow(const uint8_t* source, uint8_t* destination, int
   const Row table{route.lookup.data(), bytes, 256};
   const auto entry = [=](size_t i) { return table(*row(i)); };
   if (bytes != 3) return CopyPixels(entry, destination, bytes, bytes, count);
-  // As words, whose last byte the next pixel covers. The table has a byte more for that.
+  // Copies 4 bytes for each pixel of 3, which is faster: the next pixel overwrites the last byte.
+  // The table has a spare byte at its end for this.
   const auto pixels = static_cast<size_t>(std::max(count, 0));
   for (size_t i = 0; i + 1 < pixels; ++i) std::memcpy(destination + 3 * i, entry(i), 4);
   if (pixels > 0) std::memcpy(destination + 3 * (pixels - 1), entry(pixels - 1), 3);

@@ -27,7 +27,7 @@ void Require(bool condition, const char* reason) {
   if (!condition) throw OLMInternalException(reason);
 }
 
-// What Separations and DeviceN spaces may resolve to.
+// Checks the alternate space of a Separation or DeviceN space.
 void RequireAlternate(const Ref<ColorSpace>& alternate) {
   Require(alternate && IsDeviceFamily(alternate->GetFamily()) && !alternate->HasAlpha(),
           "the alternate space must be one of Gray to Lab without alpha");
@@ -43,7 +43,8 @@ void Assign(Vector<T>& to, std::span<const T> from) {
   to.assign(from.begin(), from.end());
 }
 
-// A function sampled at the 256 bytes, held within `least` and 1, times 255.
+// Samples a function at 256 inputs from 0 to 1. The table holds the outputs, clamped to `least` and
+// 1, times 255.
 template <typename T>
 void Sample(const Function* function, float least, Vector<T>& table) {
   if (!function) return;
@@ -361,7 +362,7 @@ void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& ta
     case ColorFamily::DeviceN:
       if (!tint_)
         throw OLMInternalException(
-            "a colour of this Separation can't be converted without a colour engine");  // its profile needs a colour engine
+            "a colour of this Separation can't be converted without a colour engine");
       tint_->Evaluate(in, out);
       base_->ClampToRange(out, out);
       return;

@@ -8,8 +8,8 @@
 
 namespace olm {
 
-// How RGB loses colour to black: 256 entries each, by the amount of black. Null: as much as there
-// is.
+// Undercolour removal and black generation, for RGB to CMYK: 256 entries each, indexed by the
+// amount of black. A null table stands for that amount itself.
 struct UcrBgTables {
   const int16_t* ucr = nullptr;
   const uint8_t* bg = nullptr;
@@ -18,8 +18,8 @@ struct UcrBgTables {
 void ConvertDeviceColor(ColorFamily from, ColorFamily to, const float* in, float* out,
                         const UcrBgTables& tables);
 
-// A pixel is its colour, or one byte and then its colour. That byte is skipped in the source and
-// becomes 0 in the destination.
+// Pixels are colour components, with or without an alpha byte before them. The alpha is skipped in
+// the source and becomes 0 in the destination.
 using DeviceRowProc = void(const uint8_t* source, int sourceBytes, uint8_t* destination,
                            int destinationBytes, int count, const UcrBgTables& tables);
 // Null for equal families and for those that aren't a device's.

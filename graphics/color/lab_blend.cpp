@@ -21,7 +21,7 @@ void Convert(ColorFamily from, ColorFamily to, const PixelPlanes& source, int co
     for (int i = 0; i < count; ++i) destination.component[c][i] = wanted[kComponents * i + c];
 }
 
-// The colour itself changes only as far as there is a backdrop.
+// The backdrop's alpha says how much of the blended colour replaces the source's.
 template <int32_t kMode>
 void Blend(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha, int, int count) {
   PixelPlanes own, below, blended;

@@ -8,8 +8,8 @@
 
 namespace olm {
 
-// What a conversion asks of the port that it is for: which colorants have a plate of their own
-// there, so that they pass untouched.
+// Tells a conversion about the port that it is for. Colorants that have a plate of their own there
+// pass unconverted.
 class PlateOwner {
  public:
   virtual bool IsColorantPlate(const char* colorant, bool isSpot) const = 0;
@@ -22,12 +22,12 @@ class PlateOwner {
 // Which channels of the destination a colour paints. The others become blank, or with overprint
 // stay as they are.
 struct ChannelMask {
-  bool converted = false;  // the rest is set
+  bool converted = false;  // the other members are set
   bool paintsNone = false;
   bool paintsAll = true;
   uint8_t paints[16] = {};     // for each channel
   bool overprintMode = false;  // components without ink don't paint
-  bool paintsNothing = false;  // by that mode, because none has ink
+  bool paintsNothing = false;  // by overprint mode, because no component has ink
   bool onlyNone = false;       // every colorant of the source is "None": there is nothing to paint
   bool isAll = false;          // the source is the colorant "All"
 };
@@ -51,7 +51,7 @@ class ColorConverter {
 
  private:
   struct Route;
-  alignas(8) std::byte place_[288];  // of the route: a new colour needs it only for a moment
+  alignas(8) std::byte place_[288];  // of the Route, which so needs no allocation
   Route* route_;
 };
 

@@ -20,7 +20,7 @@ enum class UncalPolicy : int32_t {
 inline constexpr uint32_t kKeepNumbersWithinFamily = 0x100;  // no transform from RGB to RGB, say
 inline constexpr uint32_t kOptimizeTransforms = 0x200;
 
-// The transforms used last.
+// The most recently used transforms.
 class XFormCache {
  public:
   struct Key {
@@ -86,7 +86,7 @@ void CreateColorMgr();
 void DestroyColorMgr();
 ColorMgr* GetColorMgr();      // null without an engine
 ColorMgr& RequireColorMgr();  // OLMInternalException without one
-// Colours that were converted under another revision may be others now.
+// Colours that were converted under another revision may convert differently now.
 inline uint32_t ColorRevision() { return GetColorMgr() ? GetColorMgr()->Revision() : 0; }
 
 }  // namespace olm

@@ -20,14 +20,15 @@ class ColorProfile : public OLMObject {
   explicit ColorProfile(const OLMCalRGB& cal);
   explicit ColorProfile(const OLMCalCMYK& cal);
   explicit ColorProfile(const OLMCalLab& cal);
-  // With a second profile it is one for proofs, and of that one's family.
+  // With a second profile this is a proofing profile, which has the family of the second.
   ColorProfile(int32_t intent, OLMTEQProfile first, OLMTEQProfile second = {},
                BlackPointMode blackPoint = BlackPointMode::NotGiven);
   // Transforms from XYZ, by intent code; any may be empty. The first may lead to XYZ instead.
   ColorProfile(int32_t intent, const std::array<OLMTEQTransform, 4>& transforms);
-  // Once made, an owning profile deletes what is in the cell and frees the cell in the end.
+  // A profile that `owns` deletes the OPP profile and frees the cell in its destructor. If this
+  // constructor throws, both stay the caller's.
   ColorProfile(int32_t intent, OPPProfile** cell, bool owns);
-  // Of the ICC profile that comes next in the stream.
+  // Reads an ICC profile from the stream's present position.
   static Ref<ColorProfile> FromData(int32_t intent, const zev::CZEVPositionableStream& stream);
   ~ColorProfile() override;
 

@@ -1,4 +1,5 @@
-// How the numbers of a colour are to be read. Immutable, shared by everything that has a colour.
+// A colour space says what the components of a colour mean. Immutable, shared by everything that
+// has a colour.
 #pragma once
 
 #include <cstdint>
@@ -49,7 +50,7 @@ class ColorSpace : public OLMObject {
   int NumComponents() const { return numComponents_; }  // the alpha counts, and comes first
   int NumColorComponents() const { return numComponents_ - hasAlpha_; }
   std::span<const float> GetRange() const { return range_; }  // (least, most) pairs; often empty
-  Vector<float> GetFullRange() const;  // the same, with 0 and 1 in place of none
+  Vector<float> GetFullRange() const;  // 0 and 1 for components without a range
   const Ref<ColorSpace>& GetBase() const { return base_; }  // or alternate; null without one
   const Ref<ColorProfile>& GetProfile() const { return profile_; }
   // The profile that colour management uses: its own, or the colour manager's for its family. With
@@ -60,7 +61,8 @@ class ColorSpace : public OLMObject {
   std::span<const String> ColorantNames() const { return colorantNames_; }
   bool IsSpotColor() const { return isSpot_; }
   int ProcessIndex() const { return processIndex_; }  // -1: none
-  // The space that this one is an ink of, by which its plate blends and overprints; or this one.
+  // For one ink of a process space, that process space, whose rules its plate blends and overprints
+  // by. Otherwise this space.
   Ref<ColorSpace> ProcessSpace() const {
     return processIndex_ >= 0 ? base_ : Ref<ColorSpace>(const_cast<ColorSpace*>(this));
   }
@@ -69,7 +71,7 @@ class ColorSpace : public OLMObject {
   const Ref<Function>& TintTransform() const { return tint_; }
 
   std::span<const std::byte> IndexedTable() const { return indexedTable_; }  // may be empty
-  const std::byte* IndexedEntry(int index) const;  // held within the table; throws without one
+  const std::byte* IndexedEntry(int index) const;  // clamps the index; throws without a table
   int IndexedEntries() const { return indexedEntries_; }
   int IndexedEntryBytes() const { return indexedEntryBytes_; }
   uint32_t IndexedEncoding() const { return indexedEncoding_; }
@@ -83,7 +85,7 @@ class ColorSpace : public OLMObject {
   std::span<const uint8_t> BgTable() const { return bgTable_; }
 
   bool Equal(const ColorSpace& other) const;
-  bool SameColors(const ColorSpace& other) const;  // equal, but perhaps for the alpha
+  bool SameColors(const ColorSpace& other) const;  // equal, apart from the alpha
   // This space, or one that differs from it in the alpha only.
   Ref<ColorSpace> WithAlpha(bool alpha) const;
 

@@ -25,7 +25,7 @@ class ChannelList {
   TEQBuffer buffer_;
 };
 
-// Counted; the cache and the converters that use it hold it by Ref.
+// Reference-counted: the cache and the converters share it by Ref.
 class ColorTransform : public Allocated {
  public:
   // `spotTables`, for spot inks that the engine doesn't see, has for each of `spots` inks and each

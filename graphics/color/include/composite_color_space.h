@@ -13,7 +13,7 @@ namespace olm {
 // alternate. With nothing but colorants of one process space: that space. Alpha is left out, and an
 // Indexed space counts as its base. Any other choice of spaces throws OLMInternalException.
 //
-// The latest is kept, and comes back for equal spaces.
+// The latest result is cached, and returned again for equal spaces.
 Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> spaces);
 void FlushCompositeSpaceCache();
 

@@ -28,7 +28,7 @@ inline void CheckEngine(TEQStatus status) {
   if (status) throw OLMInternalException("the colour engine refused a call or a profile");
 }
 
-// One reference to an object of the engine, or none. It keeps the procs that count, so it can be
+// One reference to an object of the engine, or none. It remembers the engine's procs, so it can be
 // released after the library's end.
 template <typename Object, auto kReference, auto kUnReference>
 class EngineRef {
