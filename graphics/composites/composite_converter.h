@@ -20,10 +20,11 @@ class CompositeConverter {
   void SetColor(const ColorSpace& space, const float* color);
   void Convert(float* color) const;  // the present levels, in the target's components
 
-  // An area that lies in all the images, whose components are bytes in the usual order.
+  // Converts an area that lies in all the images. Their components must be bytes in the usual
+  // order.
   Ref<ImageObj> ConvertPixels(std::span<const Ref<ImageObj>> images, const Rect32& area) const;
-  // An Indexed space over the target, of the palettes of the images. They have equally many
-  // entries.
+  // Converts the images' palettes, which must have equally many entries, to an Indexed space over
+  // the target.
   Ref<ColorSpace> ConvertPalettes(std::span<const Ref<ImageObj>> images) const;
 
  private:

@@ -17,8 +17,8 @@ class CompositePaintServer : public PaintServer {
   // members one over the other, and clients convert it (process_conversion.h).
   CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space);
 
-  // To a composite of paints. OLMInternalException for a paint with alpha, for a second one that
-  // isn't in a Separation space, and beyond 64 components.
+  // Adds a paint to a composite of paints. OLMInternalException for a paint with alpha, for a
+  // second one that isn't in a Separation space, and beyond 64 components.
   void AddMember(Ref<PaintServer> paint);
 
   std::span<const Ref<PaintServer>> Members() const override { return members_; }
