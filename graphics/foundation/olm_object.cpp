@@ -80,7 +80,8 @@ ZEVContainer* OLMObject::GetContainer() const {
   return container_;
 }
 
-// Also called by NewFullContainer when it fails, whoever still holds the object.
+// Called when the container is deleted, and also when NewFullContainer fails, while Refs may still
+// hold the object.
 void OLMObject::LoseContainer() {
   container_ = nullptr;
   if (references_ == 0) End();

@@ -1,6 +1,6 @@
-// From here on code is compiled for processors with AVX2, up to end_instruction_set.h. Whatever
-// other files use too must be included before: the linker keeps one copy of an inline function, and
-// takes it from anywhere.
+// From here on code is compiled for processors with AVX2, up to end_instruction_set.h. Include all
+// shared headers before this one: the linker keeps a single copy of an inline function, and an AVX2
+// copy would crash older processors.
 #include <immintrin.h>
 
 #ifdef __clang__

@@ -1,4 +1,5 @@
-// What the inside of the graphics manager throws. The procs that clients call turn it into errors.
+// Exceptions that the graphics manager throws internally. The procs that clients call turn them
+// into errors of the binder.
 //
 // Besides these: std::bad_alloc for want of memory, CZEVError for errors of the binder's, and
 // HVNException for failures that only have a text.

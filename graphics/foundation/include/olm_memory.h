@@ -21,9 +21,9 @@ void Free(void* block) noexcept;
 
 void UseBinderMemory();
 
-// Marks whose memory an object came from. Clients may drop what they hold by plain pointers after
-// the binder was started again with other memory, which can't take back the object nor its members:
-// then it is never ended.
+// Remembers which allocator an object came from. A client may release a plain pointer after the
+// binder was restarted with another allocator, which can free neither the object nor its members.
+// Such an object is leaked.
 class MemoryMark {
  public:
   MemoryMark();
@@ -48,7 +48,8 @@ template <typename T>
 using Vector = std::vector<T, Allocator<T>>;
 using String = std::basic_string<char, std::char_traits<char>, Allocator<char>>;
 
-// Bytes that are written before they are read: unlike those of a Vector they begin as anything.
+// An uninitialised buffer, for bytes that are written before they are read. A Vector would clear
+// them.
 struct BlockFreer {
   void operator()(void* block) const noexcept { Free(block); }
 };

@@ -8,13 +8,14 @@
 //                         ^                                                │
 //                         └────────── deleted with the container ──────────┘
 //
-// So a getter can lend the handle of whatever the library holds, and an object that a New proc made
-// and nobody kept goes with the release that ends its container. Objects without a container go
-// with their last Ref. Counts are plain: one thread at a time uses the graphics manager.
+// A getter can therefore return a borrowed handle, without a reference for the caller, of any
+// object that the library holds. An object that only clients hold is deleted with its container;
+// one without a container, with its last Ref. Counts aren't atomic: one thread at a time uses the
+// graphics manager.
 //
 // An operation may run a client's code in its middle: a cursor procedure, the tiles of an image,
-// the artwork of a pattern. Whatever that code does, the object that it was called from lasts until
-// the operation has ended (KeptAlive), and takes no other one meanwhile (Operation).
+// the artwork of a pattern. Until the operation has ended, that code can neither delete the object
+// (KeptAlive) nor begin another operation on it (Operation).
 #pragma once
 
 #include <concepts>
@@ -64,12 +65,12 @@ class OLMObject : public Allocated {
     if (--references_ == 0) LetGo();
   }
 
-  // The handle, lent: no reference is added for the caller. On an object that nobody holds yet this
-  // is what a New proc returns. Needs the binder.
+  // The borrowed handle: no reference is added for the caller. New procs return it for an object
+  // that nobody holds yet. Needs the binder.
   ZEVContainer* GetContainer() const;
 
-  // Gives up a reference as Release does, but leaves an object that nobody holds any more to the
-  // client who is about to get its handle.
+  // Drops a reference without deleting the object, even if it was the last: a client is about to
+  // get the handle.
   void ReleaseToClient() const;
 
  private:
@@ -86,12 +87,12 @@ class OLMObject : public Allocated {
   mutable ZEVContainer* container_ = nullptr;
   mutable int32_t references_ = 0;
   mutable int32_t keepers_ = 0;    // scopes of KeptAlive
-  mutable bool hasEnded_ = false;  // nobody but these scopes holds it any more
+  mutable bool hasEnded_ = false;  // only KeptAlive scopes still hold it
   mutable bool isInOperation_ = false;
   ObjectClass class_;
 };
 
-// Scope in which an object lives on when everybody lets it go.
+// Scope guard that defers an object's deletion when its last reference is released.
 class KeptAlive {
  public:
   KeptAlive() = default;
@@ -111,8 +112,8 @@ class KeptAlive {
   const OLMObject* object_ = nullptr;
 };
 
-// Scope of an operation on an object that is kept alive. Another one, which only a client's code
-// can begin meanwhile, throws.
+// Scope guard against reentrancy: a second operation on the object, which only a client's callback
+// can begin, throws. The object must be kept alive meanwhile.
 class Operation {
  public:
   explicit Operation(const OLMObject& object) : object_(object) {
@@ -128,7 +129,7 @@ class Operation {
   const OLMObject& object_;
 };
 
-// Scope within an operation in which the client is asked to use the object itself, and may.
+// Scope within an Operation in which a client's callback may begin operations on the object.
 class OpenedToClient {
  public:
   explicit OpenedToClient(const OLMObject& object)
@@ -141,11 +142,13 @@ class OpenedToClient {
   bool wasInOperation_;
 };
 
-// The implementation names of the classes, as the binder keeps them: it has one copy of a text, so
-// that a container's class shows by the address. Null while the library is down.
+// The implementation names of the classes, as interned by the binder: equal names have the same
+// address, so comparing pointers tells a container's class. Null before the library starts and
+// after it ends.
 constinit inline const char* implementationNames[kObjectClasses] = {};
 
-// The object that a container shows without a call, as those of the library do; else null.
+// The fast path of GetContainerImpl, without a call to the binder: finds the object of a container
+// that the library made; null for others.
 inline OLMObject* PeekContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
   if (!container) [[unlikely]]
     return nullptr;
@@ -161,7 +164,7 @@ inline OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectCl
   OLMObject* object = PeekContainerImpl(container, objectClass);
   return object ? object : AskForContainerImpl(container, objectClass);
 }
-// Null in that case, and for null.
+// As above, but returns null for a container without the class, and for a null container.
 OLMObject* FindContainerImpl(ZEVContainer* container, ObjectClass objectClass);
 
 // One reference to an object of the library. T has AddRef and Release.
@@ -202,8 +205,8 @@ Ref<T> New(Arguments&&... arguments) {
   return Ref<T>(new T(std::forward<Arguments>(arguments)...));
 }
 
-// What a New proc returns: the handle without a reference for the caller, who adds the first. The
-// library must not hold the object for a while only, or it ends with that.
+// The result of a New proc: the handle without a reference for the caller, who adds the first. Make
+// no temporary Ref of the object before that: its end would delete the object.
 template <typename T>
 ZEVContainer* HandOver(Ref<T>&& object) {
   ZEVContainer* container = object->GetContainer();

@@ -14,7 +14,7 @@ enum class VectorWidth : uint8_t {
 
 VectorWidth WidestVectors();  // of this processor
 
-// What kernels use: the widest, from the start of the library on. Tests change it to compare the
+// The width that kernels use: at first the widest of the processor. Tests change it to compare the
 // versions.
 extern VectorWidth vectorWidth;
 

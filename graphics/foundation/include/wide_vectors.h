@@ -4,8 +4,8 @@
 
 #include "vector_width.h"
 
-// Compilers use narrower vectors even where they could use these, unless told. Clang knows the wish
-// as an option of the command line only.
+// Compilers prefer vectors of 256 bits even for AVX-512, unless told otherwise. Clang takes this
+// preference on the command line only.
 #ifdef __clang__
 #define OLM_PREFER_512_BITS
 #else
