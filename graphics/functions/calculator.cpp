@@ -57,7 +57,8 @@ void Calculator::Fail(FunctionError error) {
 
 void Calculator::Push(Item item) {
   if (size_ == kCapacity) return Fail(FunctionError::StackOverflow);
-  // As one word: reading back what was stored in halves would stall the processor.
+  // Store the item as one word: the processor would stall when it loads a word that was stored in
+  // halves.
   const auto word = std::bit_cast<uint64_t>(item);
   std::memcpy(&stack_[size_++], &word, sizeof word);
 }

@@ -1,7 +1,7 @@
 // The stack machine that runs calculator programs.
 //
-// It keeps its first error. What fails after that is harmless (a failed pop gives 0), so operators
-// don't check between their steps; the program stops after the operator.
+// The machine keeps its first error. Later failures are harmless (a failed pop gives 0), so
+// operators don't check between their steps; the program stops after the operator.
 #pragma once
 
 #include <span>

@@ -11,8 +11,8 @@ namespace olm {
 
 inline constexpr double kRadiansPerDegree = std::numbers::pi / 180;
 
-// What a rounding operator cuts the fraction from. What lies within a millionth of an integer counts
-// as that integer.
+// Prepares a number for a rounding operator, which then truncates it. Numbers within a millionth of
+// an integer count as that integer.
 inline double BeforeTruncation(int32_t code, double x) {
   constexpr double kAlmostOne = 0.999999;
   if (code == OLMOpCeiling) return x < 0 ? x : x + kAlmostOne;

@@ -18,7 +18,7 @@ void Interpolate(const float* powers, int count, float c0, float c1, float least
     values[i] = std::min(std::max(least, c0 + powers[i] * (c1 - c0)), most);
 }
 
-// The way of one output from its value to a byte.
+// The constants of one output, from the power of its input to a byte.
 struct Channel {
   float c0, c1, least, most, mapLeast, mapScale;
 
@@ -28,8 +28,8 @@ struct Channel {
   }
 };
 
-// All outputs of pixels of four bytes at once, for the exponent 1. What the outputs leave of a word
-// stays as it is.
+// All outputs of pixels of four bytes at once, for the exponent 1. Other bytes of the words keep
+// their values.
 template <int kOutputs>
 void InterpolateWords(double start, double step, int count, const Channel* given, uint8_t* pixels) {
   constexpr uint32_t kOthers = kOutputs < 4 ? ~0u << 8 * kOutputs % 32 : 0;
@@ -43,7 +43,7 @@ void InterpolateWords(double start, double step, int count, const Channel* given
     for (int j = 0; j < kOutputs; ++j) word |= channels[j].LevelAt(power) << 8 * j;
     std::memcpy(pixels + 4 * i, &word, sizeof word);
   };
-  // Whole vectors, of which the last may put some pixels again.
+  // Whole vectors, of which the last may overlap the one before.
   constexpr int kTogether = 16;
   for (int i = 0; count >= kTogether; i = std::min(i + kTogether, count - kTogether)) {
     for (int k = 0; k < kTogether; ++k) put(i + k);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kDeepestNesting = 255;
 constexpr size_t kMostItems = 1 << 20;
-constexpr int kFewPoints = 8;       // which are sooner done one by one
+constexpr int kFewPoints = 8;       // fewer are faster one by one
 constexpr int kMostWideInputs = 2;  // of the functions that are asked for runs and rows
 
 struct ProgramSize {
@@ -75,7 +75,7 @@ FunctionError PCFunction::Evaluate(const float* in, float* out) const {
   return error;
 }
 
-// Each point gets what Evaluate has for it.
+// Gives each point the same result as Evaluate.
 template <typename PointAt>
 void PCFunction::EvaluateMany(const FunctionRun& run, PointAt pointAt) const {
   WideProgram::Runner runner(*wide_);

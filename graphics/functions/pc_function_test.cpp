@@ -45,7 +45,7 @@ class RandomProgram {
                                                OLMOpGt, OLMOpLe, OLMOpLt};
     Items items;
     const auto choose = [&](int least) {
-      // Both sides leave as many items.
+      // The two sides leave equally many items.
       const int left = std::max(least, depth - 2 + Below(3));
       items.push_back(Operator(OneOf(kComparisons)));
       depth -= 2;
@@ -105,7 +105,7 @@ class RandomProgram {
   const OLMCalculatorBlock* program_;
 };
 
-// What is computed for many points at once is what each point has by itself, errors and all.
+// Evaluating many points at once gives the same values as evaluating each alone, errors included.
 TEST(PCFunction, RowsHaveTheValuesOfTheirPoints) {
   constexpr int kCount = 150, kOutputs = 3;
   const float domain[] = {-2, 3, -2, 3}, range[] = {-1, 1, 0, 1, 0, 5};

@@ -123,8 +123,8 @@ FunctionError SampledFunction::Evaluate(const float* in, float* out) const {
 
 // ---- Runs ----
 
-// For each pixel the samples of a cell of kTaps by kRows, weighed. A cell is read once for all the
-// pixels in it.
+// Interpolates each pixel from the kTaps by kRows samples around it. Neighbouring pixels between
+// the same samples share the reading.
 template <int kTaps, int kRows, typename PointAt>
 void SampledFunction::Filter(const FunctionRun& run, PointAt pointAt) const {
   constexpr int kStretch = FunctionRun::kStretch;

@@ -24,19 +24,19 @@ enum class WideProgram::Op : uint8_t {
   // Truths, which are 1 or 0.
   Equal, NotEqual, Greater, NotGreater, GreaterOrEqual, Less,
   Both, Either, FirstOnly,
-  // Points without it are in doubt.
+  // Points that don't meet these are marked as doubtful.
   NeedInteger, NeedSmall, NeedNoMinusZero, NeedNotZero, NeedNotNegative, NeedAngle, NeedPower,
 };
 // clang-format on
 
 namespace {
 
-constexpr uint32_t kAll = 0, kDoubtful = 1;  // registers: of ones, and of the points in doubt
+constexpr uint32_t kAll = 0, kDoubtful = 1;  // registers: of ones, and of the doubtful points
 constexpr float kMostExact = 0x1p24f;
 
 bool IsSmall(float x) { return std::abs(x) < kMostExact; }
 
-// A point that the code doesn't hold for may have anything here.
+// Doubtful points may have any number here, even NaN.
 int32_t ToInteger(float x) { return static_cast<int32_t>(std::abs(x) <= kMostExact ? x : 0); }
 float Cut(int32_t code, float x) {
   return static_cast<float>(std::trunc(BeforeTruncation(code, x))) + 0.0f;  // not -0
@@ -65,7 +65,7 @@ void WideProgram::RunSteps(const Step* steps, size_t count, Runner::Register* re
     const auto binary = [&](auto operation) {
       for (int k = 0; k < kPoints; ++k) to[k] = operation(a[k], b[k]);
     };
-    // Neighbours often have the same numbers, and these take long.
+    // Slow operations reuse the last result while neighbouring points have the same operands.
     const auto costly = [&](auto operation) {
       float lastA = 0, lastB = 0, last = static_cast<float>(operation(0.0, 0.0));
       for (int k = 0; k < kPoints; ++k) {
@@ -194,7 +194,7 @@ class WideCompiler {
   };
   using Stack = Vector<Item>;
 
-  // A program that doesn't fit ends the compilation.
+  // Thrown to give up the compilation.
   struct Refusal {};
   static void Require(bool condition) {
     if (!condition) throw Refusal();
@@ -229,7 +229,7 @@ class WideCompiler {
   const CalculatorItem* code_;
   Stack stack_;
   uint32_t mask_ = kAll;
-  uint32_t values_ = kDoubtful + 1;  // so many registers, before they are used again
+  uint32_t values_ = kDoubtful + 1;  // count of registers, before AssignRegisters reuses them
 };
 
 uint32_t WideCompiler::Emit(Op op, uint32_t a, uint32_t b) {
@@ -341,7 +341,7 @@ void WideCompiler::CompareEqual(Op op) {
   Push(Kind::Truth, Emit(op, a.place, b.place));
 }
 
-// One side of a choice: the stack that it leaves.
+// Compiles one side of an if or ifelse, and returns the stack that it leaves.
 WideCompiler::Stack WideCompiler::Side(uint32_t block, uint32_t mask, const Stack& before) {
   const uint32_t outer = std::exchange(mask_, mask);
   const size_t skip = program_.steps_.size();
@@ -510,8 +510,8 @@ bool WideCompiler::Compile(int inputs, int outputs) {
   return true;
 }
 
-// Until here every value had a register of its own. One that nothing reads any more serves again, as
-// long as it is still in the processor's cache.
+// Until here, every value has a register of its own. Registers are reused after the last reading of
+// their value, which keeps them in the processor's cache.
 void WideCompiler::AssignRegisters() {
   constexpr size_t kNever = 0, kForever = ~size_t{0};
   Vector<size_t> lastUse(values_, kNever);

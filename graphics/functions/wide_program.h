@@ -1,8 +1,8 @@
 // A calculator program as straight code for many points at once.
 //
-// The compiler follows the stack, so that the code names registers, and operators that only move
-// items vanish. A register has a number for each of 64 points. Of a choice both sides are computed,
-// unless no point takes one, and each point keeps its own.
+// The compiler tracks the stack, so the code works on registers, and operators that only move items
+// need no code. A register has a number for each of 64 points. Of an if or ifelse, each side is
+// computed when any point takes it, and every point selects its own result.
 //
 // All numbers are floats. Integers are exact in them below 2^24; points that come to larger ones are
 // marked as doubtful, and so are those for which the program fails: the Calculator decides on them.
@@ -21,11 +21,11 @@ class WideProgram : public Allocated {
   static constexpr int kPoints = 64;
   using Lanes = float[kPoints];
 
-  // Null when the stack can't be followed: for programs that always fail, whose choices leave
+  // Null when the stack can't be tracked: for programs that always fail, whose choices leave
   // different stacks, or that compute how many items to move.
   static std::unique_ptr<WideProgram> Compile(const CalculatorItem* code, int inputs, int outputs);
 
-  // One run of the program after another.
+  // The registers of a program, for any number of runs.
   class Runner {
    public:
     explicit Runner(const WideProgram& program);

@@ -14,7 +14,7 @@ namespace olm {
 
 enum class DataSourceKind : int32_t { BitArray, FloatArray, SeqStream, FloatStream };
 
-// What a client's handle stands for: one of the two classes below.
+// The object behind a client's handle: of one of the two classes below.
 class ObjDataSource : public OLMObject {
  public:
   DataSourceKind Kind() const { return kind_; }
@@ -76,8 +76,8 @@ class MeshDataSource : public ObjDataSource {
   const MeshPacking& Packing() const { return packing_; }                // empty for floats
   std::span<const float> ComponentDecode() const;
 
-  // One reading of the data from their start. A client's stream may use the library from its
-  // procs; what would read the same mesh there is refused, as by any Operation.
+  // One reading of the data from their start. A client's stream may call the library from its
+  // procs, but a second Pass over the same mesh throws there (see Operation).
   class Pass {
    public:
     explicit Pass(MeshDataSource& mesh) : kept_(mesh), reading_(mesh) { mesh.Rewind(); }
@@ -87,7 +87,7 @@ class MeshDataSource : public ObjDataSource {
     Operation reading_;
   };
 
-  // The rest only within a pass.
+  // The four functions that follow need a Pass.
   void AlignToByte() { heldBits_ = 0; }
   uint32_t ReadFlag();  // from the next byte boundary; kEndOfMesh at the end
   // These two throw OLMInternalException when the data end in the middle, and for floats that are
@@ -119,7 +119,7 @@ class MeshDataSource : public ObjDataSource {
 
   Vector<std::byte> chunk_;            // of a stream
   std::span<const std::byte> unread_;  // in the buffer or the chunk
-  uint64_t held_ = 0;                  // its lowest heldBits_ bits come before those
+  uint64_t held_ = 0;                  // bits read ahead of `unread_`: the lowest heldBits_
   uint32_t heldBits_ = 0;
 };
 

@@ -26,7 +26,8 @@ enum class FunctionError : int32_t {
   RangeCheck = 6,
 };
 
-// What all kinds of functions are made of. The arrays hold (least, most) pairs and are copied.
+// The inputs and outputs of every kind of function. The arrays hold (least, most) pairs and are
+// copied.
 struct FunctionSignature {
   uint32_t inputs = 1;
   const float* domain = nullptr;  // null: 0 to 1
@@ -34,7 +35,7 @@ struct FunctionSignature {
   const float* range = nullptr;  // null: no limits
 };
 
-// Where a run goes: `count` pixels, `stride` bytes apart, each a byte for each output.
+// The destination of a run: `count` pixels, `stride` bytes apart, with a byte for each output.
 struct FunctionRun {
   static constexpr int kStretch = 256;  // pixels whose values are computed in one vector loop
 
@@ -54,7 +55,7 @@ struct FunctionRun {
   }
   void PutAll(int output, const float* values) const;  // one for each pixel
 
-  // A byte, in the width that vector loops have it in.
+  // The byte for a value, in 32 bits, which suits vector loops.
   static uint32_t ToLevel(float value) {
     const float scaled = value * 255 + 0.5f, atLeast = scaled > 0 ? scaled : 0;
     return static_cast<uint32_t>(static_cast<int32_t>(atLeast < 255 ? atLeast : 255));
@@ -99,15 +100,15 @@ class Function : public OLMObject {
   std::span<const float> Domain() const { return domain_; }  // a (least, most) pair for each input
   std::span<const float> Range() const { return range_; }    // the same for outputs; may be empty
 
-  // Inputs are held within the domain, outputs within the range.
+  // Inputs are clamped to the domain, outputs to the range.
   virtual FunctionError Evaluate(const float* in, float* out) const = 0;
 
   // Along the first input: start, start + step, and so on.
   virtual void EvaluateRun(const FunctionRun& run, float start, float step) const;
-  // What a shading that ends at `x` shows beyond, into one pixel. At an end of the domain even a
-  // piece without width counts.
+  // Writes one pixel: the colour that a shading which ends at `x` has beyond its end. At an end of
+  // the domain, even a stitched piece of no width counts.
   virtual void EvaluateEnd(const FunctionRun& pixel, float x) const { EvaluateRun(pixel, x, 1); }
-  // How many even steps from one input to the other show the function's whole course.
+  // How many even steps between two inputs sample the function finely enough.
   virtual double StepsBetween(float /*from*/, float /*to*/) const { return kUsualSteps; }
   // For functions of two inputs, along a row that lies in the domain.
   virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
@@ -148,8 +149,9 @@ inline bool FunctionEqual(const Function* a, const Function* b) {
   return a == b || (a && b && a->Equal(*b));
 }
 
-// Functions in the order in which they came; the same one may come again. Clients can add to a list
-// at any time, but take none away: whoever has checked the functions remembers how many there were.
+// Functions in the order in which they came; the same one may come again. Clients can add functions
+// at any time, but remove none. Code that has checked a list therefore remembers its length, and
+// ignores what was added later.
 class FunctionList : public OLMObject {
  public:
   explicit FunctionList(Ref<Function> first = nullptr) : OLMObject(ObjectClass::FunctionList) {

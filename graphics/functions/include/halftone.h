@@ -21,7 +21,7 @@ enum class HalftoneType : int32_t {
   WideThresholds = 16,
 };
 
-// What a type doesn't use stays empty.
+// Members that a type doesn't use stay empty.
 struct HalftoneParameters {
   HalftoneType type;
   zev::ZEVStringAtomRef name = {};

@@ -31,13 +31,13 @@ class PCFunction : public Function {
   template <typename PointAt>
   void EvaluateMany(const FunctionRun& run, PointAt pointAt) const;
 
-  // The program in the form that clients read. Reserved in full before the copy, since they point
-  // at each other.
+  // The program in the form that clients read. Reserved in full before the copy, since blocks and
+  // items point at each other.
   Vector<OLMCalculatorBlock> blocks_;
   Vector<OLMCalculatorItem> items_;
 
   Vector<CalculatorItem> code_;        // in the form that runs
-  std::unique_ptr<WideProgram> wide_;  // for many points at once, if it can be had
+  std::unique_ptr<WideProgram> wide_;  // for many points at once; null if it can't be compiled
 };
 
 }  // namespace olm
