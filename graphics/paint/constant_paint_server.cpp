@@ -106,7 +106,7 @@ void ConstantPaintServer::RasterServer::Prepare(Rect16& device, const FloatMatri
   if (solid.channels.onlyNone) device.right = device.left;
 }
 
-// As a soft mask a constant lets everything pass by its value.
+// As a soft mask, a constant gives every pixel the same coverage: its value.
 void ConstantPaintServer::RasterServer::PaintRow(const RowRequest& request, RowResult& result) {
   request.color[0] = UnitToByte(paint_.GetColorValues()[0]);
   result.colorStride = 0;

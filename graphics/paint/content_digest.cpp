@@ -19,7 +19,7 @@ uint64_t Mixed(uint64_t digest, uint64_t value) {
 
 void ContentDigest::Add(uint64_t value) { value_ = Mixed(value_, value); }
 
-// Four digests side by side, which don't wait for one another.
+// Hashes into four independent lanes, whose multiplications the processor can overlap.
 void ContentDigest::AddPixels(std::span<const std::byte> pixels) {
   isWhole_ &= pixels.size() <= bytesLeft_;
   if (!isWhole_) return;

@@ -21,8 +21,8 @@ bool FitsPixel(const ColorSpace& space, int bits) {
   return bits == n || bits == 2 * n || bits == 4 * n || bits == 8 * n || (n == 3 && bits == 16);
 }
 
-// Asks for memory in large pages. On a large image each row lies on small ones of its own, and drawing
-// across rows would wait for their addresses to be translated.
+// Asks for huge pages. With small pages, every row of a large image lies on pages of its own, and
+// drawing down the rows would miss the TLB.
 void UseLargePages(std::byte* pixels, size_t size) {
   constexpr size_t kSmallPage = 0x1000, kWorthwhile = 0x400000;
   if (size < kWorthwhile) return;
@@ -78,7 +78,7 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, const Rect3
     pixels_ = AllocatePixels(PixelBytes());
     return;
   }
-  constexpr int kWholeWords = 32;      // so many pixels of any size
+  constexpr int kWholeWords = 32;      // this many pixels of any depth fill whole words
   constexpr size_t kReadAhead = 1024;  // vectors read more of a row than they need
   held_ = held;
   held_.left -= (held.left - bounds_.left) % kWholeWords;

@@ -21,7 +21,7 @@ RectF PaintServer::GetReach(const RectF& rect) const {
     IntersectRect(rect, bounds_, common);
     return common;
   }
-  // Without sides that are endlessly far away, whose corners no float can place.
+  // Clip first: no float can represent where the matrix leads the corners of endless sides.
   const std::optional<RectF> around = BoundsBefore(matrix_, rect);
   if (around && IntersectRect(bounds_, *around, common))
     IntersectRect(matrix_.TransformRectBounds(common), rect, common);

@@ -17,7 +17,7 @@ IRasterPaint IRasterPaint::OfRun(const Run& run) { return IRasterPaint(MakeRunSe
 
 IRasterPaintRun::IRasterPaintRun(const Run& run) {
   RasterPaintServer* server = PlaceRunServer(run, place_);
-  server->AddRef();  // nobody deletes it
+  server->AddRef();  // so that no Ref deletes it
   IRasterPaint::operator=(IRasterPaint(Ref<RasterPaintServer>(server)));
 }
 IRasterPaintRun::~IRasterPaintRun() {

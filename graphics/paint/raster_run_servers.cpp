@@ -31,7 +31,8 @@ class RasterRunPaintServer : public RasterPaintServer {
   void KeepIndex() { index_ = std::make_unique<RunRowIndex>(run_); }
 
  protected:
-  // The rows from `y` on, which must be the one after the last unless they start anew.
+  // The iterator, at row `y`. After the row of the last call it just continues; for any other row
+  // it starts anew.
   template <typename Rows>
   Rows& RowsAt(std::optional<Rows>& rows, int y) {
     if (!rows || y != nextRow_) rows = index_ ? index_->From<Rows>(y) : Rows(run_, y);
@@ -164,7 +165,7 @@ class RasterDAZPaintServer : public RasterPaintServer {
   }
 
  private:
-  // All but the alpha.
+  // Converts all bytes but the alpha from linear light.
   const uint8_t* FromLinear(const uint8_t* pixels, const RowRequest& request) const {
     uint8_t* to = request.color;
     for (int i = 0; i < request.width; ++i)

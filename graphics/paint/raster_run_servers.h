@@ -5,9 +5,9 @@
 
 namespace olm {
 
-// By the run's kind. The run must stay as it is.
+// Makes the server for the run's kind. The run must outlive it unchanged.
 Ref<RasterPaintServer> MakeRunServer(const Run& run);
-// The same in the caller's memory, who ends it.
+// The same in the caller's memory. The caller calls its destructor.
 RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 112> place);
 
 }  // namespace olm

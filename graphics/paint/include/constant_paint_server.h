@@ -1,5 +1,5 @@
-// One colour: the paint that clients make most often, many for a single shape. So it is one block of
-// memory, its raster server included.
+// The paint of one colour. Clients make it more often than any other, many for a single shape, so
+// it takes one block of memory, its raster server included.
 #pragma once
 
 #include <cstddef>
@@ -15,17 +15,17 @@ class ConstantPaintServer final : public PaintServer {
  public:
   ConstantPaintServer(Ref<ColorSpace> space, const float* values);
 
-  std::span<const float> GetValues() const {  // held within the space's range
+  std::span<const float> GetValues() const {  // clamped to the space's range
     return {more_.empty() ? few_ : more_.data(), count_};
   }
   std::span<const float> GetColorValues() const {  // without the alpha
     return GetValues().subspan(hasAlpha_);
   }
-  // Also of an entry in a palette; 1 without one.
+  // The alpha of the colour or, in Indexed spaces, of its palette entry; 1 without one.
   float GetConstantAlpha() const { return hasAlpha_ ? GetValues()[0] : entryAlpha_; }
-  // The same space object and the same values.
+  // Whether both have the same space object and the same colour. The alpha isn't compared.
   bool SameColor(const ConstantPaintServer& other) const;
-  // Writes all but the generation. `port` may be null.
+  // Sets all of `color` but its generation. `port` may be null.
   void Convert(const Ref<ColorSpace>& deviceSpace, const PlateOwner* port, SolidColor& color) const;
 
   bool HasAlpha() const override { return hasAlpha_ || entryAlpha_ < 1; }
@@ -50,8 +50,8 @@ class ConstantPaintServer final : public PaintServer {
   uint8_t bytes_[4] = {};  // the colour in bytes of its own space, for devices that have this space
   size_t count_;
   float entryAlpha_ = 1;  // of an Indexed space
-  float few_[5];          // the values, unless there are more
-  Vector<float> more_;    // then they are here
+  float few_[5];          // up to five values
+  Vector<float> more_;    // more than five
   RasterServer rasterServer_;
 };
 

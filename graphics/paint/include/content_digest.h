@@ -1,5 +1,5 @@
-// What a recorded drawing shows, as one number: pixels that were kept from an earlier playing serve
-// again as long as it stays the same.
+// A hash of what a recorded drawing shows. Cached pixels of an earlier playback stay valid as long
+// as the hash is the same.
 #pragma once
 
 #include <cstdint>
@@ -11,15 +11,16 @@ namespace olm {
 
 class ContentDigest {
  public:
-  // So many bytes of pixels may be read for it.
+  // Reads at most `mostBytes` of pixels.
   explicit ContentDigest(size_t mostBytes) : bytesLeft_(mostBytes) {}
 
   void Add(uint64_t value);
-  // Of memory that a client can write to.
+  // Adds pixels in memory that a client can write to.
   void AddPixels(std::span<const std::byte> pixels);
-  // A part comes from a client's callback or its stream, which may answer otherwise each time.
+  // Notes that a part comes from a client's callback or stream, which may give other data each
+  // time.
   void AddAnswers() { hasAnswers_ = true; }
-  // A client draws a part itself, perhaps something else each time.
+  // Notes that a client's own code draws a part, perhaps differently each time.
   void AddArtwork() { hasAnswers_ = hasArtwork_ = true; }
   // False when the object has been added already.
   bool IsNew(const void* object);
@@ -33,7 +34,7 @@ class ContentDigest {
   uint64_t value_ = 0;
   size_t bytesLeft_;
   bool hasAnswers_ = false, hasArtwork_ = false, isWhole_ = true;
-  Vector<const void*> seen_;  // in order
+  Vector<const void*> seen_;  // sorted
 };
 
 }  // namespace olm

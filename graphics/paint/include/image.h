@@ -12,8 +12,8 @@
 
 namespace olm {
 
-// What the constructors of all kinds of images share. Arrays have an entry for each component, the
-// alpha included, and are copied; an empty one means none.
+// The arguments that the constructors of all kinds of images share. Arrays have an entry for each
+// component, the alpha included, and are copied; an empty one means none.
 struct ImageLayout {
   static constexpr uint32_t kNoBufferNeeded = 0x80000000;  // a flag in `rowBytes`
 
@@ -33,7 +33,7 @@ class ImageObj : public OLMObject {
   // highest bit set in the layout's row bytes the buffer may be empty.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout);
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels);
-  // With pixels of its own in `held` only, a part of its bounds. No others may be used.
+  // Allocates pixels for `held` only, a part of the bounds. The others must not be accessed.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, const Rect32& held);
   // A virtual image: the client supplies its pixels on demand, in tiles of this size. With a size
   // of 0 by 0 the client chooses the tiles.
@@ -51,7 +51,7 @@ class ImageObj : public OLMObject {
   ImageLayout Layout() const;  // its arrays are this image's
   // The same pixels, or the same client, read through other decode pairs.
   Ref<ImageObj> WithDecode(std::span<const float> decode) const;
-  // The same image with a copy of some pixels. It has no others.
+  // A copy of the image that has the pixels of `part` only.
   Ref<ImageObj> WithCopyOf(const Rect32& part) const;
 
   const Ref<ColorSpace>& GetColorSpace() const { return space_; }
@@ -62,8 +62,8 @@ class ImageObj : public OLMObject {
   size_t RowBytes() const { return rowBytes_; }
   uint16_t Encoding() const { return encoding_; }
   std::span<const float> Decode() const { return decode_; }
-  // Whether pages can have these decode pairs: those of colours all lead up, or all down, and that of an
-  // alpha up.
+  // Whether an image with these decode pairs can be a page: those of colours must all increase or
+  // all decrease, and that of an alpha must increase.
   bool CanDecodePage() const;
   std::span<const float> Matte() const { return matte_; }
   // A byte for each component: samples within these bounds are not painted.
@@ -76,8 +76,8 @@ class ImageObj : public OLMObject {
   std::byte* Pixels() const { return pixels_; }  // null for images whose pixels come on demand
   const zev::TZEVSharedBuffer& SharedPixels() const { return shared_; }
   size_t PixelBytes() const;                  // of all rows
-  std::span<const std::byte> Memory() const;  // that it has pixels in
-  void InitBuffer(uint8_t value);             // fills them
+  std::span<const std::byte> Memory() const;  // of the pixels that it has
+  void InitBuffer(uint8_t value);             // fills all pixels
 
   bool IsVirtual() const { return virtualClient_.get(); }
   const Ref<VirtualImageClient>& VirtualClient() const { return virtualClient_; }
@@ -93,7 +93,7 @@ class ImageObj : public OLMObject {
   struct NoPixels {};
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels);
   std::byte* AllocatePixels(size_t size);
-  size_t PlaceOf(int x, int y) const;  // of a pixel that begins with a byte
+  size_t PlaceOf(int x, int y) const;  // offset of a pixel that begins on a byte
 
   Ref<ColorSpace> space_;
   Rect32 bounds_, held_;
@@ -104,8 +104,8 @@ class ImageObj : public OLMObject {
   Vector<uint8_t> chromaKeyBytes_;
   ChromaKey chromaKey_{};
   zev::TZEVSharedBuffer shared_;
-  Vector<std::byte> own_;        // where there is no binder to share with
-  std::byte* pixels_ = nullptr;  // that of the bounds' corner, also where only a part is held
+  Vector<std::byte> own_;        // the pixels, when there is no binder to make a shared buffer
+  std::byte* pixels_ = nullptr;  // of the bounds' corner, even if only a part is held
   Ref<const ImageObj> lender_;   // whose `own_` the pixels are
   Ref<VirtualImageClient> virtualClient_;
   TileSize tiles_;

@@ -37,7 +37,7 @@ enum class PaintKind : int32_t {
 class PaintServer : public OLMObject {
  public:
   static constexpr RectF kUnbounded{-2147483392.0f, -2147483392.0f, 2147483392.0f, 2147483392.0f};
-  // The bounds of a shading without any, in whatever units.
+  // The bounds of a shading without limits, in its own units.
   static constexpr RectF kEndless{-FLT_MAX, -FLT_MAX, FLT_MAX, FLT_MAX};
   // As far as GetBoundingBox looks for shadings and for cells that are repeated or stand alone.
   static constexpr RectF kEverywhere{-4000000, -4000000, 4000000, 4000000};
@@ -57,8 +57,8 @@ class PaintServer : public OLMObject {
   bool IsShading() const {
     return kind_ >= PaintKind::FunctionShading && kind_ <= PaintKind::LatticeShading;
   }
-  // What of `rect` the paint can reach; zeros for nothing. Shadings know it in their own space, all
-  // other paints in the one that their matrix leads to.
+  // The part of `rect` that the paint can reach; all zeros for none. For shadings, both are in the
+  // shading's own space; for other paints, in the space that their matrix leads to.
   RectF GetBoundingBox(const RectF& rect) const;
   // The same in the space that the matrix leads to, for every paint, however far away.
   RectF GetReach(const RectF& rect) const;
@@ -79,17 +79,18 @@ class PaintServer : public OLMObject {
   // Draws one cell as it was recorded, under the port's matrix and in the pattern's own colour, if it
   // has one, else in the port's. The same for other paints.
   virtual void DrawCell(BasePort& port);
-  // Adds what the paint shows, as far as that can change.
+  // Adds everything that can change the paint's look.
   virtual void AddContent(ContentDigest& digest) const;
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
-  // The paint that is seen in the place of this one: of EPS artwork its preview, or what draws it.
+  // The paint that is painted instead of this one: for EPS artwork its preview, or the paint that
+  // draws it.
   virtual PaintServer& Shown() { return *this; }
   // A composite of images over others, in the order of its members. OLMInternalException for other paints.
   virtual Ref<PaintServer> WithImages(std::span<const Ref<ImageObj>> images) const;
 
-  // The twin that makes pixels of this paint; IRasterPaint keeps both alive. OLMInternalException
-  // for paints that cannot be rasterised.
+  // Makes the raster server, which turns this paint into pixels; IRasterPaint keeps both alive.
+  // OLMInternalException for paints that cannot be rasterised.
   virtual Ref<RasterPaintServer> MakeRasterServer();
 
  protected:
@@ -103,7 +104,7 @@ class PaintServer : public OLMObject {
   Ref<ColorSpace> space_;
 };
 
-// Holds all that the matrix leads into `rect`. Nothing when it is flat.
+// Bounds of all points that the matrix maps into `rect`. Nothing when the matrix has no inverse.
 std::optional<RectF> BoundsBefore(FloatMatrix matrix, const RectF& rect);
 
 // Black in device gray: the paint of every new graphics state.

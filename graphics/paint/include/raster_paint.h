@@ -38,11 +38,11 @@ struct RowRequest {
 
 enum class RowFormat : uint8_t {
   Samples,       // of the server's colour space
-  DevicePixels,  // of the device's; what their alpha leaves out counts as untouched
-  WithShape,     // samples; `mask` says what is touched at all, and the alpha has that in it
+  DevicePixels,  // of the device's space; their alpha is their shape, too
+  WithShape,     // samples; `mask` is their shape, which their alpha includes
 };
 
-// One component of a row that lies scattered.
+// One component of a row whose components aren't side by side.
 struct RowChannel {
   const uint8_t* samples;
   int stride;
@@ -103,7 +103,7 @@ struct SolidColor {
   ChannelMask channels;
 };
 
-// What a fill tells its paints and hears from them.
+// The data that a fill passes to its paints, and that they report back.
 struct PaintContext {
   const PlateOwner* port = nullptr;
   BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
@@ -111,7 +111,7 @@ struct PaintContext {
   PatternCache* areaCache = nullptr;     // of all ports, for areas that were drawn as they lie
   PatternCache* fillCache = nullptr;     // if that port draws the cell of another pattern
   RasDev* device = nullptr;              // what is painted on
-  bool canMix = true;                    // else, as on a printer, nothing can be painted in part
+  bool canMix = true;                    // false for devices that can't blend, such as printers
   Ref<ColorSpace> deviceSpace;
   uint32_t options = 0;       // of the port
   uint64_t paintSetting = 0;  // another number each time that the prepared paint is set
@@ -177,10 +177,10 @@ class RasterPaintServer : public Allocated {
   // With overprint, components without ink leave the page as it is.
   virtual bool AllowsOverPrint() const { return false; }
 
-  // The run that this server paints; null for all but run servers. It lets fills of one colour pass
-  // by the rows.
+  // The run that this server paints; null for all but run servers. With it, fills of one colour
+  // need no PaintRow.
   virtual const olm::Run* GetRun() const { return nullptr; }
-  // Of a run that is painted again and again, as a clip is; null for others.
+  // The row index of a run that is painted repeatedly, as a clip is; null for others.
   virtual RunRowIndex* GetRunIndex() { return nullptr; }
 
  private:
@@ -203,7 +203,7 @@ class IRasterPaint {
     return *this;
   }
 
-  // Paints a run, which must stay as it is meanwhile, and finds any of its rows at once.
+  // Paints a run, which must not change meanwhile. An index finds any of its rows at once.
   static IRasterPaint OfRun(const Run& run);
   // Paints through a mask of bytes, one for every pixel of the bounds.
   static IRasterPaint OfMask(Ref<ImageObj> mask);
@@ -219,10 +219,10 @@ class IRasterPaint {
 
  private:
   Ref<PaintServer> paint_;
-  Ref<RasterPaintServer> server_;  // may be a part of the paint, and goes first
+  Ref<RasterPaintServer> server_;  // may be a member of the paint, so it is destroyed first
 };
 
-// Paints a run for the length of one fill, without taking memory. Copies must not outlive it.
+// Paints a run for the length of one fill, without an allocation. Copies must not outlive it.
 class IRasterPaintRun : public IRasterPaint {
  public:
   explicit IRasterPaintRun(const Run& run);
