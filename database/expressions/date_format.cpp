@@ -98,7 +98,8 @@ class TFieldReader {
     return Number(two ? 2 : 1);
   }
 
-  // The number of a name, counted from 1, of which only `letters` may stand; the longest that fits.
+  // Takes the longest name that the text starts with, of which `letters` may limit the length;
+  // returns its number, from 1.
   int Name(std::span<const std::string_view> names, size_t letters = std::string_view::npos) {
     size_t found = names.size(), longest = 0;
     for (size_t i = 0; i < names.size(); ++i) {
@@ -116,7 +117,8 @@ class TFieldReader {
     return static_cast<int>(found) + 1;
   }
 
-  // Fewer digits, or more of them than the picture has a place for, belong to another year.
+  // Throws unless the text has as many digits as the picture, or more which the next word of the
+  // picture takes: otherwise another year would be read.
   int Year(size_t digits, bool isFollowed) {
     const size_t given = CountDigits();
     const bool isYear = given == digits || (given > digits && isFollowed);

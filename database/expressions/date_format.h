@@ -28,8 +28,8 @@ class TDateFormater {
   TKRVTimeStamp TextToMoment(std::string_view text) const;
   std::string DateTimeToText(TDateTime value) const;
 
-  // Of what DateTimeToText gives: the longest, and String, or WideString for a picture with letters that
-  // code page 1252 lacks.
+  // The type and length of a column for the results of DateTimeToText: String, or WideString for a
+  // picture with letters that code page 1252 lacks.
   int MaxTextLength() const;
   AdvancedType TextType() const { return textType_; }
 

@@ -13,7 +13,7 @@ namespace krv {
 
 namespace {
 
-// Columns of SINGLEs below a node give doubles.
+// Makes the node compute in double precision with its SINGLE columns.
 void WidenSingles(TKRVExprNode& node) {
   if (node.Operator == TKRVExprOperator::Cast) return;
   for (TKRVExprNode::Ptr& child : node.Children) {
@@ -42,7 +42,8 @@ void TKRVExprNodeAggregated::MakeRoom(size_t group) {
   if (!isCount) totals_.resize(group + 1);
 }
 
-// An expression may give whole numbers and fractions, or narrow and wide text, by turns.
+// The column's type decides the kind of key, as an expression may give whole numbers and fractions,
+// or narrow and wide text, by turns.
 bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
   if (keyKind_ == TKeyKind::None)
     keyKind_ = GetKeyKind(AdvancedTypeToBaseType(Children[0]->GetDataType()));
@@ -53,7 +54,7 @@ bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
   return seen_.Insert(key_).isNew;
 }
 
-// By Neumaier's method: a sum is the same in whatever order a plan reads the rows.
+// Neumaier's compensated summation: a sum is the same in whatever order a plan reads the rows.
 void TKRVExprNodeAggregated::TTotal::AddFraction(double number) {
   const double before = value.IsNull() ? 0 : value.GetAsDouble(), sum = before + number;
   if (std::isfinite(sum)) {
@@ -63,7 +64,7 @@ void TKRVExprNodeAggregated::TTotal::AddFraction(double number) {
   value.Put(BaseType::Float, sum);
 }
 
-// A sum of amounts is one, too.
+// A sum of amounts is an amount, too.
 TKRVVariant TKRVExprNodeAggregated::TTotal::GetSum() const {
   TKRVVariant result = value;
   if (!value.IsNull() && value.DataType() == BaseType::Float) {
@@ -152,7 +153,7 @@ void TKRVExprNodeAggregated::AddRows(int64_t count) {
 }
 
 void TKRVExprNodeAggregated::SelectGroup(size_t group) {
-  MakeRoom(group);  // one without rows has a value, too
+  MakeRoom(group);  // a group without rows has a value, too
   selected_ = group;
 }
 

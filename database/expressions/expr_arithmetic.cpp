@@ -21,7 +21,8 @@ int32_t DrawRandom(int32_t limit) {
   return limit < 1 ? 0 : std::uniform_int_distribution<int32_t>(0, limit - 1)(engine);
 }
 
-// The operators that make whole numbers. They go by the digits that are shown.
+// Whether an operator rounds to whole numbers. Rounding starts from the decimal digits that are
+// shown, not from the exact double.
 constexpr auto kAreRounding = [] {
   std::array<bool, static_cast<size_t>(TKRVExprOperator::End)> are{};
   for (const TFunction& function : kFunctions)

@@ -53,7 +53,7 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
       value_.Clear(AdvancedTypeToBaseType(formatter_.TextType()));
       TKRVVariant moment = Children[0]->GetValue();
       if (moment.IsNull()) break;
-      // What lies between two times or moments, as a clock shows it.
+      // A number is the difference of two times or moments: format it as a time.
       if (moment.IsNumeric() && formatter_.ResultType() == AdvancedType::Time)
         moment.ConvertToType(BaseType::Time);
       value_.SetAsString(formatter_.DateTimeToText(moment.GetAsDateTime()));
@@ -120,7 +120,7 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
   const size_t end = EndOfWhens();
   const TKRVVariant* input = isSearched_ ? nullptr : &Children[0]->GetValue();
   for (size_t i = FirstWhen(); i < end; i += 2) {
-    // Here a null equals a null.
+    // In a simple CASE, a null equals a null.
     const bool matches = input ? input->CompareInAnyCase(Children[i]->GetValue()) == 0
                                : Children[i]->GetTruth() == TTruth::True;
     if (matches) return Children[i + 1]->GetValue();

@@ -148,7 +148,8 @@ int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
   }
 }
 
-// The text on the left, over the length of that on the right. Numbers and dates are text here.
+// Compares the left text, cut to the length of the right one, with the right one. Numbers and dates
+// are compared as text.
 int TKRVExprNodeComparison::CompareBeginning() {
   TKRVVariant text = Children[0]->GetValue();
   text.ReadAsText();
@@ -210,8 +211,9 @@ void TKRVExprNodeBoolean::Bind(const TKRVScope& scope) {
   std::ranges::stable_sort(order_, {}, [&](size_t child) { return paces[child]; });
 }
 
-// One that fails may have been written behind another that keeps such rows from it. So from now on it is one of the
-// late ones, which are asked as they were written.
+// Evaluates operand `i` of the order. When a quick operand fails, an operand written before it may
+// be there to exclude such rows. So from now on the failed one is evaluated with the slow operands,
+// in the order in which they are written.
 TTruth TKRVExprNodeBoolean::AskNext(size_t i) {
   while (i < early_) {
     try {

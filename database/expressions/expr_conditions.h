@@ -17,9 +17,9 @@ class TKRVExprNodeCondition : public TKRVExprNode {
   TKRVVariant value_{BaseType::Logical};
 };
 
-// "left op right". With a null on either side the answer is False, and so it is for "<>"; never
-// Unknown. With PartialCompare the right side is the beginning that a text may have: a null is the
-// empty one, which all have, also those that are missing.
+// "left op right". A null on either side makes the result False, even for "<>"; it is never
+// Unknown. With PartialCompare, the right side is a prefix that the left text is tested for. A null
+// prefix is the empty text, which every value begins with, even a null.
 class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
  public:
   TKRVExprNodeComparison(TKRVExprOperator op, Ptr left, Ptr right, TComparisonOptions options)
@@ -37,8 +37,8 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   }
 
  private:
-  // A column against a constant of a kind that compares without conversion. The constant stands on
-  // the right, so `op_` may be mirrored.
+  // The fast path for a column against a constant that needs no conversion. The constant is taken
+  // as the right side, so `quickOp_` is the mirrored operator when it was written on the left.
   enum class Quick : uint8_t { None, Integer, Float, Amount, Text, WideText };
   void PrepareQuickWay(const TKRVExprNodeField& field, const TKRVVariant& constant);
   int CompareQuickly(const std::byte* record) const;
@@ -88,13 +88,15 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
   TTruth AskNext(size_t i);
   TTruth IsBetween();
 
-  std::vector<size_t> order_;  // in which the operands of AND and OR are asked; empty: as written
-  size_t early_ = 0;           // so many of them come first, as they are quicker than the others
-  size_t firstNumbered_ = SIZE_MAX;  // the operands of an AND from here on ask for ROWNUM
+  std::vector<size_t> order_;  // evaluation order of the operands of AND and OR; empty: as written
+  size_t early_ = 0;           // the number of quick operands at the start of `order_`
+  size_t firstNumbered_ =
+      SIZE_MAX;  // the first operand of an AND that uses ROWNUM; all behind it do, too
 };
 
-// Admits the rows for which a condition is true or fails. Another condition may exclude the latter, so whoever knows all
-// of them has the last word. To save time, no row is tested behind one that has failed.
+// Admits the rows for which a condition is true or throws. The complete condition, which is tested
+// later, may exclude a row before its failing part is reached. After the first failure all rows are
+// admitted untested, to save time.
 class TKRVExprNodeUnlessItFails final : public TKRVExprNodeCondition {
  public:
   explicit TKRVExprNodeUnlessItFails(Ptr condition)

@@ -8,7 +8,7 @@
 
 namespace krv {
 
-// Case is ignored. In a long list the value is looked up among the constants.
+// The comparison ignores case. In a long list the value is looked up among the constants by hash.
 class TKRVExprNodeInList final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;  // the value, then the items

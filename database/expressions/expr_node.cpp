@@ -63,7 +63,7 @@ bool TKRVExprNode::AppliesTo(TKRVRowSource& rows) const {
 AdvancedType TKRVExprNode::GetDataType() const { return GetChildrenType(); }
 
 AdvancedType TKRVExprNode::GetCommonType(AdvancedType type, AdvancedType other) {
-  // Whatever is joined to a memo makes a longer one.
+  // A value joined to a memo makes a longer memo.
   const bool hasMemo = IsAdvancedBlobType(type) || IsAdvancedBlobType(other);
   const AdvancedType common =
       hasMemo ? GetHoldingDataType(type, other) : GetCommonAdvancedDataType(type, other);

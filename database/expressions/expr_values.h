@@ -38,7 +38,7 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;
 
-  bool HasPlus = false;  // a concatenation that is written with one
+  bool HasPlus = false;  // a concatenation written with "+", not only with "||"
   bool JoinsByPlus() const override { return HasPlus; }
 
   const TKRVVariant& GetValue() override;
@@ -141,21 +141,21 @@ class TKRVExprNodeRowNumber final : public TKRVExprNode {
 // Puts a CAST to `type`, which is that of several nodes, around one that yields another type.
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node);
 
-// The column that holds the values of the nodes, joined to one text (text_column.cpp): its type,
-// which is a memo's when one of them is, and else the longest text.
+// The type and length of a column for the concatenated values of the nodes (text_column.cpp). The
+// type is a memo's when one of the nodes is a memo.
 AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes);
 size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes);
 
-// A value that holds bytes as the text that these are: itself, or in `room`.
+// Decodes a value of bytes or a large object as text into `room`; returns any other value itself.
 const TKRVVariant& AsText(const TKRVVariant& value, TKRVVariant& room);
 
 // Adds a term of a sum or a concatenation. Memos and bytes are text there.
 void AddTerm(TKRVVariant& value, const TKRVVariant& term);
 
-// A number of characters. More than a text can have are as good as endless.
+// Converts to a number of characters, limited to 0 … INT32_MAX.
 int32_t GetCount(const TKRVVariant& value);
 
-// What a node that gives a length says before there are rows; nothing unless it is a constant.
+// The length that the node yields if it is a constant; else nothing.
 std::optional<size_t> GetConstantLength(TKRVExprNode& node);
 
 }  // namespace krv

@@ -85,7 +85,7 @@ TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOpt
         "End of SQL command expected, but '%s' found at line %d, column %d", rest.Text,
         rest.LineNum, rest.ColumnNum);
   }
-  // Whoever moves through filtered rows meets each of them at any time, and again.
+  // A data set tests records in any order and repeatedly, so a filter can't number them.
   filter.ForEachNode([](TKRVExprNode& node) {
     if (node.Operator == TKRVExprOperator::RowNumber)
       throw EKRVException(errors::FilterWithSubquery, "A filter cannot use ROWNUM");
@@ -242,7 +242,8 @@ void TKRVExpression::TakeEqualitiesOutOfBranches() {
       taken.AndWith(TKRVExpression(std::move(equality)));
     }
     std::ranges::for_each(branches, DropEmptyOperands);
-    // Where a branch asked for nothing else, the equalities say all.
+    // A branch that had no other conditions is true wherever the equalities are, and so is the
+    // whole OR.
     if (!std::ranges::all_of(branches, [](const Ptr& branch) { return branch != nullptr; }))
       condition.reset();
   }

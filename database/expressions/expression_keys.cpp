@@ -23,9 +23,9 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
   if (value.IsNull() || value.Compare(given) != 0) return false;
   const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
   if (common == BaseType::Currency && column.Type != common)
-    return false;  // many stand for one amount
+    return false;  // many of its values equal one amount
   if (IsBaseStringType(column.Type)) {
-    // Several texts may spell one date. Of a longer text, the key would hold only the beginning.
+    // Several texts may spell one date. A key cuts a longer text off.
     return IsBaseStringType(common) &&
            static_cast<size_t>(value.GetStringLength()) <= column.Length;
   }
@@ -167,7 +167,7 @@ class TLister {
   bool AddKey(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVVariant key, bool ignoreCase,
               TFound& found) {
     const TKRVColumn& column = *OwnColumn(InAnyCase(tested));
-    // What equals the value in capitals also equals it when case is ignored.
+    // A column that equals the value in capitals also equals it when case is ignored.
     const bool isInOneCase = &InAnyCase(tested) != &tested;
     if (isInOneCase && relation == TKRVKeyRelation::Greater) {
       relation = TKRVKeyRelation::GreaterOrEqual;
@@ -175,8 +175,9 @@ class TLister {
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
     if (isInOneCase && IsBaseBytesType(column.Type)) return false;  // an index minds their case
     const bool isWide = isInOneCase && IsBaseWideStringType(column.Type);
-    if (isWide && relation != TKRVKeyRelation::Equal) return false;  // of letters put elsewhere
-    // Many doubles stand for one amount, beside each other.
+    if (isWide && relation != TKRVKeyRelation::Equal)
+      return false;  // the order of some letters differs
+    // Many doubles, neighbours in the index, equal one amount.
     if (column.Type == BaseType::Float && key.DataType() == BaseType::Currency && !key.IsNull()) {
       const TAmountTraces doubles(key.GetAsDouble());
       if (relation == TKRVKeyRelation::Equal) {

@@ -134,8 +134,8 @@ bool TKRVExpressionParser::IsAtPredicate() const {
   return IsReservedWord(next, Keyword::Null);
 }
 
-// A parenthesis opens a condition, as in (a = 1 OR b = 2), or a value, as in (a + b) * 2 > 3. What
-// it holds tells, so that it is read only once.
+// A parenthesis opens a condition, as in (a = 1 OR b = 2), or a value, as in (a + b) * 2 > 3. Its
+// content is read only once, and then shows which it is.
 TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary(bool mayBeValue) {
   if (!Is(tktLeftParenthesis) || IsQueryExpression(Lexer.GetPosition() + 1)) {
     if (Ptr literal = ParseBooleanLiteral())
@@ -181,7 +181,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   }
   if (Accept(Keyword::In)) return ParseInList(std::move(value), isNegated);
   if (isNegated) FailExpecting(errors::ConditionExpected, "LIKE, BETWEEN or IN");
-  // Such as "!=", which isn't an operator here.
+  // An unknown operator, such as "!=".
   if (Is(tktString) || Is(tktDot))
     Fail(errors::ConditionExpected, "Unexpected token '%s' found at line %d, column %d");
   GoTo(start);
@@ -218,7 +218,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
     }
     options.PartialCompare = StripPartialMarker(right);
   }
-  // "name = NULL" is a common mistake.
+  // "name = NULL" is a common mistake, and taken as "name IS NULL".
   const bool isEquality = op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual;
   if (isEquality && !options.PartialCompare) {
     for (auto [field, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {

@@ -131,7 +131,7 @@ TEST_F(Expression, ComputesValues) {
       {"MIMETOBIN('')", "<null>"},
       {"flag", "True"},
       {"TRUE", "True"},
-      // What follows the value stays.
+      // The parser leaves the text behind the value.
       {"a b", "7 and then b"},
       {"date", "no value"},
   };
@@ -415,7 +415,8 @@ TEST_F(Expression, ReadsEachTokenOnce) {
   std::string text = "name";
   for (size_t i = 0; i < depth; ++i) text = "(" + text + " + a)";
   EXPECT_EQ(Evaluate(text + " || 'x'"), "Smith" + std::string(depth, '7') + "x");
-  // Only what stands behind the last parenthesis tells whether they hold a condition or a value.
+  // Only the text behind the last parenthesis shows whether the parentheses hold a condition or a
+  // value.
   EXPECT_EQ(Test(text + " <> 'x'"), TTruth::True);
 }
 

@@ -1,5 +1,5 @@
-// Function calls. A rule answers null when its name doesn't stand there, and raises once it does
-// and the rest doesn't follow.
+// Function calls. A rule returns null unless the current token is its function's name. Behind that
+// name, wrong syntax throws.
 
 #include <algorithm>
 #include <span>
@@ -287,7 +287,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
         "MimeToBin()", Token.Text, Token.LineNum, Token.ColumnNum);
   }
   std::string text(Token.Text);
-  // Addresses and file names have these letters of Base64 in other forms.
+  // The URL-safe variant of Base64 writes these letters differently.
   std::ranges::replace(text, '-', '+');
   std::ranges::replace(text, '_', '/');
   NextToken();

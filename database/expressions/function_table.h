@@ -1,8 +1,9 @@
-// The functions that are called with one argument after the other, a row each. Those with a syntax of their
-// own, such as SUBSTRING(a FROM b), have a rule each in function_parser.cpp.
+// The table of functions whose arguments are a plain list between commas. Functions with a syntax
+// of their own, such as SUBSTRING(a FROM b), have a rule each in function_parser.cpp.
 //
-// A new one also needs its word (keywords.h, marked F) and its operator (expr_operator.h), and is computed by
-// GetValue of its kind's node: expr_arithmetic.cpp, expr_text.cpp or expr_aggregate.cpp.
+// A new function also needs its word (keywords.h, marked F) and its operator (expr_operator.h), and
+// is computed by GetValue of its kind's node: expr_arithmetic.cpp, expr_text.cpp or
+// expr_aggregate.cpp.
 #pragma once
 
 #include "expr_operator.h"
@@ -14,7 +15,7 @@ namespace krv {
 
 enum class TFunctionKind : uint8_t { Aggregate, Number, Text };  // where it may stand
 
-// The type of the column that holds its values.
+// The type of a column for the function's results.
 enum class TFunctionResult : uint8_t {
   Text,
   Argument,  // the argument's own
@@ -25,7 +26,7 @@ enum class TFunctionResult : uint8_t {
   LargeInt,
 };
 
-// The codes of its syntax errors: what is missing.
+// The error codes of a call, named after the token that is missing.
 struct TFunctionErrors {
   int Opening, Argument, Closing;
   int Comma = 0, Second = 0;  // with two arguments

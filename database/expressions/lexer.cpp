@@ -36,7 +36,7 @@ constexpr std::array<uint8_t, 256> MakeCharClasses() {
 }
 constexpr std::array<uint8_t, 256> kCharClasses = MakeCharClasses();
 
-// Most characters of a long text neither end it nor change lines and columns.
+// The characters that neither end a quoted text nor change lines and columns: most of a long text.
 constexpr std::array<bool, 256> MakePlainInQuotes() {
   std::array<bool, 256> plain{};
   std::fill_n(plain.begin(), 0x80, true);
@@ -189,7 +189,7 @@ class TTokenizer {
     lexer_.tokens_.push_back(token_);
   }
 
-  // For a word that no parenthesis follows.
+  // A function's name without a parenthesis behind it is an ordinary name.
   static void TakeForName(TToken& word) {
     if (!IsFunctionName(word.ReservedWord)) return;
     word.ReservedWord = Keyword::None;
@@ -302,7 +302,8 @@ class TTokenizer {
     if (byOrder) {
       const size_t index = questionMarks_++;
       token_.Text = lexer_.unquoted_.emplace_back("Param" + std::to_string(questionMarks_));
-      // A text with named parameters too has them among the others, under this name.
+      // In a text that also has named parameters, the list has the question mark's parameter under
+      // this name.
       if (params_) param = params_->FindParam(token_.Text);
       if (!param && params_ && index < params_->Count()) param = &params_->Items(index);
     } else {

@@ -7,7 +7,7 @@ namespace krv {
 
 namespace {
 
-// Whether the token goes on with a query behind a SELECT in parentheses.
+// Whether the token continues a query whose first SELECT is in parentheses.
 bool ContinuesQuery(const TToken& token) {
   switch (token.ReservedWord) {
     case Keyword::Union:
@@ -89,8 +89,8 @@ bool TKRVTokenReader::IsQueryExpression(size_t position) const {
   if (!IsReservedWord(token, Keyword::Select)) return false;
   if (depth == 0) return true;
 
-  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not. From the innermost
-  // parenthesis outwards, the token behind each tells.
+  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are queries. The token
+  // behind each closing parenthesis, from the innermost outwards, decides.
   for (position += depth; depth; --depth) {
     for (size_t open = 1; open;) {
       if (!Lexer.TokenAt(position++, token)) return false;
@@ -117,7 +117,7 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
 std::string TKRVTokenReader::HintAtBrackets() const {
   TToken next;
   Lexer.PeekNextToken(next);
-  // A function's name isn't meant so, nor the FROM behind a comma too many.
+  // The hint fits neither a function's name nor a FROM behind a superfluous comma.
   const bool isColumn =
       Is(tktReservedWord) && next.TokenType != tktLeftParenthesis && !IsName(next);
   if (!isColumn) return {};

@@ -25,7 +25,7 @@ TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
 
 }  // namespace
 
-// A factor with what stands before it.
+// A factor with the operator and the sign before it.
 struct TKRVExpressionParser::TItem {
   char op;         // '+' before a sum's term, '*' or '/' before another factor of it
   bool isNegated;  // by a minus
@@ -43,7 +43,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseExpression() {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseValue(Ptr first) {
-  // The usual value of an INSERT.
+  // Fast path for the usual value of an INSERT: a literal alone.
   if (!first && (Is(tktInt) || Is(tktFloat) || Is(tktQuotedString))) {
     TToken next;
     Lexer.PeekNextToken(next);
@@ -78,8 +78,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
   return nullptr;
 }
 
-// Reads factors for as long as they can make a sum of products. Concatenation: a factor was text, or
-// "||" follows. Nothing: no factor starts here.
+// Reads factors for as long as they can make a sum of products. The result is Concatenation when a
+// factor was text or "||" follows, and Nothing when no factor starts here.
 TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items,
                                                                 Ptr first) {
   char op = '+';
@@ -147,7 +147,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const
   return sum;
 }
 
-// Takes the parts from `items` and then, unless they ended otherwise, from the text.
+// Joins the parts in `items` and, when `end` is Concatenation, those that follow in the text.
 TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& items,
                                                           TItemsEnd end) {
   std::vector<Ptr> parts;

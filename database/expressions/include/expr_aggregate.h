@@ -42,7 +42,8 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   void AddRows(int64_t count);     // to the only group of a COUNT(*)
   void SelectGroup(size_t group);  // whose value GetValue gives
 
-  // The argument reads the rows that are counted; all around the aggregate reads the groups.
+  // The argument is bound to the rows that are counted; the expression around the aggregate is
+  // bound to the groups.
   void BindArgument(const TKRVScope& rows);
   void Bind(const TKRVScope&) override {}
 
@@ -77,8 +78,8 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   const bool distinct_;
   std::vector<int64_t> counts_;  // of the rows or values of each group
   std::deque<TTotal> totals_;    // the same, unless it is a COUNT
-  TKeyTable seen_;               // of DISTINCT: values behind the numbers of their groups
-  std::vector<std::byte> key_;   // the last one
+  TKeyTable seen_;               // keys of DISTINCT: the group's number, then the value
+  std::vector<std::byte> key_;   // the last key looked up in `seen_`
   TValueKey valueKey_;
   TKeyKind keyKind_ = TKeyKind::None;
   size_t selected_ = 0;

@@ -13,7 +13,7 @@
 
 namespace krv {
 
-// What a condition answers.
+// The truth value of a condition.
 enum class TTruth : uint8_t { False, True, Unknown };
 
 constexpr TTruth ToTruth(bool value) { return value ? TTruth::True : TTruth::False; }

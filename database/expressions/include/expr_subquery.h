@@ -1,4 +1,4 @@
-// What expressions need of a nested SELECT. The statements of the query engine implement it.
+// The interface of a nested SELECT to expressions. The statements of the query engine implement it.
 #pragma once
 
 #include <span>
@@ -16,17 +16,18 @@ class TKRVExprNodeSubquery : public TKRVExprNode {
 
   bool IsSubquery() const final { return true; }
 
-  // Whether it stands for one value, and not for all of its rows.
+  // Whether the subquery stands for one value, and not for all of its rows.
   virtual bool IsOneValue() const { return false; }
-  // What it reads of the rows of its own scope. Known after Bind.
+  // The columns that a correlated subquery reads from the rows directly around it. Known after
+  // Bind.
   virtual std::span<const TKRVColumn> GetOwnColumns() const { return {}; }
-  // The names by which it found these.
+  // The names by which Bind found these columns.
   virtual std::span<const TKRVColumnName> GetOwnNames() const { return {}; }
 
   virtual bool HasRows() = 0;
-  // Of the only field, each at least once.
+  // The values of the only column; repeated ones may be left out.
   virtual const std::vector<TKRVVariant>& GetValues() = 0;
-  // IN: a null finds a null.
+  // For IN: a null probe matches a null.
   virtual bool Contains(const TKRVVariant& probe) = 0;
   // "probe op ANY" or "probe op ALL". Without rows both are false.
   virtual bool Compares(const TKRVVariant& probe, TKRVExprOperator op,

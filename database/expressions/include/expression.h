@@ -14,8 +14,8 @@
 
 namespace krv {
 
-// The values of the comparisons that an expression lists. They stay where they are when more come,
-// and clearing them keeps their room for the next ones.
+// Storage for the keys that an expression lists. Adding more leaves the earlier ones at their
+// addresses, and clearing keeps the memory for the next ones.
 class TListedKeys {
  public:
   TKRVVariant& Add(TKRVVariant value) {
@@ -56,7 +56,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   // them from 1.
   void StartRun();
 
-  // What scans ask (base_expression.h).
+  // The interface of scans (base_expression.h).
   void AssignRecordBuffer(const std::byte* record) override;
   bool IsTrue() override;  // ExpressionIsNull without a root
   bool IsEmpty() const override { return !root_; }
@@ -77,18 +77,19 @@ class TKRVExpression final : public TKRVBaseExpression {
   // Whether it may end in an error for some of the rows that it reads, as CAST does for a text that is no number.
   static bool MayFailIn(TKRVExprNode& node);
 
-  // What a bound node and all below it read of their own rows. A column may be there twice.
+  // Lists the columns of its own rows that a bound node and all below it read. A column may be
+  // listed twice.
   static std::vector<TKRVColumn> ListOwnColumns(TKRVExprNode& node);
 
-  // Both conditions must hold. The other one is left empty.
+  // Makes both conditions necessary, joined by AND. Leaves `other` empty.
   void AndWith(TKRVExpression other);
 
   // Takes out those operands of the outermost ANDs, or the whole, for which `wanted` says so.
   TKRVExpression TakeConditions(const std::function<bool(TKRVExprNode&)>& wanted);
 
-  // What the ORs among the conditions demand of a part of the rows: "a = 1 AND b = 2 OR a = 3" can
-  // only be true where "a = 1 OR a = 3" is. `isOwn` accepts the conditions that read only that
-  // part. Of those that may fail, there is a copy that doesn't.
+  // Derives what the conditions imply for a part of the rows: "a = 1 AND b = 2 OR a = 3" can only
+  // be true where "a = 1 OR a = 3" is. `isOwn` accepts the conditions that read only that part. A
+  // condition that may fail is copied so that it admits the failing rows instead of throwing.
   TKRVExpression DeriveConditions(const std::function<bool(TKRVExprNode&)>& isOwn) const;
 
   // Puts an equality of two columns that all branches of an OR have in front of the OR.

@@ -1,4 +1,5 @@
-// What a text of SQL means beyond itself: the statement around an expression, and how it compares texts.
+// The context in which SQL text is parsed: the statement around an expression, and how texts are
+// compared.
 #pragma once
 
 #include <memory>
@@ -10,7 +11,7 @@ namespace krv {
 
 class TKRVLexer;
 
-// What an expression may need of the statement around it.
+// Services of the statement around an expression.
 class TKRVExpressionHost {
  public:
   virtual ~TKRVExpressionHost() = default;

@@ -27,8 +27,9 @@ class TKRVExpressionParser : private TKRVTokenReader {
  private:
   using Ptr = TKRVExprNode::Ptr;
 
-  // Conditions, from loose to tight (expression_parser.cpp). Behind a parenthesis a value may stand
-  // instead; it is then all that the parentheses hold.
+  // Conditions, from loose to tight (expression_parser.cpp). With `mayBeValue`, as behind an
+  // opening parenthesis, a value may stand instead of the condition, if it is all that the
+  // parentheses hold.
   Ptr ParseOr(bool mayBeValue = false);
   Ptr ParseAnd(bool mayBeValue);
   Ptr ParseNot(bool mayBeValue);
@@ -49,7 +50,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
     bool isText = false;     // fits into concatenations
   };
   struct TItem;
-  Ptr ParseValue(Ptr first = nullptr);  // goes on behind its first factor, when that is known
+  Ptr ParseValue(Ptr first = nullptr);  // with `first`, continues behind this first factor
   Ptr ParseNumber();
   Ptr ParseText();
   enum class TItemsEnd : uint8_t { Sum, Concatenation, Nothing };
@@ -61,7 +62,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   static TFactor MakeFactor(Ptr primary);
   TFactor ParseFactor();
   Ptr ParsePrimary();
-  Ptr ParseLiteral(bool isNegative = false);  // behind a minus, which a whole number takes
+  Ptr ParseLiteral(bool isNegative = false);  // a minus before a whole number becomes part of it
   Ptr ParseBooleanLiteral();
   Ptr ParseNull();
   Ptr ParseField();

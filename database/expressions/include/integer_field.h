@@ -19,7 +19,7 @@ constexpr bool IsIntegerType(BaseType type) {
   return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
 }
 
-// Of an integer type, a Date or a Time.
+// Reads a value of an integer type, a Date or a Time.
 inline int64_t LoadInteger(BaseType type, const std::byte* bytes) {
   switch (type) {
     case BaseType::ShortInt:

@@ -6,8 +6,9 @@
 
 namespace krv {
 
-// Those that F marks are functions: without a parenthesis behind it such a word is a name, so that a
-// new function takes no column's name away. Whatever is only ever written with one belongs there.
+// F marks function names. Without a parenthesis behind it, such a word is an ordinary name, so that
+// a new function doesn't reserve a column's name. Mark every word that is only ever written with a
+// parenthesis.
 // clang-format off
 #define KRV_KEYWORDS(X, F) \
   X(Absolute, "ABSOLUTE") X(Action, "ACTION") X(Add, "ADD") X(All, "ALL") X(Allocate, "ALLOCATE") \

@@ -60,14 +60,14 @@ class TKRVLexer {
   bool NextCommand();
   void Restart();  // before the first statement
 
-  // These read the current statement. At its end they answer false and give a token of kind
-  // tktNone that keeps the place of the last one.
+  // The following read the current statement. At its end they return false and give a token of kind
+  // tktNone with the place of the last one.
   bool GetCurrentToken(TToken& token) const { return TokenAt(position_, token); }
   bool PeekNextToken(TToken& token) const { return TokenAt(position_ + 1, token); }
   bool GetNextToken(TToken& token);
   bool TokenAt(size_t position, TToken& token) const;
 
-  // An index of a token within the current statement.
+  // The index of the current token within its statement.
   size_t GetPosition() const { return position_; }
   void SetPosition(size_t position) { position_ = position; }
 

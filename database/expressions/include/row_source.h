@@ -38,14 +38,14 @@ struct TKRVColumn {
     return Record == other.Record && FieldNo == other.FieldNo;
   }
 
-  // The value of which a record has `field`; it is not null.
+  // Reads the value whose bytes in a record start at `field`, which is not null.
   inline void Read(const std::byte* field, TKRVVariant& value) const;
 
-  // Whether a made column of another type than MONEY has had amounts (TKRVVariant::IsAmount). Those that are stored
-  // in tables are plain numbers there: null.
+  // Whether a computed column of another type than MONEY has held amounts (TKRVVariant::IsAmount).
+  // Null for columns stored in tables, where amounts are plain numbers.
   const bool* HasAmounts = nullptr;
 
-  bool IsJoinedByPlus = false;  // TKRVExprNode::JoinsByPlus of what it is made of
+  bool IsJoinedByPlus = false;  // TKRVExprNode::JoinsByPlus of the expression that computes it
 
   // Set by each reader of the column, so that a table can skip fetching the columns that nobody
   // reads.
@@ -54,12 +54,13 @@ struct TKRVColumn {
     if (IsNeeded) *IsNeeded = true;
   }
 
-  // A detail (query_operator.h) is missing in a record until it is made of this part of it.
+  // Set for a detail (query_operator.h): the part of the record from which the missing value can be
+  // computed later.
   const TRecordPart* MadeOf = nullptr;
   bool IsDetail() const { return MadeOf != nullptr; }
 };
 
-// What FindColumn was asked for.
+// The arguments with which FindColumn was called.
 struct TKRVColumnName {
   std::string Table, Name;
   bool ByHiddenName = false;
@@ -79,7 +80,8 @@ class TKRVRowSource {
     return FindColumn(table, name, false, column) || FindColumn(table, name, true, column);
   }
 
-  // The whole BLOB or MEMO of which a record has `field` in that column; it is not null.
+  // Reads the whole BLOB or MEMO of the column whose bytes in a record start at `field`, which is
+  // not null.
   virtual void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                                TKRVVariant& value) = 0;
 };

@@ -1,4 +1,4 @@
-// What a message about a syntax error can say beyond the place.
+// Hints that messages about syntax errors add: how the mistake is corrected.
 #pragma once
 
 #include <string>
@@ -10,9 +10,9 @@ namespace krv {
 
 class TKRVLexer;
 
-// For the message about a token that can't stand where the lexer is. A word of another dialect, there
-// or right before, has something else here; and ORDER BY takes no expressions. Else the hint is empty.
-// It is meant for the end of a format (krv_exception.h).
+// The hint for a message about an unexpected token at the lexer's position: what replaces a word of
+// another SQL dialect there or right before, or the rule that a common mistake breaks. Empty when
+// there is none. Append it to a format (krv_exception.h).
 std::string GetSyntaxHint(const TKRVLexer& lexer);
 
 // The same for the name of a type that isn't known.

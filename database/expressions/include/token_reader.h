@@ -29,14 +29,14 @@ class TKRVTokenReader {
   bool IsSymbol(std::string_view text) const { return Is(tktString) && Token.Text == text; }
   bool IsName() const { return IsName(Token); }
   static bool IsName(const TToken& token);  // in any kind of quotes or none; no reserved word
-  // The same behind AS, where a reserved word can only be meant as a name: but not the FROM of a
-  // statement without that name.
+  // The same behind AS, where a reserved word is a name, too; but not a FROM that continues the
+  // statement because the name is missing.
   bool IsNameBehindAs() const;
   // Whether the text from `position`, which stands behind a parenthesis, is a SELECT or several
   // that are combined, rather than a value or a table that begins with one.
   bool IsQueryExpression(size_t position) const;
 
-  // Steps over the token when it is that one.
+  // Steps over the current token if it matches; else returns false.
   bool Accept(Keyword word);
   bool Accept(TTokenType type);
   bool AcceptSymbol(std::string_view text);
@@ -49,8 +49,8 @@ class TKRVTokenReader {
   // `format` takes the token's text, line and column; FailAt only the line and column.
   [[noreturn]] void Fail(int code, std::string_view format) const;
   [[noreturn]] void FailAt(int code, std::string_view format) const;
-  // Where a value should stand. A reserved word there is often meant as the name of a column, which
-  // the hint then says; else the hint is empty.
+  // Fails where a value should stand. A reserved word there is often meant as a column's name:
+  // HintAtBrackets says how to write that, and is empty for any other token.
   [[noreturn]] void FailAtValue(int code, std::string_view format) const;
   std::string HintAtBrackets() const;
 
