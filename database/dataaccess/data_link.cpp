@@ -27,12 +27,12 @@ void TDataSource::Show(TDataSet* dataSet) {
   DataEvent(deUpdateState, nullptr);
 }
 
-// Where the source or its data set ends, nobody can refuse that.
+// Detaches when the source or its data set is destroyed: a link's exception can't prevent that.
 void TDataSource::LoseDataSet() noexcept {
   try {
     Show(nullptr);
   } catch (...) {
-    // All links were told.
+    // All links were notified before the first exception was rethrown.
   }
 }
 

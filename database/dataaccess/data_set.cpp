@@ -79,7 +79,7 @@ void TDataSet::Close() {
   if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   CloseRecords();
-  DataEvent(deUpdateState);  // last: whoever hears of it may open the data set again
+  DataEvent(deUpdateState);  // last: a link may open the data set again
   Notify(AfterClose);
 }
 
@@ -113,7 +113,7 @@ void TDataSet::CloseAnyway() noexcept {
     try {
       operation();
     } catch (...) {
-      // It ends all the same.
+      // The data set closes in spite of the exception.
     }
   };
   isEnding_ = true;
@@ -189,7 +189,7 @@ bool TDataSet::Follows(const TDataSource& source) const {
 // Moving
 
 bool TDataSet::Fetch(TGetMode mode) {
-  if (!Active()) return false;  // whoever heard of the last change has closed it
+  if (!Active()) return false;  // a handler of the last change has closed it
   if (GetRecord(spare_.get(), mode) != grOK) return false;
   ShowSpare();
   return true;
@@ -290,7 +290,7 @@ void TDataSet::Refresh() {
 void TDataSet::CheckBrowseMode() {
   CheckActive();
   CheckCanMove();
-  mayWalk_ = false;  // the walk's own move; the handlers that it calls may not
+  mayWalk_ = false;  // for the walk's own move only, not for the handlers that it calls
   DataEvent(deCheckBrowseMode);
   if (state_ == dsSetKey) {
     Post();
@@ -416,11 +416,11 @@ void TDataSet::Store(void (TDataSet::*operation)()) {
   Notify(AfterPost);
 }
 
-// Back to the record before an insert, or to the stored one before an edit.
+// Returns to the record before an insert, or to the stored one before an edit.
 void TDataSet::EndEdit() {
   const bool inserting = state_ == dsInsert;
   SetState(dsBrowse);
-  if (!Active()) return;  // whoever heard of it has closed the data set
+  if (!Active()) return;  // a handler has closed the data set
   if (inserting) {
     active_.swap(spare_);
     hasRecord_ = hadRecord_;
@@ -430,7 +430,7 @@ void TDataSet::EndEdit() {
   EditEnded();
 }
 
-// False when there is none, or the handler has ended it.
+// Cancels an edit or insert. False when there is none, or the handler has ended it.
 bool TDataSet::DropEdit() {
   if (state_ != dsEdit && state_ != dsInsert) return false;
   Notify(BeforeCancel);
@@ -461,7 +461,8 @@ void TDataSet::Delete() {
   Notify(BeforeDelete);
   Notify(BeforeScroll);
   if (state_ == dsEdit && DropEdit()) {
-    // The record isn't read anew: where it is gone, a neighbour would come, and go in its place.
+    // Don't read the record anew: if another user has deleted it, its neighbour would be read, and
+    // deleted below.
     GetCalcFields(active_.get());
     SetState(dsBrowse);
     DataEvent(deDataSetChange);
@@ -636,12 +637,12 @@ TDataSetWalk::~TDataSetWalk() {
   try {
     dataSet_.GotoBookmark(place_);
   } catch (const std::exception&) {
-    // It stays where it is.
+    // The data set stays where the walk ended.
   }
   try {
     dataSet_.EnableControls();
   } catch (const std::exception&) {
-    // They were told that the records may have changed.
+    // The links were notified before the exception was rethrown.
   }
 }
 

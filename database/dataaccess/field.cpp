@@ -31,7 +31,7 @@ TKRVVariant TField::GetValue() const {
 
 void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
-  // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
+  // Only the data set knows whether a large object holds narrow text, wide text or neither.
   if (!IsBlob()) {
     // A calculated text is wide, whatever its field is called.
     const bool isWide = IsBaseWideStringType(ValueType());
@@ -42,11 +42,12 @@ void TField::SetValue(const TKRVVariant& value) {
     const bool isExtended = dataSet_.StoredType(*this) == BaseType::Extended;
     converted.ConvertToType(isExtended ? BaseType::Extended : ValueType());
   } else if (!value.IsNull() && value.IsBlob() && dataSet_.StoredType(*this) == BaseType::Blob) {
-    // Of a memo, the text that the program sees.
+    // A memo is copied as the text that the program sees.
     const std::string text = value.GetLargeObject();
     converted.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
   }
-  if (const auto validate = OnValidate) validate(*this, converted);  // it may set another one
+  if (const auto validate = OnValidate)
+    validate(*this, converted);  // a copy: the handler may replace itself
   dataSet_.SetFieldData(*this, converted);
 }
 

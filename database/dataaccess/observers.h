@@ -7,8 +7,8 @@
 
 namespace krv {
 
-// Calls `tell` with each observer that is still in the list when its turn comes. All are told, whatever one of them
-// raises; the first failure is raised at the end.
+// Calls `tell` with each observer that is still in the list when its turn comes. An exception
+// doesn't keep the others from being called; the first one is rethrown at the end.
 template <class Observer>
 void TellAll(const std::vector<Observer*>& observers, auto tell) {
   std::exception_ptr failure;

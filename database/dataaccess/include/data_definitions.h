@@ -17,7 +17,7 @@ struct TFieldDef {
   bool Required = false;
 };
 
-// `;` or `,` between names; blanks around them don't count.
+// Names are separated by `;` or `,`; blanks around them don't count.
 std::vector<std::string> SplitNameList(std::string_view names);
 std::string JoinNameList(const std::vector<std::string>& names);
 

@@ -1,8 +1,9 @@
 // Data sources and data links: observers of a data set.
 //
-// A link is told whenever the records that it shows are others than before: the data set was opened, closed or opened
-// anew, its source got another data set, or the link another source. Of what changed, all links are told, whatever one
-// of them raises; the first failure then reaches whoever made the change.
+// A link is notified whenever it shows other records than before: the data set was opened, closed
+// or opened anew, its source got another data set, or the link another source. All links are
+// notified, even when one of them throws; the first exception then reaches the caller who made the
+// change.
 #pragma once
 
 #include <cstdint>
@@ -32,8 +33,8 @@ class TDataSource : public TComponent {
   ~TDataSource() override;
 
   TDataSet* DataSet() const { return dataSet_; }
-  // EDatabaseError when the data set follows this very source. What was typed into details is stored first; where
-  // that is refused, the source keeps its data set.
+  // EDatabaseError when the data set follows this very source. Pending edits of detail data sets
+  // are stored first; if that fails, the source keeps its data set.
   void SetDataSet(TDataSet* dataSet);
 
  private:

@@ -20,8 +20,8 @@
 //                    Lookup, and comparing bookmarks.
 //   all others       the current one
 //
-// What isn't possible raises EDatabaseError at once. What OnFilterRecord raises ends the operation that
-// looked for a record.
+// A forbidden call raises EDatabaseError at once. An exception from OnFilterRecord ends the
+// operation that looked for a record.
 //
 // A loop must not edit what the filter or the order asks for: Next goes on from where the record stands after
 // Post. With the filter "paid = FALSE", one that sets each to paid reaches only every second record. The
@@ -62,7 +62,7 @@ enum TGetMode : uint8_t { gmCurrent, gmNext, gmPrior };
 enum TGetResult : uint8_t { grOK, grBOF, grEOF, grError };
 enum TBlobStreamMode : uint8_t { bmRead, bmWrite, bmReadWrite };
 
-// What an error event wants: give up with the message, give up silently (EAbort), or try again.
+// The answer of an error event: give up with the message, give up silently (EAbort), or try again.
 enum TDataAction : uint8_t { daFail, daAbort, daRetry };
 
 class EAbort : public std::runtime_error {
@@ -106,8 +106,8 @@ class TDataSet : public TComponent {
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
   void Close();  // an unfinished edit is dropped
-  // For ends that nobody can refuse, as in destructors. What handlers and details raise is lost, and none of them can
-  // open the data set meanwhile.
+  // Closes even when a handler refuses, as destructors must. Exceptions of handlers and detail data
+  // sets are dropped, and none of them can open the data set meanwhile.
   void CloseAnyway() noexcept;
   virtual void CheckCanClose() const { CheckCanMove(); }
 
@@ -121,9 +121,9 @@ class TDataSet : public TComponent {
   bool Eof() const { return eof_; }
   bool IsEmpty() const { return !Record(); }
   TBookmark GetBookmark();  // empty for a new record
-  // EDatabaseError when that record is gone, or a filter hides it: the place stays then. A record that was
-  // stored where a deleted one had been is found by the bookmark of that one. A query's copied rows are known by
-  // their values when it has run again.
+  // EDatabaseError when that record is gone, or a filter hides it: the current record stays then.
+  // The bookmark of a deleted record finds a new one that was stored in its place. When a query runs
+  // again, the rows that it has copied are recognised by their values.
   void GotoBookmark(const TBookmark& bookmark);
   // Reads all anew, also for filters that go by the time or the program's state. The list of a query that can't be
   // edited begins at the top again; a bookmark leads back.
@@ -150,9 +150,9 @@ class TDataSet : public TComponent {
   // them, the other columns get none; opening raises EDatabaseError when its column is missing or
   // has another type.
   TField& AddDataField(const TFieldDef& field);
+  // Calculated and lookup fields hold no large objects, and cut longer text off.
   TField& AddCalculatedField(const TFieldDef& field);
   TField& AddLookupField(const TFieldDef& field, TFieldLookup lookup);
-  // Both hold no large objects, and of a longer text what fits.
   // OnCalcFields runs when a record is read and, with this set, whenever one of its fields changes.
   bool AutoCalcFields = true;
   TFieldDefs FieldDefs;  // of the columns: read from the data set when it opens
@@ -161,8 +161,9 @@ class TDataSet : public TComponent {
   virtual int64_t GetRecNo() { return -1; }  // from 1
   virtual void SetRecNo(int64_t) {}
 
-  // The records that pass `Filter` and OnFilterRecord, while `Filtered`. `Filter` is a condition of SQL on the stored
-  // columns; OnFilterRecord can ask for calculated and lookup fields, too.
+  // While `Filtered`, the data set shows only the records that pass `Filter` and OnFilterRecord.
+  // `Filter` is a condition of SQL on the stored columns; OnFilterRecord can ask for calculated and
+  // lookup fields, too.
   const std::string& Filter() const { return filter_; }
   bool Filtered() const { return filtered_; }
   TFilterOptions FilterOptions() const { return filterOptions_; }
@@ -176,14 +177,15 @@ class TDataSet : public TComponent {
     onFilterRecord_ = std::move(accepts);
   }
 
-  // Among the filtered records, also while not `Filtered`. False, and no move, when there is none.
+  // These move among the records that pass the filter, even while not `Filtered`. False, without a
+  // move, when there is none.
   bool FindFirst() { return FindRecord(true, true); }
   bool FindLast() { return FindRecord(true, false); }
   bool FindNext() { return FindRecord(false, true); }
   bool FindPrior() { return FindRecord(false, false); }
 
-  // By the values of some stored columns; Lookup doesn't move and gives other fields of the record that it
-  // found, or nothing.
+  // Locate moves to a record with these values in stored columns. Lookup doesn't move: it returns
+  // other fields of the record that it found, or nothing.
   virtual bool Locate(std::string_view /*keyFields*/, const std::vector<TKRVVariant>& /*values*/,
                       TLocateOptions = {}) {
     return false;
@@ -198,17 +200,17 @@ class TDataSet : public TComponent {
   // values are written from their beginning to their end: see TKRVBLOBStream.
   virtual std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) = 0;
 
-  // What a field holds in the record that the state shows; false for NULL.
+  // Reads a field's value from the record that the state shows; false for NULL.
   virtual bool GetFieldData(const TField& field, TKRVVariant& value) = 0;
   virtual void SetFieldData(TField& field, const TKRVVariant& value) = 0;  // a null stores NULL
   virtual bool IsFieldNull(const TField& field);
-  // That of the field's values; of a large object, what it holds: Memo, WideMemo or, unless that is
-  // text, Blob.
+  // The type of the field's stored values. For a large object, it tells the content: Memo, WideMemo
+  // or, unless that is text, Blob.
   virtual BaseType StoredType(const TField& field) const { return field.ValueType(); }
 
   // The source whose records this data set follows.
   virtual TDataSource* GetDataSource() const { return nullptr; }
-  TDataSet* Master() const;  // that the source shows; null: none
+  TDataSet* Master() const;  // the data set that the source shows; null: none
   // Whether the source shows this data set, or one that follows it, directly or through others.
   bool IsLinkedTo(const TDataSource* source) const;
   bool Follows(const TDataSource& source) const;  // directly or through others
@@ -221,8 +223,8 @@ class TDataSet : public TComponent {
   virtual void DataEvent(TDataEvent event, TField* field = nullptr);
 
  protected:
-  // Threads that share a connection take turns with it. Each operation holds what this adds, from its
-  // beginning to its end, with the handlers that it calls.
+  // Threads that share a connection take turns with it. Each operation locks the connections that
+  // HoldConnections adds, until it has ended with all handlers that it calls.
   virtual void HoldConnections(TKRVHeldConnections&) const {}
   class Operation : public TKRVHeldConnections {
    public:
@@ -232,16 +234,16 @@ class TDataSet : public TComponent {
     }
   };
 
-  // Called by Open and Close. The first finds the connection, which OpenCursor then holds. These two
-  // raise when they can't, CloseCursor never does.
-  // Whether Open, when it is open, shall open it anew.
+  // Whether Open, when the data set is open already, closes it and opens it anew.
   virtual bool IsAskedAnew() const { return false; }
+  // Called by Open and Close. Connect finds the connection, which OpenCursor then uses. Both raise
+  // when they can't; CloseCursor never does.
   virtual void Connect() {}
   virtual void OpenCursor() = 0;
   virtual void CloseCursor() = 0;
 
-  // Whether another process has opened the records, and this one was forked off since. Close then leaves
-  // all that they need untouched, and calls no handler.
+  // Whether the records were opened by another process, from which this one was forked. Close then
+  // leaves untouched all that the other process needs, and calls no handler.
   virtual bool IsInherited() const { return false; }
   virtual void AbandonCursor() {}
 
@@ -256,7 +258,7 @@ class TDataSet : public TComponent {
   virtual TBookmark GetBookmarkData(const std::byte* buffer) = 0;
   virtual void InternalGotoBookmark(const TBookmark& bookmark) = 0;
 
-  // Of the current record, which is in ActiveBuffer.
+  // These work on the current record, which is in ActiveBuffer.
   virtual void InternalInitRecord(std::byte* buffer) = 0;
   virtual void InternalEdit() {}
   virtual void InternalPost() = 0;
@@ -272,9 +274,9 @@ class TDataSet : public TComponent {
 
   std::byte* ActiveBuffer() const { return active_.get(); }  // the current record
 
-  // A record that a handler is called about, for as long as this object lives: what the handler asks
-  // for is told of this record. They nest: OnCalcFields may look up another record, whose fields are
-  // calculated too.
+  // Scope guard around a handler's call. While it lives, the data set's properties tell of the
+  // given record instead of the current one. Guards nest: OnCalcFields may look up another record,
+  // whose fields are calculated too.
   class RecordInHand {
    public:
     // `isScanning`: the search for the next record is under way, and can't begin another one.
@@ -303,13 +305,13 @@ class TDataSet : public TComponent {
   std::byte* Record() const {
     return inHand_ ? inHand_->Record : hasRecord_ ? active_.get() : nullptr;
   }
-  // dsEdit or dsInsert for the record that is being edited, whoever is asking; else dsBrowse.
+  // dsEdit or dsInsert while the shown record is the one being edited; else dsBrowse.
   TDataSetState RecordState() const {
     const bool isEdited = state_ == dsEdit || state_ == dsInsert;
     return isEdited && Record() == active_.get() ? state_ : dsBrowse;
   }
-  void CheckCanMove() const;    // nor edit or close
-  void CheckCanSearch() const;  // for other records, without moving
+  void CheckCanMove() const;    // raises when moving, editing and closing are forbidden
+  void CheckCanSearch() const;  // raises when even a search without a move is forbidden
 
   size_t CalcFieldsSize() const { return calcFieldsSize_; }
 
@@ -334,15 +336,17 @@ class TDataSet : public TComponent {
   }
   void UpdateCursorPos();  // the descendant's place becomes the current record
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
-  // The record that `find` puts into the buffer becomes the current one, as it was found: read anew, it might
-  // be gone or another user's, and a neighbour would take its place. False when `find` is.
+  // The record that `find` puts into the buffer becomes the current one without being read anew:
+  // meanwhile it might be gone or changed by another user, and a neighbour would take its place.
+  // Returns what `find` returns.
   bool GoToFound(const std::function<bool(std::byte* buffer)>& find);
 
  private:
   friend class TDataSource;
   friend class TDataSetWalk;
 
-  bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
+  bool Fetch(
+      TGetMode mode);  // into the active buffer, which stays as it is when there is no such record
   void ShowSpare();
   void MoveToEnd(bool first);
   void SetInactive();
@@ -388,8 +392,8 @@ class TDataSet : public TComponent {
 };
 
 // A walk through all records on behalf of some other work, as an import. Until it ends, data links
-// hear nothing, and whoever else moves, edits or closes the data set gets an EDatabaseError: a
-// handler of the work could otherwise make it miss records, or never end.
+// aren't notified, and any other code that moves, edits or closes the data set gets an
+// EDatabaseError: a handler called by the work could otherwise make it miss records, or never end.
 class TDataSetWalk {
  public:
   explicit TDataSetWalk(TDataSet& dataSet);
