@@ -13,10 +13,11 @@ void PrepareHeap() {
   constexpr int kLargestInHeap = 32 << 20, kUsualStep = 128 << 10;
   constexpr uintptr_t kLargePage = 2 << 20;
 
-  // Blocks that are freed at its end stay in the heap.
+  // Memory that is freed at the end of the heap isn't returned to the system.
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   mallopt(M_MMAP_THRESHOLD, kLargestInHeap);
-  // The heap grows once by so much. Where it may not, it goes on in small steps.
+  // The first allocation grows the heap by kReserved at once. Where the system refuses that, the
+  // heap grows in small steps.
   mallopt(M_TOP_PAD, kReserved);
   const auto before = reinterpret_cast<uintptr_t>(sbrk(0));
   void* volatile block = std::malloc(2 * kUsualStep);  // volatile: compilers drop unused blocks

@@ -103,14 +103,14 @@ std::string ReadAll(std::FILE* file, const std::string& name) {
   if (fstat(fileno(file), &status) == 0 && S_ISREG(status.st_mode))
     text.reserve(static_cast<size_t>(status.st_size) + 1);
   char part[1 << 16];
-  // Less than asked for is the end; a terminal would have to say so again.
+  // A short read is the end of the input. Reading on would make a user type the end of file twice.
   for (size_t count = sizeof part; count == sizeof part;) {
     count = std::fread(part, 1, sizeof part, file);
     text.append(part, count);
   }
   if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
   if (isatty(fileno(file))) CheckTypedLines(text);
-  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);                // says that it is UTF-8
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);                // byte order mark
   if (const size_t zero = text.find('\0'); zero != std::string::npos) {  // it would end a text
     const auto line =
         1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(zero), '\n');
@@ -145,7 +145,8 @@ bool MakesTables(const std::string& script) {
   return false;
 }
 
-// After a script that has failed: a typing error shall leave no file. Others may have tables in it by now.
+// Deletes the new database after a script that has failed, so that a typing error leaves no file.
+// Another program may have made tables in it by now: it stays then.
 void DeleteWhenEmpty(TKRVDatabase& database) {
   try {
     database.Close();
@@ -153,7 +154,7 @@ void DeleteWhenEmpty(TKRVDatabase& database) {
     database.Open();
     if (database.GetTablesList().empty()) std::filesystem::remove(database.DatabaseFileName());
   } catch (const std::exception&) {
-    // Somebody uses it.
+    // Another program uses the database: it stays.
   }
 }
 
@@ -196,7 +197,7 @@ std::string TextOf(const std::exception& error) {
   return dynamic_cast<const std::bad_alloc*>(&error) ? "There is not enough memory" : error.what();
 }
 
-// True when there are rows. An error tells how far the script came.
+// Returns whether the last statement gave rows. An error's message tells how far the script came.
 bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   const auto printNotes = [&query] {
     for (const std::string& note : query.Notes()) std::fprintf(stderr, "%s\n", note.c_str());
@@ -215,7 +216,7 @@ bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   }
 }
 
-// False when it has left something out, and said what.
+// Returns false when the repair lost data, after a message that says which.
 bool Repair(TKRVDatabase& database) {
   database.Close();
   std::string errors;
@@ -226,8 +227,8 @@ bool Repair(TKRVDatabase& database) {
   return errors.empty();
 }
 
-// Repairs the file if the user has `wanted` it, or if it needs that and the user agrees. False when the repair
-// couldn't save all.
+// Repairs the file if the user has `wanted` it, or if it needs that and the user agrees. Returns
+// false when the repair couldn't save all data.
 bool Open(TKRVDatabase& database, bool wanted) {
   bool isNeeded = false;
   database.OnNeedRepair = [&](TKRVDatabase&, bool&) {
@@ -237,7 +238,7 @@ bool Open(TKRVDatabase& database, bool wanted) {
   try {
     database.Open();
   } catch (const std::exception&) {
-    if (!wanted) throw;  // else the repair makes do with less than all users need
+    if (!wanted) throw;  // a repair may succeed where Open fails
   }
   database.OnNeedRepair = nullptr;
   const bool isWhole = !wanted || Repair(database);
@@ -281,12 +282,13 @@ struct OpenedFile {
   bool isNew, isWhole;
 };
 
-// A file that another program has made for nothing may go again before it is open here.
+// Tries again when the file vanishes before it is open: another program may delete a new database
+// that it left empty.
 OpenedFile OpenOrCreate(TKRVDatabase& database, const std::string& file, const std::string& script,
                         bool repair) {
   constexpr int kMostTries = 10;
   for (int tries = 1;; ++tries) {
-    // Looks for it: CreateDatabase replaces none that comes later.
+    // Setting the name looks for the file. If it appears later, CreateDatabase doesn't replace it.
     database.SetDatabaseFileName({});
     database.SetDatabaseFileName(file);
     const bool isNew = !std::filesystem::exists(file);

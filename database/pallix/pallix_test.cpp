@@ -158,7 +158,7 @@ TEST_F(Pallix, WorksOnAFileBesideOthers) {
   EXPECT_EQ(Run(file, "SELECT MIN(id) AS a, MAX(id) AS b FROM log").output, "a|b\n1|60\n");
 }
 
-// What a process leaves that ends while it writes.
+// The mark in the file's header that a process leaves when it is killed while it writes.
 TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   const std::string file = Path("a.krv");
   Run(file, "CREATE TABLE t (id INTEGER); INSERT INTO t VALUES (7);");
@@ -170,7 +170,7 @@ TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
             "The database is repaired. Its last transaction may be half applied.\nid\n7\n");
   EXPECT_EQ(Run(file, "SELECT id FROM t;").output, "id\n7\n");
-  // Other damage doesn't make a file ask for it.
+  // Only that mark makes Pallix offer a repair; --repair also works without it.
   EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
             "The database is repaired.\nid\n7\n");
   const Outcome alone = Run("--repair " + file, "");
@@ -186,7 +186,7 @@ TEST_F(Pallix, FailsWhenARepairLosesATable) {
     std::ifstream stream(file, std::ios::binary);
     bytes.assign(std::istreambuf_iterator<char>(stream), {});
   }
-  // The definitions of one of them.
+  // Finds the page with the definitions of one table.
   constexpr size_t kFirstPage = 380, kPageSize = 4096, kType = 8, kHeader = 40;
   constexpr char kDefinitions = 8;
   size_t page = kFirstPage;
@@ -205,7 +205,7 @@ TEST_F(Pallix, FailsWhenARepairLosesATable) {
   }
 }
 
-// What remains of the condition would delete other rows.
+// A statement whose condition is cut off could delete other rows.
 TEST_F(Pallix, RunsNothingOfALineThatATerminalHasCut) {
   const std::string file = Path("a.krv");
   Run(file, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
