@@ -21,8 +21,8 @@ bool TurnsRight(std::span<const PathPoint> box) {
   return (b.x - a.x) * (c.y - b.y) > (b.y - a.y) * (c.x - b.x);
 }
 
-// Those that can be seen. False when the path isn't made of such boxes, or when some turn the other
-// way than others, and may cut holes into them.
+// Collects the boxes that lie in the clip. False when the path isn't made of whole-pixel boxes
+// alone, or when some turn the other way than others and may cut holes into them.
 bool FindBoxes(const DevicePath& path, const Rect16& clip, Vector<Rect16>& boxes) {
   std::span<const PathPoint> points = path.Points();
   const bool turnsRight = TurnsRight(points);
@@ -38,7 +38,7 @@ bool FindBoxes(const DevicePath& path, const Rect16& clip, Vector<Rect16>& boxes
   return true;
 }
 
-// Whether nothing is to be seen, from the present row on, of a box that begins no farther left.
+// Whether `before` hides `box` from the present row on, given that `box` begins no farther left.
 bool Hides(const Rect16& before, const Rect16& box) {
   return before.right >= box.right && before.bottom >= box.bottom;
 }

@@ -6,8 +6,8 @@
 
 namespace olm {
 
-// What such a path covers within the clip, as ScanCoverage hands it out. False, and no band, for all
-// other paths.
+// Hands out the coverage of such a path within the clip, as ScanCoverage does. Returns false, without handing out a
+// band, for all other paths.
 bool PutBoxes(const DevicePath& path, FillRule rule, const Rect16& clip, CoverageSink& sink);
 
 }  // namespace olm

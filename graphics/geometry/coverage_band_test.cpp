@@ -42,7 +42,7 @@ class Picture : public CoverageSink {
   int top_ = -32768;
 };
 
-// Small shapes are scanned in a way of their own, but for runs.
+// Small shapes are scanned by ScanSmallShape, except for runs.
 TEST(CoverageBands, AreTheRunsPixels) {
   std::mt19937 random(3);
   ScanScratch scratch;
@@ -108,7 +108,7 @@ TEST(CoverageBands, AreTheRunsPixels) {
   }
 }
 
-// Such shapes take a way of their own, too, wherever on their sides they begin.
+// Round shapes are scanned by RowStretches, wherever on their sides they begin.
 TEST(CoverageBands, OfRoundShapesAreTheRunsPixelsInAllVectors) {
   std::mt19937 random(13);
   const auto below = [&](size_t n) { return static_cast<size_t>(random() % n); };
@@ -169,7 +169,7 @@ TEST(CoverageBands, OfSmallShapesWithFlatLinesAreTheRunsPixels) {
   }
 }
 
-// On whole pixels they aren't scanned, unless one of them differs.
+// Boxes on whole pixels aren't scanned, unless one of them differs.
 TEST(CoverageBands, OfManyBoxesAreTheRunsPixels) {
   std::mt19937 random(9);
   const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };

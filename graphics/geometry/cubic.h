@@ -1,4 +1,4 @@
-// Points and cubic curves in double precision, for what cuts and offsets paths.
+// Points and cubic Bezier curves in double precision, for the code that cuts and offsets paths.
 #pragma once
 
 #include <algorithm>
@@ -33,7 +33,7 @@ inline Point TransformDistance(const FloatMatrix& m, const Point& v) {
   return {v.x * m.a + v.y * m.c, v.x * m.b + v.y * m.d};
 }
 
-// A point whose coordinates are no farther than that. NaN counts as negative.
+// Clamps both coordinates of a point to +-`farthest`. NaN counts as negative.
 inline Point HeldBack(const FloatPoint& p, double farthest = std::numeric_limits<float>::max()) {
   const auto held = [=](double v) { return v > -farthest ? std::min(v, farthest) : -farthest; };
   return {held(p.x), held(p.y)};
@@ -58,12 +58,12 @@ struct Square {
   }
 };
 
-// Where a line crosses the four sides of a square, also beyond its corners, in the order of its way.
-// Returns how many there are. Ends in single precision may lie as far away as that can say.
+// Finds where a line crosses the sides of a square, extended beyond its corners, in order along the line. Returns the
+// number of crossings. The line's ends may be any finite floats.
 inline int CutAtSides(const Point& from, const Point& to, const Square& square, Point (&cuts)[4]) {
   const Point way = to - from;
-  // Of two such ends it has no rounding error to speak of, and so it places the line where steps from
-  // either end would miss the square.
+  // In double precision the cross product of two float points is almost exact. It places the line correctly even where
+  // steps from a distant end would miss the square.
   const double cross = Cross(to, from);
   const bool isFlat = std::abs(way.x) >= std::abs(way.y);
   const auto along = [&](const Point& p) { return isFlat ? p.x * way.x : p.y * way.y; };
@@ -93,7 +93,7 @@ struct Cubic {
     const double s = 1 - t;
     return (p[1] - p[0]) * (3 * s * s) + (p[2] - p[1]) * (6 * s * t) + (p[3] - p[2]) * (3 * t * t);
   }
-  // The piece of it between two parameters.
+  // The part of the curve between two parameters.
   Cubic Between(double from, double to) const {
     const Point start = At(from), end = At(to);
     const double third = (to - from) / 3;
@@ -109,7 +109,7 @@ struct Cubic {
     second = {half, right, m23, p[3]};
   }
 
-  // How many lines of equal steps stay within `distance` of it.
+  // How many lines, at equal steps of the parameter, stay within `distance` of the curve.
   int CountLines(double distance) const {
     const double bend =
         std::max((p[0] - p[1] * 2 + p[2]).Reach(), (p[1] - p[2] * 2 + p[3]).Reach());

@@ -75,7 +75,7 @@ FloatDasher::Place FloatDasher::PlaceAt(double length) const {
   return place;
 }
 
-// Goes to where the pattern begins after that length.
+// Moves to the place in the pattern from which `length` leads to where subpaths begin.
 void FloatDasher::PlaceFromEnd(double length) {
   const bool wasOn = place_.on;
   place_ = PlaceAt(std::fmod(phase_ + period_ - std::fmod(length, period_), period_));
@@ -144,8 +144,8 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
     length += UserLength(way);
     pixels += way.Reach();
   }
-  // Along a direction that the matrix squeezes more, a pixel is longer. The limit is little of any dash, which
-  // takes half of the shortest pixel.
+  // In a direction that the matrix squeezes more, a pixel is longer in user space. The limit keeps the rounding far
+  // below the length of any dash, which is at least half of the shortest pixel.
   rounding_ = pixels > 0 ? std::min(kRounding * length / pixels, pixel_ / 64) : 0;
   const bool isTooFine = IsTooFine(length, pixels);
   if (isLost_ && segment.p[3].Reach() <= kNearDevices)
@@ -160,7 +160,7 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
   if (place_.on && dashFrom_ < 1) PutPiece(dashFrom_, 1);
 }
 
-// As the dashes go along it.
+// The length of the present segment, measured as the dashes go along it.
 double FloatDasher::MeasureSegment() const {
   if (isLine_) return UserLength(segment_.p[3] - segment_.p[0]);
   const int count = segment_.CountLines(kFlatness);
@@ -175,8 +175,8 @@ double FloatDasher::MeasureSegment() const {
   return length;
 }
 
-// Of a part of a curve, by its ends and its middle. Lines between them alone are shorter: along a circle they would
-// lack an eighth of a pixel, in which a last dash may begin.
+// The length of a part of a curve, estimated from its ends and its middle. The lines between these points alone are
+// shorter: along a circle they would lack an eighth of a pixel, in which a last dash may begin.
 double FloatDasher::CurveLength(const Point& from, const Point& middle, const Point& to) const {
   return (4 * (UserLength(middle - from) + UserLength(to - middle)) - UserLength(to - from)) / 3;
 }
@@ -234,16 +234,16 @@ void FloatDasher::DashCurve() {
   }
 }
 
-// Goes on by a length in user space, from one parameter of the segment to another. A hidden gap may lead on
-// into the part of the segment that follows, which is so long.
+// Advances the pattern by `length` in user space, from one parameter of the segment to another. A hidden gap may lead
+// on into the rest of the segment, whose length is `following`.
 void FloatDasher::Walk(double from, double to, double length, bool isSeen, double following) {
   if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
   while (length - done >= place_.remaining - rounding_) {
-    // Whole periods pass unseen, but no dash is cut short: the rest of it may be seen, and the outline of a
-    // curve depends a little on where that ends. Nor is a hidden gap left so: the last one like it shows if it
-    // leads over a corner.
+    // Outside the visible area whole periods are skipped. A dash is finished first: the rest of it may be visible, and
+    // the outline of a curve depends a little on where the dash ends. Nor does skipping begin in a hidden gap: the last
+    // gap like it shows if it leads over a corner.
     const double element = pattern_[place_.element];
     if (!isSeen && length - done > period_ &&
         (place_.on ? hidesGaps_ && place_.remaining <= element : element > hiddenGap_)) {
@@ -251,7 +251,8 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, doubl
       continue;
     }
     done += place_.remaining;
-    // An end that lies on a corner does so however it was rounded: beyond it there would be a join.
+    // An end within a rounding error of a corner is put onto the corner: a dash that led beyond it
+    // would get a join.
     const double beyond = std::abs(done - length) <= rounding_ ? done - length : 0;
     done -= beyond;
     const double gap = place_.on ? pattern_[place_.element + 1] : INFINITY;
@@ -267,7 +268,7 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen, doubl
   place_.remaining -= length - done;
 }
 
-// From dash to gap or from gap to dash.
+// Switches from dash to gap or from gap to dash, at a parameter of the segment.
 void FloatDasher::Switch(double t) {
   if (place_.on) {
     PutPiece(dashFrom_, t);

@@ -3,8 +3,8 @@
 // Points are in device space, lengths in user space. The first dash of a subpath is held back: when
 // the subpath closes within a dash, the two are one.
 //
-// How long the way back is from a point so far away that floats can't place it depends on rounding. There
-// the pattern is counted from the end of that way instead, so that the dashes move with the page.
+// A segment may come back from a point too far away for floats to place exactly. Its length then depends on rounding,
+// so the dash pattern is aligned to the segment's end instead of its start: the dashes move with the page.
 #pragma once
 
 #include <span>
@@ -17,8 +17,8 @@ namespace olm {
 class FloatDasher : public OLMFloatPathPointStream {
  public:
   // `inverse` leads from device to user space. Dashes that lie wholly outside `visible` may be left
-  // out. There are as many dashes as gaps, and not all of them are 0. Two dashes become one where
-  // the gap between them is no longer than `hiddenGap` and lies within a straight piece.
+  // out. `dashes` holds as many dashes as gaps, which aren't all 0. Two dashes become one where the
+  // gap between them is no longer than `hiddenGap` and lies within a straight piece.
   void Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
              const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap = 0);
   void PutPoint(const PathPoint& point) override;
@@ -61,9 +61,9 @@ class FloatDasher : public OLMFloatPathPointStream {
   double period_ = 0, phase_ = 0;
   double hiddenGap_ = 0;
   bool hidesGaps_ = false;  // no gap of the pattern is longer than hiddenGap_
-  bool hidesAny_ = false;   // one isn't
+  bool hidesAny_ = false;   // at least one gap isn't longer
   double pixel_ = 0;        // its length where the matrix makes it shortest
-  double rounding_ = 0;     // that the length of the present segment may be off
+  double rounding_ = 0;     // by which the length of the present segment may be off
   Place start_{}, place_{};
 
   Point subpathStart_, current_;

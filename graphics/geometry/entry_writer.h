@@ -10,7 +10,7 @@ class EntryWriter {
   // There must be room for an entry for each change.
   explicit EntryWriter(CoverageEntry* entries) : first_(entries), next_(entries) {}
 
-  // The coverage from this column on; columns ascend.
+  // Sets the coverage from `column` on. Columns must ascend.
   void Set(int column, uint8_t coverage) {
     if (coverage == coverage_) return;
     coverage_ = coverage;

@@ -54,7 +54,8 @@ int CountCurveLines(const FixedPathPoint* p, const Rect16& clip, int squaresPerP
   // Beside the clip only the rows matter that a curve crosses, and whether it begins and ends going
   // down or up: that is the same for one line unless the curve goes beyond its ends.
   const bool isLevel = (std::min(p[0].y, p[3].y) == top) & (std::max(p[0].y, p[3].y) == bottom);
-  // What touches the left edge isn't beside it: as a line along the edge it would cover the first column.
+  // A curve that touches the left edge of the clip doesn't count as outside: simplified to a line along the edge, it
+  // would cover the first column.
   const bool isBeside = (left >> 16 >= clip.right) | (right >> 16 < clip.left);
   const bool isOutside =
       (isBeside & isLevel) | (top >> 16 >= clip.bottom) | (bottom >> 16 < clip.top);

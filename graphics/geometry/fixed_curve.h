@@ -13,14 +13,14 @@ inline Fixed SlopeOf(FixedPoint from, FixedPoint to) {
 
 // How many lines a curve takes, given its four points, so that none strays further than 1/16 of a
 // pixel from it: a quarter of what anti-aliasing tells apart. Curves outside the clip become one
-// line, for there only the height of what returns counts.
+// line, since there only the rows that they span matter.
 int CountCurveLines(const FixedPathPoint* points, const Rect16& clip, int squaresPerPixel);
 
-// The lines of a curve, so many at once.
+// The lines of a curve, computed in batches of kMost.
 struct CurveLines {
   static constexpr int kMost = 32;
 
-  // Computes those from `first` on, of `count` in all.
+  // Computes the batch that begins with line `first`, of `count` lines in all.
   void Compute(const FixedPathPoint* points, int first, int count);
 
   Fixed x[kMost + 1], y[kMost + 1];  // where the first one begins, and where each ends

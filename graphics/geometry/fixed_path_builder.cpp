@@ -11,7 +11,8 @@ namespace olm {
 // Half of how far the left and the upper border lie beyond the largest page, in pixels.
 constexpr double kBeyond = 1.0 / 8;
 constexpr int kFarRows = 1024;  // far_ in rows of the scan converter
-// Of a step: more than halving and cutting lead astray, less than floats can say.
+// Added to a coordinate before it is rounded down, in steps: more than the errors of halving and
+// cutting, less than the precision of floats.
 constexpr double kCutting = 0x1p-10;
 
 FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle,
@@ -59,9 +60,9 @@ void FixedPathBuilder::AddPoint(FloatPoint to, PathCode code) {
 void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   Point cuts[4], from = last_;
   const int count = CutAtSides(from, to, area_, cuts);
-  // Rounded to where the line ends, a cut would make it level. Whether it touches the row beside its end
-  // would then depend on how far away it is cut, and so on the place of the page. An outline moves what lies
-  // on a boundary by a step.
+  // A cut must not be rounded to the coordinate of the line's end, which would make the line level: whether it touches
+  // the row beside its end would then depend on how far away it is cut, and thus on the place of the page. Cuts keep
+  // two steps away, since outlines move points on a boundary by one.
   const Point& far = area_.Holds(last_) ? to : last_;
   const auto besideEnds = [&, unit = 2 * step_ / scale_](double Point::*axis, const Point& cut) {
     const auto [low, high] = std::minmax(last_.*axis, to.*axis);
@@ -71,8 +72,8 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   const double cross = Cross(to, last_);
   const auto append = [&](const Point& next, const Point& place) {
     const bool isInside = area_.Holds((from + next) * 0.5);
-    // Over thousands of rows the slope of a line, which is a fixed number, leads it astray by a part of a pixel.
-    // So one that is cut gets points on its way, at the same places however far away that is.
+    // The slope of a line is a fixed-point number, whose rounding error grows to a part of a pixel over thousands of
+    // rows. A line that is cut therefore gets points on its way, at the same places however far away the cut is.
     const double step = next.y > from.y ? far_ : -far_;
     if (isInside && count > 0)
       for (double y = (std::floor(from.y / step) + 1) * step; (next.y - y) * step > 0; y += step)
@@ -90,7 +91,8 @@ void FixedPathBuilder::CurveTo(FloatPoint control1, FloatPoint control2, FloatPo
   CurveTo(Cubic{last_, HeldBack(control1), HeldBack(control2), HeldBack(to)});
 }
 
-// Of a small piece that crosses the border: the same lines that the scan converter makes of it elsewhere.
+// Adds a small piece of a curve that crosses the border, as the same lines that the scan converter makes of such a
+// piece elsewhere.
 void FixedPathBuilder::PutLines(const Cubic& curve) {
   const Point start(std::floor(curve.p[0].x), std::floor(curve.p[0].y));
   FixedPathPoint points[4];
@@ -106,8 +108,8 @@ void FixedPathBuilder::PutLines(const Cubic& curve) {
   step_ = step;
 }
 
-// Halves until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside, the
-// pieces don't depend on where that is.
+// Halves until a piece is small and lies inside, lies beyond one side, or is as good as a line. Inside the border, the
+// pieces don't depend on where the border lies.
 void FixedPathBuilder::CurveTo(const Cubic& curve) {
   constexpr double kFinest = 0x1p-46;  // of the farthest point: what halving can still tell apart
   double farthest = 0, size = 0;

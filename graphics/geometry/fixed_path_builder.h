@@ -1,9 +1,8 @@
 // Clips a path to a square that 16.16 numbers can hold.
 //
-// What lies outside is projected onto the border of the square, so every point inside keeps its
-// winding number and the same pixels are filled. The border lines are ImplicitClose records, which
-// outlines leave out. On the left and above the border lies a little beyond the largest page: what is
-// projected onto it touches no pixel of that.
+// Points outside are projected onto the border of the square: every point inside keeps its winding number, and the same
+// pixels are filled. The border lines are ImplicitClose records, which outlines leave out. The left and the upper
+// border lie a little beyond the largest page, so that lines projected onto them touch none of its pixels.
 #pragma once
 
 #include "cubic.h"
@@ -11,8 +10,8 @@
 
 namespace olm {
 
-// Quarter pixels are rounded down by steps of 1/4096 pixel: nothing moves into the next, nor do errors of rounding
-// reach beyond a border.
+// Coordinates in quarter pixels are rounded down to steps of 1/4096 pixel: no point moves into the next quarter, and
+// rounding errors don't lead across a boundary.
 inline constexpr Fixed kQuarterStep = 4 * kFixedOne / 4096;
 
 class FixedPathBuilder {
@@ -20,7 +19,7 @@ class FixedPathBuilder {
   // The largest number of a clipped path.
   static constexpr int kBorder = 16383;
 
-  // Writes `points` anew, in units of which a pixel has so many, from `middle` on.
+  // Replaces `points` by coordinates relative to `middle`, in units of 1/`unitsPerPixel` pixel.
   FixedPathBuilder(Vector<FixedPathPoint>& points, const Point& middle, int unitsPerPixel);
 
   void AddPoint(FloatPoint to, PathCode code);  // all but curves
@@ -35,10 +34,10 @@ class FixedPathBuilder {
 
   Vector<FixedPathPoint>& points_;
   const Point origin_;
-  const double far_;  // between the points put on a line that is cut, in pixels
+  const double far_;  // rows between the points added to a clipped line, in pixels
   const Square area_;
   const double scale_, rounding_;
-  Fixed step_;  // of what it writes
+  Fixed step_;  // to which coordinates are rounded down
   Point last_;
 };
 

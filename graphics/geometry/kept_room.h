@@ -1,4 +1,4 @@
-// When memory goes back that calls keep for the following ones.
+// Decides when to free scratch memory that is kept between calls.
 #pragma once
 
 #include <algorithm>
@@ -6,8 +6,9 @@
 
 namespace olm {
 
-// Once several calls in a row need far less than the largest one before. After each large one would be
-// too soon: where they come by turns with small ones, they would take it anew every time.
+// The memory is to be freed once several calls in a row have needed far less than the largest one before. Freeing it
+// after every large call would be too early: where large and small calls alternate, each large one would allocate it
+// again.
 class KeptRoom {
  public:
   // After a call that worked on so many points: true when the room is to go.

@@ -3,7 +3,8 @@
 namespace olm {
 namespace {
 
-// Their corners are exact to 1/64 pixel. The wider one holds all pieces of what meets the other.
+// Within these squares floats are exact to 1/64 pixel. kAround holds every small piece that meets
+// kNear.
 constexpr Square kNear{{}, 0x20000}, kAround{{}, 0x40000};
 
 class SegmentCutter : public OLMFloatPathPointStream {

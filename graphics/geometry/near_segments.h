@@ -1,7 +1,7 @@
 // Paths that lead far beyond all devices, made ready for stroking.
 //
-// The outline of a stroke has its points in single precision, which far away is pixels wide. So whatever
-// passes the devices is cut into segments that end near them; where it is cut depends on the path alone.
+// The outline of a stroke has float coordinates, whose rounding errors far away are pixels wide. Segments that pass the
+// devices are therefore cut into pieces that end near them. Where they are cut depends on the path alone.
 #pragma once
 
 #include "cubic.h"
@@ -9,7 +9,7 @@
 
 namespace olm {
 
-// Lengths and offsets are exact that far.
+// Up to this distance, in pixels, lengths and offsets are exact.
 inline constexpr double kFarthestStroked = 1e9;
 
 // Hands out the points of a path, as DevicePath::IteratePoints does.

@@ -26,7 +26,7 @@ inline void Put(Vector<PathPoint>& points, const PathPoint& point) {
   points.push_back(point);
 }
 
-// Without the arithmetic of a host that takes the smallest numbers for 0.
+// Compares the bits: a host program may have set the processor to treat denormal numbers as 0.
 bool AreSame(float a, float b) {
   const auto first = std::bit_cast<uint32_t>(a), second = std::bit_cast<uint32_t>(b);
   constexpr uint32_t kNoSign = 0x7FFFFFFF, kInfinity = 0x7F800000;
@@ -156,7 +156,7 @@ void DevicePath::NewPathBeside(const DevicePath& other) {
     PathPoint& last = points.back();
     switch (point.code) {
       case PathCode::Move:
-        // What lies below the base mark is a saved state's.
+        // Points below the base mark belong to a saved state.
         if (last.code == PathCode::Move && points.size() > baseMark_) {
           last = point;
           return;
@@ -182,7 +182,8 @@ inline const PathPoint& DevicePath::CurrentPoint() const {
   return buffer_->points.back();
 }
 
-// Where the matrix places the origin of user space, unless the path lies much nearer to that of the device.
+// Puts the path's origin where the matrix places that of user space, unless the path lies much nearer to that of the
+// device.
 void DevicePath::ChooseOrigin(FloatPoint start) {
   constexpr float kFarthest = 20000, kNear = 1024;  // a little beyond the largest devices
   const FloatMatrix& m = matrix_.Get();
@@ -294,7 +295,7 @@ bool DevicePath::GetLastPoint(FloatPoint& point) const {
 
 namespace {
 
-// Of all segments, as (left, top, right, bottom); false without any.
+// Finds the bounds of all segments, as (left, top, right, bottom); false without segments.
 inline bool FindBounds(std::span<const PathPoint> points, __m128& bounds) {
   size_t i = 0;
   while (i < points.size() && IsIdleMove(points, i)) ++i;
@@ -326,7 +327,7 @@ bool DevicePath::GetBounds(RectF& bounds) const {
 Rect16 DevicePath::Reach(FloatPoint line) const {
   RectF bounds;
   if (!GetBounds(bounds)) return {};
-  // What ends on the boundary of two pixels may touch the next.
+  // A path that ends on the boundary of two pixels may touch the second one.
   const Point first = Point(bounds.left - line.x, bounds.top - line.y) + origin_,
               last = Point(bounds.right + line.x + 1, bounds.bottom + line.y + 1) + origin_;
   return ToRect16({FloorToInt(first.x), FloorToInt(first.y), CeilToInt(last.x), CeilToInt(last.y)});
@@ -338,7 +339,7 @@ void DevicePath::IteratePoints(OLMFloatPathPointStream& sink) const {
     points = points.first(points.size() - 1);
   const PathPoint* last = nullptr;
   for (const PathPoint& point : points) {
-    // What goes on after a close begins a subpath where the last one began.
+    // A segment right after a close begins a new subpath where the last one began.
     if (last && last->code == PathCode::Close &&
         (point.code == PathCode::Line || point.code == PathCode::Curve))
       sink.PutPoint({last->x, last->y, PathCode::Move});
@@ -401,9 +402,9 @@ namespace {
   if (close) builder.AddPoint(place(*close), close->code);
 }
 
-// Fills `fixed` with quarter pixels, (coordinate + offset) * 4, where nothing needs clipping. They are rounded
-// as FixedPathBuilder does, whatever the offset: that depends on how far the path reaches. Both coordinates go
-// at once, since anti-aliased fills do this for every point. False for NaN.
+// Fills `fixed` with quarter pixels, (coordinate + offset) * 4, where nothing needs clipping. Coordinates are rounded
+// as FixedPathBuilder does, independently of the offset, which depends on how far the path reaches. Both coordinates
+// are converted at once, since anti-aliased fills do this for every point. False for NaN.
 bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
                 int y, FixedPathPoint* fixed) {
   const __m128d offset = {static_cast<double>(x), static_cast<double>(y)};
@@ -420,8 +421,7 @@ bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint
   return _mm_movemask_pd(isNoNumber) == 0;
 }
 
-// Large paths are drawn in squares of the device, whose quarter pixels 16 bits can hold with something
-// around them.
+// Large paths are drawn in square parts of the device, whose quarter pixels fit into 16 bits with a margin around them.
 constexpr int kSquareSide = 8000;
 int MiddleOfSquare(int pixel) {
   return FloorToInt(static_cast<double>(pixel) / kSquareSide) * kSquareSide + kSquareSide / 2;

@@ -23,7 +23,7 @@
 
 namespace olm {
 
-// A few things of one kind. Shapes that have more of them are refused.
+// A list of fixed capacity. Shapes that need more entries are refused.
 template <typename T>
 class Few {
  public:
@@ -54,7 +54,7 @@ struct CrossingLine {
   Fixed slope;
   bool isDown;
 
-  // Where its slope leads it on the lower boundary of a row.
+  // Where the line crosses the lower boundary of a row, by its slope.
   Fixed ExitOf(int row) const {
     return static_cast<Fixed>(static_cast<uint32_t>(exit) +
                               static_cast<uint32_t>(row - top) * static_cast<uint32_t>(slope));
@@ -73,7 +73,7 @@ class PathMarker {
   // `left`, `top`: the square in which the marked area begins.
   PathMarker(int left, int top) : left_(left), top_(top) {}
 
-  // Both are false for a shape that must be refused.
+  // Mark and AddCorners return false for a shape that must be refused.
   bool Mark(std::span<const FixedPathPoint> points, const Rect16& clip, int squaresPerPixel);
   bool AddCorners();
 
@@ -211,7 +211,8 @@ bool PathMarker<Shape>::AddUpright(const Upright& line) {
   return uprights_.Add(line);
 }
 
-// Rule 2. What one corner covers doesn't count for another: so all open ones are found first.
+// Rule 2. A quarter covered by one corner doesn't count for another, so all open corners are found
+// first.
 template <typename Shape>
 bool PathMarker<Shape>::AddCorners() {
   Few<FixedPoint> open;

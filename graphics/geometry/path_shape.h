@@ -1,4 +1,4 @@
-// What scan conversion asks of a path's points first.
+// Queries about the points of a path, by which scan conversion chooses how to go on.
 #pragma once
 
 #include <span>
@@ -11,7 +11,7 @@ namespace olm {
 // The points from the first to the last that belong to a segment; none without any segment.
 std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> points);
 
-// Of all segments, control points included.
+// The bounds of all segments, control points included.
 Rect32 FixedBounds(std::span<const FixedPathPoint> points);
 
 // How a path leads up and down. Curves count as the lines between their points.
@@ -22,12 +22,12 @@ struct PathTurns {
 };
 PathTurns FindTurns(std::span<const FixedPathPoint> points);
 
-// Whether squares of the size 1 see a path as a rectangle: its points lie in the squares of the
-// corners, and its lines stay within a row or a column.
+// Whether a path is a rectangle at the resolution of whole squares: its points lie in the squares
+// of the corners, and its lines stay within a row or a column.
 bool IsRectangle(std::span<const FixedPathPoint> points);
 
 // Whether a path as it was built is a rectangle along the boundaries of pixels; `rect` is the part of it
-// that a device can show. It spares the commonest fill all conversion.
+// that a device can show. The commonest fill then needs no scan conversion.
 bool IsWholeRectangle(std::span<const PathPoint> points, FloatPoint origin, Rect16& rect);
 
 }  // namespace olm

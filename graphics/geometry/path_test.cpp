@@ -64,7 +64,7 @@ TEST(DevicePath, ReadingChangesNothing) {
   EXPECT_EQ(last, (FloatPoint{2, 12}));
 }
 
-// Fills and strokes take it for a coordinate far on the left or above, and mustn't be cut off before it.
+// Fills and strokes take NaN for a coordinate far on the left or above, so the bounds must reach there.
 TEST(DevicePath, BoundsHoldWhatIsNotANumber) {
   constexpr float kLowest = std::numeric_limits<float>::lowest();
   for (const bool isFirst : {true, false}) {
@@ -116,7 +116,7 @@ TEST(DevicePath, KeepsItsMatrixInvertible) {
   }
 }
 
-// What leaves the range goes on along its border.
+// A path that leaves the range of devices goes on along its border.
 TEST(DevicePath, IsHeldWithinTheRangeOfDevices) {
   const auto fixed = [](std::initializer_list<FloatPoint> points) {
     DevicePath path{TransformMatrix()};
@@ -166,8 +166,8 @@ TEST(DevicePath, EndsOnTheBordersOfPixelsUnderAnyResolution) {
   }
 }
 
-// Also what a caller's arithmetic has led beside it, so that a shape covers the same pixels wherever its
-// page lies.
+// Points that a caller's arithmetic has led a little beside a border are moved onto it, too: a shape covers the same
+// pixels wherever its page lies.
 TEST(DevicePath, EndsOnTheSameBordersWithAndWithoutAMatrix) {
   constexpr float kBeside = 17.25f + 1.0f / 2048;
   for (const float distance : {0.0f, 100.0f}) {

@@ -10,7 +10,7 @@
 namespace olm {
 namespace {
 
-// A shape that begins on the way down or up comes back to that side.
+// A shape that begins in the middle of a side comes back to that side at its end: a third turn.
 constexpr int kMostTurns = 3;
 
 using Four = uint32_t __attribute__((vector_size(16)));
@@ -54,12 +54,12 @@ class SideMarker : public PathMarker<SideMarker> {
     }
     return least >> 16 <= column && column * kFixedOne < most;
   }
-  // Of the area: only the long way looks there.
+  // Whether a corner depends on the row above the area, which only ShapeLines looks at.
   bool NeedsRowAbove() const { return needsRowAbove_; }
 
  private:
-  // Four rows at a time. What is written too much belongs to the next line of the side, or is put back where
-  // that has been there before.
+  // Writes the places of a line, four rows at a time. Rows written beyond its end are overwritten by the next line of
+  // the side, or restored where that line has been marked before.
   void PutPlaces(const CrossingLine& line) {
     const int top = std::max(line.top, 0), end = std::min(line.end, count_);
     if (top >= end) return;
@@ -98,7 +98,7 @@ class SideMarker : public PathMarker<SideMarker> {
 bool RowStretches::Find(std::span<const FixedPathPoint> points, const PathTurns& turns,
                         const Rect16& clip, const Rect32& area, int squaresPerPixel) {
   if (!turns.isOneSubpath || turns.count > kMostTurns) return false;
-  // Arrays begin where whole vectors lie in a cache line. Around each is room for what is written too much.
+  // Arrays are aligned to cache lines. Around each there is room for vectors that are written beyond its end.
   constexpr size_t kBand = ShapeLines::kMostBandRows, kLine = 64 / sizeof(Fixed), kArrays = 6;
   const size_t count = (static_cast<size_t>(area.bottom - area.top) / kBand + 1) * kBand,
                size = count + kLine;

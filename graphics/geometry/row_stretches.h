@@ -25,13 +25,14 @@ class RowStretches {
   bool Find(std::span<const FixedPathPoint> points, const PathTurns& turns, const Rect16& clip,
             const Rect32& area, int squaresPerPixel);
 
-  // A number for each row of the area, up to the end of its last band. Places count from its left side.
+  // Arrays with a number for each row of the area, up to the end of its last band. Places are relative to the area's
+  // left side.
   struct Side {
     Fixed *entry, *exit;  // known in the rows that are crossed
   };
   struct Rows {
     std::array<Side, 2> sides;  // the lines that lead down, and those that lead up
-    Fixed *least, *most;        // of what ends there: INT_MAX and INT_MIN where nothing does
+    Fixed *least, *most;        // reach of lines that end in the row, else INT_MAX and INT_MIN
     int first, end;             // the rows that are crossed
   };
   const Rows& Get() const { return rows_; }

@@ -37,7 +37,7 @@ constexpr int16_t kRepeat = -2;
 
 // ---- Blocks ----
 
-// What lies before a run in memory.
+// The header that lies before each run in memory.
 struct alignas(8) Block {
   size_t size;  // without this header
 };
@@ -45,7 +45,7 @@ struct KeptBlock : Block {
   KeptBlock* next;
 };
 
-// Blocks of one size that wait for their next use.
+// A free list: blocks of one size that wait for their next use.
 struct BlockList {
   size_t size;
   KeptBlock* first = nullptr;

@@ -31,7 +31,8 @@ void Unite(RunRef& run, RunRef more) {
     run = std::move(more);
 }
 
-// Null when nothing of it lies in the clip.
+// The run of a path too large for 16-bit coordinates, united from its parts. Null when none lies in
+// the clip.
 RunRef RunOfLargePath(const DevicePath& path, FillRule rule, const Rect16& clip,
                       ScanScratch& scratch) {
   RunRef run, row;  // the parts of one height, side by side

@@ -220,7 +220,7 @@ TEST(Fill, IsTheSameTheOtherWayRound) {
   }
 }
 
-// Those without width along the boundary of two columns cover the column behind it, up to where they end.
+// Shapes without a width along the boundary of two columns cover the column behind it, up to where they end.
 TEST(Fill, UprightLinesReachTheirEndsFromAnyPoint) {
   for (const bool antiAlias : {false, true}) {
     std::array<float, 3> y{2, 4, 4.125f};
@@ -313,7 +313,7 @@ TEST(Fill, AlmostLevelLinesTouchTheSameRowsEverywhere) {
   }
 }
 
-// Thousands of them in one place take no longer than as many elsewhere.
+// Thousands of coincident shapes look like a few.
 TEST(Fill, ShapesAtopEachOtherAreLikeFewer) {
   const auto squares = [](int count) {
     DevicePath path{TransformMatrix()};
@@ -352,7 +352,7 @@ TEST(Fill, AntiAliasedRectangles) {
   EXPECT_EQ(PixelsOf(sliver.Get(), {1, 1, 2, 2}), std::vector<uint8_t>{16});
 }
 
-// Wherever they lead, also when a saved state has moved on.
+// Moves without a segment draw nothing wherever they lead, also when a saved state has moved on.
 TEST(Fill, MovesThatDrawNothingChangeNothing) {
   const auto triangle = [](DevicePath& path) {
     for (const FloatPoint& p : {FloatPoint{1, 1}, {9, 2.5f}, {3, 8}})
@@ -409,7 +409,8 @@ TEST(Fill, CoverageCountsQuarters) {
   }
 }
 
-// What a fine grid shows inside a pixel covers it, also where flat edges cross.
+// A pixel is covered when any point of a fine grid in it lies inside the shape, also where flat
+// edges cross.
 TEST(Fill, CoversWhatIsTouched) {
   constexpr int kSize = 24, kFine = 16;
   std::mt19937 random(6);
@@ -515,7 +516,7 @@ TEST(Fill, RandomShapesAreFilledWhereTheySurround) {
   }
 }
 
-// Over thousands of rows a slope leads astray.
+// Over thousands of rows the rounding error of a slope adds up.
 TEST(Fill, LooksAlikeWhereverItsFarPointsAreCut) {
   using Corners = std::vector<FloatPoint>;
   const auto pixelsAt = [](const Corners& points, bool isCurve, bool antiAlias, int x, int y) {

@@ -177,7 +177,7 @@ RunRef CombineCoverage(const RunRowIterator& rows, const Run& other, const Rect1
   throw OLMInternalException();
 }
 
-// One of the two has coverage.
+// One of the two is a coverage run.
 template <typename Combine>
 RunRef CombineCoverage(const Run& a, const Run& b, const Rect16& bounds, Combine combine) {
   const bool isFirst = a.kind == RunKind::Coverage;

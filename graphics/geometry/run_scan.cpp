@@ -30,8 +30,9 @@ class CoverageRows : public CoverageSink {
       AddRow(band, band.bytes + static_cast<size_t>(y) * band.rowBytes, 1);
   }
 
-  // The run is a little wider than what it covers: from left to right. One that was cut there stays
-  // coverage: rectangles are mixed into the page in another way, and would show where it was cut.
+  // The run's bounds, from left to right, are a little wider than its covered pixels. A run that
+  // was cut there stays a coverage run: rectangles are mixed into the page in another way, and
+  // would show where it was cut.
   RunRef Finish(int left, int right, bool isRectangle, bool isCut) {
     if (rect_) return std::move(rect_);
     RunRef run = run_.Finish();

@@ -67,7 +67,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
   const Rect16& clip = path.clip;
   ScanScratch::Room& room = scratch.Get();
   room.points = std::max(room.points, points.size());
-  // Lines may also touch what follows the bounds.
+  // Lines may also touch the squares right behind the bounds.
   Rect32 area{left, std::max<int>(top, clip.top), (fixed.right >> 16) + 1,
               std::min<int>((fixed.bottom >> 16) + 1, clip.bottom)};
   const int part = (1 << path.shift) - 1;
@@ -83,7 +83,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
     visible.right = path.PixelX(area.right + part);
   }
   if (rule != FillRule::Outline && IsRectangle(points)) {
-    // What the clip cuts off above and below doesn't count: the rest may lie on whole pixels.
+    // Rows that the clip cuts off don't count: the rest may lie on whole pixels.
     const Rect32 squares{bounds.left, std::max<int>(bounds.top, clip.top), bounds.right,
                          std::min<int>(bounds.bottom, clip.bottom)};
     PutRectangle(squares, path, visible, room.tiles.pixels, sink);
@@ -108,7 +108,7 @@ ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scr
   room.lines.area = area;
   room.lines.Build(points, rule, clip, 1 << path.shift);
   if (room.lines.touchesTop && top < area.top) {
-    // Whether that counts depends on the row above.
+    // Which columns a tip covers depends on the row above it.
     Rect16 taller = clip;
     taller.top = static_cast<int16_t>(taller.top - part - 1);
     room.lines.area.top = area.top = taller.top;

@@ -34,10 +34,10 @@ struct SquarePath {
 
 class SpanSink;
 
-// What is handed out of the rows.
+// How the rows of a path are handed out.
 struct ScanRows {
   Columns columns = Columns::Clipped;
-  bool inOneBand = false;  // else what lies far apart comes in bands of its own
+  bool inOneBand = false;  // else parts of a row that lie far apart come in separate bands
 };
 
 struct ScannedShape {

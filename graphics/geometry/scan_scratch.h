@@ -1,4 +1,4 @@
-// What scan conversion keeps between calls.
+// The scratch memory that scan conversion keeps between calls.
 #pragma once
 
 #include "kept_room.h"

@@ -54,7 +54,8 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   const auto place = [this](FixedPoint p) {
     return FixedPoint{p.x - area.left * kFixedOne, p.y - area.top * kFixedOne};
   };
-  // How many lines a curve takes is known late. So that nothing waits, all are asked first.
+  // Counting the lines of a curve has a long latency. All curves are counted first, so that the
+  // processor can overlap the computations.
   curves_.clear();
   for (size_t i = 1; i + 2 < points.size(); ++i) {
     if (points[i].code != PathCode::Curve) continue;
@@ -101,7 +102,8 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
 }
 
 void ShapeLines::StartSubpath(FixedPoint start) {
-  // Part by part: what is written so can't be copied at once without a wait.
+  // Copied field by field: the processor would stall if it read both fields at once right after
+  // they were written one by one.
   start_.x = last_.x = start.x;
   start_.y = last_.y = start.y;
   reach_ = {};
@@ -159,7 +161,7 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
       if (isUpright && !outline_ && row >= firstRow_ && row < endRow_)
         columns_.push_back({to.x, row, row + 1, from.y < to.y ? 1 : -1});
     } else if (reach_.least <= reach_.most) {
-      // Along the boundary of two rows it touches neither, also between pieces that lie below.
+      // A line along the boundary of two rows touches neither, also between pieces that lie below.
       LeaveRow(Row(to.y));
       EndChain();
     }
@@ -183,8 +185,8 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
 
 // ---- Chains ----
 
-// Most lines lead from within a row to within another, on the way of the line before. True when this
-// is such a one, which then belongs to the chain.
+// The fast path: most lines lead from within one row to within another, and continue the present chain. Adds such a
+// line to the chain; returns false for all others.
 inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int longFrom) {
   const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
   if (rows <= 0 || rows >= longFrom || endRow < firstRow_ || endRow >= endRow_ || slope == 0 ||
@@ -338,7 +340,8 @@ void ShapeLines::EndChain() {
   direction_ = 0;
 }
 
-// The record is filled where it lies: a copy would wait for its parts.
+// The record is filled in place: the processor would stall if it copied fields that were just
+// written.
 ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
   Chain& chain = chains.Add(BandOf(top));
   chain.top = top;
@@ -429,8 +432,9 @@ void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
   }
 }
 
-// What touches a row from above is mostly covered there. So is all between the two lines that lead to
-// it and away: where it isn't, another shape has taken it away, and what lies below is white, too.
+// Adds the tips of a lower end, which cover only columns that aren't covered in the row above. Columns between the two
+// lines that lead to the end and away from it are left out: where these aren't covered above, another shape has cut
+// them out, and the row below stays white, too.
 void ShapeLines::AddTip(const Bottom& bottom, int row) {
   const Reach &reach = bottom.reach, &feet = bottom.feet;
   if (bottom.isBeside && reach.least == reach.most) return;

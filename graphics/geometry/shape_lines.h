@@ -9,9 +9,9 @@
 //      row 2      \        x[2], then x[3]
 //      row 3       \_      ends in this row, which it doesn't cross
 //
-// What it reaches in a row lies between the two places; the little that may lie outside, where the
-// path has corners or ends, is kept as touches. So the chains that cross a row to the left of a
-// place tell whether it lies inside.
+// In each row a chain covers the columns between its two places. Where the path has corners or
+// ends, it may reach a little further: those columns are kept as touches. The chains that cross a
+// row to the left of a place tell whether the place lies inside.
 #pragma once
 
 #include <algorithm>
@@ -25,11 +25,11 @@
 
 namespace olm {
 
-// Chains and touches are found along the path and read band by band. So they are sorted when all are
-// known: where there are many, links from one to the next would cost a wait for memory each.
+// Chains and touches are found in the order of the path, but read band by band. They are sorted when all are known:
+// linked lists would cost a cache miss for each record.
 class ShapeLines {
  public:
-  // As many rows as are read at once, which depends on how wide the vectors are.
+  // The most rows that a band can have; how many it has depends on the width of the vectors.
   static constexpr int kMostBandRows = 32;
 
   // A long line is a chain by itself: its places follow from its slope, and it keeps what it reaches
@@ -103,14 +103,16 @@ class ShapeLines {
   size_t bands;
   ByBand<Chain> chains;  // each in the band in which it begins
   ByBand<Touch> touches;
-  // What touches a row from above, in the band of the row above. It covers the columns that are not
-  // covered there; what other tips cover doesn't count.
+  // Tips: ends of the shape that touch a row from above, each in the band of the row above. A tip
+  // covers those of its columns that aren't covered in the row above; columns covered by other tips
+  // don't count.
   ByBand<Touch> tips;
   int turns;  // how often the path begins to go down or up: at most so many chains cross a row
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
-  // Lines of so many rows are kept as lines. Those of a curve are better joined to chains.
+  // Lines that cross at least so many rows are stored as lines. Those of a curve are better joined
+  // to chains, up to a greater length.
   static constexpr int kLong = 8, kLongInCurve = 32;
   static constexpr size_t kSpare = kMostBandRows + 4;
 
@@ -154,7 +156,8 @@ class ShapeLines {
   };
   void TouchRow(int row, const Reach& reach);
   void LeaveRow(int row);
-  // What a chain crosses from a to b needs no further mark, if the path has gone no further there.
+  // The chain itself covers the columns from a to b. A touch is added only if the path has reached
+  // further in this row.
   void LeaveRow(int row, Fixed a, Fixed b) {
     const Fixed least = std::min(a, b), most = std::max(a, b);
     if (reach_.least >> 16 >= least >> 16 && End(reach_.most) <= End(most)) return;
@@ -163,7 +166,7 @@ class ShapeLines {
     TouchRow(row, reach_);
   }
 
-  // The lowest end of a chain that lies on a boundary of rows, with what runs along it.
+  // The lowest end of a chain that lies on a boundary of rows, with the lines that run along it.
   struct Bottom {
     bool isOpen = false;
     Reach reach{};

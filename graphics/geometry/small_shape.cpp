@@ -142,7 +142,8 @@ void SmallShape<kPlanes>::Put(const SquarePath& path, CoverageSink& sink) const 
     even = coverage(even);
     odd = coverage(odd);
     const __m128i first = _mm_unpacklo_epi8(even, odd), second = _mm_unpackhi_epi8(even, odd);
-    // Without the spare pixel, so that who reads a row from its start finds what was stored at once.
+    // Rows are stored without the spare pixel: vectors read from the start of a row then match those that were stored,
+    // and needn't wait.
     auto* to = reinterpret_cast<__m128i*>(pixels + static_cast<size_t>(y) * kRowBytes);
     _mm_store_si128(to, _mm_alignr_epi8(second, first, kSpare / kQuarters));
     _mm_store_si128(to + 1, _mm_srli_si128(second, kSpare / kQuarters));

@@ -44,7 +44,7 @@ class StretchScanner {
     }
   }
 
-  // The columns that each row begins with, and those behind its last ones.
+  // Finds for each row the first covered column, and the one behind the last.
   void Read(int row, Rows& starts, Rows& ends) const {
     const RowStretches::Rows& rows = scan_.rows;
     const auto read = [row](const Fixed* places) { return Rows::Load(places + row); };

@@ -35,7 +35,8 @@ class StrokeOutPoints : public OLMFloatPathPointStream {
   DevicePath& path_;
 };
 
-// What a clip lets through of lines that reach `width` beyond their path in user space, relative to an origin.
+// The clip, widened by as much as lines reach beyond their path on the device when they reach `width` beyond it in user
+// space. Relative to an origin.
 RectF GrowClip(const Rect16& clip, float width, const FloatMatrix& matrix, FloatPoint origin = {}) {
   const auto grow = [width](float a, float b) {
     const float reach = width * (std::abs(a) + std::abs(b)) + 1;

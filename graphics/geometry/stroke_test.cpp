@@ -208,8 +208,7 @@ TEST(Stroke, ThickLinesStayThickUnderAnyMatrix) {
   EXPECT_GT(std::ranges::count(pixels, 255), 100);
 }
 
-// Shearing must not make them wider.
-// The cosine of a quarter turn is what rounding leaves of 0.
+// The computed cosine of a quarter turn isn't quite 0.
 TEST(Stroke, LinesOnTurnedPagesAreAsThick) {
   StrokeParams stroke;
   for (const float cosine : {6.123234e-17f, -4.371139e-8f}) {
@@ -228,6 +227,7 @@ TEST(Stroke, LinesOnTurnedPagesAreAsThick) {
   }
 }
 
+// Shearing must not make adjusted lines wider.
 TEST(Stroke, AdjustedWidthsUnderShear) {
   StrokeParams stroke;
   stroke.SetLineWidth(2);
@@ -290,7 +290,7 @@ TEST(Stroke, Pictures) {
             "..####..\n");
 }
 
-// Whatever the path does, what lies within half the width of it is covered and no more than that.
+// The stroke of any path covers all points within half a line width of the path, and no others.
 TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
   std::mt19937 random(3);
   for (int round = 0; round < 100; ++round) {
@@ -342,7 +342,7 @@ TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
           << "round " << round << " at " << center.x << ',' << center.y;
     }
 
-    // What lies outside the clip is left out, and nothing else.
+    // A clip leaves out the pixels outside it, and no others.
     constexpr Rect16 kClip{24, 25, 33, 36};
     const std::vector<uint8_t> inside = PixelsOf(*run.get(), kClip);
     stroke.StrokeToRun(run, path, kClip, scratch, {.antiAlias = true});
@@ -366,7 +366,7 @@ TEST(Stroke, LinesThatRunBackEndRound) {
     const auto beyond = static_cast<int16_t>(end + 2);
     EXPECT_EQ(PixelsOf(*run.get(), {32, beyond, 33, int16_t(beyond + 1)})[0], 255) << i;
   }
-  // So does a curve, which comes as far as 77.9.
+  // A curve that runs back ends round, too. This one reaches down to 77.9.
   DevicePath curve = Lines({{60, 40}});
   curve.CurveTo({60, 80}, {60, 100}, {60, 40});
   ScanScratch scratch;
@@ -411,7 +411,7 @@ TEST(Stroke, TakesAnyCoordinates) {
   }
 }
 
-// Rounding errors bend them to and fro, which is no reason to cut them.
+// Rounding errors bend straight curves to and fro, which is no reason to cut them.
 TEST(Stroke, StraightCurvesStayWhole) {
   std::mt19937 random(2);
   const auto coordinate = [&] { return static_cast<float>(random() % 100000) / 100; };
@@ -487,7 +487,7 @@ TEST(Stroke, PointsBesideOthersChangeNothing) {
   }
 }
 
-// Their slants pass through the corners of pixels.
+// The slants of such bevels pass through the corners of pixels.
 TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
   StrokeParams stroke;
   stroke.SetStrokeAdjust(true);
@@ -510,7 +510,7 @@ TEST(Stroke, AdjustedBevelsLookAlikeWhereverTheyLie) {
   }
 }
 
-// How far away it is cut depends on the page.
+// How far away a hairline is cut depends on the page.
 TEST(Stroke, HairlinesFromFarAwayLieInTheSamePixels) {
   const auto pixelsAt = [](int16_t place) {
     const auto start = static_cast<float>(place);
@@ -571,7 +571,7 @@ TEST(Dash, CornersAreWhole) {
   }
 }
 
-// At the limits of a page coordinates are so far off.
+// At the limits of a page, coordinates have rounding errors as large as these.
 TEST(Dash, EndsOnACornerWhateverTheRounding) {
   StrokeParams stroke;
   stroke.SetLineWidth(5);
@@ -641,7 +641,7 @@ TEST(Dash, Phases) {
   EXPECT_EQ(Dashed({3, 2}, 5004, line), four);
 }
 
-// The last one begins a hundredth of a pixel before the end of a parabola.
+// The last dash begins a hundredth of a pixel before the end of a parabola.
 TEST(Dash, CurvesAreMeasuredExactly) {
   const double length = 100 * (std::sqrt(5) / 2 + std::asinh(2) / 4);
   const auto period = static_cast<float>((length - 0.01) / 3);
@@ -650,7 +650,7 @@ TEST(Dash, CurvesAreMeasuredExactly) {
   EXPECT_EQ(std::ranges::count(Dashed({10, period - 10}, 0, path), 'm'), 4);
 }
 
-// Some end on the border of two pixels, but for rounding errors that change with the place.
+// Some dashes end on the border of two pixels, but for rounding errors that change with the place.
 TEST(Dash, LookAlikeWhereverTheyLie) {
   StrokeParams stroke;
   stroke.SetLineWidth(5.25f);
@@ -664,7 +664,7 @@ TEST(Dash, LookAlikeWhereverTheyLie) {
   for (const int16_t left : {100, 333, 700, -900}) EXPECT_EQ(pixelsAt(left), pixelsAt(0)) << left;
 }
 
-// The way back from there has no length that floats could tell.
+// The segment that leads back from far away has no length that floats could tell.
 TEST(Dash, LookAlikeWhereTheyComeFromFarAway) {
   StrokeParams stroke;
   stroke.SetLineWidth(3);
@@ -713,7 +713,8 @@ TEST(Dash, OfCurvesShowTheSameUnderAnyClip) {
   }
 }
 
-// Those whose gaps the caps close are one, which begins where it does without a clip, too.
+// Dashes whose caps close the gap between them are joined to one, which begins at the same place
+// with and without a clip.
 TEST(Dash, JoinedDashesShowTheSameUnderAnyClip) {
   StrokeParams stroke;
   stroke.SetLineWidth(7);
@@ -786,10 +787,10 @@ TEST(Dash, ClosedPathsHaveNoSeam) {
   EXPECT_EQ(Dashed({15, 100}, 0, curve), "m0,0 c5,0 c10,0 c15,0 ");
 }
 
-// Lines and curves with gaps that can't be seen, beside the same without dashes.
 // How many sixteenths of a pixel are covered, from its character in PictureOf.
 int LevelOf(char pixel) { return pixel == '.' ? 0 : pixel == '#' ? 16 : pixel - 'a'; }
 
+// Compares lines and curves whose gaps can't be seen with the same without dashes.
 TEST(Dash, HiddenGapsLeaveWideLinesWhole) {
   std::mt19937 random(8);
   const auto coordinate = [&] { return static_cast<float>(random() % 400); };
@@ -845,7 +846,7 @@ TEST(Dash, WhatNobodySeesTakesNoTime) {
   EXPECT_LT(endless.text.size(), 100u);
 }
 
-// Somebody has zoomed in so far that the window shows a tiny piece of it.
+// As when somebody has zoomed in so far that the window shows a tiny piece of a line.
 TEST(Stroke, LinesAreAsWideHoweverLongTheyAre) {
   constexpr Rect16 kWindow{0, 0, 300, 300};
   constexpr float kSlope = 0.37f;
@@ -875,7 +876,8 @@ TEST(Stroke, LinesAreAsWideHoweverLongTheyAre) {
     EXPECT_NEAR(inkOf(half, true), expected, expected / 50) << half;
 }
 
-// What a huge path took is kept while others need as much, and for a few small ones between them.
+// The memory that a huge path took is kept while others need as much, and through a few small ones
+// between them.
 TEST(KeptRoom, GoesBackWhenItIsLongTooLarge) {
   KeptRoom room;
   const auto calls = [&](int count, size_t points) {

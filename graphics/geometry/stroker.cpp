@@ -153,7 +153,7 @@ void FloatStroker::AddLine(const Place& to) {
   Segment line;
   bool hasLength = MakeLine(current_, to, line);
   if (segmentCount_ > 0 && !last_.isSpeck && (!hasLength || line.isSpeck)) {
-    // Many of them together may be seen.
+    // Many specks together may be visible.
     current_ = to;
     hasLength = MakeLine(lastEnd_, to, line);
     if (!hasLength || line.isSpeck) return;
@@ -166,7 +166,7 @@ void FloatStroker::AddLine(const Place& to) {
   AddSegment(line);
 }
 
-// The controls go along with the ends, so that its directions stay.
+// Adjusting moves the control points along with the ends, so that the curve keeps its directions.
 void FloatStroker::AddCurve(const Place& to) {
   Segment curve;
   curve.curve = {current_.at, controls_[0] + (current_.at - current_.given),
@@ -181,10 +181,10 @@ void FloatStroker::AddCurve(const Place& to) {
   AddSegment(curve);
 }
 
-// Ends at the current point.
+// Adds a segment that ends at the current point.
 void FloatStroker::AddSegment(const Segment& segment) {
   if (segmentCount_ > 0 && last_.isSpeck && !segment.isSpeck && !style_.isDashed) {
-    // So were all before it.
+    // All segments before it were specks, too: the subpath begins here.
     for (Vector<PathPoint>* side : {&left_.points, &right_.points, &opening_[0], &opening_[1]})
       side->clear();
     segmentCount_ = 0;
@@ -273,7 +273,7 @@ void FloatStroker::Join(const Segment& before, const Segment& next) {
   Side& outside = leftIsOutside ? left_ : right_;
   Side& inside = leftIsOutside ? right_ : left_;
 
-  // Where the sides meet when they go on, from the middle of the stroke.
+  // Where the extended sides meet, relative to the middle of the stroke.
   const Point middle = ToUser((from + to) * 0.5);
   const double square = Dot(middle, middle), squareHalf = halfWidth_ * halfWidth_;
   const Point corner = square > 0 ? ToDevice(middle * (squareHalf / square)) : Point();
@@ -287,7 +287,7 @@ void FloatStroker::Join(const Segment& before, const Segment& next) {
     outside.Put(at + to * outside.sign, PathCode::Line);
   }
 
-  // Inside they meet unless a line is too short for that.
+  // The inner sides meet unless a line is too short for that.
   const double back = square > 0 ? squareHalf * squareHalf / square - squareHalf : INFINITY;
   if (4 * back <= std::min(before.squareLength, next.squareLength)) {
     PutCorner(inside, before, next, at + corner * inside.sign);
@@ -304,7 +304,7 @@ void FloatStroker::PutCorner(Side& side, const Segment& before, const Segment& n
   if (!next.isLine) side.Put(next.Start() + next.startOffset * side.sign, PathCode::Line);
 }
 
-// From `offset` round the end to the other side.
+// Puts a cap from `offset` round the end to the other side.
 void FloatStroker::PutCap(const Point& at, const Point& offset) {
   if (style_.cap == LineCap::Butt || !IsVisible({at})) return;
   const Point start = at + offset, end = at - offset;
@@ -321,8 +321,8 @@ void FloatStroker::PutCap(const Point& at, const Point& offset) {
   if (style_.closeShapes) sink_->PutPoint(Record(start, PathCode::Close));
 }
 
-// Of the pen's circle, the shorter way between two offsets on one side; between opposite points the
-// way forward.
+// Puts the shorter arc of the pen's circle between two offsets on one side; between opposite
+// points, the arc that leads forward.
 template <typename Put>
 void FloatStroker::PutArc(const Point& center, const Point& from, const Point& to, double side,
                           Put put) const {
@@ -381,7 +381,7 @@ void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
   }
 }
 
-// Where a curve turns on the spot.
+// Joins the sides where a curve turns on the spot.
 void FloatStroker::TurnRound(const Point& at, const Point& before, const Point& after) {
   Point from, to;
   GetOffset(before, from);
@@ -434,8 +434,8 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
                          offsetOf(curve.Derivative(2.0 / 3), end), offsetOf(end, end)};
   const Point tangent = curve.Derivative(0.5);
   const Point middle = curve.At(0.5), middleWay = offsetOf(tangent, start);
-  // What turns by more than a quarter may pass these points and stray between them, if it is wide
-  // enough for that.
+  // An offset that turns by more than a quarter circle may pass through these points and stray
+  // between them, if the stroke is wide enough for that.
   const bool turnsLittle =
       Dot(ways[0], ways[3]) >= 0 && Dot(ways[0], ways[1]) >= 0 && Dot(ways[2], ways[3]) >= 0;
   bool fits = tangent.Reach() > kNowhere && (turnsLittle || Length(ways[0]) <= style_.tolerance);
@@ -448,8 +448,8 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
               (o0 * 2 - o1 * 9 + o2 * 18 - o3 * 5) * (1.0 / 6), o3};
     fits = fits && (middle + middleWay * sign - offset.At(0.5)).Reach() < style_.tolerance;
 
-    // Both must turn the same way throughout, as far as can be seen: what is straight turns to
-    // either side by rounding errors.
+    // The curve and its offset must turn the same way throughout, as far as can be seen: straight
+    // parts turn to either side by rounding errors.
     bool left = false, right = false;
     for (const Cubic& c : {curve, offset}) {
       for (int k = 0; k < 2; ++k) {

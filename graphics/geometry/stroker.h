@@ -10,8 +10,9 @@
 //
 // Directions are those of the points as given: adjusting moves single points by a little, which turns a
 // short line round. A speck, a line too short to be seen, makes no corner or end beside longer segments, as
-// where the last point of a frame lies a rounding error beside its first. Alone specks count: a pen may be wide.
-// So do those at the ends of dashes, which go round a corner however little leads beyond it.
+// where the last point of a frame lies a rounding error beside its first. Specks are drawn where a subpath has no other
+// segment, since the pen may be wide, and at the ends of dashes: a dash goes round a corner however little of it leads
+// beyond.
 #pragma once
 
 #include "cubic.h"

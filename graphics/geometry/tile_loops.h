@@ -118,7 +118,7 @@ class TileScanner {
   void ReadBand(size_t band, size_t below) {
     scan_.room.repeats.clear();
     const int end = static_cast<int>(below) * kRows;
-    constexpr size_t kAhead = 6;  // chains whose places are on their way from memory
+    constexpr size_t kAhead = 6;  // how many chains ahead places are prefetched
     size_t kept = 0;              // of them all, side by side
     for (const std::span chains : {std::span<const Chain>(goingOn_), lines_.chains.In(band)}) {
       for (size_t i = 0; i < chains.size(); ++i) {
@@ -189,7 +189,7 @@ class TileScanner {
 
   template <int kPlanes>
   void Cross(const Chain& chain) {
-    // Where it enters the rows and leaves them, and the first and the last place of all.
+    // Where the chain enters and leaves each row, and its first and last place in the band.
     const int above = row_ - chain.top, first = std::max(-above, 0),
               last = std::min(chain.reached - row_, kRows);
     Rows entry, exit;
@@ -314,7 +314,7 @@ class TileScanner {
 
   // ---- From tiles to pixels ----
 
-  // What lies inside in the columns so far: the winding numbers behind them.
+  // The winding numbers behind the columns read so far, which tell inside from outside.
   template <int kPlanes>
   struct Inside {
     explicit Inside(int planes) {
@@ -456,7 +456,7 @@ class TileScanner {
     }
     const size_t bytes = static_cast<size_t>(to - from) * kPixels;
     uint8_t* row = band_ + static_cast<size_t>(from) * kPixels;
-    // What this writes too much is written again, or lies behind the row.
+    // Bytes written beyond the gap are overwritten later, or lie in the slack behind the row.
     for (size_t i = 0; i < kPixelRows; ++i, row += rowBytes_) {
       const __m128i same = _mm_set1_epi8(static_cast<char>(*row));
       for (size_t k = 0; k < bytes; k += sizeof same)

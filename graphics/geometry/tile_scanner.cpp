@@ -51,7 +51,7 @@ void PutVisible(const Rect32& area, const Rect16& visible, CoverageBand band, Co
 }
 
 void ScanTiles(const TileScan& scan) {
-  // One more takes what lies to the right of all.
+  // One more tile takes the crossings to the right of the area.
   const auto tiles = static_cast<size_t>(
       (scan.lines.area.right - scan.lines.area.left) / TileMemory::kColumns + 2);
   const int planes = PlanesFor(scan.rule, scan.lines.turns);

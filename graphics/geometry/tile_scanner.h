@@ -9,7 +9,8 @@
 //      .##.....       .#######        .#######      one line, then
 //      ..#...#.   +   ..####..    =   ..#####.      two
 //
-// What lies behind the last tile of a crossing is known when the tiles are read from left to right.
+// A crossing changes all columns to its right. Behind its last tile this is not stored, but carried
+// along when the tiles are read from left to right.
 #pragma once
 
 #include <bit>
@@ -22,7 +23,7 @@
 
 namespace olm {
 
-// Zeros on the boundary that the widest vectors like.
+// Zeroed memory, aligned for the widest vectors.
 class TileMemory {
  public:
   static constexpr int kColumns = 32;  // of a tile: one bit each
@@ -47,7 +48,7 @@ class SpanSink {
   ~SpanSink() = default;
 };
 
-// What a scan works in. Between bands what is touched, crossed and marked is zero.
+// The working memory of a scan. Between bands `touched`, `crossed` and `marked` are zero.
 struct TileRoom {
   TileMemory touched;
   TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
@@ -77,18 +78,19 @@ struct TileScan {
   Rect16 visible;   // pixels outside aren't handed out
   int x, y;         // the pixel in which the area of the lines begins
   FillRule rule;
-  bool inOneBand;  // else what lies far apart comes in bands of its own
+  bool inOneBand;  // else parts of a row that lie far apart come in separate bands
 };
 
-// What the sink throws leaves the room as it was.
+// If the sink throws, the working memory is cleared for the next scan.
 void ScanTiles(const TileScan& scan);
 
-// The versions that it chooses from. `planes`: the most that the winding numbers of a tile need.
+// The versions from which ScanTiles chooses. `planes`: the most that the winding numbers of a tile
+// need.
 void ScanTilesSse4(const TileScan& scan, int planes);
 void ScanTilesAvx2(const TileScan& scan, int planes);
 void ScanTilesAvx512(const TileScan& scan, int planes);
 
-// The same for a shape of which each row has one stretch.
+// A scan of a shape that covers one stretch of columns in each row.
 struct StretchScan {
   const RowStretches::Rows& rows;
   const Rect32& area;  // of the stretches, in squares

@@ -1,5 +1,5 @@
-// The coverage of an anti-aliased path as plain bytes, for shapes that are painted once. It is that
-// of the path's run (run_buffer.h), pixel for pixel.
+// The coverage of an anti-aliased path as plain bytes, for shapes that are painted once. The values
+// equal those of the path's run (run_buffer.h), pixel for pixel.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,7 @@
 
 namespace olm {
 
-// A few rows of pixels. It lasts until the sink returns.
+// The coverage of a few rows of pixels, valid until the sink returns.
 struct CoverageBand {
   // 64 bytes after each row can be read too.
   static constexpr size_t kSlack = 64;
@@ -22,7 +22,8 @@ struct CoverageBand {
   size_t rowBytes;
   bool isRectangle = false;  // this is the whole shape, whose run is a plain rectangle
 
-  // Columns in which each row goes on as in the one before them, and whose bytes aren't there.
+  // Columns in which each row repeats the coverage of the column before them. Their bytes aren't
+  // written.
   struct Repeat {
     int16_t from, to;
   };
@@ -37,9 +38,9 @@ class CoverageSink {
   ~CoverageSink() = default;
 };
 
-// Hands out the bands of a path; what lies between them is empty. They come from the top down, and those
-// of the same rows from left to right, where a path is too large for 16 bits within each part of it.
-// False when the path lies beside the clip.
+// Hands out the bands of a path; pixels between them are empty. Bands come from the top down, and bands of the same
+// rows from left to right. A path too large for 16-bit coordinates is scanned in parts, and this order holds within
+// each part. False when the path lies beside the clip.
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink);
 

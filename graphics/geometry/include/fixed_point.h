@@ -40,7 +40,8 @@ inline Fixed DevFixedDiv(Fixed a, Fixed b) {
 Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was clamped. NaN counts as negative.
 inline bool DevFloatToFixedPoint(double x, double y, FixedPoint& point) {
-  // Both at once and without branches: this is done for every point of a path.
+  // Clamps and converts both coordinates at once, without branches: every point of a path comes
+  // here.
   const __m128d place = {x, y}, farthest = _mm_set1_pd(kDevFixedMax / kFixedOne);
   const __m128d held = _mm_min_pd(_mm_max_pd(place, -farthest), farthest);
   const __m128i fixed = _mm_cvttpd_epi32(_mm_floor_pd(held * static_cast<double>(kFixedOne) + 0.5));

@@ -19,20 +19,20 @@ struct FloatMatrix {
 
   static FloatMatrix FromFixed(const Fixed (&values)[6]);
 
-  // What is added here happens before this matrix.
+  // Translate, Scale and Rotate add a transformation that is applied before the present matrix.
   void Translate(float x, float y);
   void Scale(float sx, float sy);
   void Rotate(float degrees);
-  // False, and unchanged, for a matrix that flattens the plane as far as floats can tell.
+  // Returns false, and leaves the matrix as it is, when it is singular as far as floats can tell.
   [[nodiscard]] bool Invert();
 
-  // By how much it stretches distances, in the directions where that is most and least.
+  // The largest and the smallest factor by which the matrix scales lengths: its singular values.
   struct Scales {
     double largest, smallest;
   };
   Scales GetScales() const;
-  // Whether level and upright lines stay so or change places. Quarter turns are such, though the cosine of 90
-  // degrees is rarely quite 0.
+  // Whether level (horizontal) and upright (vertical) lines stay so or change places. Quarter turns count, although the
+  // cosine of 90 degrees is rarely computed as 0.
   bool IsUpright() const;
 
   FloatPoint TransformPoint(FloatPoint point) const;
@@ -66,7 +66,7 @@ class TransformMatrix {
   void Scale(float sx, float sy);
   void Invert();  // a matrix without inverse stays as it is
 
-  // `n`, then `m`: the other way round than FloatMatrix::Concat.
+  // Applies `n`, then `m`: the reverse order of FloatMatrix::Concat.
   static TransformMatrix Concat(const TransformMatrix& m, const FloatMatrix& n);
 
  private:

@@ -1,8 +1,8 @@
 // Paths in device space.
 //
-// Points are kept relative to a pixel, the path's origin: the one where its matrix places that of user space.
-// So floats have as much room for them on all pages, and a path that moves by whole pixels stays the same to
-// the last bit, with all that strokes and dashes decide by lengths and angles.
+// Points are stored relative to the path's origin: the pixel to which its matrix maps the origin of user space. This
+// gives floats the same precision on all pages. A path that moves by whole pixels keeps its coordinates to the last
+// bit, and therefore its strokes and dashes.
 //
 // A path is a list of points in a buffer that saved states share: saving copies no point, the new
 // state appends behind a mark, and its end cuts the buffer back to there. States end in the reverse
@@ -90,15 +90,14 @@ class DevicePath : public Allocated {
   // ---- Matrix, from user to device space ----
   const TransformMatrix& Matrix() const { return matrix_; }
   const TransformMatrix& InverseMatrix() const;
-  // Both keep the matrix invertible by changing it slightly if need be.
+  // SetMatrix, Concat and Scale change a singular matrix slightly, to keep it invertible.
   void SetMatrix(const FloatMatrix& matrix);
   void Concat(const FloatMatrix& first);  // applied before the present one
   void Translate(float x, float y);
   void Scale(float sx, float sy);
 
-  // Where a point of user space lies on the device. What comes out at the border of two quarters of a pixel
-  // lies there exactly, under any matrix: a caller's or this one's arithmetic, rounded to floats, may lead
-  // beside it, and a shape that ends there would touch one more.
+  // Maps a point from user space to the device. A result within a rounding error of a quarter pixel's border is moved
+  // onto it: otherwise a shape that ends on the border could touch the next quarter.
   FloatPoint ToDevice(FloatPoint point) const {
     matrix_.Map(point);
     return OnBorders(point);
@@ -106,8 +105,8 @@ class DevicePath : public Allocated {
 
   // ---- Origin ----
   FloatPoint Origin() const { return origin_; }  // whole numbers
-  // Begins a path with the origin of another, of whose points it will be made: AddOwnPoint takes them as
-  // Points() has them.
+  // Begins an empty path with the origin of `other`. AddOwnPoint then takes points relative to that origin, as Points()
+  // returns them.
   void NewPathBeside(const DevicePath& other);
   void AddOwnPoint(const PathPoint& point);
 
@@ -125,12 +124,15 @@ class DevicePath : public Allocated {
 
   // ---- Reading; changes nothing that a client can see ----
   bool IsEmpty() const { return buffer_->points.size() <= pathMark_; }
-  // As built, open subpaths unclosed, and relative to the origin.
+  // The points as built, relative to the origin. If the last subpath is open, its closing line is
+  // missing.
   std::span<const PathPoint> Points() const;
   bool GetLastPoint(FloatPoint& point) const;  // in device space
-  // Of all segments, control points included, relative to the origin; false without any.
+  // The bounds of all segments, control points included, relative to the origin. False without
+  // segments.
   bool GetBounds(RectF& bounds) const;
-  // Holds all pixels that the path touches, or a line that goes so far beyond it; empty without segments.
+  // A rectangle that holds all pixels touched by the path, or by a stroke that reaches `line` beyond it. Empty without
+  // segments.
   Rect16 Reach(FloatPoint line = {}) const;
   void IteratePoints(OLMFloatPathPointStream& sink) const;  // relative to the origin
   void IterateSegments(PathSegmentSink& sink) const;
@@ -139,18 +141,18 @@ class DevicePath : public Allocated {
   // until the next call, for this path or one that shares its buffer.
   std::span<const FixedPathPoint> GetFixedPoints() const;
 
-  // The same in quarter pixels.
+  // The points for the scan converter in quarter pixels.
   struct QuarterPixels {
     std::span<const FixedPathPoint> points;
     Rect16 clip;           // what the path and the clip have in common
     int offsetX, offsetY;  // a device coordinate is quarter / 4 - offset
     bool isPart = false;   // of a larger path
   };
-  // Nothing when the path is empty, misses the clip or is larger than 16 bits can say.
+  // Returns nothing when the path is empty, misses the clip or is too large for 16-bit coordinates.
   std::optional<QuarterPixels> GetSupersampledPoints(const Rect16& clip) const;
-  // The parts of the clip, from the top down and from left to right, in which a larger one is drawn:
-  // each holds all that it shows of the path. The same pixels go together under any clip, so that this
-  // changes none of them. None when the path misses the clip.
+  // A path too large for 16-bit coordinates is drawn in parts. Returns the parts of the clip, from the top down and
+  // from left to right; none when the path misses the clip. Parts meet at the same places under any clip, so that the
+  // clip changes no pixel.
   Vector<Rect16> GetLargeParts(const Rect16& clip) const;
   QuarterPixels GetSupersampledPart(const Rect16& part) const;
 

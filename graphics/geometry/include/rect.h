@@ -19,13 +19,13 @@ using Rect16 = Rect<int16_t>;  // device pixels
 using Rect32 = Rect<int32_t>;
 using RectF = Rect<float>;
 
-// What no device reaches beyond.
+// The range of device coordinates: no device reaches beyond it.
 inline constexpr Rect16 kWholeRange{-32767, -32767, 32767, 32767};
 // Where the pixels of a page can lie, and where paths end.
 inline constexpr Rect16 kPageRange{-16383, -16383, 16383, 16383};
 
-// False, and a rectangle of zeros, when they don't meet. A float bound that is no number counts as
-// not empty.
+// Intersects two rectangles. When they don't meet, returns false and sets `common` to zeros.
+// Rectangles with a NaN bound count as not empty.
 template <typename T>
 bool IntersectRect(const Rect<T>& a, const Rect<T>& b, Rect<T>& common) {
   common = {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
@@ -35,7 +35,7 @@ bool IntersectRect(const Rect<T>& a, const Rect<T>& b, Rect<T>& common) {
   return false;
 }
 
-// Of two that aren't empty.
+// The bounding rectangle of two rectangles that aren't empty.
 template <typename T>
 Rect<T> UnionRect(const Rect<T>& a, const Rect<T>& b) {
   return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),

@@ -31,7 +31,7 @@ struct Run {
   uint32_t byteSize;  // of this block; a plain rectangle has 20
 
   bool IsRect() const { return kind == RunKind::Spans && byteSize == kHeaderSize; }
-  // Nothing inside: no width, or a bitmap without a bit.
+  // Whether the run holds no pixel: it has no width, or is a bitmap without a set bit.
   bool IsEmpty() const;
 
   const std::byte* Bytes() const { return reinterpret_cast<const std::byte*>(this); }
@@ -61,7 +61,7 @@ class SpanRows {
  public:
   SpanRows(const Run& run, int row);
   std::span<const RunSpan> Next();  // rows outside the run are empty
-  // How many of the following rows are known to be the same as the last one; so many can be skipped.
+  // How many of the following rows are known to equal the last one, and can be skipped.
   int Repeats() const {
     if (row_ <= top_) return top_ - row_;
     return record_ || row_ >= bottom_ ? 0 : bottom_ - row_;
@@ -159,7 +159,7 @@ class SpanRunBuilder : GrowingRun {
  public:
   explicit SpanRunBuilder(int top);
 
-  // In ascending order, with a gap between any two.
+  // Spans must be in ascending order, with a gap between any two.
   void AddRow(std::span<const RunSpan> spans);
 
   // The run, with its bounds from left to right. When each row has the same single span it is a
@@ -206,11 +206,12 @@ RunRef RunTouched(const Run& coverage);
 // Moves a run in place. False, and nothing moved, when it would leave the 16-bit range.
 bool RunTranslate(Run& run, int dx, int dy);
 
-// Runs come and go with every fill, so the blocks of the smallest and of the usual working size are
-// kept for the next. This frees kept ones until no more than `limit` bytes are left.
+// Every fill allocates and releases runs. Released blocks of the smallest and of the usual working
+// size are therefore kept in free lists. TrimRunBlocks frees them until no more than `limit` bytes
+// are left there.
 void TrimRunBlocks(size_t limit);
 
-// Gives the kept blocks back when the library ends; one of its lazy objects.
+// Empties the free lists of run blocks when the library ends; one of its lazy objects.
 class OLMRunBaseTerminator : public zev::LazyTerminate {
  public:
   bool Initialize() override;

@@ -16,7 +16,7 @@ enum class FillRule : uint8_t {
   Outline,  // only the pixels that the segments pass through
 };
 
-// How a clip limits the run of a path. Its rows always do.
+// Whether a clip limits the columns of a path's run. The rows are always limited.
 enum class Columns : uint8_t {
   All,      // the run has whole rows: what clients see
   Clipped,  // only what lies in the clip: what painting needs
@@ -30,17 +30,18 @@ class ScanScratch {
 
   struct Room;
   Room& Get();  // made when first needed
-  // Once for each drawing: gives back what a huge path took when the later ones have long needed far less.
-  // Then it is true, and others can do the same.
+  // To be called once for each drawing. Frees the memory that a huge path took, once the later paths have long needed
+  // far less. Returns true when it did, so that the caller can free other caches, too.
   bool GiveBack();
-  // From now on both use the same memory, which a short-lived port then needn't build up anew.
+  // Uses the scratch memory of `other` from now on, so that a short-lived port needn't allocate its
+  // own.
   void ShareWith(ScanScratch& other);
 
  private:
   std::shared_ptr<Room> room_;
 };
 
-// Holds a run of its own or one that is somebody else's, which it never writes.
+// Owns a run, or borrows one, which it never writes.
 class RunBuffer {
  public:
   RunBuffer() = default;

@@ -1,5 +1,6 @@
-// Finds any row of a run at once. Runs store rows of different lengths one after the other, so that
-// a row is otherwise reached only from the top; a clip is asked for some of its rows by every fill.
+// An index for random access to the rows of a run. Runs store rows of different lengths one after
+// the other, so that without an index a row is found only by reading from the top. Every fill reads
+// some rows of its clip.
 #pragma once
 
 #include <tuple>
@@ -10,8 +11,8 @@ namespace olm {
 
 class RunRowIndex : public Allocated {
  public:
-  // Of a span list or a coverage run, which must stay as it is. Rows are indexed as far down as
-  // they are asked for.
+  // Indexes a span list or a coverage run, which must stay unchanged. Rows are indexed on demand,
+  // from the top down.
   explicit RunRowIndex(const Run& run) : run_(run) {}
   RunRowIndex(const RunRowIndex&) = delete;
   ~RunRowIndex() { bytesOfAll_ -= bytes_; }
@@ -30,12 +31,13 @@ class RunRowIndex : public Allocated {
     Byte* first;
     size_t rowBytes;
   };
-  // Multiplies coverage by that of the run. `from`: null where all is covered.
+  // Multiplies the coverage in `from` by the run's, into `to`. A null `from` stands for full
+  // coverage.
   void Narrow(const Rect16& area, Pixels<const uint8_t> from, Pixels<uint8_t> to);
 
  private:
-  // Some rows as bytes. Many clips are there for one shape, so a band is made only once its rows have been
-  // read from the run so often that it would have paid.
+  // The coverage of kBandRows rows as bytes. Many clips serve a single shape, so a band is made only after its rows
+  // have been read from the run so often that the band would have paid off.
   struct Band {
     ByteBlock coverage;
     size_t rowsRead = 0;
@@ -45,7 +47,8 @@ class RunRowIndex : public Allocated {
   template <typename Rows>
   void FindInner(int bottom);
   void NarrowInPlace(const Rect16& area, Pixels<uint8_t> coverage);
-  // For so many of its rows; null: not yet, or there is no room.
+  // The bytes of a band, of which `wanted` rows will be read. Null while the band hasn't paid off
+  // yet, or when the bands of all indices have reached their limit.
   const uint8_t* CoverageOf(int band, int wanted);
   size_t BandRowBytes() const;
 

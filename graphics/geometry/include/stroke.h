@@ -20,13 +20,13 @@ struct StrokeOptions {
   bool hint = false;    // the width is tested without the pixel that scanning adds to it
 };
 
-struct StrokeMachinery;  // what strokes; one for a state and those saved from it
+struct StrokeMachinery;  // stroker and dasher, shared by a state and those saved from it
 
 class StrokeParams {
  public:
   StrokeParams();
 
-  // Each says whether anything changed. Values out of range are brought into it.
+  // The setters return whether anything changed. Values out of range are replaced by valid ones.
   bool SetLineWidth(float width);
   bool SetLineDash(float phase, std::span<const float> dashes);  // an odd count is stored twice
   bool SetMiterLimit(float limit);
@@ -45,7 +45,7 @@ class StrokeParams {
   void GiveBack() const;  // the memory that is kept for the next stroke
   // How far the stroke of a path may reach beyond it in device space.
   FloatPoint Reach(const FloatMatrix& matrix) const;
-  // What the stroke of a path covers, as a shape to fill. It lasts until the next stroke.
+  // The stroke of a path as a shape to fill, valid until the next stroke.
   struct Shape {
     const DevicePath& path;
     FillRule rule;
@@ -54,7 +54,7 @@ class StrokeParams {
   // The pixels of the stroke of a path.
   void StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip, ScanScratch& scratch,
                    const StrokeOptions& options, Columns columns = Columns::All) const;
-  // The path becomes the outline of its stroke. Emptied when that fails.
+  // Replaces the path by the outline of its stroke. When that fails, the path is left empty.
   void StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const;
   // The outline in small shapes that may overlap. Each begins with a move. Points are relative to the origin
   // of the path.
