@@ -18,7 +18,8 @@ TKRVVariant Make(BaseType type, double value) {
   return result;
 }
 
-// What is bought, sold and paid, in money and beside it in whole hundredths of a cent, which have no rounding.
+// Purchases, sales and payments, computed in money and, for comparison, in whole hundredths of a cent, which need no
+// rounding.
 TEST(Amounts, AreWhatIsReckonedInWholeNumbers) {
   constexpr int64_t kScale = 10'000, kMost = 1'000'000'000'000;
   std::mt19937_64 random(86);
@@ -74,7 +75,7 @@ TEST(Amounts, KeepWhatIsNoShortDecimal) {
   EXPECT_EQ(ToShortDecimal(1e300, 1e290), 1e300);
 }
 
-// Sums and products that programs reckon in doubles.
+// Sums and products that programs compute in doubles.
 TEST(Amounts, AreSettledAsTheyAreStoredAndCompared) {
   std::mt19937_64 random(100);
   const auto cents = [&](uint64_t end) { return static_cast<double>(random() % end) / 100; };

@@ -5,8 +5,8 @@
 
 namespace krv {
 
-// Bytes 0x80 to 0x9F; all others are the character of their own number. The five that the code page
-// leaves open keep their number too.
+// The characters of bytes 0x80 to 0x9F. Every other byte is the Unicode character of its own number, and so are the
+// five that the code page leaves undefined.
 inline constexpr char16_t kMiddle[32] = {
     0x20AC, 0x0081, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
     0x2039, 0x0152, 0x008D, 0x017D, 0x008F, 0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
@@ -24,8 +24,8 @@ constexpr std::optional<char> Narrow(char32_t c) {
   return {};
 }
 
-// Case as the order of text knows it, which is part of the database file: that of Latin, plain Greek
-// and Russian letters. letter_cases.h knows all.
+// The case mapping of the collation: that of Latin, plain Greek and Russian letters. Indexes in database files depend
+// on it. letter_cases.h has that of all letters.
 constexpr char16_t LowerOf(char16_t c) {
   const auto in = [c](char16_t first, char16_t last) { return first <= c && c <= last; };
   const auto next = static_cast<char16_t>(c + 1);

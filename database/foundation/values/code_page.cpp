@@ -12,7 +12,7 @@ namespace krv {
 
 namespace {
 
-// What a change of case makes of each byte. Letters whose other case the code page lacks stay.
+// Maps each byte to its other case. Letters whose other case the code page lacks stay.
 constexpr std::array<char, 256> CaseTable(char16_t (*change)(char16_t)) {
   std::array<char, 256> table{};
   for (unsigned byte = 0; byte < 256; ++byte) {
@@ -72,7 +72,7 @@ std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
   return c;
 }
 
-// The same of any bytes: one that begins no character counts as one.
+// TakeUtf8 for any bytes: a byte that begins no valid character counts as one.
 char32_t TakeCharacter(std::string_view& utf8) {
   if (const auto c = TakeUtf8(utf8)) return *c;
   const auto byte = static_cast<unsigned char>(utf8[0]);
@@ -207,7 +207,7 @@ std::string LowerCase(std::string_view text) { return Translate(text, kLower); }
 std::u16string UpperCase(std::u16string_view text) { return ChangeLetters(text, ToCapitalLetter); }
 std::u16string LowerCase(std::u16string_view text) { return ChangeLetters(text, ToSmallLetter); }
 
-// A letter and its other case take the same room, so names of different sizes differ.
+// The two cases of a letter have the same size in UTF-8, so names of different sizes differ.
 bool EqualIgnoringCase(std::string_view left, std::string_view right) {
   if (left.size() != right.size()) return false;
   for (size_t i = 0; i < left.size(); ++i) {

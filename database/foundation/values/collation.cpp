@@ -20,19 +20,19 @@ namespace krv {
 
 namespace {
 
-// The letters of the alphabet leave room for one more behind each.
+// Letters are numbered in steps of two, which leaves room for one more after each.
 constexpr uint16_t kDigits = 0x110;
 constexpr uint16_t kLetters = 0x120;
 
-// What each small letter from 0xDF to 0xFF and from 0x100 to 0x17F is without its accent.
+// The unaccented forms of the small letters from 0xDF to 0xFF, and from 0x100 to 0x17F.
 constexpr std::string_view kPlainLatin1 = "saaaaaaaceeeeiiiidnooooo.ouuuuyty";
 constexpr std::string_view kPlainExtended =
     "aaaaaaccccccccddddeeeeeeeeeegggggggghhhhiiiiiiiiiiiijjkkkllllllllll"
     "nnnnnnnnnoooooooorrrrrrssssssssttttttuuuuuuuuuuuuwwyyyzzzzzzs";
 static_assert(kPlainLatin1.size() == 33 && kPlainExtended.size() == 128);
 
-// Of narrow text, and of wide text in indexes that were made before it had the order of all alphabets:
-// there, characters that the code page lacks go by their number.
+// The weight of a character in narrow text, and in the wide text of older indexes. There, characters that the code
+// page lacks go by their number.
 constexpr TTextWeight Weigh(char16_t c) {
   const char16_t lower = LowerOf(c);
   const uint16_t capital = lower != c;
@@ -74,8 +74,8 @@ constexpr auto kNarrowWeights = [](unsigned char c) -> const TTextWeight& { retu
 constexpr auto kNoneIsApart = [](auto) { return false; };
 constexpr int kIsApart = 3;
 
-// `left` and `right` give the character at a place, and zero from the text's end on. Zero weighs
-// less than all others. kIsApart when the texts differ in a character that isn't a letter in its place.
+// `left` and `right` return the character at a place, and zero from the text's end on. Zero weighs less than all
+// others. Returns kIsApart when the texts differ in a character that isn't a letter in its place.
 int Compare(auto left, auto right, auto weightOf, auto isApart, bool ignoreCase) {
   int accent = 0;
   int capital = 0;
@@ -123,9 +123,9 @@ bool FitsCharacters(Text text, Text pattern, auto isSame) {
       text, pattern, [&](auto c, auto wanted) { return wanted == '_' || isSame(c, wanted); });
 }
 
-// Wildcard matching. What the pattern has before its first "%" begins the text, and what it has behind
-// the last one ends it. The parts in between follow one another in the rest: where each is taken as
-// early as it comes, there is most room for the next. `find` gives the first place of plain characters.
+// Wildcard matching. The text must begin with the pattern's part before its first "%", and end with the part behind
+// its last one. The parts in between must follow one another in the rest: taking each at its first match leaves most
+// room for the next. `find` returns the first place of plain characters.
 template <class Text>
 bool MatchLike(Text text, Text pattern, auto isSame, auto find) {
   size_t run = pattern.find('%');
@@ -173,8 +173,8 @@ constexpr auto kFindText = [](auto text, auto part, size_t from) {
 
 constexpr char16_t kFinalSigma = 0x3C2, kDottedI = 0x130, kDotlessI = 0x131, kLongS = 0x17F;
 
-// One character for all that differ only in case. A letter whose cases the order knows keeps those,
-// so that indexes go on finding it; only the final sigma joins them.
+// Case folding: maps characters that differ only in case to the same one. Letters whose case the collation knows are
+// mapped as it does, so that indexes go on finding them; only the final sigma joins them.
 char32_t Fold(char32_t c) {
   if (c < 0x80) return LowerOf(static_cast<char16_t>(c));
   const char32_t folded = ToSmallLetter(ToCapitalLetter(c));
@@ -183,7 +183,7 @@ char32_t Fold(char32_t c) {
   return LowerOf(UpperOf(common)) != UpperOf(common) ? LowerOf(static_cast<char16_t>(c)) : folded;
 }
 
-// The letters whose other forms the order that ignores case puts elsewhere.
+// Letters whose other cases lie elsewhere in the order that ignores case.
 class TornLetters {
  public:
   static const TornLetters& Get() {
@@ -191,12 +191,12 @@ class TornLetters {
     return letters;
   }
 
-  // Whether Fold makes a character also of letters that lie elsewhere.
+  // Whether letters that lie elsewhere fold to the same character as this one.
   bool HasForms(std::u16string_view text, size_t place) const {
     return IsLongLetter(text, place) || forms_[Fold(text[place])];
   }
-  // The same of a change to capitals or small letters. Not counted are those letters that lie among
-  // the accents of the one that they become.
+  // Whether a change to capitals or small letters makes this character from letters that lie elsewhere. Letters that
+  // sort among the accented forms of the result don't count.
   bool HasSources(std::u16string_view text, size_t place) const {
     return IsLongLetter(text, place) || sources_[text[place]];
   }
@@ -241,19 +241,20 @@ bool IsApart(const TTextWeight* weights, char16_t c) {
   return c >= kFirstMark && (weights[c].letter == 0 || IsThaiOrLao(c));
 }
 
-// Wide text with marks, or with vowels in front of their consonants.
+// Reads the letters of wide text in their order, also behind combining marks, and where vowels are written in front
+// of their consonants.
 class LetterReader {
  public:
   LetterReader(const std::byte* text, size_t size) : text_(text, size) {}
 
-  // The mark that comes next; 0 where there is none.
+  // The next combining mark; 0 where there is none.
   uint16_t TakeMark() {
     const char16_t c = GetInOrder(text_, place_);
     if (c == 0 || weights_[c].letter != 0) return 0;
     ++place_;
     return weights_[c].accent;
   }
-  // The letter that comes next, when all marks are taken; one of zeros at the end.
+  // The next letter, after all marks before it were taken; a weight of zeros at the end.
   TTextWeight TakeLetter() {
     const char16_t c = GetInOrder(text_, place_);
     place_ += c != 0;
@@ -271,7 +272,7 @@ class LetterReader {
   size_t place_ = 0;
 };
 
-// As Compare. The marks behind a letter count as more accents of it.
+// Compare for text that needs a LetterReader. Combining marks count as further accents of the letter before them.
 int CompareByLetters(LetterReader left, LetterReader right, bool ignoreCase) {
   int accent = 0, capital = 0;
   const auto compareAccents = [&](uint16_t a, uint16_t b) {
@@ -291,7 +292,7 @@ int CompareByLetters(LetterReader left, LetterReader right, bool ignoreCase) {
   }
 }
 
-// The number of the first letters: whole ones, and of the next one as much as there is room for.
+// Appends a letter to a prefix: the first letters whole, and of the last one the bits that still fit.
 uint64_t AddToWidePrefix(uint64_t prefix, size_t place, uint64_t letter) {
   constexpr int kLetterBits = 16, kPrefixBits = 63;
   constexpr int kRest = kPrefixBits - kWideTextPrefixLetters * kLetterBits;
@@ -408,7 +409,8 @@ std::string GetTextAfterPrefix(std::string_view prefix) {
 }
 
 std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view prefix) {
-  // What follows a letter doesn't move it, unless it is one of these or the half of a character.
+  // Whether nothing that follows the character can move it in the order. Marks, Thai and Lao letters, and surrogates
+  // can be moved.
   const auto isInPlace = [weights = GetWideTextWeights()](char16_t c) {
     return !IsApart(weights, c) && (c & 0xF800) != 0xD800;
   };
@@ -447,7 +449,7 @@ int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* rig
   if (order != kIsApart) return order;
   const int byLetters = CompareByLetters({left, leftSize}, {right, rightSize}, ignoreCase);
   if (byLetters != 0) return byLetters;
-  // Texts that differ only in where a vowel is written.
+  // The texts may still differ in where a vowel is written.
   const WideTextAt a(left, leftSize), b(right, rightSize);
   for (size_t i = 0; a[i] != 0 || b[i] != 0; ++i) {
     const char16_t x = ignoreCase ? LowerOf(a[i]) : a[i], y = ignoreCase ? LowerOf(b[i]) : b[i];

@@ -156,7 +156,7 @@ TEST(Collation, KnowsWhereTextsWithAPrefixLie) {
   EXPECT_GT(bounds, 5000);
 }
 
-// What the present order and that of older indexes have in common.
+// Properties that the present order and that of older indexes share.
 TEST(Collation, KeepsTheOrderOfLatinTextAndWhatIsEqual) {
   for (char16_t a = 1; a < 0x180; ++a)
     for (char16_t b = 1; b < 0x180; ++b) {

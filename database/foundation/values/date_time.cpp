@@ -80,7 +80,7 @@ std::optional<int32_t> ReadTime(FieldReader& text) {
   return ((hour * 60 + minute) * 60 + second) * 1000 + milliseconds;
 }
 
-// At least `digits` digits.
+// Appends a number with at least `digits` digits.
 void AppendNumber(std::string& text, int number, size_t digits) {
   if (number < 0) text += '-';
   char figures[12];

@@ -10,8 +10,8 @@ namespace krv {
 char32_t ToSmallLetter(char32_t c);
 char32_t ToCapitalLetter(char32_t c);
 
-// What such a change makes of the UTF-16 text at one place. Of a letter that takes two places the
-// first is the same in both cases.
+// Changes the case of the UTF-16 code unit at one place. Of a surrogate pair, only the second unit differs between
+// the cases.
 char16_t ChangeUnit(const auto& text, size_t place, char32_t (*change)(char32_t)) {
   const auto isHalf = [&](size_t at, char16_t first) { return (text[at] & 0xFC00) == first; };
   const char16_t c = text[place];

@@ -17,7 +17,7 @@ struct TTextWeight {
   bool operator==(const TTextWeight&) const = default;
 };
 
-// Of all characters of 16 bits, by their number.
+// The weights of all 16-bit characters, by their number.
 const TTextWeight* GetWideTextWeights();
 
 // Thai and Lao write some vowels in front of the consonant that they follow in the order.

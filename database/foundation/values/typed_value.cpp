@@ -74,7 +74,7 @@ TKRVVariant& TKRVVariant::operator=(const TKRVVariant& other) {
 TKRVVariant& TKRVVariant::operator=(TKRVVariant&& other) noexcept {
   if (this == &other) return *this;
   if (place_ == Place::Heap) FreeHeap();
-  std::memcpy(inline_, other.inline_, kInline);  // whichever of the two it is
+  std::memcpy(inline_, other.inline_, kInline);  // copies either member of the union
   size_ = other.size_;
   type_ = other.type_;
   null_ = other.null_;

@@ -47,7 +47,7 @@ constexpr size_t kTypes = std::size(kCommonTypes);
 BaseType HoldingType(BaseType left, BaseType right) {
   if (left == right) return left;
   if (IsInteger(left) && IsInteger(right)) return BaseType::LargeInt;
-  // Beside an amount, a double is the one that it stands for.
+  // Beside MONEY, a double becomes the amount that it stands for.
   const auto hasDouble = [](BaseType type) {
     return IsBetween(BaseType::Float, type, BaseType::Extended) || type == BaseType::Currency;
   };
@@ -134,7 +134,7 @@ TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp r
   return {CheckDay(operation, day + (time - timeOfDay) / kMillisecondsPerDay), timeOfDay};
 }
 
-// What lies between two moments, in the unit in which it can be added again.
+// The difference of two moments, in the unit in which it can be added again.
 TKRVVariant Difference(const TKRVVariant& left, const TKRVVariant& right) {
   TKRVVariant result;
   const BaseType type = GetDifferenceType(left.DataType(), right.DataType());
@@ -170,7 +170,7 @@ constexpr bool IsDouble(BaseType type) {
   return type == BaseType::Float || type == BaseType::Currency;
 }
 
-// What is reckoned from amounts is an amount, and the decimal number that it stands for.
+// Computes with amounts. The result is an amount, too, and rounded to the decimal number that it stands for.
 void CalculateAmount(Operation operation, BaseType type, TKRVVariant& value,
                      const TKRVVariant& other) {
   const double left = value.As<double>(), right = other.As<double>();

@@ -64,8 +64,8 @@ EKRVException NoOrder(BaseType type) {
                                   BaseTypeToSQLName(type));
 }
 
-// With each other, bytes are compared as they are. A field of a certain length fills them up with
-// zeros, so these don't count then. With text they are compared as the text that they hold.
+// Two values of bytes are compared as they are, but without the zeros that pad a field of fixed
+// length. Beside text, bytes are compared as the text that they hold.
 int CompareAsBytes(const TKRVVariant& left, const TKRVVariant& right) {
   const BaseType type = left.DataType(), other = right.DataType();
   const bool areBytes = HoldsBytes(type) && HoldsBytes(other);

@@ -20,8 +20,8 @@ namespace krv {
 
 namespace {
 
-// "This value can't be converted", and "the type can't hold this number". The caller says it with
-// the names of the types.
+// Thrown when a value can't be converted, or the type can't hold the number. ConvertValue turns them into errors that
+// name the types.
 struct NoConversion {};
 struct OutOfRange {};
 
@@ -48,7 +48,7 @@ int64_t IntegerFromText(std::string_view text) {
   return value;
 }
 
-// Of a number, without the zeros around them and the exponent.
+// The number of significant digits: without the zeros around them, and without the exponent.
 int64_t CountDigits(std::string_view text) {
   constexpr std::string_view kDigits = "123456789";
   text = text.substr(0, text.find_first_of("eE"));
@@ -106,7 +106,7 @@ std::string CurrencyToText(long double amount) {
   return {text, std::to_chars(text, std::end(text), rounded, std::chars_format::fixed).ptr};
 }
 
-// What a value is, beside its type.
+// Groups of types whose values are read and written alike.
 enum class Kind { Text, WideText, Bytes, Integer, Float, Date, Time, Stamp, Logical, None };
 
 Kind KindOf(BaseType type) {
@@ -318,13 +318,13 @@ std::u16string ReadWide(std::span<const std::byte> bytes) {
   return text;
 }
 
-// Older programs have also put other things into memos than text.
+// Whether the bytes are valid UTF-16: older programs have also stored other data in memos.
 bool IsWideText(std::span<const std::byte> bytes) {
   const std::u16string text = ReadWide(bytes);
   return bytes.size() % 2 == 0 && WideTextFromUtf8(WideTextToUtf8(text)) == text;
 }
 
-// Bytes take text as UTF-8, but large objects that may be no text as they are.
+// Text becomes UTF-8 in bytes. A large object that may be no text is copied unchanged.
 void PutBytesOf(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
   const BaseType given = from.DataType();
   const bool isText = from.IsString() || (given == BaseType::WideMemo && IsWideText(from.Data()));
@@ -343,7 +343,7 @@ void PutText(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
   if (from.HasWideText()) {
     wide = ReadWide(content);
   } else if (from.DataType() == BaseType::Blob) {
-    // A memo keeps what is no text.
+    // A memo keeps bytes that aren't text.
     if (IsBaseBlobType(type) && !HoldsText(from)) return to.SetData(content, type);
     std::string room;
     wide = WideTextFromUtf8(ReadUtf8(from, room)).value_or(std::u16string());
@@ -434,7 +434,8 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
   return result;
 }
 
-// A date, a time of day or a moment, as a column has it, from a value that counts days or milliseconds.
+// Refuses dates and moments outside the years 1 to 9999, and times longer than a day, when a number was converted to
+// be stored.
 void CheckMoment(const TKRVVariant& given, TKRVVariant& moment) {
   const BaseType type = moment.DataType();
   if (type == BaseType::DateTime && given.DataType() == BaseType::Time) throw NoConversion();
@@ -442,13 +443,13 @@ void CheckMoment(const TKRVVariant& given, TKRVVariant& moment) {
   if (type == BaseType::Time) {
     const auto time = moment.As<int32_t>();
     if (std::abs(int64_t{time}) >= kMillisecondsPerDay) throw OutOfRange();
-    moment.Put(type, ToTimeOfDay(time));  // that of a night began before midnight
+    moment.Put(type, ToTimeOfDay(time));  // a negative time counts back from midnight
   } else if (moment.IsDateTime() && !IsDay(moment.As<int32_t>())) {  // a moment begins with its day
     throw OutOfRange();
   }
 }
 
-// How a text is written that is a value of the type; empty where there is no one form.
+// The text format of a type, for error messages; empty where there are several.
 std::string_view FormOf(BaseType type) {
   switch (type) {
     case BaseType::Date:
@@ -462,7 +463,7 @@ std::string_view FormOf(BaseType type) {
   }
 }
 
-// The number that the value shows, which is `number` but for the digits that are hidden.
+// `number` as the value shows it: without the digits that are hidden.
 template <std::floating_point T>
 long double ShownNumber(const TKRVVariant& value, T number) {
   constexpr T kEndOfShown = 1e15;  // longer numbers are shown without their fraction

@@ -18,8 +18,8 @@ TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type,
 // Whether a BLOB may hold text. Bytes with a zero among them do only if they are UTF-8.
 bool HoldsText(const TKRVVariant& blob);
 
-// The text of a value that is text or holds bytes, in UTF-8: as which the two are compared. Bytes that
-// aren't UTF-8, also those of a memo, are text in code page 1252. Lies in the value or in `room`.
+// Reads a value that is text or holds bytes as UTF-8, so that the two can be compared. Bytes that aren't UTF-8, also
+// those of a memo, are read in code page 1252. The result lies in the value or in `room`.
 std::string_view ReadUtf8(const TKRVVariant& value, std::string& room);
 
 inline long double LoadExtended(const std::byte* bytes) {
@@ -29,13 +29,14 @@ inline long double LoadExtended(const std::byte* bytes) {
   return value;
 }
 
-// Of a value that IsNumeric, a Date, a Time or a Logical: no failure.
+// For values that are IsNumeric, a Date, a Time or a Logical. These functions never fail.
 bool IsInteger(BaseType type);  // and not a floating point number
 int64_t ReadInteger(const TKRVVariant& value);
 long double ReadFloat(const TKRVVariant& value);
-// As which a number is compared with MONEY.
+// The amount as which a number is compared with MONEY.
 double ReadAmount(const TKRVVariant& value);
-// A time or a moment, as the two are compared. Programs give a time as a date-time number without a day.
+// Reads a time or a moment in the form in which the two are compared. Programs give a time as a date-time number
+// without a day.
 TKRVTimeStamp ReadMomentOrTime(const TKRVVariant& value);
 
 }  // namespace krv

@@ -19,13 +19,13 @@ void TValueSet::Add(const TKRVVariant& value) {
   const bool isNew = value.IsNull()
                          ? !std::exchange(hasNull_, true)
                          : kind_ == TKeyKind::None || keys_.Insert(key_.Make(value, kind_)).isNew;
-  // To other types, texts may differ by their case.
+  // Texts that differ only in case are equal here, but may differ when compared with other types.
   if (isNew || (ignoresCase_ && !value.IsNull())) values_.push_back(value);
 }
 
-// The first probe of another kind tries all values, which costs no more than making their keys.
-// False then, and when a value has no key of that kind: only the comparisons in order tell whether
-// that is an error.
+// Whether otherKeys_ has the values' keys of this kind. For the first probe of a kind it hasn't:
+// comparing that with all values costs no more than making their keys. It also hasn't when a value
+// has no key of that kind: only the comparisons, in order, tell whether that is an error.
 bool TValueSet::HasOtherKeys(TKeyKind kind) {
   if (kind != otherKind_) {
     otherKind_ = kind;

@@ -1,6 +1,7 @@
-// Money in doubles. 19.99 is no binary fraction, so that 59.97 - 3 * 19.99 would leave a trace of rounding
-// where nothing is owed. Results that are reckoned from amounts lose it as they arise, and other doubles as
-// they become amounts. Older versions have stored such traces: what reads an amount from a record settles it.
+// Money in doubles. 19.99 is no binary fraction, so 59.97 - 3 * 19.99 would leave a rounding error, called a trace
+// here, where nothing is owed. Results that are computed from amounts are rounded at once, and other doubles when
+// they become amounts. Older versions have stored traces, so amounts are rounded, too, when they are read from a
+// record.
 #pragma once
 
 #include <algorithm>
@@ -20,14 +21,14 @@ inline double RoundAmount(double number) {
   return ((number * kScale + kRounder) - kRounder) / kScale + 0;  // no minus before a zero
 }
 
-// How far from a rounded amount a double can be that stands for it. What programs reckon has a trace in
-// proportion to the result, and a difference one in proportion to its operands.
+// The largest distance at which a double still stands for this amount. The rounding error of a result is in
+// proportion to it. That of a difference is in proportion to its operands, which aren't known here.
 inline double GetLongestTrace(double rounded) {
   constexpr double kOfDifferences = 2e-9, kOfResults = 8 * DBL_EPSILON, kMost = 4e-5;
   return std::min(kOfDifferences + kOfResults * std::abs(rounded), kMost);
 }
 
-// The amount for which a double stands. One with more decimals, as of 1 / 3, stays.
+// The amount that a double stands for. A number with more decimals, such as 1 / 3, is returned unchanged.
 inline double SettleAmount(double number) {
   if (!(std::abs(number) < kEndOfSettled)) return number;
   const double amount = RoundAmount(number);
@@ -46,7 +47,7 @@ struct TAmountTraces {
   }
 };
 
-// From a field of a record.
+// Reads an amount from a field of a record.
 inline double LoadAmount(const std::byte* field) {
   double number;
   std::memcpy(&number, field, sizeof number);

@@ -14,10 +14,10 @@ namespace krv {
 char16_t WideCharacter(char character);
 std::u16string WidenText(std::string_view text);
 std::string NarrowText(std::u16string_view text);
-// The first of those characters, in UTF-8; empty when there is none.
+// The first character of the text that the code page lacks, in UTF-8; empty when there is none.
 std::string FindUnknownCharacter(std::u16string_view text);
 
-// Between the three. Nothing comes back for text that isn't UTF-8, or holds a character that the
+// Conversions between the three forms. They return nothing for text that isn't UTF-8, or has a character that the
 // code page lacks.
 std::string TextToUtf8(std::string_view text);
 std::string WideTextToUtf8(std::u16string_view text);
@@ -25,13 +25,13 @@ std::optional<std::string> TextFromUtf8(std::string_view utf8);
 std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8);  // any character
 bool IsUtf8(std::string_view bytes);
 
-// Of narrow and of wide text.
+// Case mappings of narrow and of wide text.
 std::string UpperCase(std::string_view text);
 std::string LowerCase(std::string_view text);
 std::u16string UpperCase(std::u16string_view text);
 std::u16string LowerCase(std::u16string_view text);
 
-// Of names, which are UTF-8.
+// Case mappings of names, which are UTF-8.
 bool EqualIgnoringCase(std::string_view left, std::string_view right);
 std::string UpperCaseName(std::string_view name);
 

@@ -12,10 +12,9 @@
 
 namespace krv {
 
-// Below 0, 0 or above 0. Letters decide first, over the whole text, then accents, then case; so 2
-// and -2 mean that the texts differ in their letters, 1 and -1 that only accents or case tell them
-// apart. Text that goes on can overturn the latter: between the cut beginnings of two longer texts,
-// 1 and -1 decide nothing.
+// Compares two texts: below 0, 0 or above 0. Letters decide first, over the whole text, then accents, then case. 2
+// and -2 mean that the texts differ in their letters, 1 and -1 that only accents or case tell them apart. When both
+// texts are only the beginnings of longer ones, 1 and -1 decide nothing, as letters behind them may.
 //
 // Unless case is ignored, 0 means equal characters throughout, so equal text can be found by
 // hashing its bytes. Text ends at its first zero character or at the end of the view.
@@ -26,7 +25,7 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase =
 inline constexpr size_t kTextPrefixLetters = 7;
 uint64_t GetTextPrefix(std::string_view text);
 
-// The same of UTF-16 text, with `size` in bytes, for the letters behind the first `from`.
+// GetTextPrefix for UTF-16 text, with `size` in bytes, for the letters behind the first `from`.
 inline constexpr size_t kWideTextPrefixLetters = 3;
 uint64_t GetWideTextPrefix(const std::byte* text, size_t size, size_t from = 0);
 
@@ -42,30 +41,30 @@ std::pair<std::u16string, std::u16string> GetWideTextsAround(std::u16string_view
 // text these are LowerCase and UpperCase.
 std::u16string GetSpelling(std::u16string_view text, bool last);
 
-// The same as CompareText for UTF-16 text at any address, such as inside a record. The sizes are in
-// bytes.
+// CompareText for UTF-16 text at any address, such as inside a record. The sizes are in bytes.
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase = false);
 int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase = false);
 
-// The order knows the case of Latin, plain Greek and Russian letters only, since indexes are stored
-// in it. These know that of all letters.
+// The collation knows the case of Latin, plain Greek and Russian letters only, since indexes depend on it. The
+// functions below know the case of all letters.
 
 // Whether two texts of UTF-16 are the same but for case. The signs of kelvin and the like, which
 // some texts have in place of a letter, stay characters of their own.
 bool IsSameInAnyCase(const std::byte* left, size_t leftSize, const std::byte* right,
                      size_t rightSize);
-// What all texts that are the same but for case have in common, and no other text.
+// Case folding: the same result for all texts that differ only in case, and for no other text.
 std::u16string FoldCase(std::u16string_view text);
 // Whether all texts that are the same but for case lie together in the order that ignores case.
 bool IsTogetherInOrder(std::u16string_view text);
-// For a text in capitals or in small letters: the last one, in the order that ignores case, of those
-// of which it is made. The first is the text itself. Nothing when others lie between them.
+// For a text in capitals or in small letters: the end of the range, in the order that ignores case, in which all
+// texts lie that a change of case turns into it. The range begins with the text itself. Nothing when other texts lie
+// in between.
 std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text);
 
-// The beginning of a UTF-16 text, which an index compares with those of others before it reads the whole
-// texts. As long as each character is a letter in its place, the characters will do. Marks and vowels
-// that are written before their consonant would shift the rest: then it has the numbers of the letters.
+// The beginning of a UTF-16 text in an index key, which is compared before the whole texts are read. Its bytes are
+// the text's characters if each of them is a letter in its place. Combining marks, and vowels that are written before
+// their consonant, would shift the rest: then the bytes are the numbers of the letters.
 struct TCutWideText {
   std::span<const std::byte> Bytes;
   bool HasLetters = false;
@@ -75,8 +74,8 @@ void WriteLetters(const std::byte* text, size_t size, std::span<std::byte> lette
 int CompareLetters(TCutWideText left, TCutWideText right);  // -2, 2, or 0, which decides nothing
 uint64_t GetLettersPrefix(std::span<const std::byte> letters, size_t from);
 
-// The order that wide text once had, and still has in older indexes: characters that code page 1252 and
-// the Latin alphabet lack go by their number. The same texts are equal in it.
+// The order that wide text had in older versions, and still has in their indexes: characters that code page 1252 and
+// the Latin alphabet lack go by their number. The same texts are equal in both orders.
 int CompareWideTextByNumbers(const std::byte* left, const std::byte* right, size_t size,
                              bool ignoreCase);
 

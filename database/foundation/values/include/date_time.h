@@ -66,7 +66,7 @@ std::optional<TKRVTimeStamp> TimeStampFromText(std::string_view text);
 // Now, in local time.
 TKRVTimeStamp CurrentTimeStamp();
 
-// While one lives, CurrentTimeStamp gives its thread the same time whenever it is asked: a statement has
+// Scope guard: while it lives, CurrentTimeStamp always returns the same time in its thread, so that a statement has
 // one NOW.
 class TStoppedClock {
  public:
@@ -74,7 +74,7 @@ class TStoppedClock {
   ~TStoppedClock();
   TStoppedClock(const TStoppedClock&) = delete;
 
-  TKRVTimeStamp Time();  // at which it was first asked
+  TKRVTimeStamp Time();  // when it was first called
 
  private:
   TStoppedClock* const before_;

@@ -29,11 +29,11 @@ using FieldComparator = int (*)(const std::byte* left, const std::byte* right, s
 // Look it up once for a column, not once for a record. Throws (TypeWithoutOrder) for types without
 // an order (BLOBs).
 FieldComparator GetFieldComparator(BaseType type, bool ignoreCase);
-// Gives equal numbers equal bytes: fractions may be zeros with a sign, many NaN, and amounts with traces of rounding.
-// Other types stay.
+// Gives equal numbers the same bytes: negative zeros become zeros, all NaN the same one, and amounts lose their
+// rounding errors. Other types stay as they are.
 void UnifyFraction(BaseType type, std::byte* field);
 
-// Of wide text, as older indexes have it (CompareWideTextByNumbers).
+// The comparator for wide text in older indexes (CompareWideTextByNumbers).
 FieldComparator GetOlderTextComparator(bool ignoreCase);
 
 }  // namespace krv

@@ -20,11 +20,10 @@ namespace krv {
 uint64_t GetFieldPrefix(BaseType type, const std::byte* field, size_t size, size_t from = 0);
 bool IsWholePrefix(BaseType type);
 
-// Where the prefix behind that from `from` on begins; 0 when there is none.
+// The `from` of the prefix that follows the one at `from`; 0 when there is none.
 size_t GetNextPrefix(BaseType type, size_t size, size_t from);
 
-// By the member `prefix`; items with the same one keep their order. `spare` is memory to be used
-// again.
+// A stable sort by the member `prefix`. `spare` is scratch memory that the next call can reuse.
 template <class Item>
 void SortByPrefix(std::span<Item> items, std::vector<Item>& spare) {
   constexpr size_t kMany = 512;

@@ -52,7 +52,7 @@ enum class BaseType : uint8_t {
   VarBytes,
 };
 
-// What a column was declared as. The values stand in database files.
+// The declared type of a column. The values stand in database files.
 enum class AdvancedType : uint8_t {
   None,
   Char,
@@ -171,7 +171,7 @@ constexpr bool IsBaseDateTimeType(BaseType type) {
 constexpr bool IsBaseBlobType(BaseType type) {
   return IsBetween(BaseType::Blob, type, BaseType::WideMemo);
 }
-// Of a certain length: shorter ones are filled up with zeros.
+// Types of a fixed length: shorter values are padded with zeros.
 constexpr bool IsBaseBytesType(BaseType type) {
   return type == BaseType::Bytes || type == BaseType::VarBytes;
 }

@@ -19,12 +19,12 @@ namespace krv {
 
 class TKRVStream;
 
-// What a value is converted for.
+// The purpose of a conversion.
 enum class TPurpose : uint8_t {
-  Value,    // to be one of the type, which must have such a value
-  Mixture,  // the same, in a column for several types, where a SINGLE is the decimal that it shows
-  // To be reckoned or compared with values of the type. A number beside a date needn't be one itself: -14 are
-  // the days of `placed - 14`. A time has no day beside a moment.
+  Value,    // to store a value of the type, for which it must be valid
+  Mixture,  // the same in a column of mixed types: a SINGLE becomes the decimal that it shows
+  // To compute or compare with values of the type. Such a number needn't be valid for it: in `placed - 14`, the
+  // number beside the date counts days. A time that is compared with a moment has no day.
   Operand,
 };
 
@@ -38,8 +38,8 @@ class TKRVVariant {
  public:
   TKRVVariant() : type_(BaseType::None) {}              // null
   explicit TKRVVariant(BaseType type) : type_(type) {}  // null of that type
-  // So that {1, "Anna", 9.5, nullptr} is a list of values: a whole number that fits into no LARGEINT
-  // is an EXTENDED, a char a text, and a null pointer to a text null.
+  // Implicit, so that {1, "Anna", 9.5, nullptr} is a list of values. A whole number that fits into no LARGEINT
+  // becomes an EXTENDED, a char a text, and a null pointer to a text null.
   template <std::integral T>
   TKRVVariant(T value) : TKRVVariant() {
     if constexpr (std::same_as<T, bool>) {
@@ -84,8 +84,8 @@ class TKRVVariant {
   bool IsDateTime() const { return IsBaseDateTimeType(type_); }
   bool IsBlob() const { return IsBaseBlobType(type_); }
 
-  // The bytes as they are. Text that is given without its closing zero gets one; what follows the
-  // first zero is dropped.
+  // The bytes of the value. Text that is given without its closing zero gets one; anything behind the first zero is
+  // dropped.
   std::span<const std::byte> Data() const { return {Bytes(), size_}; }
   // The same without the closing zero of a text.
   std::span<const std::byte> Content() const {
@@ -111,11 +111,11 @@ class TKRVVariant {
     null_ = false;
     isAmount_ = false;
   }
-  // MONEY, or a number that was reckoned from it. Results that are reckoned from an amount are the short
-  // decimals that they stand for (amount.h). Whoever puts such a result marks it.
+  // Whether the value is MONEY, or a number that was computed from it. Such results are rounded to short decimals
+  // (amount.h), and marked by the code that computes them.
   bool IsAmount() const { return type_ == BaseType::Currency || isAmount_; }
   void MarkAmount(bool isAmount = true) { isAmount_ = isAmount; }
-  // What was reckoned from this value alone.
+  // Stores a result that was computed from this value alone.
   template <class T>
   void PutResult(BaseType type, T value) {
     const bool isAmount = IsAmount();
@@ -128,13 +128,12 @@ class TKRVVariant {
     std::memcpy(&value, Bytes(), sizeof value);
     return value;
   }
-  // Text, in a memo or not. That of a memo, too, ends at its first zero character.
+  // Whether the value is text, also that of a memo. A memo's text ends at its first zero character, too.
   bool HasNarrowText() const {
     return type_ == BaseType::String || type_ == BaseType::Char || type_ == BaseType::Memo;
   }
   bool HasWideText() const { return IsWideString() || type_ == BaseType::WideMemo; }
-  // The characters where they lie: of narrow text, in code page 1252, and the bytes of those of wide
-  // text.
+  // The characters in place: those of narrow text in code page 1252, those of wide text as bytes.
   std::string_view Text() const {
     const auto* const text = reinterpret_cast<const char*>(Bytes());
     return {text, type_ == BaseType::Memo ? strnlen(text, size_) : size_ - 1};
@@ -149,10 +148,10 @@ class TKRVVariant {
   void ConvertToType(BaseType type, TPurpose purpose = TPurpose::Value);
   void SetDataType(BaseType type);
 
-  // Makes a large object the text that it holds, up to its first zero. That of a BLOB is UTF-8 or,
-  // where its bytes aren't that, in code page 1252, as older files have it. Other values stay.
+  // Turns a large object into the text that it holds, up to its first zero. The bytes of a BLOB are read as UTF-8 or,
+  // where they aren't valid, in code page 1252, as in older files. Other values stay.
   void ReadLargeObjectAsText();
-  void ReadAsText();  // the same, and so for BYTES and VARBYTES
+  void ReadAsText();  // the same, also for BYTES and VARBYTES
 
   // Strings are UTF-8. Text without a type becomes a wide one when code page 1252 lacks one of its
   // characters; for a value that can't be wide that raises CharacterUnknown, and text that isn't UTF-8
@@ -210,8 +209,8 @@ class TKRVVariant {
   // compare.
   int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
 
-  // The same, ignoring the case of all letters. The order that ignores case knows that of few, since
-  // indexes are stored in it: here texts may be equal that don't lie together in it.
+  // Compares ignoring the case of all letters. The collation knows the case of only a few, since indexes depend on
+  // it. So texts that are equal here may lie apart in its order.
   int CompareInAnyCase(const TKRVVariant& other, bool partial = false) const;
 
   // The form in which definitions store a value; a null has no bytes but keeps its type.

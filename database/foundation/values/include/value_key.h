@@ -36,12 +36,12 @@ inline TKeyKind InAnyCase(TKeyKind kind) {
   return kind == TKeyKind::Text ? TKeyKind::AnyCase : kind;
 }
 
-// These take values that aren't null, and throw as TKRVVariant::Compare does when a value can't
-// become one of that kind, such as a text that is no date.
+// The functions below take values that aren't null. They throw as TKRVVariant::Compare does when a
+// value can't become one of that kind, such as a text that is no date.
 
 class TValueKey {
  public:
-  // Holds until the next call, or until the value changes.
+  // The key is valid until the next call, or until the value changes.
   std::span<const std::byte> Make(const TKRVVariant& value, TKeyKind kind);
 
  private:
@@ -55,7 +55,7 @@ class TValueKey {
 uint64_t GetKeyHash(const TKRVVariant& value, TKeyKind kind);
 uint64_t GetNumberHash(int64_t number);  // of a key of the kind Number
 
-// The hash of several values: that of those before, 0 at first, with that of one more.
+// The hash of several values: combines the hash of those before, 0 at first, with that of the next.
 inline uint64_t CombineKeyHashes(uint64_t before, uint64_t next) {
   constexpr uint64_t kOddFactor = 1'000'003;
   return before * kOddFactor + next;

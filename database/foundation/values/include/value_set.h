@@ -1,5 +1,5 @@
-// Values of one type, in which others are looked up: the rows of a subquery, or items of a list. A
-// NULL is one of them, and equals only NULL.
+// A set of values of one type, for lookups: the rows of a subquery, or the items of a list. NULL
+// can be in it, and equals only NULL.
 #pragma once
 
 #include <vector>
@@ -38,8 +38,8 @@ class TValueSet {
   bool hasNull_ = false;
   TValueKey key_;
 
-  // The values' keys: of the kind by which they are told apart, and of that which the last probe
-  // had that needs another one.
+  // Hash tables of the values' keys: one for the set's own kind of keys, and one for the kind of
+  // the last probe that needed another.
   TKeyKind kind_ = TKeyKind::None, otherKind_ = TKeyKind::None;
   TKeyTable keys_, otherKeys_;
   enum class TOthers : uint8_t { Missing, Made, Impossible };
