@@ -34,8 +34,8 @@ bool TKRVConnectionLock::try_lock() {
   return true;
 }
 
-// One who begins to wait just now may miss the call, and looks again after a moment. That is cheaper than
-// making sure with each unlock.
+// A thread that is just beginning to wait may miss this notification. It looks again after a moment, which is cheaper
+// than excluding that in each unlock.
 void TKRVConnectionLock::WakeNext() {
   const std::lock_guard guard(mutex_);
   isFree_.notify_one();
@@ -47,8 +47,8 @@ bool TKRVConnectionLock::Leave() {
   return true;
 }
 
-// A thread that takes the connection again and again mostly has it when another one wakes up. So once
-// somebody has waited for a moment, whoever comes waits too.
+// Fairness: a thread that takes the connection again and again would mostly have it when a waiting one wakes up. So
+// once a thread has waited for a moment, all newcomers queue up too.
 void TKRVConnectionLock::Await(int thread, bool mayGiveUp) {
   constexpr auto kMoment = std::chrono::microseconds(200);
   std::unique_lock lock(mutex_);

@@ -13,7 +13,7 @@ uint32_t Crc32ByTables(uint32_t crc, std::span<const std::byte> bytes);
 // Only where the processor multiplies without carries ("pclmul").
 uint32_t Crc32ByMultiplication(uint32_t crc, std::span<const std::byte> bytes);
 
-// Only where it multiplies two pairs of numbers at once ("vpclmulqdq" and "avx2").
+// Only where the processor does two carry-less multiplications at once ("vpclmulqdq" and "avx2").
 uint32_t Crc32ByWideMultiplication(uint32_t crc, std::span<const std::byte> bytes);
 
 }  // namespace krv

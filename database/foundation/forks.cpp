@@ -5,7 +5,7 @@
 namespace krv {
 namespace {
 
-// A list, so that checkers of memory find what it names.
+// A linked list, so that leak checkers find the objects that were kept.
 struct TKept {
   void* object;
   TKept* next;

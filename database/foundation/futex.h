@@ -22,8 +22,8 @@ inline timespec TimeOf(std::chrono::steady_clock::time_point moment) {
   return {.tv_sec = whole.count(), .tv_nsec = std::chrono::nanoseconds(time - whole).count()};
 }
 
-// Not at all when the word has another value by now; perhaps not as long as it has this one. `kinds` are bits, of which
-// whoever wakes the thread names one.
+// Sleeps while the word has this value, until another thread wakes this one; it may also wake up early. WakeOne wakes
+// only threads whose `kinds`, a set of bits, include one of its own.
 inline void SleepWhile(const std::atomic<uint32_t>& word, uint32_t value, uint32_t kinds) {
   syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, value, nullptr, nullptr, kinds);
 }
@@ -37,10 +37,10 @@ inline void WakeOne(const std::atomic<uint32_t>& word, uint32_t kinds = kAnyKind
   syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, 1, nullptr, nullptr, kinds);
 }
 
-// Words that several processes have mapped from one file. Whoever wakes somebody there need not change them.
+// Futexes in files that several processes have mapped. Waking a thread there doesn't need a change of the word.
 //
-// Sleeps until another thread wakes this one at either word, or these have other values. False when the system can't
-// wait for two at once.
+// Sleeps until another thread wakes this one at either word, or one of them has another value. Returns false when the
+// kernel can't wait for two words at once.
 inline bool SleepWhileBoth(const std::atomic<uint32_t>& own, uint32_t value, const uint32_t* shared,
                            uint32_t sharedValue, std::chrono::steady_clock::time_point until) {
   struct futex_waitv words[2] = {};

@@ -49,7 +49,7 @@ TKeyTable::TPlace TKeyTable::Insert(TKey key) {
   uint64_t& slot = slots_[FindSlot(key, hash)];
   if (slot != 0) return {reinterpret_cast<const THeader*>(AddressIn(slot))->number, false};
   if (std::max(key.size(), keys_.size()) > UINT32_MAX) throw std::bad_alloc();
-  // In steps of 8, since records may be read where they lie.
+  // Keys are aligned to 8 bytes, since records may be read in place.
   std::byte* const stored = arena_.Allocate((sizeof(THeader) + key.size() + 7) & ~size_t{7});
   new (stored) THeader{static_cast<uint32_t>(key.size()), static_cast<uint32_t>(keys_.size())};
   std::ranges::copy(key, stored + sizeof(THeader));

@@ -2,7 +2,8 @@
 
 namespace krv {
 
-// The two forms print codes of fewer than five digits differently: with zeros and with blanks.
+// The two constructors print codes of fewer than five digits differently: with zeros, and with
+// blanks.
 EKRVException::EKRVException(int32_t nativeError, std::string_view message)
     : std::runtime_error(std::string(message) +
                          FormatText(" - Native error: %.5d", {FormatArg(nativeError)})),

@@ -9,7 +9,7 @@ TKRVNap& TKRVNap::OfThisThread() {
   return nap;
 }
 
-// The kernel looks at the word again before the thread sleeps: a call of Wake just before isn't missed.
+// The kernel compares the word with Asleep before the thread sleeps, so that a call of Wake just before isn't missed.
 void TKRVNap::Sleep(std::chrono::microseconds longest) {
   using std::chrono::steady_clock;
   uint32_t state = Awake;

@@ -12,7 +12,7 @@ constexpr uint32_t kPatient = 1, kHurried = 2;  // bits by which the futex tells
 
 }  // namespace
 
-// Whoever has others leaves these to their threads until he can have them all.
+// To avoid deadlock, a thread that holds other RecursiveLocks releases them while it waits, then takes them all.
 void RecursiveLock::Await(Purpose purpose) {
   if (held_) {
     Unlocked all;
@@ -23,7 +23,8 @@ void RecursiveLock::Await(Purpose purpose) {
   }
 }
 
-// Until it is taken. Others may sleep there still: so it counts as awaited, and whoever leaves it wakes the next one.
+// Sleeps until this thread has taken the lock. Others may still sleep, so its state becomes kAwaited, and the next
+// release wakes one of them.
 void RecursiveLock::Sleep(Purpose purpose) {
   using std::chrono::steady_clock;
   constexpr std::chrono::milliseconds kPatience{2};
@@ -46,8 +47,8 @@ void RecursiveLock::Sleep(Purpose purpose) {
   --sleepers_;
 }
 
-// Mostly the lock is free again before a thread could fall asleep and wake up. So one of them may stay awake for that
-// time, unless others are in a hurry. Whether it takes the lock then or not, it looks at it once more after this.
+// The lock is mostly free again sooner than a thread could fall asleep and wake up. So one waiting thread may spin
+// for that time, unless others are in a hurry. The caller tries the lock once more after a failure.
 bool RecursiveLock::Spin() {
   using std::chrono::steady_clock;
   constexpr std::chrono::microseconds kLongest{20};
@@ -64,7 +65,8 @@ bool RecursiveLock::Spin() {
   return isTaken;
 }
 
-// One who is awake just now, or in a hurry, takes the lock by himself, and wakes the next one when he leaves it.
+// When a thread spins, or a hurried one exists, no patient thread is woken: the other takes the lock, and wakes the
+// next one when it releases it.
 void RecursiveLock::WakeNext() {
   if (hurried_ > 0)
     WakeOne(state_, kHurried);
@@ -72,7 +74,8 @@ void RecursiveLock::WakeNext() {
     WakeOne(state_, kHurried | kPatient);
 }
 
-// As std::lock does: waits for one of them, without the others, and then only tries these.
+// The algorithm of std::lock: block on one lock without holding the others, then only try these. When one of them is
+// taken, release all and block on that.
 void RecursiveLock::TakeTogether(std::span<const Held> locks) {
   for (size_t first = 0, other;; first = other) {
     if (!locks[first].lock->TryToTake()) locks[first].lock->Sleep();

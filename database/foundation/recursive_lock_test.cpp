@@ -16,13 +16,13 @@ namespace {
 
 constexpr auto kRead = RecursiveLock::Purpose::Read, kChange = RecursiveLock::Purpose::Change;
 
-// Something that threads hand on with a lock, as long as there is one that takes it next.
+// State that threads hand on together with the lock. It is lost at the first release for which no other thread waits.
 struct Baton final : RecursiveLock::Watcher {
   bool isTaken = false;
   void BeforeRelease(bool isAwaited) noexcept override { isTaken &= isAwaited; }
 };
 
-// Whatever order threads take several locks in, none of them stands still, and each has to itself what it has.
+// Threads that take several locks in any order never deadlock, and each has exclusive use of what its locks protect.
 TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
   constexpr int kThreads = 6, kRounds = 3000;
   std::array<RecursiveLock, 3> locks;
@@ -65,7 +65,7 @@ TEST(RecursiveLock, ThreadsThatNeedSeveralEachInAnotherOrderAllComeToTheirEnd) {
   EXPECT_EQ(sum, all);
 }
 
-// Long work lets others in between two of its steps, and so does whoever waits in the middle.
+// A long Kept lets others in between two uses, and so does a wait in the middle.
 TEST(RecursiveLock, IsKeptBetweenTheStepsOfShortWorkOnly) {
   RecursiveLock lock;
   const auto isFree = [&] {

@@ -21,7 +21,7 @@ constexpr size_t kLargePage = size_t{2} << 20;
 constexpr size_t kFirstChunk = 4096;
 constexpr size_t kLargestChunk = size_t{16} << 20;
 
-// Chunks beyond this lie in files; or beyond a tenth of the memory that is free, when that is less.
+// Chunks beyond this total, or beyond a tenth of the free memory if that is less, lie in files.
 constexpr size_t kMemoryLimit = size_t{512} << 20;
 bool IsMuch(size_t size) {
   return size >= kMemoryLimit ||
@@ -29,7 +29,7 @@ bool IsMuch(size_t size) {
           std::cmp_greater_equal(size, MemoryManager.GetFreeMemorySize() / 10));
 }
 
-// Memory whose bytes the system may keep in a file without a name. Null when there is no room.
+// Maps an unnamed temporary file. Null when the disk has no room.
 std::byte* MapTemporaryFile(size_t size) {
   std::string name;
   const int file = OpenTemporaryFile(name);
@@ -56,7 +56,7 @@ void TRowArena::AddChunk(size_t atLeast) {
   } else if (!bytes) {
     place = TPlace::LargePages;
     bytes = static_cast<std::byte*>(::operator new(size, std::align_val_t(kLargePage)));
-    madvise(bytes, size, MADV_HUGEPAGE);  // a wish, no more
+    madvise(bytes, size, MADV_HUGEPAGE);  // only a hint
   }
   chunks_.push_back({bytes, size, place});
   next_ = bytes;

@@ -23,8 +23,7 @@ EKRVException ReadError(int32_t code, int64_t position, int64_t size, int64_t wa
                                   position, size, wanted, read);
 }
 
-// Copies to where `dest` stands. The sizes of the blocks are those of the stream that copies
-// itself.
+// Copies `count` bytes to the position of `dest`, in blocks.
 void CopyBytes(TKRVStream& source, TKRVStream& dest, int64_t count, size_t blockSize,
                int32_t readCode, int32_t writeCode) {
   std::vector<std::byte> block(

@@ -21,7 +21,7 @@ std::vector<std::byte> ContentOf(TKRVStream& stream) {
   return LoadBytes(stream.GetSize(), stream, 1);
 }
 
-// What every stream does alike.
+// Behaviour that all streams share.
 void CheckStream(TKRVStream& stream) {
   const auto data = Bytes(300);
   stream.SetPosition(10);

@@ -1,4 +1,4 @@
-// Characters between those that code are layout and are skipped when text is decoded.
+// Decoding skips all characters that are no digits of the format: they are layout.
 
 #include "string_formats.h"
 
@@ -63,7 +63,7 @@ class HexFormat final : public AlphabetFormat {
   using AlphabetFormat::AlphabetFormat;
 
   std::string BytesToText(std::string_view bytes) const override {
-    // Reckoned, not looked up: so the compiler makes many digits at once.
+    // Computed without a table, so that the compiler can vectorise the loop.
     const int toLetter = Alphabet()[10] - 10;
     const auto digit = [=](int value) {
       return static_cast<char>(value + (value < 10 ? '0' : toLetter));
@@ -78,7 +78,7 @@ class HexFormat final : public AlphabetFormat {
     return text;
   }
 
-  // What stands before the first "x" or "$" is a prefix.
+  // Everything up to the first "x" or "$" is a prefix.
   std::string TextToBytes(std::string_view text) const override {
     if (const size_t prefix = text.find_first_of("xX$"); prefix != text.npos) {
       text.remove_prefix(prefix + 1);
@@ -148,7 +148,7 @@ class Mime64Format final : public AlphabetFormat {
   }
 };
 
-// Lines of up to 45 bytes, each behind a character for its length. Nothing parts them.
+// Lines of up to 45 bytes, each behind a character for its length, without line breaks.
 class LinesFormat final : public AlphabetFormat {
  public:
   using AlphabetFormat::AlphabetFormat;
@@ -212,7 +212,7 @@ class LinesFormat final : public AlphabetFormat {
   static constexpr size_t kLine = 45;
 };
 
-// Never destroyed, like the list below: threads may go on to the very end of the program.
+// The formats and the map below are never destroyed: threads may use them until the program ends.
 const CopyFormat& kCopy = *new CopyFormat;
 const HexFormat& kHex = *new HexFormat(kFormatHex, "Hexadecimal",
                                        "0123456789ABCDEFX$ abcdefhHx()[]{},;:-_/\\*+\"'\t\n\r");

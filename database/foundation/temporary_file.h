@@ -5,8 +5,8 @@
 
 namespace krv {
 
-// Opens a file in a folder, or in TMPDIR, and unlinks it at once, so that it ends with its descriptor. Below 0 on
-// a failure; `name` is then the path that could not be made.
+// Opens a file in a folder, or in TMPDIR, and unlinks it at once, so that it disappears with its descriptor. On a
+// failure, returns a negative number, and `name` is the path that couldn't be made.
 int OpenTemporaryFile(std::string& name, std::string folder = {});
 
 }  // namespace krv

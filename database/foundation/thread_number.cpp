@@ -12,10 +12,10 @@
 namespace krv {
 namespace {
 
-// The threads of this process that have used a database, until they end. The kernel has them a little
-// longer: for it, one may outlive its join().
+// The threads of this process that have used a database and haven't ended. The kernel's list isn't used: there, a
+// thread may outlive its join().
 struct TThreads {
-  // The thread that forked is the only one of the new process, and has another number there.
+  // In a forked process, only the forking thread goes on, and gets a new number.
   TThreads() { threads::number = 0; }
 
   std::mutex mutex;
@@ -49,7 +49,7 @@ bool IsThreadAlive(int thread) {
   return all.living.contains(thread);
 }
 
-// exit() ends the objects of its own thread before the static ones.
+// exit() destroys the thread_local objects of its thread before the static ones.
 bool IsProgramEnding() { return !IsThreadAlive(ThisThread()); }
 
 bool AreOtherThreadsAlive() {

@@ -1,5 +1,5 @@
-// The search of the wait-for graph is depth-first, from the holders of what this thread waits for. It passes over those
-// waits that would have to give up before this one: their threads find the same circle themselves.
+// The search of the wait-for graph is depth-first, from the holders of the lock that this thread wants. It skips
+// waits that would have to give up before this one: their threads find the same cycle themselves.
 
 #include "thread_waits.h"
 
@@ -42,7 +42,7 @@ TState& State() { return OfThisProcess<TState>(); }
 
 constinit thread_local bool isWaiting = false;  // this thread, in the state
 
-// The threads that may let go, without those that have ended.
+// The living threads that may release the lock.
 std::vector<int> ThreadsOf(const TKRVHolder& holder) {
   std::vector<int> threads;
   for (const int thread : {holder.first, holder.last})
@@ -54,7 +54,7 @@ std::vector<int> ThreadsOf(const TKRVHolder& holder) {
 // One look at the wait-for graph.
 class TSearch {
  public:
-  // Only through waits of this process that had begun by then, and have been told again since then.
+  // Follows only waits of this process that began by `begunBy` and were renewed since `renewedSince`.
   TSearch(const TState& state, int thread, Clock::time_point begunBy,
           Clock::time_point renewedSince = Clock::time_point::min())
       : state_(state),
@@ -80,8 +80,8 @@ class TSearch {
 
  private:
   struct Path {
-    bool isSeenByAll;       // other processes would find this circle too
-    bool hasLater = false;  // and one of them has to give up before this thread
+    bool isSeenByAll;       // other processes would find this cycle, too
+    bool hasLater = false;  // and one of their waits gives up before this one
     bool isStart = false;
   };
 
@@ -104,10 +104,10 @@ class TSearch {
     });
     if (!isStuck) return false;
     const int next = threads.back() == thread_ ? threads.front() : threads.back();
-    // That it waits for itself has time, see IsForItself.
+    // A thread that waits for itself isn't a deadlock yet: IsForItself gives it a grace period.
     if (next == thread_) return !path.isStart && (!path.isSeenByAll || !path.hasLater);
     const TWait& wait = state_.waits.at(next);
-    // Later ones find the circle, and give up, themselves.
+    // A later wait in TKRVWaitOrder gives up first: its own thread finds the cycle.
     if (wait.order > own_.order || wait.begun > begunBy_ || wait.renewed < renewedSince_)
       return false;
     Follow(wait.holders, {.isSeenByAll = path.isSeenByAll && wait.order.kind == Kind::Table,
@@ -123,9 +123,8 @@ class TSearch {
   std::set<std::tuple<const TKRVSharedWaits*, int32_t, int, int, bool, bool, bool>> seen_;
 };
 
-// Not everything is seen at the same moment: somebody may just have got what he waited for. A circle that is
-// real is still there when all of it have looked again. One that is gone may have left another in its place,
-// which is given as much time.
+// The edges weren't read at the same moment: a thread may just have got its lock. A real deadlock is still there when
+// all threads in it have tried again. If another cycle has taken the place of the first, it is given as much time.
 bool IsInCircle(const TState& state, int thread, TWait& wait) {
   if (const auto since = wait.inCircleSince; since && TSearch(state, thread, *since).FindCircle())
     return TSearch(state, thread, *since, *since).FindCircle();
@@ -176,7 +175,7 @@ TWait& BeginOrRenew(TState& state, int thread, const TKRVWaitOrder& order,
   return wait;
 }
 
-// Of this thread, null if there is none.
+// This thread's wait of that kind, or null.
 TWait* FindOwn(TState& state, Kind kind) {
   const auto found = state.waits.find(ThisThread());
   return found == state.waits.end() || found->second.order.kind != kind ? nullptr : &found->second;

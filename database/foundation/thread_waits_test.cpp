@@ -16,7 +16,7 @@ using Answer = TKRVThreadWaits::Answer;
 // A thread that waits when it is told to.
 class Waiter {
  public:
-  // Of a circle, the one with the highest place gives up.
+  // In a deadlock, the wait that comes last in the order gives up.
   explicit Waiter(int32_t place) : place_(place) {
     Do([this] { number_ = ThisThread(); });
   }
@@ -68,7 +68,8 @@ TEST(ThreadWaits, OneOfACircleGivesUpOnceAllHaveLookedAgain) {
   EXPECT_EQ(last.Await(first), Answer::IsInCircle);
 }
 
-// The first circle is gone before all have looked again, and another one there when they do.
+// The first cycle is gone before all its threads have tried again, and another one has taken its
+// place.
 TEST(ThreadWaits, ACircleThatFollowsAnotherIsFoundToo) {
   Waiter first(1), second(2), last(3);
   first.Await(last);

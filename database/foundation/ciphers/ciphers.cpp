@@ -1,4 +1,4 @@
-// What all ciphers share: deriving keys from passwords, and keeping the chaining feedback.
+// Common parts of all ciphers: the key derived from a password, and the chaining feedback.
 
 #include "ciphers.h"
 

@@ -1,6 +1,5 @@
-// Rijndael, with keys of 16 and 24 bytes as everybody knows it. Longer keys are expanded in a way
-// of our own, which database files depend on, so the processor's instructions are given round keys
-// and never expand any.
+// Rijndael, which is AES with keys of 16 and 24 bytes. The expansion of longer keys isn't the standard's, and
+// database files depend on it. So the AES instructions get expanded round keys.
 
 #include "rijndael.h"
 

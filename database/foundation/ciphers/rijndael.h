@@ -6,7 +6,7 @@
 namespace krv {
 
 extern const TCipherClass TCipher_RijndaelByTables;
-// Only where the processor has them: "aes", and for the wide ones what HasWideRijndael asks for.
+// Only for processors with the "aes" instructions; the wide variant only if HasWideRijndael.
 extern const TCipherClass TCipher_RijndaelByInstructions, TCipher_RijndaelByWideInstructions;
 bool HasWideRijndael();
 

@@ -9,7 +9,7 @@
 namespace krv {
 
 CodedBuffer BZip2CompressBuffer(std::span<const std::byte> input, int blockSize100k) {
-  // What does not compress grows by up to a hundredth and 600 bytes.
+  // Incompressible data grow by up to 1 % and 600 bytes.
   const size_t bound = input.size() + input.size() / 100 + 600;
   if (bound > std::numeric_limits<unsigned>::max()) return {};
   auto size = static_cast<unsigned>(bound);
@@ -39,7 +39,8 @@ CodedBuffer BZip2DecompressBuffer(std::span<const std::byte> input, size_t expec
     const unsigned offered = stream.avail_out;
     result = BZ2_bzDecompress(&stream);
     used += offered - stream.avail_out;
-    // Room that is left over means that the input has ended; the library itself never says so.
+    // If output space is left over, the input has ended: the library reports no error for a
+    // truncated input.
     if (result != BZ_OK || stream.avail_out != 0 || used > expectedSize) break;
   }
   BZ2_bzDecompressEnd(&stream);

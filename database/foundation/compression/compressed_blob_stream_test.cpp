@@ -37,7 +37,7 @@ TKRVBlobDescriptor Descriptor(TKRVCompressionAlgorithm algorithm) {
 
 class CompressedBlobStream : public testing::TestWithParam<TKRVCompressionAlgorithm> {
  protected:
-  // What another opening of the image reads.
+  // The value as another stream over the same image reads it.
   Bytes Stored() {
     TKRVCompressedBLOBStream stored(image_, /*isNew=*/false, blob_.Descriptor());
     return ReadAll(stored);

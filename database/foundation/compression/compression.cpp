@@ -63,7 +63,7 @@ CodedBuffer Run(std::span<const std::byte> input, Coder coder) {
 }  // namespace
 
 TKRVCompressionAlgorithm GetCompressionAlgorithmByName(std::string_view name) {
-  // Whatever the locale says: "zlib" has no capital I in Turkish.
+  // Independent of the locale: in Turkish, the capital of "i" isn't "I".
   const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; };
   const auto same = [=](std::string_view known) {
     return std::ranges::equal(name, known, {}, upper);

@@ -94,7 +94,7 @@ TEST(Compression, NoticesDamage) {
       EXPECT_FALSE(DecompressBuffer(algorithm, std::span(coded).first(size), input.size()))
           << static_cast<int>(algorithm) << ": " << size << " of " << coded.size();
     }
-    // Whatever a wrong byte makes of the rest, it is not what went in.
+    // With a wrong byte, decompression may succeed, but never gives the original input.
     for (size_t at = 4; at < coded.size() - 4; at += 1 + coded.size() / 50) {
       Bytes damaged = coded;
       damaged[at] ^= std::byte{0x10};

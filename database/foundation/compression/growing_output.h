@@ -10,7 +10,7 @@ namespace krv {
 
 class GrowingOutput {
  public:
-  // One byte more than expected fits, so that too much is noticed.
+  // The limit is one byte above the expected size, so that too long an output is noticed.
   GrowingOutput(size_t inputSize, size_t expectedSize)
       : limit_(expectedSize + 1), bytes_(std::min(limit_, 4 * inputSize + 256)) {}
 

@@ -5,7 +5,8 @@
 namespace krv {
 namespace {
 
-// 1 to 4 in steps of 1, to 12 in steps of 2, to 24 in steps of 3, to 128 in steps of 4.
+// Block sizes in units: 1 to 4 in steps of 1, to 12 in steps of 2, to 24 in steps of 3, to 128 in
+// steps of 4.
 constexpr auto kUnitsOfClass = [] {
   std::array<uint8_t, 38> units{};
   size_t next = 0;
@@ -32,7 +33,7 @@ constexpr size_t kReserveBlocks = 128, kReserveUnits = 128;
 
 }  // namespace
 
-// The memory is not cleared: what the model doesn't reach costs nothing.
+// The memory isn't cleared, so that pages which the model never reaches cost nothing.
 PpmMemory::PpmMemory(size_t bytes)
     : size_(bytes), memory_(std::make_unique_for_overwrite<std::byte[]>(bytes)) {
   Reset();
@@ -66,7 +67,7 @@ PpmMemory::Ref PpmMemory::Take(size_t sizeClass) {
   return block;
 }
 
-// What remains of a block that was cut may need two classes.
+// Frees the rest of a block that was split. Its size may need two size classes.
 void PpmMemory::PutRest(Ref block, size_t units) {
   if (units == 0) return;
   size_t sizeClass = kClassOfUnits[units];

@@ -28,8 +28,8 @@ class PpmMemory {
   void DropText() { --text_; }
   bool IsText(Ref ref) const { return ref < textEnd_; }
 
-  // All give 0 when no block is left. A block is known by its offset and the units it was asked
-  // for.
+  // These return 0 when no block is left. Callers name a block by its offset and the units that
+  // they asked for.
   Ref AllocateContext();
   Ref Allocate(size_t units);
   Ref Grow(Ref block, size_t units);  // by one unit

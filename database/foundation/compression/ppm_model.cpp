@@ -90,7 +90,7 @@ int PpmModel::Code(IntervalCoder& coder) {
   bool found =
       ContextAt(at).count == 1 ? CodeOnly(coder, ContextAt(at)) : CodeFirst(coder, ContextAt(at));
   while (!found) {
-    // Contexts without a symbol that isn't masked yet have nothing to say.
+    // Skip contexts whose symbols are all masked.
     do {
       ++missingOrder_;
       at = ContextAt(at).suffix;
@@ -135,7 +135,7 @@ bool PpmModel::CodeOnly(IntervalCoder& coder, Context& context) {
   return lastWasLikely_;
 }
 
-// Nothing is masked yet.
+// Codes a symbol in the longest context, where none is masked yet.
 template <class IntervalCoder>
 bool PpmModel::CodeFirst(IntervalCoder& coder, Context& context) {
   State* const states = StatesOf(context);
@@ -268,8 +268,8 @@ void PpmModel::Rescale(Context& context, State* state) {
   found_ = StatesOf(context);
 }
 
-// Tells all contexts between the longest and the one that knew the symbol about it, and moves on to
-// the context that the symbol leads to. False when the memory is full.
+// Adds the symbol to all contexts between the longest and the one that knew it, and moves on to the
+// context that the symbol leads to. Returns false when the memory is full.
 bool PpmModel::Learn(Ref foundIn) {
   const State found = *found_;
   State* inSuffix = nullptr;

@@ -49,8 +49,8 @@ class PpmModel {
     std::array<uint16_t, 2> halves_;
   };
 
-  // Where a symbol leads: to the context of its order and one more, once that exists, and before
-  // that to the text behind the symbol, from which the context can be made.
+  // A symbol of a context, and its successor: the context that is longer by this symbol or, until
+  // that exists, the text behind the symbol, from which the context can be made.
   struct State {
     uint8_t symbol, frequency;
     PackedRef successor;

@@ -12,7 +12,8 @@ namespace krv {
 
 CodedBuffer ZlibCompressBuffer(std::span<const std::byte> input, int level) {
   if (input.size() > std::numeric_limits<uInt>::max()) return {};
-  // Most of the time for a short text is that for clearing tables, so these are no larger than it.
+  // With a short input, deflate spends most of its time clearing its tables, so their size follows
+  // the input's.
   const int windowBits = std::clamp(static_cast<int>(std::bit_width(input.size())), 9, MAX_WBITS);
   const int tableSize = std::clamp(windowBits - 6, 1, 8);
   z_stream stream{};

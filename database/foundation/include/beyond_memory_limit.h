@@ -1,10 +1,10 @@
-// Work that takes back a change which has failed, perhaps at the limit of MemoryManager. It needs little memory, and
-// without that, half of the change would stay.
+// Lets the rollback of a failed change exceed the limit of MemoryManager. It needs little memory, but if it failed
+// too, half of the change would stay.
 #pragma once
 
 namespace krv {
 
-// While one lives, its thread may go beyond the limit.
+// Scope guard: while it lives, its thread may exceed the limit.
 class TKRVBeyondMemoryLimit {
  public:
   TKRVBeyondMemoryLimit();

@@ -1,6 +1,8 @@
-// Threads that share a connection take turns with it: each statement, and each call of a data set, has
-// it for itself. And connections belong to the process that opened them: one that was forked off has
-// copies in its memory, but both would write to the same file under the same locks.
+// The lock of a connection. Threads that share a connection take turns: each statement, and each call of a data set,
+// has it for itself.
+//
+// A connection belongs to the process that opened it. A forked process has a copy in its memory, but must not use it:
+// both processes would write to the same file under the same locks.
 #pragma once
 
 #include <sys/single_threaded.h>
@@ -15,12 +17,12 @@
 
 namespace krv {
 
-// Nests. Who waits gets a turn soon, also beside a thread that does nothing else. It comes first in the order of all
-// locks, which is in docs/architecture.md.
+// A recursive lock. It is fair: a waiting thread soon gets its turn, even beside one that takes the lock all the
+// time. It comes first in the lock order (docs/architecture.md).
 class TKRVConnectionLock {
  public:
-  // ConnectionInherited in a process that was forked off since; ConnectionsInCircle when threads wait
-  // for each other's connections, unless this one must not give up.
+  // Throws ConnectionInherited in a forked process. Throws ConnectionsInCircle on a deadlock, when threads wait for
+  // each other's connections, unless `mayGiveUp` is false.
   void lock(bool mayGiveUp = true) {
     if (IsInherited()) Refuse();
     const int thread = ThisThread();
@@ -30,7 +32,7 @@ class TKRVConnectionLock {
     }
     if (depth_++ == 0) kind_.Taken();
   }
-  bool try_lock();  // false also for an inherited one
+  bool try_lock();  // false also in a forked process
   void unlock() {
     if (IsInherited() || --depth_ > 0) return;
     kind_.Left();
@@ -38,12 +40,13 @@ class TKRVConnectionLock {
     if (waiting_.load(std::memory_order_relaxed) > 0) WakeNext();
   }
 
-  // Lets others have a turn, unless an operation around this one needs it to itself: false then.
+  // Releases the connection for other threads, until Return. Returns false, and keeps it, when an operation around
+  // this one holds it too.
   bool Leave();
   void Return() { lock(false); }
 
   bool IsInherited() const { return process_.IsInherited(); }
-  void RequireOwn() const {  // ConnectionInherited
+  void RequireOwn() const {  // throws ConnectionInherited
     if (IsInherited()) Refuse();
   }
 
@@ -68,7 +71,7 @@ class TKRVConnectionLock {
   int depth_ = 0;
   const TKRVProcessMark process_;
 
-  std::atomic<int> waiting_ = 0, impatient_ = 0;  // threads; the second for more than a moment
+  std::atomic<int> waiting_ = 0, impatient_ = 0;  // threads; impatient: for more than a moment
   std::mutex mutex_;
   std::condition_variable isFree_;
 };

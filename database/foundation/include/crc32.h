@@ -7,8 +7,9 @@
 
 namespace krv {
 
-// Continues the checksum `crc` over `bytes`; start with 0. It is the usual CRC-32 polynomial
-// without the usual inversions at both ends, so its values differ from those of other programs.
+// Continues the checksum `crc` over `bytes`; start with 0. The polynomial is that of the usual
+// CRC-32, but without the inversions at both ends, so the values differ from those of other
+// programs.
 uint32_t CRC32(uint32_t crc, std::span<const std::byte> bytes);
 
 }  // namespace krv

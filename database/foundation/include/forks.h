@@ -1,5 +1,5 @@
-// What becomes of the memory that a process has inherited from the one that forked it. What all threads share
-// begins anew, as other threads may have been changing it; what belongs to the other process is left alone.
+// Handles the memory that a forked process inherits. Data that all threads share start anew, since another thread may
+// have been changing them during the fork; objects that belong to the parent process are left alone.
 #pragma once
 
 #include <pthread.h>
@@ -8,15 +8,15 @@
 
 namespace krv {
 
-// The object stays in memory, and its destructor never runs. Threads may call it at the same time.
+// Keeps the object in memory, and its destructor from running. Safe to call from several threads.
 void KeepForever(void* object);
 template <class T>
 void LeaveToOtherProcess(std::unique_ptr<T>& owned) {
   if (owned) KeepForever(owned.release());
 }
 
-// What all threads of a process share, and sessions still find that end with it: it is never destroyed. A
-// process that was forked off begins with a new one, whatever other threads were doing to the old one.
+// The one T that all threads of this process share. It is never destroyed, since sessions that end with the process
+// still use it. A forked process starts with a new T, as another thread may have been changing the old one.
 template <class T>
 T& OfThisProcess() {
   static T* object = nullptr;
@@ -28,7 +28,7 @@ T& OfThisProcess() {
   return *object;
 }
 
-// Part of what only the process that has made it may use.
+// A member of objects that only the process which made them may use.
 class TKRVProcessMark {
  public:
   bool IsInherited() const { return process_ != &OfThisProcess<Process>(); }

@@ -27,8 +27,8 @@ class FormatArg {
 
 // Fills the placeholders of `format` in order; "%%" gives a per cent sign. Placeholders take a
 // width and a precision, which for %d is the least number of digits, and for %s the most characters
-// of UTF-8. Never fails: arguments that
-// don't fit give the unfilled format with " Arguments are invalid!" behind it.
+// of UTF-8. Never fails: when the arguments don't fit, it returns the unfilled format, followed by
+// " Arguments are invalid!".
 std::string FormatText(std::string_view format, std::initializer_list<FormatArg> args);
 
 }  // namespace krv

@@ -37,7 +37,7 @@ class TKRVHeldConnections {
 
   const bool mayGiveUp_;
   std::shared_ptr<TKRVConnectionLock> first_;
-  std::vector<std::shared_ptr<TKRVConnectionLock>> others_;  // there are hardly ever any
+  std::vector<std::shared_ptr<TKRVConnectionLock>> others_;  // mostly empty
 };
 
 }  // namespace krv

@@ -13,7 +13,7 @@
 
 namespace krv {
 
-// Eight bytes at a time. Every bit of the key reaches all bits of the hash.
+// Hashes eight bytes at a time. Every bit of the key affects all bits of the hash.
 inline uint64_t HashKey(std::span<const std::byte> key) {
   const auto mix = [](uint64_t a, uint64_t b) {
     const auto product = static_cast<unsigned __int128>(a) * b;
@@ -31,7 +31,7 @@ inline uint64_t HashKey(std::span<const std::byte> key) {
   return mix(hash, kFactor);
 }
 
-// Keys have numbers, counted from 0 in the order in which they came.
+// Keys are numbered from 0 in the order of their insertion.
 class TKeyTable {
  public:
   using TKey = std::span<const std::byte>;
@@ -51,7 +51,7 @@ class TKeyTable {
   void Clear();
 
  private:
-  // In front of a key's bytes.
+  // Precedes the bytes of a key.
   struct THeader {
     uint32_t size, number;
   };
@@ -59,7 +59,7 @@ class TKeyTable {
     return {stored + sizeof(THeader), reinterpret_cast<const THeader*>(stored)->size};
   }
 
-  // The place of the key, or the empty one where it belongs.
+  // The slot of the key, or the empty slot where it belongs.
   size_t FindSlot(TKey key, uint64_t hash) const;
   void Grow();
 

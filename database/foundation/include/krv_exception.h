@@ -35,8 +35,7 @@ class EKRVException : public std::runtime_error {
 // There is no field, or column, of that name.
 EKRVException FieldNotFound(int32_t nativeError, std::string_view name);
 
-// A file didn't take what was to be stored in it: the disk is full, failed or is gone. It would not
-// take what comes next either.
+// Writing to a file failed: the disk is full, damaged or gone. Further writes would fail too.
 class EKRVWriteFailure : public EKRVException {
  public:
   explicit EKRVWriteFailure(const EKRVException& failure) : EKRVException(failure) {}

@@ -1,6 +1,7 @@
-// Tells the thread sanitizer of this engine's own locks, so that it finds threads which take two kinds of locks in
-// opposite order, also where they don't meet. docs/architecture.md has the order. Locks of one kind are a single one
-// here: who waits for a second one lets go of the first, or is found by the wait-for graph.
+// Reports this engine's own locks to the thread sanitizer. It then finds lock order inversions between two kinds of
+// locks, even if no deadlock happens in the run. docs/architecture.md has the lock order. All locks of one kind count
+// as a single one here: a thread that waits for a second one either releases the first, or the wait-for graph finds
+// the deadlock.
 #pragma once
 
 #ifdef THREADS_ARE_WATCHED
@@ -14,7 +15,7 @@ namespace krv {
 class TKRVLockKind {
  public:
 #ifdef THREADS_ARE_WATCHED
-  // One of them, by this thread, which may have others. Who only tries never waits.
+  // This thread has taken a lock of this kind; it may hold others. A thread that only tries never waits.
   void Taken(bool byTrying = false) {
     if (process_.IsInherited()) return;
     const unsigned flags = __tsan_mutex_read_lock | (byTrying ? __tsan_mutex_try_lock : 0);
@@ -28,7 +29,7 @@ class TKRVLockKind {
   }
 
  private:
-  // In one that is forked off, the sanitizer takes locks for taken that were so for the fork only.
+  // In a forked process, the sanitizer takes locks for held that were held only during the fork.
   const TKRVProcessMark process_;
 #else
   void Taken(bool = false) {}

@@ -14,8 +14,8 @@ namespace krv {
 // May be used by any thread. Blocks are aligned for any type.
 class TKRVMemoryManager {
  public:
-  // Bytes that may be in use at a time; 0: no limit. Threads that allocate at once may go beyond it
-  // by what they ask for.
+  // Bytes that may be in use at a time; 0: no limit. Threads that allocate at the same time may
+  // exceed it together.
   std::atomic<size_t> MemoryLimit = 0;
   size_t AllocatedSize() const { return allocated_; }
 
@@ -31,10 +31,10 @@ class TKRVMemoryManager {
   // Resizes a block; added bytes are zeros. Throws (ResizeFailed) when that fails.
   void ReallocMem(std::byte*& block, size_t size);
 
-  // As asked for; 0 for null; BlockSizeInvalidPointer.
+  // The size that was asked for; 0 for null. Throws BlockSizeInvalidPointer.
   size_t GetMemSize(const std::byte* block) const;
 
-  // What the machine has left, or the limit when that is less.
+  // The free memory of the machine, or the limit when that is less.
   int64_t GetFreeMemorySize() const;
 
  private:
@@ -42,7 +42,8 @@ class TKRVMemoryManager {
 };
 extern TKRVMemoryManager MemoryManager;
 
-// The owner of a block. A damaged one ends the program: nothing that it wrote can be trusted.
+// Deleter for blocks. A block that was written past its end terminates the program, as its memory
+// can't be trusted.
 struct FreeEngineMemory {
   void operator()(std::byte* block) const noexcept { MemoryManager.FreeAndNillMem(block); }
 };

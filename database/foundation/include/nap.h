@@ -1,5 +1,5 @@
-// The sleep of a thread between two tries to get a lock. Whoever lets go of that lock can end it at once, by the
-// thread's futex: a word of memory on which the kernel lets threads sleep.
+// The sleep of a thread between two tries to get a lock. A thread that releases the lock can wake it early, by a
+// futex of the sleeping thread.
 #pragma once
 
 #include <atomic>
@@ -11,19 +11,19 @@ namespace krv {
 
 class TKRVNap {
  public:
-  // It lives as long as the thread. Whoever keeps it for others to wake takes it back before that.
+  // The object lives as long as its thread. Code that registers it for others to wake must withdraw it before that.
   static TKRVNap& OfThisThread();
 
-  // Not at all when Wake was called since the last sleep.
+  // Returns at once when Wake was called since the last sleep.
   void Sleep(std::chrono::microseconds longest);
   void Wake();  // costs a system call only if the thread sleeps
 
-  // The same between processes that have mapped one page of a file, at any of its words. Only the next sleep ends so,
-  // which may come after the mapping is gone.
+  // Lets other processes end the next sleep, and only that, by SendNotice with the same word of a file that they have
+  // mapped too. The mapping may be gone by the time of the sleep.
   void EndWithNotice(const uint32_t& word);
-  static void SendNotice(const uint32_t& word);  // to one who sleeps
+  static void SendNotice(const uint32_t& word);  // wakes one sleeping thread
 
-  // Whether somebody ended the last sleep.
+  // Whether the last sleep was ended early, by Wake or a notice.
   bool TakeCutShort() { return std::exchange(isCutShort_, false); }
 
  private:

@@ -1,7 +1,5 @@
-// A recursive lock that nobody holds while he waits for another one, or for anything else.
-//
-// A thread that works in one database may need another one: the first it leaves to others until it has
-// both. So two threads never keep each other waiting, whatever order they come in.
+// A recursive mutex that needs no lock order. To avoid deadlock, a thread that has to wait, for another RecursiveLock
+// or for anything else, releases all that it holds, and takes them together afterwards.
 #pragma once
 
 #include <sys/single_threaded.h>
@@ -36,7 +34,7 @@ class RecursiveLock {
     if (--depth_ == kept_) kept_ == 0 ? Leave() : EndLongKeeping();
   }
 
-  // While it lives, its thread has none of the locks that it had: others go on.
+  // Scope guard that releases all RecursiveLocks of its thread, and takes them again at its end.
   class Unlocked {
    public:
     Unlocked();
@@ -50,13 +48,12 @@ class RecursiveLock {
     size_t count_ = 0;
   };
 
-  // While it lives, its thread keeps the lock between two uses, too, unless these take more than a moment together.
-  // Others would only come to find what the thread is in the middle of, and wait. Of those who wait, a thread that
-  // is to change something is woken first, as mostly many more are there to read; but these, too, after a moment.
+  // Why a thread waits for the lock. Writers are woken first, since most waiting threads are readers. A reader that
+  // has waited for a moment counts like a writer.
   enum class Purpose : uint8_t { Read, Change };
 
-  // Is told before the lock is free, by the thread that leaves it. `isAwaited` says that another thread is going to take
-  // it for sure, which then tells again. To be set by the lock's owner.
+  // Called by the thread that releases the lock, just before. `isAwaited` says that another thread waits: it is sure
+  // to take the lock, and to call this again. SetWatcher needs the lock.
   class Watcher {
    public:
     virtual void BeforeRelease(bool isAwaited) noexcept = 0;
@@ -66,6 +63,9 @@ class RecursiveLock {
   };
   void SetWatcher(Watcher* watcher) { watcher_ = watcher; }
 
+  // Scope guard that holds the lock between the uses in its scope, too. Releasing it in between would only let other
+  // threads in to find an unfinished operation, and wait again. After a millisecond, the next use that ends releases
+  // the lock all the same.
   class Kept {
    public:
     Kept(RecursiveLock& lock, Purpose purpose);
@@ -127,16 +127,16 @@ class RecursiveLock {
   void EndLongKeeping();
   static void TakeTogether(std::span<const Held> locks);
 
-  static constexpr uint32_t kFree = 0, kTaken = 1, kAwaited = 2;  // the last: perhaps by others too
+  static constexpr uint32_t kFree = 0, kTaken = 1, kAwaited = 2;  // kAwaited: others may sleep
   std::atomic<uint32_t> state_ = kFree;
   std::atomic<int> sleepers_ = 0;             // threads that wait until they have it
-  std::atomic<int> hurried_ = 0;              // of those: they are woken first
-  std::atomic<bool> hasSpinner_ = false;      // one of them is awake, and about to take it
-  std::atomic<const void*> owner_ = nullptr;  // the thread, known by its `held_`
+  std::atomic<int> hurried_ = 0;              // of the sleepers, those to wake first
+  std::atomic<bool> hasSpinner_ = false;      // a waiting thread is awake and polls
+  std::atomic<const void*> owner_ = nullptr;  // the thread: address of its `held_`
   int depth_ = 0;
-  int kept_ = 0;  // the part of `depth_` that is Kept: 1 or 0
+  int kept_ = 0;  // the part of `depth_` that is a Kept's: 1 or 0
   std::chrono::steady_clock::time_point keptSince_;
-  RecursiveLock* next_ = nullptr;  // of those that the thread has
+  RecursiveLock* next_ = nullptr;  // in the list of the thread's locks
   Watcher* watcher_ = nullptr;
 
   static inline constinit thread_local RecursiveLock* held_ = nullptr;

@@ -10,20 +10,20 @@
 
 namespace krv {
 
-// What RetryWithSleep does between two tries: a nap (nap.h) that others may end. Tests replace it, to count the
+// The pause of RetryWithSleep between two tries: a nap (nap.h) that others may end. Tests replace it, to count the
 // time instead of spending it.
 extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 
-// How long others are waited for before the user is told that they are in the way. Who edits a record may do so
-// for minutes: there it is shorter.
+// How long to wait for other users before the caller reports that they are in the way. Editing a record may take
+// minutes, so that wait is shorter.
 inline constexpr std::chrono::milliseconds kLongestWait{90'000};
 inline constexpr std::chrono::milliseconds kLongestWaitForEditor{1500};
 inline constexpr std::chrono::milliseconds kOneTry{0};
 
-// Calls `test` until it is true; false when the `limit` is over. The time counts, not the pauses
-// alone: on a busy machine these take longer than planned, and tests take time too; a nap that
-// somebody ended took less. Most locks are held for microseconds, so the first pauses are short. Long
-// pauses would leave a contended lock idle.
+// Calls `test` until it returns true; returns false when the `limit` is over. The elapsed time counts, and not only
+// the planned pauses: these take longer on a busy machine, and tests take time too. A nap that was ended early isn't
+// counted as a pause. The first pauses are short, as most locks are held for microseconds; long pauses would leave a
+// contended lock idle.
 template <class Test, class Sleep>
 bool Retry(std::chrono::milliseconds limit, Test test, Sleep sleep) {
   using std::chrono::microseconds, std::chrono::steady_clock;
@@ -47,8 +47,7 @@ bool RetryWithSleep(std::chrono::milliseconds limit, Test test) {
   return Retry(limit, test, SleepBetweenTries);
 }
 
-// The same for a test that needs the locks of databases that the caller has: in the pauses, others get
-// them.
+// RetryWithSleep for a caller that holds the locks of databases. The pauses release these for other threads.
 template <class Test>
 bool RetryUnlocked(std::chrono::milliseconds limit, Test test) {
   return Retry(limit, test, [](std::chrono::microseconds pause) {

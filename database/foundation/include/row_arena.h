@@ -8,8 +8,8 @@
 
 namespace krv {
 
-// What is allocated never moves. When it becomes much, it lies in a temporary file that the system
-// writes out as it needs memory.
+// Allocated rows never move. Once there are many, new ones lie in a mapped temporary file, which
+// the system can write out when it needs memory.
 class TRowArena {
  public:
   // Without temporary files, everything stays in memory.

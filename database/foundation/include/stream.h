@@ -22,25 +22,25 @@ class TKRVStream {
   virtual int64_t GetSize() = 0;
   virtual void SetSize(int64_t size) = 0;
 
-  // Both move the position by what they return, which is less than asked for at the end of the data
-  // and on a failure. SaveDataToStream and LoadDataFromStream raise then.
+  // Read and Write move the position by the bytes that they return. These are fewer than asked for at the end of the
+  // data and on a failure; SaveDataToStream and LoadDataFromStream raise an error then.
   virtual size_t Read(std::span<std::byte> buffer) = 0;
   virtual size_t Write(std::span<const std::byte> data) = 0;
 
-  // A position may lie beyond the end: nothing is read there, and a write fills the gap with zeros.
-  // One below 0 isn't taken.
+  // A position may lie beyond the end: nothing is read there, and a write fills the gap with zeros. A negative
+  // position is ignored.
   virtual int64_t GetPosition() = 0;
   virtual void SetPosition(int64_t position) = 0;
 
   // Copies this whole stream to where `dest` stands. Both positions end where they began.
   void SaveToStream(TKRVStream& dest);
-  // So many bytes will be written: a stream in memory needn't grow step by step.
+  // Announces that `size` bytes will be written, so that a stream in memory needn't grow step by step.
   virtual void Reserve(int64_t /*size*/) {}
   // Replaces this stream's content; the position of `source` ends where it began.
   void LoadFromStream(TKRVStream& source);
   void LoadFromStreamRange(TKRVStream& source, int64_t count, int64_t from);
 
-  // For users who share a stream between threads. No operation takes this lock by itself.
+  // A lock for programs that share a stream between threads. No operation takes it by itself.
   void Lock() { lock_.lock(); }
   void Unlock() { lock_.unlock(); }
 
@@ -80,10 +80,10 @@ class TKRVFileStream : public TKRVStream {
 
   // Throws when the file can't be created (FileNotCreated) or opened (FileNotOpened).
   TKRVFileStream(const std::string& fileName, Mode mode);
-  // A file without a name in a folder, or in TMPDIR, which no other process can open. It ends with the stream.
+  // Makes an unnamed file in a folder, or in TMPDIR, which no other process can open. It disappears with the stream.
   static std::unique_ptr<TKRVFileStream> CreateTemporary(const std::string& folder = {});
   ~TKRVFileStream() override;
-  // By which this process opens the file once more, as long as the stream lives.
+  // A path by which this process can open the file again while the stream lives.
   std::string Path() const { return "/proc/self/fd/" + std::to_string(handle_); }
 
   int64_t GetSize() override;
@@ -102,7 +102,7 @@ class TKRVFileStream : public TKRVStream {
   int64_t position_ = 0;
 };
 
-// Lives in memory until it would pass a limit, then in a temporary file.
+// Data in memory, which move to a temporary file when they would exceed a limit.
 class TKRVTemporaryStream : public TKRVStream {
  public:
   static constexpr int64_t InMemoryLimit = 1048576;
@@ -139,7 +139,7 @@ void LoadDataFromStream(std::span<std::byte> buffer, TKRVStream& stream, int32_t
 std::vector<std::byte> LoadBytes(int64_t size, TKRVStream& stream, int32_t code);
 void SetStreamPosition(TKRVStream& stream, int32_t code, int64_t position);
 
-// The same for one number, little-endian.
+// SaveDataToStream and LoadDataFromStream for one number, little-endian.
 template <class T>
 void SaveValue(T value, TKRVStream& stream, int32_t code) {
   SaveDataToStream(std::as_bytes(std::span(&value, 1)), stream, code);

@@ -28,15 +28,15 @@ class TStringFormat {
   virtual ~TStringFormat() = default;
   virtual int32_t FormatId() const = 0;
   virtual std::string_view DisplayName() const = 0;
-  // Characters that its texts may hold: those that code come first.
+  // All characters that texts in this format may hold; the coding digits come first.
   virtual std::string_view Alphabet() const = 0;
   virtual bool IsValidText(std::string_view text) const = 0;
   virtual std::string TextToBytes(std::string_view text) const = 0;
   virtual std::string BytesToText(std::string_view bytes) const = 0;
 };
 
-// Takes the place of a format of the same number. The formats must outlive all calls below; null
-// ones are passed over.
+// Adds formats. One with the number of an existing format replaces it. The formats must outlive all
+// calls below; null pointers are skipped.
 void RegisterStringFormats(std::initializer_list<const TStringFormat*> formats);
 
 // -1 means MIME Base 64. Null when there is no such format.

@@ -1,4 +1,4 @@
-// Numbers that tell the threads of this process apart: who has locked something, and whether he still lives.
+// Thread numbers: for the owner of a lock, and to ask whether that thread is still alive.
 #pragma once
 
 namespace krv {
@@ -13,6 +13,6 @@ inline int ThisThread() {
   if (threads::number == 0) threads::number = BeginThread();
   return threads::number;
 }
-bool IsThreadAlive(int thread);  // one that knows its number by ThisThread
+bool IsThreadAlive(int thread);  // a thread that has called ThisThread
 
 }  // namespace krv

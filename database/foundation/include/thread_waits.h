@@ -1,16 +1,17 @@
-// Finds deadlocks, by a wait-for graph: its nodes are the threads of this process and the users that its files have
-// in other processes, and an edge leads from each that waits to whoever holds what it wants. A cycle in that graph, here
-// called a circle, is a deadlock: nobody in it would ever get on, unless one gives up and undoes its transaction.
+// Finds deadlocks, by a wait-for graph. Its nodes are the threads of this process, and the sessions of other
+// processes in shared files. An edge leads from each waiting node to the holder of the lock that it wants. A cycle in
+// that graph (a "circle" in the names here) is a deadlock: it stays until one of its threads gives up and rolls back
+// its transaction.
 //
-// Who gives up: of all waits in the circle, the last one in TKRVWaitOrder. Everybody who finds the circle, in whichever
-// process, comes to the same answer, so that it is exactly one. Waits that must go on come first, and never give up.
+// The victim is the wait that comes last in TKRVWaitOrder. Every thread and process that finds the cycle picks the
+// same one, so that exactly one gives up. Waits that must not give up come first in that order.
 //
-// Edges are told one by one, each between two tries of its thread, and no look at them sees all at the same moment. So
-// a circle may consist of an edge that is gone and another one that is new. Therefore it is looked at twice: it counts
-// when it is still there after all threads in it have tried again.
+// Threads report their edges one by one, between two tries, so the graph is no snapshot of one moment: a cycle may
+// consist of an old edge that is gone and a new one. Therefore a cycle counts as a deadlock only if it still exists
+// after all its threads have tried again.
 //
-// Connections, locks of tables, records that others edit and the turn to change a database are waited for so. What is
-// held for a moment only, as the lock of a database, needs no such care.
+// Waits for connections, table locks, records that others edit, and the turn to change a database are reported here.
+// Locks that are held for a moment only, such as the lock of a database, aren't.
 #pragma once
 
 #include <compare>
@@ -24,40 +25,40 @@ namespace krv {
 
 class TKRVSharedWaits;
 
-// Who keeps others waiting.
+// The holder of a lock for which others wait.
 struct TKRVHolder {
-  // Threads of this process, either of which may let go: who has begun a transaction, and who was the last to
-  // work in it.
+  // Threads of this process, either of which may release it: the one that began the transaction, and the one that
+  // worked in it last.
   int first = 0, last = 0;
-  // Or a session of another process, in a file that this one has open too.
+  // Alternatively, a session of another process, in a file that this process has open too.
   TKRVSharedWaits* file = nullptr;
   int32_t session = -1;
 
   static TKRVHolder Thread(int thread) { return {.first = thread, .last = thread}; }
 };
 
-// What a thread waits for, in the order in which a deadlock spares the waits: the last one gives up.
+// The kind of a wait, and its place in the order in which deadlocks choose their victim: the last wait gives up.
 struct TKRVWaitOrder {
   enum class Kind : uint8_t {
-    MustGoOn,  // what it does has to be done
+    MustGoOn,  // a wait that must not give up
     Connection,
-    Table,  // of a file that other processes use: the only waits that they see
+    Table,  // in a shared file: the only waits that other processes see
     Change,
-    Record,  // that another one edits: only the statement fails, and may be repeated
+    Record,  // edited by another session: only the statement fails, and can be repeated
   };
   Kind kind;
-  uint64_t file = 0;  // of a table: the file's number, and the session that waits
-  int32_t who = 0;    // else the thread
+  uint64_t file = 0;  // for a table: the file's number, and in `who` the waiting session
+  int32_t who = 0;    // for all else: the thread
   auto operator<=>(const TKRVWaitOrder&) const = default;
 };
 
-// The edges of the graph in a file that several processes use, as all of them see them (files/locks/table_waits.h).
+// The part of the graph in a file that several processes use, visible to all of them (files/locks/table_waits.h).
 class TKRVSharedWaits {
  public:
   virtual ~TKRVSharedWaits() = default;
   virtual uint64_t Number() const = 0;  // of the file: the same for all processes
 
-  // Where the user of another process's session waits: here, or in another one of the `files`.
+  // The wait of another process's session, in this file or in one of `files`.
   struct Wait {
     TKRVWaitOrder order;
     std::vector<TKRVHolder> holders;
@@ -66,30 +67,30 @@ class TKRVSharedWaits {
   virtual std::optional<Wait> FindWait(int32_t session,
                                        std::span<TKRVSharedWaits* const> files) = 0;
 
-  // Tells other processes that a thread waits, to whichever session of his they look. False when he has no
-  // locks in this file.
+  // Publishes the wait of a thread to other processes, for each session that the thread has here. Returns false when
+  // it has no locks in this file.
   virtual bool TellOfWait(int thread, const TKRVWaitOrder& order) = 0;
   virtual void EndTelling(int thread) = 0;
 };
 
-// Of this thread: one wait at a time.
+// The waits of the calling thread, which has one at a time.
 class TKRVThreadWaits {
  public:
   enum class Answer : uint8_t { GoOn, IsForItself, IsInCircle };
-  // To be called with each try that fails. A thread waits for itself when nobody else could let go of what it
-  // wants; another one to which it hands that over has a moment to show up.
+  // Call this after each failed try. IsForItself: only this thread could release what it wants. The answer comes
+  // after a grace period, in which another thread may take over the session that holds it.
   static Answer Await(TKRVWaitOrder::Kind kind, std::vector<TKRVHolder> holders);
   static Answer Await(const TKRVWaitOrder& order, std::vector<TKRVHolder> holders);
-  // For who lets go of what he has locked between two tries, as a statement does when it needs a record that somebody
-  // edits. AwaitEditors tells for whom it waits, Pause that it has let go; the next try begins with DoEditorsWait: until
-  // then, whoever else has tried has met only what this thread keeps.
+  // For a thread that releases its own locks between two tries, such as a statement that needs a record which another
+  // session edits. AwaitEditors reports the editors, and Pause that the locks are released. The next try begins with
+  // DoEditorsWait. It finds a deadlock: editors that have tried since Pause, and still wait for what this thread keeps.
   static void AwaitEditors(std::vector<TKRVHolder> editors);
   static void Pause();
   static bool DoEditorsWait();
-  static void WakeAfterEdit();  // those who wait for a record that this thread has edited
+  static void WakeAfterEdit();  // those who wait for a record that this thread edited
 
-  static bool HasLocksInFiles();  // besides those of the session that waits
-  static void End();              // if it waits
+  static bool HasLocksInFiles();  // besides those of the waiting session
+  static void End();              // ends the wait, if there is one
 
   static void AddFile(TKRVSharedWaits& file);
   static void RemoveFile(const TKRVSharedWaits& file);  // if it is there

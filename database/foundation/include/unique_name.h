@@ -6,7 +6,7 @@
 
 namespace krv {
 
-// `prefix` and a number of up to six digits, another one on every call.
+// Returns `prefix` and a number of up to six digits, which differs from call to call.
 std::string MakeUniqueName(std::string_view prefix);
 
 }  // namespace krv

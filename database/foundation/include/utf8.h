@@ -9,11 +9,11 @@
 
 namespace krv {
 
-// The bytes of a character behind its first one.
+// Whether this byte continues a character that began before.
 constexpr bool IsContinuation(char c) { return (c & 0xC0) == 0x80; }
 
-// How many bytes at the beginning of a text are ASCII, which every encoding has in common: eight
-// at a time, since most texts have nothing else.
+// The number of ASCII bytes at the beginning of a text, checked eight at a time. ASCII is the same
+// in every encoding, and most texts have nothing else.
 inline size_t GetPlainSize(std::string_view text) {
   constexpr uint64_t kHighBits = 0x8080808080808080;
   size_t size = 0;
@@ -30,7 +30,7 @@ inline size_t CountCharacters(std::string_view utf8) {
   return utf8.size() - static_cast<size_t>(std::ranges::count_if(utf8, IsContinuation));
 }
 
-// The text up to its character number `count`.
+// The first `count` characters of the text.
 inline std::string_view FirstCharacters(std::string_view utf8, size_t count) {
   size_t size = 0;
   for (; size < utf8.size(); ++size) {

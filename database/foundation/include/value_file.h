@@ -1,5 +1,5 @@
-// Large values that aren't to fill the memory, in a temporary file that ends with this object. It is written and read
-// by calls: for memory that is mapped to a file, the system takes many times as long. Any thread may use it.
+// A temporary file for large values that would fill the memory; it disappears with this object. Threads may share it.
+// Access is by system calls, which are many times faster here than a mapping.
 #pragma once
 
 #include <cstddef>
@@ -14,9 +14,9 @@ namespace krv {
 
 class TKRVValueFile {
  public:
-  // Takes so many bytes of the file, and returns where they begin.
+  // Reserves `size` bytes, and returns their offset.
   int64_t Allocate(int64_t size);
-  // Anywhere in what was allocated. Writing throws an EKRVWriteFailure, as on a full disk.
+  // Access any part of the reserved bytes. Write throws EKRVWriteFailure, for example when the disk is full.
   void Write(int64_t place, std::span<const std::byte> data);
   void Read(int64_t place, std::span<std::byte> buffer);
 

@@ -60,7 +60,7 @@ class TCipher : public TProtection {
   // The next buffer starts from the initialisation vector again.
   void ResetFeedback();
 
-  // The feedback now: after one of the last three modes, the result.
+  // The current feedback: after one of the last three modes, the message authentication code.
   std::span<const std::byte> Feedback() const { return {feedback_.data(), GetSizes().BlockBytes}; }
 
   // Forgets the key and all that was derived from it.

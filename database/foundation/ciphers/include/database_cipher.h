@@ -15,7 +15,7 @@ namespace krv {
 
 class TCipher;
 
-// The two may be the same bytes, but not overlap otherwise.
+// One page before and after encryption. Both may be the same bytes, but not overlap otherwise.
 struct CodedCopy {
   const std::byte* Plain;
   std::byte* Stored;
@@ -31,7 +31,7 @@ class DatabaseCipher {
   DatabaseCipher(const DatabaseCipher&) = delete;
   DatabaseCipher& operator=(const DatabaseCipher&) = delete;
 
-  // Both leave everything untouched and return false when there is no such cipher type.
+  // Encrypt and Decrypt change nothing and return false when there is no such cipher type.
 
   // Writes as many bytes to `stored` as `plain` has. The two may be the same bytes, but not overlap
   // otherwise: a page can stay plain in memory while its encrypted copy goes to the file.
@@ -39,8 +39,8 @@ class DatabaseCipher {
                              std::byte* stored);
   [[nodiscard]] bool Decrypt(TKRVCipherType type, std::span<std::byte> bytes);
 
-  // The pages of a commit, each of `size` bytes, with the same result as one by one. With the
-  // Rijndael types it takes little longer for eight pages than for one.
+  // Encrypts the pages of a commit, each of `size` bytes, with the same result as Encrypt for each.
+  // With the Rijndael types, eight pages take little longer than one.
   [[nodiscard]] bool EncryptPages(TKRVCipherType type, size_t size,
                                   std::span<const CodedCopy> pages);
 
@@ -51,7 +51,7 @@ class DatabaseCipher {
   std::array<std::unique_ptr<TCipher>, kCipherTypeNames.size()> ciphers_;
 };
 
-// The same for a single buffer, in place: derives the key on every call.
+// Encrypt and decrypt a single buffer in place. Each call derives the key anew.
 [[nodiscard]] bool EncryptBufferByCipherType(TKRVCipherType type, std::span<std::byte> buffer,
                                              std::string_view password);
 [[nodiscard]] bool DecryptBufferByCipherType(TKRVCipherType type, std::span<std::byte> buffer,

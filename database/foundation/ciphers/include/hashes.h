@@ -10,8 +10,8 @@
 
 namespace krv {
 
-// Reset, any number of Updates, Final: then Digest holds the result until the next Reset or Update.
-// It is overwritten when the hash goes.
+// Call Reset, any number of Updates, then Final: Digest holds the result until the next Reset or
+// Update. The destructor overwrites it.
 class THash : public TProtection {
  public:
   virtual void Reset() = 0;

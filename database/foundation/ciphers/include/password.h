@@ -9,7 +9,7 @@
 
 namespace krv {
 
-// The values are stored in database files. A file may hold others: those are refused.
+// Cipher types, by the numbers that database files store. A file with an unknown number is refused.
 enum class TKRVCipherType : uint8_t {
   Rijndael_128,
   Rijndael_256,

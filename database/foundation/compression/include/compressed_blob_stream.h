@@ -13,8 +13,8 @@
 
 namespace krv {
 
-// What must be known to read an image. The two numbers in the middle are stored beside it; the rest
-// comes from the field's definition.
+// Describes a stored image. BlockCount and UncompressedSize are stored beside it; the rest comes
+// from the field's definition.
 struct TKRVBlobDescriptor {
   int32_t BlockSize = 0;  // of plain bytes; 0 leaves it to the mode
   int64_t BlockCount = 0;
@@ -27,8 +27,8 @@ struct TKRVBlobDescriptor {
 // Damaged images raise EKRVException with a code from errors::BlobReadSeek to
 // errors::BlobStartSeek.
 //
-// The last block that was read or written is kept plain and compressed when it is left. So the
-// image is whole only after Flush.
+// The block that was read or written last is kept uncompressed, and compressed into the image when
+// another block is needed. So the image is complete only after Flush.
 class TKRVCompressedBLOBStream : public TKRVStream {
  public:
   // `image` must outlive this stream. A new value starts empty, an existing one with what the image
@@ -46,7 +46,7 @@ class TKRVCompressedBLOBStream : public TKRVStream {
   void Flush();
   void Check();  // unpacks the whole value, to find damage
 
-  // Both flush first. The descriptor is what to store with the image.
+  // Descriptor and GetCompressedSize flush first. The descriptor is to be stored with the image.
   const TKRVBlobDescriptor& Descriptor();
   int64_t GetCompressedSize();
 
