@@ -1,12 +1,14 @@
+// The journal in the file:
+//
 //    0  8  "KRVUNDO1"
 //    8  8  size of the parts, all together
 //   16  4  their CRC32
 //   20 36  ID of the system's start in which it was written, as text
 //   56     the parts: position in the file (8 bytes), size (4 bytes), content
 //
-// The last part is the header of the database before the commit. Journals follow each other at the
-// same place, and when the power goes, the file's header may have reached the disk before the journal
-// that it names. Then the commit counter in the last part is an older one.
+// The last part is the header of the database before the commit. Each journal overwrites the one before. When the power
+// fails, the file's header may have reached the disk before the journal that it names. Then the commit counter in the
+// last part is an older one.
 
 #include "commit_journal.h"
 
@@ -28,7 +30,7 @@ constexpr size_t kStartIDPlace = 20;
 constexpr size_t kHeaderSize = kStartIDPlace + kSystemStartIDSize, kPartHeaderSize = 12;
 constexpr size_t kChunkSize = 1 << 20;
 
-// Whether the journal that ends there was written by the commit that follows number `counter`.
+// Whether the journal that ends at `end` was written by the commit that follows number `counter`.
 bool IsOfCommit(TKRVDatabaseFile& file, int64_t end, int64_t start, int32_t counter) {
   std::array<std::byte, kPartHeaderSize + DatabaseHeader::kSize> part;
   file.ReadBuffer(part, errors::LoadPage, end - std::ssize(part));
@@ -48,8 +50,8 @@ void TKRVCommitJournal::Begin(int64_t place, size_t pageSize) {
 
 std::span<std::byte> TKRVCommitJournal::AddPart(int64_t position, size_t size) {
   if (buffer_.size() >= kChunkSize) WriteOut();
-  // A file that grows over an old journal must not find pages there, at places of pages. An empty part moves
-  // them; it is of no position that somebody may look up.
+  // When the file grows over an old journal, kept pages in it must not look like pages of the file. So they never stand
+  // where a page begins: an empty part before them shifts their place. Its position is never looked up.
   const int64_t content = place_ + written_ + std::ssize(buffer_) + int64_t{kPartHeaderSize};
   if (size > 0 && (content - position) % pageSize_ == 0) AddPart(place_, 0);
   const size_t at = buffer_.size();

@@ -47,7 +47,8 @@ void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
 
 void TKRVDatabaseFile::OpenFile(const std::string& fileName, Access access, Others others) {
   name_ = fileName;
-  // Somebody may have it alone for a moment, as whoever makes it, or deletes it because it is still empty.
+  // Another process may have the file open exclusively for a moment, to create it, or to delete it because it is still
+  // empty.
   constexpr std::chrono::milliseconds kMoment{500};
   std::optional<std::system_error> refusal;
   const auto isOpen = [&] {
@@ -101,7 +102,7 @@ void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t erro
 }
 
 void TKRVDatabaseFile::RequireName() const {
-  // Some file systems count no names.
+  // Some file systems don't count a file's names, so that every file seems to have none.
   if (!file_.IsNameless() || IsNamed()) return;
   throw EKRVException::CreateFmt(errors::DatabaseFileGone,
                                  "Cannot store changes in file '%s'. It was deleted or replaced "
@@ -162,8 +163,8 @@ void TKRVDatabaseFile::CheckRoomToOverwrite(
   }
 }
 
-// The first one tells whether there are locks. Later, one that fails is as good as taken by others: the
-// system may be short of memory for it.
+// If the very first lock fails with an error, the file system has no locks. Later, such a lock counts as taken by
+// others: the system may be short of memory for it.
 template <class Action>
 bool TKRVDatabaseFile::Locking(Action action) {
   try {
@@ -209,8 +210,8 @@ std::vector<platform::SharedFile::ByteRange> TKRVDatabaseFile::FindLocksElsewher
 }
 
 int64_t TKRVDatabaseFile::FindSignature() {
-  // Each window repeats the end of the one before, where a signature may begin. The first is small:
-  // there it is as a rule.
+  // Each window repeats the end of the one before, where a signature may begin. The first window is
+  // small, as the signature mostly stands at the very beginning.
   constexpr size_t kFound = DatabaseHeader::kSignature.size() + 2;
   std::vector<std::byte> window(DatabaseHeader::kSize);
   for (int64_t start = 0;; window.resize(1 << 20)) {

@@ -3,10 +3,13 @@
 //   offset  size
 //        0    76  header
 //       76   280  password check
-//      356    20  lock area: its size (2 bytes), then zeros. Byte 3 is locked by who creates,
-//                 deletes, renames or opens a table, byte 4 by who reads or writes the header,
-//                 byte 5 too by who commits, byte 6 by who has yet to finish a commit that failed,
-//                 and byte 7 by who waits for readers without table locks, in order to commit
+//      356    20  lock area: its size (2 bytes), then zeros. These bytes of it are locked
+//                   3  to open tables (shared), or to create, delete or rename one
+//                   4  to read or write the header and the free-space maps
+//                   5  to commit, besides byte 4
+//                   6  after a commit failed, until it is finished or rolled back
+//                   7  to request byte 4 from readers that hold commits off
+//                   8  to request byte 3 from processes that open tables
 //      376     4  the last object ID given out; its first byte is locked meanwhile
 //      380        page 0
 //

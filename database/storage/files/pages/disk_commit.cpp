@@ -34,7 +34,7 @@ void TKRVDiskCommit::Begin(TKRVSessionID session, int64_t journal) {
 void TKRVDiskCommit::Finish(TKRVSessionID session) {
   const DatabaseHeader begun = header_;
   CountCommit();
-  // A file that some interrupted commit left damaged stays marked so, unless this is the rest of it.
+  // A file that an interrupted commit left damaged stays marked so, unless this session finishes that commit.
   header_.commitState = DatabaseHeader::Writing;
   if (IsPending(session)) header_.commitState = fileStateBefore_;
   header_.journal = 0;
@@ -74,7 +74,8 @@ bool TKRVDiskCommit::Restore() {
     if (result == NotWhole) return false;
     header_.pageSize = interrupted.pageSize;  // that of the pages in memory
     header_.pagesPerExtent = interrupted.pagesPerExtent;
-    // For those who only read the file, and may have seen some of the commit.
+    // Counts as a commit, so that processes that may have read pages of the interrupted one read
+    // them again.
     CountCommit();
     if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
     header_.Save();

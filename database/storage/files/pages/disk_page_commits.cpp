@@ -1,5 +1,5 @@
-// Commits of a session, of other processes, and of those that ended in the middle of one. Who reads without a lock of a
-// table holds them off meanwhile.
+// The part of TKRVDiskPageManager that is about commits: it writes those of a session, notices those of other
+// processes, takes back those that were interrupted, and holds all off while somebody reads without a table lock.
 
 #include <algorithm>
 #include <array>
@@ -23,12 +23,13 @@ TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
 }
 TKRVDiskPageManager::NoCommits::~NoCommits() = default;
 
-// Whoever opens the file says so before he takes the database's lock, and reads nothing until he has it.
+// A process that opens the file first marks it as open, and then waits for the database lock before it reads more than
+// the signature. So if nobody else has marked the file under that lock, others are kept out until it is released.
 bool TKRVDiskPageManager::KeepOthersOut() {
   using std::chrono::steady_clock;
   if (areOthersKeptOut_) return true;
   if (readOnly_ || headerUses_ > 0 || !file_->HasLocks()) return false;
-  // Mostly they stay for longer, and each try has its cost.
+  // Other processes mostly keep the file open for longer, and each try has its cost.
   constexpr std::chrono::milliseconds kBetweenTries{5};
   const auto now = steady_clock::now();
   if (now - othersSeenAt_ < kBetweenTries) return false;
@@ -46,8 +47,8 @@ void TKRVDiskPageManager::LetOthersIn() {
     file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }
 
-// Many who share the file ask for that one after the other, without an end: whoever has seen a commit since he gave way
-// does so no more.
+// Whether to let a waiting commit go first. Where many processes share the file, there may always be one that waits. So
+// this process gives way only until it has seen one commit.
 bool TKRVDiskPageManager::GivesWayToCommit() {
   if (!file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitRequest, 1)) return false;
   const int32_t last = ReadLastCommit().counter;
@@ -78,7 +79,7 @@ bool TKRVDiskPageManager::HoldOffCommits() {
 
 void TKRVDiskPageManager::AllowCommits() {
   if (holdCommitsOff_.empty()) return;
-  // It may be another thread that ends what one has begun.
+  // Another thread than the one that called HoldOffCommits may end that.
   const auto own = std::ranges::find(holdCommitsOff_, ThisThread());
   holdCommitsOff_.erase(own == holdCommitsOff_.end() ? holdCommitsOff_.begin() : own);
   if (!holdCommitsOff_.empty()) return;
@@ -86,8 +87,9 @@ void TKRVDiskPageManager::AllowCommits() {
   file_->UnlockByte(start_ + DatabaseLayout::kDatabaseLock);
 }
 
-// The file is copied while others go on, and has its last commit if there was none meanwhile. Otherwise what differs is
-// copied again, in the end with commits held off: comparing takes a fraction of the time that writing does.
+// The file is copied while others go on working. If nobody committed meanwhile, the copy is as the last commit left the
+// file. Otherwise the parts that differ are copied again, in the end with commits held off: comparing takes a fraction
+// of the time that writing does.
 bool TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
   constexpr int64_t kTogether = 1 << 20;
   constexpr int kTriesBesideOthers = 2;
@@ -131,7 +133,8 @@ bool TKRVDiskPageManager::SaveLastCommit(TKRVStream& copy, const std::function<b
   }
 }
 
-// Also when all pages have been written, and only the header failed.
+// Whether the session has something to commit or to roll back: also when all pages were written,
+// and only the header failed.
 bool TKRVDiskPageManager::HasToFinish(TKRVSessionID session) const {
   return HasChanges(session) || commit_.IsPending(session);
 }
@@ -180,7 +183,8 @@ void TKRVDiskPageManager::ApplyChanges(TKRVSessionID session) {
   CutTail();
 }
 
-// What the commit of a session overwrites, without the change counters of pages that it gives up.
+// Lists what the commit of a session overwrites, without the change counters of pages that it gives
+// up.
 std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent(
     TKRVSessionID session) {
   constexpr size_t kMostTogether = 64;  // neighbours, which are read at once
@@ -214,10 +218,10 @@ std::vector<platform::SharedFile::ByteRange> TKRVDiskPageManager::ListOldContent
   return parts;
 }
 
-// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
-// that needs no new page must still be possible. But it is refused, while the old content is there,
-// where overwriting takes room too, and after any other failure, which may come again in the middle
-// of the commit.
+// Writes the journal behind all pages, and returns its place. On a full disk there is no journal, and the result is 0:
+// a commit that needs no new page must still be possible. But the commit is refused before it changes anything if
+// overwriting takes room that the disk doesn't have, and after any other failure, which may come again in the middle of
+// the commit.
 int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   constexpr int64_t kMostRoom = 4 << 20;  // that stays for the next journal
   // Behind pages that are missing, the journal would make the file seem whole.
@@ -230,14 +234,15 @@ int64_t TKRVDiskPageManager::KeepOldContent(TKRVSessionID session) {
   try {
     journal_.Begin(place, PageSize());
     for (const auto& [start, end] : parts) journal_.Keep(start, static_cast<size_t>(end - start));
-    // They get a counter that nobody knows: with one that they had before, others would take an older
-    // version for the present one.
+    // If the commit is taken back, the pages that it gave up get a new change counter. With a former one, other
+    // processes could take an older version in their memory for the present one.
     for (const int32_t pageNo : commit.removed) {
       if (std::ranges::binary_search(lentRemoved_, pageNo)) continue;
       Store(counter.data(), RandomChangeCounter());
       journal_.Keep(GetPagePosition(pageNo, PageHeader::kCounterOffset), counter);
     }
-    // Taken back, the new pages are still listed as taken, or free.
+    // If the commit is taken back, its new pages look freed: they are still listed as taken, or
+    // free.
     for (const TKRVPage* page : commit.changed)
       if (page->IsNew) journal_.Keep(GetPagePosition(page->PageNo), MakeFreedHeader());
     header_.Stored().Write(header);
@@ -281,7 +286,7 @@ bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
   return !commit_.IsKnownDamaged();
 }
 
-// Both under the database lock.
+// TakeBackWhatOthersLeft and RestoreFromJournal are called under the database lock.
 void TKRVDiskPageManager::TakeBackWhatOthersLeft() {
   if (!readOnly_ && !soleWriter_ && commit_.IsLeftByOthers()) RestoreFromJournal();
 }
@@ -307,8 +312,8 @@ void TKRVDiskPageManager::FinishRollback() {
   commit_.EndRollback();
 }
 
-// Where the disk refuses that twice, too, the pages are read as if it were done. The next change tries again,
-// or whoever opens the file next.
+// Tries again to put the old content back. If the disk refuses that, too, pages are read as if it were done. The next
+// change tries once more, or the next process that opens the file.
 void TKRVDiskPageManager::TakeBackLater() {
   try {
     FinishRollback();
@@ -345,7 +350,8 @@ void TKRVDiskPageManager::CancelChanges(TKRVSessionID session) {
   }
 }
 
-// Between two commits, the header says which one was the last. It stays the same while commits are held off.
+// Reads from the file's header which commit was the last. While commits are held off, the header in memory is up to
+// date.
 TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
   if (AreCommitsHeldOff()) return {header_.commitCounter, header_.commitState, header_.journal};
   std::array<std::byte, kLastCommitSize> bytes = {};

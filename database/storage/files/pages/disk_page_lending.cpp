@@ -14,7 +14,8 @@
 namespace krv {
 namespace {
 
-// Older versions make a page that they give up while it is lent an empty one, and move its change counter.
+// Whether the page still has the value's change counter. Older versions mark a lent page that they give up as empty,
+// and move its change counter.
 bool HasValueCounter(const std::byte* header, int32_t changeCounter) {
   constexpr size_t kMovedCounter = 34;
   const int32_t counter = PageHeader::ReadChangeCounter(header);
@@ -82,7 +83,8 @@ bool TKRVDiskPageManager::FreeGivenUpPages() {
   std::erase_if(pages, [&](int32_t pageNo) { return std::ranges::binary_search(lent, pageNo); });
   pages.resize(std::min(pages.size(), kMost));
   if (pages.empty()) return false;
-  // Listed as taken, they are safe when somebody else has one before the list tells that it is free.
+  // The list says "taken" until the maps have the pages as free. So if another process takes one before the list is
+  // updated, it is listed correctly.
   for (const int32_t pageNo : pages) {
     WriteFreed(pageNo);
     freeSpace_.SetUse(pageNo, PageUse::Taken);
@@ -93,7 +95,8 @@ bool TKRVDiskPageManager::FreeGivenUpPages() {
   return pages.size() == kMost;
 }
 
-// Nobody else can lend them now: the tables are locked. When a commit is tried again, some are given up already.
+// Finds the lent pages that the commit of a session gives up. Nobody can lend more of them now: the tables are locked.
+// When a commit is tried again, some are given up already, so those found before are kept.
 void TKRVDiskPageManager::NoteLentPages(TKRVSessionID session) {
   if (exclusive_) return;
   if (!commit_.IsAnyPending()) lentRemoved_.clear();

@@ -1,6 +1,6 @@
-// Header and free-space maps belong to whoever holds the database lock (header_use.h). Under
-// it they are read once, changed in memory and written once. A sole writer keeps them in memory for
-// good and writes them with its commits, so that its file always shows the last commit whole.
+// Header and free-space maps are used only under the database lock (header_use.h). Under it they
+// are read once, changed in memory and written once. A sole writer keeps them in memory for good
+// and writes them with its commits, so that its file always shows the last commit whole.
 //
 // In a file with a password, the data of a page is encrypted, but never its header. Each page stays
 // plain in memory.
@@ -27,7 +27,7 @@
 namespace krv {
 namespace {
 
-// Throws unless `accepts` takes the text as the file has it. Older programs have given it in code page 1252.
+// Throws unless `accepts` takes the password as it is, or in code page 1252, which older programs used.
 void RequirePassword(const std::string& text, auto accepts) {
   const auto older = TextFromUtf8(text);
   if (!accepts(text) && !(older && *older != text && accepts(*older)))
@@ -82,7 +82,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
   LimitPageCount();
-  // Little for one file; the system keeps the rest of it in memory anyway.
+  // The cache of one file is small: the system keeps the rest of it in memory anyway.
   const int64_t affordable = MemoryManager.GetFreeMemorySize() / (16 * header_.pageSize);
   SetMaxCachedPages(std::clamp<int64_t>(affordable, 10, 1000));
   spareCachePages_ = std::min<int64_t>(affordable, kLargestCache / header_.pageSize);
@@ -197,7 +197,7 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
       freeSpace_.FreeEmptyLists();
       use.Finish();
     } catch (const EKRVException&) {
-      // They stay marked as used: space is lost, no data.
+      // The reserved pages stay marked as used: space is lost, no data.
     }
   }
   if (!HasChanges(kOnlySession) && !HasChanges(kSystemSession)) SetSoleWriter(false);
@@ -269,7 +269,7 @@ void TKRVDiskPageManager::TruncateFreeTail() {
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
   const int64_t end = GetPagePosition(header_.pageCount);
-  if (file_->GetSize() > end) file_->SetSize(end);  // failed, and now says why
+  if (file_->GetSize() > end) file_->SetSize(end);  // CutTail failed: this throws the reason
 }
 
 int64_t TKRVDiskPageManager::PagesInFile() const {
@@ -308,8 +308,8 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
   isTailToCut_ = true;
 }
 
-// Header and maps may be damaged, or older than the pages, whose own headers then know better. Maps themselves
-// are needed only where another page is.
+// Whether the page's own header says that it is in use. The file's header and maps may be damaged, or older than the
+// page. Pages of maps don't count: they are needed only where there are other pages.
 bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
   const auto number = static_cast<size_t>(pageNo);
   if (pageNo >= std::min(newPages_, seenPages_) || IsOldFormat() ||
@@ -319,7 +319,7 @@ bool TKRVDiskPageManager::SaysItIsInUse(int64_t pageNo) const {
   return PageHeader::IsInUse(ReadStoredHeader(static_cast<int32_t>(pageNo)).data());
 }
 
-// -1 when none is.
+// The last page in use from `first` to `end`, or -1.
 int64_t TKRVDiskPageManager::FindLastInUse(int64_t first, int64_t end) const {
   while (end > first)
     if (SaysItIsInUse(--end)) return end;
@@ -329,7 +329,8 @@ int64_t TKRVDiskPageManager::FindLastInUse(int64_t first, int64_t end) const {
 void TKRVDiskPageManager::CountPagesInUse() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   const int64_t end = seenPages_ = PagesInFile();
-  // Mostly the file ends there, or others of its users keep the journals of their commits there.
+  // Mostly the file ends behind the counted pages, or has the journal of another process's commit
+  // there.
   if (end <= header_.pageCount ||
       TKRVCommitJournal::IsAt(*file_, GetPagePosition(header_.pageCount)))
     return;
@@ -340,8 +341,9 @@ void TKRVDiskPageManager::CountPagesInUse() {
   use.Finish();
 }
 
-// Once the file's header counts them no more: a header that promises pages which the file doesn't
-// have is worse than pages without use. So it is no failure either when they have to stay.
+// Cuts off the pages behind the last one that the header counts. This comes after the header is
+// saved: a header that promises missing pages is worse than pages without use. For the same reason,
+// a failure is ignored.
 void TKRVDiskPageManager::CutTail() {
   if (header_.journal != 0 || !std::exchange(isTailToCut_, false)) return;
   try {
@@ -449,7 +451,7 @@ void TKRVDiskPageManager::ReservePages() {
   // The file doesn't grow for pages that nobody may need.
   while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount)
     pages.push_back(freeSpace_.AllocatePage());
-  // Alone, the file says so only with a commit.
+  // A sole writer needs no list of taken pages: its maps reach the file only with a commit.
   if (!soleWriter_) {
     for (const int32_t pageNo : pages) {
       freeSpace_.MakeList(pageNo);
@@ -458,7 +460,7 @@ void TKRVDiskPageManager::ReservePages() {
     freeSpace_.WriteLists();
   }
   use.Finish();
-  // Before the file says that they are used, another process may take them.
+  // Not before the file marks them as used: until then, another process may take them.
   reserved_.Add(pages);
 }
 
@@ -507,8 +509,8 @@ void TKRVDiskPageManager::WriteFreed(int32_t pageNo) {
   wasFreedHere_[number] = true;
 }
 
-// Who has no table locks holds commits off while it reads, be it only one page. So does who reads around
-// an interrupted commit, which others may take back.
+// Without table locks, commits are held off during each read. So they are while an interrupted commit is read around,
+// as another process may take that back.
 void TKRVDiskPageManager::ReadCommitted(std::span<std::byte> bytes, int32_t errorCode,
                                         int64_t position) {
   std::optional<HeaderUse> noCommits;
@@ -543,15 +545,16 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   if (!header_.encrypted) return;
   const PageHeader header = PageHeader::Read(page.Buffer);
   const bool isReadable = IsCipherType(static_cast<TKRVCipherType>(header.cipherType));
-  // A process that was killed while it wrote may have left the end of a page as it was. What lists
-  // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
+  // A process that was killed while it wrote a page may have left the end of it as it was. Pages
+  // that list and count records are checked when they are used, so a copy of a damaged file can
+  // make do with such a page.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
   page.IsDamaged = !Decrypt(cipher_, page.Buffer);
   if (page.IsDamaged && (!isReadable || isContent || !IsCopying(page.SessionID)))
     FailDecrypted(page.PageNo);
 }
 
-// A page as the file has it. False when it is damaged.
+// Decrypts a page as read from the file. False when it is damaged.
 bool TKRVDiskPageManager::Decrypt(DatabaseCipher& cipher, std::byte* page) const {
   const PageHeader header = PageHeader::Read(page);
   const std::span data(page + PageHeader::kSize, PageDataSize());
@@ -604,8 +607,8 @@ bool TKRVDiskPageManager::StoreEarly(std::span<TKRVPage* const> pages) {
   std::vector<int32_t> numbers;
   for (const TKRVPage* page : pages) numbers.push_back(page->PageNo);
   const auto dataOf = [&](size_t i) { return std::span(pages[i]->Buffer, PageSize()); };
-  // Nobody may take them for pages of values. A file that needs a repair anyway, as a copy does until it is complete,
-  // gets them at once as they will be.
+  // Until the commit, these pages look freed, so that nobody takes them for pages of values. A file that needs a repair
+  // anyway, as a copy does until it is complete, gets their final headers at once.
   const bool isFinal = commit_.IsKnownDamaged();
   try {
     WritePages(numbers, isFinal ? MakeValueHeader() : MakeFreedHeader(), dataOf);
@@ -617,7 +620,8 @@ bool TKRVDiskPageManager::StoreEarly(std::span<TKRVPage* const> pages) {
   return true;
 }
 
-// `dataOf`(i) is a whole page, and has `header` in place of its own. Neighbours are written at once.
+// Writes pages with `header` in place of their own; `dataOf`(i) returns the whole page `pages`[i]. Neighbours are
+// written at once.
 void TKRVDiskPageManager::WritePages(std::span<const int32_t> pages,
                                      std::span<const std::byte, PageHeader::kSize> header,
                                      auto dataOf) {

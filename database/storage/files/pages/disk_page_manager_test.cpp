@@ -70,7 +70,7 @@ TEST(DatabaseFile, ALockThatFailsIsNotHeld) {
   EXPECT_TRUE(other.HasLocks());
 }
 
-// Else many who open tables would keep one who creates one waiting for ever.
+// Otherwise, many processes that open tables would keep one that creates a table waiting for ever.
 TEST(DiskPageManager, WhoChangesTheListOfTablesComesBeforeNewReaders) {
   const TestFile file;
   CreateWithPages(file, "a");
@@ -96,7 +96,7 @@ TEST(DiskPageManager, WhoChangesTheListOfTablesComesBeforeNewReaders) {
   SleepBetweenTries = sleep;
 }
 
-// There, processes can't be kept apart, but the threads of one can.
+// Without file locks, processes can't be kept apart, but the threads of one can.
 TEST(DatabaseFile, LocksBytesAgainstItselfWhereTheFileSystemHasNoLocks) {
   const TestFile name;
   Create(name);
@@ -165,7 +165,7 @@ TEST(DiskPageManager, NeverGivesAPageTwiceNorAMap) {
     EXPECT_LT(last, 6020);
     EXPECT_LE(manager->GetPageCount(), last + 1 + last / 10 + 8);
 
-    // What is free in the maps at the end comes first again, and the file shrinks with its end.
+    // Pages that are free at the end of the file make it shrink, and are allocated first again.
     for (int32_t page = last; page > 3000; --page)
       if (used.erase(page)) manager->RemovePage(kOnlySession, page);
     manager->ApplyChanges(kOnlySession);
@@ -252,7 +252,7 @@ TEST(DiskPageManager, FreesAndReusesPages) {
   EXPECT_NE(ErrorOf([&] { manager->GetPage(kOnlySession, -1, PageType::Any); }), 0);
 }
 
-// As a process leaves it that ends between writing the two maps.
+// A process that ends between writing the two maps leaves the file so.
 TEST(DiskPageManager, FindsFreePagesBehindAnExtentThatIsWronglyCalledFree) {
   const TestFile file;
   {
@@ -398,7 +398,7 @@ TEST(DiskPageManager, GivesPagesBackThatAKilledProgramHadTakenButNoneThatIsInUse
   EXPECT_EQ(ContentOf(*next, page), 'b');
 }
 
-// The system looks at all of them with each lock that anybody takes.
+// The locks must be few: the system searches all of them with each lock that anybody takes.
 TEST(LentPageLocks, AreFewWhereverThePagesLie) {
   const TestFile name;
   Create(name);
@@ -427,7 +427,7 @@ TEST(LentPageLocks, AreFewWhereverThePagesLie) {
     EXPECT_EQ(others.FindAmong(pages), pages);
     EXPECT_LE(other.FindLocksElsewhere(int64_t{1} << 60, int64_t{1} << 31).size(), 64u);
   };
-  // Some dozens of gaps stay open: what is given up there is free at once.
+  // Some dozens of gaps stay open: pages in them that are given up are free at once.
   for (int32_t place = 0; place < 60; ++place) toggle(place);
   EXPECT_EQ(others.FindAmong(all), std::vector<int32_t>(lent.begin(), lent.end()));
   for (int i = 0; i < 2000; ++i) {
@@ -440,7 +440,7 @@ TEST(LentPageLocks, AreFewWhereverThePagesLie) {
   EXPECT_EQ(others.FindAmong(all), std::vector<int32_t>());
 }
 
-// What a process knew of a page must not outlive the page.
+// When a page is freed and reused, other processes must forget what they knew of the old one.
 TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
   const TestFile file;
   Create(file, {"open sesame"});
@@ -570,7 +570,7 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   std::filesystem::copy_file(file.path, killed.path,
                              std::filesystem::copy_options::overwrite_existing);
   EXPECT_TRUE(manager->CanRollBack());
-  // The rollback would take their pages along.
+  // The rollback would undo what other sessions change now.
   EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'c', kSecond); }), 20274);
   EXPECT_EQ(ErrorOf([&] { AddPage(*other, 'c', kThird); }), 20274);
   manager->CancelChanges(kFirst);
@@ -578,8 +578,8 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   manager->ApplyChanges(kSecond);
   EXPECT_EQ(ContentOf(*manager, 2), 'a');
 
-  // One page had been written when the process was killed. Who may only read sees nothing of it either,
-  // whether somebody takes it back or not.
+  // One page had been written when the process was killed. A process that may only read the file sees nothing of that
+  // page either, whether another one takes the commit back or not.
   std::fstream(killed.path, std::ios::binary | std::ios::in | std::ios::out)
       .seekp(380 + 2 * 4096 + 40)
       .put('b');
@@ -606,7 +606,8 @@ TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
   }
 }
 
-// Both commits that are taken back give up the same page. What others knew of it in between is old.
+// Two commits that give up the same page are taken back. What other processes read of it in between
+// is outdated.
 TEST(DiskPageManager, APageOfACommitThatIsTakenBackLooksNew) {
   const TestFile file;
   CreateWithPages(file, "ax");
@@ -684,7 +685,7 @@ TEST(DiskPageManager, WhoWaitsForTheHeaderGoesBeforeThemToo) {
   reader->AllowCommits();
 }
 
-// Where many share the file, somebody always waits.
+// Where many processes share the file, one of them always waits to commit.
 TEST(DiskPageManager, WhoLooksOnLetsOneCommitGoFirstNotAll) {
   const TestFile file;
   Create(file)->ApplyChanges(kOnlySession);

@@ -141,7 +141,8 @@ int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
   for (;;) {
     int64_t page = FindFreePage();
     if (page < 0) page = AllocateNewPages();
-    // When the maps or the header are damaged, they count as used from now on.
+    // If maps or header are damaged, the page may be in use. Then it is left alone, and counts as
+    // used from now on.
     if (!manager_.SaysItIsInUse(page)) return static_cast<int32_t>(page);
   }
 }
@@ -150,7 +151,7 @@ int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {
   return header_.pageCount == 0 ? 6 : std::max(header_.pageCount / int64_t{10}, pagesPerExtent_);
 }
 
-// From the front, so that the end becomes free in the long run and can be cut off.
+// Searches from the front, so that the end becomes free in the long run and can be cut off.
 int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
   if (header_.lastUsedPage < 0) return -1;
   const int64_t last = header_.lastUsedPage / pagesPerExtentMap_;
@@ -166,7 +167,8 @@ int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
   return found;
 }
 
-// To save time. Other processes may have freed pages since, but that has time.
+// Whether to skip the search of an extent map because it had no free page lately. Pages that other
+// processes have freed since are found some commits later.
 bool TKRVDatabaseFreeSpaceManager::IsKnownFull(int64_t extentMap) const {
   constexpr uint32_t kTrustedCommits = 64;
   const auto full = fullSince_.find(extentMap);

@@ -26,7 +26,8 @@ class TKRVDiskPageManager::HeaderUse {
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
         manager.TakeBackWhatOthersLeft();
-        // Not before: what a killed process has left would look like a commit that goes on.
+        // Taken only now: with this lock held, a commit that a killed process left unfinished would
+        // look like one that goes on.
         if (isForCommit_ && isShown_ &&
             !file.LockByte(manager.start_ + DatabaseLayout::kCommitLock))
           throw EKRVException(errorCode, "Database is locked");
@@ -53,7 +54,8 @@ class TKRVDiskPageManager::HeaderUse {
   }
 
  private:
-  // Programs that only look on take turns at holding commits off, and let one go first who asks for that.
+  // Programs that only read a single user's file may hold commits off in turns without end. So a commit requests to go
+  // first, and other uses do so after some tries.
   bool WaitForLock(int64_t byte) const {
     constexpr int kShortWait = 8;  // tries
     TKRVDatabaseFile& file = *manager_.file_;

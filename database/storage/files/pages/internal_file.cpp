@@ -40,7 +40,7 @@ struct FileHeader {
   }
 };
 
-// Gives a chain of pages back.
+// Frees a chain of pages.
 void RemoveChain(TKRVPageManager& manager, TKRVSessionID session, int32_t first, PageType type) {
   std::unordered_set<int32_t> pages;
   for (int32_t page = first; page != -1;) {
@@ -187,7 +187,7 @@ void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
 
 void TKRVInternalDBDirectAccessFile::DeleteFile() {
   if (size_ == 0) return;  // damaged: its page may be something else
-  // The object keeps them: locks on them have yet to be released.
+  // pages_ stays as it is: locks on these pages have yet to be released.
   for (const int32_t page : pages_) manager_.RemovePage(kSystemSession, page);
 }
 

@@ -1,9 +1,9 @@
 // While a process has page n lent to a result, it holds a shared lock on byte kPlace + n, far behind the end of the
 // file. The lock ends with the process.
 //
-// The system looks at all ranges of locks in a file whenever anybody locks something there. So a process never has many:
-// it closes the gaps between them, the narrow ones first. Pages in a closed gap that somebody gives up are free a little
-// later.
+// Whenever anybody locks a byte, the system searches all locked ranges of the file. To have few of them, a process also
+// locks the gaps between its ranges (it closes them), the narrowest ones first. Pages in a closed gap that somebody
+// gives up are freed a little later.
 
 #include "lent_page_locks.h"
 
@@ -82,7 +82,7 @@ void TKRVLentPageLocks::SetGapsBeside(Runs::const_iterator run, bool isThere) {
     SetGap(run->second, next->first, isThere);
 }
 
-// The one that there is without this run.
+// Sets the gap that there is without this run.
 void TKRVLentPageLocks::SetGapAround(Runs::const_iterator run, bool isThere) {
   const auto next = std::next(run);
   if (run != runs_.begin() && next != runs_.end())
@@ -117,7 +117,8 @@ std::vector<int32_t> TKRVLentPageLocks::FindAmong(std::span<const int32_t> pages
     std::vector<platform::SharedFile::ByteRange> elsewhere;
     if (file_.IsLockedElsewhere(begin, count)) {
       elsewhere = file_.FindLocksElsewhere(begin, count);
-      // Let go in between, or the system doesn't say: they count as locked.
+      // The lock was released in between, or the system can't tell its range: the pages count as
+      // locked.
       if (elsewhere.empty()) elsewhere.push_back({begin, end});
     }
     std::ranges::sort(elsewhere, {}, &platform::SharedFile::ByteRange::start);

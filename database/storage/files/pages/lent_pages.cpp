@@ -1,5 +1,5 @@
-// The first page of a loan tells that it is given up. Who reads holds the lock of his loan only, and who saves
-// also that of the list: so nobody who reads waits for the work of others.
+// A loan is listed by its first page: when that is removed, so are all others. Reading takes only the lock of the loan,
+// saving also that of the list. So no reader waits for work on other loans.
 
 #include "lent_pages.h"
 
@@ -66,7 +66,7 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   const std::vector<TKRVPageRun>& Locked() const { return locked_; }
   std::optional<int32_t> ChangeCounter() const { return changeCounter_; }
 
-  // With the lock of the list, from which the caller takes it.
+  // Call it with the lock of the list, from which the caller removes the loan.
   void Save() noexcept {
     const std::lock_guard lock(lock_);
     const auto saveBy = [&](auto write) {
@@ -99,7 +99,8 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
  private:
   int32_t FirstPage() const { return runs_.front().first; }
 
-  // All pages of a value are given up before any of them serves again: the first one tells of all.
+  // All pages of a value are given up before any of them is reused, so it is enough to check the
+  // first one.
   void RequireUnchanged() const {
     if (changeCounter_) state_->pages.RequireLentPage(FirstPage(), *changeCounter_);
   }
@@ -108,7 +109,7 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
     try {
       state_->pages.ReadLentPages(first, images);
     } catch (const EKRVException&) {
-      RequireUnchanged();  // says more
+      RequireUnchanged();  // its message says more
       throw;
     }
   }
@@ -137,7 +138,8 @@ class TKRVLentPages::SavedLoan final : public Loan, public std::enable_shared_fr
   std::exception_ptr failure_;
 };
 
-// The loan is saved, or nobody needs it any more. Its pages may be lent for another file, too.
+// Removes a loan that is saved, or that nobody needs any more. Its pages stay locked if another
+// loan has them, too.
 void TKRVLentPages::State::End(Unsaved::iterator loan) {
   const auto [firstPage, ended] = *loan;
   unsaved.erase(loan);
@@ -180,7 +182,7 @@ std::shared_ptr<TKRVLentPages::Loan> TKRVLentPages::Lend(
   return loan;
 }
 
-// Where others may write the file, its pages stay as they are.
+// Nothing to do where others may write the file: there, lent pages stay as they are.
 void TKRVLentPages::SaveBeforeRemoving(int32_t pageNo) noexcept {
   if (state_->locks) return;
   const std::lock_guard lock(state_->lock);

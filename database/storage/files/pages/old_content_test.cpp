@@ -19,7 +19,8 @@ TEST(OldContent, IsAllThatTheJournalKept) {
   for (size_t i = 0; i < content.size(); ++i) content[i] = static_cast<std::byte>(i);
   file.WriteBuffer(content, errors::SavePage, 0);
 
-  // With a page of 4 bytes, all that is kept would lie at places of pages, and is moved.
+  // With pages of 4 bytes, each kept part would stand where a page begins, so an empty part is put
+  // before it.
   TKRVCommitJournal journal(file);
   journal.Begin(kJournal, 4);
   for (int64_t i = 0; i < kCount; ++i) journal.Keep(kFirst + i * 37 % kCount * kSize, kSize);

@@ -46,7 +46,7 @@ bool TKRVDatabaseFreeSpaceManager::NamesList(const std::byte* firstPage) {
   return krv::Load<int32_t>(firstPage + kFirstList) > 0;
 }
 
-// Null behind the last one.
+// Reads the next list page. Null behind the last one.
 TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() {
   if (header_.lastUsedPage < 0) return nullptr;
   const int32_t pageNo =
@@ -66,7 +66,7 @@ TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::LoadNextList() 
   return &lists_.emplace_back(std::move(list));
 }
 
-// Null when there is none for this page.
+// The list page that describes this page, or null.
 TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::FindList(int32_t pageNo) {
   const auto describesIt = [=, this](const Map& list) {
     return PageHeader::ReadOwnerTable(list.page.Buffer) == pageNo / pagesPerList_;
@@ -78,7 +78,7 @@ TKRVDatabaseFreeSpaceManager::Map* TKRVDatabaseFreeSpaceManager::FindList(int32_
   return list;
 }
 
-// On a full disk there may be none: what can do without a new page must still be possible.
+// On a full disk, no list page is made: whatever needs no new page must still be possible.
 void TKRVDatabaseFreeSpaceManager::MakeList(int32_t pageNo) {
   if (FindList(pageNo)) return;
   Map list;
@@ -128,7 +128,7 @@ void TKRVDatabaseFreeSpaceManager::WriteLists() {
   }
 }
 
-// List pages that are empty in the file, too: after a loss of power, one may come back as it was last written.
+// Frees list pages that are empty in the file, too: after a loss of power, one may come back as it was last written.
 void TKRVDatabaseFreeSpaceManager::FreeEmptyLists() {
   while (!lists_.empty() || LoadNextList()) {
     const Map& first = lists_.front();

@@ -25,8 +25,9 @@ void TKRVReleaseNotices::Expect(int64_t lock) const {
   if (words_) TKRVNap::OfThisThread().EndWithNotice(*WordOf(lock));
 }
 
-// Mostly there is nobody else, and a look from time to time costs less than every notice. And who is woken often finds
-// that somebody was faster: with every notice, processes would do little but try.
+// Not every release sends a notice. Mostly no other process has the file open, and checking that from time to time
+// costs less. And a thread that wakes up often finds that another one was faster: with a notice for every release,
+// processes would do little but try.
 void TKRVReleaseNotices::Send(int64_t lock) {
   if (!words_) return;
   constexpr std::chrono::milliseconds kBetweenLooks{2};

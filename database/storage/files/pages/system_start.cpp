@@ -4,7 +4,8 @@
 
 namespace krv {
 
-// It never ends: databases are closed, and so changed, until the program's very end.
+// The string is never destroyed: databases are closed, and so changed, until the program's very
+// end.
 const std::string& GetSystemStartID() {
   static const std::string& id = *new std::string([] {
     std::string text;

@@ -1,4 +1,5 @@
-// Tells one start of the system from another: what was written before the last one may be incomplete.
+// The ID of the operating system's present start. What was written to a file before it may be incomplete, as after a
+// power failure.
 #pragma once
 
 #include <cstddef>

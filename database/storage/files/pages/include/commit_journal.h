@@ -2,8 +2,8 @@
 // commit, the next one that opens the file puts it back.
 //
 //   journal.Begin(place);
-//   journal.Keep(position, size);  // for everything that the commit writes in use by others
-//   journal.Keep(start, header);   // at last: that of the database, as it was before the commit
+//   journal.Keep(position, size);  // for everything in use that the commit overwrites
+//   journal.Keep(start, header);   // last: the database's header as it was before the commit
 //   journal.Finish();              // from here on the commit can be taken back
 #pragma once
 
@@ -36,8 +36,8 @@ class TKRVCommitJournal {
     std::vector<Part> parts;   // in the order in which they were kept
     bool isFromBeforeRestart;  // the system has gone down since, perhaps with other writes
   };
-  // What the journal has that `header` names, as read from the database at `start` of the file. Nothing
-  // when there is none of this commit, or only a part of it.
+  // Reads the journal that `header` names. That header belongs to the database that begins at `start` of the file.
+  // Nothing when the journal is missing, incomplete or of another commit.
   static std::optional<Content> Find(TKRVDatabaseFile& file, int64_t start,
                                      const DatabaseHeader& header);
 
@@ -49,7 +49,8 @@ class TKRVCommitJournal {
     Restored,     // the file is as it was before the commit
     AfterRestart  // likewise, but other writes may be lost
   };
-  // All but the header, which `header` becomes: with that in the file, the commit is taken back.
+  // Puts back all old content but the database's header, which `header` becomes. The commit is
+  // taken back once the caller has saved that header.
   static Result Restore(TKRVDatabaseFile& file, int64_t start, DatabaseHeader& header);
 
  private:

@@ -15,8 +15,8 @@
 
 namespace krv {
 
-// There is no room for more: on the disk, for this user, or in a file of the size that it may have.
-// What is there can still be overwritten.
+// Thrown when the file can't grow: the disk is full, or the user's quota or the largest file size
+// is reached. Existing content can still be overwritten.
 class EKRVDiskFull : public EKRVWriteFailure {
   using EKRVWriteFailure::EKRVWriteFailure;
 };
@@ -35,7 +35,7 @@ class TKRVDatabaseFile {
 
   // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
-  // Those that change the file throw an EKRVWriteFailure, on a full disk an EKRVDiskFull.
+  // Functions that change the file throw an EKRVWriteFailure, on a full disk an EKRVDiskFull.
   void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
 
   std::unique_ptr<platform::FileMapping> Map(int64_t position, size_t size) const {
@@ -49,11 +49,12 @@ class TKRVDatabaseFile {
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
   void FlushFileBuffers();     // DatabaseFileNotFlushed
-  // Throws (SavePage) when the disk has no room for writing these parts anew.
+  // Throws (SavePage) where overwriting these parts takes new room, which the disk doesn't have.
   void CheckRoomToOverwrite(std::span<const platform::SharedFile::ByteRange> parts);
 
-  // Locks of bytes between all who have the file open, this object included. On a file system
-  // without such locks, where processes can't be kept apart, they are those of this object alone.
+  // Locks on bytes, which exclude all others that have the file open, and this object itself. On a
+  // file system without such locks they hold only within this object, and don't keep processes
+  // apart.
   bool HasLocks() const { return hasLocks_ != false; }  // as found by the first that was tried
   bool LockByte(int64_t position, int64_t count = 1);
   bool LockShared(int64_t position, int64_t count);  // others may have such a lock there, too

@@ -1,4 +1,5 @@
-// What stands before the first page of a database file. database_header.cpp draws the bytes.
+// The areas before the first page of a database file: header, password check and locks.
+// database_header.cpp draws the bytes.
 #pragma once
 
 #include <array>
@@ -59,7 +60,7 @@ struct PasswordCheck {
   bool Accepts(DatabaseCipher& cipher) const;
 };
 
-// Where things stand, counted from the start of the header. The locks are bytes without content.
+// Offsets from the start of the header. Bytes for locks have no content.
 struct DatabaseLayout {
   static constexpr int64_t kPasswordCheck = DatabaseHeader::kSize;
   static constexpr int64_t kLockArea = kPasswordCheck + PasswordCheck::kSize;

@@ -41,16 +41,16 @@ class TKRVDiskCommit {
   // nothing: somebody else was quicker or may yet finish the commit, or the journal isn't whole.
   bool Restore();
 
-  // Takes the file as it is: one that needs repair may be used all the same. When another process
-  // damages it later, nothing may be written any more: pages in memory don't go with those that half
-  // a commit left.
+  // Accepts the file in its present state: one that needs repair may be used all the same. If another process leaves
+  // half a commit later, nothing may be written any more, as the pages in memory don't match those in the file.
   void AcceptFile() { isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent; }
   bool IsKnownDamaged() const { return isKnownDamaged_; }
   // Whether another process has since ended in the middle of a commit.
   bool IsLeftByOthers() const;
 
-  // Both throw (CommitUnfinished). A rollback would take along what other sessions of this process
-  // did since the commit failed.
+  // To be called before a change. RequireNoneLeftByOthers throws (CommitUnfinished) when another
+  // process left half a commit. RequireNoRollbackOfOthers does when a failed commit of another
+  // session of this process may yet be rolled back: that would undo what others changed since.
   void RequireNoneLeftByOthers() const;
   void RequireNoRollbackOfOthers(TKRVSessionID session) const;
 
@@ -59,7 +59,7 @@ class TKRVDiskCommit {
     None,            // all commits of this process are whole
     Writing,         // pages are on their way to the file
     Failed,          // some are there: the session has to commit once more, or to roll back
-    BeingTakenBack,  // perhaps in part: then nothing else may follow
+    BeingTakenBack,  // a rollback has begun: nothing may change before it is done
   };
 
   void End();

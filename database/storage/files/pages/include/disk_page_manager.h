@@ -2,7 +2,7 @@
 //
 // A commit writes the session's pages between two writes of the header, which say that a commit is
 // under way and that it is done. Before, it keeps the old content of the pages in a journal: when a
-// process ends in between, who opens the file next takes the commit back.
+// process ends in between, the next one that opens the file takes the commit back.
 #pragma once
 
 #include <algorithm>
@@ -55,7 +55,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
     bool isInUse = false;       // found: a single user came to a file that others have open
     bool isUnfinished = false;  // found: a commit was interrupted
     bool isCutShort = false;    // found: pages are missing
-    bool needsRepair = false;   // found: so it is, or the format is old
+    bool needsRepair = false;   // found: pages are missing, or the format is old
   };
   // Throws for a wrong password (PasswordWrong) and for a file that is no database
   // (SignatureMissing, DatabaseFormatInvalid).
@@ -64,8 +64,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
                                                                OpenMode& mode);
   ~TKRVDiskPageManager() override;
 
-  // For a session that copies the whole file, which may be damaged: it reads encrypted pages of lists and counts
-  // as they are. Whoever reads for it asks, to go on where others fail.
+  // Marks a session that copies the whole file, which may be damaged. Damaged encrypted pages are then read as they
+  // are, if they hold lists or counts. Code that reads for a session asks IsCopying, and goes on where it would
+  // otherwise throw.
   void SetCopying(TKRVSessionID session, bool isCopying);
   bool IsCopying(TKRVSessionID session) const {
     return std::ranges::find(copying_, session) != copying_.end();
@@ -74,7 +75,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool IsShared() const { return multiUser_; }
   bool IsExclusive() const { return exclusive_; }  // nobody else has the file open
   const TKRVPassword& GetPassword() const { return password_; }
-  // For who comes when the file is open already. Throws as OpenDatabaseFile does.
+  // For sessions that connect when the file is open already. Throws as OpenDatabaseFile does.
   void CheckPassword(const std::string& text) const;
   int64_t StartInFile() const { return start_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
@@ -86,13 +87,13 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void SetSoleWriter(bool sole);
   bool IsSoleWriter() const { return soleWriter_; }
 
-  // Pages are only read under a lock that keeps others from committing changes of them: one that
-  // is written meanwhile could come half old, half new. Each time such a lock was taken, this finds
-  // out whether pages in memory may be outdated. What a process that ended in the middle of a commit
-  // has left of that is taken back first. Throws (CommitUnfinished) when that can't be.
+  // Finds out whether pages in memory may be outdated. Pages are only read under a lock that keeps others from
+  // committing changes of them, as a page that is written meanwhile could be read half old, half new. Call this each
+  // time such a lock was taken. If a process ended in the middle of a commit, that is taken back first. Throws
+  // (CommitUnfinished) when it can't be.
   void CheckForCommitsOfOthers();
 
-  // Another number after every one that was found so.
+  // Changes whenever CheckForCommitsOfOthers has found one.
   uint32_t CommitsOfOthers() const { return generation_; }
   int32_t LastKnownCommit() const { return knownCommits_; }  // also of this process
 
@@ -107,36 +108,38 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
-  // While no other process has the file open, this one can keep them from opening it, for as long as a short statement
-  // takes: until then, locks needn't be shown to anybody. One try.
+  // Keeps other processes from opening the file while a short statement runs, so that its locks needn't be shown to
+  // them. False when one has the file open. One try.
   bool KeepOthersOut();
   void LetOthersIn();
   bool AreOthersKeptOut() const { return areOthersKeptOut_; }
 
-  // Holds off all commits for a statement, or whatever takes longer: for a file whose single user has no table
-  // locks. Counted; one try each. A thread that is about to begin lets one waiting commit go first, also
-  // while others hold it off: by turns, they would do so for ever.
+  // Holds off all commits during a statement or a longer task, for a file whose single user takes no table locks.
+  // Counted; one try each. A thread that begins to hold commits off lets one waiting commit go first, even while other
+  // threads hold it off: otherwise they could do so in turns for ever.
   bool HoldOffCommits();
   void AllowCommits();
   bool AreCommitsHeldOff() const { return !holdCommitsOff_.empty(); }
 
-  // Writes the database to an empty stream, as its last commit left it. Others can commit meanwhile, but for the end
-  // where they do so all the time. Until then, `goesOn` is asked about a hundred times, and may end it: false.
+  // Writes the database to an empty stream, as its last commit left it. Others can commit meanwhile; only where they do
+  // so all the time are commits held off in the end. Until then, `goesOn` is called about a hundred times for each look
+  // at the file. If it returns false, saving ends, and so does this function, with false.
   bool SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn);
 
-  // Reads whole pages of values. Those that aren't in memory don't stay there either.
+  // Reads whole pages of values, without adding them to the cache.
   void ReadPages(TKRVSessionID session, std::span<const int32_t> pages,
                  std::span<std::byte> images);
 
-  // For who keeps what the pages of a value have, without a copy. Null where that isn't sure to stay: the file is
-  // damaged, or the value, which begins with `firstPage`, has yet to be committed, and may be taken back.
+  // Lends the pages of a value, so that a result needn't copy it. Null where their content may change: the file is
+  // damaged, or the value, which begins with `firstPage`, has yet to be committed, and may be rolled back.
   TKRVLentPages* Lender(TKRVSessionID session, int32_t firstPage);
 
-  // For the lender, from any thread. Whole neighbouring pages, beginning with `first`.
+  // For the lender, from any thread: reads whole neighbouring pages, beginning with `first`.
   void ReadLentPages(int32_t first, std::span<std::byte> images) const;
-  // The change counter by which the page of a value is known; nothing when it is of no value.
+  // The change counter of a page that belongs to a value; nothing for any other page.
   std::optional<int32_t> FindValueCounter(int32_t pageNo) const noexcept;
-  // Throws (BlobUnreadable) unless the page is still the one of that value, be it given up.
+  // Throws (BlobUnreadable) unless the page still has the content of the value that had this change
+  // counter. The value itself may have been deleted.
   void RequireLentPage(int32_t pageNo, int32_t changeCounter) const;
 
   // Calls `visit`(page number, header) for these pages, as the session sees them, without bringing them into
@@ -156,18 +159,18 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // When a commit fails after it has begun to write, the file is whole again once the same session
   // commits once more or rolls back. On a full disk there may be no journal: then only the former.
   bool CanRollBack() const { return commit_.CanRollBack(); }
-  // Puts back what an interrupted commit has overwritten. Who may only read the file reads as if it had been
-  // put back. False when the file needs a repair.
+  // Puts back what an interrupted commit has overwritten. A file that may only be read stays as it is, and is read as
+  // if the old content had been put back. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
-  // An older header, as a loss of power may leave it, counts fewer pages than there are. Call it before the
-  // first change: that would overwrite or cut off those behind.
+  // Corrects a page count that is too small, as a power failure may leave an older header. Call it before the first
+  // change, which would overwrite or cut off the pages that aren't counted.
   void CountPagesInUse();
 
-  void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
+  void SetComplete(bool complete);  // an incomplete file needs a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back
 
-  // Pages that processes had taken for transactions, or given up while others read them, and left behind when they
-  // ended. While others use the file, these pages may be theirs.
+  // Lost pages are those that processes took for transactions, or gave up while others read them, and left behind when
+  // they ended. Free them only when nobody else uses the file: they may be pages of others.
   bool MayHaveLostPages() const;
   void FreeLostPages();
 
@@ -188,8 +191,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   TKRVReleaseNotices& ReleaseNotices() { return releaseNotices_; }
 
-  // The lock of the list of tables: processes read that together, and open tables; one that is to change it has it
-  // alone, and comes before those who have yet to begin. False when it had to wait for too long.
+  // The lock of the list of tables. Processes that read the list or open tables share it. One that changes the list
+  // takes it exclusively, and goes before newcomers. False when the wait took too long.
   bool LockTableList(bool toChange);
   void UnlockTableList();
 
@@ -235,7 +238,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
                   std::span<const std::byte, PageHeader::kSize> header, auto dataOf);
   static void CountChange(TKRVPage& page);
 
-  // For the free-space manager, whose maps pass the cache by.
+  // For the free-space manager, whose maps bypass the cache.
   void InitPage(TKRVPage& page, PageType type) const;
   void ReadMapPage(TKRVPage& page) { ReadPlainPage(page); }
   void WriteMapPage(TKRVPage& page);
@@ -266,13 +269,14 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
-  int64_t seenPages_ = 0;           // that the file had when it was last asked
+  int64_t seenPages_ = 0;           // in the file, when its size was last read
   int64_t newPages_ = INT64_MAX;    // from here on, the file has grown since it was opened
   std::vector<bool> wasFreedHere_;  // by page number
   bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
-  // Several users ask for the last commit with each record that they read.
+  // The last commit in the header, mapped: in a shared file, it is checked with each record that is
+  // read.
   const std::unique_ptr<platform::FileMapping> mappedCommit_;
   TKRVReleaseNotices releaseNotices_;
 
@@ -280,18 +284,18 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int headerUses_ = 0;
   bool areOthersKeptOut_ = false;
   std::chrono::steady_clock::time_point othersSeenAt_ = {};
-  std::vector<int> holdCommitsOff_;      // a thread as often as it does
+  std::vector<int> holdCommitsOff_;      // threads, one entry for each call
   std::optional<int32_t> gaveWayAfter_;  // the last commit then, see HoldOffCommits
   TKRVDiskCommit commit_;
   TKRVCommitJournal journal_;
-  TKRVOldContent oldContent_;            // for who may only read the file, or can't write it now
+  TKRVOldContent oldContent_;            // for a file that can't be written
   bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
   std::vector<TKRVSessionID> copying_;   // sessions, see SetCopying
-  std::vector<TKRVPage*> prepared_;      // pages on their way to the file
-  std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
-  std::vector<std::byte> neighbours_;    // that are written at once
+  std::vector<TKRVPage*> prepared_;      // pages that are about to be written
+  std::vector<std::byte> encrypted_;     // their encrypted images, in the same order
+  std::vector<std::byte> neighbours_;    // images of pages that are written at once
   TKRVDatabaseFreeSpaceManager freeSpace_;
 
   TKRVReservedPages reserved_;

@@ -1,7 +1,6 @@
 // The header of a database file in use: as this process has changed it, and as the file has it.
 //
-// It belongs to whoever holds the database lock. What others may have written since is there after
-// Load().
+// Use it only under the database lock. Load() reads what other processes may have written since.
 #pragma once
 
 #include <cstdint>

@@ -24,9 +24,8 @@ class TKRVDatabaseFreeSpaceManager {
 
   int32_t AllocatePage();  // growing the file when it is full
 
-  // Also gives the end of the file back when enough pages there are free.
-  // Nothing for a page that is free already: a damaged table may name one twice, which is no reason
-  // to leave a commit half done.
+  // Also cuts off the end of the file when enough pages there are free. Ignores a page that is free
+  // already: a damaged table may name one twice, which is no reason to leave a commit half done.
   void FreePage(int32_t pageNo);
 
   // Throws (MapPageDeleted) when the page is one of the free-space maps.
@@ -35,14 +34,15 @@ class TKRVDatabaseFreeSpaceManager {
 
   bool IsPageUsed(int64_t pageNo);
 
-  // Purposes of a used page. The file lists pages that aren't used for good (page_uses.cpp).
+  // Why a page counts as used. The file lists pages that are used only for a while (page_uses.cpp).
   enum class Use : unsigned {
     Lasting,
     Taken,    // by a transaction that has yet to commit
     GivenUp,  // by a commit, while results still read it
   };
-  void MakeList(
-      int32_t pageNo);  // which SetUse needs, but for Lasting: else the page is lost with its user
+  // Makes the list that SetUse needs for other uses than Lasting. Without it, the page is lost when
+  // its user ends.
+  void MakeList(int32_t pageNo);
   void SetUse(int32_t pageNo, Use use);
   std::vector<int32_t> FindPages(Use use);
   void FreeEmptyLists();
@@ -96,7 +96,7 @@ class TKRVDatabaseFreeSpaceManager {
   const int64_t pagesPerList_;
   std::map<int64_t, Map> maps_;  // by page number
   std::vector<Map> lists_;       // the first ones of the file, in its order
-  // Extent maps in which no page was free, by index, and the last commit then.
+  // Extent maps in which no page was free: by index, the commit counter at that time.
   std::map<int64_t, int32_t> fullSince_;
 };
 

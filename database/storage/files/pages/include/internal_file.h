@@ -21,7 +21,7 @@ struct TStoredContent {
   std::vector<std::byte> Unpack() &&;  // LoadTableRoots when it is damaged
 };
 
-// Read and written whole, as part of a session's changes.
+// A file that is read and written whole, as part of a session's changes.
 class TKRVInternalDBTransactedAccessFile {
  public:
   TKRVInternalDBTransactedAccessFile(TKRVPageManager& manager, PageType type,
@@ -32,13 +32,13 @@ class TKRVInternalDBTransactedAccessFile {
   int32_t CreateFile(TKRVSessionID session);  // empty; returns the start page
   void DeleteFile(TKRVSessionID session);
 
-  // ReadBeyondFileEnd, LoadTableRoots for damaged files.
+  // Throws (ReadBeyondFileEnd, LoadTableRoots) for damaged files.
   std::vector<std::byte> ReadFile(TKRVSessionID session) const {
     return ReadStored(session).Unpack();
   }
   TStoredContent ReadStored(TKRVSessionID session) const;  // ReadBeyondFileEnd
 
-  // Another one after every commit that changed the beginning of the file.
+  // Differs after every commit that changed the beginning of the file.
   int32_t GetChangeCounter(TKRVSessionID session) const {
     return PageHeader::ReadChangeCounter(manager_.GetPage(session, startPage_, type_).Header());
   }
@@ -69,21 +69,21 @@ class TKRVInternalDBDirectAccessFile {
   TKRVInternalDBDirectAccessFile(TKRVDiskPageManager& manager, PageType type)
       : manager_(manager), type_(type) {}
 
-  // The new pages belong to the system session: there is a file when that has committed.
+  // The new pages belong to the system session: the file exists once that has committed.
   int32_t CreateFile(int32_t size);
-  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none.
+  // Throws (FilePageTypeUnexpected, DatabaseFormatInvalid) when there is no such file.
   void OpenFile(int32_t startPage);
   void DeleteFile();  // when the system session commits
 
   int32_t StartPage() const { return pages_.front(); }
   int32_t GetSize() const { return size_; }  // 0 until it is opened
 
-  // WriteBeyondFileEnd behind the end.
+  // Throw (WriteBeyondFileEnd) behind the end.
   void DirectReadBuffer(std::span<std::byte> buffer, int32_t position) const;
   void DirectWriteBuffer(std::span<const std::byte> data, int32_t position) const;
 
-  // Locks against other processes and against this one. One try each. Of the whole file it is a
-  // convention: take it before changing bytes or testing locks.
+  // Locks against other processes and against this one. One try each. The lock of the whole file is
+  // a convention: take it before changing bytes or testing locks.
   bool LockFile() const { return manager_.LockPageByte(StartPage(), 0); }
   bool UnlockFile() const { return manager_.UnlockPageByte(StartPage(), 0); }
   bool LockBytes(int32_t position, int32_t count = 1) const;
@@ -93,13 +93,13 @@ class TKRVInternalDBDirectAccessFile {
   bool AreLockedElsewhere(int32_t position, int32_t count) const;
   std::vector<int32_t> FindLockedElsewhere(int32_t position, int32_t count) const;  // which ones
 
-  // Bytes for whoever waits until the file's other users are done: requests to let it go first, of kinds 0 and 1.
+  // Requests to newcomers, of kinds 0 and 1: to let a user go first that waits until the file's present users are done.
   bool LockRequest(size_t kind) const { return manager_.LockPageByte(StartPage(), 1 + kind); }
   bool UnlockRequest(size_t kind) const { return manager_.UnlockPageByte(StartPage(), 1 + kind); }
   bool IsRequestedElsewhere(size_t kind) const {
     return manager_.IsPageByteLockedElsewhere(StartPage(), 1 + kind, 1);
   }
-  bool IsFileLockedOrRequestedElsewhere(size_t kinds = 1) const {  // by that many of the first ones
+  bool IsFileLockedOrRequestedElsewhere(size_t kinds = 1) const {  // for the first `kinds` kinds
     return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 1 + kinds);
   }
 

@@ -1,5 +1,5 @@
-// Which pages of a shared file results still read, though no lock of a table keeps them as they are: all processes
-// show each other theirs, and leave those of others alone.
+// Locks on the pages of a shared file that query results still read (lent_pages.h), when no table lock protects these
+// any more. With them, each process shows the others which pages it has lent, so that they don't reuse them.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@ namespace krv {
 struct TKRVPageRun {
   int32_t first, count;
 
-  // Neighbours that follow each other become one run.
+  // Joins neighbouring pages that follow each other into one run.
   static std::vector<TKRVPageRun> Join(std::span<const int32_t> pages);
 };
 
@@ -25,11 +25,12 @@ class TKRVLentPageLocks {
  public:
   explicit TKRVLentPageLocks(TKRVDatabaseFile& file) : file_(file) {}
 
-  // All or none, and none twice. False where others can't be told.
+  // Locks all runs, or none and returns false: where this object has locked one of their pages
+  // already, or the file system has no locks.
   bool Lock(std::span<const TKRVPageRun> runs);
   void Unlock(std::span<const TKRVPageRun> runs);
 
-  // Those that any process has locked, this one included, in rising order.
+  // The ones among `pages` that any process has locked, this one included, in rising order.
   std::vector<int32_t> FindAmong(std::span<const int32_t> pages) const;
 
  private:

@@ -1,5 +1,5 @@
-// The file as it was before a commit that was interrupted, for those who may only read it: they can't put
-// the old content back, so they look it up in the journal.
+// The file as it was before an interrupted commit, for programs that may only read it: they can't put the old content
+// back, so they look it up in the commit's journal.
 #pragma once
 
 #include <cstddef>
@@ -18,12 +18,12 @@ class TKRVOldContent {
   // The database begins at `start` of the file.
   TKRVOldContent(TKRVDatabaseFile& file, int64_t start) : file_(file), start_(start) {}
 
-  // Takes note of the header, as read under the database lock. With that, nobody commits: a commit that is
-  // being written was interrupted.
+  // Takes note of the header, as read under the database lock. Nobody else can commit meanwhile, so if the header says
+  // that a commit is being written, it was interrupted.
   void Follow(const DatabaseHeader& header);
 
-  // Whether there is such a commit, and all of its old content. Then the file may only be read under the
-  // database lock, which keeps others from putting that back meanwhile.
+  // Whether there is an interrupted commit, and its journal is whole. Then the file may only be read under the database
+  // lock, which keeps others from putting the old content back meanwhile.
   bool IsNeeded() const { return !parts_.empty(); }
   // Whether the system has gone down since. Other writes may be lost.
   bool IsFromBeforeRestart() const { return isFromBeforeRestart_; }

@@ -1,9 +1,9 @@
-// Tells threads of other processes that a lock of the file is free again. They sleep between their tries, and would
-// find out late, often when somebody else has it.
+// Wakes threads of other processes when a lock of the file is released. They sleep between their tries, and would
+// notice that late, often when somebody else has the lock.
 //
-// All processes have the beginning of the file in memory, where each lock has a word of its own as a futex. Nobody
-// writes there: the kernel only has to know where to look for those who sleep. Where a notice is missed, or never sent
-// as by older programs, the sleep ends soon by itself.
+// All processes map the beginning of the file into memory, where each lock has a word as its futex. Nobody writes to
+// that word: it only tells the kernel which sleepers are meant. When a notice is missed, or an older program sends
+// none, the sleep soon ends by itself.
 #pragma once
 
 #include <chrono>
