@@ -1,6 +1,7 @@
-// Gaps between tiles on whole pixels. Where a cell ends within a pixel, a soft clip and the soft edge of an object
-// that fills the cell would both count, and the gap look wider than it is. So such cells are drawn as far as the
-// pixels that they touch, and then cut: no pixel shows more of its tile than the cell covers.
+// Anti-aliases the edges of cells at the gaps between tiles on whole pixels. If an anti-aliased
+// clip ended a cell within a pixel, its coverage would count twice: once for the clip, and once for
+// the edge of an object that fills the cell. The gap would look too wide. So such cells are drawn
+// up to whole pixels, and then cut: no pixel shows more of its tile than the cell covers.
 #pragma once
 
 #include "olm_memory.h"
@@ -14,14 +15,17 @@ class CellEdges {
  public:
   CellEdges(const PixelTiles& tiles, const RectF& cell, const Rect32& area);
 
-  // What the cell of a tile with those pixels is clipped to, until it is cut. `cell`: where it lies.
+  // The clip for drawing a cell that is cut later: `cell`, enlarged to whole pixels where it has a
+  // gap beside it. `tile` has the pixels of its tile.
   static RectF Uncut(const RectF& cell, const Rect32& tile);
 
-  // Those of the area that a cell covers in part.
+  // The pixels of the area that a cell covers in part.
   const Run& SoftPixels() const { return *softPixels_; }
-  // Whether any of them is painted. Each pixel begins with its alpha, or with its shape and then its alpha.
+  // Whether any of the soft pixels is painted. Each pixel begins with its alpha, or with its shape
+  // and then its alpha.
   bool ShowIn(const PixelRows& pixels) const;
-  // `shapes` has at least the soft pixels of the same drawing, which begin with their shapes.
+  // Limits the soft pixels to what the cell covers. `shapes` has at least the soft pixels of the
+  // same drawing, which begin with their shapes.
   void Cut(const PixelRows& pixels, const PixelRows& shapes) const;
 
  private:

@@ -16,10 +16,10 @@ constexpr double kMostDrawnTiles = 1 << 20;
 
 constinit uint64_t patternsMade = 0;
 
-// Scope of drawing the cells of one pattern, which may be painted with further patterns. Those that
-// blend or overprint can't be kept, since they meet another page each time: a few of them within
-// one another would draw for hours. And a client's artwork may make new artwork without end. So what
-// is drawn within one outermost pattern is limited, in depth and in all.
+// Scope guard for drawing the cells of a pattern, which may be painted with further patterns. It
+// limits the depth and the total work of all patterns within an outermost one. Patterns that blend
+// or overprint can't be cached, since the page below them differs each time: a few nested levels
+// would draw for hours. And a client's artwork may create new artwork without end.
 class NestedCells {
  public:
   NestedCells(double tiles, const Rect16& area) {

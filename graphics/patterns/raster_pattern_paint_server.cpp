@@ -44,9 +44,10 @@ bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
 // another part of a pixel on: exactly placed, the cells to draw would double with each level.
 float RoundNestedOffset(float offset) { return std::floor(4 * offset + 0.5f) / 4; }
 
-// Hosts that paint each object under a matrix of its own set a mask with the way back from there. Without
-// the last bits that comes to the same matrix each time. `shown` moves by less than a 32nd of a pixel: the
-// farther it lies from the origin, the fewer bits can go.
+// Rounds a matrix, so that equal ones are found in the cache. Hosts that paint each object under a
+// matrix of its own set a mask with the inverse, and the product of the two differs in its last
+// bits each time. `shown` moves by less than a 32nd of a pixel: the farther it lies from the
+// origin, the fewer bits can be dropped.
 FloatMatrix WithoutRoundingErrors(const FloatMatrix& matrix, const RectF& shown) {
   constexpr double kSteps = 64;  // of a pixel
   constexpr double kLastBits = 0x1p-17, kFloatBits = 0x1p-24;
@@ -65,7 +66,7 @@ FloatMatrix WithoutRoundingErrors(const FloatMatrix& matrix, const RectF& shown)
           rounded(matrix.d, unit), rounded(matrix.tx, 1 / kSteps), rounded(matrix.ty, 1 / kSteps)};
 }
 
-// Answers what was taken from the offset.
+// Reduces the offset to its fraction, and returns the whole pixels.
 int TakeWholePixels(float& offset) {
   constexpr float kFarthest = 0x3000;
   if (!(std::abs(offset) <= kFarthest)) return 0;
@@ -74,12 +75,12 @@ int TakeWholePixels(float& offset) {
   return static_cast<int>(whole);
 }
 
-// What the cell did wrong in a call without a result has stayed in its port.
+// Drawing calls without a result leave their errors in the port.
 void ThrowErrorOf(const BasePort& port) {
   if (port.GetZEVError().Error()) throw port.GetZEVError();
 }
 
-// From pixels of alpha and gray.
+// The luminosity of pixels of alpha and gray.
 void LuminosityOver(uint8_t backdrop, const uint8_t* __restrict pixels, uint8_t* __restrict values,
                     int count) {
   for (int i = 0; i < count; ++i) {
@@ -108,7 +109,8 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   context.usesAlpha = context.usesTransparency = true;
   asAlpha_ = asAlpha;
   ChooseColorSpace(context);
-  // What the cell draws goes through the functions then, unless it has its own.
+  // The cell is drawn with the port's transfer functions, unless it sets its own. So the painter
+  // must not apply them again.
   const BaseGState* outer = context.target && !asAlpha ? context.target->GetGState() : nullptr;
   transfer_ = outer ? outer->transfer : nullptr;
   if (transfer_) std::ranges::fill(context.transfer, nullptr);
@@ -198,7 +200,8 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawAndCut(const Rect16& bo
   if (std::ranges::none_of(edges,
                            [&](const CellEdges& part) { return part.ShowIn(drawn->pixels); }))
     return drawn;
-  // How much of a translucent pixel is covered only its shape tells. To keep that takes several times as long.
+  // Only its shape tells how much of a translucent pixel is covered. Keeping shapes takes several
+  // times as long, so only the soft pixels are drawn again with them.
   auto shapes = drawn;
   if (!keepsShape && pattern_.UsesTransparency()) {
     RunRef soft = NewEmptyRun();
@@ -259,7 +262,8 @@ std::shared_ptr<DrawnCell> RasterPatternPaintServer::DrawInLayers(const TileGrid
         ToRect16(RoundOutward(grid.MatrixOf(i, j).TransformRectBounds(pattern_.CellBounds())));
     return ToRect16({left - kBeside, top - kBeside, right + kBeside, bottom + kBeside});
   };
-  // In pixels. One drawing serves for all tiles, unless they are larger: then each is drawn as far as it shows.
+  // In pixels. Up to this size, one drawing serves for all tiles. Larger tiles are drawn one by
+  // one, as far as each shows.
   constexpr double kLargestLayer = 0x100000;
   const Rect16 first = reachOf(0, 0);
   if (isRepeated && Contains(kPageRange, first) && AreaOf(first) <= kLargestLayer) {
@@ -345,7 +349,7 @@ void RasterPatternPaintServer::PrepareTiles(FloatMatrix matrix, const StepMap& m
 
 namespace {
 
-// An area of `reach` with the one that is wanted, of about so many pixels if that is more.
+// Grows the wanted area within `reach` to about so many pixels, if it has fewer.
 Rect16 GrownArea(const Rect16& wanted, double pixels, const Rect16& reach) {
   if (!Contains(reach, wanted)) return wanted;
   if (2 * pixels >= AreaOf(reach)) return reach;
@@ -378,8 +382,9 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
   std::shared_ptr<const DrawnCell> drawn =
       cache ? cache->Find(KeyOf(matrix, true, keepsShape, context)) : nullptr;
   if (!drawn || !Contains(drawn->pixels.bounds, area)) {
-    // A larger area is drawn each time that the drawings beside the kept one have cost as much as that.
-    // So they stay few, and the larger areas never take much more time than what was asked for.
+    // Fills outside the cached area are drawn by themselves at first. Once they have cost as much
+    // as the cached area, a larger one is drawn and cached. This bounds both their number and the
+    // time spent on pixels that no fill asks for.
     bool isKept = cache;
     if (drawn) {
       drawn->costBeside += AreaOf(area) + PlayingCost();
@@ -409,7 +414,8 @@ double RasterPatternPaintServer::PlayingCost() const {
   return kOfAnyCell + kPerRecordedByte * (cell ? static_cast<double>(cell->RecordedBytes()) : 0);
 }
 
-// Within the fill of an outer pattern nothing can change.
+// Computes the digest for the cache. Within the fill of an outer pattern nothing can change, so it
+// leaves out the content.
 void RasterPatternPaintServer::ExamineContent(const PaintContext& context, double pixels) {
   constexpr double kBytesReadPerPixel = 24, kMostBytes = 0x10000000;
   content_.reset();
@@ -417,7 +423,7 @@ void RasterPatternPaintServer::ExamineContent(const PaintContext& context, doubl
   ContentDigest digest(
       static_cast<size_t>(std::min(kBytesReadPerPixel * (pixels + PlayingCost()), kMostBytes)));
   if (!context.fillCache) pattern_.AddContent(digest);
-  // A client is asked once, for as long as the paint stays set.
+  // Data from a client's callbacks count as unchanged while the paint stays set.
   if (digest.HasAnswers()) digest.Add(context.paintSetting);
   if (digest.IsWhole()) content_ = digest.Value();
 }
@@ -453,7 +459,8 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
                                                  const Rect16& band, const PaintContext& context) {
   const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
   const bool isKept = CacheFor(context, context.patternCache);
-  // The smaller and the larger size, or 0. What isn't kept needs only those that the fill shows.
+  // The smaller and the larger size, or 0. A drawing that isn't cached needs only those that the
+  // fill shows.
   using Sizes = std::array<int, 2>;
   const auto sizesOf = [&](const PixelTiles::Axis& axis, int from, int to) {
     Sizes shown{};
@@ -471,7 +478,7 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
     });
     return pieces;
   };
-  // Its pixels don't depend on where the tiles lie.
+  // The key has no offset, since the pixels don't depend on where the tiles lie.
   FloatMatrix key = grid.ToDevice();
   key.tx = key.ty = 0;
   const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};

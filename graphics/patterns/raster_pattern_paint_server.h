@@ -36,24 +36,25 @@ class RasterPatternPaintServer : public RasterPaintServer {
   using DrawProc = std::function<void(RasterPort&)>;
   std::shared_ptr<DrawnCell> Draw(const Rect16& bounds, const PaintContext& context,
                                   bool keepsShape, const DrawProc& draw);
-  // What the pattern shows there, as a step that is repeated or as an area of the device. `matrix` leads to
-  // the device from where its own leads to.
+  // Draws what the pattern shows in an area: of the device, or of one step that is then repeated.
+  // `matrix` leads to the device from the space that the pattern's own matrix leads to.
   std::shared_ptr<DrawnCell> DrawArea(const FloatMatrix& matrix, const Rect16& area,
                                       const PaintContext& context, bool keepsShape,
                                       bool isRepeated);
-  // `draw` leaves cells with those edges uncut.
+  // Draws cells up to whole pixels by `draw`, then cuts them along `edges`.
   std::shared_ptr<DrawnCell> DrawAndCut(const Rect16& bounds, std::span<const CellEdges> edges,
                                         const PaintContext& context, bool keepsShape,
                                         const DrawProc& draw);
   std::shared_ptr<DrawnCell> DrawInLayers(const TileGrid& grid, const Rect16& area,
                                           const PaintContext& context, bool keepsShape,
                                           bool isRepeated);
-  // One that is to be repeated: the kept one, or else what `draw` makes.
+  // The pixels of a step that is repeated: from the cache, or else drawn by `draw` and cached.
   std::shared_ptr<const DrawnCell> FindOrDraw(
       const FloatMatrix& toCell, const PaintContext& context, bool keepsShape,
       const std::function<std::shared_ptr<DrawnCell>()>& draw);
   void ExamineContent(const PaintContext& context, double pixels);
-  // The fill's or the given one; null when nothing can be kept.
+  // The cache for the pattern's pixels: that of the fill, or `ofPort`. Null when they can't be
+  // cached.
   PatternCache* CacheFor(const PaintContext& context, PatternCache* ofPort) const;
   PatternCache::Key KeyOf(const FloatMatrix& toCell, bool isArea, bool keepsShape,
                           const PaintContext& context) const;

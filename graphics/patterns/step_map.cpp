@@ -49,7 +49,7 @@ int StepMap::Axis::PixelAt(double way) const {
   return static_cast<int>(std::clamp(std::ceil(origin + way - 0.5), -0x1p29, 0x1p29));
 }
 
-// To where the centre of a pixel lies in the middle of the narrow part.
+// The offset that moves the middle of the narrow part to the centre of a pixel.
 double StepMap::Axis::Aside() const {
   const double middle = origin + narrow / 2;
   return narrow > 0 ? std::floor(middle) + 0.5 - middle : 0;

@@ -1,9 +1,10 @@
-// One step of a pattern is drawn, with all tiles that reach into it, and repeated over the device. Each
-// pixel of the device belongs to the step that its centre lies in. Steps are moved by whole pixels, so
-// that all look alike; what lies around the first one is drawn for the pixels that this brings in.
+// One step of a pattern is drawn, with all tiles that reach into it, and repeated over the device.
+// Each pixel of the device belongs to the step that its centre lies in. Steps are moved by whole
+// pixels, so that all look alike. This rounding may show pixels from just outside the drawn step,
+// so these are drawn, too.
 //
-// A gap or an overlap between upright tiles may be narrower than a pixel. It shows where a pixel's centre
-// lies in it, as it would if each tile were drawn, so that the pattern has its tone.
+// A gap or an overlap between upright tiles may be narrower than a pixel. Only pixels whose centre
+// lies in it show it, as if each tile were drawn, which keeps the pattern's tone.
 #pragma once
 
 #include "olm_memory.h"
@@ -23,7 +24,7 @@ class StepMap {
 
   // How far the drawn step is to be moved, by less than a pixel, so that it shows a narrow gap or overlap.
   TileGrid::Vector2 Aside() const;
-  // What is to be drawn. Empty if it is larger than a device.
+  // The area to draw. Empty if it is larger than a device.
   Rect16 Bounds() const;
 
   // Of an upright grid: a stretch of the device's columns, or rows, shows those from `from` on, counted
@@ -57,7 +58,8 @@ class StepMap {
   static int Rounded(double offset) {
     return static_cast<int>(std::clamp(std::floor(offset + 0.5), -0x1p29, 0x1p29));
   }
-  // Until the next step, from a fraction of this one on. `pixels`: of a whole one.
+  // The number of pixels until the next step, from a fraction of this one on. `pixels`: of a whole
+  // step.
   static double PixelsLeft(double fraction, double perPixel, double pixels) {
     return perPixel < 0 ? std::floor(fraction * pixels) + 1 : std::ceil((1 - fraction) * pixels);
   }

@@ -1,7 +1,8 @@
-// What a tile shows along its edges. There anti-aliased objects cover the pixels in part, each the ones below
-// it, so that of a white box on a black one some black would be seen. So the cell is drawn once more, without
-// anti-aliasing, upright and at several times its size. Each pixel of that drawing is a sample, which an object
-// covers wholly or not at all. Thin lines are as wide there as where they are anti-aliased.
+// Samples of a tile along its edges. Anti-aliased objects cover the pixels there in part, so a
+// black box would shine through the edge of a white one that covers it. To avoid this, the cell is
+// drawn once more, without anti-aliasing, upright and at several times its size. Each pixel of that
+// drawing is a sample, which an object covers wholly or not at all. Thin lines are as wide there as
+// where they are anti-aliased.
 #pragma once
 
 #include <functional>
@@ -35,7 +36,7 @@ class TileEdges {
     PixelRows pixels;
     Point first, last;  // of them
 
-    // The sample nearest to a point, whatever that is.
+    // The sample nearest to a point, which may lie outside, or be NaN.
     const uint8_t* At(const Point& point) const {
       return pixels.Pixel(static_cast<int>(std::max(first.x, std::min(last.x, point.x))),
                           static_cast<int>(std::max(first.y, std::min(last.y, point.y))));

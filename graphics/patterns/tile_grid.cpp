@@ -32,7 +32,7 @@ void TileGrid::SetSteps(FloatPoint steps) {
   down_ = {down * m.c, down * m.d};
   corner_ = {double{m.a} * cell_.left + double{m.c} * cell_.top + m.tx,
              double{m.b} * cell_.left + double{m.d} * cell_.top + m.ty};
-  // A singular matrix stays one when its numbers are rounded.
+  // Rounding errors may give a singular matrix a tiny determinant, which counts as 0.
   constexpr double kRoundingError = 0x1p-20;
   const double one = across_.x * down_.y, other = across_.y * down_.x;
   determinant_ = one - other;
@@ -63,7 +63,7 @@ TileGrid::Place TileGrid::PlaceOf(double x, double y) const {
           (y * across_.x - x * across_.y) / determinant_ + tieBreaks.down};
 }
 
-// Of the cell's bounding box, so that it touches the area.
+// The offsets of tiles at which the cell's bounding box touches the area.
 TileGrid::Area TileGrid::OffsetsFor(const Rect16& area) const {
   const RectF cell = toDevice_.TransformRectBounds(cell_);
   return {double(area.left) - cell.right, double(area.top) - cell.bottom,
@@ -226,17 +226,17 @@ RectF PixelTiles::CellOn(const Rect32& pixels, const RectF& cell) const {
 
 PixelTiles::Axis::Axis(Stretch first, Stretch cell, bool isReversed)
     : origin(first.start), step(first.end - first.start), isReversed(isReversed) {
-  // What is so near to a whole number of pixels doesn't get away from it on any device.
+  // A step so near to a whole number of pixels doesn't drift by a pixel on any device.
   constexpr double kRoundingError = 0x1p-17;
   if (const double whole = std::round(step); std::abs(step - whole) <= step * kRoundingError)
     step = whole;
-  // None also for what is no number, as of a cell without end.
+  // 0 also for NaN, as from an endless cell.
   const auto pixelsOf = [](double size) {
     return size > 0 ? static_cast<int>(std::min(size, kFarthest)) : 0;
   };
   least = pixelsOf(step);
   hasTwoSizes = step != least;
-  // What reaches beyond the step is stretched with the tile.
+  // A cell's part beyond the step is stretched with the tile.
   const double most = hasTwoSizes ? (least + 1.0) / step : 1;
   before = pixelsOf(std::ceil((first.start - cell.start) * most - kSliver));
   after = pixelsOf(std::ceil((cell.end - first.end) * most - kSliver));

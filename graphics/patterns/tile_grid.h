@@ -53,8 +53,8 @@ class TileGrid {
   const Place& CellSteps() const { return cellSteps_; }
   bool HasGaps() const { return cellSteps_.across < 1 || cellSteps_.down < 1; }
 
-  // A gap or an overlap that is narrower than a pixel, while the rest of a step isn't. The pixels have it
-  // whose centre lies in it, and not on its border.
+  // A gap or an overlap that is narrower than a pixel, while the rest of a step isn't. It shows in
+  // the pixels whose centre lies in it, and not on its border.
   struct NarrowPart {
     double steps;  // its width; 0 if there is none
     bool isGap;
@@ -123,7 +123,7 @@ class TileGrid {
   double determinant_;
 };
 
-// Whether tiles are stretched to whole pixels: where shapes may cover pixels in part.
+// Whether tiles are stretched to whole pixels: in upright grids, when paths are anti-aliased.
 bool UsesPixelTiles(const TileGrid& grid, uint32_t portOptions);
 
 // Upright tiles that begin and end on whole pixels: each is stretched, by less than a pixel, from where
@@ -185,8 +185,9 @@ class PixelTiles {
   bool AreTurnedByQuarter() const { return toDevice_.a == 0 && toDevice_.d == 0; }
   // To the device, for the tile that takes these pixels.
   FloatMatrix MatrixOf(const Rect32& pixels) const;
-  // Where the cell lies on the device then. It ends on whole pixels where it all but does: a rounding error
-  // beyond them would paint a part of the next tile's pixels.
+  // The place of a cell on the device, for the tile that takes these pixels. Edges that nearly lie
+  // on whole pixels are snapped to them: beyond, a rounding error would paint pixels of the next
+  // tile.
   RectF CellOn(const Rect32& pixels, const RectF& cell) const;
 
  private:

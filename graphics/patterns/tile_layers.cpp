@@ -24,7 +24,7 @@ void AddShare(float share, const Values& values, Values& mean) {
   for (size_t i = 0; i < mean.size(); ++i) mean[i] += share * values[i];
 }
 
-// To the columns at which `at` + column * `step` lies between two places.
+// Narrows a row to the columns at which `at` + column * `step` lies between two places.
 template <typename Columns>
 void NarrowTo(double at, double step, double from, double to, Columns& row) {
   const bool isNowhere = from > to || (step == 0 && (at < from || at > to));
@@ -62,7 +62,7 @@ TileLayers::TileLayers(const PixelRows& result, const TileGrid& grid, bool isRep
     down_[i] = static_cast<float>(x * perColumn_.down + y * perRow_.down);
     inEdges_[i] = edges.PointAt({across_[i], down_[i]});
   }
-  // A repeated step is moved by whole pixels, and so up to half a pixel.
+  // A repeated step is moved by whole pixels, so it may lie half a pixel off.
   constexpr double kMoved = 0.6;
   const Columns whole{result.bounds.left, result.bounds.right};
   for (int y = result.bounds.top; y < result.bounds.bottom; ++y)
@@ -98,14 +98,15 @@ void TileLayers::Write(const Values& values, uint8_t* pixel) const {
     pixel[c] = alpha > 0 ? toByte(values[kColor + static_cast<size_t>(c - colors_)] / alpha) : 0;
 }
 
-// A bit for each sample of the pixel with its centre there, in steps from the tile's corner.
+// The samples of a pixel that lie in the tile, a bit for each. `place`: of the pixel's centre, in
+// steps from the tile's corner.
 uint32_t TileLayers::SamplesIn(const TileGrid::Place& place) const {
   // Most pixels lie wholly inside or outside.
   const double depthAcross = std::min(place.across, size_.across - place.across),
                depthDown = std::min(place.down, size_.down - place.down);
   if (depthAcross >= reach_.across && depthDown >= reach_.down) return kAllSamples;
   if (depthAcross <= -reach_.across || depthDown <= -reach_.down) return 0;
-  // From the pixel's place on, so that the samples of tiles that meet are told apart exactly.
+  // Relative to the pixel's centre, so that a sample lies in exactly one of two tiles that meet.
   const auto four = [](double value) { return _mm_set1_ps(static_cast<float>(value)); };
   const __m128 left = four(-place.across), right = four(size_.across - place.across),
                top = four(-place.down), bottom = four(size_.down - place.down);
@@ -135,7 +136,8 @@ TileLayers::Columns TileLayers::Near(const TileGrid::Place& place, const TileGri
   return row;
 }
 
-// Then there are no samples to look at. A layer that serves for several tiles was moved by a part of a pixel.
+// Whether the layer shows nothing at a pixel, so that its samples needn't be read. A layer that
+// serves for several tiles was moved by a part of a pixel, so the neighbours count, too.
 bool TileLayers::IsEmptyAt(const PixelRows& layer, int x, int y) const {
   const int beside = isRepeated_ ? 1 : 0;
   const Rect16& bounds = layer.bounds;
@@ -171,7 +173,7 @@ void TileLayers::Share(int x, int y, const TileGrid::Place& place, uint32_t samp
   for (size_t i = 0; i < sums.size(); ++i) shared_[at].sums[i] += sums[i];
 }
 
-// Where tiles overlap.
+// Paints a pixel that lies wholly in a tile, where tiles may overlap.
 void TileLayers::PaintWhole(int x, int y, const uint8_t* from) {
   uint8_t* to = At(result_, x, y);
   if (*from == 0) return;
@@ -204,7 +206,7 @@ void TileLayers::Add(Tile tile, const PixelRows& layer, Tile shown) {
                           inLayer = placeIn(shown, grid_.PlaceOf(0.5 - dx, y - dy + 0.5));
     const Columns near = Near(place, size_, 0.5, {first, end});
     if (near.first == near.end) continue;
-    // Those on an edge of the layer may be covered in part.
+    // Pixels on an edge of the layer may be covered in part.
     const Columns within = Within(inLayer, Within(place, near));
     const auto share = [&](int x) {
       const TileGrid::Place here{place.across + x * perColumn_.across,
@@ -237,7 +239,8 @@ void TileLayers::Finish() {
   if (isRepeated_) FillUnseen();
 }
 
-// With one of the others, so that an opaque pattern is opaque everywhere.
+// Fills the pixels that no step shows with the colour of one that is shown, so that an opaque
+// pattern is opaque everywhere.
 void TileLayers::FillUnseen() {
   const Rect16& bounds = result_.bounds;
   const auto width = static_cast<size_t>(bounds.right - bounds.left),

@@ -1,7 +1,8 @@
-// Tiles that lie aslant share the pixels at their edges. Drawn one over the other, two that each cover a
-// half would leave a quarter of the page to be seen between them. So each tile is drawn by itself. Pixels that
-// lie wholly in a tile are copied; the others are put together from samples. Each sample lies in a tile or
-// beside it, and has the tiles that it lies in one over the other.
+// Puts slanted tiles together without seams. Such tiles share the pixels at their edges: if two
+// that cover a half each were painted one over the other, a quarter of the page would shine
+// through. So each tile is drawn by itself. Pixels that lie wholly in a tile are copied; the others
+// are the mean of samples (see tile_edges.h). Each sample lies wholly in a tile or outside. Where
+// tiles overlap, their samples are painted one over the other.
 #pragma once
 
 #include <array>
@@ -74,7 +75,7 @@ class TileLayers {
   const bool mayOverlap_;
   const TileGrid::Place reach_;              // from the centre of a pixel to its farthest corner
   float across_[kSamples], down_[kSamples];  // from a pixel's centre to its samples, in steps
-  TileEdges::Point inEdges_[kSamples];       // the same there
+  TileEdges::Point inEdges_[kSamples];       // the same, in the samples of `edges_`
   Vector<Columns> seen_;                     // of each row of the result
   Vector<int32_t> sharedAt_;                 // for each pixel its place in `shared_`, or -1
   Vector<SharedPixel> shared_;

@@ -104,7 +104,7 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
   return true;
 }
 
-// Each straight from the cell.
+// Paints each piece straight from the cell.
 void Tiler::PaintPieces(const DirectTarget& target) const {
   PixelRows pixels = cell_->pixels;
   if (cell_->isOpaque) IgnoreAlpha(pixels.format);

@@ -14,12 +14,13 @@ class EPSClient : public OLMObject, public EPSPaintSource {
             ZEVDeleteProc* release);
   ~EPSClient() override;
 
-  // The client behind a handle. Another component's container with the methods of
-  // "OLMEPSClientInterface" gets one that calls these. Throws for other handles.
+  // The client behind a handle. For another component's container with the methods of
+  // "OLMEPSClientInterface", it is a new one that calls these. Throws for other handles.
   static Ref<EPSClient> Of(ZEVContainer* handle);
-  ZEVContainer* Handle() const;  // lent; the one that Of was given
+  ZEVContainer* Handle() const;  // borrowed; the one that Of was given
 
-  // Both throw while the client is drawing already: its artwork paints itself.
+  // PlayEPS and PlayArtwork throw when the client is already drawing, so that artwork can't paint
+  // itself endlessly.
   int32_t PlayEPS(ZEVContainer* port) const;
   int32_t PlayArtwork(ZEVContainer* port) const;
 

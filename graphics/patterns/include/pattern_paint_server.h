@@ -20,7 +20,7 @@ class TileGrid;
 class PatternPaintServer : public PaintServer {
  public:
   struct Tiling {
-    FloatPoint steps;               // unless both are other than 0 there is one cell only
+    FloatPoint steps;               // if either is 0, there is only one cell
     Ref<PaintServer> initialColor;  // of an uncoloured pattern
     int32_t type = 0;               // the client's own
   };
@@ -44,7 +44,7 @@ class PatternPaintServer : public PaintServer {
   const RectF& CellBounds() const { return cellBounds_; }
   bool HasSteps() const { return tiling_.steps.x != 0; }
   const Tiling& GetTiling() const { return tiling_; }
-  const Mask& GetMask() const { return mask_; }  // empty unless it was made of one
+  const Mask& GetMask() const { return mask_; }  // empty unless the pattern is a soft mask
   std::span<const uint8_t> TransferTable() const { return transferTable_; }  // 256 bytes, or none
 
   bool HasAlpha() const override {
@@ -67,14 +67,14 @@ class PatternPaintServer : public PaintServer {
   }
   // `areCut`: tiles on whole pixels are drawn for CellEdges to cut.
   void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area, bool areCut);
-  // Its tiles, under a matrix as that of DrawCells.
+  // The grid of the pattern's tiles, under a matrix like that of DrawCells.
   TileGrid GridUnder(const FloatMatrix& matrix) const;
   // Calls draw(i, j) for each tile that touches the area, in order. OLMInternalException for too many.
   void ForTiles(const TileGrid& grid, const Rect16& area,
                 const std::function<void(double, double)>& draw) const;
-  // Those on whole pixels alone.
+  // Draws the tiles of a grid on whole pixels.
   void DrawPixelTiles(const PixelTiles& tiles, RasterPort& port, const Rect32& area, bool areCut);
-  // One cell, clipped to its bounds, or to a run. The port's state stays as it is.
+  // Draws one cell, clipped to its bounds, or to a run. The port's state stays as it is.
   void DrawTile(const FloatMatrix& toDevice, RasterPort& port) {
     DrawTile(toDevice, toDevice, cellBounds_, port);
   }
@@ -86,7 +86,7 @@ class PatternPaintServer : public PaintServer {
   PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
   static double CountIn(const TileGrid& grid, const Rect16& area);
   void PlayCell(BasePort& port);
-  // Clipped to a rectangle, which has a matrix of its own.
+  // Draws one cell, clipped to a rectangle under a matrix of its own.
   void DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice, const RectF& clip,
                 RasterPort& port);
 
