@@ -124,7 +124,7 @@ bool IsContextFormat(const PixelFormat& format) {
          !format.inverted && format.bitsPerPixel >= 24 && format.encoding == kReversed;
 }
 
-// With its bounds exchanged where the matrix mirrors.
+// The image's bounds on the context. Opposite sides are exchanged where the matrix mirrors.
 SurfaceRect Destination(const Rect16& bounds, const FloatMatrix& matrix) {
   static constexpr int kFarthest = 1 << 24;
   const auto round = [](float value) {

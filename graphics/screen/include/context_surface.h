@@ -13,9 +13,9 @@
 
 namespace olm {
 
-// What painting does with the pixels that are there.
+// How painting uses the pixels that are there.
 enum class PageUse : uint8_t {
-  Replaces,  // each is left or replaced, unseen
+  Replaces,  // each is left or replaced, without reading it
   Combines,  // by a raster operation, which a printer can do too
   Mixes,
 };
@@ -34,7 +34,8 @@ class ContextSurface : public Allocated {
   SurfaceContext* Context() const { return context_; }
 
   Rect16 Visible() const;  // the bounds of what can be drawn on
-  // What the context lets through of that: empty for a rectangle. Whoever paints in place heeds it.
+  // The context's clip within that; empty if it is a rectangle. Code that paints in place must
+  // apply it.
   const IRasterPaint& Clip();
   std::span<const uint8_t> Memory() const;  // where the context's pixels lie
 
@@ -46,8 +47,8 @@ class ContextSurface : public Allocated {
   // A copy of `area` as an image like `model`; it stays until the next. Throws for a printer.
   Ref<ImageObj> ReadBack(const Rect16& area, const ImageObj& model);
 
-  // How a display of few colours shows a solid colour; nothing where the device's own way holds.
-  // The brush's first pixel lies at (x, y); the halftone origin moves the pattern.
+  // The dither pattern in which a display of few colours shows a solid colour; nothing for other
+  // devices. The brush's first pixel lies at (x, y); the halftone origin moves the pattern.
   std::optional<Brush> SolidBrush(const uint8_t* components, int x, int y, int halftoneX,
                                   int halftoneY) const;
 

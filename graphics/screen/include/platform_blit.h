@@ -9,7 +9,7 @@ namespace olm {
 
 enum BlitFlags : uint32_t {
   kBlitAsMask = 0x1,          // the brush is painted where a gray image is black
-  kBlitInverted = 0x2,        // grays are turned round, and translucent pixels lie over black
+  kBlitInverted = 0x2,        // grays are inverted, and translucent pixels lie over black
   kBlitThroughClip = 0x1000,  // transparent pixels are kept off by a clip, not by raster operations
   kBlitWithinClip = 0x4000,   // that clip narrows the context's own instead of replacing it
 };

@@ -18,7 +18,7 @@ constexpr SurfaceColor MakeColor(int red, int green, int blue) {
   return static_cast<SurfaceColor>(red << 16 | green << 8 | blue);
 }
 
-// What the screen device was built for.
+// The properties of the desktop that the screen device was built for.
 struct DisplayMode {
   static DisplayMode OfDesktop();
   bool operator==(const DisplayMode&) const = default;
