@@ -31,9 +31,9 @@ struct AxialSteps {
   int32_t offsets[kCount];
 };
 
-// The entries that FindEntries finds, without a period. Integers are some 65536ths off: where one
-// lies that near to the border of two entries, the formula decides for the few around it. What
-// is outside has the entry of the nearest end.
+// Finds the same entries as FindEntries, for shadings that don't repeat, in fixed-point numbers.
+// These are some 65536ths off: where one lies that near to the border of two entries, the formula
+// decides for the few pixels around it. Pixels outside get the entry of the nearest end.
 void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
                        const RampRange& givenRange, const EntryArea& area) {
   AxialFormula formula = given;
@@ -77,7 +77,7 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
   }
 }
 
-// In a row all pixels before one, and from another on, lie beyond the ends.
+// Marks the pixels beyond the shading's ends, which are the first and the last of each row.
 void MarkOutside(AxialFormula formula, const RampRange& range, const EntryArea& area) {
   const int32_t outside = static_cast<int32_t>(range.last) + 1;
   int32_t* row = area.entries;
@@ -85,7 +85,7 @@ void MarkOutside(AxialFormula formula, const RampRange& range, const EntryArea& 
     formula.StartRow(area.x, y);
     const auto placeOf = [&](double position) {
       const double pixel = std::ceil((position - formula.first) / formula.perColumn);
-      // A matrix may leave no number here.
+      // NaN, which a matrix may lead to, counts as 0.
       return row + (pixel > 0 ? static_cast<int>(std::min<double>(pixel, area.width)) : 0);
     };
     const auto [start, end] = std::minmax({placeOf(range.least), placeOf(range.most)});
@@ -114,17 +114,19 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale;
     }
     const double step = std::max(std::abs(perColumn_), std::abs(perRow_));
-    for (double* slight : {&perColumn_, &perRow_})  // which is what quarter turns leave
+    for (double* slight : {&perColumn_, &perRow_})  // rounding errors of quarter turns
       if (std::abs(*slight) < step * 0x1p-32) *slight = 0;
 
-    // A leap of the colours lies up to half an entry of the longest ramps off. It must not pass a corner.
+    // A leap of the colours may lie half an entry of the longest ramps off. It must not pass the
+    // corner of a pixel.
     const double halfEntry = LastIndex() / (2 * (ColorRamp::kMostEntries - 1));
     double inside = kInsideX * perColumn_ + kInsideY * perRow_;
     inside += std::copysign(std::min(halfEntry, step / 2), inside);
     atOrigin_ += inside;
     SetRange(step, inside);
 
-    // Along an axis of the device one line of pixels is all there is to compute.
+    // If the colours change along an axis of the device, all rows or all columns are equal: compute
+    // one.
     line_.reset();
     if (perRow_ == 0)
       ComputeLine(area.left, area.right, perColumn_);
@@ -223,12 +225,12 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   const AxialShadingCoords& axis_;
   double atOrigin_ = 0, perColumn_ = 0, perRow_ = 0;
   std::optional<AxialSteps> steps_;
-  // Every row, or else every column, when they are all the same: its entries, and its pixels without
-  // those at either end that are outside.
+  // One row, or one column, when all are equal: its entries, and its pixels without those at either
+  // end that are outside.
   int lineStart_ = 0;
   Vector<int32_t> lineEntries_;
   std::optional<ShadedRow> line_;
-  PagePixels linePixels_;  // the same for a page
+  PagePixels linePixels_;  // its pixels in the format of the page
   Vector<uint8_t> lineBytes_;
 };
 

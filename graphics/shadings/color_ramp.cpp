@@ -84,7 +84,7 @@ ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace&
   }
 }
 
-// Whether neighbours differ by more than the eye passes over.
+// Whether the colours of neighbouring entries differ visibly.
 bool ColorRamp::HasLeaps() const {
   constexpr int kMostLevels = 2;
   const size_t bytes = pixel_.bytes, end = static_cast<size_t>(entries_) * bytes;

@@ -87,7 +87,7 @@ void ShadingTrianglePaintServer::ComputeBounds() {
   try {
     GetMesh();
   } catch (const CZEVError&) {
-    return;  // damaged: every fill will find that out
+    return;  // damaged data: every fill will report them
   }
   RectF box{kEndless.right, kEndless.bottom, kEndless.left, kEndless.top};
   for (const FloatPoint point : GetMesh().points)

@@ -81,7 +81,7 @@ struct Words512 {
   }
 
  private:
-  // By the five lowest bits of their places.
+  // Picks from 32 pixels, by the five lowest bits of their places.
   [[gnu::target("avx512f")]] static __m512i Of32(const uint8_t* from, __m512i places) {
     return _mm512_permutex2var_epi32(_mm512_loadu_si512(from), places,
                                      _mm512_loadu_si512(from + 64));

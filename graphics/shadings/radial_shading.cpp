@@ -92,9 +92,9 @@ struct DistanceFormula {
 
 // ---- Two centres ----
 
-// A point p lies on the circle s when a s^2 - 2 b s + c = 0, with b = p . centers + radius growth and
-// c = p . p - radius^2, all measured from the first circle. If that is so far away that nothing would be
-// left of the point's place, they are measured from the second, and s is less by 1.
+// A point p lies on the circle s when a s^2 - 2 b s + c = 0, with b = p . centers + radius growth
+// and c = p . p - radius^2, all measured from the first circle. If that is so far away that the
+// point's place would lose its precision, they are measured from the second, and s is less by 1.
 struct Cone {
   double centersX, centersY;  // from the first to the second
   double radius, growth;
@@ -142,7 +142,7 @@ Cone ConeOf(const ShadingRadialPaintServer& paint) {
   return cone;
 }
 
-// These apply the shading's ends themselves.
+// The formula for two centres, which applies the shading's ends itself.
 struct ConeFormula {
   static constexpr bool kAppliesEnds = true;
 
@@ -166,7 +166,7 @@ struct ConeFormula {
     const double x = points.X(i), y = points.Y(i);
     const double b = x * cone.centersX + y * cone.centersY + cone.radius * cone.growth;
     const double discriminant = b * b - cone.a * (x * x + y * y - cone.radius * cone.radius);
-    // Of a negative number this is no number, and so is everything below.
+    // The root of a negative number is NaN, and so is everything computed from it.
     const double spread = std::sqrt(discriminant > floor ? discriminant : floor) * std::abs(perA);
     const double middle = b * perA + start, larger = middle + spread, smaller = middle - spread;
     double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
@@ -180,7 +180,7 @@ struct ConeFormula {
   double scale, perA, start, floor, belowStart, beyondEnd;
 };
 
-// The same for a = 0.
+// The formula for two centres when a = 0.
 struct LinearConeFormula {
   static constexpr bool kAppliesEnds = true;
 

@@ -10,7 +10,7 @@
 namespace olm {
 namespace {
 
-constexpr int kTilePixels = 2048;  // which stay in the nearest cache, beside the page's rows
+constexpr int kTilePixels = 2048;  // that fit the L1 cache, beside the page's rows
 constexpr size_t kMostBytes = 4;   // of pixels that are painted directly
 constexpr int32_t kNowhere = -1;   // no entry
 
@@ -161,7 +161,8 @@ void RasterGradientPaintServer::PaintPixels(ShadedRow& row) {
   PaintFromRamp(std::span(entries_).first(static_cast<size_t>(row.count)), MayBeOutside(), row);
 }
 
-// The ramp in the page's own pixels, where the fill replaces them and is worth it; or null.
+// The ramp in the page's pixel format. Null when the fill mixes with the page, or is too small to
+// be worth the conversion.
 const PixelTable* RasterGradientPaintServer::RampOn(const DirectTarget& target) {
   if (target.alpha != 255 || Pixel().hasAlpha) return nullptr;
   const PixelLayout layout = PixelLayout::Of(target.rows.format);
@@ -177,7 +178,7 @@ const PixelTable* RasterGradientPaintServer::RampOn(const DirectTarget& target) 
   return &pageRamp_.Table();
 }
 
-// What is outside the shading stays as it is, unless there is a background.
+// Pixels outside the shading stay as they are, unless there is a background.
 void RasterGradientPaintServer::PaintOnPage(const EntryArea& area, const PixelTable& ramp,
                                             const DirectTarget& target) const {
   FindEntries(area);
@@ -231,7 +232,7 @@ bool RasterGradientPaintServer::PaintDirect(const DirectTarget& target) {
   });
 }
 
-// Goes by a run of coverage.
+// Paints through a run of coverage.
 void RasterGradientPaintServer::PaintCovered(const DirectTarget& target) {
   alignas(64) int32_t entries[kTilePixels];
   alignas(64) uint8_t colors[kTilePixels * kMostBytes];

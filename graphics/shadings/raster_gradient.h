@@ -20,7 +20,7 @@ struct RampRange {
   double least = 0, most = 0;  // of positions; others are outside
   double period = 0;  // not 0: positions repeat, or are reflected when it is longer than `last`
 
-  // Without the ends and the period.
+  // The entry for a position, regardless of the ends and the period.
   int32_t EntryAt(double exact) const {
     const float position = static_cast<float>(exact + 0.5);
     const float atLeast = position > 0 ? position : 0;
@@ -97,8 +97,8 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
   void FindBy(const Formula& formula, const EntryArea& area) const {
     InWideVectors<olm::FindEntries<Formula>>(formula, range_, area);
   }
-  // How the formula's positions beyond the ends are taken. One that applies the shading's ends
-  // itself gives no number there.
+  // How positions beyond the ends are treated. A formula that applies the shading's ends itself
+  // gives NaN there.
   virtual ExtendMode FormulaMode() const { return paint_.GetExtendMode(); }
   virtual bool MayBeOutside() const { return paint_.GetExtendMode() < ExtendMode::Both; }
 
@@ -106,7 +106,7 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
     return target.rows.Row(y) + static_cast<size_t>(x - target.rows.bounds.left) * Pixel().bytes;
   }
 
-  // Whether some pixels stay as they are.
+  // Whether some pixels stay unpainted.
   bool HasHoles() const { return MayBeOutside() && !HasBackground(); }
   double LastIndex() const { return Ramp().Entries() - 1; }
 
@@ -119,7 +119,7 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
 
   float t0_, t1_;
   RampRange range_;
-  Vector<int32_t> entries_;  // of the row in hand
+  Vector<int32_t> entries_;  // of the present row
   PagePixels pageRamp_;      // the ramp for pages with this layout
   PixelLayout pageLayout_;
 };

@@ -17,8 +17,8 @@ using Values = TriangleScanner::Values;
 using FourWords = int32_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 
-// In values that are truncated at the end. What lies half way between two levels, as many means do, takes
-// the higher one however it was rounded.
+// Added to values that are truncated at the end. It is a little more than 0.5, so that values half
+// way between two levels, as many means are, get the higher one in spite of rounding errors.
 constexpr float kToNearest = 0.501f;
 
 float Held(float value, float most) { return value > 0 ? std::min(value, most) : 0; }
@@ -57,7 +57,8 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     if (hasDepth_) FindPatchTerms();
   }
 
-  // Puts in the place of a patch's four colours those that the first, u, v and their product count for.
+  // Replaces the four corner colours of each patch by the coefficients of 1, u, v and u v, from
+  // which its colours are computed.
   void FindPatchTerms() {
     for (size_t patch = 0; patch + 4 * values_ <= colors_.size(); patch += 4 * values_)
       for (size_t c = 0; c < values_; ++c) {

@@ -33,7 +33,8 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void PaintRow(const RowRequest& request, RowResult& result) final;
 
  protected:
-  // That of the device, with the shading's alpha; the shading's own for a soft mask.
+  // The colour space of the rows: the device's, with the shading's alpha; the shading's own for a
+  // soft mask.
   virtual Ref<ColorSpace> ChooseOutputSpace(const PaintContext& context, bool asAlpha) const;
   // Brings colours into the output space. Called only when that or the port's plates may have
   // changed since the last fill.
@@ -50,11 +51,11 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void SetRamp(ColorRamp ramp);
   // A row of ramp entries, where Ramp().Entries() is outside the shading.
   void PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside, ShadedRow& row) const;
-  // Starts a row whose pixels are then painted here and there.
+  // Fills a row with the background, or with holes, before some of its pixels are painted.
   void Clear(ShadedRow& row) const;
   // Repeats a pixel over the row.
   void Spread(const uint8_t* pixel, const ShadedRow& row) const;
-  // For PaintDirect, where all rows are this one, which has no holes.
+  // For PaintDirect, when all rows equal `row`, which has no holes.
   bool RepeatRow(const ShadedRow& row, const DirectTarget& target) const;
   // Whether rows need more than their colours: soft masks, and shadings within a bounding box.
   bool ClipsItself() const { return asAlpha_ || bbox_; }
@@ -86,7 +87,7 @@ class RasterShadingPaintServer : public RasterPaintServer {
   PixelLayout layout_;  // of the same pixel; of no bytes when it has too many components
   ChannelMask channels_;
   Vector<uint8_t> background_;       // a pixel, or empty
-  const ColorRamp* ramp_ = nullptr;  // the shading's, or the next
+  const ColorRamp* ramp_ = nullptr;  // the shading's, or ownRamp_
   ColorRamp ownRamp_;
 
   RunBuffer bbox_;  // on the device; empty when the band alone does the clipping

@@ -74,7 +74,7 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
     const float x = points[from].x, endX = points[to].x, top = points[from].y,
                 bottom = points[to].y;
     if (top == bottom) continue;  // its ends are those of the others
-    // From an end that lies farther away there would be no digits left for the other.
+    // Relative to a very distant end, x would have no precision left at the other.
     const bool isFar = std::abs(x) > kFar && std::abs(x) > std::abs(endX);
     triangle.edge[triangle.edges++] = {top,
                                        isFar ? endX : x,
@@ -170,8 +170,9 @@ int TriangleScanner::FindSpans(const Triangle& triangle, int x, int y, int count
   return found;
 }
 
-// Those on the line through two points, the first for a pixel whose centre is at x. The line leads on as far as the
-// triangle has the row, but not to colours beyond those of its corners.
+// Finds the values on the line through two points; the first is for a pixel whose centre is at x.
+// The line is extended as far as the triangle reaches in the row, but not to values beyond those of
+// its corners.
 inline void TriangleScanner::FindValues(const EdgePoint& from, const EdgePoint& to, double x,
                                         double farthestLeft, double farthestRight,
                                         const Limits* limits, Values* values) const {

@@ -10,7 +10,7 @@
 
 namespace olm {
 
-// What an axial or radial shading shows beyond its ends. The numbers are those that clients see.
+// How an axial or radial shading goes on beyond its ends. The numbers are those that clients see.
 enum class ExtendMode : int32_t { None, Before, After, Both, Repeat, Reflect };
 
 struct GradientColorStop {
@@ -30,13 +30,13 @@ struct GradientTarget {
 
 }  // namespace olm
 
-// The type behind the pointers that clients hold. It is counted like other objects, and held by
-// olm::Ref; a client's reference is one that a Ref has yielded.
+// The type behind the pointers that clients hold. It is reference-counted like other objects, and
+// held by olm::Ref; a client's reference is one that a Ref has yielded.
 struct OLMGradient : olm::Allocated {
  public:
   static constexpr int32_t kLinear = 0;  // any other kind is radial
 
-  // `stops` is held within 1 to 256.
+  // `stops` is clamped to 1 to 256.
   OLMGradient(int32_t kind, int32_t stops, int32_t extendMode);
 
   void AddRef() const { ++references_; }
@@ -49,11 +49,11 @@ struct OLMGradient : olm::Allocated {
   std::span<const olm::GradientColorStop> Stops() const { return stops_; }
   const olm::GradientColorStop& GetColorStop(uint16_t index) const;  // beyond the end: the last
 
-  // The index is held within the stops, the midpoint within 0.13 and 0.87. Of a colour of an Indexed
-  // space the colour in its palette is kept; OLMInternalException without one.
+  // The index is clamped to the stops, the midpoint to 0.13 and 0.87. A colour of an Indexed space
+  // is replaced by that in its palette; OLMInternalException without one.
   void SetColorStop(int32_t index, float position, float midpoint, olm::Ref<olm::ColorSpace> space,
                     const float* values);
-  uint32_t Edits() const { return edits_; }  // counts them
+  uint32_t Edits() const { return edits_; }  // counts the calls of SetColorStop
 
   // OLMInternalException for a single stop, a stop that was never set, and positions that go back.
   void CheckPositions() const;

@@ -26,7 +26,8 @@ class GradientPaintServer : public ShadingPaintServer {
                                              const GradientPlacement& placement);
 
   const Ref<OLMGradient>& Gradient() const { return gradient_; }  // null when made of functions
-  // The one that the paint was made of, or another if that was edited since. Lent to clients.
+  // The gradient that the paint was made of, or an unedited copy if the client has edited that
+  // since. The pointer is borrowed.
   OLMGradient* GradientForClient();
   const GradientPlacement& Placement() const { return placement_; }
   ExtendMode GetExtendMode() const { return extendMode_; }
@@ -48,7 +49,7 @@ class GradientPaintServer : public ShadingPaintServer {
  private:
   Ref<OLMGradient> gradient_;  // never edited
   Ref<OLMGradient> clients_;
-  uint32_t edits_ = 0;  // of the client's, when it was the same
+  uint32_t edits_ = 0;  // of `clients_`, when it equalled `gradient_`
   GradientPlacement placement_;
   ExtendMode extendMode_;
 };

@@ -27,7 +27,7 @@ struct Mesh {
 class ShadingTrianglePaintServer : public ShadingPaintServer {
  public:
   const Ref<MeshDataSource>& Source() const { return source_; }
-  int32_t ClientWord() const { return clientWord_; }  // only kept
+  int32_t ClientWord() const { return clientWord_; }  // stored for the client, not used
   const Mesh& GetMesh();
 
   bool MayLeaveUnpainted() const override { return true; }
@@ -74,8 +74,8 @@ class ShadingLatticePaintServer final : public ShadingTrianglePaintServer {
 // Each patch starts with a flag: 0 for a new one, 1 to 3 for the side that it shares with the last.
 class ShadingPatchPaintServer final : public ShadingTrianglePaintServer {
  public:
-  // OLMInternalException for types other than the two of patches. `coversAll` is the client's word
-  // for it that no pixel stays unpainted.
+  // OLMInternalException for types other than the two of patches. With `coversAll`, the client
+  // promises that no pixel stays unpainted.
   ShadingPatchPaintServer(ShadingParameters parameters, ShadingType type,
                           Ref<MeshDataSource> source, int32_t clientWord, bool coversAll = false);
 

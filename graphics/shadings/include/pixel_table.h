@@ -27,14 +27,14 @@ struct PixelBlock {
 struct PixelTable {
   static constexpr size_t kSlack = 512;  // bytes after the last pixel, for loads of whole vectors
 
-  // From `start` on, a pixel for each column of all rows, or for each row.
+  // Paint a block with the pixels from `start` on: one for each column, or one for each row.
   void PutAcross(int start, const PixelBlock& to) const;
   void PutDown(int start, const PixelBlock& to) const;
   void Lookup(const TableIndexes& indexes, uint8_t* pixels, size_t rowBytes) const;
 
   const uint8_t* first = nullptr;
   size_t bytes = 0;       // of a pixel
-  uint32_t keptBits = 0;  // of pixels of four bytes: 0 in the table, and left alone where it paints
+  uint32_t keptBits = 0;  // of pixels of four bytes: 0 in the table, and unchanged on the page
 };
 
 // Opaque pixels in the form of a page's, to be put straight on its rows.

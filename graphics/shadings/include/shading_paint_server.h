@@ -1,4 +1,4 @@
-// What all smooth shadings share. A shading is immutable; what one fill needs lives in its raster
+// The base of all smooth shadings. A shading is immutable; what one fill needs lives in its raster
 // server, so the same shading can be the colour and the soft mask at once.
 #pragma once
 
@@ -27,7 +27,7 @@ struct ShadingParameters {
   FloatMatrix matrix;
   Vector<float> background = {};   // a value for each component: painted where the shading is not
   std::optional<RectF> bbox = {};  // in the shading's space; nothing is painted outside
-  bool antiAlias = false;          // only kept
+  bool antiAlias = false;          // stored for the client, not used
 };
 
 class ShadingPaintServer : public PaintServer {
@@ -35,7 +35,7 @@ class ShadingPaintServer : public PaintServer {
   ShadingType GetShadingType() const { return type_; }
   // The function list is never null here. `antiAlias` is false once the shading has been painted.
   const ShadingParameters& Parameters() const { return parameters_; }
-  // What the list held when the shading was made.
+  // The functions that the list held when the shading was made.
   std::span<const Ref<Function>> Functions() const {
     return parameters_.functions->First(functions_);
   }
