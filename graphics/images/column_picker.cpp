@@ -8,7 +8,8 @@
 namespace olm {
 namespace {
 
-// Pixels one by one. Behind one of three bytes lies a fourth but at the end of the last row.
+// Copies pixels one by one. Those of three bytes are copied as four, but not in the last row, where
+// the fourth may lie beyond the image.
 template <int kBytes>
 void ReadEach(const SampleGrid& grid, std::span<const int32_t> places,
               std::span<const int32_t> rows, uint8_t* to, size_t rowBytes) {
@@ -38,7 +39,7 @@ ColumnPicker::ColumnPicker(const SampleGrid& grid, int pixelBytes, std::span<con
   for (size_t i = 0; i < columns.size(); ++i) places_[i] = columns[i] * pixelBytes;
 }
 
-// For vectors of so many pixels, if they lie close enough.
+// Plans the use of vectors of so many pixels. Does nothing if the columns lie too far apart.
 void ColumnPicker::Plan(std::span<const int32_t> columns, int pixels) {
   const int vectorBytes = 4 * pixels, groups = (count_ + pixels - 1) / pixels;
   const auto columnsOf = [&](int group) {

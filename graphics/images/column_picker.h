@@ -15,7 +15,8 @@ class ColumnPicker {
   // For pixels of 1 to 4 bytes. The columns must lie in the grid.
   ColumnPicker(const SampleGrid& grid, int pixelBytes, std::span<const int32_t> columns);
 
-  // Of what Read writes: pixels of three bytes become words whose last byte has no meaning.
+  // The size of the pixels that Read writes: those of three bytes become words whose last byte has
+  // no meaning.
   int PixelBytes() const { return pixelBytes_ == 3 ? 4 : pixelBytes_; }
   // Writes the pixels of these rows of the grid.
   void Read(std::span<const int32_t> rows, uint8_t* to, size_t rowBytes) const;
@@ -36,9 +37,9 @@ struct ColumnPicks {
   const SampleGrid& grid;
   int pixelBytes;         // 3 or 4
   int count;              // of pixels, at least as many as a vector holds
-  int vectors;            // 1, 2 or 4 of the image for one of pixels
-  const int32_t* starts;  // of these in a row
-  const int32_t* places;  // of the pixels from there on. All in bytes
+  int vectors;            // of the image, for one vector of pixels: 1, 2 or 4
+  const int32_t* starts;  // where these begin in a row, in bytes
+  const int32_t* places;  // of the pixels, in bytes from there on
 };
 using ColumnReader = void(const ColumnPicks& picks, std::span<const int32_t> rows, uint8_t* to,
                           size_t rowBytes);

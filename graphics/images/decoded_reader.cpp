@@ -10,8 +10,8 @@ namespace {
 
 constexpr int kStretch = 256;
 
-// Pixels of three or four bytes, of which the byte at `shift` becomes 0 where `mask` is, and else
-// keeps its bits and those of `more`. Three bytes are read as four.
+// Copies pixels of three or four bytes, of which the byte at `shift` becomes 0 where `mask` is, and
+// else keeps its bits and those of `more`. Three bytes are read as four.
 template <int kBytes>
 void PutWords(const uint8_t* from, const uint8_t* mask, int count, int shift, uint32_t more,
               uint8_t* __restrict to) {
@@ -69,7 +69,7 @@ class DecodedReader final : public ImageReader {
   }
 
  private:
-  // `read` gets stretches of the stored pixels.
+  // Decodes stretches of stored pixels, which `read` fetches.
   template <typename Read>
   void Decode(int count, uint8_t* to, int stride, Read read) const {
     const int bytes = stored_->Layout().bytes;

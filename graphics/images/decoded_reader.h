@@ -8,7 +8,8 @@
 
 namespace olm {
 
-// `asShape`: what is keyed out goes into a shape, as soft masks need it, whose alpha isn't read.
+// With `asShape`, keyed-out pixels are marked in a shape instead of the alpha, which soft masks
+// don't read.
 std::unique_ptr<ImageReader> NewDecodedReader(std::unique_ptr<ImageReader> stored,
                                               SampleDecoder decoder, bool asShape);
 

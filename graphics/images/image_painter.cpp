@@ -40,7 +40,7 @@ bool CutToImage(Rect16& device, const ImageObj& image, const FloatMatrix& matrix
   return IntersectRect(device, ToRect16(RoundOutward(reach)), device);
 }
 
-// For device pixels that show the image's pixels (x + dx, y + dy).
+// Paints an image that lies on the device pixel by pixel: (x, y) shows its pixel (x + dx, y + dy).
 bool PaintMoved(const DirectTarget& target, const ImageObj& image, int dx, int dy) {
   PixelRows pixels = image.Rows();
   pixels.format.inverted = false;
@@ -167,8 +167,8 @@ void ImagePainter::HardenKey() {
     reduced_[i] = reduced_[i] >= kHalf ? 255 : 0;
 }
 
-// Unless the paint itself asks for it, only one device pixel at each border of two samples is
-// mixed.
+// Unless the paint itself asks for interpolation, only one device pixel at each border of two
+// samples mixes them.
 void ImagePainter::ChooseInterpolation(uint32_t options) {
   constexpr double kEnlarged = 1.05;
   if (hasHardKey_) return;
@@ -194,7 +194,7 @@ bool ImagePainter::PaintDirect(const DirectTarget& target) {
   return true;
 }
 
-// From the image's own pixels, where they need no sampling.
+// Paints the image's own pixels, if they need no sampling.
 bool ImagePainter::PaintInPlace(const DirectTarget& target) {
   int dx, dy;
   return readsStored_ && image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed &&

@@ -18,9 +18,10 @@ class ImagePainter {
   // `flags` are OLMImage... of olm.h. The image must stay as it is.
   ImagePainter(const ImageObj& image, uint32_t flags) : image_(image), flags_(flags) {}
 
-  // Comes first, once. `matrix` leads from the image's bounds to the device; of the context only the
-  // options count, and for an Indexed image what its colours are converted by. `asAlpha`: they stay
-  // those of the palette. Cuts `device` to what can be painted, which may be nothing.
+  // To be called first, and once. `matrix` leads from the image's bounds to the device; of the
+  // context only the options count, and for an Indexed image what its colours are converted by.
+  // With `asAlpha`, the palette's colours aren't converted. Cuts `device` to what can be painted,
+  // which may be nothing.
   void Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context, bool asAlpha);
   // Whether pixels may be keyed out in part, as in a reduced copy.
   bool HasSoftKey() const { return image_.GetChromaKey() && !readsStored_ && !hasHardKey_; }
@@ -30,7 +31,7 @@ class ImagePainter {
   // Paints a part of the outline of an image that extends.
   void PaintBand(const DirectTarget& target, const RowCompositor& compositor,
                  const CoverageBand& band);
-  // For pixels of the reader's.
+  // A compositor for pixels in the reader's layout.
   RowCompositor MakeCompositor(const DirectTarget& target) const;
 
  private:
@@ -51,9 +52,9 @@ class ImagePainter {
   double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
   std::unique_ptr<ImageReader> reader_;
   SampleDecoder decoder_;
-  bool hasHardKey_ = false;  // the edge of what is keyed out isn't mixed
+  bool hasHardKey_ = false;  // keyed-out pixels keep hard edges
   bool readsStored_ = true;  // the reader gives the image's own pixels
-  int weight_ = -1;          // the place of the alpha by which colours are weighed, if they are
+  int weight_ = -1;          // the place of the alpha that weights the colours, or -1
   Vector<uint8_t> reduced_;
   std::optional<ImageSampler> sampler_;
 };

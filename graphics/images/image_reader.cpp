@@ -25,7 +25,7 @@ struct Stored {
 
 constexpr int kStretch = 256;
 
-// Both answer with the farthest place.
+// PlaceLine and PlacePoints return the farthest place.
 int32_t PlaceLine(const SampleLine& line, int first, int count, int32_t rowBytes,
                   int32_t pixelBytes, int32_t* __restrict places) {
   constexpr int kShift = SampleLine::kFractionBits;
@@ -167,7 +167,7 @@ class ReaderOf final : public ImageReader {
   static constexpr bool kIsStored = std::is_empty_v<Fetch>;  // a Stored<n>
 
   Fetch fetch_;
-  Vector<uint8_t> table_;  // what the fetch looks into, if anything
+  Vector<uint8_t> table_;  // the look-up table of the fetch, if it has one
 };
 
 template <typename Fetch>

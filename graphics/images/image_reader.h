@@ -61,10 +61,10 @@ class ImageReader : public Allocated {
 // The pixels must outlive a reader. OLMInternalException for layouts that can't be read.
 std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image);
 std::unique_ptr<ImageReader> SelectIndexedImageReaders(const ImageObj& image, Palette palette);
-// Of pixels that another reader made.
+// A reader of pixels that another reader made.
 std::unique_ptr<ImageReader> NewVerbatimReader(const SampleGrid& grid, const PixelLayout& layout);
 
-// What ReadLine of such a reader does, for pixels of 1 to 4 bytes.
+// Does the same as ReadLine of such a reader, for pixels of 1 to 4 bytes.
 void ReadStoredLine(const SampleGrid& grid, int pixelBytes, const SampleLine& line, int count,
                     uint8_t* to);
 

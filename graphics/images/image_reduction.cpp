@@ -46,7 +46,8 @@ struct Box {
   double share;    // of one column
 };
 
-// Half a unit more keeps whole quotients from falling short. kBytes is `bytes`, or 0 for any.
+// Half a unit more keeps rounding errors from lowering whole quotients. kBytes is `bytes`, or 0 for
+// any.
 template <int kBytes>
 void TakeMeans(const uint32_t* sums, std::span<const Box> boxes, int bytes, int rows, uint8_t* to) {
   constexpr int kAtOnce = kBytes ? kBytes : 1;
@@ -80,7 +81,7 @@ class ColumnSums {
     ++rows_;
   }
 
-  // Leaves no rows.
+  // Writes the means of the rows that were added, and starts anew.
   void TakeMeans(std::span<const Box> boxes, uint8_t* to) {
     if (isWeighed_) {
       if (bytes_ == 4)
@@ -98,7 +99,7 @@ class ColumnSums {
   }
 
  private:
-  // The rows so far were opaque.
+  // Starts to weight colours by their alpha. All rows so far were opaque.
   void Weigh() {
     isWeighed_ = true;
     factors_.resize(plain_.size());

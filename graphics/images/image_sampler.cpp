@@ -130,7 +130,8 @@ void ImageSampler::LocateColumns() {
   if (weight_ >= 0) wide_[1].neighbours.resize(2 * weights_.size());
 }
 
-// From column x on. `otherRow` is needed too, and keeps its place.
+// An image row from column x on, interpolated along x. `otherRow` is needed too, so its buffer
+// isn't overwritten.
 const ImageSampler::WideRow& ImageSampler::WidenedRow(int row, int otherRow, int x, int count) {
   const bool takesSecond =
       wide_[1].held.row == row || (wide_[0].held.row != row && wide_[0].held.row == otherRow);
@@ -138,7 +139,7 @@ const ImageSampler::WideRow& ImageSampler::WidenedRow(int row, int otherRow, int
   if (wide.held.Has(row, 0, x, count)) return wide;
   const int first = x - band_.left, start = first * bytes_;
   const auto size = static_cast<size_t>(count * bytes_);
-  // Those that need no weighing are of no more use when they are mixed.
+  // Unweighted neighbours aren't needed after the mix, so both rows share one buffer.
   uint8_t* const left = (weight_ < 0 ? wide_[0] : wide).neighbours.data() + start;
   uint8_t* const right = left + weights_.size();
   reader_.ReadColumns(row, before_.data() + first, count, left);
@@ -175,8 +176,8 @@ void ImageSampler::MixRows(const WideRow& top, const WideRow& bottom, int weight
 
 // ---- Rotated and skewed images ----
 
-// The nearest samples inside the image are stepped to, from the first of a whole row on, which goes
-// from `first` to `end`; the rest is located pixel by pixel.
+// Nearest samples inside the image are read along a line, with equal steps from the first pixel of
+// the whole row, which goes from `first` to `end`. Pixels beyond the image are located one by one.
 void ImageSampler::SlantedRow(int y, int x, int count, int first, int end, uint8_t* to) {
   const auto locate = [&](int from, int last) {
     for (; from < last; from += kStretch)

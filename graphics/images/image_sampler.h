@@ -11,8 +11,9 @@ namespace olm {
 
 class ImageSampler {
  public:
-  // Rows are asked for inside `band`. With `extends`, pixels beyond the image repeat its edge. The reader must outlive the sampler. `weight` is the place of the alpha
-  // that weighs the other bytes of a pixel where some are mixed, or -1.
+  // Only rows inside `band` may be asked for. With `extends`, pixels beyond the image repeat its
+  // edge. The reader must outlive the sampler. `weight` is the place of the alpha that weighs the
+  // other bytes of a pixel where some are mixed, or -1.
   ImageSampler(const ImageReader& reader, int weight, const SampleAxis& columns,
                const SampleAxis& rows, const Rect16& band, bool extends);
 
@@ -20,7 +21,8 @@ class ImageSampler {
   // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
   // is; the count becomes 0 when it is nowhere.
   const uint8_t* Row(int y, int& x, int& count);
-  // The same of a part of a row, where all of the band's row would be painted: with `extends`.
+  // The pixels of a part of a row. Only for samplers with `extends`, which paint all of the band's
+  // row.
   const uint8_t* RowPart(int y, int x, int count);
 
  private:
@@ -62,7 +64,7 @@ class ImageSampler {
   Vector<uint8_t> neighbours_;
   // Of upright images, for each column of the band: the samples to its left and right.
   Vector<int32_t> before_, after_;
-  Vector<int32_t> across_;   // how near the right one is
+  Vector<int32_t> across_;   // the weight of the right one
   Vector<int16_t> weights_;  // the same for each byte
   WideRow wide_[2];
 };

@@ -9,13 +9,13 @@
 
 namespace olm {
 
-// An upright image, by a run that is a rectangle. With `extends`, what lies beyond the image repeats
-// its edge. `coverage`: of the target's band.
+// Paints an upright image through a run that is a rectangle. With `extends`, pixels beyond the
+// image repeat its edge. `coverage`: of the target's band.
 void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
                   const SampleAxis& columns, const SampleAxis& rows, bool extends,
                   const CoverageBand* coverage = nullptr);
 
-// Any other image, where the centres of device pixels lie in it.
+// Paints any other image on the device pixels whose centres lie in it.
 void PaintSlanted(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
                   const SampleAxis& columns, const SampleAxis& rows);
 

@@ -1,5 +1,6 @@
 // Most pixels with an alpha are words, for which there are loops of vectors. All sums are exact, so
-// an equal alpha has no say in the colours, and every width of vectors gives the same bytes.
+// an alpha that all neighbours share doesn't change the colours, and every width of vectors gives
+// the same bytes.
 
 #include "pixel_weights.h"
 
@@ -37,7 +38,7 @@ void SpreadInWords(const uint8_t* __restrict words, size_t count, int shift,
 
 constexpr int kOne = SamplePositions::kWeightOne, kBits = 2 * SamplePositions::kWeightBits;
 
-// What the neighbours of a pixel count: along x first, as their sums still fit 32 bits there.
+// The weights of a pixel's neighbours: along x first, as their sums still fit 32 bits there.
 class Shares {
  public:
   Shares(int32_t across, int32_t down, int32_t alpha0, int32_t alpha1, int32_t alpha2,
@@ -51,7 +52,7 @@ class Shares {
         share_(1.0 / std::max(sum_, 1)) {}
 
   int32_t Alpha() const { return (sum_ + (1 << (kBits - 1))) >> kBits; }
-  // Rounded to the nearest. The quarter keeps whole quotients from falling short.
+  // Rounded to the nearest. The quarter keeps rounding errors from lowering whole quotients.
   int32_t Mix(int32_t byte0, int32_t byte1, int32_t byte2, int32_t byte3) const {
     const double top = corner_[0] * byte0 + corner_[1] * byte1,
                  bottom = corner_[2] * byte2 + corner_[3] * byte3;

@@ -1,4 +1,4 @@
-// Pixels whose colours count as much as they are opaque. `weight` is the place of the alpha in a
+// Mixing pixels whose colours are weighted by their alpha. `weight` is the place of the alpha in a
 // pixel of so many bytes.
 #pragma once
 
@@ -11,10 +11,11 @@ namespace olm {
 
 bool IsOpaque(const uint8_t* pixels, size_t size, int bytes, int weight);
 
-// For each byte what it counts: the alpha of its pixel, and for that itself 1.
+// Writes the weight of each byte: the alpha of its pixel, and 1 for the alpha itself.
 void SpreadWeights(const uint8_t* pixels, size_t size, int bytes, int weight, uint8_t* factors);
 
-// Between four neighbours that count alike: along x first, rounded once at the end.
+// Bilinear interpolation between four neighbours of equal weight: along x first, rounded once at
+// the end.
 inline int32_t MixAcross(int32_t left, int32_t right, int32_t weight) {
   return (left << SamplePositions::kWeightBits) + (right - left) * weight;
 }
@@ -32,7 +33,7 @@ struct PixelNeighbours {
   const int32_t *across, *down;
   int count;
 };
-// Pixels of four bytes that all count alike.
+// Mixes pixels of four bytes, all of equal weight.
 void MixWords(const PixelNeighbours& neighbours, uint8_t* to);
 void MixWeighed(const PixelNeighbours& neighbours, int bytes, int weight, uint8_t* to);
 

@@ -1,4 +1,4 @@
-// The twin of an image paint.
+// The raster server of an image paint.
 #pragma once
 
 #include <optional>

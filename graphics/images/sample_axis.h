@@ -14,8 +14,8 @@ struct SampleAxis {
   double perColumn = 0, perRow = 0;
   int size = 1;
   bool interpolates = false;
-  // Of the way between two samples only a window mixes them: from `windowStart` on, `sharpness`
-  // times as steeply.
+  // Two samples are mixed only in a window of the way between them, which begins at `windowStart`.
+  // There the weight rises `sharpness` times as steeply.
   float windowStart = 0, sharpness = 1;
 
   double RowStart(int y) const { return origin + y * perRow; }
@@ -74,7 +74,7 @@ inline bool FindLine(const SampleAxis& columns, const SampleAxis& rows, int y, i
   return find(columns, line.x, line.dx) && find(rows, line.y, line.dy);
 }
 
-// The position at column x of a row, in fixed point and held within the image.
+// The position at column x of a row, in fixed point and clamped to the image.
 class SamplePositions {
  public:
   static constexpr int kFractionBits = 15;
@@ -92,7 +92,7 @@ class SamplePositions {
     const double atLeast = position > 0 ? position : 0;  // also for NaN
     return static_cast<int32_t>(atLeast < limit_ ? atLeast : limit_);
   }
-  // Of the sample after the one at a position.
+  // The weight of the sample after the one at a position.
   int32_t Weight(int32_t position) const {
     const float weight = (static_cast<float>(position & (kOne - 1)) - windowStart_) * gain_;
     const float atLeast = weight > 0 ? weight : 0;
@@ -105,7 +105,7 @@ class SamplePositions {
   float windowStart_, gain_;
 };
 
-// Of each column from x on the nearest sample; for InWideVectors.
+// Finds the nearest sample of each column from x on; for InWideVectors.
 inline void LocateNearest(const SampleAxis& axis, int y, int x, int count,
                           int32_t* __restrict samples) {
   const SamplePositions positions(axis, y);

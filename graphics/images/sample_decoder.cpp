@@ -9,7 +9,8 @@
 namespace olm {
 namespace {
 
-// `low` and `high` are pixels, too. Three bytes are read as four.
+// Finds the pixels outside a chroma key, whose bounds `low` and `high` are pixels, too. Three bytes
+// are read as four.
 template <int kBytes>
 void FindOutside(const uint8_t* pixels, int count, uint32_t low, uint32_t high,
                  uint8_t* __restrict mask) {

@@ -1,5 +1,5 @@
-// What an image says about the meaning of its samples, applied to pixels that were read: its chroma
-// key, its decode pairs and its matte. Not for Indexed images, whose palette takes them in.
+// Applies the chroma key, the decode pairs and the matte of an image to pixels that were read. Not
+// for Indexed images, whose palette takes them in.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ class SampleDecoder {
 
   // Writes 0 for each pixel that is keyed out, else 255. False when none is.
   bool FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) const;
-  // Decodes, then takes the matte colour out.
+  // Applies the decode pairs, then removes the matte colour.
   void Decode(uint8_t* pixels, int count) const;
 
  private:

@@ -14,7 +14,7 @@ struct Columns {
   bool operator==(const Columns&) const = default;
 };
 
-// What tiles that lie side by side, from the left on, cover together.
+// Unites the columns of tiles, which come sorted by their left edges.
 void Unite(const Vector<Columns>& tiles, Vector<Columns>& covered) {
   covered.clear();
   for (const Columns& tile : tiles) {

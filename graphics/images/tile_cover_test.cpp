@@ -7,7 +7,7 @@
 namespace olm {
 namespace {
 
-// Beside a map of the pixels.
+// Compares the cover with a map of the pixels.
 TEST(TileCover, TellsWhenNothingIsMissing) {
   constexpr Rect32 kArea = {-3, 2, 17, 19};
   std::mt19937 random(1);

@@ -28,7 +28,7 @@ class ImagePaintServer : public PaintServer {
   Ref<ImageObj> image_;
 };
 
-// What the EPS client of an image also is: it makes the paint that stands for the image.
+// An interface of EPS clients: makes the paint that stands for an image with EPS content.
 class EPSPaintSource {
  public:
   virtual Ref<PaintServer> NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix,
@@ -46,13 +46,13 @@ Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, 
 // takes rows.
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target);
-// The same by the anti-aliased coverage of a path, with options that make images extend. The target's
-// run isn't used.
+// Paints an image through the anti-aliased coverage of a path, with options that make images
+// extend. The target's run isn't used.
 bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target, const DevicePath& path,
                       ScanScratch& scratch);
-// Whether the run may be the rectangle around the image: then pixels are painted whose centre lies in
-// it.
+// Whether just those pixels are painted whose centre lies in the image. The run may then be the
+// rectangle around the image.
 bool PaintsByCentres(uint32_t flags, uint32_t options);
 
 // Whether a paint with these flags repeats the edge of its image in the pixels beyond it.
