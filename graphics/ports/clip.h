@@ -16,7 +16,7 @@
 
 namespace olm {
 
-// A clip as far as it reaches: beyond, something may be missing.
+// The run of a clip, complete only within Reach().
 class ClipPart {
  public:
   ClipPart(RunRef run, const Rect16& reach) : reach_(reach), run_(std::move(run)) {}
@@ -24,9 +24,11 @@ class ClipPart {
   const Run& GetRun() const { return *run_; }
   const IRasterPaint& Paint();  // with an index of the rows, once for all states
   RunRef Intersect(const Run& run);
-  // Whether a shape shows a pixel in `area`. Its bounds and the clip's may meet where their pixels don't.
+  // Whether the clip lets a pixel of a shape in `area` through. The bounds of the two may meet where their pixels
+  // don't.
   bool Shows(const Run& shape, const Rect16& area);
-  // All that a part with soft edges touches, made once for all groups under it.
+  // All pixels that a part with soft edges touches, without the soft edges. Made once for all
+  // groups under it.
   const std::shared_ptr<ClipPart>& Hardened();
 
  private:
@@ -46,15 +48,15 @@ class Clip {
   };
 
   explicit Clip(RunRef whole);
-  // What the path, which touches nothing beyond `touched`, leaves of the outer clip. Both are kept, so
-  // these must not become too many.
+  // The part of the outer clip inside a path, which touches nothing beyond `touched`. The clip keeps the path and the
+  // outer clip, so the chain of clips must not become too long.
   Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, const Rect16& touched);
   // All pixels that the outer clip touches, without its soft edges.
   explicit Clip(std::shared_ptr<Clip> outer);
   ~Clip();
 
   int Depth() const { return depth_; }  // how many clips it keeps
-  // Nothing shows beyond them. They are known before any of the clip is made.
+  // Nothing shows beyond these bounds. They are known before any part of the clip is made.
   const Rect16& Bounds() const { return bounds_; }
 
   const std::shared_ptr<ClipPart>& Whole(ScanScratch& scratch);
@@ -67,7 +69,7 @@ class Clip {
                                  Columns columns, ScanScratch& scratch) const;
 
   std::shared_ptr<ClipPart> whole_, part_;  // null until they are asked for
-  // What it is made of, until all of it is there:
+  // The sources of the clip, kept until `whole_` is made:
   std::shared_ptr<Clip> outer_;
   std::optional<DevicePath> path_;  // none: it only hardens the outer one's edges
   std::optional<StrokeParams> stroke_;

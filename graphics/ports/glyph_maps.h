@@ -24,19 +24,21 @@ class GlyphMaps {
   GlyphMaps(const GlyphMaps&) = delete;
   ~GlyphMaps();  // gives the bitmaps back
 
-  // Starts at `pen`, on the device, and leaves it where the servers do. False when the text must be
-  // drawn from outlines. A server's failure is the binder's error for want of memory.
+  // Collects the bitmaps of a text. It starts at `pen`, on the device, which is then moved to where
+  // the font servers end the text. False when the text must be drawn from outlines. Throws when a
+  // server fails.
   bool Collect(const OLMTextRun* runs, const GlyphRequest& request, FloatPoint& pen);
 
   const Rect16& Bounds() const { return bounds_; }  // of all glyphs; may be empty
   bool AreAll(GlyphKind kind) const;
-  // Whether the rectangle holds all that they cover, and that isn't nothing.
+  // Whether the glyphs cover at least one pixel, and none outside the rectangle.
   bool AreWithin(const Rect16& rect) const;
-  // Of reduced glyphs: the matrix that takes them, and their bounds, to the device. Else null.
+  // For glyphs whose bitmaps are reduced: the matrix that maps them, and their bounds, to the
+  // device. Else null.
   const FloatMatrix* Remainder() const { return isReduced_ ? &remainder_ : nullptr; }
   Rect16 Reach() const;  // holds all that they touch on the device
 
-  // What lies in `area`, which must not be empty.
+  // The glyphs together, within `area`, which must not be empty.
   RunRef ToBitmapRun(const Rect16& area) const;        // of Bits only
   Ref<ImageObj> ToCoverage(const Rect16& area) const;  // 8-bit gray, rows without padding
   Ref<ImageObj> ToColors(const Rect16& area) const;    // of Color32 only: RGB with alpha

@@ -2,7 +2,7 @@
 //
 // Its pixels are [shape,] alpha, colour. An isolated group starts with nothing. Any other starts
 // with the colours of its backdrop at an alpha of 0, so that blend modes find them. Unless the group
-// can take its backdrop's place, the backdrop's share is taken out again before it is painted.
+// can take its backdrop's place, the backdrop's share is removed from its colours before the group is painted.
 #pragma once
 
 #include "raster_device.h"

@@ -9,15 +9,15 @@
 
 namespace olm {
 
-// The functions are for the components of the page. The colours of a group in another space become
-// the page's for them, and then the group's again.
+// The functions apply to the components of the page. The colours of a group in another space are
+// converted to the page's space for them, and then back.
 class PageTransfer {
  public:
   explicit PageTransfer(const RasDev& device);
 
   // A table for each component of the page, or null. Plates of a process space share its tables.
   using Tables = const uint8_t* [kMaxComponents];
-  // Pixels of nothing but the device's colour components.
+  // Applies the tables to pixels that consist of the device's colour components alone.
   void Apply(const Tables& tables, uint8_t* pixels, int count);
 
  private:

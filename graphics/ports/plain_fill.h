@@ -1,5 +1,5 @@
 // The commonest fill: one colour on pixels of whole bytes, mixed as Normal, where nothing but the clip
-// cuts the shape. It needs none of the rows of raster_painter.cpp, and a path none of its run.
+// cuts the shape. Such a fill skips the row-by-row pass of raster_painter.cpp, and a path needn't become a run.
 #pragma once
 
 #include <optional>
@@ -12,12 +12,13 @@ class RunRowIndex;
 
 class PlainFill {
  public:
-  // Nothing where anything else has a say in the pixels. What is given must outlast the fill.
+  // Returns nothing when the fill isn't plain. The arguments must outlive the PlainFill.
   static std::optional<PlainFill> Find(RasDev& device, const IRasterPaint& clip,
                                        const PaintState& state, const PaintPort& port);
 
   void Paint(const Run& shape) const;
-  // Anti-aliased. `area` lies in the clip's bounds and holds all that they leave of the path.
+  // Fills an anti-aliased path. `area` lies in the clip's bounds, and holds all of the path that
+  // lies in them.
   void Paint(const DevicePath& path, FillRule rule, const Rect16& area, ScanScratch& scratch) const;
 
  private:

@@ -29,10 +29,10 @@ class RasterPipeline : public Allocated {
   void SetHighResolution(bool on);
   const PixelCodec& Codec() const { return *codec_; }
 
-  // The colour that a constant paint left here by its Prepare.
+  // The device's version of a constant colour, stored here by the paint's Prepare.
   SolidColor solid;
 
-  // The same after the state's transfer functions, for the two ways of painting it.
+  // The solid colour after the state's transfer functions, for the two ways of painting it.
   struct Ink {
     uint8_t components[4];
     std::optional<SolidPainter> painter;  // for pixels of whole bytes

@@ -1,5 +1,5 @@
-// Text whose maps cover the red, the green and the blue third of each pixel by themselves. For pages
-// of those colours that have no alpha.
+// Subpixel-rendered text: its maps hold a separate coverage for the red, the green and the blue third of each pixel.
+// For RGB pages without alpha.
 #pragma once
 
 #include "raster_paint.h"

@@ -7,8 +7,8 @@
 
 namespace olm {
 
-// Draws on the screen, which gets a context of the window for the length of each operation: from the
-// client's procedure if there is one.
+// Draws in a window. For the length of each operation the screen device gets a device context of the window: from the
+// client's procedure, if there is one.
 class WindowPort : public RasterPort {
  public:
   WindowPort(SurfaceWindow* window, void* value);

@@ -12,7 +12,7 @@ namespace olm {
 
 class RasDevManager : public Allocated {
  public:
-  // One at a time: OLMInternalException for a second.
+  // There can be only one at a time: OLMInternalException for a second.
   RasDevManager();
   ~RasDevManager();
   RasDevManager(const RasDevManager&) = delete;
@@ -23,7 +23,7 @@ class RasDevManager : public Allocated {
   const DisplayMode& Mode() const { return mode_; }  // at the latest check
   void CheckDisplay();  // calls the listeners when the display has changed
 
-  // What ports keep for their next drawings, within limits that hold for all of them together.
+  // Caches that all ports share: their limits hold for all ports together.
   GroupPixels groupPixels;
   PatternCache drawnAreas{0x8000000};
   void FlushCaches();
@@ -32,8 +32,8 @@ class RasDevManager : public Allocated {
   DisplayMode mode_;
 };
 
-// Called without arguments when the display has changed. At most five; false for a sixth, and for
-// one that isn't registered.
+// Listeners are called when the display has changed. At most five can be registered: registering a
+// sixth returns false. Unregistering returns false for a listener that isn't registered.
 using DisplayListener = void();
 bool RegisterDisplayListener(DisplayListener* listener);
 bool UnregisterDisplayListener(DisplayListener* listener);

@@ -17,8 +17,9 @@ class ClipPart;
 // The flags of a transparency group.
 inline constexpr uint32_t kGroupIsolated = 0x1, kGroupKnockout = 0x2;
 
-// The part that every port with a state has. GSave copies all members; the path and its runs are
-// borrowed, so that the copy must go first. Only ports that make pixels fill in the raster paints.
+// The graphics state of any port that has one. GSave copies all members, but the copy borrows the
+// path and its runs, so it must be destroyed first. Only ports that make pixels fill in the raster
+// paints.
 class BaseGState : public Allocated, public PaintState {
  public:
   explicit BaseGState(const TransformMatrix& matrix);
@@ -39,13 +40,13 @@ class BaseGState : public Allocated, public PaintState {
   void SetTransfer(Ref<CTransfer> functions);
   void SetOptions(uint32_t now);  // a copy of the port's
 
-  // Devices keep what the colour has become on them while this stays the same. `conversions` is another
-  // number whenever the port may convert colours otherwise.
+  // Devices cache the converted colour as long as this number stays the same. `conversions` must be another number
+  // whenever the port may convert colours in another way.
   uint64_t ColorGeneration(uint64_t conversions);
 
   // The paint's own matrix, then the one that was given with it.
   FloatMatrix ColorPaintMatrix() const;
-  // The line that makes the glyphs of a run bolder. `matrix` is the run's.
+  // Sets the line that makes the glyphs of a run bolder. `matrix` is the run's.
   void SetStrokeParams(const FloatMatrix& matrix);
 
   StrokeParams stroke;
@@ -67,7 +68,8 @@ class BaseGState : public Allocated, public PaintState {
   uint64_t conversions_ = 0;  // under which colours of that generation are made
 };
 
-// With a clip, and the runs of the current path kept until it changes.
+// The state of a raster port. It also has a clip, and caches the runs of the current path until the
+// path changes.
 class RasterGState final : public BaseGState {
  public:
   RasterGState(const TransformMatrix& matrix, ScanScratch& scratch);
@@ -77,8 +79,8 @@ class RasterGState final : public BaseGState {
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void ResetClip() override;
 
-  // Null when the clip isn't valid. `within`: only what lies there is needed, and it lies in the clip's
-  // bounds. `unclipped`: of the whole path, not only inside the clip.
+  // The run of the current path; null when the clip isn't valid. `within`: the only area that is needed, which lies in
+  // the clip's bounds. `unclipped`: the run must hold the whole path, not only its part inside the clip.
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
   bool HasFillRun(FillRule rule) const { return fillValid_ && !pathChanged_ && rule == fillRule_; }
   void SetFillRule(FillRule rule) {
@@ -94,17 +96,18 @@ class RasterGState final : public BaseGState {
   RunBuffer MakeRunIn(const Rect16& part, FillRule rule, bool byStroke) const;
 
   bool HasClip() const { return clipValid_; }  // else nothing is painted
-  // The clip in an area, perhaps in more; null when it isn't valid. `devices` holds all that show it. The
-  // state's own, until the clip changes or is asked for elsewhere.
+  // The clip in an area, or in a larger one; null when the clip isn't valid. `devices` holds all devices that show the
+  // clip. The result belongs to the state, and is valid until the clip changes or is asked for elsewhere.
   ClipPart* GetClip(const Rect16& area, const Rect16& devices);
   const Run* GetWholeClipRun();              // null likewise
-  bool HasClipIn(const Rect16& area) const;  // then nothing has to be made for it
-  const Rect16& ClipBounds() const;          // hold all of the clip; for them none is made
+  bool HasClipIn(const Rect16& area) const;  // whether the clip is already made there
+  const Rect16& ClipBounds() const;          // hold all of the clip, and need none of it made
 
   // Clips by the current path, its stroke, or a run.
   void ClipToPath(FillRule rule, bool stroke);
   void ClipWithRun(const Run& run, const Rect16& devices);
-  // For what is drawn in a transparency group: the clip softens an edge once, where the group is painted.
+  // Removes the clip's soft edges while a transparency group is drawn: they are applied once, when the group is
+  // painted.
   void HardenClip();
   void InvalidateClip() { clipValid_ = false; }  // nothing is painted in this state any more
 

@@ -1,5 +1,5 @@
-// The pixels of ended transparency groups, which are kept for the next ones of any port: memory that
-// comes new from the system takes far longer to be touched first than a group takes to be painted.
+// A free list: the pixels of ended transparency groups are kept for the next groups of any port. New memory from the
+// system causes page faults, which take far longer than painting a group.
 #pragma once
 
 #include <array>
@@ -10,9 +10,9 @@ namespace olm {
 
 class GroupPixels {
  public:
-  // A buffer of at least so many bytes, whatever they hold; an empty one when none is kept.
+  // Returns a kept buffer of at least `size` bytes, with undefined content, or an empty buffer.
   zev::TZEVSharedBuffer Take(size_t size);
-  // One that nobody else uses.
+  // Keeps a buffer. Nobody else may use it any more.
   void Keep(const zev::TZEVSharedBuffer& pixels) noexcept;
 
  private:

@@ -8,7 +8,7 @@
 
 namespace olm {
 
-// The pixels of one cell. Each begins with its alpha, or with its shape and then its alpha.
+// The pixels of one cell. Each pixel begins with its alpha, or with its shape and then its alpha.
 struct DrawnCell {
   struct Row {
     int first, end;  // outside these columns it is transparent
@@ -16,19 +16,20 @@ struct DrawnCell {
   };
 
   DrawnCell(Ref<ImageObj> image, bool keepsShape);
-  // Fills in the rest, for cells that are repeated. The pixels must not change any more.
+  // Fills in `rows` and `isOpaque`, for cells that are repeated. The pixels must not change any
+  // more.
   void Examine();
 
   Ref<ImageObj> image;
   PixelRows pixels;
-  // Of an area: what it took to draw it, and what was drawn beside it since, in pixels.
+  // For an area of the device: the cost of drawing it, and of drawing beside it since, in pixels.
   double cost = 0;
   mutable double costBeside = 0;
   Vector<Row> rows;
   bool isOpaque = false;  // everywhere
 };
 
-// Holds the cells that were used last, up to a limit in bytes. It holds no reference to patterns.
+// An LRU cache of cells, up to a limit in bytes. It holds no reference to patterns.
 class PatternCache {
  public:
   // `least`: so many cells are held whatever their size.
@@ -55,7 +56,7 @@ class PatternCache {
   void SetLimit(size_t bytes);
 
   std::shared_ptr<const DrawnCell> Find(const Key& key);  // null when it isn't there
-  // In the place of one with the same key.
+  // Replaces a cell with the same key.
   void Add(Key key, std::shared_ptr<const DrawnCell> cell);
   void Forget(const BasePort* port);
 

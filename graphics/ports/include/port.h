@@ -216,7 +216,7 @@ class GStatePort : public BasePort {
   void SetStrokeAdjust(bool adjust) override;
   void SetOverPrint(bool overprint) override;
   void SetBlendingMode(int32_t mode) override;
-  // Neither makes curves or shadings coarser than pixels show.
+  // SetFlat and SetSmoothness are ignored: curves and shadings are always as fine as pixels show.
   void SetFlat(float) override {}
   void SetSmoothness(float) override {}
   void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
@@ -276,8 +276,8 @@ class GStatePort : public BasePort {
     bool triesDeviceSpace;  // lets the servers fit the outlines to the device
     Rect16 cull;            // runs outside it are passed over
   };
-  // Starts at `origin`, in the text's space, and leaves it where the servers do. False when a run
-  // had no exact outlines.
+  // Draws text as outlines. It starts at `origin`, in the text's space, which is then moved to
+  // where the font servers end the text. False when a run had no exact outlines.
   bool DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& how, OLMFixedPoint& origin);
 
  private:
@@ -314,7 +314,7 @@ class HeldStates {
   GStatePort::Levels outerFloor_;
 };
 
-// The same with a state of its own, as for a pattern's cell.
+// HeldStates with a graphics state of its own, as for a pattern's cell.
 class SealedState {
  public:
   explicit SealedState(GStatePort& port) : own_(port), held_(port) {}

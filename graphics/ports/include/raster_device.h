@@ -33,7 +33,8 @@ class RasDev : public Allocated {
  public:
   // Throws OLMInternalException for pixels that no device can have.
   RasDev(DeviceKind kind, Ref<ImageObj> image);
-  // Of a transparency group over `parent`; without one, a page with the flags of a group.
+  // The device of a transparency group over `parent`. If that is null: a page with the flags of a
+  // group.
   RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags);
   ~RasDev();
   RasDev(const RasDev&) = delete;
@@ -44,19 +45,20 @@ class RasDev : public Allocated {
     if (--references_ <= 0 && memory_.IsCurrent()) delete this;
   }
 
-  // Draw into other pixels from now on. False, and nothing changed, when the image has another
-  // family or a format that doesn't do, and for the devices of a desktop.
+  // Reset and ResetLite make the device draw into other pixels from now on. They return false, and
+  // change nothing, when the pixels have another colour family or an unsuitable format, and for the
+  // devices of a desktop.
   bool Reset(Ref<ImageObj> image);
   bool ResetLite(const Rect16& bounds, zev::TZEVSharedBuffer pixels, size_t rowBytes);
 
   // Gives the device's colours a profile. OLMInternalException when its family is another.
   void SetProfile(Ref<ColorProfile> profile);
 
-  // Moves the pixels in device space: the screen lies elsewhere for every window.
+  // Moves the pixels in device space: the screen has another origin for every window.
   void MoveBy(int dx, int dy);
 
-  // What a group that isn't isolated remembers of what lies below it, for each of its pixels. It gets its
-  // values together with these.
+  // The backdrop of a group that isn't isolated, for each of its pixels. MakeReady fills it in together with the
+  // pixels.
   struct Backdrop {
     ByteBlock alpha;               // null: opaque
     zev::TZEVSharedBuffer pixels;  // of a knockout group: its own rows as they were at the start
@@ -67,9 +69,9 @@ class RasDev : public Allocated {
   const uint8_t* BackdropAlpha(int x, int y) const;  // null without any
   const uint8_t* InitialRow(int y) const;            // likewise
 
-  // The pixels of a group get their first values where they are about to be painted or read: most
-  // groups are far larger than what is in them. Everything that touches pixels calls this first,
-  // or has a PixelAccess.
+  // The pixels of a group are initialised only where they are about to be painted or read: most
+  // groups are far larger than what is drawn in them. Everything that touches pixels calls
+  // MakeReady first, or has a PixelAccess.
   void MakeReady(const Rect16& area) {
     if (!Contains(ready_, area)) StartPixels(area);
   }
@@ -109,7 +111,7 @@ class RasDev : public Allocated {
   Rect16 ready_ = kWholeRange;
   int32_t references_ = 0;
   Ref<ImageObj> image_;
-  // Has the table that the pipeline reads: the image may get another space.
+  // Owns the palette that the pipeline reads: the image may get another colour space.
   Ref<ColorSpace> palette_;
   Ref<RasDev> parent_;
   zev::TZEVSharedBuffer buffer_;  // in place of the image's pixels
@@ -117,9 +119,9 @@ class RasDev : public Allocated {
   std::unique_ptr<ContextSurface> surface_;
 };
 
-// Scope guard around all work on a device's pixels. Those of a device context are in the pipeline
-// only meanwhile, and the device's bounds are theirs, which hold at least `area`. PageUse::Mixes
-// throws OLMInternalException for a printer.
+// Scope guard around all work on a device's pixels. The pixels of a device context are in the
+// pipeline only during the scope. The device's bounds then are those of these pixels, which hold at
+// least `area`. PageUse::Mixes throws OLMInternalException for a printer.
 class PixelAccess {
  public:
   PixelAccess(RasDev& device, const Rect16& area, PageUse use) {

@@ -85,13 +85,13 @@ struct PaintState {
   uint8_t AlphaByte() const;  // together with that of a constant colour
 };
 
-// What the painter hears from the port.
+// Everything that a port tells the painter.
 struct PaintPort {
   const PlateOwner* plates = nullptr;
   BasePort* target = nullptr;
   PatternCache *patternCache = nullptr, *areaCache = nullptr, *fillCache = nullptr;
   const LinearizationTable* linearization = nullptr;
-  uint64_t colorGeneration = 0;  // another one whenever the state's colour may be another
+  uint64_t colorGeneration = 0;  // changes whenever the state's colour may have changed
   FloatMatrix currentMatrix;
   int halftoneX = 0, halftoneY = 0;
 };
@@ -100,7 +100,8 @@ struct PaintPort {
 // the colour of one for another's.
 uint64_t NewColorGeneration();
 
-// Paints the colour of `state` where `shape`, `clip` and, unless it is empty, `further` all are.
+// Paints the colour of `state` in the intersection of `shape`, `clip` and, unless it is empty,
+// `further`.
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port);
 

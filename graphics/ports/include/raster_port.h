@@ -45,7 +45,8 @@ class RasterPort : public GStatePort {
   void EndTransparencyGroup() override;  // nothing without an open group
 
   // ---- Runs ----
-  // The port's own, until the path, the clip or the state changes; null without a clip.
+  // The runs belong to the port, and are valid until the path, the clip or the state changes. Null
+  // without a clip.
   const Run* CurrentFillRun(FillRule rule, bool clipped);
   const Run* CurrentFillRun();  // by the rule of the latest one, clipped
   const Run* CurrentStrokeRun(bool clipped);
@@ -53,8 +54,8 @@ class RasterPort : public GStatePort {
   void RunFill(const Run& run);
   void RunClip(const Run* run);  // null: the error "RunClip called with NULL run"
 
-  // Bytes of these runs for clients that cache them. 0 when there is none to be had, when the
-  // matrix moves by more than 16383, and for coverage runs other than the clip.
+  // The bytes of these runs, for clients that cache them. The size is 0 when there is no run, when
+  // the matrix moves by more than 16383, and for coverage runs other than the clip.
   size_t CurrentFillCacheSize(FillRule rule, bool clipped);
   size_t CurrentStrokeCacheSize(bool clipped);
   size_t CurrentClipCacheSize();
@@ -75,7 +76,7 @@ class RasterPort : public GStatePort {
   bool RemoveDevice(const RasDev* device);
   void SetDstProfile(Ref<ColorProfile> profile, int index);  // past the last: OLMInternalException
   Ref<ImageObj> GetImage(int index, int level, bool* keepsShape);  // level -1: the present one
-  // Of a device context a copy of the rectangle, which stays until the next. A printer throws.
+  // For a device context: a copy of the rectangle, valid until the next call. Throws for a printer.
   Ref<ImageObj> GetImageData(int index, const Rect32& rect);
 
   // ---- Settings that are stored for later use ----
@@ -100,7 +101,7 @@ class RasterPort : public GStatePort {
     Ref<RasDev> device;
     int level;  // of the transparency group that it belongs to
   };
-  // Every operation that touches the devices of a level does so inside a scope. For the page it
+  // Scope guard around every operation that touches the devices of a level. For the page it
   // acquires their surfaces and moves the screen under the viewport. Scopes may nest.
   class RasterDrawScope {
    public:
@@ -142,22 +143,23 @@ class RasterPort : public GStatePort {
   RasDev* NthDevice(int index, int level);
   std::span<const DeviceEntry> DevicesOf(int level) const;  // without the screen
   RasterGState& State() const;
-  // The clip in an area, which is cut to what the devices show in the clip's bounds. Null when that is
-  // nothing; then the area is empty.
+  // Finds the clip in `area`, and cuts `area` to what the devices show in the clip's bounds. When nothing is left,
+  // `area` is empty and the result null.
   ClipPart* FindClip(Rect16& area);
-  // Holds the devices of the page and of the open group; empty when none shows anything.
+  // A rectangle that holds the devices of the page and of the open group; empty when none shows
+  // anything.
   Rect16 DeviceReach();
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
   bool CutToReach(Rect16& area);
 
   // ---- Painting: raster_port.cpp ----
   HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);
-  // At the start of each drawing: the memory that a huge path took, when the later ones need far less.
+  // Called at the start of each drawing. Frees the memory that a huge path took, once later paths need far less.
   void GiveBackRoom();
   void Paint(const Run* run, FillRule rule, bool stroke);
   // Calls paint with each member of a CompositeOfPaints as the colour, in a saved state.
   void PaintMembers(const std::function<void()>& paint);
-  // The one road by which runs, text and all paths but the plain ones are painted, inside a scope.
+  // Paints runs, text and all paths except plain ones. Must be called inside a RasterDrawScope.
   void PaintShape(const Run& run);
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
@@ -165,7 +167,7 @@ class RasterPort : public GStatePort {
   void PaintOnDevice(RasDev& device, const IRasterPaint& shape, Rect16 area,
                      const PaintState& paint);
   PaintPort ForPainter();
-  // A plain path, or its stroke, without making a run. False, and nothing painted, when that is needed.
+  // Paints a plain path, or its stroke, without making a run. False, and nothing painted, when a run is needed.
   bool PaintPath(ClipPart& clip, const Rect16& area, FillRule rule, bool stroke);
   static bool HidesOverlaps(const RasterGState& state);
   static bool CanStrokeInPieces(const RasterGState& state);
@@ -192,7 +194,7 @@ class RasterPort : public GStatePort {
   void DrawOutlines(Text& text, uint32_t mode, bool paints);
 
   // ---- raster_port_fetched_images.cpp ----
-  // False, and nothing painted, when it must be done in parts.
+  // False, and nothing painted, when the image is too large to be fetched at once, or isn't plain.
   bool PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix, uint32_t flags);
   RunBuffer RunOf(const RectF& rect, const FloatMatrix& matrix, const Rect16& area, bool antiAlias);
   bool ShowsPaint(const ImagePaintServer& color, const Run& run, const Rect16& area);
@@ -222,14 +224,15 @@ class RasterPort : public GStatePort {
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
-  // While cells are drawn for a fill, nothing that they show can change. Patterns in them are drawn
-  // once for all the ports that do so, which share this cache.
+  // While the cells of patterns are drawn for a fill, nothing in them can change. All ports that
+  // draw such cells share this cache, so that patterns within them are drawn only once.
   std::shared_ptr<PatternCache> fillCache_;
   CursorProc* cursorProc_ = nullptr;
   DeviceDCProc* deviceDCProc_ = nullptr;
 };
 
-// A group that the port opens for itself. Unless it is ended, it is dropped unpainted.
+// Scope guard for a group that the port opens for itself. Unless End is called, the group is
+// dropped unpainted.
 class RasterPort::GroupGuard {
  public:
   GroupGuard(RasterPort& port, const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags);

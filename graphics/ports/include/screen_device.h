@@ -9,12 +9,11 @@ namespace olm {
 
 class ScreenDevice {
  public:
-  // Makes the device, and makes it anew when the display has changed. Nothing while the rendering core
-  // is down.
+  // Makes the device, and makes it anew when the display has changed. Does nothing while the rendering core is down.
   void Refresh();
   RasDev* Get() const { return device_.get(); }  // null before the first Refresh
 
-  // The screen keeps the profile when its mode changes. While a mode has colours of another family it has
+  // The screen keeps the profile when its mode changes. While the mode has colours of another family, the profile has
   // no effect. Fails as RasDev::SetProfile does.
   void SetProfile(Ref<ColorProfile> profile);
 

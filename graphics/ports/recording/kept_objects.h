@@ -30,7 +30,7 @@ class KeptTable {
   Vector<Entry> entries_;
 };
 
-// With the id 0 for null.
+// A table of references, with the id 0 for null.
 template <typename T>
 class KeptRefs : public KeptTable<Ref<T>> {
  public:

@@ -1,9 +1,9 @@
 // Buffered writing and reading of the client's stream that holds a display list.
 //
 // The stream has one position, but a list may be written, played and asked for the samples of an
-// image all at once. So writer and readers each know their own place and seek there whenever they
-// touch the stream. What the stream's procs return is thrown as CZEVError. They can't use the list
-// themselves, which would move the stream under them.
+// image all at once. The writer and each reader therefore remember their own position, and seek
+// there whenever they touch the stream. What the stream's procs return is thrown as CZEVError.
+// These procs can't use the list themselves: that would move the stream under them.
 #pragma once
 
 #include <algorithm>
@@ -48,7 +48,8 @@ class RecordStream : public Allocated {
  private:
   static constexpr size_t kBufferSize = 1024;
 
-  // Scope of calls of the client's stream. Without room, whoever writes comes to Flush.
+  // Scope guard around calls of the client's stream. It sets `room_` to 0, so that any write to the
+  // list meanwhile ends in Flush, which refuses it.
   class ClientCall {
    public:
     explicit ClientCall(RecordStream& stream) : stream_(stream) {

@@ -15,7 +15,7 @@ struct KeptObjects;
 
 class DispListPort : public BasePort {
  public:
-  // What the recorded drawing uses; a pattern answers with these for its cell.
+  // The features that the recorded drawing uses. A pattern reports them for its cell.
   struct Usage {
     bool alpha = false;
     bool transparency = false;
@@ -96,7 +96,7 @@ class DispListPort : public BasePort {
                         const FloatMatrix& matrix);
   void RecordHinted(Opcode opcode, std::initializer_list<const OLMHintedPoint*> points);
   uint32_t KeepPaint(const Ref<PaintServer>& paint);
-  // The paint that was recorded: `paint` or its snapshot.
+  // Returns the paint that was recorded: `paint` or its snapshot.
   Ref<PaintServer> RecordPaint(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag,
                                uint32_t bits);
   Ref<PaintServer> RecordColor(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);

@@ -7,7 +7,7 @@ namespace olm {
 
 class ResourcePort : public GStatePort {
  public:
-  // None of them is ever cleared.
+  // The flags are only ever set, never cleared.
   struct Resources {
     bool usesTransparency = false;
     bool usesNonNormalBlend = false;
@@ -24,7 +24,7 @@ class ResourcePort : public GStatePort {
 
   const Resources& Used() const { return used_; }
 
-  // These leave the path as it is.
+  // The painting operations leave the path as it is.
   void Fill() override { RecordState(); }
   void EOFill() override { RecordState(); }
   void FillClip() override { RecordState(); }
@@ -34,7 +34,7 @@ class ResourcePort : public GStatePort {
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
 
  private:
-  // A cell, and what else decides on what its drawing leaves here.
+  // The key of a played cell: everything that decides which resources its drawing adds.
   struct PlayedCell {
     Ref<PaintServer> paint;
     uint64_t content;  // a digest
@@ -55,8 +55,8 @@ class ResourcePort : public GStatePort {
 
   Resources used_;
   bool inSoftMask_ = false;  // the colours of a soft mask's cell mark no plates
-  // While cells are played for a fill, nothing that they show can change: each is played once. Those of
-  // the latest fills aren't played again before they do.
+  // While cells are played for a fill, nothing in them can change, so each is played only once. Cells of the latest
+  // fills aren't played again until their content changes.
   Vector<PlayedCell> played_, playedBefore_;
   int depth_ = 0;  // of the cells that are being played
 };
