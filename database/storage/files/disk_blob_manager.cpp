@@ -35,9 +35,9 @@ constexpr size_t kValueHeader = 22;
 constexpr size_t kListPointer = kValueHeader;
 constexpr size_t kFirstImage = 32;
 constexpr int16_t kLargeID = -1;
-constexpr int64_t kMuch = 1 << 20;  // bytes of a value, before the size of the file is asked for
+constexpr int64_t kMuch = 1 << 20;  // bytes; larger values are compared with the file's size
 
-// Files written by some old versions use it for large values too.
+// An ID of small values, which some old versions use for large ones too.
 constexpr int16_t kAmbiguousID = 255;
 
 struct ValueHeader {
@@ -85,7 +85,8 @@ class SmallBlobPage {
     }
     return offset;
   }
-  // Values are mostly read one after the other: the one behind the last is looked at first.
+  // The offset of a value. Values are mostly read one after the other, so the one behind the last
+  // is tried first.
   std::optional<size_t> Find(int16_t id) const {
     TKRVPageNotes place = page_.Notes();
     if (place.Number == 0 || place.Number >= Count() || HeaderAt(place.Offset).id != id) {
@@ -127,14 +128,14 @@ class SmallBlobPage {
     return At(offset);
   }
 
-  // Those behind it move up. Returns its size.
+  // Removes the value at `offset`; those behind it move up. Returns its size.
   size_t Remove(size_t offset) const {
     const size_t end = End(), size = kValueHeader + static_cast<size_t>(HeaderAt(offset).imageSize);
     TKRVPageNotes notes = page_.Notes();
     page_.SetModified(offset, end - offset);
     std::memmove(At(offset), At(offset + size), end - offset - size);
     SetCount(Count() - 1);
-    // It was found just now: so the notes tell of the one behind it.
+    // The caller has just found this value, so the page's notes describe the one behind it.
     --notes.Number;
     notes.Offset = static_cast<uint32_t>(offset);
     notes.End -= static_cast<uint32_t>(size);
@@ -158,7 +159,8 @@ class SmallBlobPage {
     page_.Notes().FreeID = free;
   }
 
-  // After very many values that came and went: among twice as many as there are, one is free.
+  // Needed after very many values came and went: among twice as many IDs as there are values, one
+  // is free.
   int16_t FindFreeID() const {
     const size_t count = Count();
     std::bitset<UINT16_MAX / kValueHeader + 1> taken;
@@ -172,7 +174,7 @@ class SmallBlobPage {
     return static_cast<int16_t>(count + id);
   }
 
-  // Of a value that lies in the page as a whole.
+  // Throws unless the whole value lies in the page.
   ValueHeader HeaderAt(size_t offset) const {
     if (offset + kValueHeader > size_) FailDamaged();
     const ValueHeader header = ValueHeader::Read(At(offset));
@@ -273,7 +275,7 @@ std::optional<TKRVBlobView> TKRVDiskBlobManager::ViewBlob(TKRVSessionID session,
   return view;
 }
 
-// A large one. Small ones are copied sooner than lent.
+// Lends large values only: small ones are copied faster than lent.
 std::shared_ptr<TKRVLentBlob> TKRVDiskBlobManager::LendBlob(
     TKRVSessionID session, TKRVBlobReference reference,
     const std::shared_ptr<TKRVValueFile>& file) {
@@ -408,7 +410,7 @@ TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(TKRVSessionID ses
   size_t at = Load<uint16_t>(page.Data() + kListPointer + 4);
   const auto count = Load<int32_t>(page.Data() + kListPointer + 6);
 
-  // Sizes that belong together, and no more pages than the file has.
+  // The sizes must match each other, and there can't be more pages than the file has.
   const int64_t bytes = count * static_cast<int64_t>(pageSize);
   const int64_t unused = bytes - static_cast<int64_t>(kFirstImage) - value.header.imageSize;
   if ((bytes > kMuch && bytes > pages_.File().GetSize()) || value.header.imageSize <= 0 ||
@@ -437,7 +439,7 @@ void TKRVDiskBlobManager::ReadLarge(TKRVSessionID session, TKRVBlobReference ref
   ForEachPage(session, value.pages, LargeImageWriter(value.header, image));
 }
 
-// Calls `take` with the data of each. They don't come into memory for good.
+// Calls `take` with the data of each page, without adding the pages to the cache.
 void TKRVDiskBlobManager::ForEachPage(TKRVSessionID session, std::span<const int32_t> pages,
                                       auto take) {
   constexpr size_t kTogether = 64;
@@ -456,7 +458,7 @@ void TKRVDiskBlobManager::DeleteLarge(TKRVSessionID session, TKRVBlobReference r
   std::vector<int32_t>& pages = value.pages;
   pages.insert(pages.end(), value.listPages.begin(), value.listPages.end());
 
-  // Before anything is given up: a damaged list may name pages twice, or those of others.
+  // Check all pages before any is removed: a damaged list may name pages twice, or those of others.
   std::ranges::sort(pages);
   if (std::ranges::adjacent_find(pages) != pages.end()) FailDamaged();
   ForEachPage(session, pages, [](std::span<const std::byte>) {});

@@ -17,14 +17,14 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
  public:
   explicit TKRVDiskBlobManager(TKRVDiskPageManager& pages) : pages_(pages), index_(pages) {}
 
-  // The shared pages, found through a tree whose root the table stores.
+  // The pages of small values are found through a tree, whose root page the table stores.
   void CreateBlobStorage(TKRVSessionID session) { index_.CreateTree(session); }
   void DropBlobStorage(TKRVSessionID session) { index_.DropTree(session); }
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
-  // To delete all values of a table, call this for each value and then drop the small ones at once. Returns whether
-  // it was a large one.
+  // To delete all values of a table, call this for each value and then DeleteAllSmall. Returns whether it was a large
+  // one.
   bool DeleteIfLarge(TKRVSessionID session, TKRVBlobReference reference);
   // `pages` are those to which the records refer. Others that the tree lists are left alone: in a damaged file
   // they may be another table's.

@@ -87,7 +87,8 @@ TEST_F(DiskBlobManager, SharesPagesAmongSmallValues) {
   EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(kOnlySession, {b.Page, 77}); }), 20171);
 }
 
-// A log that loses its oldest entries, and a list of which any may be replaced. Each day the table is opened anew.
+// The values are those of a log that loses its oldest entries, then of a list in which any entry may be replaced. Each
+// day the table is opened anew.
 TEST_F(DiskBlobManager, TakesNoMoreRoomWhileValuesComeAndGo) {
   constexpr size_t kValues = 2000, kEachDay = 100;
   for (const bool isLog : {true, false}) {
@@ -348,7 +349,7 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
     writer.reset();
   }
 
-  // The writer is gone sooner.
+  // The writer closes the file while the onlooker still reads the value.
   {
     std::optional<Program> writer(std::in_place, file, false);
     EXPECT_EQ(writer->Write('c').Page, value.Page);
@@ -365,8 +366,8 @@ TEST(SharedLentBlobs, StayForThoseWhoLookOnWhileOneWritesAlone) {
   EXPECT_EQ(Program(file).Write('e').Page, value.Page);
 }
 
-// Else a program that shows other values from morning to night, with locks around them (lent_page_locks.h), keeps the room
-// of the days before.
+// Otherwise, a program that shows other values from morning to night, with locks around them (lent_page_locks.h), would
+// keep the room of the days before.
 TEST(SharedLentBlobs, LeaveTheirRoomToWhoeverOpensTheFileAlone) {
   const TestFile name;
   TKRVDiskPageManager::CreateDatabaseFile(name.path, {.Text = "secret"}, 8, 4096);
@@ -395,7 +396,7 @@ TEST(SharedLentBlobs, AreNeverReadFromPagesThatAnOlderProgramHasReused) {
   writer.blobs->CreateBlobStorage(Program::kUser);
   const TKRVBlobReference value = writer.Write('a');
   const auto lent = reader.Lend(value);
-  // It frees them without a look at who reads them.
+  // An older program frees pages without looking at who reads them.
   constexpr size_t kChangeCounter = 4;
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);

@@ -11,8 +11,8 @@
 namespace krv {
 namespace {
 
-// Where one user has the file. A copy waits until the others have committed, and reads only then: it has an ID
-// of its own as it saves what is damaged.
+// The ID of a session that copies a file with a single user, whose other sessions share one ID. The copy begins to read
+// only when these have committed. It has an ID of its own because damaged pages are read for it, too.
 constexpr TKRVSessionID kCopySession{1};
 
 }  // namespace
@@ -59,11 +59,11 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   TKRVDiskPageManager::OpenMode mode{
       .multiUser = session.MultiUser, .exclusive = session.Exclusive, .readOnly = session.ReadOnly};
   pages_ = TKRVDiskPageManager::OpenDatabaseFile(Name, session.Password, mode);
-  // What a killed process left of a commit is taken back by the next one that comes.
+  // If a killed process left a commit unfinished, the next one that opens the file takes it back.
   const bool isWhole = !mode.isUnfinished || pages_->TakeBackUnfinishedCommit();
   needsRepair_ = mode.needsRepair || !isWhole;
   isCutShort_ = mode.isCutShort;
-  // Whoever has the file to himself, to copy it, makes do without a part of its system files.
+  // A copy that has the file open exclusively can do without a part of its system files.
   if (session.GetIgnorePageOwner() && pages_->IsExclusive())
     pages_->SetCopying(kSystemSession, true);
   try {
@@ -98,14 +98,15 @@ void TKRVDiskDatabaseData::OpenSystemFiles() {
   recordPageOwners_ = std::make_unique<TKRVRecordPageOwners>(*pages_, *tableList_);
 }
 
-// Before the first session that may change something, which a copy doesn't.
+// To be called before the first session that may change something, which a copy doesn't.
 void TKRVDiskDatabaseData::PrepareForChanges() {
   if (ReadOnly) return;
   pages_->CountPagesInUse();
   if (!needsRepair_ && pages_->MayHaveLostPages()) FreeLostPages();
 }
 
-// Pages that killed programs had taken for their transactions, and those that nobody reads any more since their deletion.
+// Frees pages that killed programs had taken for their transactions, and pages of deleted values that nobody reads any
+// more.
 void TKRVDiskDatabaseData::FreeLostPages() {
   try {
     if (IsShared())
@@ -113,7 +114,7 @@ void TKRVDiskDatabaseData::FreeLostPages() {
     else
       pages_->FreeLostPages();
   } catch (const EKRVException&) {
-    // They stay marked as used, until somebody opens the file the next time.
+    // The pages stay marked as used, until somebody opens the file the next time.
   }
 }
 
@@ -184,19 +185,21 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   if (std::ranges::find(sessions_, &session) == sessions_.end()) return;
   if (session.GetIgnorePageOwner()) pages_->SetCopying(session.SessionID, false);
 
-  // What wasn't committed must not be there for the next one with this ID. Until it is gone, nobody else may
-  // begin to change something.
+  // Roll back what the session hasn't committed: the next one with its ID must not find it. Until that is done, nobody
+  // else may begin to change something.
   const bool isShared = Turn.IsInTransactionBesides(session.LockID);
   try {
     if (!isShared) Rollback(session.SessionID);
   } catch (const EKRVException&) {
-    // A commit failed, and the disk doesn't let it be taken back: whoever opens the file next does.
+    // A commit failed, and the disk doesn't let it be taken back: the next process that opens the
+    // file does that.
   }
   std::erase(sessions_, &session);
   session.InTransaction = false;
   ForgetLocks(session.LockID);
-  // The last one keeps its slot until the file is closed: when nobody has one, the pages that are
-  // still reserved would be taken for those of a killed program.
+  // The last session keeps its slot until the file is closed. If no slot were taken, other
+  // processes would free the pages that are still reserved, as if they were those of a killed
+  // program.
   if (sessions_.empty()) return CloseFile();
   if (IsShared()) sessionsFile_->Disconnect(SlotOf(session.SessionID));
 }
@@ -215,7 +218,9 @@ void TKRVDiskDatabaseData::KeepOthersOut() {
   lock_.SetWatcher(this);
 }
 
-// Threads that work one after the other hand this on for a moment.
+// Lets other processes in again before the lock of this object is released. While another thread
+// waits for that lock, they are kept out for a moment longer, so that threads can work one after
+// the other.
 void TKRVDiskDatabaseData::BeforeRelease(bool isAwaited) noexcept {
   constexpr std::chrono::milliseconds kLongest{1};
   if (isAwaited && std::chrono::steady_clock::now() - othersKeptOutSince_ < kLongest) return;
@@ -285,19 +290,20 @@ void TKRVDiskDatabaseData::NoteChange(const TKRVLocalSession& session, const std
     changedTables_.push_back(changed);
 }
 
-// Where all sessions see changes that aren't committed, statements that do come to their end before these
-// vanish, or their pages are written.
+// In a file that isn't shared, all sessions see changes that aren't committed. Statements that read such changes have
+// to end before a rollback undoes them, or a commit writes their pages.
 void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   if (IsShared() || changedTables_.empty()) return;
   const TKRVLockID changer = changedTables_[0].lockID;
-  // Also when the wait is broken off, and when nobody has the tables open any more: a line must not keep the place of
-  // a thread that may end.
+  // The wait has to end in any case, also when it is broken off, or nobody has the tables open any more: the waiting
+  // line must not keep the place of a thread that may end.
   const struct WaitEnd {
     ~WaitEnd() { database.EndWait(changer); }
     TKRVDiskDatabaseData& database;
     TKRVLockID changer;
   } end{*this, changer};
-  // A reader whose filter's handler waits for this commit to end has no more to lose.
+  // In a deadlock, the commit goes on without waiting for the reader. One arises when the handler
+  // of a reader's filter waits for this commit.
   bool isInCircle = false;
   RetryUnlocked(kLongestWait, [&] {
     bool areFree = true;
@@ -314,7 +320,8 @@ void TKRVDiskDatabaseData::AwaitReadersOfChanges() {
   });
 }
 
-// The last ID stands beside the header, and may be older than the tables as that may be.
+// The file has the last ID beside its header. Like that, it may be older than the tables after a
+// power failure, so their IDs are looked at, too.
 int32_t TKRVDiskDatabaseData::GetNextObjectID() {
   TKRVDiskPageManager& pages = Pages();
   int32_t known = knownDefinitions_.LargestID();
@@ -322,8 +329,8 @@ int32_t TKRVDiskDatabaseData::GetNextObjectID() {
   return pages.GetNextObjectID(known);
 }
 
-// Through a handle of its own, which keeps commits of this process off like those of others. So nobody is kept from
-// reading, which takes the lock of this object.
+// Opens the file a second time, which holds off commits of this process like those of others. So the lock of this
+// object needn't be held meanwhile, and its sessions can go on reading.
 bool TKRVDiskDatabaseData::SaveLastCommit(TKRVStream& copy, const std::function<bool()>& goesOn) {
   if (Pages().IsExclusive())  // another handle would wait for this one in vain
     throw EKRVException(errors::DatabaseLocked, "Database is locked");

@@ -31,7 +31,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
 
   void KeepOthersOut() override;
 
-  // OtherUserMode, PasswordWrong, TooManyConnections.
+  // Throws (OtherUserMode, PasswordWrong, TooManyConnections).
   void ConnectSession(TKRVLocalSession& session) override;
   void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
   void CreateDatabase() override;
@@ -61,9 +61,10 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
     return known > 0 ? known : maxConnections_;
   }
 
-  // Keeps all processes from creating, deleting and renaming tables, who is Changing the list also from opening
-  // them, and brings the list up to date. It nests, but for Changing within Reading. Reading takes no lock of the
-  // file where no other process can change that: whoever holds commits off would wait for one who waits to commit.
+  // Scope guard that keeps all other processes from creating, deleting and renaming tables, and brings the list of
+  // tables up to date. With Changing, it also keeps them from opening tables. It nests, but for Changing within
+  // Reading. Reading takes no lock in the file where no other process can change that: a process that holds commits off
+  // would wait for one that has the lock and waits to commit, a deadlock.
   class TablesLock {
    public:
     using enum TKRVTableListUse;
@@ -112,7 +113,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData, private RecursiveLock::Wat
   int tablesLocks_ = 0;
   std::chrono::steady_clock::time_point othersKeptOutSince_;
 
-  // What transactions have changed so far. A table's object may be gone, and another one there.
+  // The tables that transactions have changed so far. They are noted by name, as a table's object
+  // may be replaced by another one.
   struct ChangedTable {
     TKRVSessionID session;
     TKRVLockID lockID;

@@ -102,7 +102,8 @@ void TKRVDiskRecordManager::DropStorage(TKRVSessionID session) {
 }
 
 void TKRVDiskRecordManager::Clear(TKRVSessionID session) {
-  // Before anything is given up: pages that were left would come back with a repair, and others aren't ours.
+  // Check the list before any page is removed. Pages that it lacks would be left, and come back with a repair; others
+  // that it names may belong to another table.
   RequireWholeList(session);
   const std::vector<int32_t> pages = index_.ListPages(session);
   pages_.ForEachHeader(session, pages, [=, this](int32_t page, const std::byte* header) {
@@ -126,7 +127,7 @@ bool TKRVDiskRecordManager::IsListed(TKRVSessionID session, int32_t pageNo) cons
   return next && next->PageNo == pageNo;
 }
 
-// Of an old record ID there may be nothing left to read; a page of the table must be there.
+// Empty when the page of an old record ID is gone. But a page that the table lists must be there.
 TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(TKRVSessionID session,
                                                                   int32_t pageNo) {
   try {
@@ -141,8 +142,8 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(TKRVSessionID 
   return {};
 }
 
-// The tree and the number of records change together, whoever changes them, but lie in pages of their own:
-// when one of these is older or damaged, the tree may have too few. Too many are none the less all there.
+// Throws when the tree lists fewer records than RecordCount. The two always change together, but lie in different
+// pages, one of which may be older or damaged. If the tree lists more, no record is missing.
 void TKRVDiskRecordManager::RequireWholeList(TKRVSessionID session) {
   if (isListWhole_ || pages_.IsOldFormat()) return;
   const int64_t records = SumOfList(session);
@@ -155,7 +156,7 @@ void TKRVDiskRecordManager::RequireWholeList(TKRVSessionID session) {
   isListWhole_ = true;
 }
 
-// What the pages, the tree and the count say of each other
+// Whether pages, tree and count agree
 
 std::optional<TKRVDiskRecordManager::Entry> TKRVDiskRecordManager::FindNextPage(
     TKRVSessionID session, int32_t pageNo) {
@@ -172,11 +173,12 @@ void TKRVDiskRecordManager::CorrectCount(TKRVSessionID session) {
   try {
     RecordCount = std::max(RecordCount, index_.SumOfShortList(session));
   } catch (const EKRVException&) {
-    // Who needs the list is told so. Indexes lead to the records without it.
+    // A damaged list is reported when it is needed. Indexes lead to the records without it.
   }
 }
 
-// In a damaged tree, the way from leaf to leaf may have no end.
+// The number of records that the tree lists. Throws unless the page numbers rise: in a damaged
+// tree, the links from leaf to leaf may form a cycle.
 int64_t TKRVDiskRecordManager::SumOfList(TKRVSessionID session) const {
   int64_t records = 0, last = -1;
   index_.ForEachPage(session, [&](Entry entry) {
@@ -194,7 +196,7 @@ int64_t TKRVDiskRecordManager::CountRecords(TKRVSessionID session) {
     isCountOld_ = listed > RecordCount;
     RecordCount = std::max(RecordCount, listed);
   } catch (const EKRVException&) {
-    // Who reads the records is told so.
+    // A damaged list is reported when records are read; here the last count serves.
   }
   return RecordCount;
 }
@@ -316,7 +318,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(TKRVSessionID session, TKRVBookmark& p
   return end();
 }
 
-// No further than to the end of a page.
+// Reads no further than to the end of a page.
 size_t TKRVDiskRecordManager::ReadFollowing(TKRVSessionID session, TKRVBookmark place,
                                             const Batch& batch) {
   if (Step(session, place, true, batch.Records) != TKRVGetResult::Ok) return 0;

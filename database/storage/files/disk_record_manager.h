@@ -34,10 +34,10 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
-  // RecordCount was read, and may be older than the records: then it is too small, or 0 for a table that has
-  // some. Long lists of pages are only looked at in the latter case.
+  // Corrects a RecordCount that was read from the file, and is too small because it is older than the records. Long
+  // lists of pages are only looked at when it is 0.
   void CorrectCount(TKRVSessionID session);
-  // Looks once at the whole list of pages.
+  // Looks at the whole list of pages, but only once.
   int64_t CountRecords(TKRVSessionID session) override;
 
   void Clear(TKRVSessionID session) override;
@@ -78,7 +78,7 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   TKRVRecordPageOwners& owners_;
   TKRVBTreeRecordPageIndex index_;
   TKRVRecordPagesToCopy toCopy_;  // instead of index_ for a session that copies the file
-  bool isWalked_ = false;         // from one end, by somebody who may come to the other
+  bool isWalked_ = false;         // somebody reads from one end, and may reach the other
   bool isListWhole_ = false;      // index_ was seen to have all records
   // Whether index_ has more records than were counted, once somebody has looked.
   std::optional<bool> isCountOld_;

@@ -52,8 +52,8 @@ void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor
   Prepare(cursor.InMemory, table.tableID);
   metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
   mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
-  // Under the cursor's lock, others change the counters at most. Whatever reads records takes its own lock, and reads
-  // these then.
+  // Under the cursor's lock, others can't change the definitions, but the counters. These are read later, when an
+  // operation takes a lock to read records.
   const TKRVSessionID session = cursor.Session->SessionID;
   if (hasLocksInFile_ && !cursor.Exclusive) return ReadMetadata(session);
   const TKRVDiskPageManager::NoCommits noCommits(pages);
@@ -86,8 +86,8 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   }
 }
 
-// Where several processes share the file, its locks are there. A damaged locks file leaves the table to those
-// who copy it: nobody else can open it, and change it meanwhile.
+// In a shared file, a table's locks are in its locks file. If that is damaged, only a copy can open the table, and does
+// without locks: nobody else can change the table meanwhile.
 void TKRVDiskTableData::OpenLocks(const TKRVTableInfo& table, TKRVSessionID session) {
   TKRVDiskPageManager& pages = database_.Pages();
   if (hasLocksInFile_) return;
@@ -131,7 +131,9 @@ void TKRVDiskTableData::ReadMetadata(TKRVSessionID session) {
   blobs_->SetRootPageNo(stored.BlobsRoot);
 }
 
-// Another one takes its place by an exchange of their names, and only then it is deleted.
+// Whether the list of tables has this one. A table that is replaced first exchanges names with the
+// new one, and is deleted later: until then, it has the name of an unfinished table, and doesn't
+// count.
 bool TKRVDiskTableData::IsListed() const {
   const TablesLock tables(database_, TablesLock::Reading);
   return std::ranges::any_of(tables.List().Tables(), [this](const TKRVTableInfo& table) {
@@ -275,7 +277,8 @@ void TKRVDiskTableData::AfterRollback(TKRVSessionID session) {
     ReadMetadata(session);
     EndStructureChange();
   }
-  // Among others, the next operation reads the counters, with the locks for that.
+  // Where others may write the file, the next operation reads the counters, with the locks for
+  // that.
   if (!Database.HasOtherWriters()) ReadMostUpdated(session);
 }
 

@@ -29,14 +29,14 @@ class TKRVDiskTableData : public TKRVTableData {
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
 
-  // Also OpenTableMissing.
+  // Throws also OpenTableMissing.
   void OpenCursor(TKRVCursor& cursor) override;
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
   TKRVDiskPageManager& DiskPages() const { return database_.Pages(); }
 
-  // Whether the table that was loaded is still there. Its locks see to that, but a single user takes none:
-  // who looks on finds out, and learns of new indexes.
+  // Whether the table that was loaded still exists. Table locks ensure that, but the single user of a file takes none.
+  // An onlooker therefore has to check it; if the definitions have changed, as with a new index, it loads them.
   bool IsCurrent();
   bool IsCurrent(std::string_view name);  // and whether it is the one of that name
 

@@ -1,5 +1,5 @@
-// The locks on a table of a file that has a single user elsewhere, who takes no locks of tables. This process only
-// reads, and holds his commits off as long as it does.
+// The table locks of an onlooker: a process that only reads a file which another one has open as its single user. That
+// one takes no table locks, so the onlooker holds off its commits while it reads.
 #pragma once
 
 #include "process_locks.h"

@@ -11,7 +11,7 @@ namespace krv {
 
 namespace {
 
-// Nothing for what isn't, or is no longer, a record page.
+// The table that a record page names; nothing for a page that isn't one, or was freed.
 std::optional<int32_t> TableOf(const std::byte* header) {
   if (PageHeader::ReadType(header) != PageType::Records ||
       PageHeader::ReadChangeCounter(header) == PageHeader::kFreed)
@@ -37,7 +37,7 @@ void TKRVRecordPageOwners::Read() {
   if (readAt_ == commit) return;
   pagesOf_.clear();
   for (const TKRVTableInfo& table : tables_.Tables()) pagesOf_[table.tableID];
-  // Among several users, whoever copies has locked the tables.
+  // In a shared file, the session that copies has locked the tables.
   std::optional<TKRVDiskPageManager::NoCommits> noCommits;
   if (!pages_.IsShared()) noCommits.emplace(pages_);
   std::vector<int32_t> all(static_cast<size_t>(std::max<int64_t>(pages_.PagesInFile(), 0)));

@@ -1,5 +1,5 @@
-// Which table each record page of a file says it is of. Whoever copies a damaged database asks this: a table's
-// own list of its pages may be older than the pages, or name those of others.
+// Finds the table of each record page by the page's header. A copy of a damaged database needs this: a table's own list
+// of its pages may be older than the pages, or name those of other tables.
 #pragma once
 
 #include <cstddef>
@@ -20,8 +20,8 @@ class TKRVRecordPageOwners {
   TKRVRecordPageOwners(TKRVDiskPageManager& pages, const TKRVTableListFile& tables)
       : pages_(pages), tables_(tables) {}
 
-  // What a page says with its header: that it is of this table, or of none that there is. Those of old files may
-  // not tell, and are taken for the table's.
+  // Whether the header of a page names this table (IsOf), or one that doesn't exist (IsOfNone). Pages of old files may
+  // name none, and count as the table's.
   bool IsOf(int32_t tableID, const std::byte* header) const;
   bool IsOfNone(const std::byte* header);
 

@@ -7,7 +7,8 @@
 
 namespace krv {
 
-// Those that are damaged too are wanted, since reading them says so.
+// Whether the page may hold records of the table. Unreadable pages count, too, so that copying them
+// reports the damage.
 bool TKRVRecordPagesToCopy::MayHoldRecords(int32_t pageNo) const {
   std::array<std::byte, PageHeader::kSize> header;
   try {
@@ -43,8 +44,8 @@ bool TKRVRecordPagesToCopy::ReadList(TKRVSessionID session, int64_t recordCount)
   }
 }
 
-// Else it is all pages that say they are of this table, and those that only the list knows, unless they are
-// another's.
+// If the list is damaged, these are all pages whose headers name this table, and those in the list that don't belong to
+// another one.
 void TKRVRecordPagesToCopy::Find(TKRVSessionID session, int64_t recordCount) {
   if (ReadList(session, recordCount)) return;
   std::erase_if(found_, [this](int32_t page) { return !MayHoldRecords(page); });

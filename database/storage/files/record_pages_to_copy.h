@@ -1,5 +1,6 @@
-// The record pages of one table for whoever copies the file, which may be damaged. The table's list of its pages may
-// be older than these, have lost some, or name those of others: then each page tells whose it is.
+// The record pages of one table, for a session that copies a file which may be damaged. The table's list of its pages
+// may be older than the pages, lack some, or name those of other tables. Then the pages' own headers tell which ones
+// belong to the table.
 #pragma once
 
 #include <cstdint>
@@ -18,10 +19,10 @@ class TKRVRecordPagesToCopy {
                         TKRVRecordPageOwners& owners, int32_t tableID)
       : pages_(pages), list_(list), owners_(owners), tableID_(tableID) {}
 
-  // Looks for them. A good list has as many records as the table is said to have.
+  // Looks for the pages. The table's list is good only if it has `recordCount` records.
   void Find(TKRVSessionID session, int64_t recordCount);
 
-  // As they were found the last time.
+  // The pages that the last Find() has found.
   const std::vector<int32_t>& Found() const { return found_; }  // rising
   std::optional<int32_t> GetNext(int32_t pageNo) const;
   bool Has(int32_t pageNo) const;

@@ -30,7 +30,8 @@ constexpr uint8_t kTableListEntry = 1, kSessionsEntry = 2;
 
 constexpr size_t kTableEntry = 272;
 
-// As the database was made, each of its files begins with the first page of its type.
+// Finds the start page of a system file: since the database was made, that is the first page of the
+// file's type.
 int32_t FindFirstPage(TKRVDiskPageManager& manager, PageType type) {
   const int32_t end = manager.GetPageCount();
   std::array<std::byte, PageHeader::kSize> header;

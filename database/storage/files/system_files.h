@@ -1,7 +1,7 @@
 // The internal files that a whole database has: a directory of them, the session slots and the list
 // of tables. system_files.cpp draws them.
 //
-// What these classes change belongs to the system session; their callers commit it.
+// Changes by these classes belong to the system session; their callers commit them.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +22,8 @@ struct TKRVSystemDirectory {
   int32_t sessions = -1;
 
   static void CreateFile(TKRVDiskPageManager& manager);  // SystemDirectoryMisplaced on another page
-  // DatabaseFormatInvalid when one is missing. A repair looks for them if the directory is damaged.
+  // Throws (DatabaseFormatInvalid) when a file is missing. For a repair, it looks for the files if
+  // the directory is damaged.
   static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);
   void Save(TKRVDiskPageManager& manager) const;
 
@@ -65,7 +66,8 @@ struct TKRVTableInfo {
   int32_t mostUpdatedPage = -1;
   int32_t locksPage = -1;  // also names the table among locks
 
-  // That file, once a cursor needed it: its pages stay the same as long as there is the table.
+  // The locks file, opened when a cursor first needs it. Its pages stay the same as long as the
+  // table exists.
   mutable std::shared_ptr<const TKRVTableLocksFile> locks = nullptr;
 };
 

@@ -12,11 +12,12 @@ namespace krv {
 
 namespace {
 
-// In front of the field's ID. Older programs show it in their error.
+// Begins the stored name of such a column; the field's ID follows. Older programs show it in their
+// error.
 constexpr std::string_view kNewerColumn = "\1of a newer version, #";
 
-// The MaxIndexedSize of amounts that were all stored without traces. To older programs it is as good as any other that
-// the 8 bytes of an amount don't exceed.
+// Stored as MaxIndexedSize of a column whose amounts were all stored without traces (see MayHaveTraces). To older
+// programs it is as good as any other size that the 8 bytes of an amount don't exceed.
 constexpr int32_t kSizeWithoutTraces = 9;
 
 bool IsAmount(const TKRVFieldDef* field) { return field && field->Type == BaseType::Currency; }

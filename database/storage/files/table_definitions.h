@@ -1,4 +1,5 @@
-// What a table is made of, as its file of definitions says. disk_table.cpp draws that.
+// The fields, indexes and constraints of a table, as its definitions file has them. disk_table.cpp
+// draws that file.
 #pragma once
 
 #include <cstddef>
@@ -26,9 +27,8 @@ struct TTableDefinitions {
   int32_t BlobsRoot;    // and of that of BLOB pages
 };
 
-// The indexes as the file has them. Older programs sort wide text otherwise, and would look for it in the
-// wrong places: so that they refuse an index with the present order, it has a name for the column that no
-// field has.
+// The indexes as the file has them. Older programs sort wide text in another order, and would look for it in the wrong
+// places. To make them refuse an index with the present order, its column is stored under a name that no field has.
 TKRVIndexDefs MakeStoredIndexes(TKRVIndexDefs indexes, const TKRVFieldDefs& fields);
 
 // Programs open the same few tables for one statement after the other. Their files are still read

@@ -158,8 +158,8 @@ void TKRVDatabaseTableLockManager::AskNewcomers(int32_t session, const TKRVTable
     request.isMade = false;
     request.length *= 2;
   }
-  // If another writer waits already, newcomers were already asked to wait for the present readers.
-  // Then this request begins when these are done.
+  // If another writer waits already, it has asked newcomers to wait for the present readers. This
+  // request begins when these are done.
   if (isOver || (isNew && type == Type::Write && IsAwaited(file, session, type)))
     for (const Holder& holder : holders) request.longHolders.push_back(holder.session);
   std::erase_if(request.longHolders, [&](int32_t holder) {
