@@ -7,7 +7,7 @@ std::shared_ptr<ClipPart> NewPart(RunRef run, const Rect16& reach) {
   return std::allocate_shared<ClipPart>(Allocator<ClipPart>(), std::move(run), reach);
 }
 
-// A part of few rows, or else everything that shows.
+// Returns the part if it has few rows, else the whole area of the devices.
 Rect16 PartOrAll(const Rect32& part, const Rect16& devices) {
   constexpr int kManyTimes = 4;
   Rect16 reach;
@@ -24,8 +24,8 @@ Rect16 FirstReach(const Rect16& area, const Rect16& devices) {
       devices);
 }
 
-// Where that wasn't enough whole rows are made, as for the next words of a line, and each time at least
-// twice as many: all together they cost less than the whole clip.
+// When the first part wasn't enough, whole rows are made, since the next paints often lie beside it, as the words of a
+// line do. Their number at least doubles each time: all parts together cost less than the whole clip.
 Rect16 NextReach(const Rect16& before, const Rect16& wanted, const Rect16& devices) {
   const Rect16 both = UnionRect(before, wanted);
   const int more = (both.bottom - both.top) / 2 + 1;
@@ -73,7 +73,8 @@ Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape, co
 Clip::Clip(std::shared_ptr<Clip> outer)
     : outer_(std::move(outer)), bounds_(outer_->bounds_), depth_(outer_->depth_ + 1) {}
 
-// One after the other: each would otherwise end the next from within, as deep as clips are nested.
+// Destroys the chain of outer clips in a loop: recursive destructors could overflow the stack where
+// clips are nested deeply.
 Clip::~Clip() {
   while (outer_ && outer_.use_count() == 1) outer_ = std::move(outer_->outer_);
 }

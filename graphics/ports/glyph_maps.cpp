@@ -14,8 +14,8 @@ GlyphMaps::~GlyphMaps() {
 
 namespace {
 
-// Font servers count pixels in 16 bits. Where a text begins farther off than this, its pixels and those of
-// the device are counted from others: so far away.
+// Font servers have 16-bit pixel coordinates. Returns the offset to subtract from all coordinates when a text begins
+// beyond that range, else 0.
 int FindOffset(float start) {
   constexpr float kFarthest = 32000, kHopeless = 100000;
   if (std::abs(start) <= kFarthest) return 0;
@@ -23,7 +23,7 @@ int FindOffset(float start) {
                           std::copysign(kFarthest, start));
 }
 
-// False when 16 bits no longer hold the device's pixels.
+// Subtracts an offset from all coordinates of a request. False when the clip then exceeds 16 bits.
 bool CountFrom(int x, int y, GlyphRequest& request) {
   const Rect16 clip = MovedRect(request.clip, -x, -y);
   if (clip.right - clip.left != request.clip.right - request.clip.left ||

@@ -13,8 +13,8 @@ namespace {
 // Port options for strokes; StrokeOptions says what they do.
 constexpr uint32_t kNoHairlines = 0x400, kHintedHairlines = 0x20000;
 
-// The raster twins of constants and patterns keep nothing from fill to fill that could go stale, and
-// those of shadings look whether it has.
+// Whether the raster paint made for a paint (its twin) can be used again. The twins of constants and patterns cache
+// nothing that could go stale, and those of shadings check whether their caches have.
 bool CanServeAgain(const IRasterPaint& twin, const Ref<PaintServer>& paint) {
   if (!paint || twin.Paint() != paint) return false;
   switch (paint->Kind()) {
@@ -38,7 +38,7 @@ void CheckMaskColors(const PaintServer& mask) {
     throw OLMInternalException("a soft mask must be gray or a Separation");
 }
 
-// What BasePort::Image makes of an image that is painted as a mask.
+// Whether a mask is a stencil, which BasePort::Image makes of an image that is painted as a mask.
 bool IsStencil(const PaintServer& mask) {
   return mask.Kind() == PaintKind::Image && mask.Flags() & OLMImageMask;
 }
@@ -95,7 +95,8 @@ void BaseGState::SetTransfer(Ref<CTransfer> functions) {
   colorGeneration_ = NewColorGeneration();
 }
 
-// Runs that were made by other options are of no use, and one says whether the colour "All" has a plate.
+// Discards the path's runs, which depend on the options, and the converted colour: one option says whether the colorant
+// "All" has a plate.
 void BaseGState::SetOptions(uint32_t now) {
   if (std::exchange(options, now) == now) return;
   PathChanged();
@@ -154,7 +155,7 @@ void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMat
   color = paint;
 }
 
-// Runs that were limited to the old clip are of no use in a wider one.
+// The path's runs are discarded, too: they may be limited to the old clip.
 void RasterGState::ResetClip() {
   clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), NewRectRun(kWholeRange));
   clipPart_ = clip_->Whole(scratch_);
@@ -195,7 +196,7 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
   return strokeRun_.get();
 }
 
-// What the run of a path has to hold.
+// The area that the run of a path has to hold.
 Rect16 RasterGState::RunBounds(const Rect16* within, bool unclipped) {
   if (within) return *within;
   return unclipped ? kWholeRange : GetWholeClipRun()->bounds;

@@ -16,8 +16,8 @@
 namespace olm {
 namespace {
 
-// What a group inside `parent` sees below itself. Inside a knockout group that is not what has been
-// painted there, but what that group began with.
+// The backdrop of a group inside `parent`: the parent's pixels. If the parent is a knockout group,
+// it is the parent's initial backdrop instead, without what has been painted since.
 PixelRows BackdropRows(RasDev& parent) {
   PixelRows rows = parent.Pipeline().Rows();
   if (uint8_t* pixels = parent.backdrop.Pixels()) rows.base = pixels;
@@ -32,8 +32,8 @@ void ForStretches(const Rect16& area, Visit visit) {
       visit(x, y, std::min(area.right - x, PixelPlanes::kWidth));
 }
 
-// Copies the colours of pixels into those of a group, with an alpha of 0. Nothing for formats that
-// must be taken apart.
+// Copies the colours of pixels into those of a group, with an alpha of 0. Returns nothing for
+// formats that must be unpacked into planes.
 std::optional<RowCompositor> ColorCopier(const PixelFormat& from, const PixelFormat& to) {
   if (!RowCompositor::Knows(from) || !RowCompositor::Knows(to)) return std::nullopt;
   PixelLayout source = PixelLayout::Of(from), target = PixelLayout::Of(to);
@@ -77,7 +77,7 @@ void ClearPixels(const PixelRows& rows, const Rect16& area) {
             rows.rowBytes, area.bottom - area.top);
 }
 
-// Into a block with the same rows.
+// Copies pixels into a block with the same row layout.
 void CopyPixels(const PixelRows& rows, const Rect16& area, uint8_t* block) {
   const size_t bytes = static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8;
   for (int y = area.top; y < area.bottom; ++y) {
@@ -130,7 +130,7 @@ bool ArePartial(const uint8_t* alphas, int count) {
   return partial & 0xFE;
 }
 
-// How a page of four bytes a pixel keeps the colours of a group's.
+// The order of the colour bytes in a page of four bytes per pixel, compared with that in a group.
 enum class PageOrder : uint8_t { Same, Reversed, AlphaLast, Other };
 
 PageOrder OrderOf(const PixelLayout& page, const PixelLayout& group) {
@@ -145,7 +145,8 @@ PageOrder OrderOf(const PixelLayout& page, const PixelLayout& group) {
                                            : PageOrder::Other;
 }
 
-// Puts the pixels of a group, of an alpha and three components, in place of those that it began with.
+// Replaces the pixels of a page by those that a group has painted. The group's pixels have an alpha and three
+// components.
 template <PageOrder kOrder>
 void MergeWords(uint8_t* page, const uint8_t* group, int count) {
   constexpr int kAlphaShift = kOrder == PageOrder::Same ? 0 : 24;
@@ -191,13 +192,12 @@ bool HoldsAllLevels(const PixelFormat& format) {
   return !format.palette && format.bitsPerPixel >= 8 * format.components;
 }
 
-// A finished group as the colour that its parent is painted with. The backdrop's share is taken out
-// of the group's own pixels just before each is painted: then they, and the parent's, are still in
-// the processor's cache.
+// A finished group as the colour that its parent is painted with. The backdrop's share is removed
+// from the group's pixels just before they are painted: so both they and the parent's pixels are
+// still in the processor's cache.
 //
-// With Normal nothing is taken out if the parent is opaque, or painted with the whole group as it is,
-// since it would only be put back: what the group made of the backdrop is what the parent becomes, as far
-// as the group's alpha says.
+// With the blend mode Normal, the backdrop's share isn't removed if the parent is opaque, or takes the group's pixels
+// as they are: it would only be mixed in again.
 class GroupPaintServer : public RasterPaintServer {
  public:
   GroupPaintServer(RasDev& group, const GammaTable* gamma, bool isNormal)
@@ -268,7 +268,8 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   const PixelRows below = BackdropRows(parent);
   Rect16 area;  // a window may have moved since the group began
   if (!IntersectRect(part, below.bounds, area)) return;
-  // The display may have other colours by now; what shows through stays in those of the group.
+  // If the display has changed its colours since the group began, the backdrop's share stays in the
+  // group.
   if (below.format.components != rows_.format.components) return;
   if (keepsBackdrop_) return MakeOpaque(area);
   if (copier_ && layout_.bytes == 4 && !gamma_) return RemoveFromWords(below, area);
@@ -285,7 +286,7 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   });
 }
 
-// All pixels that were painted.
+// Makes all painted pixels opaque.
 void GroupPaintServer::MakeOpaque(const Rect16& part) const {
   const int width = part.right - part.left;
   for (int y = part.top; y < part.bottom; ++y) {
@@ -301,7 +302,7 @@ void GroupPaintServer::MakeOpaque(const Rect16& part) const {
   }
 }
 
-// Puts the group on a parent with an alpha.
+// Replaces the pixels of a parent with an alpha by the group's.
 void GroupPaintServer::Merge(const DirectTarget& target) const {
   Rect16 part;
   if (!IntersectRect(target.band, target.run.bounds, part)) return;
@@ -340,7 +341,7 @@ void GroupPaintServer::MergeRow(uint8_t* page, const uint8_t* group, int count) 
   }
 }
 
-// The usual group, of three components, needn't be taken apart.
+// A fast path for the usual group, of three components: its pixels needn't be unpacked into planes.
 void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& area) const {
   constexpr int kStretch = 64;
   const int width = area.right - area.left;
@@ -361,7 +362,7 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
   }
 }
 
-// The memory of a group that has ended, if there is some that fits.
+// The memory of an ended group, if the free list has a buffer that fits.
 zev::TZEVSharedBuffer TakeKept(size_t size) {
   RasDevManager* manager = RasDevManager::Get();
   return manager ? manager->groupPixels.Take(size) : zev::TZEVSharedBuffer();
@@ -376,7 +377,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                          .knockout = knockout,
                          .keepsShape = knockout || outer.knockout || outer.keepsShape};
   const Ref<ColorSpace>& deviceSpace = parent.Image()->GetColorSpace();
-  // One that is isolated only by the group around it keeps that one's colours.
+  // A group that is isolated only because of its parent keeps the parent's colour space.
   const bool takesSpace = isolated && space && deviceSpace->GetFamily() != ColorFamily::Separation;
   const Ref<ColorSpace> colors = (takesSpace ? space : deviceSpace)->WithAlpha(true);
   const ImageLayout layout{.bounds = RectCast<int32_t>(area),
@@ -401,18 +402,19 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   const size_t pixelCount =
       static_cast<size_t>(area.right - area.left) * static_cast<size_t>(area.bottom - area.top);
   if (!isOnOpaque) alpha = NewByteBlock(pixelCount);
-  // What isn't ready of the parent is empty.
+  // Pixels of the parent that aren't ready yet are empty.
   const bool canWait = isOnOpaque || !Contains(parent.Ready(), area);
   if (canWait && !parent.Surface()) return group;
 
   const PixelAccess access(parent, area, PageUse::Mixes);
   group->MakeReady(area);
-  // An opaque backdrop has faster roads.
+  // Without backdrop alpha, faster code paths apply.
   if (alpha && InWideVectors<AreOpaque>(alpha.get(), pixelCount)) alpha.reset();
   return group;
 }
 
-// Starts a little more than is asked for, in one rectangle: the next shape often lies beside this.
+// Initialises a little more than `area`, in one rectangle: the next shape often lies beside this
+// one.
 void RasDev::StartPixels(const Rect16& area) {
   constexpr int kColumns = 64, kRows = 16;
   const auto bound = [](int value) { return static_cast<int16_t>(value); };

@@ -111,7 +111,7 @@ void GStatePort::SetLineDash(float phase, std::span<const float> dashes) {
   kept.reserve(dashes.size());
   for (const float dash : dashes) {
     kept.push_back(dash);
-    // A dash and a gap that are both nothing.
+    // A dash and a gap that are both 0 are left out.
     if (kept.size() % 2 == 0 && kept.back() == 0 && kept[kept.size() - 2] == 0)
       kept.resize(kept.size() - 2);
   }

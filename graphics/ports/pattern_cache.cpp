@@ -86,7 +86,8 @@ void PatternCache::Evict() {
     Remove(entries_.begin());
 }
 
-// A client may hear that something of the entry ends, and draw: it is gone by then.
+// Destroying an entry may call a client, which may draw and use this cache: the entry is taken out
+// of the list first.
 void PatternCache::Remove(Vector<Entry>::iterator entry) {
   const Entry ended = std::move(*entry);
   bytes_ -= ended.cell->image->PixelBytes();

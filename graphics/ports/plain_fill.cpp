@@ -25,7 +25,7 @@ namespace {
                                  : &*pipeline.GetInk(device, state.transfer.get(), {}).painter;
 }
 
-// Puts the colour on whatever is covered.
+// Paints the colour on the covered pixels.
 class ColorSink final : public CoverageSink {
  public:
   ColorSink(RasDev& device, const PaintState& state, const PaintPort& port)
@@ -52,7 +52,7 @@ class ColorSink final : public CoverageSink {
   const uint8_t alpha_;
 };
 
-// The same at the edge of a clip that is no rectangle.
+// Multiplies the coverage by that of a clip that is no rectangle, then paints the colour.
 class ClippedSink final : public CoverageSink {
  public:
   ClippedSink(ColorSink& color, RunRowIndex& clip) : color_(color), clip_(clip) {}
@@ -64,7 +64,7 @@ class ClippedSink final : public CoverageSink {
     }
     const size_t rowBytes =
         static_cast<size_t>(band.bounds.right - band.bounds.left) + CoverageBand::kSlack;
-    // Four rows are mixed at once, of which a band has a multiple.
+    // The painter mixes four rows at once, so a strip has a power of two of them.
     const int height =
         static_cast<int>(std::max<size_t>(std::bit_floor(sizeof few_ / rowBytes), 1));
     if (rowBytes > sizeof few_) more_.resize(rowBytes);

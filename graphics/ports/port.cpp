@@ -139,7 +139,8 @@ void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t fl
   const bool isMask = flags & (OLMImageStencil | OLMImageMask);
   if (flags & OLMImageStencil) image = Inverted(*image);
   const RectF bounds = RectCast<float>(image->Bounds());
-  // By this flag the state that gets the mask knows that it doesn't replace the soft mask.
+  // The flag OLMImageMask tells the graphics state that this mask is a stencil, which doesn't
+  // replace the soft mask.
   flags = isMask ? flags | OLMImageMask : flags;
   Ref<PaintServer> paint = NewImageServer(std::move(image), matrix, flags);
 
@@ -162,7 +163,7 @@ namespace {
 
 constexpr double kFarthestFixed = 32767;
 
-// Those of the run's glyphs that carry positions.
+// The glyph entries of a run whose glyphs have positions of their own; none for other runs.
 std::span<const OLMGlyphEntry> PlacedGlyphsOf(const OLMFloatTextRun& run) {
   if (!HavePositions(run.flags) || !run.data || run.dataLength <= 0) return {};
   return {static_cast<const OLMGlyphEntry*>(run.data),
@@ -202,9 +203,9 @@ double ReachOf(const OLMFloatTextRun& run) {
   return size * static_cast<double>(std::max<size_t>(glyphs, 1)) + FarthestOrigin(run);
 }
 
-// The power of 2 that brings the text into the reach of 16.16 numbers, and the size of small text to where
-// these tell it exactly: 1 for most. Text that small is drawn in units of many pixels, as degrees on a map,
-// and the port's matrix wouldn't fit otherwise.
+// The power of 2 by which text is scaled so that 16.16 numbers can hold it, and can hold the size of small text
+// precisely; 1 for most text. Very small text occurs where a unit is many pixels large, as degrees on a map; the port's
+// matrix wouldn't fit into 16.16 numbers otherwise.
 float ScaleIntoReach(const OLMFloatTextRun* runs) {
   constexpr double kSmall = 1.0 / 64;
   double reach = 0, size = 0;
@@ -220,7 +221,7 @@ float ScaleIntoReach(const OLMFloatTextRun* runs) {
   return static_cast<float>(std::exp2(-std::ceil(std::log2(reach / kFarthestFixed))));
 }
 
-// Whether each number fits by itself.
+// Whether all numbers of the text fit into 16.16 unscaled.
 bool FitsUnscaled(const OLMFloatTextRun* runs) {
   for (const OLMFloatTextRun* run = runs; run; run = run->next)
     if (!(std::max({SizeOf(*run), FarthestPosition(*run), FarthestOrigin(*run)}) <= kFarthestFixed))

@@ -145,7 +145,8 @@ void RasDev::SetProfile(Ref<ColorProfile> profile) {
         ColorSpace::NewIndexed(calibrated, space.IndexedTable().data(), space.IndexedEntries(),
                                space.IndexedEntryBytes(), space.IndexedEncoding());
   image_->SetColorSpace(std::move(calibrated));
-  // Other devices may draw on the same image, and keep a colour that was made for it.
+  // Other devices on the same image may have cached a colour that was converted for the old
+  // profile.
   if (ColorMgr* colors = GetColorMgr()) colors->NotePageProfile();
 }
 

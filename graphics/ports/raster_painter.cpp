@@ -52,7 +52,7 @@ class CoverageRow {
   int Count() const { return count_; }
   int X() const { return x_; }
 
-  // Keeps what a paint left of the row.
+  // Cuts the row to the stretch that a paint has left.
   void Narrow(int x, int count) {
     if (!constant_) bytes_ += x - x_;
     x_ = x;
@@ -204,7 +204,7 @@ DitherPhase RasterPass::Phase(int x, int y) const {
   return {x - port_.halftoneX, y - port_.halftoneY, !(state_.options & kNoDither)};
 }
 
-// Soft edges alone don't count: text would be less even.
+// Pixels that are mixed only at soft edges aren't dithered: text would look less even.
 DitherPhase RasterPass::PhaseOfMixed(int x, int y) const {
   constexpr int kTranslucent = 255, kAll = 256;
   DitherPhase phase = Phase(x, y);
@@ -233,7 +233,8 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   }
   for (const MaskPaint* mask = state_.masks.get(); mask; mask = mask->next.get())
     if (!Prepare(mask->paint, {}, {}, true)) return;
-  // From here on it is about the colour.
+  // The remaining paints decide on the colour: whether it is transparent is noted apart from soft
+  // edges.
   const bool hasSoftEdges = std::exchange(context_.usesTransparency, false);
   for (const SoftMask* mask : {&state_.softMask, &state_.stencil})
     if (context_.paintSetting = mask->setting;
@@ -297,7 +298,7 @@ void RasterPass::DropCoveringRuns() {
   runCount_ = static_cast<int>(std::remove_if(runs_, runs_ + runCount_, covers) - runs_);
 }
 
-// For a colour that comes in rows. False when all its colorants are "None".
+// Sets up the conversion of a colour that comes in rows. False when all its colorants are "None".
 bool RasterPass::ChooseConverter() {
   const Ref<ColorSpace>& space = state_.color.Server()->GetColorSpace();
   sourceComponents_ = space->NumColorComponents();
@@ -312,7 +313,7 @@ bool RasterPass::ChooseConverter() {
   return !context_.channels.onlyNone;
 }
 
-// False when the colour puts nothing down.
+// Sets up blend mode, gamma and overprint. False when the colour paints nothing.
 bool RasterPass::ChooseRules(bool transparency) {
   // The plate of a process ink does what the ink does in one image of the process colours.
   rules_.family = context_.deviceSpace->ProcessSpace()->GetBaseFamily();
@@ -368,7 +369,7 @@ bool RasterPass::PaintDirect() {
   return PaintRunDirect(*run);
 }
 
-// Null when there are several.
+// The only mask of the fill; null when there are several.
 const IRasterPaint* RasterPass::OnlyMask() const {
   if (!state_.HasSoftMask()) return state_.masks->next ? nullptr : &state_.masks->paint;
   if (state_.masks || (state_.softMask && state_.stencil)) return nullptr;
@@ -473,7 +474,7 @@ void RasterPass::PaintRows() {
   }
 }
 
-// A paint's part of the row. What a paint leaves out narrows it.
+// Asks a paint for its part of the row, and cuts the row to that part.
 bool RasterPass::Ask(const IRasterPaint& paint, int y, RowResult& result) {
   paint.Server()->PaintRow({result.x, y, result.count, colorRow_, alphaRow_, maskRow_, band_},
                            result);
@@ -657,7 +658,7 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   const auto pixels = static_cast<size_t>(count);
   if (format_.hasShape && rules_.knockout && IsPlainNormal() && AreOpaque(coverage, pixels) &&
       AreOpaque(shape, pixels)) {
-    // Nothing of what was there is left.
+    // The colour replaces the old pixels completely.
     std::memset(color.alpha, 255, pixels);
     std::memset(color.shape, 255, pixels);
     codec.Write(rows.Row(y), column, count, color, coverage, PhaseOfMixed(x, y));

@@ -111,7 +111,7 @@ TEST(RunPainter, CoverageAndAlpha) {
   EXPECT_EQ(FirstRow(*device, 6)[5], 64);
 }
 
-// What goes by the rows must look like what is painted at once.
+// Painting row by row must give the same pixels as painting a run at once.
 TEST(RunPainter, RowsAgreeWithRuns) {
   const RunRef edge = EdgeRun(), all = NewRectRun(kWholeRange);
   for (const auto& [family, bits, alpha] : {std::tuple{ColorFamily::Gray, 8, false},

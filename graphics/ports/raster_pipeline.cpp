@@ -43,7 +43,7 @@ void RasterPipeline::TakeBrushOf(const ContextSurface& surface, int halftoneX, i
 }
 
 void RasterPipeline::SetHighResolution(bool on) {
-  // Only one format looks at it.
+  // Only pixels of 1 bit depend on the resolution.
   if (on == highResolution_ || rows_.format.bitsPerPixel != 1) return;
   highResolution_ = on;
   SetRows(rows_);

@@ -58,7 +58,7 @@ void RasterPort::AddPageDevice(Ref<RasDev> device) {
 RasterPort::~RasterPort() {
   constexpr size_t kSpareRunBytes = 0x10000;
   TrimRunBlocks(kSpareRunBytes);
-  // Those that draw for a fill keep nothing beyond that.
+  // Ports that draw cells for a fill use `fillCache_` instead of this cache.
   if (RasDevManager* manager = RasDevManager::Get(); manager && !fillCache_)
     manager->drawnAreas.Forget(this);
 }
@@ -84,7 +84,7 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
 }
 
 std::span<const RasterPort::DeviceEntry> RasterPort::DevicesOf(int level) const {
-  // Mostly there is but the page.
+  // Fast path: usually the page's device is the only one.
   if (devices_.size() == 1 && devices_[0].level == level) return devices_;
   return std::ranges::equal_range(devices_, level, {}, &DeviceEntry::level);
 }
@@ -138,7 +138,8 @@ void RasterPort::SetViewportOrigin(int16_t x, int16_t y) {
 void RasterPort::RasterDrawScope::Begin() try {
   if (port_.screen_) port_.screen_->Refresh();
   for (int i = 0;; ++i) {
-    // Kept here, because the client may change the display when it is asked for a context.
+    // The scope holds a reference, because the client may change the display when it is asked for a
+    // context.
     Ref<RasDev> device(port_.NthDevice(i, 0));
     if (!device) return;
     acquired_.reserve(acquired_.size() + 1);
@@ -222,7 +223,7 @@ void RasterPort::FillClip() {
   Paint(&everything, FillRule::NonZero, false);
 }
 
-// The screen moves under the port, and stays where it is only within a scope.
+// The screen moves under the port: its place is known only within a RasterDrawScope.
 Rect16 RasterPort::DeviceReach() {
   Rect16 reach = kWholeRange;
   if (screen_) {
@@ -315,7 +316,8 @@ void RasterPort::PaintShape(const Run& run) {
   Rect16 area = run.bounds;
   ClipPart* clip = FindClip(area);
   if (!clip) return;
-  // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
+  // Cells and image tiles are made for the whole area, so it is first cut to what the devices and
+  // the clip show.
   const bool isOneColor =
       State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
   if (!isOneColor && !(CutToReach(area) && clip->Shows(run, area))) return;
@@ -391,7 +393,7 @@ bool RasterPort::HidesOverlaps(const RasterGState& state) {
          !state.HasSoftMask() && state.blendMode == OLMBlendNormal && !state.masks;
 }
 
-// The pieces of an outline may overlap.
+// Whether a stroke can be painted in pieces, which may overlap.
 bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
   return state.colorServer->Kind() == PaintKind::Constant && HidesOverlaps(state);
 }
@@ -473,8 +475,8 @@ bool NeedsWhole(const RasterGState& state, bool clipped) {
   return !clipped || state.GetStrokeOptions().antiAlias;
 }
 
-// Null when it can't be cached. `run` may be that of the whole path all the same: then the rows beside the
-// clip are left out.
+// A copy of the run for clients that cache it; null when it can't be cached. `run` may hold the whole path even if
+// `clipped` is set: then the rows beside the clip are left out.
 RunRef CachedRun(RasterGState& state, const Run* run, bool clipped) {
   if (!CanBeCached(state, run) || run->kind == RunKind::Coverage) return {};
   if (!clipped) return CopyRun(*run);
@@ -530,7 +532,7 @@ bool CoversBeside(const Run& run, const Rect16& area, const Rect16& part) {
          Covers(run, {part.right, part.top, area.right, part.bottom});
 }
 
-// With the nearest pixels of `area` on each side.
+// `part` with one more pixel on each side, within `area`.
 Rect16 Around(const Rect16& part, const Rect16& area) {
   Rect16 around;
   IntersectRect(ToRect16({part.left - 1, part.top - 1, part.right + 1, part.bottom + 1}), area,
@@ -538,8 +540,8 @@ Rect16 Around(const Rect16& part, const Rect16& area) {
   return around;
 }
 
-// Which of the run's pixels in `area` lie in `part`. Not by its bounds: those of a run that was cut may be
-// wider than its pixels.
+// Whether all, some or none of the run's pixels in `area` lie in `part`. The run's bounds can't tell: those of a run
+// that was cut may be wider than its pixels.
 HitResult HitRun(const Run& run, const Rect16& area, const Rect16& part) {
   if (!Covers(run, part)) return HitResult::Outside;
   const bool leavesIt =
@@ -555,9 +557,9 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
   return common == run.bounds ? HitResult::Whole : HitRun(run, run.bounds, common);
 }
 
-// Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out takes
-// no more than the run inside the rectangle. The run of a large path takes long; that it leaves the
-// rectangle is mostly to be seen beside it.
+// Only the part of the path in the clip's bounds counts. Most tests miss, which a run of the path right around the
+// rectangle shows at once. The whole run of a large path takes long to make; mostly the pixels beside the rectangle
+// already show that the path leaves it.
 HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
   constexpr int kLarge = 4096;
   RasterGState& state = State();

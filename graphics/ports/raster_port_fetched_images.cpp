@@ -1,10 +1,9 @@
 // Paints over images whose pixels must be fetched before anything is painted.
 //
-// Those of a virtual image come from a client as they are needed. The tiles that show are put together
-// first, so that no border of theirs can be seen; for a large image that is done for one part of the
-// device after another. Those of an image that lies in the page's own memory would change in the
-// course of painting: they are copied.
-// What was fetched serves one operation: the state keeps the client's paint.
+// The pixels of a virtual image come from a client on demand. The visible tiles are put together first, so that no
+// borders show between them; for a large image this is done for one part of the device after another. The pixels of an
+// image in the page's own memory would change while it is painted, so they are copied. Fetched pixels serve a single
+// operation: the state keeps the client's paint.
 
 #include <algorithm>
 #include <cmath>
@@ -33,8 +32,8 @@ bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint
                        toDevice.tx == std::floor(toDevice.tx) &&
                        toDevice.ty == std::floor(toDevice.ty) &&
                        !(options & (OLMOptionSmoothImages | OLMOptionInterpolateImages));
-  // A pixel of the reduced copy is made of so many columns or rows, and the corners of a device pixel lie
-  // so far apart.
+  // A pixel of the reduced copy is made of 1 / scale columns or rows of the image. `extent` is how far apart the
+  // corners of a device pixel lie in the image.
   const auto marginOf = [&](float scale, float extent) {
     if (isMoved) return 0.0f;
     const bool isReduced = options & OLMOptionSmoothImages && scale < 1;
@@ -49,7 +48,7 @@ bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint
   const bool isExtended = ExtendsImage(paint.Flags(), options);
   if (!isExtended && !IntersectRect(RoundOutward(under), bounds, needed)) return false;
   if (isExtended || paint.Flags() & OLMImageInterpolate || options & OLMOptionSmoothImages) {
-    // Of an edge at least two samples: one alone would not be interpolated.
+    // At least two samples of each edge are needed: one alone would not be interpolated.
     const Rect32 edges = RoundOutward({bounds.right - marginX - 2, bounds.bottom - marginY - 2,
                                        bounds.left + marginX + 2, bounds.top + marginY + 2});
     wanted = {std::min(wanted.left, edges.left), std::min(wanted.top, edges.top),
@@ -63,7 +62,8 @@ IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
       Ref<PaintServer>(New<ImagePaintServer>(std::move(pixels), paint.Matrix(), paint.Flags())));
 }
 
-// The device pixels of rectangles. Their union is made of halves, so that many take little longer each.
+// The union of rectangles as device pixels. It is built from halves (divide and conquer), so that many rectangles take
+// little longer each.
 RunRef UniteOnDevice(std::span<const Rect32> rects, const FloatMatrix& toDevice) {
   if (rects.empty()) return NewEmptyRun();
   if (rects.size() == 1) return CopyRun(*RunBuffer(RectCast<float>(rects[0]), toDevice).get());
@@ -72,7 +72,7 @@ RunRef UniteOnDevice(std::span<const Rect32> rects, const FloatMatrix& toDevice)
                   *UniteOnDevice(rects.subspan(half), toDevice));
 }
 
-// What of a shape on the device shows one of the tiles.
+// The part of a shape on the device that shows one of the tiles.
 RunRef CutToTiles(const Run& shape, TileCover& tiles, const FloatMatrix& toDevice) {
   return RunIntersect(shape, *UniteOnDevice(tiles.Parts(), toDevice));
 }
@@ -93,7 +93,7 @@ Rect32 FindHeld(const ImageObj& image, const Rect32& needed, const FloatMatrix& 
   return held;
 }
 
-// What a part of an image takes in memory.
+// The memory that a part of an image takes.
 double BytesOf(const ImageObj& image, const Rect32& part) {
   return (double(part.bottom) - part.top) * (double(part.right) - part.left) *
          image.BitsPerPixel() / 8;
@@ -103,7 +103,8 @@ constexpr double kMostBytes = 0x4000000;
 
 }  // namespace
 
-// Whether an image lies in the memory of the port's devices. The end of a group paints on those around it.
+// Whether an image lies in the memory of the port's devices. The devices of outer groups count, too, since the end of a
+// group paints on them.
 bool RasterPort::IsOnPage(const ImageObj& image) {
   for (int level = 0; level <= groupDepth_; ++level)
     for (int i = 0; const RasDev* device = NthDevice(i, level); ++i)
@@ -133,8 +134,8 @@ IRasterPaint RasterPort::WithoutPage(const IRasterPaint& composite) {
   return isOnPage ? IRasterPaint(composite.Paint()->WithImages(images)) : composite;
 }
 
-// An image with those pixels that lie in `needed`; null when a client has none. `tiles` gets those of a
-// client.
+// An image with the pixels that lie in `needed`; null when the client of a virtual image has none of them. `tiles` gets
+// the client's tiles.
 Ref<ImageObj> RasterPort::FetchPixels(const Ref<ImageObj>& image, const Rect32& needed,
                                       const FloatMatrix& toDevice, TileCover* tiles) {
   const Rect32 held = FindHeld(*image, needed, toDevice);
@@ -154,8 +155,8 @@ RunBuffer RasterPort::RunOf(const RectF& rect, const FloatMatrix& matrix, const 
   return run;
 }
 
-// Its pixels go straight to the device, like those of any other image, if they aren't too many. Otherwise it
-// needs a paint, and the answer is false.
+// Fetches the pixels of a virtual image and paints them straight on the device, like those of any other image. Returns
+// false when they are too many, or when the image needs a paint.
 bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix,
                                    uint32_t flags) {
   if (!FindPlainDevice(*image)) return false;

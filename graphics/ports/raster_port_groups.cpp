@@ -1,5 +1,5 @@
 // Transparency groups on a raster port. A group adds a level of devices, one over each device of
-// the level below; while it is open only those are painted on.
+// the level below; while the group is open, only its own devices are painted on.
 
 #include "clip.h"
 #include "device_manager.h"
@@ -10,7 +10,8 @@ namespace olm {
 
 void RasterPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space,
                                         uint32_t flags) {
-  // Documents give their groups the bounds of the page, and clip them: no more than that will show.
+  // Many documents give a group the bounds of the page, and clip it: its devices needn't be larger
+  // than the clip.
   Rect16 area = ToRect16(RoundOutward(GetMatrix().TransformRectBounds(bounds)));
   IntersectRect(area, State().ClipBounds(), area);
   StartGroup(area, space, flags);
@@ -25,7 +26,7 @@ void RasterPort::DropGroupsAbove(int depth) noexcept {
   GStatePort::DropGroupsAbove(depth);
 }
 
-// What can fail comes first, so that no group is left half begun.
+// Everything that can throw comes first, so that no group is left half begun.
 void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags) {
   Vector<Ref<RasDev>> groups;
   {
@@ -45,7 +46,7 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
   for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
 }
 
-// Holds the devices of the innermost group; empty when it has none.
+// A rectangle that holds the devices of the innermost group; empty when it has none.
 Rect16 RasterPort::GroupReach() {
   Rect16 reach{};
   for (int i = 0; const RasDev* group = NthDevice(i, groupDepth_); ++i)
@@ -53,8 +54,8 @@ Rect16 RasterPort::GroupReach() {
   return reach;
 }
 
-// The group is painted with the alpha, blend mode, masks and clip of the state outside it. What is in
-// it has been through transfer functions already.
+// The group is painted with the alpha, blend mode, masks and clip of the state outside it. Transfer functions have been
+// applied inside the group already.
 void RasterPort::EndGroup(bool alphaIsShape) {
   if (groupDepth_ == 0) return;
   struct Leaving {
@@ -68,7 +69,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   ClipPart* clip = FindClip(visible);
   if (!clip) return;
   PaintState paint = State();
-  // A mask isn't drawn for nothing: it may fail.
+  // A soft mask is drawn only if something shows, because drawing it may fail.
   if (paint.HasSoftMask() && !clip->Shows(RectRun(visible), visible)) return;
   if (!FetchSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;

@@ -1,6 +1,6 @@
-// Images on a raster port. Most are in the device's colours and nothing else has a say in how they are
-// painted: those go straight from their pixels to the device's. For a small one that takes less time
-// than making a paint and a graphics state for it, which is how all others are painted.
+// Images on a raster port. Most images are in the device's colours, and painted without masks, blend modes or the like:
+// their pixels are transferred straight to the device. All others need a paint and a graphics state, which for a small
+// image would take more time than the transfer.
 
 #include <cmath>
 #include <optional>
@@ -20,7 +20,7 @@ struct Move {
   int x, y;
 };
 
-// What a matrix moves by, if it does nothing else and leads from pixels to pixels.
+// The offset of a matrix that only moves, by whole pixels.
 std::optional<Move> FindMove(const FloatMatrix& m) {
   const auto isWhole = [](float value) {
     return std::abs(value) <= 16383 && value == std::floor(value);
@@ -50,7 +50,8 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
   BasePort::Image(std::move(image), matrix, flags);
 }
 
-// The device, if it can take the image's pixels as they are. Null where anything else has a say.
+// The device, if it can take the image's pixels as they are. Null when colours, masks, blend modes
+// or other settings would change them.
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
   if (!state.IsPlain() || state.transfer || deviceDCProc_) return nullptr;
@@ -64,7 +65,8 @@ RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   return isPlain ? device : nullptr;
 }
 
-// What the clip lets through of an area, perhaps nothing. False when that is no rectangle.
+// Finds the part of an area that the clip lets through, which may be empty. False when it is no
+// rectangle.
 bool RasterPort::FindClipRect(const Rect16& area, Rect16& visible) {
   visible = area;
   ClipPart* clip = FindClip(visible);

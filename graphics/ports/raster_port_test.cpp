@@ -154,7 +154,7 @@ TEST(RasterPort, HitTests) {
   EXPECT_EQ(port.ClipClass({5.5f, 5.5f, 6.5f, 6.5f}), ClipResult::Inside);
 }
 
-// As on a map in degrees, all of which rounds to a unit or two.
+// On a map in degrees, all coordinates round to a unit or two.
 TEST(RasterPort, ClipsAreFoundInSmallUnits) {
   Page page(40, 40);
   RasterPort& port = *page.port;
@@ -169,7 +169,7 @@ TEST(RasterPort, ClipsAreFoundInSmallUnits) {
   EXPECT_EQ(port.ClipClass({1e6f, 1e6f, 2e6f, 2e6f}), ClipResult::Outside);
 }
 
-// What lies beside a page touches none of its pixels, wherever the page begins.
+// Shapes beside a page touch none of its pixels, wherever the page begins.
 TEST(RasterPort, ShapesBesideThePageArentSeen) {
   for (const int16_t left : {-16383, 0}) {
     const ImageLayout layout{.bounds = {left, left, left + 8, left + 8}, .bitsPerPixel = 8};
@@ -294,7 +294,8 @@ TEST(RasterPort, ASoftEdgeBeyondTheClipKeepsAPathFromBeingCached) {
   }
 }
 
-// They may be painted under another clip. The whole path may have been asked for before.
+// Cached runs may be painted under another clip. The run of the whole path may have been asked for
+// before.
 TEST(RasterPort, RunsCachedWithinTheClipEndThere) {
   for (const bool antiAlias : {false, true}) {
     for (const bool asksForWhole : {false, true}) {
@@ -372,7 +373,7 @@ TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
     EXPECT_EQ(small.port->InFill({30, 20, 40, 30}, FillRule::NonZero), HitResult::Part);
     small.port->NewPath();
 
-    // What a client keeps of it serves on any page.
+    // The clip that a client caches can be used on any page.
     std::vector<std::byte> bytes(small.port->CurrentClipCacheSize());
     small.port->CurrentClipCache(bytes.data());
     Page copy(300, 60);
@@ -387,8 +388,7 @@ TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
   }
 }
 
-// It is made around what is painted first, then in the rows around the next, and at last for all of the
-// page.
+// The clip is made around the first paint, then in the rows around the next, and at last for the whole page.
 TEST(RasterPort, AClipIsThereWhereverSomethingIsPainted) {
   const auto draw = [](bool isKnown, bool strokes) {
     constexpr int kHeight = 1600;
@@ -477,7 +477,8 @@ TEST(RasterPort, AClipReachesADeviceThatMoves) {
   EXPECT_EQ(rows.Row(0)[3], 255);
 }
 
-// Bands of a page, say, where only the first began at the port's own corner.
+// The device moves as when a page is painted in bands, of which only the first begins at the port's
+// origin.
 TEST(RasterPort, EverythingIsPaintedOnADeviceThatMoves) {
   void (*const kPaints[])(RasterPort&) = {
       [](RasterPort& port) { port.FillClip(); },
@@ -619,7 +620,7 @@ TEST(RasterPort, InksKnockOutOneAnother) {
   port.PortOptions(2, 0x800);
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 0));
 
-  // What the port decides holds for the colour of a saved state, too.
+  // Options and plates of the port apply to the colour of a saved state, too.
   port.GSave();
   port.PortOptions(3, 0x800);
   port.GRestore();

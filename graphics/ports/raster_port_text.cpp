@@ -63,7 +63,7 @@ bool IsBlackOrWhite(const PaintServer& paint) {
   }
 }
 
-// What the options of a port mean to a font server.
+// Translates the options of a port into those for a font server.
 uint32_t GlyphOptionsOf(uint32_t portOptions) {
   constexpr std::pair<uint32_t, uint32_t> kMeanings[] = {
       {OLMOptionAntiAliasText, OLMGlyphsAntiAlias},
@@ -118,7 +118,7 @@ void RasterPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uin
 
 HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags) {
   Text text{runs, {}, flags & (OLMShowFill | OLMShowStroke), {}, {}};
-  // What can't be seen can't be hit.
+  // Invisible text can't be hit.
   if (!FindStart(text) || !State().HasClip() || DeviceReach().IsEmpty()) return HitResult::Outside;
   const auto hitOutlines = [&](uint32_t mode) {
     const SavedState saved(*this);
@@ -199,7 +199,7 @@ void RasterPort::ClipToText(Text& text) {
   }
 }
 
-// Glyphs beyond it may be left out. For their sake no clip is made.
+// The area beyond which glyphs may be left out. Uses the clip only where it is already made.
 Rect16 RasterPort::ClipBounds() {
   Rect16 area = DeviceReach();
   if (State().HasClipIn(area))
@@ -237,7 +237,8 @@ bool RasterPort::IsPageOf(ColorFamily family) {
   return true;
 }
 
-// Whether the parts of a pixel can be covered by themselves.
+// Whether text can be painted with subpixel rendering, which covers the parts of a pixel one by
+// one.
 bool RasterPort::TakesStripes() {
   const RasterGState& state = State();
   const PaintServer& color = *state.colorServer;

@@ -1,5 +1,5 @@
-// The pipeline knows one coverage a pixel. So the colour that it gets is the finished one: that of the
-// page, as far as the text leaves it, with that of the text.
+// The pipeline has a single coverage for each pixel. This paint therefore hands it finished colours, in which the
+// colour of the page and that of the text are mixed separately for each component.
 
 #include "striped_text.h"
 

@@ -1,5 +1,5 @@
 // Text as outlines: font servers append their glyphs to the port's path, which is then filled or
-// clipped by as any other. Each glyph is filled by itself, unless it would show where two overlap.
+// clipped by as any other. Each glyph is filled by itself, unless overlaps would show.
 
 #include <algorithm>
 #include <cmath>
@@ -12,7 +12,8 @@
 namespace olm {
 namespace {
 
-// The iterator of one run, from whichever entry its server has.
+// The outline iterator of one run, from NewOutlineIterEx if the font server has it, else from
+// NewOutlineIter.
 class TextOutlineIter {
  public:
   TextOutlineIter(const OLMTextRun& run, OLMFixedPoint& origin, const FloatMatrix* device,
@@ -121,7 +122,7 @@ void AddPoints(DevicePath& path, std::span<const PathPoint> points) {
   for (const PathPoint& point : points) path.AddPoint(point.x, point.y, point.code);
 }
 
-// Takes the path of a state away, and puts it back at the end of a scope.
+// Scope guard that empties the path of a state, and restores it at the end.
 class KeptPath {
  public:
   explicit KeptPath(BaseGState& state)
@@ -271,8 +272,9 @@ bool GStatePort::DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& ho
   return isExact;
 }
 
-// The glyphs in the path become their stroke. Unless that is all that the client asked for, it
-// makes a font bolder: the line is the run's, and the glyphs stay.
+// Replaces the glyphs in the path by their stroke. When the client asked for a fill, too, the
+// glyphs stay beside the stroke. When it asked for no stroke, the stroke emboldens a font: the line
+// width then comes from the run, and the glyphs stay as well.
 void GStatePort::StrokeGlyphs(const OLMTextRun& run, uint32_t mode) {
   BaseGState& state = State();
   DevicePath& path = state.Path();

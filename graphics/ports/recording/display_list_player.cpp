@@ -64,7 +64,7 @@ class Player {
     }
   }
 
-  // A part of a path, and the like ones that follow it.
+  // Plays a segment of a path, and the segments of the same kind that follow it.
   template <auto Method, auto OwnMethod, size_t kCount>
   void PassSegments(uint32_t word) {
     const auto pass = [this](const std::array<float, kCount>& payload) {

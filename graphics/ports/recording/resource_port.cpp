@@ -1,6 +1,5 @@
-// What a fill uses is what a raster port would paint it with: the paint that is shown, the soft mask, the
-// stencil, and what the cells of patterns and masks draw. A cell begins with a fresh state, as on its own
-// raster.
+// The resources of a fill are those that a raster port would paint it with: the paint that is shown, the soft mask, the
+// stencil, and what the cells of patterns and masks draw. A cell begins with a fresh state, as on its own raster.
 
 #include "resource_port.h"
 
@@ -141,7 +140,8 @@ void ResourcePort::RecordPlates(const Ref<ColorSpace>& space) {
 
 namespace {
 
-// Ports lead the ink of such a name to its process plate, whatever else its space says.
+// Whether an ink belongs to a process plate. The name of a process colorant is enough, whatever
+// else its space says.
 bool IsProcessInk(const ColorSpace& space) {
   if (space.GetFamily() != ColorFamily::Separation || space.ProcessIndex() >= 0) return true;
   for (int i = 0; const char* name = ProcessColorantName(ColorFamily::CMYK, i); ++i)
